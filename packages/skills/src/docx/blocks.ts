@@ -13,15 +13,20 @@ import {
   TableRow,
   TextRun,
 } from "docx";
-import type { Table as DraftTable, Image, List, PhrasingContent, Root, RootContent } from "mdast";
+import type { ChartRun } from "docx/charts";
+import type { Code, Table as DraftTable, Image, List, PhrasingContent, Root, RootContent } from "mdast";
+import { readChart } from "../shared/chart-data.ts";
 import { FONTS } from "../shared/design.ts";
-import { commentText, lonePicture, plainText, tableCaption } from "../shared/draft.ts";
+import { captionFor, commentText, isChart, lonePicture, plainText } from "../shared/draft.ts";
 import { fitPicture, readPicture } from "../shared/pictures.ts";
 import { alignColumns, shareWidth } from "../shared/table-columns.ts";
+import { chartRun } from "./chart.ts";
 import { TABLE_STYLE } from "./styles.ts";
 
 type Block = Paragraph | Table;
-type Inline = TextRun | ExternalHyperlink | ImageRun | FootnoteReferenceRun;
+type Inline = TextRun | ExternalHyperlink | ImageRun | ChartRun | FootnoteReferenceRun;
+/** What stands before and after a part of the draft. */
+type Neighbours = [previous?: RootContent, next?: RootContent];
 
 export interface Frame {
   /** The file of the draft. Pictures are sought from there. */
@@ -34,6 +39,10 @@ export interface Frame {
 const HEADINGS = Object.values(HeadingLevel).filter((level) => level.startsWith("Heading"));
 /** A picture's own size counts 96 pixels an inch. */
 const UNITS_PER_PIXEL = 15;
+/** Of the letters in a table, in half points. */
+const TABLE_SIZE = 19;
+const SMALLEST_SIZE = 14;
+const TABLE_ROOM = { letter: TABLE_SIZE * 10 * 0.56, margin: 230 };
 
 export function createBlocks(content: Root, frame: Frame) {
   const notes = new Map<string, number>();
@@ -43,17 +52,18 @@ export function createBlocks(content: Root, frame: Frame) {
   let numberedLists = 0;
 
   function blocksOf(nodes: readonly RootContent[], style: IParagraphOptions = {}): Block[] {
-    return nodes.flatMap((node, index) => blockOf(node, nodes[index + 1], style));
+    return nodes.flatMap((node, index) => blockOf(node, [nodes[index - 1], nodes[index + 1]], style));
   }
 
-  function blockOf(node: RootContent, next: RootContent | undefined, style: IParagraphOptions): Block[] {
+  function blockOf(node: RootContent, [previous, next]: Neighbours, style: IParagraphOptions): Block[] {
     const picture = lonePicture(node);
     if (picture) return pictureBlocks(picture, style);
     switch (node.type) {
       case "heading":
         return [new Paragraph({ heading: HEADINGS[node.depth - 1], children: inlines(node.children) })];
       case "paragraph": {
-        const caption = next?.type === "table" && tableCaption(node);
+        const caption = captionFor(next, node);
+        if (caption && isChart(next)) return [];
         if (caption) return [new Paragraph({ text: `表 ${++tables}　${caption}`, style: "TableCaption" })];
         return [new Paragraph({ ...style, children: inlines(node.children) })];
       }
@@ -64,6 +74,7 @@ export function createBlocks(content: Root, frame: Frame) {
       case "blockquote":
         return blocksOf(node.children, { style: "Quote" });
       case "code":
+        if (isChart(node)) return chartBlocks(node, captionFor(node, previous));
         return [...node.value.split("\n").map((line) => new Paragraph({ text: line, style: "Code" })), gap()];
       case "html":
         return commentText(node) === "分页" ? [pageBreak()] : [];
@@ -81,8 +92,7 @@ export function createBlocks(content: Root, frame: Frame) {
     return list.children.flatMap(({ children, checked }) =>
       children.flatMap((child, index) => {
         if (child.type === "list") return listBlocks(child, level + 1, style);
-        if (child.type !== "paragraph")
-          return blockOf(child, undefined, { ...style, indent: { left: 420 * (level + 1) } });
+        if (child.type !== "paragraph") return blockOf(child, [], { ...style, indent: { left: 420 * (level + 1) } });
         const isLast = child === children.at(-1);
         const isTask = typeof checked === "boolean" && index === 0;
         const mark = isTask ? [new TextRun({ text: checked ? "☑" : "☐" }), new TextRun({ children: [new Tab()] })] : [];
@@ -100,14 +110,21 @@ export function createBlocks(content: Root, frame: Frame) {
   }
 
   function pictureBlocks(image: Image, style: IParagraphOptions): Block[] {
-    const caption = image.alt?.trim();
+    return figureBlocks(imageRun(image), image.alt?.trim(), style);
+  }
+
+  function chartBlocks(code: Code, caption: string | undefined): Block[] {
+    return figureBlocks(chartRun(readChart(code), frame.width / UNITS_PER_PIXEL, caption), caption);
+  }
+
+  function figureBlocks(figure: Inline, caption: string | undefined, style: IParagraphOptions = {}): Block[] {
     return [
       new Paragraph({
         ...style,
         alignment: "center",
         keepNext: Boolean(caption),
         spacing: { before: 120, after: 80 },
-        children: [imageRun(image)],
+        children: [figure],
       }),
       ...(caption ? [new Paragraph({ text: `图 ${++pictures}　${caption}`, style: "Caption" })] : []),
     ];
@@ -174,7 +191,9 @@ export function createBlocks(content: Root, frame: Frame) {
 
   function table({ children: rows, align = [] }: DraftTable): Table {
     const texts = rows.map((row) => row.children.map(plainText));
-    const columnWidths = shareWidth(texts, frame.width).map(Math.floor);
+    const { widths, scale } = shareWidth(texts, { width: frame.width, ...TABLE_ROOM });
+    const columnWidths = widths.map(Math.floor);
+    const look = scale < 1 ? { size: Math.max(Math.floor(TABLE_SIZE * scale), SMALLEST_SIZE) } : {};
     const alignments = alignColumns(texts, align);
     return new Table({
       style: TABLE_STYLE,
@@ -192,7 +211,9 @@ export function createBlocks(content: Root, frame: Frame) {
                 new TableCell({
                   verticalAlign: "center",
                   width: { size: columnWidths[column]!, type: "dxa" },
-                  children: [new Paragraph({ alignment, children: inlines(row.children[column]?.children ?? []) })],
+                  children: [
+                    new Paragraph({ alignment, children: inlines(row.children[column]?.children ?? [], look) }),
+                  ],
                 }),
             ),
           }),

@@ -4,6 +4,7 @@ import { estimatePageNumbers } from "docx/layout";
 import { COLORS } from "../shared/design.ts";
 import { type Draft, isOn, parseDraft, plainText } from "../shared/draft.ts";
 import { createBlocks, pageBreak } from "./blocks.ts";
+import { placeChartNames } from "./chart.ts";
 import { NUMBERING, STYLES, TABLE_STYLES } from "./styles.ts";
 
 const SETTINGS = ["title", "subtitle", "author", "date", "header", "cover", "toc", "landscape"] as const;
@@ -42,7 +43,7 @@ export async function makeDocument(text: string, file: string): Promise<Uint8Arr
       },
     ],
   });
-  return new Uint8Array(await Packer.toBuffer(document));
+  return placeChartNames(new Uint8Array(await Packer.toBuffer(document)));
 }
 
 /** The draft's only top heading is its title. The others then move up a level. */

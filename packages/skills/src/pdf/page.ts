@@ -2,11 +2,17 @@
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { toHtml } from "hast-util-to-html";
 import type { Nodes } from "mdast";
-import { type Handler, toHast } from "mdast-util-to-hast";
-import { COLORS } from "../shared/design.ts";
-import { commentText, isOn, lonePicture, parseDraft, plainText, tableCaption } from "../shared/draft.ts";
+import { defaultHandlers, type Handler, toHast } from "mdast-util-to-hast";
+import { chartHeight, readChart } from "../shared/chart-data.ts";
+import { drawChart } from "../shared/chart-picture.ts";
+import { CHART_COLORS, COLORS } from "../shared/design.ts";
+import { captionFor, commentText, isChart, isOn, lonePicture, parseDraft, plainText } from "../shared/draft.ts";
 import { dataAddress, readPicture } from "../shared/pictures.ts";
 import { alignColumns } from "../shared/table-columns.ts";
+
+/** More than the page's, so that a chart's letters are smaller than the text's. */
+const CHART_SCALE = 1.3;
+const CHART_WIDTH = 640 * CHART_SCALE;
 
 const SETTINGS = ["title", "author", "date", "landscape"];
 
@@ -25,6 +31,7 @@ table { width: 100%; border-collapse: collapse; margin: .9em 0 1.3em; font-size:
 th { background: #${COLORS.soft}; color: #${COLORS.accent}; border-bottom: 1pt solid #${COLORS.accent}; white-space: nowrap; } th:not([align]) { text-align: left; }
 td { border-top: .5pt solid #${COLORS.line}; } th, td { padding: .45em .8em; } tr { break-inside: avoid; }
 figure { margin: 1.2em 0; text-align: center; break-inside: avoid; } img { max-width: 100%; max-height: 200mm; }
+figure > svg { width: 100%; font-family: inherit; }
 figcaption, .caption { color: #${COLORS.muted}; font-size: 9pt; margin-top: .5em; } .caption { text-align: center; break-after: avoid; margin: 1.2em 0 -.4em; }
 .footnotes { font-size: 9pt; border-top: .5pt solid #${COLORS.line}; margin-top: 2em; } .footnotes h2, .data-footnote-backref { display: none; }
 blockquote { margin: .9em 0; padding: .6em 1em; background: #f5f7fa; border-left: 2.5pt solid #${COLORS.accent}; } blockquote > :last-child { margin: 0; }
@@ -55,12 +62,30 @@ export function makePage(source: string, file: string): string {
   const html: Handler = (_state, node) =>
     commentText(node) === "分页" ? element("div", { className: "break" }, []) : undefined;
 
+  const code: Handler = (state, node) => {
+    if (!isChart(node)) return defaultHandlers.code(state, node);
+    const chart = readChart(node);
+    const frame = {
+      width: CHART_WIDTH,
+      height: chartHeight(chart) * CHART_SCALE,
+      colors: CHART_COLORS.map((color) => `#${color}`),
+    };
+    const caption = captions.get(node);
+    const words = caption ? [element("figcaption", {}, [text(`图 ${++pictures}　${caption}`)])] : [];
+    return element("figure", {}, [{ type: "raw", value: drawChart(chart, frame) }, ...words]);
+  };
+
+  const captions = new Map<Nodes, string>();
   let tables = 0;
   for (const [index, node] of content.children.entries()) {
+    const caption = captionFor(node, content.children[index - 1]);
+    if (isChart(node) && caption) {
+      captions.set(node, caption);
+      content.children[index - 1] = { type: "html", value: "" };
+    }
     if (node.type !== "table") continue;
     const texts = node.children.map((row) => row.children.map((cell) => plainText(cell as Nodes)));
     node.align = alignColumns(texts, node.align);
-    const caption = tableCaption(content.children[index - 1]);
     if (!caption) continue;
     const data = { hProperties: { className: ["caption"] } };
     content.children[index - 1] = {
@@ -69,7 +94,7 @@ export function makePage(source: string, file: string): string {
       children: [{ type: "text", value: `表 ${++tables}　${caption}` }],
     };
   }
-  const body = toHtml(toHast(content, { handlers: { paragraph, image, html } }));
+  const body = toHtml(toHast(content, { handlers: { paragraph, image, html, code } }), { allowDangerousHtml: true });
   const details = escapeMarkup([settings.author, settings.date].filter(Boolean).join("　·　"));
   const opening = [title && `<h1>${title}</h1>`, details && `<p class="details">${details}</p>`].join("");
   const turned = isOn(settings.landscape) ? "@page { size: A4 landscape; }" : "";

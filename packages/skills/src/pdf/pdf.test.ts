@@ -101,7 +101,7 @@ test.each([
 
 test("what a draft says can't become part of the page's own code", () => {
   const page = makePage(
-    "---\nauthor: <b>甲</b>\n---\n# 标题 <script>\n\n<script>alert(1)</script>\n\n表：额\n\n| 名 | 额 |\n| - | - |\n| a | 1 |",
+    "---\nauthor: <b>甲</b>\n---\n# 标题 <script>\n\n<script>alert(1)</script>\n\n表：额\n\n| 名 | 额 |\n| - | - |\n| a | 1 |\n\n图：份额\n\n```chart\n名,额\n<script>,1\n```",
     "-",
   );
   expect(page).toContain(
@@ -109,4 +109,5 @@ test("what a draft says can't become part of the page's own code", () => {
   );
   expect(page).not.toContain("<script");
   expect(page).toContain('<p class="caption">表 1　额</p>');
+  expect(page).toMatch(/<figure><svg.*&lt;script&gt;.*<figcaption>图 1　份额<\/figcaption>/s);
 });

@@ -32,6 +32,8 @@ export function addChart(slide: PptxGenJS.Slide, code: Code, box: Box, { colors,
     catAxisLabelColor: text.color,
     // The first category stands on top. The library's type forgets this direction.
     catAxisOrientation: (kind === "bar" ? "maxMin" : "minMax") as "minMax",
+    // So the scale would stand above it.
+    ...(kind === "bar" && { valAxisLabelPos: "high" }),
     // The length of a bar is its message. Left to itself, PowerPoint begins near the smallest one.
     ...(type === "bar" && !hasNegative && { valAxisMinVal: 0 }),
     valAxisLabelFontSize: 11,

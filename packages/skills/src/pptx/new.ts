@@ -14,8 +14,10 @@ import { type Box, type DeckStyle, PLAIN_STYLE, type TextPlace } from "./style.t
 import { fitTexts, fitWords, rowsOf, runsOf } from "./text.ts";
 
 const SETTINGS = ["title", "author", "date"];
-const TEXT_SIZES = [22, 20, 18, 16, 14];
+const TEXT_SIZES = [24, 22, 20, 18, 16, 14];
 const CARD_SIZES = [20, 18, 16, 14, 12];
+/** In a table, for people at the other end of a room. */
+const SMALLEST_SIZE = 11;
 const CAPTION_HEIGHT = 0.4;
 /** A picture's own size counts 96 pixels an inch; slides are looked at from afar. */
 const LARGEST_PIXEL = 1 / 72;
@@ -105,7 +107,7 @@ function putTexts(
   look: PptxGenJS.TextPropsOptions = {},
 ): void {
   if (nodes.length === 0) return;
-  const { text, fits } = fitTexts(nodes, box, sizes, colors);
+  const { text, fits } = fitTexts(nodes, box, sizes, colors, sizes === TEXT_SIZES);
   if (!fits) warn("文字太多，可能超出边框。删减或拆成两页");
   slide.addText(text, { ...box, ...TEXT_LOOK, color: colors.ink, ...look });
 }
@@ -149,9 +151,11 @@ function putTable({ slide, style, warn }: Sheet, { children: rows, align }: Tabl
   const { colors } = style;
   const isFilled = style.tableHead === "filled";
   const texts = rows.map((row) => row.children.map(plainText));
-  const widths = shareWidth(texts, box.w);
   const alignments = alignColumns(texts, align);
-  const size = rows.length <= 7 ? 16 : rows.length <= 10 ? 14 : 12;
+  const wished = rows.length <= 7 ? 16 : rows.length <= 10 ? 14 : 12;
+  const { widths, scale } = shareWidth(texts, { width: box.w, letter: (wished / 72) * 0.56, margin: 0.24 });
+  const size = Math.floor(wished * scale);
+  if (size < SMALLEST_SIZE) warn(`的表格有 ${widths.length} 列，字会很小。去掉几列或拆成两页`);
   const heights = texts.map((row) => {
     const lines = Math.max(...widths.map((width, column) => rowsOf(row[column] ?? "", width - 0.24, size)));
     return Math.max(Math.min(box.h / rows.length, 0.56), (lines * size * 1.32) / 72 + 0.1);

@@ -82,6 +82,14 @@ test("a draft becomes a whole deck", () => {
   expect(looks.filter((look) => look.previousSibling)).toEqual([]);
 });
 
+test("the scale of lying bars stands below them, the first one on top", async () => {
+  const { bytes } = await makeDeck("# 门店\n\n```chart 条形图\n门店,额\n江边,2\n站前,1\n```", "-");
+  const { file } = openDeck(bytes);
+  const [chart] = file.list(/^ppt\/charts\/chart\d+\.xml$/);
+  const [scale] = descendants(file.xml(chart!), "c:valAx");
+  expect(descendants(scale!, "c:tickLblPos").map((place) => place.getAttribute("val"))).toEqual(["high"]);
+});
+
 test("new words keep levels and looks, and a new picture its proportions", () => {
   const changed = change(
     { op: "text", slide: 2, shape: 2, with: ["甲", "  乙", "丙"] },

@@ -1,7 +1,7 @@
 // Reads a draft as slides: "---" parts them, and what a slide holds decides how it is laid out.
 import type { Code, Heading, Image, Nodes, RootContent, Table } from "mdast";
 import { Problem } from "../shared/commands.ts";
-import { commentText, type Draft, plainText } from "../shared/draft.ts";
+import { commentText, type Draft, isChart, plainText } from "../shared/draft.ts";
 
 export interface SlideDraft {
   title: string;
@@ -48,7 +48,7 @@ function readSlide(nodes: RootContent[], number: number): SlideDraft {
     const pictures = picturesOf(node);
     if (node.type === "heading") slide.cards.push({ title: plainText(node as Heading), texts: [] });
     else if (node.type === "table") slide.table = onlyOne(slide.table, node, "表格", number);
-    else if (node.type === "code" && node.lang === "chart") slide.chart = onlyOne(slide.chart, node, "图表", number);
+    else if (isChart(node)) slide.chart = onlyOne(slide.chart, node, "图表", number);
     else if (pictures.length > 0) slide.pictures.push(...pictures);
     else (slide.cards.at(-1) ?? slide).texts.push(node);
   }

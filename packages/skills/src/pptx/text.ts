@@ -15,8 +15,10 @@ interface Line {
 }
 
 const LINE_HEIGHT = 1.32;
-/** Of the size, after each paragraph. */
+/** Of the size, after each paragraph. A few of them spread over more of their room. */
 const GAP = 0.5;
+const WIDEST_GAP = 1.1;
+const SPREAD = 0.7;
 const INDENT = 0.32;
 
 export interface FittedText {
@@ -32,12 +34,15 @@ export function fitTexts(
   { w, h }: Box,
   sizes: readonly number[],
   colors: Colors,
+  isSpread = false,
 ): FittedText {
   const lines = nodes.flatMap((node) => linesOf(node, colors));
   const size = sizes.find((candidate) => heightOf(lines, w, candidate) <= h) ?? sizes.at(-1)!;
   const height = heightOf(lines, w, size);
+  const spare = isSpread ? (h * SPREAD - height) / ((lines.length * size) / 72) : 0;
+  const gap = Math.min(GAP + Math.max(spare, 0), WIDEST_GAP);
   return {
-    text: lines.flatMap((line, index) => textOf(line, size, index === lines.length - 1)),
+    text: lines.flatMap((line, index) => textOf(line, size, index === lines.length - 1 ? 0 : gap)),
     height,
     fits: height <= h,
   };
@@ -131,7 +136,7 @@ export function runsOf(
   });
 }
 
-function textOf({ runs, level, mark }: Line, size: number, isLast: boolean): PptxGenJS.TextProps[] {
+function textOf({ runs, level, mark }: Line, size: number, gap: number): PptxGenJS.TextProps[] {
   const bullet =
     mark === undefined ? false : mark === "number" ? { type: "number" as const, indent: 20 } : { indent: 16 };
   return runs.map(({ text, options }, index) => ({
@@ -140,8 +145,8 @@ function textOf({ runs, level, mark }: Line, size: number, isLast: boolean): Ppt
       ...options,
       fontSize: size,
       // The first run speaks for its paragraph; a second bullet would begin another one.
-      ...(index === 0 && { bullet, indentLevel: level, paraSpaceAfter: isLast ? 0 : size * GAP }),
-      breakLine: index === runs.length - 1 && !isLast,
+      ...(index === 0 && { bullet, indentLevel: level, paraSpaceAfter: size * gap }),
+      breakLine: index === runs.length - 1 && gap > 0,
     },
   }));
 }

@@ -47,6 +47,12 @@ function readFigure(text: string | undefined, title: string): number {
   return figure;
 }
 
+/** In a text, in pixels. Lying bars need room below one another. */
+export function chartHeight({ kind, series }: ChartData): number {
+  const bars = series.length * (series[0]?.labels.length ?? 0);
+  return kind === "bar" ? Math.min(Math.max(bars * 22 + 90, 220), 760) : 300;
+}
+
 /** More figures than these would run into each other. */
 export function showsFigures({ series }: ChartData): boolean {
   return series.length * (series[0]?.labels.length ?? 0) <= 16;

@@ -5,6 +5,8 @@ import { textWidth } from "./text-width.ts";
 
 const FONT = 16;
 const LEGEND_HEIGHT = 36;
+/** Beside lying bars, of the whole width. */
+const WIDEST_LABELS = 0.3;
 
 interface Frame {
   width: number;
@@ -30,7 +32,10 @@ function withAxes(chart: ChartData, { width, height, colors }: Frame): string[] 
   const isLying = kind === "bar";
   const ticks = ticksOf(series.flatMap(({ values }) => values));
   const [low, high] = [ticks[0]!, ticks.at(-1)!];
-  const left = 16 + Math.max(...(isLying ? labels : ticks.map(figure)).map(widthOf));
+  const names = isLying
+    ? labels.map((label) => breakLabel(label, width * WIDEST_LABELS))
+    : labels.map((label) => [label]);
+  const left = 16 + Math.max(...(isLying ? names.flat() : ticks.map(figure)).map(widthOf));
   const [right, top, bottom] = [width - (isLying ? 48 : 8), 24, height - 32];
   const band = (isLying ? bottom - top : right - left) / labels.length;
   /** `along` counts categories from the first one's edge. */
@@ -43,13 +48,22 @@ function withAxes(chart: ChartData, { width, height, colors }: Frame): string[] 
   const beside = ([x, y]: [number, number], words: string) => text(x - 8, y + 5, words, "end");
   const below = ([x, y]: [number, number], words: string) => text(x, y + 24, words);
 
-  const parts = ticks.flatMap((tick) => [
+  const room = (right - left) / (ticks.length - 1);
+  const everyTick = isLying ? Math.ceil((Math.max(...ticks.map((tick) => widthOf(figure(tick)))) + 8) / room) : 1;
+  const parts = ticks.flatMap((tick, index) => [
     `<polyline points="${point(0, tick)} ${point(labels.length, tick)}" stroke="currentColor" opacity=".15"/>`,
-    isLying ? below(point(labels.length, tick), figure(tick)) : beside(point(0, tick), figure(tick)),
+    ...(index % everyTick > 0
+      ? []
+      : [isLying ? below(point(labels.length, tick), figure(tick)) : beside(point(0, tick), figure(tick))]),
   ]);
   const every = Math.ceil((isLying ? FONT * 1.3 : Math.max(...labels.map(widthOf)) + 6) / band);
-  for (const [index, label] of labels.entries()) {
-    if (index % every === 0) parts.push((isLying ? beside : below)(point(index + 0.5, low), label));
+  for (const [index, lines] of names.entries()) {
+    if (index % every > 0) continue;
+    const [x, y] = point(index + 0.5, low);
+    for (const [line, words] of lines.entries()) {
+      const shift = (line - (lines.length - 1) / 2) * FONT * 1.15;
+      parts.push((isLying ? beside : below)([x, y + shift], words));
+    }
   }
   const thickness = 1 / (series.length + 0.6);
   for (const [number, { values }] of series.entries()) {
@@ -73,6 +87,14 @@ function withAxes(chart: ChartData, { width, height, colors }: Frame): string[] 
     }
   }
   return parts;
+}
+
+/** Into two lines, if it takes more than its room. */
+function breakLabel(label: string, room: number): string[] {
+  if (widthOf(label) <= room) return [label];
+  const letters = [...label];
+  const half = letters.findIndex((_, index) => widthOf(letters.slice(0, index).join("")) >= widthOf(label) / 2);
+  return [letters.slice(0, half).join(""), letters.slice(half).join("")];
 }
 
 function pie(values: readonly number[], { width, height, colors }: Frame): string[] {

@@ -1,5 +1,5 @@
 // A draft in Markdown, from which new documents are made: settings between two "---" lines, then the text.
-import type { Nodes, Root, RootContent, Text } from "mdast";
+import type { Code, Nodes, Root, RootContent, Text } from "mdast";
 import remarkCjkFriendly from "remark-cjk-friendly";
 import remarkGfm from "remark-gfm";
 import remarkParse from "remark-parse";
@@ -78,9 +78,15 @@ export function lonePicture(node: RootContent) {
   return only?.type === "image" && others.length === 0 ? only : undefined;
 }
 
-/** What a paragraph right before a table says about it: "表：各地区销售额". */
-export function tableCaption(node: RootContent | undefined): string | undefined {
-  return node?.type === "paragraph" ? /^表[:：]\s*(.+)$/s.exec(plainText(node))?.[1] : undefined;
+/** What a paragraph says about the table or chart right behind it: "表：各地区销售额", "图：各地区销售额". */
+export function captionFor(next: RootContent | undefined, node: RootContent | undefined): string | undefined {
+  const [, kind, caption] = node?.type === "paragraph" ? (/^([表图])[:：]\s*(.+)$/s.exec(plainText(node)) ?? []) : [];
+  const isMeant = kind === "表" ? next?.type === "table" : isChart(next);
+  return isMeant ? caption : undefined;
+}
+
+export function isChart(node: RootContent | undefined): node is Code & { lang: "chart" } {
+  return node?.type === "code" && node.lang === "chart";
 }
 
 export function plainText(node: Nodes): string {

@@ -5,16 +5,63 @@ import { textWidth } from "./text-width.ts";
 const NUMERIC = /^[-+−]?[¥$€£]?[\d,，]*\.?\d+\s*[%‰万亿元]*$/;
 const NARROWEST = 6;
 const WIDEST = 44;
+/**
+ * So many letters, or half as many Chinese characters, stay together. Names of places may cost the table a little of its size,
+ * those of people and columns more.
+ */
+const KEPT_TOGETHER = [
+  { letters: 16, leastScale: 0.85 },
+  { letters: 8, leastScale: 0 },
+];
+/** Addresses of pages may be broken anywhere. */
+const LONGEST_WORD = 24;
 
-/** Columns share the width by their longest texts, so that short ones don't waste what long ones need. */
-export function shareWidth(texts: readonly string[][], width: number): number[] {
-  const wishes = texts[0]!.map((_, column) => {
-    const longest = Math.max(...texts.map((row) => textWidth(row[column] ?? "")));
-    return Math.min(Math.max(longest + 2, NARROWEST), WIDEST);
-  });
-  const sum = wishes.reduce((total, wish) => total + wish, 0);
-  return wishes.map((wish) => (wish / sum) * width);
+interface Room {
+  width: number;
+  /** What a Latin letter takes of it, and what each cell leaves free beside its text. */
+  letter: number;
+  margin: number;
 }
+
+/**
+ * Columns share the width by their longest texts, so that short ones don't waste what long ones need, and no number is
+ * broken. Where they can't stand side by side, the letters have to shrink to `scale`.
+ */
+export function shareWidth(
+  texts: readonly string[][],
+  { width, letter, margin }: Room,
+): { widths: number[]; scale: number } {
+  const columns = texts[0]!.map((_, column) => texts.map((row) => row[column] ?? ""));
+  const wishes = columns.map((cells) => Math.min(Math.max(...cells.map(textWidth), NARROWEST - 2) + 2, WIDEST));
+  const attempts = KEPT_TOGETHER.map(({ letters, leastScale }) => {
+    const needs = columns.map(
+      (cells) => Math.max(...cells.map((text) => unbrokenWidth(text, letters))) * letter + margin,
+    );
+    return { needs, scale: Math.min(1, width / sum(needs)), leastScale };
+  });
+  const { needs, scale } = attempts.find((attempt) => attempt.scale >= attempt.leastScale)!;
+  const widths = needs.map((need) => need * scale);
+  // Whoever would get less than it needs keeps that, and the others share the rest.
+  let sharing = widths.map((_, column) => column);
+  for (;;) {
+    const rest = width - sum(widths.filter((_, column) => !sharing.includes(column)));
+    const wished = sum(sharing.map((column) => wishes[column]!));
+    const shareOf = (column: number) => (wishes[column]! / wished) * rest;
+    const content = sharing.filter((column) => shareOf(column) >= widths[column]!);
+    if (content.length === sharing.length || content.length === 0) {
+      for (const column of content) widths[column] = shareOf(column);
+      return { widths, scale };
+    }
+    sharing = content;
+  }
+}
+
+function unbrokenWidth(text: string, together: number): number {
+  const words = text.split(/\s+|(?<=[\p{Script=Han}\u3000-\u303f\uff00-\uffef])/u).map(textWidth);
+  return Math.max(Math.min(Math.max(...words), LONGEST_WORD), Math.min(textWidth(text), together));
+}
+
+const sum = (numbers: readonly number[]) => numbers.reduce((total, number) => total + number, 0);
 
 /** Numbers stand right, so that they can be compared. */
 export function alignColumns(

@@ -466,7 +466,7 @@ test("texts are taken for numbers and dates only when they are", () => {
 
 test("many long names get a higher chart, and are told to be too long below columns", () => {
   const rows = [["门店", "金额"], ...Array.from({ length: 40 }, (_, index) => [`第${index}号旗舰体验店`, index])];
-  const chart = { op: "chart", from: "表", labels: "门店", values: ["金额"] } as const;
+  const chart = { op: "chart", from: "表", labels: "门店", values: ["金额"] } satisfies Partial<WorkbookOperation>;
   const { lines, workbook } = change(
     blankWorkbook(),
     { op: "addSheet", name: "表", rows },

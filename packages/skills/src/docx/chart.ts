@@ -1,0 +1,61 @@
+// Charts of a new document. They are real ones: their data can be edited in Word.
+import { ChartRun, type ChartRunOptions } from "docx/charts";
+import { type ChartData, chartHeight, showsFigures } from "../shared/chart-data.ts";
+import { CHART_COLORS, COLORS, FONTS } from "../shared/design.ts";
+import { OfficeFile } from "../shared/office-file.ts";
+import { descendants, setAttribute } from "../shared/xml.ts";
+
+/** `width` is in pixels. */
+export function chartRun(chart: ChartData, width: number, caption = ""): ChartRun {
+  const { kind, series } = chart;
+  const categories = series[0]!.labels;
+  const figures = series.flatMap(({ values }) => values);
+  const numberFormat = figures.every(Number.isInteger) ? "#,##0" : "General";
+  const common = {
+    font: { name: FONTS.latin, color: COLORS.ink },
+    chartArea: { border: "none" },
+    transformation: { width, height: chartHeight(chart) },
+    altText: { name: caption || "图表", description: caption },
+  } as const;
+  if (kind === "pie") {
+    const slices = series.map((entry) => ({ ...entry, colors: categories.map((_, index) => colorOf(index)) }));
+    return new ChartRun({
+      ...common,
+      type: kind,
+      categories,
+      series: slices,
+      dataLabels: { percentage: true, position: "outsideEnd" },
+    });
+  }
+  const isLying = kind === "bar";
+  return new ChartRun({
+    ...common,
+    type: kind,
+    categories,
+    series: series.map((entry, index) => ({ ...entry, color: colorOf(index) })),
+    ...(kind === "line" ? { markers: true } : { gapWidth: 60, overlap: 0 }),
+    ...(series.length === 1 && { legend: false }),
+    dataLabels: { value: showsFigures(chart), numberFormat, ...(kind === "line" && { position: "above" }) },
+    // The first category stands on top, and the scale below.
+    categoryAxis: { reverseOrder: isLying },
+    valueAxis: {
+      numberFormat,
+      // The length of a bar is its message.
+      ...(kind !== "line" && figures.every((figure) => figure >= 0) && { minimum: 0 }),
+      ...(isLying && { crossesAt: "maximum" }),
+    },
+  } as ChartRunOptions);
+}
+
+/** The names of categories stand below the chart, not on what reaches below zero. The library can't say so. */
+export function placeChartNames(document: Uint8Array): Uint8Array {
+  const file = new OfficeFile(document, "docx");
+  const charts = file.list(/^word\/charts\/chart\d+\.xml$/);
+  for (const part of charts) {
+    for (const axis of descendants(file.xml(part), "c:catAx"))
+      for (const place of descendants(axis, "c:tickLblPos")) setAttribute(place, "val", "low");
+  }
+  return charts.length > 0 ? file.save() : document;
+}
+
+const colorOf = (index: number) => CHART_COLORS[index % CHART_COLORS.length]!;
