@@ -138,7 +138,7 @@ export const MARKET_TEMPLATES: MarketAgentTemplate[] = [
   },
   {
     id: "meeting-minutes",
-    version: "1.1.0",
+    version: "1.1.1",
     name: "会议纪要员",
     avatar: "\u{1F399}\uFE0F",
     category: "办公文档",
