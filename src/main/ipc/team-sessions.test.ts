@@ -4,13 +4,17 @@ import { expect, test, vi } from "vitest";
 import { confirmProjectPlan } from "../lib/orchestrator/query/confirm-project-plan.ts";
 import { openTestWorld, type TestWorld, until, WORKSPACE } from "../lib/orchestrator/test-agent-services.ts";
 import { workUntilStopped } from "../lib/orchestrator/test-scripted-adapter.ts";
-import type { TeamAgentRuntimeResolver } from "../lib/run/team-agent-runtime.ts";
+import type { TeamCloud } from "../lib/run/team-edition.ts";
 import { agentRunHandlers } from "./agent-runs.ts";
 import { type IpcContext, registerHandlers } from "./handlers.ts";
 
-const resolveTeamRuntime: TeamAgentRuntimeResolver = async (sessionId) => ({
+const resolveRuntime: TeamCloud["resolveRuntime"] = async (sessionId) => ({
   ...{ sessionId, channelId: "c1", modelId: "m1", workspaceId: WORKSPACE.id, permissionMode: "plan" },
-  ...{ systemPrompt: "", skillMappings: {}, mcpMappings: {} },
+  ...{ systemPrompt: "", skillMappings: {} },
+  mcpMappings: {
+    find: { localId: "shop", kind: "custom" },
+    publish_project_plan: { localId: "velmora_cloud", kind: "builtin" },
+  },
 });
 
 function newTeamSession(world: TestWorld): string {
@@ -25,7 +29,7 @@ function newTeamSession(world: TestWorld): string {
 }
 
 test("a message that joins a team session's turn loses its mentions, and needs the team's runtime", async () => {
-  using world = openTestWorld({ scripts: [workUntilStopped()], resolveTeamRuntime });
+  using world = openTestWorld({ scripts: [workUntilStopped()], teamCloud: { resolveRuntime } });
   const sessionId = newTeamSession(world);
   const run = world.send(sessionId, "one");
   await until(() => world.agent.getLiveAgentSessionSDKMessages(sessionId).length > 0);
@@ -40,6 +44,25 @@ test("a message that joins a team session's turn loses its mentions, and needs t
   await expect(alone.agent.queueAgentMessage({ ...further, sessionId: newTeamSession(alone) })).rejects.toThrow(
     "TEAM_AGENT_RUNTIME_RESOLVER_UNAVAILABLE",
   );
+});
+
+test.each([
+  ["mcp__shop__find", false, undefined],
+  ["mcp__shop__delete", false, "deny"],
+  ["mcp__velmora_cloud__list_tasks", false, undefined],
+  ["mcp__velmora_cloud__publish_project_plan", false, "allow"],
+  ["mcp__velmora_cloud__publish_project_plan", true, "deny"],
+  ["Bash", false, undefined],
+])("a team's agent calls %s (planning: %s): %s", async (name, isPlanMode, behavior) => {
+  using world = openTestWorld({ teamCloud: { resolveRuntime } });
+  const sessionId = newTeamSession(world);
+  const session = world.sessions.getAgentSessionMeta(sessionId);
+  const bound = await world.services.hooks.teams.bindRun(
+    { sessionId, userMessage: "", channelId: "" },
+    session,
+    undefined,
+  );
+  expect(bound?.binding.judgeTool?.({ name, input: {}, isPlanMode }, "site")?.behavior).toBe(behavior);
 });
 
 test("an approved plan changes the mode of an ordinary session only", async () => {

@@ -19,6 +19,7 @@ import { connectAgentServices } from "../lib/orchestrator/wiring.ts";
 import { buildAgentRuntimeEnv } from "../lib/run/agent-runtime-env.ts";
 import { resolveProjectInstructions } from "../lib/run/project-instructions.ts";
 import type { InputServices, RunHooks, RunServices } from "../lib/run/run-needs.ts";
+import { createTeamEdition } from "../lib/run/team-edition.ts";
 import { connectSpecialists } from "../lib/specialists/connect-specialists.ts";
 import { runHolder } from "../lib/tools/mcp-config.ts";
 import { buildPiMcpTools, releaseMcpServers } from "../lib/tools/mcp-tools.ts";
@@ -62,6 +63,7 @@ export async function connectServices({
     delegation: connectDelegation(agents.events),
     ...workflowHooks,
     bots: bots.hooks,
+    teams: createTeamEdition(),
     deleteProjectAutomations,
     cancelBrowserSession,
     hideComputerUseOverlay,

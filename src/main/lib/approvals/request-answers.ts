@@ -5,6 +5,7 @@ import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import type { Page } from "../../../host/host.ts";
 import type { AgentServices } from "../run/contracts.ts";
 import type { RunHooks } from "../run/run-needs.ts";
+import { isBound } from "../sessions/team-association.ts";
 import type { RecordUsage } from "../sessions/transcripts.ts";
 
 /** Each is false when the request no longer waits. `page` hears of it at once; others through the session's stream. */
@@ -55,8 +56,8 @@ export function createRequestAnswers({ agents, hooks, recordUsage }: AnswerNeeds
       } finally {
         tell(page, sessionId, { type: "exit_plan_mode_resolved", requestId });
       }
-      // The mode of a team session is that of its agent.
-      if (!targetMode || sessions.getAgentSessionMeta(sessionId)?.teamAgentId) return true;
+      // A bound session keeps its mode.
+      if (!targetMode || isBound(sessions.getAgentSessionMeta(sessionId))) return true;
       try {
         if (sessions.getAgentSessionMeta(sessionId)) {
           sessions.updateAgentSessionMeta(sessionId, { permissionMode: targetMode });

@@ -31,7 +31,7 @@ function createRun(mode: VelmoraPermissionMode, changes: Partial<ApprovalContext
     ensurePlanFolder: () => planFolder,
     computerUseTools: new Set(["ComputerClick", "ComputerStop"]),
     specialist: undefined,
-    teamRuntime: undefined,
+    binding: {},
     emit: (event) => void events.push(event),
     switchMode: async (next) => {
       run.permissionMode = next;

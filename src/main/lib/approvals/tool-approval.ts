@@ -11,7 +11,7 @@ import type { ActiveRun } from "../run/active-run.ts";
 import type { CanUseTool } from "../run/agent-adapter.ts";
 import type { ApprovalOptions, AskUserService, ExitPlanService, PermissionService } from "../run/contracts.ts";
 import type { SpecialistServices, WritePreview, WritePreviewer } from "../run/run-needs.ts";
-import { isTeamAgentToolAllowed, type TeamAgentRuntime } from "../run/team-agent-runtime.ts";
+import type { RunBinding } from "../run/team-edition.ts";
 import { isSessionPlanMarkdownPath } from "./plan-files.ts";
 import { isReadOnlyCommand } from "./read-only-commands.ts";
 import {
@@ -32,7 +32,7 @@ export interface ApprovalContext {
   computerUseTools: ReadonlySet<string>;
   /** Present in a specialist's session: a specialist has no use of the workspace's MCP servers. */
   specialist: { name: string; isToolAllowed(toolName: string): boolean } | undefined;
-  teamRuntime: TeamAgentRuntime | undefined;
+  binding: RunBinding;
   emit(event: VelmoraEvent): void;
   /** For the rest of the run. */
   switchMode(mode: VelmoraPermissionMode): Promise<void>;
@@ -61,13 +61,12 @@ const deny = (message: string): PermissionDecision => ({ behavior: "deny", messa
 /** The first rule that speaks decides. */
 const RULES: readonly Rule[] = [
   memoryTools,
-  teamAgentTools,
+  boundRuns,
   serversOfOthers,
   requiredParameters,
   planModeWhileFree,
   exitPlanMode,
   enterPlanMode,
-  teamCloudTools,
   questionsToTheUser,
   specialistWrites,
   skillLibraryWrites,
@@ -106,9 +105,8 @@ function memoryTools(call: ToolCall): Decision | undefined {
   return MEMORY_TOOLS.includes(call.name) ? allow(call) : undefined;
 }
 
-function teamAgentTools({ name, input }: ToolCall, { teamRuntime, workspaceSlug }: ApprovalContext) {
-  if (!teamRuntime || isTeamAgentToolAllowed(teamRuntime, workspaceSlug, name, input)) return undefined;
-  return deny("该工具不在当前 Team Agent 已复核的显式能力映射中。");
+function boundRuns(call: ToolCall, { binding, workspaceSlug }: ApprovalContext) {
+  return binding.judgeTool?.(call, workspaceSlug);
 }
 
 function serversOfOthers({ name }: ToolCall, { specialist }: ApprovalContext) {
@@ -136,7 +134,7 @@ function exitPlanMode(call: ToolCall, context: ApprovalContext): Decision | unde
 }
 
 async function askForPlanApproval({ input, options, mode }: ToolCall, context: ApprovalContext) {
-  const { run, teamRuntime, emit } = context;
+  const { run, binding, emit } = context;
   const { sessionId } = run;
   const state = `signal.aborted=${options.signal?.aborted}, planModeEntered=${run.isPlanning}, mode=${mode}`;
   console.log(`[canUseTool] ExitPlanMode: ${state}`);
@@ -148,8 +146,9 @@ async function askForPlanApproval({ input, options, mode }: ToolCall, context: A
     { planDirectory: context.ensurePlanFolder() },
   );
   if (decision.behavior !== "allow" || !decision.targetMode) return decision;
-  // A team agent stays in its fixed mode.
-  if (teamRuntime && teamRuntime.permissionMode !== decision.targetMode) return { ...decision, targetMode: undefined };
+  if ((binding.permissionMode ?? decision.targetMode) !== decision.targetMode) {
+    return { ...decision, targetMode: undefined };
+  }
   run.isPlanning = false;
   emit({ type: "plan_mode_changed", sessionId, active: false, source: "permission" });
   await context.switchMode("bypassPermissions");
@@ -164,19 +163,6 @@ function enterPlanMode(call: ToolCall, { run, emit, ensurePlanFolder }: Approval
   emit({ type: "plan_mode_changed", sessionId, active: true, source: "tool" });
   emit({ type: "enter_plan_mode", sessionId });
   return allow(call);
-}
-
-const TEAM_CLOUD_READERS: readonly string[] = [
-  "mcp__velmora_cloud__get_project_progress",
-  "mcp__velmora_cloud__read_accepted_task_results",
-];
-
-function teamCloudTools(call: ToolCall, { teamRuntime }: ApprovalContext) {
-  if (!teamRuntime) return undefined;
-  if (call.name === "mcp__velmora_cloud__publish_project_plan") {
-    return call.isPlanMode ? deny("请先结束计划模式，再确认发布项目任务。") : allow(call);
-  }
-  return TEAM_CLOUD_READERS.includes(call.name) ? allow(call) : undefined;
 }
 
 function questionsToTheUser({ name, input, options }: ToolCall, { run, questions, emit }: ApprovalContext) {

@@ -1,6 +1,7 @@
 // Carries what was said in a chat over into an agent session. The chat stays as it is.
 import { randomUUID } from "node:crypto";
 import type { SessionStore } from "../sessions/session-store.ts";
+import { refuseIfBound } from "../sessions/team-association.ts";
 import { getConversationMessages } from "./conversation-messages.ts";
 
 export function migrateChatToAgentSession(
@@ -10,7 +11,7 @@ export function migrateChatToAgentSession(
 ): void {
   const session = sessions.getAgentSessionMeta(agentSessionId);
   if (!session) throw new Error(`Agent session not found: ${agentSessionId}`);
-  if (session.teamAgentId) throw new Error("TEAM_AGENT_SESSION_CHAT_MIGRATION_FORBIDDEN");
+  refuseIfBound(session, "takeChat");
   const messages = getConversationMessages(conversationId);
   if (messages.length === 0) {
     console.log(`[Agent 会话] Chat 对话无消息，跳过迁移 (${conversationId})`);

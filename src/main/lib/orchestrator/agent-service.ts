@@ -13,15 +13,14 @@ import type {
 import type { HostWindow, Page, Secrets } from "../../../host/host.ts";
 import type { AgentService, HeadlessRunCallbacks, RunEndListener, RunExtensions } from "../run/contracts.ts";
 import { SessionStarts } from "../run/session-starts.ts";
-import { resolveTeamAgentRuntime, type TeamAgentRuntimeResolver } from "../run/team-agent-runtime.ts";
 import { readAgentQueue, writeAgentQueue } from "../run-queue/queue-file.ts";
 import { AgentQueueCoordinator } from "../run-queue/run-queue.ts";
 import { isStaleActiveQueueError } from "../run-queue/stale-queue-error.ts";
-import { isAgentMarketPreviewEnabled } from "../settings/settings-service.ts";
+import { takesSpecialists } from "../sessions/session-specialist.ts";
+import { refuseIfBound } from "../sessions/team-association.ts";
 import { getAgentDataDir, withAgentDataScope, withoutAgentDataScope } from "../storage/config-paths.ts";
 import { PageStreams } from "../streams/page-streams.ts";
 import { ActiveRuns } from "./active-runs.ts";
-import type { ProjectStatusResolver } from "./project-guard.ts";
 import { rewindSession } from "./rewind-session.ts";
 import { RunLauncher } from "./run-launcher.ts";
 import type { OrchestratorNeeds } from "./run-stages/run-order.ts";
@@ -31,9 +30,6 @@ export interface AgentServiceNeeds extends OrchestratorNeeds {
   /** Encrypts the messages that wait. */
   secrets: Secrets;
   listWindows(): HostWindow[];
-  /** Hooks of the team edition. */
-  resolveTeamRuntime?: TeamAgentRuntimeResolver;
-  resolveProjectStatus?: ProjectStatusResolver;
 }
 
 export class RunningAgentService implements AgentService {
@@ -116,23 +112,19 @@ export class RunningAgentService implements AgentService {
   // --- Further messages ---
 
   async queueAgentMessage(input: AgentQueueMessageInput): Promise<string> {
-    const { sessions, resolveTeamRuntime } = this.#needs;
+    const { sessions, services } = this.#needs;
     return withAgentDataScope(async () => {
       const session = sessions.getAgentSessionMeta(input.sessionId);
-      // Only a team session waits here, so that the messages of all others keep their order.
-      if (!session?.teamAgentId) return this.#runs.queueMessage(input);
-      await resolveTeamAgentRuntime(session, resolveTeamRuntime);
-      const { mentionedSkills, mentionedMcpServers, mentionedSessionIds, mentionedAgentIds, ...plain } = input;
-      return this.#runs.queueMessage(plain);
+      return this.#runs.queueMessage(await services.hooks.teams.bindMessage(input, session));
     });
   }
 
   async submitOrEnqueueAgentMessage(input: AgentEnqueueMessageInput, page: Page): Promise<AgentSubmitResult> {
     const { sessionId, queueMessageId: uuid, dispatch, mentionedAgentIds = [] } = input;
     this.#follow(sessionId, page);
-    // A specialist works in a session of its own, and waits for nobody. Teams have none.
-    const isForTeam = this.#needs.sessions.getAgentSessionMeta(sessionId)?.teamAgentId !== undefined;
-    const isForSpecialist = mentionedAgentIds.length > 0 && !isForTeam && isAgentMarketPreviewEnabled();
+    // A specialist works in a session of its own, and waits for nobody.
+    const isForSpecialist =
+      mentionedAgentIds.length > 0 && takesSpecialists(this.#needs.sessions.getAgentSessionMeta(sessionId));
     if ((dispatch === "now" || isForSpecialist) && this.isAgentSessionActive(sessionId)) {
       try {
         await this.queueAgentMessage({ ...input, uuid });
@@ -221,7 +213,7 @@ export class RunningAgentService implements AgentService {
   }
 
   async rewindAgentSession(sessionId: string, assistantMessageUuid: string): Promise<RewindSessionResult> {
-    this.#refuseTeamSession(sessionId, "TEAM_AGENT_SESSION_REWIND_FORBIDDEN");
+    refuseIfBound(this.#needs.sessions.getAgentSessionMeta(sessionId), "rewind");
     return withAgentDataScope(async () => {
       await this.#starts.afterStop(sessionId);
       return rewindSession(sessionId, assistantMessageUuid, {
@@ -235,12 +227,8 @@ export class RunningAgentService implements AgentService {
   }
 
   async updateAgentPermissionMode(sessionId: string, mode: VelmoraPermissionMode): Promise<void> {
-    this.#refuseTeamSession(sessionId, "TEAM_AGENT_SESSION_RUNTIME_LOCKED");
+    refuseIfBound(this.#needs.sessions.getAgentSessionMeta(sessionId), "switchMode");
     await this.#runs.updateSessionPermissionMode(sessionId, mode);
-  }
-
-  #refuseTeamSession(sessionId: string, message: string): void {
-    if (this.#needs.sessions.getAgentSessionMeta(sessionId)?.teamAgentId) throw new Error(message);
   }
 
   #follow(sessionId: string, page: Page): void {

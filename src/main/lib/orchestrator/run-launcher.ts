@@ -8,12 +8,7 @@ import type { Page } from "../../../host/host.ts";
 import { findOfferedModel } from "../models/offered-model.ts";
 import type { EndedRun, HeadlessRunCallbacks, RunEndListener, RunExtensions } from "../run/contracts.ts";
 import type { SessionStart } from "../run/session-starts.ts";
-import {
-  resolveTeamAgentRuntime,
-  type TeamAgentRuntime,
-  type TeamAgentRuntimeResolver,
-  toTeamAgentInput,
-} from "../run/team-agent-runtime.ts";
+import type { RunBinding } from "../run/team-edition.ts";
 import type { AgentQueueCoordinator } from "../run-queue/run-queue.ts";
 import { toSessionView } from "../sessions/session-view.ts";
 import { withAgentDataScope } from "../storage/config-paths.ts";
@@ -21,7 +16,6 @@ import type { PageStreams } from "../streams/page-streams.ts";
 import type { StreamRoute } from "../streams/stream-routes.ts";
 import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
 import type { ActiveRuns } from "./active-runs.ts";
-import { assertProjectWorkspaceExecutionAllowed, type ProjectStatusResolver } from "./project-guard.ts";
 import { type Caller, quietly, RunReporter } from "./run-reporter.ts";
 import { runMessage } from "./run-stages/run-message.ts";
 import type { OrchestratorNeeds } from "./run-stages/run-order.ts";
@@ -30,14 +24,11 @@ export interface RunLauncherNeeds extends OrchestratorNeeds {
   runs: ActiveRuns;
   streams: PageStreams;
   queue: AgentQueueCoordinator;
-  /** Hooks of the team edition. */
-  resolveTeamRuntime?: TeamAgentRuntimeResolver;
-  resolveProjectStatus?: ProjectStatusResolver;
 }
 
 interface Prepared {
   input: AgentSendMessageInput;
-  teamRuntime?: TeamAgentRuntime;
+  binding: RunBinding;
 }
 
 export class RunLauncher {
@@ -141,18 +132,17 @@ export class RunLauncher {
   }
 
   async #prepare(input: AgentSendMessageInput): Promise<Prepared> {
-    const { sessions, resolveProjectStatus, resolveTeamRuntime } = this.#needs;
+    const { sessions, services } = this.#needs;
     const workspace = input.workspaceId ? getAgentWorkspace(input.workspaceId) : undefined;
-    await assertProjectWorkspaceExecutionAllowed(workspace, resolveProjectStatus);
     const session = sessions.getAgentSessionMeta(input.sessionId);
-    const teamRuntime = await resolveTeamAgentRuntime(session, resolveTeamRuntime);
-    if (teamRuntime) return { input: toTeamAgentInput(input, teamRuntime), teamRuntime };
+    const bound = await services.hooks.teams.bindRun(input, session, workspace);
+    if (bound) return bound;
     const offered = await findOfferedModel(input);
     if (session && offered !== input) {
       const { channelId, modelId } = offered;
       sessions.updateAgentSessionMeta(session.id, { channelId, modelId });
     }
-    return { input: offered };
+    return { input: offered, binding: {} };
   }
 
   async #prepareEdit(input: AgentSendMessageInput, messageUuid: string): Promise<void> {
@@ -178,7 +168,7 @@ export class RunLauncher {
   }
 
   async #run(
-    { input, teamRuntime }: Prepared,
+    { input, binding }: Prepared,
     start: SessionStart,
     route: StreamRoute | undefined,
     caller: Caller,
@@ -188,7 +178,7 @@ export class RunLauncher {
     const tellEnd = (run: EndedRun) => this.#tellEnd(run);
     const reporter = new RunReporter(input, start, route, caller, { ...this.#needs, tellEnd });
     try {
-      await runMessage({ input, stop, pause, reporter, teamRuntime, extraTools }, this.#needs, this.#needs.runs);
+      await runMessage({ input, stop, pause, reporter, binding, extraTools }, this.#needs, this.#needs.runs);
     } catch (error) {
       reporter.crashed(error);
     } finally {

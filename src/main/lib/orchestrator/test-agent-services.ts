@@ -11,7 +11,7 @@ import { scriptedDialect } from "../../../../services/local/test-control.ts";
 import { createFakeHost } from "../../../host/fake/fake-host.ts";
 import type { AgentAdapter } from "../run/agent-adapter.ts";
 import type { RunServices } from "../run/run-needs.ts";
-import type { TeamAgentRuntimeResolver } from "../run/team-agent-runtime.ts";
+import { createTeamEdition, type TeamCloud } from "../run/team-edition.ts";
 import { createQuietHooks } from "../run/test-run-hooks.ts";
 import { configureVelmoraDataPaths } from "../storage/config-paths.ts";
 import { dataPathsBelow } from "../storage/data-paths.ts";
@@ -53,7 +53,7 @@ export interface TestWorldOptions<Adapter> {
   host?: ReturnType<typeof createFakeHost>;
   /** Of a model server, for a real adapter. */
   modelUrl?: string;
-  resolveTeamRuntime?: TeamAgentRuntimeResolver;
+  teamCloud?: TeamCloud;
 }
 
 export function openTestWorld<Adapter extends AgentAdapter = ScriptedAdapter>(options: TestWorldOptions<Adapter> = {}) {
@@ -93,7 +93,7 @@ export function openTestWorld<Adapter extends AgentAdapter = ScriptedAdapter>(op
       getWindowsShells: () => undefined,
     },
     recordUsage: (type, data) => void usage.push({ type, data }),
-    hooks: createQuietHooks(),
+    hooks: { ...createQuietHooks(), teams: createTeamEdition(options.teamCloud) },
   };
 
   const host = options.host ?? createFakeHost();
@@ -102,7 +102,6 @@ export function openTestWorld<Adapter extends AgentAdapter = ScriptedAdapter>(op
     adapter,
     secrets: host.secrets,
     listWindows: () => host.windows.all(),
-    resolveTeamRuntime: options.resolveTeamRuntime,
     services,
   });
   const { agent, sessions, events } = connected;

@@ -14,14 +14,12 @@ import type { AgentServices } from "../run/contracts.ts";
 import { setAgentEventSubscriber, setAgentStopper, setHeadlessAgentRunner } from "../run/headless-runner-registry.ts";
 import type { RunServices } from "../run/run-needs.ts";
 import { setAgentServices } from "../run/service-access.ts";
-import type { TeamAgentRuntimeResolver } from "../run/team-agent-runtime.ts";
 import { createSessionStore } from "../sessions/session-store.ts";
 import { createSessionTitles } from "../sessions/title-generation.ts";
 import { getSettings } from "../settings/settings-service.ts";
 import { createAgentEventBus } from "../streams/event-bus.ts";
 import { getAgentWorkspace, getProjectFilesPath, listAgentWorkspaces } from "../workspaces/workspace-index.ts";
 import { RunningAgentService } from "./agent-service.ts";
-import type { ProjectStatusResolver } from "./project-guard.ts";
 import type { OrchestratorNeeds } from "./run-stages/run-order.ts";
 
 export interface AgentServicesNeeds {
@@ -31,9 +29,6 @@ export interface AgentServicesNeeds {
   /** In the order of their creation. */
   listWindows(): HostWindow[];
   services: RunServices;
-  /** Hooks of the team edition. */
-  resolveTeamRuntime?: TeamAgentRuntimeResolver;
-  resolveProjectStatus?: ProjectStatusResolver;
 }
 
 /** Events that the usage log keeps. */

@@ -11,6 +11,7 @@ import type { WindowsShellPreference } from "@velmora/shared/types/settings.ts";
 import type { SpecialistSnapshot } from "@velmora/shared/types/specialist.ts";
 import type { OfficialModelAuthorizer } from "./contracts.ts";
 import type { BuiltinToolContext, BuiltinTools } from "./run-tool-context.ts";
+import type { TeamEdition } from "./team-edition.ts";
 
 export interface RunServices {
   models: ModelServices;
@@ -91,6 +92,7 @@ export interface RunHooks {
   specialists: SpecialistServices;
   delegation: DelegationServices;
   bots: BotServices;
+  teams: TeamEdition;
   /** Of a project that is being deleted. */
   deleteProjectAutomations(workspaceId: string): void;
   controlSessionWorkflows(

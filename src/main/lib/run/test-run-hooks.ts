@@ -1,5 +1,6 @@
 // The calls of a run to features that do nothing. A test puts in those that it is about.
 import type { RunHooks } from "./run-needs.ts";
+import { createTeamEdition } from "./team-edition.ts";
 
 export function createQuietHooks(): RunHooks {
   return {
@@ -23,6 +24,7 @@ export function createQuietHooks(): RunHooks {
       stopSessionMirrorRun() {},
       removeChatBindings() {},
     },
+    teams: createTeamEdition(),
     deleteProjectAutomations() {},
     controlSessionWorkflows: async () => ({ controlled: false, childSessionIds: [] }),
     controlWorkflowOfStep: async () => false,

@@ -6,6 +6,7 @@ import { rewriteSourceToDest } from "@velmora/shared/utils/moved-folder.ts";
 import { copyForkStoredSDKMessages, copyForkWorkspaceFiles } from "./fork-files.ts";
 import { attachmentsAfterMove } from "./move-session.ts";
 import { type BranchNeeds, bindingsOf, workingFolder } from "./session-branches.ts";
+import { refuseIfBound } from "./team-association.ts";
 
 export interface ForkNeeds extends BranchNeeds {
   /** The model's id when the channel offers it; fails otherwise. */
@@ -76,7 +77,7 @@ function findForkPoint({ sessionId, upToMessageUuid }: ForkSessionInput, { index
   const source = index.getAgentSessionMeta(sessionId);
   if (!source) throw new Error(`源 Agent 会话不存在: ${sessionId}`);
   if (source.legacyTranscript) throw new Error("历史 Claude transcript 为只读，不能分叉；请新建 Pi 会话继续");
-  if (source.teamAgentId) throw new Error("TEAM_AGENT_SESSION_FORK_FORBIDDEN");
+  refuseIfBound(source, "fork");
   if (!source.sdkSessionId && !source.piSessionFile) throw new Error("该会话没有可分叉的 Pi session");
   if (!upToMessageUuid) throw new Error("Pi 分叉需要指定一条已完成的 assistant 消息");
   const entryId = source.piEntryBindings?.[upToMessageUuid];

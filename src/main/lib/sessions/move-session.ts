@@ -13,6 +13,7 @@ import { requireFolderName } from "../storage/folder-name.ts";
 import { renameWithRetry } from "../storage/fs-retry.ts";
 import { writeTextFileAtomic } from "../storage/safe-file.ts";
 import type { SessionIndex } from "./session-store.ts";
+import { refuseIfBound } from "./team-association.ts";
 import { transcriptPath } from "./transcripts.ts";
 
 export interface MoveNeeds {
@@ -29,7 +30,7 @@ export function moveSessionToWorkspace(
 ): AgentSessionMeta {
   const session = index.getAgentSessionMeta(sessionId);
   if (!session) throw new Error(`Agent 会话不存在: ${sessionId}`);
-  if (session.teamAgentId) throw new Error("TEAM_AGENT_SESSION_WORKSPACE_LOCKED");
+  refuseIfBound(session, "move");
   const target = getAgentWorkspace(targetWorkspaceId);
   if (!target) throw new Error(`目标项目不存在: ${targetWorkspaceId}`);
 

@@ -8,6 +8,7 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import type { ConversationFile, loadConversationBranches } from "../agent-loop/session-branches.ts";
 import type { SessionFolders, SessionIndex } from "./session-store.ts";
+import { isBound } from "./team-association.ts";
 import { isReply, isStep, userTextOf } from "./transcript-lines.ts";
 import { messagesOf, readTranscript, type TranscriptLine, transcriptPath, writeTranscript } from "./transcripts.ts";
 
@@ -57,7 +58,7 @@ export async function prepareEditedAgentMessage(sessionId: string, uuid: string,
   if (typeof uuid !== "string" || !uuid) throw new Error("用户消息ID无效");
   const branches = await needs.loadBranches();
   const session = needs.index.getAgentSessionMeta(sessionId);
-  if (!session || session.legacyTranscript || session.teamAgentId || session.durablePending) {
+  if (!session || session.legacyTranscript || isBound(session) || session.durablePending) {
     throw new Error("当前会话不能编辑历史消息，请先结束任务或在新对话继续");
   }
   const path = transcriptPath(sessionId);

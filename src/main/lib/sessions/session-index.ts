@@ -20,7 +20,7 @@ import { rmSyncWithRetry } from "../storage/fs-retry.ts";
 import { createIndexFile, type IndexFile, upgradeFirstVersion } from "./index-file.ts";
 import { SESSION_FIELDS, soundSession } from "./session-fields.ts";
 import type { SessionIndex } from "./session-store.ts";
-import { assertNewTeamAssociation, changesTeamAssociation, isLockedByTeam } from "./team-association.ts";
+import { assertNewTeamAssociation, changesTeamAssociation, isLockedByTeam, refuseIfBound } from "./team-association.ts";
 
 const DAY_MS = 86_400_000;
 
@@ -146,7 +146,7 @@ export function createSessionIndex(needs: SessionIndexNeeds, file: IndexFile = c
 
     assignAgentSessionSpecialist(id, snapshot) {
       const session = requireSession(file, id);
-      if (session.teamAgentId) throw new Error("Team Agent 会话不能指定专员");
+      refuseIfBound(session, "assignSpecialist");
       if (session.specialistId) throw new Error("会话已指定专员，不能更换");
       return replace({
         ...session,

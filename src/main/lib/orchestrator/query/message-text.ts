@@ -3,8 +3,7 @@ import type { AgentMessageMentions, AgentSessionMeta } from "@velmora/shared/typ
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { buildReferencedSessionsPrompt, type SessionReader } from "../../prompts/session-context.ts";
 import type { DelegationServices } from "../../run/run-needs.ts";
-import { resolveSessionSpecialist } from "../../sessions/session-specialist.ts";
-import { isAgentMarketPreviewEnabled } from "../../settings/settings-service.ts";
+import { resolveSessionSpecialist, takesSpecialists } from "../../sessions/session-specialist.ts";
 import { findRunSkillName } from "../../skills/run-skills.ts";
 
 export interface MessageTextContext {
@@ -22,15 +21,14 @@ export interface MessageTextContext {
 
 export function buildMessageText(message: string, mentions: AgentMessageMentions, context: MessageTextContext): string {
   const { session, collaborationAvailable, messageUuid, joinsRun, sessions, delegation } = context;
-  const knowsSpecialists = !session.teamAgentId && isAgentMarketPreviewEnabled();
   const { mentionedAgentIds = [], mentionedSessionIds = [] } = mentions;
   const blocks = [
-    session.teamAgentId || mentionedAgentIds.length === 0
+    mentionedAgentIds.length === 0
       ? ""
       : delegation.buildMentionedSpecialistsPrompt(mentionedAgentIds, { collaborationAvailable }),
     buildMentionedToolsPrompt(mentions, context),
     buildReferencedSessionsPrompt(sessions, session.id, mentionedSessionIds),
-    knowsSpecialists ? delegation.tellSpecialistReplies(session.id, { uuid: messageUuid, joinsRun }) : "",
+    takesSpecialists(session) ? delegation.tellSpecialistReplies(session.id, { uuid: messageUuid, joinsRun }) : "",
     message,
   ];
   return blocks.filter(Boolean).join("\n\n");

@@ -20,7 +20,6 @@ import { buildSystemPrompt } from "../../prompts/system-prompt.ts";
 import type { AgentQuery } from "../../run/agent-adapter.ts";
 import type { McpToolsUse, ProjectInstructions, RunServices } from "../../run/run-needs.ts";
 import type { BuiltinTools } from "../../run/run-tool-context.ts";
-import type { TeamAgentRuntime } from "../../run/team-agent-runtime.ts";
 import { resolveSessionSpecialist } from "../../sessions/session-specialist.ts";
 import { getSettings } from "../../settings/settings-service.ts";
 import { resolveAgentSkillPaths } from "../../skills/run-skills.ts";
@@ -54,7 +53,7 @@ export interface AssembledQuery {
 }
 
 export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): Promise<AssembledQuery> {
-  const { run, input, session, workspace, channel, apiKey, teamRuntime } = order;
+  const { run, input, session, workspace, channel, apiKey, binding } = order;
   const { sessions, services } = needs;
   const { sessionId, stop } = run;
   const settings = getSettings();
@@ -94,7 +93,7 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
       connectMcpServers(
         buildMcpServers(specialistServers ?? mcpConfig?.servers ?? {}, {
           cwd: workspace && getProjectFilesPath(workspace.slug),
-          allowedNames: teamServerNames(teamRuntime),
+          allowedNames: binding.mcpServers?.names,
         }),
         proxyUrl,
         services,
@@ -102,9 +101,7 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
           sessionId,
           owner: specialistServers
             ? specialistHolder(session.specialistId ?? "", workspace?.slug)
-            : teamRuntime
-              ? `team agent ${sessionId}`
-              : projectHolder(workspace?.slug ?? ""),
+            : (binding.mcpServers?.holder ?? projectHolder(workspace?.slug ?? "")),
           onUnavailable: (server, reason) => tellOfUnavailableServer(needs, sessionId, server, reason),
         },
       ),
@@ -132,7 +129,7 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
     workspaceSlug: workspace?.slug,
     agentCwd,
     specialistMcpServers: specialistServers,
-    allowedMcpServerNames: teamRuntime && [...(teamServerNames(teamRuntime) ?? [])],
+    allowedMcpServerNames: binding.mcpServers && [...binding.mcpServers.names],
   });
   const contextualMessage = `${context}\n\n${message}`;
   const isCompactRequest = isCompactCommand(input.userMessage);
@@ -314,7 +311,7 @@ interface PromptFacts {
 }
 
 function buildRunSystemPrompt(order: RunOrder, facts: PromptFacts): string {
-  const { run, input, session, workspace, teamRuntime } = order;
+  const { run, input, session, workspace, binding } = order;
   const { builtin, instructions } = facts;
   const { projectId: id, projectName: name, projectStatus: status, projectTarget: target } = workspace ?? {};
   const prompt = buildSystemPrompt({
@@ -331,7 +328,7 @@ function buildRunSystemPrompt(order: RunOrder, facts: PromptFacts): string {
     computerUseEnabled: facts.computerUseTools.size > 0 && !isUnattended(input.triggeredBy),
     currentModelId: facts.modelId,
     specialist: resolveSessionSpecialist(session),
-    teamAgent: teamRuntime,
+    teamAgent: binding.role,
     legacyProjectInstructions: instructions?.sources,
   });
   if (!input.automationContext) return prompt;
@@ -362,13 +359,6 @@ function takesOpenAIThinking({ provider }: ModelChannel, modelId: string): boole
   if (!["openai-responses", "openai", "custom"].includes(provider)) return false;
   const profile = resolveReasoningProfile(modelId, inferReasoningTransport(provider));
   return profile?.id.startsWith("openai-reasoning-") ?? false;
-}
-
-/** Of a team agent only the custom servers that its mappings name. */
-function teamServerNames(runtime: TeamAgentRuntime | undefined): ReadonlySet<string> | undefined {
-  if (!runtime) return undefined;
-  const custom = Object.values(runtime.mcpMappings).filter(({ kind }) => kind === "custom");
-  return new Set(custom.map(({ localId }) => localId));
 }
 
 function uuidsOf(messages: readonly SDKMessage[]): string[] {

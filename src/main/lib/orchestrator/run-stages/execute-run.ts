@@ -166,7 +166,7 @@ function withoutMemory(
 }
 
 function createApprovalContext(
-  { run, input, workspace, session, teamRuntime }: RunOrder,
+  { run, input, workspace, session, binding }: RunOrder,
   { services, permissions, questions, plans, events }: OrchestratorNeeds,
   runs: ActiveRuns,
   { computerUseTools }: AssembledQuery,
@@ -183,7 +183,7 @@ function createApprovalContext(
       name: snapshot.name,
       isToolAllowed: (toolName) => specialists.isSpecialistToolAllowed(snapshot, workspace!.slug, toolName),
     },
-    teamRuntime,
+    binding,
     emit: (event) => events.tell(run.sessionId, event),
     switchMode: (mode) => runs.switchMode(run, mode),
     permissions,

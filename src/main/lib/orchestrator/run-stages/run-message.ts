@@ -177,13 +177,13 @@ function findUnplacedMessage(sessions: SessionStore, sessionId: string): string 
 
 /** True when the message went to a specialist, in a session of its own. */
 async function startMentionedSpecialist(
-  { input, stop, teamRuntime }: MessageRequest,
+  { input, stop }: MessageRequest,
   session: AgentSessionMeta,
   message: RunMessage,
   { hooks }: RunServices,
 ): Promise<boolean> {
   const { mentionedAgentIds: agentIds = [], resumePending, userMessage } = input;
-  if (resumePending || teamRuntime || agentIds.length === 0 || !isAgentMarketPreviewEnabled()) return false;
+  if (resumePending || agentIds.length === 0 || !isAgentMarketPreviewEnabled()) return false;
   if (stop.aborted) throw new RunStoppedError();
   const parent = { ...session, channelId: input.channelId, modelId: input.modelId };
   const messageUuid = message.uuid ?? input.userMessageUuid ?? randomUUID();

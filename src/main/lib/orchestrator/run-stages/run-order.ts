@@ -8,7 +8,7 @@ import type { ActiveRun } from "../../run/active-run.ts";
 import type { AgentAdapter } from "../../run/agent-adapter.ts";
 import type { AgentEventBus, AskUserService, ExitPlanService, PermissionService } from "../../run/contracts.ts";
 import type { RunServices } from "../../run/run-needs.ts";
-import type { TeamAgentRuntime } from "../../run/team-agent-runtime.ts";
+import type { RunBinding } from "../../run/team-edition.ts";
 import type { SessionStore } from "../../sessions/session-store.ts";
 import type { SessionTitles } from "../../sessions/title-generation.ts";
 import type { RunReporter } from "../run-reporter.ts";
@@ -34,7 +34,7 @@ export interface MessageRequest {
   /** Aborted when the user, or the end of the program, pauses it. */
   pause: AbortSignal;
   reporter: RunReporter;
-  teamRuntime?: TeamAgentRuntime;
+  binding: RunBinding;
   extraTools?: readonly CustomToolDefinition[];
 }
 

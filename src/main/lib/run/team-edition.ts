@@ -1,0 +1,181 @@
+// What the team edition settles about runs: those in the sessions of its agents, and those in its projects. It gives the two
+// functions that ask its cloud. The personal edition has none; it starts no such run, but may meet such sessions and projects in
+// a store that both have used.
+
+import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
+import { projectLifecycleCapabilities } from "@velmora/shared/config/project-lifecycle.ts";
+import type { PermissionDecision } from "@velmora/shared/types/agent-runtime.ts";
+import type {
+  AgentQueueMessageInput,
+  AgentSendMessageInput,
+  AgentSessionMeta,
+} from "@velmora/shared/types/agent-session.ts";
+import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { isBound } from "../sessions/team-association.ts";
+import { acceptedWorkspaceSkillNames } from "../workspaces/plugin-manifest.ts";
+
+export interface TeamAgentRuntime {
+  sessionId: string;
+  channelId: string;
+  modelId: string;
+  workspaceId: string;
+  permissionMode: VelmoraPermissionMode;
+  systemPrompt: string;
+  /** Remote skill to the slug of the local one. */
+  skillMappings: Record<string, string>;
+  /** Remote tool name to the local MCP server. */
+  mcpMappings: Record<string, { localId: string; kind: string }>;
+}
+
+export interface TeamCloud {
+  resolveRuntime?(sessionId: string): Promise<TeamAgentRuntime>;
+  /** Without it, the stored status of a project counts. */
+  resolveProjectStatus?(projectId: string): Promise<string>;
+}
+
+/** What is settled about a run before it begins. An ordinary run has none of this. */
+export interface RunBinding {
+  /** The agent's role. */
+  role?: TeamAgentRuntime;
+  /** Of the workspace's MCP servers only these, held for this run alone. */
+  mcpServers?: { names: ReadonlySet<string>; holder: string };
+  /** The run keeps it, also when a plan is approved. */
+  permissionMode?: VelmoraPermissionMode;
+  /** Undefined when the ordinary rules decide. */
+  judgeTool?(call: JudgedCall, workspaceSlug: string | undefined): PermissionDecision | undefined;
+}
+
+interface JudgedCall {
+  name: string;
+  input: Record<string, unknown>;
+  isPlanMode: boolean;
+}
+
+export interface TeamEdition {
+  /** Fails when the run may not begin. Nothing for an ordinary session. */
+  bindRun(
+    input: AgentSendMessageInput,
+    session: AgentSessionMeta | undefined,
+    workspace: AgentWorkspace | undefined,
+  ): Promise<{ input: AgentSendMessageInput; binding: RunBinding } | undefined>;
+  /** What of a message may join the session's run. */
+  bindMessage(input: AgentQueueMessageInput, session: AgentSessionMeta | undefined): Promise<AgentQueueMessageInput>;
+}
+
+export function createTeamEdition(cloud: TeamCloud = {}): TeamEdition {
+  return {
+    async bindRun(input, session, workspace) {
+      await assertProjectIsUnderWay(workspace, cloud);
+      if (!isBound(session)) return undefined;
+      const runtime = await resolveRuntime(session, cloud);
+      return { input: withoutChoices(input, runtime), binding: bindingOf(runtime) };
+    },
+    async bindMessage(input, session) {
+      if (!isBound(session)) return input;
+      await resolveRuntime(session, cloud);
+      const { mentionedSkills, mentionedMcpServers, mentionedSessionIds, mentionedAgentIds, ...plain } = input;
+      return plain;
+    },
+  };
+}
+
+async function assertProjectIsUnderWay(
+  workspace: AgentWorkspace | undefined,
+  { resolveProjectStatus }: TeamCloud,
+): Promise<void> {
+  if (workspace?.sourceKind !== "project") return;
+  let status = workspace.projectStatus;
+  if (resolveProjectStatus) {
+    try {
+      status = workspace.projectId ? await resolveProjectStatus(workspace.projectId) : undefined;
+    } catch (error) {
+      const message = "无法确认项目的最新状态，本机 Harness 已停止执行。请恢复云端连接后重试。";
+      throw new Error(message, { cause: error });
+    }
+  }
+  if (status && projectLifecycleCapabilities(status)?.canMutateProjectWork) return;
+  throw new Error(
+    `项目当前为${status || "未知"}状态，本机 Harness 只能在进行中的项目工作区执行。你仍可查看本机文件，或在云 Agent 聊天中进行只读咨询。`,
+  );
+}
+
+async function resolveRuntime({ id }: AgentSessionMeta, cloud: TeamCloud): Promise<TeamAgentRuntime> {
+  if (!cloud.resolveRuntime) throw new Error("TEAM_AGENT_RUNTIME_RESOLVER_UNAVAILABLE");
+  const runtime = await cloud.resolveRuntime(id);
+  if (runtime.sessionId !== id) throw new Error("TEAM_AGENT_RUNTIME_SESSION_MISMATCH");
+  return runtime;
+}
+
+/** Mentions, attachments and whatever else the sender chose are left out. */
+function withoutChoices(input: AgentSendMessageInput, runtime: TeamAgentRuntime): AgentSendMessageInput {
+  const { sessionId, userMessage, startedAt } = input;
+  const { channelId, modelId, workspaceId, permissionMode } = runtime;
+  return {
+    ...{ sessionId, userMessage, channelId, modelId, workspaceId, permissionModeOverride: permissionMode },
+    triggeredBy: "user",
+    ...(startedAt !== undefined && { startedAt }),
+  };
+}
+
+function bindingOf(runtime: TeamAgentRuntime): RunBinding {
+  const custom = Object.values(runtime.mcpMappings).filter(({ kind }) => kind === "custom");
+  return {
+    role: runtime,
+    mcpServers: {
+      names: new Set(custom.map(({ localId }) => localId)),
+      holder: `team agent ${runtime.sessionId}`,
+    },
+    permissionMode: runtime.permissionMode,
+    judgeTool: (call, workspaceSlug) => judgeTool(runtime, call, workspaceSlug),
+  };
+}
+
+// --- Tools -------------------------------------------------------------------------------------------------------------
+
+const VELMORA_CLOUD_TOOL_NAMES: ReadonlySet<string> = new Set(
+  [
+    "list_projects",
+    "list_tasks",
+    "list_team_agents",
+    "list_formal_tasks",
+    "propose_create_task",
+    "propose_update_task_status",
+    "propose_create_formal_task",
+    "propose_cancel_formal_task",
+    "propose_invitation",
+  ].map((name) => `mcp__velmora_cloud__${name}`),
+);
+
+const PROJECT_READERS: readonly string[] = [
+  "mcp__velmora_cloud__get_project_progress",
+  "mcp__velmora_cloud__read_accepted_task_results",
+];
+
+function judgeTool(
+  runtime: TeamAgentRuntime,
+  { name, input, isPlanMode }: JudgedCall,
+  workspaceSlug: string | undefined,
+): PermissionDecision | undefined {
+  if (!isMapped(runtime, name, input, workspaceSlug)) {
+    return { behavior: "deny", message: "该工具不在当前 Team Agent 已复核的显式能力映射中。" };
+  }
+  const isPublishing = name === "mcp__velmora_cloud__publish_project_plan";
+  if (isPublishing && isPlanMode) return { behavior: "deny", message: "请先结束计划模式，再确认发布项目任务。" };
+  return isPublishing || PROJECT_READERS.includes(name) ? { behavior: "allow", updatedInput: input } : undefined;
+}
+
+function isMapped(
+  { skillMappings, mcpMappings }: TeamAgentRuntime,
+  toolName: string,
+  input: Record<string, unknown>,
+  workspaceSlug: string | undefined,
+): boolean {
+  if (toolName === "Skill") {
+    const wanted = String(input.skill ?? input.name ?? "");
+    return Object.values(skillMappings).some((slug) =>
+      acceptedWorkspaceSkillNames(workspaceSlug, slug).includes(wanted),
+    );
+  }
+  if (!toolName.startsWith("mcp__") || VELMORA_CLOUD_TOOL_NAMES.has(toolName)) return true;
+  return Object.entries(mcpMappings).some(([remote, { localId }]) => toolName === `mcp__${localId}__${remote}`);
+}
