@@ -180,9 +180,11 @@ it("draws only the pages of a PDF that are near, zooms it, and lets the splitter
 it("follows the agent's and other programs' edits, and shows a nested repository's changes", async () => {
   await open("lib.ts");
   await reader().getByText("committed").waitFor();
+  const commit = "git -C inner -c user.name=T -c user.email=t@example.com commit -qam B";
   await turn(
     "改一下",
     { tools: [{ name: "write", args: { path: "inner/lib.ts", content: "const byAgent = 1;\n" } }] },
+    { tools: [{ name: "bash", args: { command: commit } }] },
     { text: "改好了" },
   );
   await reader().getByText("byAgent").waitFor();
@@ -203,7 +205,7 @@ it("follows the agent's and other programs' edits, and shows a nested repository
 
   await open("notes.txt");
   await reader().getByText("笔记").waitFor();
-  await lin.button("执行记录 · 1 项操作 写入文件").click();
+  await lin.conversation.getByRole("button", { name: /^执行记录 · 2 项操作/ }).click();
   await lin.conversation.getByText("预览", { exact: true }).click();
   await reader().getByText("byAgent").waitFor();
   put("inner/lib.ts", "const byHand = 1;\n");
@@ -214,6 +216,17 @@ it("follows the agent's and other programs' edits, and shows a nested repository
   await reader().locator('[data-line-type="change-deletion"]', { hasText: "committed" }).waitFor();
   await reader().getByText("分栏").click();
   await reader().locator("[data-additions]", { hasText: "byHand" }).waitFor();
+
+  // This one lies outside Git.
+  await turn(
+    "加一行",
+    { tools: [{ name: "write", args: { path: "notes.txt", content: "笔记\n新的一行\n" } }] },
+    { text: "加好了" },
+  );
+  await lin.message("assistant").last().getByRole("button", { name: "阅读成果：notes.txt" }).click();
+  await lin.button("查看改动").click();
+  await reader().locator('[data-line-type="change-addition"]', { hasText: "新的一行" }).first().waitFor();
+  await reader().locator('[data-line-type="context"]', { hasText: "笔记" }).first().waitFor();
 });
 
 it("keeps the place in a file when it becomes a page, and quotes from it", async () => {

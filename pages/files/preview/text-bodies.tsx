@@ -30,7 +30,8 @@ export function TextBody({ name, text, isCut }: { name: string; text: string; is
 
 export function ChangesBody({ name, entry }: { name: string; entry: PreviewContentEntry }) {
   const viewMode = useAtomValue(diffViewModeAtom);
-  const { oldContent, newContent, isTooLarge, isBinary } = entry;
+  const { isTooLarge, isBinary } = entry;
+  const [oldContent, newContent] = [entry.oldContent, entry.newContent].map(endLastLine) as [string, string];
   if (isBinary) return <PreviewNote>这类文件无法显示差异对比</PreviewNote>;
   if (!isTooLarge && oldContent === newContent)
     return <PreviewNote>暂无可显示的改动，可切回“当前版本”继续阅读。</PreviewNote>;
@@ -49,8 +50,13 @@ export function ChangesBody({ name, entry }: { name: string; entry: PreviewConte
   );
 }
 
+/** Without this, a line that follows would mark the last one as changed, too. */
+function endLastLine(text: string): string {
+  return text && !text.endsWith("\n") ? `${text}\n` : text;
+}
+
 function countTextLines(text: string): number {
-  let lines = text ? 1 : 0;
+  let lines = 0;
   for (let end = text.indexOf("\n"); end >= 0; end = text.indexOf("\n", end + 1)) lines++;
   return lines;
 }

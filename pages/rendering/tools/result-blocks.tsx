@@ -11,6 +11,8 @@ export interface ToolResultProps {
   result: string;
   /** What the call itself says: the text is never searched for errors. */
   isError: boolean;
+  /** What a new text has replaced. */
+  textBefore?: string;
   /** Where the relative paths of the work start. */
   basePath?: string;
 }

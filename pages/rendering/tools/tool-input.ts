@@ -59,22 +59,3 @@ export function readEdits(input: ToolInput): TextEdit[] {
   });
   return edits;
 }
-
-export interface DiffStats {
-  additions: number;
-  deletions: number;
-}
-
-export function getEditDiffStats(input: ToolInput): DiffStats | undefined {
-  const edits = readEdits(input);
-  if (edits.length === 0) return undefined;
-  return {
-    additions: edits.reduce((sum, { newText }) => sum + countLines(newText), 0),
-    deletions: edits.reduce((sum, { oldText }) => sum + countLines(oldText), 0),
-  };
-}
-
-/** None in an empty text. */
-export function countLines(text: string): number {
-  return text === "" ? 0 : text.split("\n").length;
-}

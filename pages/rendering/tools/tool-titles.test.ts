@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { getDiffStats } from "./diff-stats.ts";
 import { getToolResultSummary } from "./tool-badges.ts";
 import { formatToolLabel, getToolIcon } from "./tool-faces.ts";
 import { getToolInputPath, type ToolInput } from "./tool-input.ts";
@@ -52,18 +53,26 @@ it.each<[toolName: string, input: ToolInput, label: string]>([
   expect(getToolCallTitle(toolName, input)).toMatchObject({ label, loadingLabel: `正在${label}...` });
 });
 
-it("counts the lines that edits and new files change", () => {
-  const count = (toolName: string, input: ToolInput) => getToolCallTitle(toolName, input).diffStats;
-  expect(count("Edit", { old_string: "a", new_string: "a\nb\n", _intent: "x" })).toEqual({
-    additions: 3,
+it("counts the lines that edits and new texts change, and no others", () => {
+  expect(getDiffStats("Edit", { old_string: "a\nb\nc", new_string: "a\nB\nc\nd\n", _intent: "x" })).toEqual({
+    additions: 2,
     deletions: 1,
   });
   const edits = [{ old_string: "a\nb", new_string: "" }, { old_string: "", new_string: "c" }, "x"];
   const joined = "--- Edit 1 ---\na\nb\n--- Edit 2 ---\n";
-  expect(count("MultiEdit", { edits, old_string: joined, new_string: joined })).toEqual({ additions: 1, deletions: 2 });
-  expect(count("Write", { content: "a\nb\n" })).toEqual({ additions: 2, deletions: 0 });
-  expect(count("Edit", { old_string: "", new_string: "" })).toBeUndefined();
-  expect(count("Edit", { old_string: 1, new_string: "a" })).toBeUndefined();
+  expect(getDiffStats("MultiEdit", { edits, old_string: joined, new_string: joined })).toEqual({
+    additions: 1,
+    deletions: 2,
+  });
+  expect(getDiffStats("Write", { content: "a\nb\n" })).toEqual({ additions: 2, deletions: 0 });
+  expect(getDiffStats("Write", { content: "b\nx\nc\ny\n" }, "a\r\nb\r\nc\r\nd\r\n")).toEqual({
+    additions: 2,
+    deletions: 2,
+  });
+  const anew = (word: string) => Array.from({ length: 5000 }, (_, line) => `${word}${line}`).join("\n");
+  expect(getDiffStats("Write", { content: anew("b") }, anew("a"))).toEqual({ additions: 5000, deletions: 5000 });
+  expect(getDiffStats("Edit", { old_string: "", new_string: "" })).toBeUndefined();
+  expect(getDiffStats("Edit", { old_string: 1, new_string: "a" })).toBeUndefined();
 });
 
 it.each<[toolName: string, result: string, badge: string | undefined]>([

@@ -3,17 +3,7 @@
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
 import { lastSegment } from "../markdown/file-paths.ts";
-import {
-  countLines,
-  cutText,
-  type DiffStats,
-  getEditDiffStats,
-  getSkillNameFromPath,
-  readNumber,
-  readText,
-  shownToolName,
-  type ToolInput,
-} from "./tool-input.ts";
+import { cutText, getSkillNameFromPath, readNumber, readText, shownToolName, type ToolInput } from "./tool-input.ts";
 
 /** A path that ends in a slash stays whole. */
 const nameOf = (path: string) => lastSegment(path) || path;
@@ -22,8 +12,6 @@ export interface ToolCallTitle {
   label: string;
   /** While the call runs. */
   loadingLabel: string;
-  /** Of edits and new files, where lines changed. */
-  diffStats?: DiffStats;
 }
 
 export function getToolCallTitle(toolName: string, input: ToolInput): ToolCallTitle {
@@ -31,8 +19,7 @@ export function getToolCallTitle(toolName: string, input: ToolInput): ToolCallTi
   const intent = getToolIntent(toolName, input);
   const describe = TITLES.get(name) ?? ((call: ToolInput) => describeOther(toolName, call));
   const label = intent ?? describe(toolName === "LS" ? listedFolder(input) : input);
-  const diffStats = readDiffStats(name, input);
-  return { label, loadingLabel: `正在${label}...`, ...(diffStats && { diffStats }) };
+  return { label, loadingLabel: `正在${label}...` };
 }
 
 /** As a search for the folder; the work's own folder needs no name. */
@@ -48,13 +35,6 @@ export function getToolIntent(toolName: string, input: ToolInput): string | unde
   const keys = ["_intent", ...(shownToolName(toolName) === "Bash" ? ["description"] : [])];
   const intent = keys.map((key) => readText(input, key)?.trim()).find(Boolean);
   return intent && cutText(intent, INTENT_LENGTH);
-}
-
-function readDiffStats(name: string, input: ToolInput): DiffStats | undefined {
-  // The last line feed ends the last line, and begins none.
-  const content = name === "Write" ? readText(input, "content")?.replace(/\n$/, "") : undefined;
-  const stats = name === "Edit" ? getEditDiffStats(input) : content && { additions: countLines(content), deletions: 0 };
-  return stats && stats.additions + stats.deletions > 0 ? stats : undefined;
 }
 
 /** A title with what is known, else without it. */

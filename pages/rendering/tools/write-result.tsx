@@ -4,11 +4,11 @@ import { TextDiff } from "./code-viewer.tsx";
 import { ErrorBlock, type ToolResultProps } from "./result-blocks.tsx";
 import { readText } from "./tool-input.ts";
 
-/** A new file: every line is an added one. */
-export function WriteResultView({ input, result, isError }: ToolResultProps) {
+/** In a new file every line is an added one. */
+export function WriteResultView({ input, result, isError, textBefore = "" }: ToolResultProps) {
   const [path, content] = [readText(input, "file_path"), readText(input, "content")];
   if (isError) return <ErrorBlock text={result} />;
-  if (content) return <TextDiff path={path ?? "new-file"} oldText="" newText={content} />;
+  if (content) return <TextDiff path={path ?? "new-file"} oldText={textBefore} newText={content} />;
   return (
     <p className="text-ink-soft text-xs">
       已写入 {path ? <FileLinkChip filePath={path} /> : <span className="font-mono">{uiCopy.c071}</span>}

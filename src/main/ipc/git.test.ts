@@ -11,7 +11,8 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import type { GitChangeSet } from "@velmora/shared/types/git.ts";
+import type { ChangedFile, SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import type { GitChangeSet, GitDiffContents } from "@velmora/shared/types/git.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createFakeHost, type FakeHost } from "../../host/fake/fake-host.ts";
 import { createPathGuard } from "../lib/access/path-guard.ts";
@@ -25,6 +26,7 @@ let data: ReturnType<typeof useTestDataRoot>;
 let folder: string;
 let project: string;
 let host: FakeHost;
+let transcript: SDKMessage[];
 beforeEach(() => {
   for (const level of ["warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
   data = useTestDataRoot();
@@ -43,10 +45,17 @@ beforeEach(() => {
     resolveAgentCwd: () => project,
   });
   host = createFakeHost();
-  registerHandlers(host.channel, gitHandlers({ host, services: { guard } as CoreServices, getMainWindow: () => null }));
+  transcript = [];
+  const agents = {
+    agent: { getLiveAgentSessionSDKMessages: () => [] },
+    sessions: { latestMessages: () => transcript.toReversed() },
+  } as unknown as CoreServices["agents"];
+  const services = { guard, agents } as CoreServices;
+  registerHandlers(host.channel, gitHandlers({ host, services, getMainWindow: () => null }));
 });
 afterEach(() => {
   vi.restoreAllMocks();
+  vi.unstubAllEnvs();
   data.remove();
   rmSync(folder, { recursive: true, force: true });
 });
@@ -149,12 +158,53 @@ test("both versions come whole, or not at all", async () => {
   commit("plain/below", { "b.md": "" });
   put("plain", { "a.md": "a" });
   expect(await ask("get-diff-contents", join(folder, "plain/a.md"), { dirPath: join(folder, "plain") })).toEqual({
-    oldContent: "",
+    oldContent: "a",
     newContent: "a",
   });
   symlinkSync(join(folder, "plain/a.md"), join(project, "out.md"));
   for (const name of ["out.md", "../plain/a.md"]) expect(await ask("get-diff-contents", name)).toBeNull();
   expect(await ask("get-diff-contents", "new.md", { sessionId: "other" })).toBeNull();
+});
+
+const asked = (_createdAt: number): SDKMessage => ({
+  ...{ type: "user", message: { content: "改一下" }, parent_tool_use_id: null, _createdAt },
+});
+const wrote = (details: object): SDKMessage => ({
+  type: "user",
+  message: { content: [{ type: "tool_result", tool_use_id: "t", content: "" }] },
+  parent_tool_use_id: null,
+  tool_use_result: details,
+});
+const ended = (...files: ChangedFile[]): SDKMessage => ({ type: "system", subtype: "files_changed", files });
+
+test("a file is compared with how it was before the last run on it", async () => {
+  const file = join(project, "notes.md");
+  const before = async (path: string) => {
+    const contents = await ask("get-diff-contents", path, { dirPath: dirname(path) });
+    return (contents as GitDiffContents).oldContent;
+  };
+  // Git's log counts in seconds.
+  const later = Date.now() + 5000;
+  vi.stubEnv("GIT_COMMITTER_DATE", new Date(later).toISOString());
+  transcript = [asked(later), wrote({ writtenFile: { path: file, existedBefore: true } }), asked(later + 9000)];
+  commit("project", { "notes.md": "committed by the agent\n" });
+  put("project", { "notes.md": "and changed\n" });
+  expect(await before(file)).toBe("\n a\n\n");
+
+  // Git doesn't know these.
+  const report = join(folder, "plain/report.md");
+  const lines = (...changed: string[]) => ["标题", ...changed, "c", "d", "e", "f", "尾"].join("\n");
+  const edit = (from: string, to: string) => ({
+    patch: `--- r\n+++ r\n@@ -1,4 +1,4 @@\n 标题\n-${from}\n+${to}\n c\n d\n`,
+    writtenFile: { path: report, existedBefore: true },
+  });
+  put("plain", { "report.md": `由人加的\n${lines("three")}，也由人改了` });
+  transcript = [asked(1), ended({ path: report, updatedAt: 1, isNew: true }), asked(2)];
+  expect(await before(report)).toBe("");
+  transcript.push(wrote(edit("one", "two")), asked(3), wrote(edit("two", "three")), ended());
+  expect(await before(report)).toBe(`由人加的\n${lines("one")}，也由人改了`);
+  transcript.push(asked(4), wrote({ writtenFile: { path: report, existedBefore: true, textBefore: "旧\r\n" } }));
+  expect(await before(report)).toBe("旧\n");
 });
 
 test("a path is no pattern, and only one file is reverted", async () => {

@@ -1,8 +1,10 @@
 // Requests about the changes in a session's repositories. A refused folder gets an empty answer; only reverting fails, since it
 // would otherwise look done.
 import type { SystemRequests } from "@velmora/shared/channels/system.ts";
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { GitFileInput } from "@velmora/shared/types/git.ts";
 import { readFileAccess } from "../lib/access/path-guard.ts";
+import { findRunOnFile } from "../lib/files/run-edits.ts";
 import { listWorktrees } from "../lib/files/worktrees.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 
@@ -13,7 +15,14 @@ const oneFile = () => import("../lib/files/git-file.ts");
 
 const isPath = (value: unknown): value is string => typeof value === "string" && value !== "";
 
-export function gitHandlers({ services: { guard } }: IpcContext): Handlers<GitRequest> {
+export function gitHandlers({ services: { guard, agents } }: IpcContext): Handlers<GitRequest> {
+  /** Newest first. What a run has done last isn't stored yet. */
+  function* messagesOf(sessionId: string | undefined): Generator<SDKMessage> {
+    if (!sessionId) return;
+    yield* agents.agent.getLiveAgentSessionSDKMessages(sessionId).toReversed();
+    yield* agents.sessions.latestMessages(sessionId);
+  }
+
   function logRefusal(path: string, isAllowed: boolean): boolean {
     if (!isAllowed) console.warn("[IPC] 拒绝越界路径:", path);
     return isAllowed;
@@ -59,7 +68,9 @@ export function gitHandlers({ services: { guard } }: IpcContext): Handlers<GitRe
     "git:get-untracked-content": async (_from, input) =>
       (await admitsFile("git:get-untracked-content", input)) ? (await oneFile()).getUntrackedContent(input) : "",
     "git:get-diff-contents": async (_from, input) =>
-      (await admitsFile("git:get-diff-contents", input)) ? (await oneFile()).getDiffContents(input) : null,
+      (await admitsFile("git:get-diff-contents", input))
+        ? (await oneFile()).getDiffContents(input, (path) => findRunOnFile(messagesOf(input.sessionId), path))
+        : null,
     async "git:revert-file"(_from, input) {
       if (!(await admitsFile("git:revert-file", input))) throw new Error(`不安全的路径: ${input.filePath}`);
       await (await oneFile()).revertFile(input);

@@ -227,4 +227,6 @@ export interface WrittenFile {
   /** Absolute, however the model named it. */
   path: string;
   existedBefore: boolean;
+  /** What a new text has replaced as a whole, unless it was long or no text. */
+  textBefore?: string;
 }

@@ -1,5 +1,6 @@
 // What came back from each tool call. A result may arrive in a later turn than its call, so calls look it up here, by id.
 import type { SDKMessage, SDKSystemMessage, SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
+import type { WrittenFile } from "@velmora/shared/types/files.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { type GeneratedImage, readImageMarkers, withoutImageMarkers } from "@velmora/shared/utils/generated-images.ts";
 import { MCP_FAILURE } from "@velmora/shared/utils/tool-results.ts";
@@ -14,6 +15,8 @@ export interface ToolResult {
   images?: GeneratedImage[];
   isError: boolean;
   durationMs?: number;
+  /** What a new text has replaced in its file. */
+  textBefore?: string;
 }
 
 /** What a delegated agent has used, as reported apart from its result. */
@@ -49,7 +52,9 @@ const readResults = oncePerMessage((message: SDKUserMessage) =>
     if (block.type !== "tool_result") return [];
     const text = textOfResult(block.content);
     const isError = block.is_error === true || text?.startsWith(MCP_FAILURE) === true;
-    return [[block.tool_use_id, { ...takeOutImages(text), isError, durationMs: message.tool_duration_ms }]];
+    const { writtenFile } = (message.tool_use_result ?? {}) as { writtenFile?: WrittenFile };
+    const details = { durationMs: message.tool_duration_ms, textBefore: writtenFile?.textBefore };
+    return [[block.tool_use_id, { ...takeOutImages(text), isError, ...details }]];
   }),
 );
 

@@ -5,6 +5,7 @@ import { IMAGE_GENERATION_TOOL } from "@velmora/shared/utils/generated-images.ts
 import { ChevronRight, CircleX } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { useBasePaths } from "../../../rendering/chips/base-paths.tsx";
+import { getDiffStats } from "../../../rendering/tools/diff-stats.ts";
 import {
   getTaskStatusLabel,
   parseTaskDetailsResult,
@@ -77,6 +78,7 @@ export function ToolCall({ call, index, isLive, isDimmed, children }: ToolCallPr
               input={call.input}
               result={result.text}
               isError={result.isError}
+              textBefore={result.textBefore}
               basePath={basePath}
             />
           )}
@@ -130,8 +132,7 @@ interface ToolBadgesProps {
 }
 
 function ToolBadges({ call: { name, input }, result, isRunning }: ToolBadgesProps) {
-  const { diffStats } = getToolCallTitle(name, input);
-  const { additions = 0, deletions = 0 } = (!isRunning && diffStats) || {};
+  const { additions = 0, deletions = 0 } = (!isRunning && getDiffStats(name, input, result?.textBefore)) || {};
   return (
     <span className="flex shrink-0 items-center gap-2 text-ink-soft text-xs tabular-nums">
       {result && getToolResultSummary(name, result.text, result.isError)}

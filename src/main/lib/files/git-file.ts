@@ -5,6 +5,7 @@ import type { GitDiffContents, GitDiffContentsInput, GitFileInput } from "@velmo
 import { isPathWithinRoot, realPath, resolveGuardedRealPath } from "../storage/real-path.ts";
 import { findGitRoot } from "./git-roots.ts";
 import { decodeText, isBinary } from "./plain-text.ts";
+import type { RunOnFile } from "./run-edits.ts";
 import { readGitOutput, runGitCommand } from "./run-git.ts";
 
 const MAX_FILE_BYTES = 10 * 1024 * 1024;
@@ -18,7 +19,14 @@ export async function getFileDiff({ dirPath, filePath, gitRoot }: GitFileInput):
   return (path && (await runGitCommand([LITERAL, "diff", "--", path], root))) || "";
 }
 
-export async function getDiffContents(input: GitDiffContentsInput): Promise<GitDiffContents | null> {
+/**
+ * The file as it is, and as it was before the work's last run on it. A commit of the run's own changes nothing in that. Where Git
+ * has no such version, the run's own edits are taken back.
+ */
+export async function getDiffContents(
+  input: GitDiffContentsInput,
+  findRun: (path: string) => RunOnFile | undefined = () => undefined,
+): Promise<GitDiffContents | null> {
   const { dirPath, filePath, gitRoot, baseRef } = input;
   const found = gitRoot || (await findGitRoot(dirPath));
   // A repository that was found below the folder need not hold the file.
@@ -29,12 +37,18 @@ export async function getDiffContents(input: GitDiffContentsInput): Promise<GitD
     `getDiffContents 拒绝不安全路径${root ? "" : "（无 git root）"}:`,
   );
   if (!path) return null;
-  const before = root ? await readVersion(root, baseRef || "HEAD", path) : NOTHING;
-  const after = await readWorkingCopy(join(root ?? dirPath, path), "文件超过大小上限，跳过读取:");
+  const file = join(root ?? dirPath, path);
+  const run = findRun(realPath(file) ?? file);
+  const since = root && run && !baseRef ? await findHeadAt(root, run.startedAt) : "HEAD";
+  const before = root && (await readVersion(root, baseRef || since, path));
+  const after = await readWorkingCopy(file, "文件超过大小上限，跳过读取:");
   const nothing = { oldContent: "", newContent: "" };
-  if (!before || !after) return { ...nothing, isTooLarge: true };
-  if (isBinary(before) || isBinary(after)) return { ...nothing, isBinary: true };
-  return { oldContent: toText(before), newContent: toText(after) };
+  if (before === null || !after) return { ...nothing, isTooLarge: true };
+  if (isBinary(before || NOTHING) || isBinary(after)) return { ...nothing, isBinary: true };
+  const newContent = toText(after);
+  if (before) return { oldContent: toText(before), newContent };
+  // Git takes what it doesn't know for new. Outside of it, nobody has said so.
+  return { oldContent: run?.textBefore(newContent) ?? (root ? "" : newContent), newContent };
 }
 
 export async function getUntrackedContent({ dirPath, filePath, gitRoot }: GitFileInput): Promise<string> {
@@ -85,13 +99,25 @@ function safePathOrWarn(root: string, filePath: string, warning: string): string
   return path;
 }
 
-/** Empty for a file that the revision does not have; null for one that is too large. */
-async function readVersion(root: string, revision: string, path: string): Promise<Uint8Array | null> {
-  if (revision.startsWith("-")) return NOTHING;
+/** What was checked out when the run began, by Git's own log. It counts in seconds. */
+async function findHeadAt(root: string, startedAt: number): Promise<string> {
+  const place = ["rev-parse", "--path-format=absolute", "--git-path", "logs/HEAD"];
+  const log = await readFile((await runGitCommand(place, root, { quiet: true })) ?? "", "utf8").catch(() => "");
+  for (const [, from = "", to = "", time, action] of log.matchAll(/^(\w+) (\w+) .*> (\d+) \S+\t(\w*)/gm)) {
+    if (Number(time) < Math.floor(startedAt / 1000)) continue;
+    // A clone begins with what it has copied, a new repository with nothing.
+    return /^0+$/.test(from) && action !== "commit" ? to : from;
+  }
+  return "HEAD";
+}
+
+/** Nothing for a file that the revision does not have; null for one that is too large. */
+async function readVersion(root: string, revision: string, path: string): Promise<Uint8Array | null | undefined> {
+  if (revision.startsWith("-")) return undefined;
   const object = `${revision}:./${path}`;
   const size = await runGitCommand(["cat-file", "-s", object], root, { quiet: true });
   if (Number(size) > MAX_FILE_BYTES) return null;
-  return (size && (await readGitOutput(["cat-file", "blob", object], root))) || NOTHING;
+  return size ? readGitOutput(["cat-file", "blob", object], root) : undefined;
 }
 
 /** Empty for a file that is gone or cannot be read; null for one that is too large. */

@@ -4,7 +4,7 @@ import { access, constants, readFile, stat, writeFile } from "node:fs/promises";
 import type { AgentRuntimeEnv } from "@velmora/shared/types/agent-runtime.ts";
 import type { WrittenFile } from "@velmora/shared/types/files.ts";
 import type { AgentLoop, BashOperations, BashToolOptions, LoopTool } from "../../agent-loop/agent-loop.ts";
-import { decodeText, encodeLike } from "../../files/plain-text.ts";
+import { decodeText, encodeLike, isBinary } from "../../files/plain-text.ts";
 import { readOutput } from "../../files/program-output.ts";
 import type { CanUseTool } from "../../run/agent-adapter.ts";
 import { mergeRuntimeEnv } from "../../run/runtime-env.ts";
@@ -14,6 +14,9 @@ import { searchingGbkToo } from "./gbk-search.ts";
 import { resolveToolPath } from "./tool-path.ts";
 import { wrapToolWithPermission } from "./tool-permission.ts";
 import { createWslBashOperations } from "./wsl-bash.ts";
+
+/** Every transcript keeps these texts. */
+const MAX_KEPT_BYTES = 100_000;
 
 /** The agent loop takes every text for UTF-8. A file keeps the character set and the mark that it has. */
 export const EDIT_OPERATIONS = {
@@ -32,7 +35,7 @@ export function buildBuiltinToolDefinitions(
     createDocumentAwareReadTool(loop, cwd),
     loop.createBashToolDefinition(cwd, createBashOptions(loop, runtimeEnv)),
     namingItsFile(loop.createEditToolDefinition(cwd, { operations: EDIT_OPERATIONS }), cwd),
-    namingItsFile(loop.createWriteToolDefinition(cwd), cwd),
+    namingItsFile(loop.createWriteToolDefinition(cwd), cwd, readTextBefore),
     searchingGbkToo(loop.createGrepToolDefinition(cwd), cwd),
     loop.createFindToolDefinition(cwd, { operations: { exists, glob: findFiles } }),
     loop.createLsToolDefinition(cwd),
@@ -41,16 +44,24 @@ export function buildBuiltinToolDefinitions(
 }
 
 /** Pages mark what was made and what was changed. When they hear of the call, it is too late to look whether the file was there. */
-function namingItsFile(tool: LoopTool, cwd: string): LoopTool {
+function namingItsFile(tool: LoopTool, cwd: string, readBefore?: typeof readTextBefore): LoopTool {
   return {
     ...tool,
     async execute(id, input, ...rest) {
       const path = resolveToolPath((input as { path: string }).path, cwd);
-      const writtenFile: WrittenFile = { path, existedBefore: await exists(path) };
+      const writtenFile: WrittenFile = { path, existedBefore: await exists(path), ...(await readBefore?.(path)) };
       const result = await tool.execute(id, input, ...rest);
       return { ...result, details: { ...(result.details as object | undefined), writtenFile } };
     },
   };
+}
+
+/** A new text tells nothing of the one that it replaces. */
+async function readTextBefore(path: string): Promise<Pick<WrittenFile, "textBefore">> {
+  const info = await stat(path).catch(() => undefined);
+  if (!info?.isFile() || info.size > MAX_KEPT_BYTES) return {};
+  const bytes = await readFile(path).catch(() => undefined);
+  return bytes && !isBinary(bytes) ? { textBefore: decodeText(bytes) } : {};
 }
 
 function createBashOptions(loop: AgentLoop, runtimeEnv?: AgentRuntimeEnv): BashToolOptions {

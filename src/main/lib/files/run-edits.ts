@@ -1,0 +1,58 @@
+// What a work's last run has done to a file, as the transcript tells it: since when, and how the text was before. So the changes
+// can be shown where Git doesn't know them.
+import { basename } from "node:path";
+import type { SDKMessage, SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
+import type { WrittenFile } from "@velmora/shared/types/files.ts";
+import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
+import { realPath } from "../storage/real-path.ts";
+import { undoPatch } from "./undo-patch.ts";
+
+export interface RunOnFile {
+  startedAt: number;
+  /** From the text as it is now. What others have changed meanwhile stays, as far as it can be told apart. */
+  textBefore(text: string): string;
+}
+
+interface Edit {
+  writtenFile?: WrittenFile;
+  patch?: string;
+}
+
+/** The last run that has changed the file. `path` is a real one. */
+export function findRunOnFile(newestFirst: Iterable<SDKMessage>, path: string): RunOnFile | undefined {
+  const isFile = (other: string) => basename(other) === basename(path) && (realPath(other) ?? other) === path;
+  const edits: Edit[] = [];
+  let isNew = false;
+  let isChanged = false;
+  let earliest: SDKMessage | undefined;
+  for (const message of newestFirst) {
+    // What a person adds while the agent works begins no run.
+    if (earliest && endsRun(message) && isFromPerson(earliest) && isChanged) break;
+    earliest = message;
+    const edit = message.type === "user" && readEdit(message);
+    if (edit && isFile(edit.writtenFile!.path)) edits.push(edit);
+    const record = message.type === "system" ? message.files?.find((file) => isFile(file.path)) : undefined;
+    isNew ||= record?.isNew === true;
+    isChanged ||= record !== undefined || edits.length > 0;
+  }
+  if (!isChanged) return undefined;
+  return {
+    startedAt: earliest?._createdAt ?? 0,
+    textBefore: (text) => (isNew ? "" : edits.reduce(takeBack, text)),
+  };
+}
+
+function takeBack(text: string, { writtenFile, patch }: Edit): string {
+  if (patch) return undoPatch(text, patch);
+  return writtenFile!.existedBefore ? (writtenFile!.textBefore?.replaceAll("\r\n", "\n") ?? text) : "";
+}
+
+function readEdit(message: SDKUserMessage): Edit | undefined {
+  const edit = message.tool_use_result as Edit | undefined;
+  return typeof edit?.writtenFile?.path === "string" ? edit : undefined;
+}
+
+const endsRun = ({ type, ...message }: SDKMessage) =>
+  type === "result" || ("subtype" in message && message.subtype === "files_changed");
+
+const isFromPerson = (message: SDKMessage) => message.type === "user" && !hasToolResult(message);
