@@ -110,6 +110,17 @@ describe("requests and events", () => {
     // The fixture page keeps what it hears from its first moment on.
     await expect.poll(() => window.page.run("heard"), PATIENTLY).toEqual(["news"]);
   });
+
+  it("come back by themselves after the connection was lost", async () => {
+    parts.channel.handle("test:hello", () => "hello");
+    const loaded = once(window.page, "loaded");
+    await window.page.run(`(() => {
+      WebSocket.prototype.send = function () { this.close(); };
+      pageBridge.send("test:lost", []);
+    })()`);
+    await loaded;
+    expect(await window.page.run('pageBridge.invoke("test:hello", [])')).toBe("hello");
+  });
 });
 
 describe("a page that unloads", () => {

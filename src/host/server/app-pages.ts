@@ -27,6 +27,9 @@ export function createAppPages({ pagesFolder, cookie, findLink, intercept }: App
       // Answered.
     } else if (!hasCookie(request, cookie)) {
       sendStatus(response, 403);
+    } else if (url.pathname === `${HOST_PATH}/ready`) {
+      // A driven page that has lost its connection. It would be gone if the core were.
+      sendStatus(response, 204);
     } else {
       await servePage(request, response, url.pathname);
     }

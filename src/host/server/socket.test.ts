@@ -2,11 +2,27 @@ import { once } from "node:events";
 import { type AddressInfo, connect, createServer } from "node:net";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { WebSocket } from "ws";
-import { HOST_PATH } from "../bridge/messages.ts";
+import { HOST_PATH, SOCKET_REFUSED } from "../bridge/messages.ts";
 import type { PageLink } from "../bridge/page-link.ts";
+import { sleepSync } from "../busy-files.ts";
 import { APP_HOST } from "./origins.ts";
-import { startServer } from "./server.ts";
+import { type ServerOptions, startServer } from "./server.ts";
 import { acceptSocket } from "./socket.ts";
+
+async function startPageServer(onSocket: ServerOptions["onSocket"]) {
+  const silent = async () => {};
+  const server = await startServer({ withPort: false, answerApp: silent, answerFile: silent, onSocket });
+  const open = async () => {
+    const headers = { host: APP_HOST, origin: `http://${APP_HOST}` };
+    const socket = new WebSocket(`ws://127.0.0.1:${server.port}${HOST_PATH}/socket`, { headers });
+    await once(
+      socket.on("error", () => {}),
+      "open",
+    );
+    return socket;
+  };
+  return { server, open };
+}
 
 test("a wanted port that another program holds for a moment is waited for", async () => {
   const other = createServer().listen(0, "127.0.0.1");
@@ -19,26 +35,27 @@ test("a wanted port that another program holds for a moment is waited for", asyn
   expect(server.port).toBe(port);
 });
 
+test("a page that has shown its secret while the core was busy is let in", async () => {
+  const known: WebSocket[] = [];
+  const link = { connect: (socket: WebSocket) => void known.push(socket) } as unknown as PageLink;
+  const { server, open } = await startPageServer((socket, connection) =>
+    acceptSocket(socket, connection, () => link, 50),
+  );
+  onTestFinished(() => server.close());
+  const [page, silent] = [await open(), await open()];
+  page.send("secret");
+  sleepSync(100);
+  expect((await once(silent, "close"))[0]).toBe(SOCKET_REFUSED);
+  expect([known.length, page.readyState]).toEqual([1, WebSocket.OPEN]);
+});
+
 test("only who has shown the secret may send much, and a stranger's reset harms nobody", async () => {
   const heard: number[] = [];
   const link = { connect: (socket: WebSocket) => void socket.on("message", (data: Buffer) => heard.push(data.length)) };
-  const server = await startServer({
-    withPort: false,
-    answerApp: async () => {},
-    answerFile: async () => {},
-    onSocket: (socket, connection) =>
-      acceptSocket(socket, connection, (secret) => (secret === "secret" ? (link as unknown as PageLink) : undefined)),
-  });
+  const { server, open } = await startPageServer((socket, connection) =>
+    acceptSocket(socket, connection, (secret) => (secret === "secret" ? (link as unknown as PageLink) : undefined)),
+  );
   onTestFinished(() => server.close());
-  const open = async () => {
-    const headers = { host: APP_HOST, origin: `http://${APP_HOST}` };
-    const socket = new WebSocket(`ws://127.0.0.1:${server.port}${HOST_PATH}/socket`, { headers });
-    await once(
-      socket.on("error", () => {}),
-      "open",
-    );
-    return socket;
-  };
 
   const refused = connect(server.port, "127.0.0.1");
   refused.write("GET / HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n");
