@@ -18,6 +18,7 @@ import { openLog } from "./log.ts";
 import { createMemoryRoutes } from "./memory/personal-memory.ts";
 import { createGateway, GATEWAY_PATH } from "./models/gateway.ts";
 import { createMediaRoutes, MediaStore } from "./models/media.ts";
+import { listMissingAbilities } from "./models/missing-abilities.ts";
 import { watchOffer } from "./models/model-offer.ts";
 import { createWebRoutes, PREPARED_WEB, REAL_WEB } from "./models/web.ts";
 import { startPhoneServer } from "./phone/phone-server.ts";
@@ -89,6 +90,7 @@ function createService({ dataDir, test, env = process.env }: LocalServiceOptions
     logins,
     signedIn: accounts.signedIn,
     offer: () => models.offer(),
+    missingAbilities: () => listMissingAbilities(models.offer(), modelsFile, test ? ["image", "video"] : []),
     gatewayUrl: originOf(instance) + GATEWAY_PATH,
   });
   const control = test ? createTestControl({ db, accounts, wallet, offer, answerBuiltIn }) : undefined;

@@ -23,7 +23,7 @@ export async function readAccountSnapshot(): Promise<PersonalAccountSnapshot> {
   });
   const payments = await readPayments(account);
   const quota = await account.quota().catch(() => null);
-  return { user: account.user, origin, models, quota, payments, ...NO_WORK, notice };
+  return { user: account.user, origin, models, missing: account.missingAbilities, quota, payments, ...NO_WORK, notice };
 }
 
 async function readPayments(account: Account): Promise<PersonalPayments> {

@@ -3,6 +3,7 @@
 // its last credential. Whatever names a wallet or a user must belong to the signed-in account.
 import type {
   GrowthOverview,
+  MissingAbilities,
   PaymentOrder,
   PersonalCatalogModel,
   PersonalPayments,
@@ -49,8 +50,13 @@ export class CentralAccount extends CentralSession {
     this.#credentials.clear();
   }
 
+  /** As the list of models has last told. */
+  missingAbilities: MissingAbilities = {};
+
   async models(): Promise<PersonalCatalogModel[]> {
-    return (await this.request("/api/model-cloud/models?payer=personal")).models;
+    const { models, missing = {} } = await this.request("/api/model-cloud/models?payer=personal");
+    this.missingAbilities = missing;
+    return models;
   }
 
   assertWallet(walletId: unknown): void {

@@ -3,7 +3,7 @@
 
 import { existsSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import type { PersonalCatalogModel, PersonalUser } from "@velmora/shared/types/personal.ts";
+import type { MissingAbilities, PersonalCatalogModel, PersonalUser } from "@velmora/shared/types/personal.ts";
 import { DEFAULT_USER_NAME, type UserProfile } from "@velmora/shared/types/user-profile.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { isLoopback } from "@velmora/shared/utils/service-address.ts";
@@ -42,7 +42,7 @@ export interface PersonalDesktopServices {
   };
   setOfficialModelAuthorizer(authorizer: ModelAuthorizer): void;
   /** What reads the list of models again before each use, where the person may edit it meanwhile. */
-  followModelList(read: (() => Promise<void>) | undefined): void;
+  followModelList(read: (() => Promise<void>) | undefined, missing: () => MissingAbilities): void;
   /** Shows a stage of the start on the splash window. */
   updatePersonalStartupStatus(text: string): void;
   profile: { getUserProfile(): UserProfile; updateUserProfile(changes: Partial<UserProfile>): unknown };
@@ -108,7 +108,7 @@ async function openDesktop(dataRoot: string, services: PersonalDesktopServices):
   channels.setPersonalRuntimeReleaser((credential) => account.release(credential));
   services.setOfficialModelAuthorizer(authorize);
   const isEditable = account.user && isLoopback(new URL(account.origin));
-  services.followModelList(isEditable ? () => loadModels(opened) : undefined);
+  services.followModelList(isEditable ? () => loadModels(opened) : undefined, () => account.missingAbilities);
 
   if (account.user && scope) {
     openMemory(account, folder);

@@ -95,6 +95,7 @@ story("a model that can't see has another look at a picture, in each protocol", 
     await app.page.getByRole("button", { name: "更多工作偏好" }).click();
     await app.page.getByRole("dialog").getByRole("searchbox").fill("视觉助手");
     await app.page.getByRole("button", { name: /^对话与输入/ }).click();
+    await app.page.getByText(/^还没有语音转文字服务：请在 .*models\.json/).waitFor();
     await app.page.getByRole("switch", { name: "让另一个模型帮忙看图" }).setChecked(true);
     await app.page.getByRole("combobox", { name: "看图的模型" }).click();
     expect(await app.page.getByRole("option").allInnerTexts()).toHaveLength(protocols.length);

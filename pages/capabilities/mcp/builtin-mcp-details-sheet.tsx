@@ -37,7 +37,9 @@ const CONFIG_SOURCES: Partial<Record<string, { source: string; howTo: string }>>
   automation: { source: "Velmora本地自动任务", howTo: "自动任务 MCP 直接使用Velmora本地任务服务，无需填写额外凭据。" },
 };
 
-function builtinMcpConfigSource({ id }: BuiltinMcpServerView) {
+function builtinMcpConfigSource({ id, category, enabled, availabilityReason }: BuiltinMcpServerView) {
+  // The personal service has no provider for it yet.
+  if (category === "media" && enabled && availabilityReason) return { source: "个人服务", howTo: availabilityReason };
   return CONFIG_SOURCES[id] ?? { source: "Velmora运行时", howTo: "该内置 MCP 由Velmora工作支持托管。" };
 }
 

@@ -2,6 +2,7 @@
 import { parseJson } from "@velmora/shared/utils/parse-json.ts";
 import * as z from "zod";
 import { type Call, type Routes, readBytes, ServiceError } from "../http.ts";
+import { explainMissing } from "../models/missing-abilities.ts";
 import type { ModelOffer, VoiceProvider } from "../models/model-offer.ts";
 import { causeOfFailure, hostOf, withoutKey } from "../models/provider-words.ts";
 
@@ -26,7 +27,7 @@ export function createVoiceRoutes({ signedIn, offer, modelsFile }: VoiceOptions)
       call.response.once("close", () => left.abort());
       const form = await readForm(call);
       const { voice } = offer();
-      if (!voice) throw new ServiceError(503, `还没有语音转文字服务：请在 ${modelsFile} 中填写 "voice"`);
+      if (!voice) throw new ServiceError(503, explainMissing("voice", modelsFile));
       form.set("model", voice.model);
       call.notes.model = voice.model;
       return transcribe(voice, form, left.signal);

@@ -2,6 +2,7 @@
 // requests. The paths below "/api/model-cloud", the gateway excepted.
 import { randomUUID } from "node:crypto";
 import { PERSONAL_KEY_PREFIX } from "@velmora/shared/config/credential-prefixes.ts";
+import type { MissingAbilities } from "@velmora/shared/types/personal.ts";
 import * as z from "zod";
 import { hashSecret, type Login, type Logins, newSecret } from "../accounts/logins.ts";
 import type { Database } from "../database.ts";
@@ -33,10 +34,11 @@ export interface WalletOptions {
   logins: Logins;
   signedIn(call: Call): Login;
   offer(): ModelOffer;
+  missingAbilities(): MissingAbilities;
   gatewayUrl: string;
 }
 
-export function createWallet({ db, logins, signedIn, offer, gatewayUrl }: WalletOptions): Routes {
+export function createWallet({ db, logins, signedIn, offer, missingAbilities, gatewayUrl }: WalletOptions): Routes {
   const grantOf = (modelId: string) => ({ base_url: gatewayUrl, model: { id: modelId } });
 
   /** A root key of this account, or 403. */
@@ -60,7 +62,7 @@ export function createWallet({ db, logins, signedIn, offer, gatewayUrl }: Wallet
   return {
     "GET /api/model-cloud/models": (call) => {
       signedIn(call);
-      return { models: [...offer().models.values()].map(({ catalog }) => catalog) };
+      return { models: [...offer().models.values()].map(({ catalog }) => catalog), missing: missingAbilities() };
     },
 
     "POST /api/model-cloud/keys": async (call) => {

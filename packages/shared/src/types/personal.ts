@@ -36,6 +36,11 @@ export interface PersonalCatalogModel {
   display_discount?: string;
 }
 
+/** What needs a provider of its own at the service. */
+export type ProvidedAbility = "voice" | "image" | "video";
+/** Those that have none yet, each with the sentence that tells the person where to name one. */
+export type MissingAbilities = Partial<Record<ProvidedAbility, string>>;
+
 /** One request to a model, as it was booked. Amounts in yuan are decimal texts throughout. */
 export interface PersonalQuotaRequest {
   id: string;
@@ -102,6 +107,7 @@ export interface PersonalAccountSnapshot {
   user: PersonalUser | null;
   origin: string;
   models: PersonalCatalogModel[];
+  missing?: MissingAbilities;
   quota: PersonalQuota | null;
   /** Absent when signed out. */
   payments?: PersonalPayments;

@@ -72,7 +72,7 @@ export const BUILTIN_MCP_SERVERS: readonly BuiltinMcpServerDefinition[] = [
     id: "velmora-image",
     name: "velmora_image",
     displayName: "Velmora文生图",
-    description: "个人 Agent 的托管文生图 MCP，一次可同时生成 1–4 张图片或 GIF 动图，无需配置供应商 Key。",
+    description: "个人 Agent 的托管文生图 MCP，一次可同时生成 1–4 张图片或 GIF 动图。",
     category: "media",
     toggleable: true,
     tools: [changes("generate_image", "一次同时生成 1–4 张图片。")],

@@ -1,8 +1,13 @@
 // The built-in servers as pages show them for one workspace.
+import type { ProvidedAbility } from "@velmora/shared/types/personal.ts";
 import type { BuiltinMcpServerView } from "@velmora/shared/types/workspace.ts";
 import { getCachedComputerUseStatus } from "../computer-use/computer-use.ts";
+import { getMissingAbilities } from "../models/offered-model.ts";
 import { BUILTIN_MCP_SERVERS, type BuiltinMcpServerDefinition } from "./builtin-server-catalog.ts";
 import { isBuiltinMcpDefaultDisabled, isBuiltinMcpUserEnabled } from "./builtin-server-switches.ts";
+
+/** What a server needs of the personal service. */
+const ABILITIES: Partial<Record<string, ProvidedAbility>> = { "velmora-image": "image", "velmora-video": "video" };
 
 export interface BuiltinMcpPlace {
   workspaceSlug?: string;
@@ -31,5 +36,7 @@ export function resolveAvailability(
     const { available, reason } = getCachedComputerUseStatus();
     return { enabled: true, available, ...(reason && { availabilityReason: reason }) };
   }
-  return { enabled: true, available: true };
+  const ability = ABILITIES[id];
+  const availabilityReason = ability && getMissingAbilities()[ability];
+  return { enabled: true, available: !availabilityReason, ...(availabilityReason && { availabilityReason }) };
 }

@@ -1,6 +1,7 @@
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import { createFakeHost } from "../../../host/fake/fake-host.ts";
 import { connectComputerUse } from "../computer-use/computer-use.ts";
+import { followModelList } from "../models/offered-model.ts";
 import type { AgentServices } from "../run/contracts.ts";
 import type { BuiltinToolContext } from "../run/run-tool-context.ts";
 import { setAgentServices } from "../run/service-access.ts";
@@ -74,6 +75,9 @@ test.each([
   ["automation", { builtinMcpOverrides: { automation: false } }, { availabilityReason: "已手动关闭" }],
   ["collaboration", {}, { enabled: true, available: false, availabilityReason: "需要先选择项目" }],
   ["collaboration", { workspaceSlug: "default" }, { enabled: true, available: true }],
+  ["velmora-image", {}, { enabled: true, available: false, availabilityReason: "请填写 image" }],
 ])("the page shows %s with %j as %j", (id, place, expected) => {
+  followModelList(undefined, () => ({ image: "请填写 image" }));
+  onTestFinished(() => followModelList(undefined));
   expect(resolveAvailability({ id }, place)).toMatchObject(expected);
 });
