@@ -4,6 +4,8 @@ import { useSetAtom } from "jotai";
 import { ArrowRight, Clock, Pencil, Plus, Trash2, Workflow } from "lucide-react";
 import { type FormEvent, type ReactNode, type RefObject, useEffect, useId, useRef, useState } from "react";
 import { toast } from "sonner";
+import { DraftNote } from "../drafts/draft-note.tsx";
+import { type Draft, useDraft } from "../drafts/use-draft.ts";
 import { openRememberedWorkAtom } from "../shell/tabs/open-remembered-work.ts";
 import { Button } from "../ui/button.tsx";
 import { Badge, Card, CardFooter, CardSection, CardText, IconTile } from "../ui/cards.tsx";
@@ -39,13 +41,13 @@ export default function WorkflowLibraryPanel() {
   const runs = useFollowedList(RECENT_RUNS, setError) ?? [];
   const openWork = useSetAtom(openWorkflowWorkAtom);
   const [search, setSearch] = useState("");
-  const [goal, setGoal] = useState("");
-  const [isDesigning, setDesigning] = useState(false);
+  const goal = useDraft("workflow:new", "");
+  const [isDesigning, setDesigning] = useState(goal.isTyped);
   const [removingId, setRemovingId] = useState<string>();
 
-  const open = (opening: WorkflowOpening) =>
+  const open = (opening: WorkflowOpening, onOpened?: () => void) =>
     void send(() =>
-      openWork(opening).catch((failure) => {
+      openWork(opening).then(onOpened, (failure) => {
         toast.error("工作流未能打开", { description: failureText(failure) });
         throw failure;
       }),
@@ -77,9 +79,8 @@ export default function WorkflowLibraryPanel() {
         <DesignForm
           field={goalField}
           goal={goal}
-          onChange={setGoal}
           isBusy={isBusy}
-          onSubmit={() => open({ goal: goal.trim() })}
+          onSubmit={() => open({ goal: goal.value.trim() }, goal.end)}
         />
       )}
       <MessageLine>{error}</MessageLine>
@@ -156,23 +157,23 @@ function useFollowedList<Item>({ load, onChanged }: FollowedList<Item>, onFailur
 
 interface DesignFormProps {
   field: RefObject<HTMLTextAreaElement | null>;
-  goal: string;
+  goal: Draft<string>;
   isBusy: boolean;
-  onChange(goal: string): void;
   onSubmit(): void;
 }
 
-function DesignForm({ field, goal, isBusy, onChange, onSubmit }: DesignFormProps) {
+function DesignForm({ field, goal, isBusy, onSubmit }: DesignFormProps) {
   const id = useId();
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    if (goal.trim()) onSubmit();
+    if (goal.value.trim()) onSubmit();
   };
   return (
     <form onSubmit={submit} className="flex flex-col gap-2.5 rounded-lg border border-line bg-raised p-4">
       <label htmlFor={id} className="font-medium">
         你希望重复完成什么工作？
       </label>
+      <DraftNote draft={goal} />
       <TextArea
         ref={field}
         id={id}
@@ -181,12 +182,12 @@ function DesignForm({ field, goal, isBusy, onChange, onSubmit }: DesignFormProps
         disabled={isBusy}
         data-companion="workflows-input"
         placeholder="例如：分别核对多份活动材料，再汇总成一份带来源的报告。"
-        value={goal}
-        onChange={({ target }) => onChange(target.value)}
+        value={goal.value}
+        onChange={({ target }) => goal.change(target.value)}
       />
       <div className="flex items-center justify-between gap-3">
         <p className="text-ink-soft text-xs">先看分工与输入，确认后再开始。</p>
-        <Button type="submit" size="sm" disabled={isBusy || !goal.trim()}>
+        <Button type="submit" size="sm" disabled={isBusy || !goal.value.trim()}>
           {isBusy ? "正在打开…" : "和Velmora一起设计"}
         </Button>
       </div>
@@ -240,7 +241,7 @@ function RecentRuns({ runs }: { runs: WorkflowRunView[] }) {
             <span className="min-w-0 flex-1">
               <span className="block truncate">{name}</span>
               <span className="block text-ink-soft text-xs">
-                {new Date(startedAt).toLocaleString()} · {completedSteps} 步已交付
+                {new Date(startedAt).toLocaleString("zh-CN")} · {completedSteps} 步已交付
               </span>
             </span>
             <span className={classNames("shrink-0 text-xs", STATUS_COLORS[status])}>

@@ -173,7 +173,7 @@ story("a saved workflow runs again, over a pause, a quit and a crash", async ({ 
   await lin.button("继续任务").click();
   await asked(app, FIRST, "汇总 [");
   await lin.button("打开工作流").click();
-  await app.page.getByRole("button", { name: /2 步已交付.*正在协作/ }).click();
+  await app.page.getByRole("button", { name: /\d{4}\/\d+\/\d+ \d+:\d+:\d+ · 2 步已交付.*正在协作/ }).click();
   await reads(app, "正在协作");
 
   await app.restart();
@@ -258,8 +258,13 @@ story(
     await lin.button("移除月度对账").click();
     await lin.button("确认移除").click();
     await app.page.getByLabel("你希望重复完成什么工作？").fill("每周汇总报销");
+    await app.page.reload();
+    await lin.button("工具与设置").click();
+    await app.page.getByRole("menuitem", { name: "工作流" }).click();
+    await app.page.getByText("这是上次没有保存的内容。").waitFor();
     await lin.button("和Velmora一起设计").click();
     await lin.message("user", "请为我创建一个可复用的工作流：每周汇总报销。").waitFor();
     await lin.message("assistant", "这就设计。").waitFor();
+    expect(await app.page.getByText("没有保存的内容留着").count()).toBe(0);
   },
 );

@@ -23,7 +23,7 @@ const LOW_PERCENT = 20;
 function QuotaWindowRow({ window }: { window: PlanQuotaWindow }) {
   const { label, remainingPercent, remainingLabel = `${remainingPercent}%`, resetAt, showProgress = true } = window;
   const isLow = remainingPercent <= LOW_PERCENT;
-  const reset = resetAt ? ` · ${new Date(resetAt).toLocaleString(undefined, RESET_TIME)}` : "";
+  const reset = resetAt ? ` · ${new Date(resetAt).toLocaleString("zh-CN", RESET_TIME)}` : "";
   return (
     <>
       <UsageRow label={label} value={`${remainingLabel} 剩余${reset}`} emphasized={isLow} />
