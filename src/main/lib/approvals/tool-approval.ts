@@ -183,7 +183,7 @@ function specialistWrites(call: ToolCall, context: ApprovalContext) {
 function skillLibraryWrites(call: ToolCall, context: ApprovalContext) {
   if (!SKILL_LIBRARY_WRITE_TOOLS.includes(call.name)) return undefined;
   return confirmWrite(call, context, context.writes.previewSkillLibraryWrite, {
-    unattended: "定时任务和协作子智能体不能管理技能库，请由用户在「个人对话」里发起并确认。",
+    unattended: "定时任务和协作子智能体不能管理技能库，请由用户在自己的工作里发起并确认。",
     planMode: "计划模式下不能新建、修改或启停技能库里的技能，请在计划获批后执行。",
   });
 }

@@ -8,7 +8,6 @@ import { assertNonBlank, RESULT_SUMMARY_CHAR_LIMIT, spokenText, truncateText } f
 import type { BuiltinToolContext } from "../run/run-tool-context.ts";
 import { sessionOf } from "../run/service-access.ts";
 import {
-  AGENT_RUNTIMES,
   KINDS_OF_FIELD,
   SCHEDULE_TYPES,
   SESSION_MODES,
@@ -33,10 +32,9 @@ const CREATE_PARAMETERS = {
   timeOfDay: optionalText("每天/每周/每月触发时间，24 小时制 HH:MM"),
   dayOfWeek: optionalNumber("每周触发日，0=周日，...，6=周六"),
   dayOfMonth: optionalNumber("每月触发日，1-31"),
-  scheduledAt: optionalNumber("一次性任务的绝对触发时间戳；scheduleType=once 时必填"),
+  scheduledAt: optionalNumber("一次性任务的绝对触发时间戳（毫秒）；scheduleType=once 时必填"),
   maxRuns: optionalNumber("最大运行次数上限；达到后任务自动停用"),
   active: optionalFlag("创建后是否启用，默认 true"),
-  agentRuntime: Type.Optional(oneOf(AGENT_RUNTIMES, "运行该任务的 Agent runtime；不传则继承当前会话 runtime")),
   sessionMode: Type.Optional(oneOf(SESSION_MODES, "会话模式")),
 };
 
@@ -52,7 +50,6 @@ const UPDATE_PARAMETERS = {
   scheduledAt: optionalNumber("新的一次性触发时间（毫秒时间戳）"),
   maxRuns: optionalNumber("新的最大运行次数上限"),
   active: optionalFlag("启用或暂停任务"),
-  agentRuntime: Type.Optional(oneOf(AGENT_RUNTIMES, "新的 Agent runtime")),
   sessionMode: Type.Optional(oneOf(SESSION_MODES)),
 };
 
@@ -164,7 +161,7 @@ function update(id: string, args: Settings): Automation {
 
 /** Only what the tools declare. Models like to fill every field, so those of other kinds of schedule are dropped. */
 function readSettings(args: Settings, scheduleType: AutomationScheduleType): Settings {
-  const settings = pickGiven(args, [...SCHEDULE_FIELDS, "maxRuns", "active", "agentRuntime", "sessionMode"]);
+  const settings = pickGiven(args, [...SCHEDULE_FIELDS, "maxRuns", "active", "sessionMode"]);
   for (const field of ["timeOfDay", "dayOfWeek", "dayOfMonth", "scheduledAt"] as const) {
     if (!KINDS_OF_FIELD[field].some((kind) => kind === scheduleType)) delete settings[field];
   }

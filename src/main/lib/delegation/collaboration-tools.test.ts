@@ -311,7 +311,7 @@ test("only the main agent of an attended run manages specialists and skills, and
   const sessionId = world.newSession({ initial: { specialistId: "x" } });
   await expect(call("create_specialist", texts, { triggeredBy: "automation" })).rejects.toThrow("不能管理专员");
   await expect(call("create_specialist", texts, { sessionId })).rejects.toThrow("只有Velmora Agent（主理人）");
-  await expect(call("list_library_skills", {}, { sessionId })).rejects.toThrow("只有助理可以管理技能库");
+  await expect(call("list_library_skills", {}, { sessionId })).rejects.toThrow("只有Velmora Agent 可以管理技能库");
   await call("create_specialist", texts);
   await expect(call("create_specialist", texts)).rejects.toThrow("已经有一位叫");
   expect(world.page.sentOn("agent:capabilities-changed")).toHaveLength(1);

@@ -48,7 +48,7 @@ function buildChoiceTools(context: CollaborationToolContext): CustomToolDefiniti
       name: "list_available_agent_models",
       label: "列出可用模型",
       description:
-        "列出当前登录账号下子会话可以使用的全部已启用模型，跨渠道，并给出各自的 channelId。给子会话指定 modelId 之前先调用。",
+        "列出当前登录账号下子会话可以使用的全部已启用模型，跨渠道，并给出各自的 channelId。给子会话指定其他模型之前先调用。",
       parameters: {},
       run: () => getAvailableAgentModels(context),
     }),

@@ -175,8 +175,8 @@ function assertCanManageSpecialists({ sessionId, triggeredBy }: CollaborationToo
 }
 
 function assertCanManageLibrary({ sessionId, triggeredBy }: CollaborationToolContext): void {
-  if (isUnattended(triggeredBy)) throw new Error("定时任务和协作子会话不能管理技能库，请在用户的「个人对话」里操作");
-  if (!isMainAgent(sessionId)) throw new Error("只有助理可以管理技能库，请回到助理的对话里操作");
+  if (isUnattended(triggeredBy)) throw new Error("定时任务和协作子会话不能管理技能库，请由用户在自己的工作里发起");
+  if (!isMainAgent(sessionId)) throw new Error("只有Velmora Agent 可以管理技能库，请在由它处理的工作里操作");
 }
 
 function isMainAgent(sessionId: string): boolean {

@@ -21,6 +21,8 @@ export interface SystemPromptContext {
   permissionMode?: VelmoraPermissionMode;
   collaborationAvailable?: boolean;
   workflowAvailable?: boolean;
+  /** The run may plan further ones. */
+  makesAutomations?: boolean;
   computerUseEnabled?: boolean;
   currentModelId?: string;
   specialist?: SpecialistSnapshot;

@@ -69,7 +69,7 @@ test("the agent is told how to read the rest: with the program's tool when there
   const transcript = [user("写周报"), user("继续")];
   const plain = buildHistory(transcript, { agentCwd: "/w" });
   expect(plain).toContain(`<session_info>\nSession ID: s1\nSession CWD: /w\nHistory path: ${root}`);
-  expect(plain).toContain("Grep");
+  expect(plain).toContain("先用 grep");
   expect(plain).not.toMatch(/session-cleaner|VELMORA_CLI/);
 
   mkdirSync(join(root, "resources/bin"), { recursive: true });

@@ -11,7 +11,7 @@ export const getSessionHistoryPath = getAgentSessionMessagesPath;
 export function buildCurrentSessionHistoryInstruction(sessionId: string): string {
   const historyPath = getSessionHistoryPath(sessionId);
   if (canUseSessionCleaner()) return buildSessionCliAccessGuide(sessionId, historyPath);
-  return `请先读取上面的完整历史文件来恢复上下文。JSONL 历史可能包含大量消息和工具结果，文件会很大；整份读取有风险时，先用 Grep 按关键词搜索，找到相关消息后再读取对应片段。History path: ${historyPath}`;
+  return `请先读取上面的完整历史文件来恢复上下文。JSONL 历史可能包含大量消息和工具结果，文件会很大；整份读取有风险时，先用 grep 按关键词搜索，找到相关消息后再读取对应片段。History path: ${historyPath}`;
 }
 
 /** How to read sessions that the user mentioned. */
@@ -21,7 +21,7 @@ export function buildReferencedSessionsHistoryInstruction(): string {
   }
   return [
     "不要假设这些会话的内容。需要上下文时，先读取对应会话的 History path，再根据读到的内容继续。",
-    "历史文件可能很大：先用 Grep 搜索关键词，再读取相关片段，避免一次读取整个大文件。",
+    "历史文件可能很大：先用 grep 搜索关键词，再读取相关片段，避免一次读取整个大文件。",
   ].join("\n\n");
 }
 

@@ -24,6 +24,8 @@ test("a full run of the main agent has all sections in their order", () => {
     bundledOfficePythonPath: "C:\\Office Runtime\\python.exe",
     collaborationAvailable: true,
     workflowAvailable: true,
+    makesAutomations: true,
+    currentModelId: " ",
     computerUseEnabled: true,
     legacyProjectInstructions: [source("claude"), source("agents")],
   });
@@ -52,15 +54,16 @@ test("a full run of the main agent has all sections in their order", () => {
   expect(prompt).toContain("`docs/claude.md`");
   expect(prompt).not.toContain("docs/agents.md");
   expect(prompt).toContain("create_library_skill");
+  expect(prompt).toContain("省略 `modelId`");
+  expect(prompt).toContain("定时任务系统");
 });
 
-test("a run outside every project has the sections that always hold", () => {
-  const prompt = build({ currentModelId: " " }, testDependencies({ getSkillLibrarySkillsDir: () => undefined }));
+test("a run outside every project has the sections that always hold, and hears of no tools that it lacks", () => {
+  const prompt = build({ currentModelId: "m" }, testDependencies({ getSkillLibrarySkillsDir: () => undefined }));
   expect(headings(prompt)).toEqual([
     "# Velmora Agent",
     "## Re Ziduv Runtime",
     "## 工具使用指南",
-    "## 子 Agent 委派策略",
     "## 用户信息",
     "## 技能库",
     "## 自主执行与澄清",
@@ -72,7 +75,7 @@ test("a run outside every project has the sections that always hold", () => {
     "## 电脑操作",
   ]);
   expect(prompt).toContain("写入 .context/plan/（");
-  expect(prompt).toContain("省略 `modelId`");
+  expect(prompt).not.toMatch(/子会话|定时任务系统|CronCreate|`Task`/);
   expect(prompt).toContain("- 用户名: 小林");
   expect(prompt).toContain("重启 Velmora 完成迁移");
   expect(prompt).toContain("电脑操作尚未启用");

@@ -7,7 +7,7 @@ import { defaultDependencies } from "./default-dependencies.ts";
 import type { PromptBuilderDependencies, SystemPromptContext } from "./prompt-contracts.ts";
 import { MANAGED_BROWSER } from "./sections/browser.ts";
 import { COMPUTER_USE, COMPUTER_USE_OFF } from "./sections/computer-use.ts";
-import { AUTONOMY, interactionRules, REPLY_STYLE, TOOL_USAGE } from "./sections/conduct.ts";
+import { AUTONOMY, interactionRules, REPLY_STYLE, toolUsage } from "./sections/conduct.ts";
 import { COLLABORATION, DELEGATION_STRATEGY, WORKFLOW } from "./sections/delegation.ts";
 import { knowledgeManagement, type WorkPlace } from "./sections/knowledge.ts";
 import { cloudProject, externalWorkspace, localProject, managedProject } from "./sections/project.ts";
@@ -33,6 +33,8 @@ interface Facts extends SystemPromptContext {
   isPlanning: boolean;
   planDir: string;
   library: SkillLibrary;
+  /** It can hand work to children, and is no specialist, who sees to its own. */
+  delegates: boolean;
 }
 
 /** A section without a text is left out. */
@@ -54,10 +56,10 @@ const SECTIONS: readonly Section[] = [
   ["## Team Agent 普通对话", (facts) => facts.teamAgent && teamAgent(facts.teamAgent)],
   [
     `## ${AGENT_RUNTIME_LABEL} Runtime`,
-    (facts) => agentRuntime(facts.currentModelId?.trim(), { delegates: !facts.specialist }),
+    (facts) => agentRuntime(facts.currentModelId?.trim(), { delegates: facts.delegates }),
   ],
-  ["## 工具使用指南", () => TOOL_USAGE],
-  ["## 子 Agent 委派策略", (facts) => !facts.specialist && DELEGATION_STRATEGY],
+  ["## 工具使用指南", (facts) => toolUsage(facts.delegates)],
+  ["## 子 Agent 委派策略", (facts) => facts.delegates && DELEGATION_STRATEGY],
   ["## 工作流（Workflow）", (facts) => facts.workflowAvailable && WORKFLOW],
   ["## 用户信息", (facts) => `- 用户名: ${facts.userName}`],
   ["## Velmora协作会话", (facts) => facts.collaborationAvailable && COLLABORATION],
@@ -87,7 +89,11 @@ const SECTIONS: readonly Section[] = [
     },
   ],
   ["## 文档输出与知识管理", (facts) => !facts.isLocalProject && knowledgeManagement(facts.workPlace)],
-  ["## 交互规范", (facts) => interactionRules(facts.isLocalProject, facts.workPlace, facts.specialist?.name)],
+  [
+    "## 交互规范",
+    ({ isLocalProject, workPlace, specialist, makesAutomations }) =>
+      interactionRules(isLocalProject, workPlace, { specialist: specialist?.name, makesAutomations }),
+  ],
   ["## 回复与表达", () => REPLY_STYLE],
   ["## Pi 受管浏览器", () => MANAGED_BROWSER],
   ["## 电脑操作", (facts) => (facts.computerUseEnabled ? COMPUTER_USE : COMPUTER_USE_OFF)],
@@ -113,6 +119,7 @@ function gatherFacts(context: SystemPromptContext, dependencies: PromptBuilderDe
     project: workspaceName && paths ? { name: workspaceName, paths } : undefined,
     isLocalProject: paths?.isLocalProject ?? false,
     workPlace: !paths ? "outside" : paths.isProjectCwd ? "project" : "session",
+    delegates: Boolean(context.collaborationAvailable) && !context.specialist,
     isPlanning: context.permissionMode === "plan",
     planDir: `${paths?.sessionContextDir ?? ".context"}/plan/`,
     library: { folder: dependencies.getSkillLibrarySkillsDir(), hasTools: Boolean(context.collaborationAvailable) },

@@ -128,7 +128,7 @@ function taskTools(earlier?: VisibleTask[]): CustomToolDefinition[] {
     {
       name: "TodoRead",
       label: "读取待办",
-      description: "读取当前 turn 的任务列表。兼容 Claude SDK 的 TodoRead。",
+      description: "列出可见进度任务，与 TaskList 相同。",
       promptSnippet: "读取当前待办列表。",
       parameters: object({}),
       execute: async () => createJsonToolResult({ todos: tasks.list() }),

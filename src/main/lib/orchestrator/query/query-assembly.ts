@@ -325,6 +325,9 @@ function buildRunSystemPrompt(order: RunOrder, facts: PromptFacts): string {
     permissionMode: run.permissionMode,
     collaborationAvailable: builtin.collaborationAvailable,
     workflowAvailable: builtin.workflowAvailable,
+    makesAutomations:
+      !isUnattended(input.triggeredBy) &&
+      builtin.tools.some(({ name }) => name === "mcp__automation__create_automation"),
     computerUseEnabled: facts.computerUseTools.size > 0 && !isUnattended(input.triggeredBy),
     currentModelId: facts.modelId,
     specialist: resolveSessionSpecialist(session),

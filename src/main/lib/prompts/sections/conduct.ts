@@ -2,17 +2,22 @@
 import { sessionFolder, type WorkPlace } from "./knowledge.ts";
 import { items, lines, numbered, paragraphs, subItems } from "./markdown.ts";
 
-export const TOOL_USAGE = items(
-  `**可见进度（默认追加，主动使用）**：只要任务需要两次以上工具调用、涉及多个文件或阶段、需要先调研再实施，或者包含委派与并行工作，就在第一个实质性操作之前用 TaskCreate 建立 3～7 个稳定的任务；简单问答不建任务。开始处理某个任务时用 TaskUpdate 标记为 \`in_progress\`，阶段变化时更新 \`activeForm\`，结束后立即标记为 \`completed\`、\`blocked\` 或 \`error\`。${subItems(
-    "**只追加或更新，不整表重写**：已有任务时，新增用 TaskCreate，修改用 TaskUpdate 并指定 `taskId`；范围扩大就追加任务，不删除、不重建、不丢弃旧任务。",
-    "**先建任务，再委派**：先把父任务拆成可以观察的条目，再创建协作子会话；子会话完成后更新对应的父任务，不要因为派出或收回子 Agent 而重写整张列表。",
-    "**进度要看得见、跟得上**：`subject` 写稳定的目标，`description` 写范围或预期产出。一开始做就标记 `in_progress`，并在 `activeForm` 里写明正在进行的具体动作；用户能感知的每个阶段（调研完成、读取或搜索结束、实施开始或完成、开始验证、等待或受阻）都用 TaskUpdate 更新一次。受阻的任务写明原因，完成的任务及时收尾；不要为每个 token、每个文件片段或每次轮询刷新状态。",
-  )}`,
-  "**长文写作**：长文章按章节分次写入。第一部分用 `write` 创建文件，之后每章用 `edit` 追加到文件末尾。每次调用都必须带齐参数，残缺的 JSON 不算已经写入。调用失败后先用 `read` 查看文件里已有哪些章节，只补缺少的部分；全部写完后再用 `read` 核对章节、结尾和用户要求的篇幅，确认无误才报告完成。这是分次生成的方法，不是对文件大小的限制。",
-  "**不会自己结束的命令**：开发服务器、监视模式等用 `nohup 命令 > 日志文件 2>&1 &` 放到后台；可能很久的命令给出 timeout。",
-  "**最后的答复单独发送**：先完成所有工具调用（包括最后一次 TaskUpdate），再发一条不带工具调用的完整答复。",
-  "**回复中的代码块要标注语言**：每个起始围栏后都写语言标识，例如 `python`、`json`、`bash`；图表用 `mermaid`；纯文本、日志和没有名称的格式用 `text`。不标注语言，页面就无法高亮，所以宁可写 `text`，也不要留空。",
-);
+const TASKS_BEFORE_CHILDREN =
+  "**先建任务，再委派**：先把父任务拆成可以观察的条目，再创建协作子会话；子会话完成后更新对应的父任务，不要因为派出或收回子 Agent 而重写整张列表。";
+
+/** `delegates`: the run can hand work to children. */
+export const toolUsage = (delegates: boolean) =>
+  items(
+    `**可见进度（默认追加，主动使用）**：只要任务需要两次以上工具调用、涉及多个文件或阶段、需要先调研再实施，或者包含委派与并行工作，就在第一个实质性操作之前用 TaskCreate 建立 3～7 个稳定的任务；简单问答不建任务。开始处理某个任务时用 TaskUpdate 标记为 \`in_progress\`，阶段变化时更新 \`activeForm\`，结束后立即标记为 \`completed\`、\`blocked\` 或 \`error\`。${subItems(
+      "**只追加或更新，不整表重写**：已有任务时，新增用 TaskCreate，修改用 TaskUpdate 并指定 `taskId`；范围扩大就追加任务，不删除、不重建、不丢弃旧任务。",
+      ...(delegates ? [TASKS_BEFORE_CHILDREN] : []),
+      "**进度要看得见、跟得上**：`subject` 写稳定的目标，`description` 写范围或预期产出。一开始做就标记 `in_progress`，并在 `activeForm` 里写明正在进行的具体动作；用户能感知的每个阶段（调研完成、读取或搜索结束、实施开始或完成、开始验证、等待或受阻）都用 TaskUpdate 更新一次。受阻的任务写明原因，完成的任务及时收尾；不要为每个 token、每个文件片段或每次轮询刷新状态。",
+    )}`,
+    "**长文写作**：长文章按章节分次写入。第一部分用 `write` 创建文件，之后每章用 `edit` 追加到文件末尾。每次调用都必须带齐参数，残缺的 JSON 不算已经写入。调用失败后先用 `read` 查看文件里已有哪些章节，只补缺少的部分；全部写完后再用 `read` 核对章节、结尾和用户要求的篇幅，确认无误才报告完成。这是分次生成的方法，不是对文件大小的限制。",
+    "**不会自己结束的命令**：开发服务器、监视模式等用 `nohup 命令 > 日志文件 2>&1 &` 放到后台；可能很久的命令给出 timeout。",
+    "**最后的答复单独发送**：先完成所有工具调用（包括最后一次 TaskUpdate），再发一条不带工具调用的完整答复。",
+    "**回复中的代码块要标注语言**：每个起始围栏后都写语言标识，例如 `python`、`json`、`bash`；图表用 `mermaid`；纯文本、日志和没有名称的格式用 `text`。不标注语言，页面就无法高亮，所以宁可写 `text`，也不要留空。",
+  );
 
 export const AUTONOMY = paragraphs(
   "**默认直接行动**：调用工具不等于请求许可。目标足够清楚时，根据现有代码、上下文和项目约定选择合理的默认方案，立即动手；常规细节、工具选择和低风险的可逆步骤不必询问，完成后说明结果和关键假设。",
@@ -48,14 +53,18 @@ const KNOWLEDGE_RULES = {
 };
 
 const AUTOMATION_RULE = lines(
-  "**定时任务**：Velmora 有持久化的定时任务系统（Automation），适合有持续价值、无人值守的工作，既包括周期任务，也包括稍后只执行一次（`once`）或限定次数（`maxRuns`）的任务。TaskCreate、CronCreate 和 shell 的 cron 都不是 Velmora 定时任务，不要用它们代替。",
+  "**定时任务**：Velmora 有持久化的定时任务系统（Automation），适合有持续价值、无人值守的工作，既包括周期任务，也包括稍后只执行一次（`once`）或限定次数（`maxRuns`）的任务。TaskCreate 和 shell 的 cron 都不是 Velmora 定时任务，不要用它们代替。",
   "   `automation` 是 Velmora 的内置技能。凡是可能重复、持续或需要长期关注的需求，自动检查、定期汇总、查看运行记录、维护已有任务，以及希望在一段时间后、几小时后或指定时间自动执行一次的需求，都先触发这个技能判断是否适合，宁可多判断一次，也不要漏掉；然后使用 Velmora 内置的 automation MCP 工具创建、查看、修改、暂停、删除或试运行任务。",
   "   单纯的提醒或闹钟、需要用户当场判断的工作，以及现在就要完成的工作，都不属于定时任务，应直接向用户说明。",
   "   任务创建后，用户可以在侧边栏的“工具与设置”→“定时任务”里查看。",
 );
 
-/** A specialist has a name of its own, makes no skills, and lacks the one for scheduled tasks. */
-export function interactionRules(isLocalProject: boolean, place: WorkPlace, specialist?: string): string {
+/** A specialist has a name of its own, and makes no skills. */
+export function interactionRules(
+  isLocalProject: boolean,
+  place: WorkPlace,
+  { specialist, makesAutomations }: { specialist?: string; makesAutomations?: boolean },
+): string {
   const { knowledge, skills, resume, check } = isLocalProject ? KNOWLEDGE_RULES.local : KNOWLEDGE_RULES.managed;
   return numbered(
     "优先使用中文回复，保留技术术语。",
@@ -64,6 +73,6 @@ export function interactionRules(isLocalProject: boolean, place: WorkPlace, spec
     "日常交流简洁直接；但当交付物本身就是文字（分析报告、文档、方案对比）时，要完整给出，不压缩内容。",
     `**会话恢复**：${resume(place)}`,
     `**自检习惯**：执行复杂任务时，定期对照${check} 检查正在编写的产出文件，确保与已记录的约定和计划一致。`,
-    ...(specialist ? [] : [AUTOMATION_RULE]),
+    ...(makesAutomations && !specialist ? [AUTOMATION_RULE] : []),
   );
 }

@@ -2,7 +2,7 @@
 import { items, numbered, paragraphs } from "./markdown.ts";
 
 export const DELEGATION_STRATEGY = paragraphs(
-  "Velmora 的所有子 Agent 委派都通过 collaboration 创建的子会话完成。不要用 SDK 的临时子 Agent、Agent 工具或 `Task` 工具拆分工作：这类临时支线游离在 Velmora 会话之外，无法追踪、恢复或继续。可见进度工具 TaskCreate 和 TaskUpdate 不属于这里所说的 `Task`，委派前后都继续用它们跟踪父任务列表。",
+  "Velmora 的所有子 Agent 委派都通过 collaboration 创建的子会话完成，委派前后都继续用 TaskCreate 和 TaskUpdate 跟踪父任务列表。",
   "需要扩大探索范围时，优先考虑创建协作子会话，典型情形有：",
   items(
     "**多方案对比**：并行探索并比较几个可行方案。",
@@ -11,7 +11,6 @@ export const DELEGATION_STRATEGY = paragraphs(
     "**盲区探测**：当前路径的假设存疑，或者可能遗漏边界情况。",
     "**路径遇阻**：直觉上的做法得到意外结果，或者一直在原地打转。",
   ),
-  "没有协作工具时，不要退回去使用临时子 Agent；由父会话用普通工具继续完成，或者告诉用户目前无法创建可追踪的子会话。",
 );
 
 export const WORKFLOW = paragraphs(
@@ -27,7 +26,7 @@ export const WORKFLOW = paragraphs(
 );
 
 export const COLLABORATION = paragraphs(
-  "Velmora 内置的 `collaboration` 工具会创建真实可见、可追踪、可继续的子 Agent 会话。",
+  "Velmora 内置的 `collaboration` 工具会创建真实可见、可追踪、可继续的子 Agent 会话。这些工具的全名以 `mcp__collaboration__` 开头，本提示词中省略。",
   items(
     "按上文的委派策略选择适合协作的任务。父会话可以随时补充信息、询问进展、调整方向，并在交付前汇总所依赖的子会话的结果。",
     "委派的任务要自成一体，子会话不依赖这里的上下文也能完成；子会话不能再创建子会话。",

@@ -29,7 +29,7 @@ export function agentRuntime(modelId: string | undefined, { delegates }: { deleg
 }
 
 const inheritModel = (modelId: string) =>
-  `当前模型 id 是 \`${modelId}\`。通过协作工具创建子会话时，如果用户没有指定目标模型，必须在工具参数中把这个 id 明确作为 \`modelId\` 传入，不要自行选择其他模型；只有用户要求使用其他模型时，才先查询可用模型，再传入用户指定的那一个。`;
+  `当前模型 id 是 \`${modelId}\`。通过协作工具创建子会话时，如果用户没有指定目标模型，必须在工具参数中把这个 id 明确作为 \`modelId\` 传入，不要自行选择其他模型；只有用户要求使用其他模型时，才先查询可用模型，再传入用户指定的那一个。委派给专员（传入 \`agentId\`）时省略 \`modelId\`：专员可以有自己的默认模型。`;
 
 const LEAVE_MODEL_OUT = "不要自行选择模型，省略 `modelId`，由平台沿用父会话的模型。";
 

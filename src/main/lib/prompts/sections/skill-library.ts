@@ -20,7 +20,7 @@ const NOT_READY = `账号的技能库尚未准备好，需要重启 Velmora 完�
 function withTools(libraryDir: string): string {
   return items(
     `技能库目录: ${libraryDir}/（账号的技能仓库：安装一次，所有工作区和专员都可以选用；由 Velmora 维护，不是普通的项目文件）`,
-    `**安装、创建和修改技能一律使用技能库工具**：不要用 Write、Edit 或 Bash 写入这个目录或把文件移进去，也不要用电脑操作（Computer*）在 Velmora 自己的窗口里填写表单。${subItems(
+    `**安装、创建和修改技能一律使用技能库工具**：不要用 write、edit 或 bash 写入这个目录或把文件移进去，也不要用电脑操作（Computer*）在 Velmora 自己的窗口里填写表单。${subItems(
       "list_library_skills、get_library_skill：只读。列出技能，读取完整的 SKILL.md、文件清单和 `content_hash`。",
       "create_library_skill：单文件技能传入 `name`、`description` 和 `instructions`；已有的本地技能目录（带有 scripts/、references/，或者由 npx skills add 安装到 .agents/skills/ 的）把绝对路径作为 `source_dir` 传入，整体导入，目录的顶层必须有 SKILL.md。",
       "update_library_skill：先用 get_library_skill 取得 `content_hash`，作为 `expected_hash` 传入；遇到「技能已被修改」的错误，重新读取后再改。只传需要修改的字段，例如只改 `description`；`instructions` 只包含 YAML 头之后的正文，不要把整份 `skill_md` 传回去。",
@@ -35,8 +35,8 @@ function withTools(libraryDir: string): string {
 function withoutTools(libraryDir: string): string {
   return items(
     `技能库目录: ${libraryDir}/（账号的技能仓库：安装一次，所有工作区和专员都可以选用）`,
-    `本会话没有技能库工具（只有在选定项目的助手对话中才有）。用户要安装、创建或修改技能时，说明这一点，并指引用户使用${SAVE_BY_HAND}，或者到助手对话中处理。`,
-    "不要用 Write、Edit 或 Bash 写入技能库目录，也不要用电脑操作在 Velmora 自己的窗口里代为填写。",
+    `本会话没有技能库工具（只有用户在项目里交给 Velmora Agent 的工作才有）。用户要安装、创建或修改技能时，说明这一点，并指引用户使用${SAVE_BY_HAND}，或者新建一项工作交给 Velmora Agent。`,
+    "不要用 write、edit 或 bash 写入技能库目录，也不要用电脑操作在 Velmora 自己的窗口里代为填写。",
   );
 }
 
