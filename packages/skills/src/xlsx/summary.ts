@@ -75,7 +75,7 @@ export function addSummary(workbook: Workbook, summary: Summary, setFormula: Set
   const isExact = [...groups, ...(across ? [across] : [])].some(({ column }) =>
     columnCells(table, column).some(({ cell }) => isMisread(workbook.value(cell))),
   );
-  const sheet = workbook.addSheet(summary.name);
+  const sheet = workbook.addSheet(summary.name, summary.from);
   const put = (row: number, column: number, value: Value, format?: string) => {
     const cell = sheet.editCell(row, column);
     workbook.setValue(cell, value);

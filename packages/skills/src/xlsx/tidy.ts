@@ -61,7 +61,7 @@ export function tidyTable(workbook: Workbook, tidying: Tidying): string {
     kept.sort((one, other) => compare(values[one]!.value, values[other]!.value, descending));
   }
 
-  const sheet = workbook.addSheet(tidying.name);
+  const sheet = workbook.addSheet(tidying.name, tidying.from);
   for (const [at, column] of columns.entries()) {
     workbook.setValue(sheet.editCell(1, at + 1), column.name);
     for (const [row, index] of kept.entries())

@@ -28,6 +28,7 @@ export class Workbook {
   readonly styles: Styles;
   readonly from1904: boolean;
   readonly #texts: SharedTexts;
+  readonly #isNew: boolean;
 
   constructor(bytes: Uint8Array) {
     this.file = new OfficeFile(bytes, "xlsx");
@@ -38,6 +39,7 @@ export class Workbook {
       if (relation?.kind !== "worksheet") return [];
       return [new Sheet(attribute(entry, "name") ?? "", relation.target, this.file.text(relation.target))];
     });
+    this.#isNew = this.sheets.length === 0;
     const styles = relations.find(({ kind }) => kind === "styles")?.target;
     if (!styles) throw new Problem("工作簿缺少样式表。请用户在 Excel 里打开并另存一份，再重试。");
     this.styles = new Styles(this.file.xml(styles));
@@ -109,7 +111,11 @@ export class Workbook {
     cell.value = text;
   }
 
-  addSheet(name: string): Sheet {
+  /**
+   * What is made of another sheet, its `source`, stands before it in a new workbook: whoever opens that looks for results. An
+   * old one keeps its order, which some of its names count on.
+   */
+  addSheet(name: string, source?: string): Sheet {
     if (!name || name.length > 31 || FORBIDDEN_IN_NAMES.test(name)) {
       throw new Problem(`工作表名“${name}”不行：最多 31 个字，不能含 \\ / ? * [ ] :，首尾不能是单引号。`);
     }
@@ -125,9 +131,10 @@ export class Workbook {
       sheetId,
       "r:id": this.file.relate(this.file.main, "worksheet", part),
     });
-    sheets.appendChild(entry);
     const sheet = new Sheet(name, part, EMPTY_SHEET);
-    this.sheets.push(sheet);
+    const place = this.#isNew ? this.sheets.findIndex((other) => other.name === source) : -1;
+    insert(sheets, entry, entries[place]);
+    this.sheets.splice(place < 0 ? this.sheets.length : place, 0, sheet);
     return sheet;
   }
 

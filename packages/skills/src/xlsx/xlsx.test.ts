@@ -394,6 +394,7 @@ test("what a till has exported becomes a table that adds up, and what can't be r
     "1 行是小计或合计，汇总时会重复计入，第 5 行",
   ])
     expect(told).toContain(part);
+  expect(workbook.sheets.map(({ name }) => name)).toEqual(["按月", "整理", "原始"]);
   // The names are dressed as such, not the title above them.
   const raw = workbook.sheet("原始");
   expect([1, 2].map((row) => workbook.styles.isBold(raw.cell(row, 1)?.style))).toEqual([false, true]);
