@@ -69,7 +69,7 @@ export function createFakeBridge(answers: FakeAnswers = {}): FakeBridge {
   };
 
   const mapTable = (table: object, make: (member: string, channel: string) => unknown) =>
-    Object.fromEntries(Object.entries(table).map(([member, [channel]]) => [member, make(member, channel)]));
+    Object.fromEntries(Object.entries(table).map(([member, { channel }]) => [member, make(member, channel)]));
   const groups = Object.entries(GROUP_MEMBERS).map(([name, group]) => [
     name,
     { ...mapTable(group.requests, request), ...mapTable(group.subscriptions, subscribe) },

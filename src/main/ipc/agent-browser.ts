@@ -8,11 +8,9 @@ import {
   loadBrowserController,
   resolveBrowserProfileKey,
 } from "../lib/browser/managed-browser.ts";
-import { type Exchanges, type Handlers, type IpcContext, isFromMainWindow } from "./handlers.ts";
+import { type IpcContext, isFromMainWindow, type SomeHandlers } from "./handlers.ts";
 
-type BrowserRequest = Extract<keyof Exchanges, `agent:${string}-browser${string}`>;
-
-export function agentBrowserHandlers(context: IpcContext): Handlers<BrowserRequest> {
+export function agentBrowserHandlers(context: IpcContext) {
   function checkAccess(from: Caller, sessionId: string): void {
     if (!isFromMainWindow(from, context.getMainWindow)) throw new Error("仅主窗口可以操作受管浏览器。");
     const { sessions, agent } = context.services.agents;
@@ -63,7 +61,7 @@ export function agentBrowserHandlers(context: IpcContext): Handlers<BrowserReque
       (await browserForTab(from, input)).selectTab(input.sessionId, input.tabId),
     "agent:close-browser-tab": async (from, input) =>
       (await browserForTab(from, input)).closeTab(input.sessionId, input.tabId),
-  };
+  } satisfies SomeHandlers;
 }
 
 function sourceOf({ sourceDelegationId, sourceAutomationId }: AgentSessionMeta): BrowserExecutionSource {

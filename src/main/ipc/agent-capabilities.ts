@@ -1,6 +1,3 @@
-// Requests about what agents can use in a project: its MCP servers and skills. Changes made here are also seen by the
-// watcher of files, which tells the page.
-import type { AgentRequests } from "@velmora/shared/channels/agent.ts";
 import { shutdownComputerUseDriver } from "../lib/computer-use/computer-use.ts";
 import { getEffectiveProxyUrl } from "../lib/models/proxy-settings.ts";
 import { buildMcpServers } from "../lib/orchestrator/query/mcp-servers.ts";
@@ -24,67 +21,57 @@ import {
   saveWorkspaceMcpConfig,
   setWorkspaceBuiltinMcpEnabled,
 } from "../lib/workspaces/workspace-mcp.ts";
-import type { Handlers, IpcContext } from "./handlers.ts";
+import type { IpcContext, SomeHandlers } from "./handlers.ts";
 
-type CapabilityRequest = Extract<
-  keyof AgentRequests,
-  | "agent:get-capabilities"
-  | `agent:${"get" | "save"}-mcp-config`
-  | "agent:test-mcp-server"
-  | "agent:set-builtin-mcp-enabled"
-  | `agent:${string}-skill${string}`
-  | "agent:get-skills"
-  | "agent:get-skills-dir"
->;
+export const agentCapabilityHandlers = ({ services }: IpcContext) =>
+  ({
+    "agent:get-capabilities": (_from, slug, sessionId) =>
+      getSessionCapabilities(slug, sessionId ? services.agents.sessions.getAgentSessionMeta(sessionId) : undefined),
 
-export const agentCapabilityHandlers = ({ services }: IpcContext): Handlers<CapabilityRequest> => ({
-  "agent:get-capabilities": (_from, slug, sessionId) =>
-    getSessionCapabilities(slug, sessionId ? services.agents.sessions.getAgentSessionMeta(sessionId) : undefined),
+    /** As they stand in "mcp.json", since people edit them there. */
+    "agent:get-mcp-config": (_from, slug) => getEditableWorkspaceMcpConfig(slug),
+    async "agent:save-mcp-config"(_from, slug, config, expected) {
+      if (!saveWorkspaceMcpConfig(slug, config, expected)) return false;
+      const servers = buildMcpServers(getWorkspaceMcpConfig(slug).servers, { cwd: getProjectFilesPath(slug) });
+      await holdMcpServers(projectHolder(slug), servers, await getEffectiveProxyUrl());
+      return true;
+    },
+    async "agent:set-builtin-mcp-enabled"(_from, slug, id, enabled) {
+      setWorkspaceBuiltinMcpEnabled(slug, id, enabled);
+      if (id === "computer-use" && !enabled) await shutdownComputerUseDriver();
+      return getWorkspaceCapabilities(slug);
+    },
+    async "agent:test-mcp-server"(_from, name, entry, slug) {
+      // Seldom needed, and large.
+      const { testMcpServerConnection } = await import("../lib/tools/mcp-connection-test.ts");
+      // As a run would start it.
+      const cwd = slug === undefined ? undefined : getProjectFilesPath(slug);
+      const [launch = entry] = Object.values(buildMcpServers({ [name]: { ...entry, enabled: true } }, { cwd }));
+      return testMcpServerConnection(name, launch, await getEffectiveProxyUrl(), await runningMcpServers());
+    },
 
-  /** As they stand in "mcp.json", since people edit them there. */
-  "agent:get-mcp-config": (_from, slug) => getEditableWorkspaceMcpConfig(slug),
-  async "agent:save-mcp-config"(_from, slug, config, expected) {
-    if (!saveWorkspaceMcpConfig(slug, config, expected)) return false;
-    const servers = buildMcpServers(getWorkspaceMcpConfig(slug).servers, { cwd: getProjectFilesPath(slug) });
-    await holdMcpServers(projectHolder(slug), servers, await getEffectiveProxyUrl());
-    return true;
-  },
-  async "agent:set-builtin-mcp-enabled"(_from, slug, id, enabled) {
-    setWorkspaceBuiltinMcpEnabled(slug, id, enabled);
-    if (id === "computer-use" && !enabled) await shutdownComputerUseDriver();
-    return getWorkspaceCapabilities(slug);
-  },
-  async "agent:test-mcp-server"(_from, name, entry, slug) {
-    // Seldom needed, and large.
-    const { testMcpServerConnection } = await import("../lib/tools/mcp-connection-test.ts");
-    // As a run would start it.
-    const cwd = slug === undefined ? undefined : getProjectFilesPath(slug);
-    const [launch = entry] = Object.values(buildMcpServers({ [name]: { ...entry, enabled: true } }, { cwd }));
-    return testMcpServerConnection(name, launch, await getEffectiveProxyUrl(), await runningMcpServers());
-  },
+    "agent:get-skills": (_from, slug) => getAllWorkspaceSkills(slug),
+    "agent:get-skills-dir": (_from, slug) => ensureSkillsFolder(slug),
+    "agent:delete-skill": (_from, slug, skill) => deleteWorkspaceSkill(slug, skill),
+    "agent:toggle-skill": (_from, slug, skill, enabled) => toggleWorkspaceSkill(slug, skill, enabled),
+    "agent:get-default-skill-slugs": () => getDefaultSkillSlugs(),
+    "agent:get-other-workspace-skills": (_from, slug) => skillImports.getOtherWorkspaceSkills(slug),
+    "agent:import-skill-from-workspace": (_from, target, source, skill) =>
+      skillImports.importSkillFromWorkspace(target, source, skill),
+    "agent:batch-import-skills-from-workspaces": (_from, target, selections) =>
+      skillImports.batchImportSkillsFromWorkspaces(target, selections),
+    "agent:update-skill-from-source": (_from, slug, skill, replacesEdits) =>
+      skillImports.updateSkillFromSource(slug, skill, replacesEdits),
 
-  "agent:get-skills": (_from, slug) => getAllWorkspaceSkills(slug),
-  "agent:get-skills-dir": (_from, slug) => ensureSkillsFolder(slug),
-  "agent:delete-skill": (_from, slug, skill) => deleteWorkspaceSkill(slug, skill),
-  "agent:toggle-skill": (_from, slug, skill, enabled) => toggleWorkspaceSkill(slug, skill, enabled),
-  "agent:get-default-skill-slugs": () => getDefaultSkillSlugs(),
-  "agent:get-other-workspace-skills": (_from, slug) => skillImports.getOtherWorkspaceSkills(slug),
-  "agent:import-skill-from-workspace": (_from, target, source, skill) =>
-    skillImports.importSkillFromWorkspace(target, source, skill),
-  "agent:batch-import-skills-from-workspaces": (_from, target, selections) =>
-    skillImports.batchImportSkillsFromWorkspaces(target, selections),
-  "agent:update-skill-from-source": (_from, slug, skill, replacesEdits) =>
-    skillImports.updateSkillFromSource(slug, skill, replacesEdits),
-
-  "agent:read-skill-content": (_from, slug, skill) => skillEditing.readWorkspaceSkillContent(slug, skill),
-  "agent:write-skill-content": (_from, slug, skill, content, expected) =>
-    skillEditing.writeWorkspaceSkillContent(slug, skill, content, expected),
-  "agent:list-skill-files": (_from, slug, skill) => skillEditing.listSkillFiles(slug, skill),
-  "agent:read-skill-file": (_from, slug, skill, path) => skillEditing.readSkillFile(slug, skill, path),
-  "agent:write-skill-file": (_from, slug, skill, path, content, expected) =>
-    skillEditing.writeSkillFile(slug, skill, path, content, expected),
-  "agent:create-skill-entry": (_from, slug, skill, path, type) =>
-    skillEditing.createSkillEntry(slug, skill, path, type),
-  "agent:delete-skill-entry": (_from, slug, skill, path) => skillEditing.deleteSkillEntry(slug, skill, path),
-  "agent:rename-skill-entry": (_from, slug, skill, from, to) => skillEditing.renameSkillEntry(slug, skill, from, to),
-});
+    "agent:read-skill-content": (_from, slug, skill) => skillEditing.readWorkspaceSkillContent(slug, skill),
+    "agent:write-skill-content": (_from, slug, skill, content, expected) =>
+      skillEditing.writeWorkspaceSkillContent(slug, skill, content, expected),
+    "agent:list-skill-files": (_from, slug, skill) => skillEditing.listSkillFiles(slug, skill),
+    "agent:read-skill-file": (_from, slug, skill, path) => skillEditing.readSkillFile(slug, skill, path),
+    "agent:write-skill-file": (_from, slug, skill, path, content, expected) =>
+      skillEditing.writeSkillFile(slug, skill, path, content, expected),
+    "agent:create-skill-entry": (_from, slug, skill, path, type) =>
+      skillEditing.createSkillEntry(slug, skill, path, type),
+    "agent:delete-skill-entry": (_from, slug, skill, path) => skillEditing.deleteSkillEntry(slug, skill, path),
+    "agent:rename-skill-entry": (_from, slug, skill, from, to) => skillEditing.renameSkillEntry(slug, skill, from, to),
+  }) satisfies SomeHandlers;

@@ -2,7 +2,6 @@
 // page; the guard decides about each of them.
 import { realpathSync, statSync } from "node:fs";
 import { basename, resolve } from "node:path";
-import type { AgentRequests } from "@velmora/shared/channels/agent.ts";
 import { recordPersonalUsage } from "../../personal/store.ts";
 import { ATTACHED, createPageFiles, requirePath } from "../lib/access/page-files.ts";
 import { readFileAccess } from "../lib/access/path-guard.ts";
@@ -14,25 +13,9 @@ import { writePreviewText } from "../lib/previews/preview-text.ts";
 import { attachToSession, detachFromSession } from "../lib/sessions/attached-to-session.ts";
 import { saveFilesToAgentSession, saveFilesToWorkspaceFiles } from "../lib/sessions/dropped-files.ts";
 import { openFileOrFolderDialog } from "../lib/sessions/file-pickers.ts";
-import type { Handlers, IpcContext } from "./handlers.ts";
+import type { IpcContext, SomeHandlers } from "./handlers.ts";
 
-type FileRequest = Extract<
-  keyof AgentRequests,
-  | `agent:save-files-to-${"session" | "workspace"}`
-  | `agent:open-${"folder" | "file-or-folder"}-dialog`
-  | `agent:${"attach" | "detach"}-${"directory" | "file"}`
-  | `agent:${"list" | "list-attached"}-directory`
-  | `agent:${"open" | "delete"}-file`
-  | `agent:${"rename" | "move"}-${"" | "attached-"}file`
-  | `agent:show-${"" | "attached-"}in-folder`
-  | "agent:open-folder-in-terminal"
-  | "agent:read-attached-file"
-  | "agent:check-paths-type"
-  | "agent:search-workspace-files"
-  | "agent:write-clipboard-preview"
->;
-
-export function agentFileHandlers({ host, services }: IpcContext): Handlers<FileRequest> {
+export function agentFileHandlers({ host, services }: IpcContext) {
   const { agents, guard, watcher } = services;
   const { sessions } = agents;
   const files = createPageFiles(guard);
@@ -95,5 +78,5 @@ export function agentFileHandlers({ host, services }: IpcContext): Handlers<File
     "agent:search-workspace-files": (_from, rootPath, query, limit = 20, additionalPaths, sessionPaths) =>
       searchWorkspaceFiles({ rootPath, query, limit, additionalPaths, sessionPaths }),
     "agent:write-clipboard-preview": (_from, filename, content) => writePreviewText(filename, content),
-  };
+  } satisfies SomeHandlers;
 }

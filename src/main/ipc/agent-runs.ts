@@ -1,30 +1,9 @@
-// Requests that start and steer the runs of agent sessions, and the answers to what a run asks.
-import type { AgentRequests } from "@velmora/shared/channels/agent.ts";
 import { isVelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import { recordPersonalUsage } from "../../personal/store.ts";
 import { createRequestAnswers } from "../lib/approvals/request-answers.ts";
-import type { Handlers, IpcContext } from "./handlers.ts";
+import type { IpcContext, SomeHandlers } from "./handlers.ts";
 
-type RunRequest = Extract<
-  keyof AgentRequests,
-  | "agent:active-sessions-snapshot"
-  | "agent:send-message"
-  | "agent:prepare-run"
-  | "agent:stop"
-  | "agent:pause"
-  | "agent:resume"
-  | "agent:set-visible-stream-session"
-  | `agent:${string}-queued-message${"" | "s"}`
-  | "agent:queue-message"
-  | "agent:submit-or-enqueue-message"
-  | "agent:permission:respond"
-  | "agent:ask-user:respond"
-  | "agent:exit-plan-mode:respond"
-  | "agent:get-pending-requests"
-  | "agent:update-session-permission-mode"
->;
-
-export function agentRunHandlers({ services }: IpcContext): Handlers<RunRequest> {
+export function agentRunHandlers({ services }: IpcContext) {
   const { sessions, agent, permissions, questions, plans } = services.agents;
   const answers = createRequestAnswers({ ...services, recordUsage: recordPersonalUsage });
 
@@ -74,5 +53,5 @@ export function agentRunHandlers({ services }: IpcContext): Handlers<RunRequest>
       sessions.updateAgentSessionMeta(sessionId, { permissionMode });
       await agent.updateAgentPermissionMode(sessionId, permissionMode);
     },
-  };
+  } satisfies SomeHandlers;
 }

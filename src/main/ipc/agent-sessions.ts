@@ -1,5 +1,3 @@
-// Requests about the records of agent sessions.
-import type { AgentRequests } from "@velmora/shared/channels/agent.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { PI_EXTENDED_THINKING_LEVELS } from "@velmora/shared/utils/models/reasoning-profiles.ts";
@@ -10,27 +8,9 @@ import { deleteSession } from "../lib/orchestrator/delete-session.ts";
 import { collectSessionTree } from "../lib/sessions/move-session.ts";
 import { confirmDone, toggleArchive, togglePin, toggleStar } from "../lib/sessions/session-marks.ts";
 import { toSessionView } from "../lib/sessions/session-view.ts";
-import type { Handlers, IpcContext } from "./handlers.ts";
+import type { IpcContext, SomeHandlers } from "./handlers.ts";
 
-type SessionRequest = Extract<
-  keyof AgentRequests,
-  | `agent:${"list" | "list-active" | "list-archived" | "count-archived"}-sessions`
-  | `agent:${"create" | "delete" | "fork" | "rewind"}-session`
-  | `agent:toggle-${"pin" | "star" | "archive"}`
-  | "agent:get-sdk-messages"
-  | "agent:list-session-media"
-  | "agent:update-title"
-  | "agent:update-session-model"
-  | "agent:generate-title"
-  | "agent:confirm-working-done"
-  | "agent:search-messages"
-  | "agent:search-session-references"
-  | "agent:move-session-to-workspace"
-  | `agent:update-session-${"codex-fast-mode" | "reasoning-level" | "agent-runtime"}`
-  | "agent:get-pi-reasoning-capability"
->;
-
-export function agentSessionHandlers({ services }: IpcContext): Handlers<SessionRequest> {
+export function agentSessionHandlers({ services }: IpcContext) {
   const { agents } = services;
   const { sessions, agent } = agents;
 
@@ -117,5 +97,5 @@ export function agentSessionHandlers({ services }: IpcContext): Handlers<Session
       if (runtime !== "pi") throw new Error(`无效的 Agent runtime: ${runtime}`);
       return toSessionView(find(id));
     },
-  };
+  } satisfies SomeHandlers;
 }

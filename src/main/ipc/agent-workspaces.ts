@@ -1,5 +1,3 @@
-// Requests about projects: their records, their instructions and notes, and what is attached to them.
-import type { AgentRequests } from "@velmora/shared/channels/agent.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { setActiveWorktree } from "../lib/access/active-worktree.ts";
 import { resolveAttachableFile } from "../lib/files/attachable-file.ts";
@@ -15,28 +13,9 @@ import {
   withProjectRootStatus,
 } from "../lib/workspaces/project-root-status.ts";
 import { getAgentWorkspace, getProjectFilesPath } from "../lib/workspaces/workspace-index.ts";
-import type { Handlers, IpcContext } from "./handlers.ts";
+import type { IpcContext, SomeHandlers } from "./handlers.ts";
 
-type WorkspaceRequest = Extract<
-  keyof AgentRequests,
-  | "agent:list-workspaces"
-  | "agent:ensure-project-workspace"
-  | "agent:create-project"
-  | `agent:${"create" | "update" | "delete"}-workspace`
-  | "agent:reorder-workspaces"
-  | `agent:${"relink" | "restore"}-workspace-project-root`
-  | `agent:${"read" | "write"}-workspace-${"claude-md" | "auto-memory-file"}`
-  | "agent:list-workspace-auto-memory-files"
-  | "agent:get-workspace-memory-summary"
-  | `agent:${"attach" | "detach"}-workspace-${"directory" | "file"}`
-  | `agent:get-workspace-${"directories" | "attached-files" | "files-path"}`
-  | `agent:${"add" | "remove"}-worktree-repo`
-  | "agent:get-worktree-repos"
-  | "agent:set-active-worktree"
-  | "agent:get-session-path"
->;
-
-export function agentWorkspaceHandlers({ services }: IpcContext): Handlers<WorkspaceRequest> {
+export function agentWorkspaceHandlers({ services }: IpcContext) {
   const { agents, guard, watcher } = services;
   const { sessions } = agents;
 
@@ -103,5 +82,5 @@ export function agentWorkspaceHandlers({ services }: IpcContext): Handlers<Works
       const workspace = getAgentWorkspace(workspaceId);
       return workspace?.externalPath ?? sessions.resolveAgentWorkbenchDir(workspace, sessionId) ?? null;
     },
-  };
+  } satisfies SomeHandlers;
 }

@@ -3,8 +3,6 @@
 
 import { readFile, stat } from "node:fs/promises";
 import { isAbsolute } from "node:path";
-import type { FileRequests, FileSyncSends } from "@velmora/shared/channels/file.ts";
-import type { SystemRequests } from "@velmora/shared/channels/system.ts";
 import type { ResolvedFile } from "@velmora/shared/types/files.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { createPageFiles } from "../lib/access/page-files.ts";
@@ -13,18 +11,9 @@ import { readTextFile, resolveFilePath, resolveTargetPath, stampFile } from "../
 import { handleVelmoraFileRequest, registerVelmoraFilePath } from "../lib/files/local-file-scheme.ts";
 import { findMissingFilePaths } from "../lib/files/missing-files.ts";
 import { getAgentSessionsDir, getConversationsDir } from "../lib/storage/config-paths.ts";
-import type { Handlers, IpcContext } from "./handlers.ts";
+import type { IpcContext, SomeHandlers } from "./handlers.ts";
 
-type FileRequest =
-  | Extract<
-      keyof FileRequests,
-      | `file:${"resolve-and-read" | "find" | "missing-batch" | "write-text" | "resolve-path" | "read-binary-base64"}`
-      | `file:${"locate-batch" | "transcript-folders"}`
-    >
-  | keyof FileSyncSends
-  | Extract<keyof SystemRequests, "shell:show-item-in-folder">;
-
-export function fileHandlers({ host, services: { guard } }: IpcContext): Handlers<FileRequest> {
+export function fileHandlers({ host, services: { guard } }: IpcContext) {
   host.files.serve(handleVelmoraFileRequest);
 
   const find = (path: string, access: unknown) => resolveFilePath(path, readFileAccess(access).candidateBasePaths);
@@ -78,7 +67,7 @@ export function fileHandlers({ host, services: { guard } }: IpcContext): Handler
       await host.shell.showInFolder(path);
       return true;
     },
-  };
+  } satisfies SomeHandlers;
 
   async function addressFile(resolvedPath: string): Promise<ResolvedFile | null> {
     const stamp = await stampFile(resolvedPath);

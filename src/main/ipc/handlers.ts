@@ -28,8 +28,10 @@ type Handler<Name extends keyof Exchanges> = (
   ...args: Exchanges[Name]["args"]
 ) => Exchanges[Name]["reply"] | Promise<Exchanges[Name]["reply"]>;
 
-/** A family of several files names the requests that each serves. */
 export type Handlers<Name extends keyof Exchanges> = { readonly [Each in Name]: Handler<Each> };
+
+/** For a family that several files serve. */
+export type SomeHandlers = Partial<Handlers<keyof Exchanges>>;
 
 /** What handlers get, beside the modules that they import. */
 export interface IpcContext {
@@ -68,7 +70,7 @@ export interface AtHandServices {
   dictation: OnDemand<Dictation>;
 }
 
-const BLOCKING: readonly string[] = Object.values(SYNC_MEMBERS).map(([channel]) => channel);
+const BLOCKING: readonly string[] = Object.values(SYNC_MEMBERS).map(({ channel }) => channel);
 
 export function registerHandlers(channel: Channel, handlers: Partial<Handlers<keyof Exchanges>>): Off {
   const offs = Object.entries(handlers).map(([name, entry]) => {

@@ -1,19 +1,11 @@
-// Requests of the file previews: documents that must be converted, windows of their own, default applications, and screenshots.
-// Each service is loaded when it is first asked.
-import type { FileRequests } from "@velmora/shared/channels/file.ts";
-import type { SystemRequests } from "@velmora/shared/channels/system.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { readFileAccess } from "../lib/access/path-guard.ts";
 import { resolveFilePath } from "../lib/files/find-file.ts";
-import type { Handlers, IpcContext } from "./handlers.ts";
-
-type PreviewRequest =
-  | Extract<keyof FileRequests, `file:${"prepare-pdf-preview" | "docx-to-html" | "office-to-html"}`>
-  | Extract<keyof SystemRequests, `${"preview" | "screenshot"}:${string}` | "shell:get-default-app-for-file">;
+import type { IpcContext, SomeHandlers } from "./handlers.ts";
 
 const converters = () => import("../lib/previews/convert-document.ts");
 
-export function previewHandlers({ host, services: { guard } }: IpcContext): Handlers<PreviewRequest> {
+export function previewHandlers({ host, services: { guard } }: IpcContext) {
   const windows = atFirstUse(async () =>
     (await import("../lib/windows/detached-previews.ts")).createDetachedPreviews(host),
   );
@@ -54,7 +46,7 @@ export function previewHandlers({ host, services: { guard } }: IpcContext): Hand
         return null;
       }
     },
-  };
+  } satisfies SomeHandlers;
 }
 
 /** A handler that answers null for a file that is not found. */

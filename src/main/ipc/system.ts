@@ -1,10 +1,6 @@
 // Requests about this computer: its tools, repositories, clipboard, other programs, proxy, and the program's own icon. What
 // can't be fulfilled gets an empty answer and a line in the log.
 import { resolve } from "node:path";
-import type { AppIconRequests } from "@velmora/shared/channels/app-icon.ts";
-import type { DockBadgeRequests } from "@velmora/shared/channels/dock-badge.ts";
-import type { ProxyRequests } from "@velmora/shared/channels/proxy.ts";
-import type { SystemRequests } from "@velmora/shared/channels/system.ts";
 import { readFileAccess } from "../lib/access/path-guard.ts";
 import { EDITORS, findEditors, openInEditor } from "../lib/environment/mac-programs.ts";
 import { removeProviderVariables } from "../lib/environment/provider-variables.ts";
@@ -12,21 +8,9 @@ import { getRuntimeStatus, reinitializeRuntime } from "../lib/environment/runtim
 import { getGitRepoStatus } from "../lib/files/git-repo-status.ts";
 import { describeSystemProxy, getProxySettings, saveProxySettings } from "../lib/models/proxy-settings.ts";
 import { updateSettings } from "../lib/settings/settings-service.ts";
-import type { Handlers, IpcContext } from "./handlers.ts";
+import type { IpcContext, SomeHandlers } from "./handlers.ts";
 
-type SystemRequest =
-  | Extract<
-      keyof SystemRequests,
-      | `runtime:${string}`
-      | "git:get-repo-status"
-      | `shell:${"open-external" | "system-open-file" | "scan-editors"}`
-      | "clipboard:write-text"
-    >
-  | keyof ProxyRequests
-  | keyof AppIconRequests
-  | keyof DockBadgeRequests;
-
-export function systemHandlers({ host, services: { guard } }: IpcContext): Handlers<SystemRequest> {
+export function systemHandlers({ host, services: { guard } }: IpcContext) {
   const { app, shell, clipboard } = host;
 
   return {
@@ -82,5 +66,5 @@ export function systemHandlers({ host, services: { guard } }: IpcContext): Handl
     },
     "dock-badge:set-count": ({ window }, count) =>
       host.badge.set(Number.isFinite(count) ? Math.max(0, Math.floor(count)) : 0, window),
-  };
+  } satisfies SomeHandlers;
 }

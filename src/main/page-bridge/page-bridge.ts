@@ -1,17 +1,20 @@
 // Makes the object through which a page reaches the core, member by member from the shared tables. It keeps no state and
 // checks no argument: the core's handlers do.
+import { AGENT_MARKET_REQUESTS, type AgentMarketBridge } from "@velmora/shared/channels/agent-market.ts";
 import {
   DEFAULT_ARGUMENTS,
   GROUP_MEMBERS,
   type PageBridge,
   REQUEST_MEMBERS,
   SUBSCRIPTION_MEMBERS,
+  type SubscriptionMembers,
+  type Subscriptions,
   SYNC_MEMBERS,
 } from "@velmora/shared/channels/bridge/bridge.ts";
+import type { BlockingCalls, Calls, RequestTable } from "@velmora/shared/channels/request.ts";
 import type { PageTransport } from "../../host/bridge/page-transport.ts";
 import { createEventSource } from "./event-source.ts";
 import { mapValues } from "./map-values.ts";
-import { MARKET_MEMBERS } from "./market-members.ts";
 import { createTeamMembers } from "./team-members.ts";
 
 type Callback = (...values: unknown[]) => void;
@@ -20,45 +23,45 @@ export function createPageBridge(transport: PageTransport): PageBridge {
   const subscribe = createEventSource(transport);
 
   /** Always sends so many arguments: what a caller leaves out goes as absent, and what is too much is dropped. */
-  const request = (channel: string, count: number, member?: string) => {
-    const standard = DEFAULT_ARGUMENTS[member as keyof typeof REQUEST_MEMBERS];
-    return (...given: unknown[]) => {
-      const args = Array.from({ length: count }, (_, index) => given[index]);
-      if (standard && args[standard.index] === undefined) args[standard.index] = standard.value;
-      return transport.invoke(channel, args);
-    };
-  };
-  const subscription = (channel: string, count: number) => (callback: Callback) =>
-    subscribe(channel, (...values) => callback(...values.slice(0, count)));
-  const marketRequest =
-    ([channel, ...names]: readonly [string, ...string[]]) =>
-    (...args: unknown[]) =>
-      transport.invoke(channel, [
-        names.length > 0 ? Object.fromEntries(names.map((name, index) => [name, args[index]])) : args[0],
-      ]);
+  const requests = <Table extends RequestTable>(table: Table) =>
+    mapValues(table, ({ channel, size }, member) => {
+      const standard = DEFAULT_ARGUMENTS[member as keyof typeof REQUEST_MEMBERS];
+      return (...given: unknown[]) => {
+        const args = Array.from({ length: size }, (_, index) => given[index]);
+        if (standard && args[standard.index] === undefined) args[standard.index] = standard.value;
+        return transport.invoke(channel, args);
+      };
+    }) as Calls<Table>;
+  const subscriptions = <Table extends SubscriptionMembers>(table: Table) =>
+    mapValues(
+      table,
+      ([channel, count]) =>
+        (callback: Callback) =>
+          subscribe(channel, (...values) => callback(...values.slice(0, count))),
+    ) as Subscriptions<Table>;
+  const group = <Table extends RequestTable, Events extends SubscriptionMembers>(members: {
+    requests: Table;
+    subscriptions: Events;
+  }) => ({ ...requests(members.requests), ...subscriptions(members.subscriptions) });
 
   const team = createTeamMembers(transport, subscribe);
-  const group = ({ requests, subscriptions }: (typeof GROUP_MEMBERS)[keyof typeof GROUP_MEMBERS]) => ({
-    ...mapValues(requests, ([channel, count]: [string, number]) => request(channel, count)),
-    ...mapValues(subscriptions, ([channel, count]: [string, number]) => subscription(channel, count)),
-  });
-
   return {
-    ...mapValues(REQUEST_MEMBERS, ([channel, count], member) => request(channel, count, member)),
-    ...mapValues(SUBSCRIPTION_MEMBERS, ([channel, count]) => subscription(channel, count)),
-    onWorkspaceFilesChanged: (callback: Callback) =>
+    ...requests(REQUEST_MEMBERS),
+    ...subscriptions(SUBSCRIPTION_MEMBERS),
+    onWorkspaceFilesChanged: (callback) =>
       subscribe("agent:workspace-files-changed", (paths) => callback(onlyTexts(paths))),
     // A blocking save can overtake this one; the time tells the core which text is newer.
-    saveScratchPad: (content: unknown, sentAt = Date.now()) => transport.invoke("scratch-pad:save", [content, sentAt]),
+    saveScratchPad: (content, sentAt = Date.now()) =>
+      transport.invoke("scratch-pad:save", [content, sentAt]) as Promise<boolean>,
     // Absent when the core's handler failed.
-    ...mapValues(
+    ...(mapValues(
       SYNC_MEMBERS,
-      ([channel]) =>
+      ({ channel }) =>
         (value: unknown) =>
           transport.sendSync(channel, value) === true,
-    ),
-    getPathForFile: (file: unknown) => transport.pathForFile(file),
-    onWindowResize: (callback: Callback) => {
+    ) as BlockingCalls<typeof SYNC_MEMBERS>),
+    getPathForFile: (file) => transport.pathForFile(file),
+    onWindowResize: (callback) => {
       const listener = () => callback();
       addEventListener("resize", listener);
       return () => removeEventListener("resize", listener);
@@ -66,10 +69,13 @@ export function createPageBridge(transport: PageTransport): PageBridge {
     companion: group(GROUP_MEMBERS.companion),
     updater: group(GROUP_MEMBERS.updater),
     kestrun: { ...team.kestrun, ...group(GROUP_MEMBERS.kestrun) },
-    agentMarket: mapValues(MARKET_MEMBERS, marketRequest),
+    agentMarket: mapValues(AGENT_MARKET_REQUESTS, ({ channel, names }) => (...args: unknown[]) => {
+      const record = Object.fromEntries(names.map((name, index) => [name, args[index]]));
+      return transport.invoke(channel, [names.length > 0 ? record : args[0]]);
+    }) as AgentMarketBridge,
     velmoraMvp: team.velmoraMvp,
     velmoraWorkspaceSync: team.velmoraWorkspaceSync,
-  } as unknown as PageBridge;
+  };
 }
 
 function onlyTexts(value: unknown): string[] | undefined {

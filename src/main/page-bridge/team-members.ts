@@ -1,4 +1,5 @@
 // The bridge's three objects for the team edition. Most members send their one argument as it is; the rest stand here.
+import type { KestrunBridge, VelmoraMvpBridge, WorkspaceSyncBridge } from "@velmora/shared/team/bridge.ts";
 import { TEAM_REQUESTS, TEAM_SUBSCRIPTIONS, WITHOUT_REPLY, WITHOUT_VALUE } from "@velmora/shared/team/members.ts";
 import { VELMORA_WORKSPACE_SYNC_SUBSCRIBE_CHANNEL } from "@velmora/shared/team/names.ts";
 import type { PageTransport } from "../../host/bridge/page-transport.ts";
@@ -10,7 +11,16 @@ type Callback = (...values: unknown[]) => void;
 const AVATAR_TYPES = ["image/jpeg", "image/png", "image/webp"];
 const MAX_AVATAR_BYTES = 5 * 1024 * 1024;
 
-export function createTeamMembers(transport: PageTransport, subscribe: ReturnType<typeof createEventSource>) {
+interface TeamMembers {
+  kestrun: KestrunBridge;
+  velmoraMvp: VelmoraMvpBridge;
+  velmoraWorkspaceSync: WorkspaceSyncBridge;
+}
+
+export function createTeamMembers(
+  transport: PageTransport,
+  subscribe: ReturnType<typeof createEventSource>,
+): TeamMembers {
   const request = (channel: string) => async (argument?: unknown) => {
     const reply = await transport.invoke(channel, WITHOUT_VALUE.includes(channel) ? [] : [argument]);
     return WITHOUT_REPLY.includes(channel) ? undefined : reply;
@@ -55,7 +65,8 @@ export function createTeamMembers(transport: PageTransport, subscribe: ReturnTyp
         return unsubscribe;
       },
     },
-  };
+    // What comes back is known by the channels' contracts only.
+  } as unknown as TeamMembers;
 }
 
 async function readAvatar(file: unknown) {

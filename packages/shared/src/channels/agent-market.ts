@@ -24,45 +24,77 @@ import type {
   UpdateAgentPersonaInput,
 } from "../types/specialist.ts";
 import type { Nothing } from "./nothing.ts";
+import type { ByChannel, Request } from "./request.ts";
 
-export const AGENT_MARKET_IPC_CHANNELS = {
-  GET_STATE: "agent-market:state",
-  LIST_AGENTS: "agent-market:agents:list",
-  CREATE_AGENT: "agent-market:agents:create",
-  UPDATE_AGENT: "agent-market:agents:update",
-  DELETE_AGENT: "agent-market:agents:delete",
-  LIST_LIBRARY: "agent-market:library:list",
-  CREATE_LIBRARY_SKILL: "agent-market:library:create",
-  GET_LIBRARY_SKILL: "agent-market:library:get",
-  UPDATE_LIBRARY_SKILL: "agent-market:library:update",
-  SET_LIBRARY_SKILL_ENABLED: "agent-market:library:set-enabled",
-  REMOVE_LIBRARY_SKILL: "agent-market:library:remove",
-  SET_WORKSPACE_LIBRARY_SKILL_ENABLED: "agent-market:library:set-workspace-enabled",
-  ASSIGN_SESSION_SPECIALIST: "agent-market:sessions:assign-specialist",
-  MARKET_VIEW: "agent-market:market:view",
-  MARKET_ADD_AGENTS: "agent-market:market:add-agents",
-  MARKET_INSTALL_SKILL: "agent-market:market:install-skill",
-} as const;
-
-export interface AgentMarketRequests {
-  "agent-market:state": { args: []; reply: AgentMarketState };
-  /** The built-in main agent comes first. */
-  "agent-market:agents:list": { args: []; reply: AgentPersona[] };
-  "agent-market:agents:create": { args: [input: CreateAgentPersonaInput]; reply: AgentPersona };
-  "agent-market:agents:update": { args: [input: UpdateAgentPersonaInput]; reply: AgentPersona };
-  "agent-market:agents:delete": { args: [input: AgentIdInput]; reply: Nothing };
-  "agent-market:library:list": { args: []; reply: LibrarySkillView[] };
-  "agent-market:library:create": { args: [input: CreateLibrarySkillInput]; reply: LibrarySkillView };
-  "agent-market:library:get": { args: [input: LibrarySkillSlugInput]; reply: LibrarySkillDetail };
-  "agent-market:library:update": { args: [input: UpdateLibrarySkillInput]; reply: LibrarySkillView };
-  "agent-market:library:set-enabled": { args: [input: SetLibrarySkillEnabledInput]; reply: Nothing };
-  "agent-market:library:remove": { args: [input: LibrarySkillSlugInput]; reply: Nothing };
-  "agent-market:library:set-workspace-enabled": {
-    args: [input: SetWorkspaceLibrarySkillEnabledInput];
-    reply: Nothing;
-  };
-  "agent-market:sessions:assign-specialist": { args: [input: AssignSessionSpecialistInput]; reply: AgentSessionMeta };
-  "agent-market:market:view": { args: []; reply: MarketView };
-  "agent-market:market:add-agents": { args: [input: MarketAddAgentsInput]; reply: MarketInstallResult };
-  "agent-market:market:install-skill": { args: [input: MarketInstallSkillInput]; reply: MarketInstallResult };
+/** What a page gives as arguments of these names travels as one record; without names the first argument is that record. */
+interface MarketRequest<Channel extends string, Names extends readonly string[], Call> extends Request<Channel, Call> {
+  readonly names: Names;
 }
+
+function marketRequest<Channel extends string, Names extends string[]>(channel: Channel, ...names: Names) {
+  return {
+    as: <Call extends (input: never) => unknown>(): MarketRequest<Channel, Names, Call> => ({
+      channel,
+      names,
+      size: 1,
+    }),
+  };
+}
+
+export const AGENT_MARKET_REQUESTS = {
+  getState: marketRequest("agent-market:state").as<() => AgentMarketState>(),
+  /** The built-in main agent comes first. */
+  listAgents: marketRequest("agent-market:agents:list").as<() => AgentPersona[]>(),
+  createAgent: marketRequest("agent-market:agents:create").as<(input: CreateAgentPersonaInput) => AgentPersona>(),
+  updateAgent: marketRequest("agent-market:agents:update", "id", "updates").as<
+    (input: UpdateAgentPersonaInput) => AgentPersona
+  >(),
+  deleteAgent: marketRequest("agent-market:agents:delete", "id").as<(input: AgentIdInput) => Nothing>(),
+  listLibrary: marketRequest("agent-market:library:list").as<() => LibrarySkillView[]>(),
+  createLibrarySkill:
+    marketRequest("agent-market:library:create").as<(input: CreateLibrarySkillInput) => LibrarySkillView>(),
+  getLibrarySkill: marketRequest("agent-market:library:get", "slug").as<
+    (input: LibrarySkillSlugInput) => LibrarySkillDetail
+  >(),
+  updateLibrarySkill:
+    marketRequest("agent-market:library:update").as<(input: UpdateLibrarySkillInput) => LibrarySkillView>(),
+  setLibrarySkillEnabled: marketRequest("agent-market:library:set-enabled", "slug", "enabled").as<
+    (input: SetLibrarySkillEnabledInput) => Nothing
+  >(),
+  removeLibrarySkill: marketRequest("agent-market:library:remove", "slug").as<
+    (input: LibrarySkillSlugInput) => Nothing
+  >(),
+  setWorkspaceLibrarySkillEnabled: marketRequest(
+    "agent-market:library:set-workspace-enabled",
+    "workspaceSlug",
+    "slug",
+    "enabled",
+  ).as<(input: SetWorkspaceLibrarySkillEnabledInput) => Nothing>(),
+  /** Binds a specialist to a session for good. */
+  assignSessionSpecialist: marketRequest("agent-market:sessions:assign-specialist", "sessionId", "agentId").as<
+    (input: AssignSessionSpecialistInput) => AgentSessionMeta
+  >(),
+  getMarket: marketRequest("agent-market:market:view").as<() => MarketView>(),
+  addMarketAgents: marketRequest("agent-market:market:add-agents", "templateIds").as<
+    (input: MarketAddAgentsInput) => MarketInstallResult
+  >(),
+  installMarketSkill: marketRequest("agent-market:market:install-skill", "skillId").as<
+    (input: MarketInstallSkillInput) => MarketInstallResult
+  >(),
+};
+
+export type AgentMarketRequests = ByChannel<typeof AGENT_MARKET_REQUESTS>;
+
+type PageCall<Entry> =
+  Entry extends MarketRequest<string, infer Names, infer Call extends (input: never) => unknown>
+    ? (
+        ...args: Names extends readonly []
+          ? Parameters<Call>
+          : { [Index in keyof Names]: Parameters<Call>[0][Names[Index] & keyof Parameters<Call>[0]] }
+      ) => Promise<ReturnType<Call>>
+    : never;
+
+/** The calls of a page. */
+export type AgentMarketBridge = {
+  readonly [Member in keyof typeof AGENT_MARKET_REQUESTS]: PageCall<(typeof AGENT_MARKET_REQUESTS)[Member]>;
+};

@@ -71,379 +71,353 @@ import type {
   WorktreeRepo,
 } from "../types/workspace.ts";
 import type { Nothing } from "./nothing.ts";
+import { type ByChannel, request } from "./request.ts";
 
-export const AGENT_IPC_CHANNELS = {
-  CLEAR_COMPLETION_STATE: "agent:confirm-working-done",
-  STOP_AGENT: "agent:stop",
-  PAUSE_AGENT: "agent:pause",
-  RESUME_AGENT: "agent:resume",
-
+export const AGENT_REQUESTS = {
   // Sessions
-  LIST_SESSIONS: "agent:list-sessions",
-  LIST_ACTIVE_SESSIONS: "agent:list-active-sessions",
-  LIST_ARCHIVED_SESSIONS: "agent:list-archived-sessions",
-  COUNT_ARCHIVED_SESSIONS: "agent:count-archived-sessions",
-  CREATE_SESSION: "agent:create-session",
-  ACTIVE_SESSIONS_SNAPSHOT: "agent:active-sessions-snapshot",
-  GET_QUEUED_MESSAGES: "agent:get-queued-messages",
-  GET_SDK_MESSAGES: "agent:get-sdk-messages",
-  UPDATE_TITLE: "agent:update-title",
-  UPDATE_SESSION_MODEL: "agent:update-session-model",
-  SET_ACTIVE_WORKTREE: "agent:set-active-worktree",
-  DELETE_SESSION: "agent:delete-session",
-  MIGRATE_CHAT_TO_AGENT: "agent:migrate-chat-to-agent",
-  TOGGLE_PIN: "agent:toggle-pin",
-  TOGGLE_STAR: "agent:toggle-star",
-  TOGGLE_ARCHIVE: "agent:toggle-archive",
-  SEARCH_MESSAGES: "agent:search-messages",
-  SEARCH_SESSION_REFERENCES: "agent:search-session-references",
-  MOVE_SESSION_TO_WORKSPACE: "agent:move-session-to-workspace",
-  FORK_SESSION: "agent:fork-session",
-  REWIND_SESSION: "agent:rewind-session",
+  /** Newest change first, without abandoned drafts. */
+  listAgentSessions: request("agent:list-sessions").as<() => AgentSessionMeta[]>(0),
+  /** All that are not archived, in the same order. */
+  listActiveAgentSessions: request("agent:list-active-sessions").as<() => AgentSessionMeta[]>(0),
+  /** Newest change first. */
+  listArchivedAgentSessions: request("agent:list-archived-sessions").as<() => AgentSessionMeta[]>(0),
+  countArchivedAgentSessions: request("agent:count-archived-sessions").as<() => number>(0),
+  /** Whatever is left out takes its default. */
+  createAgentSession:
+    request("agent:create-session").as<
+      (title?: string, channelId?: string, workspaceId?: string, modelId?: string) => AgentSessionMeta
+    >(4),
+  /** The runs in progress. */
+  listActiveAgentSessionSnapshots: request("agent:active-sessions-snapshot").as<() => AgentSessionSnapshot[]>(0),
+  /** First the one that runs next. */
+  getQueuedAgentMessages: request("agent:get-queued-messages").as<(sessionId: string) => QueuedAgentMessage[]>(1),
+  /** The stored transcript; empty when there is none. From one message on, or whole when that isn't there. */
+  getAgentSessionSDKMessages: request("agent:get-sdk-messages").as<(id: string, sinceUuid?: string) => SDKMessage[]>(2),
+  updateAgentSessionTitle: request("agent:update-title").as<(id: string, title: string) => AgentSessionMeta>(2),
+  updateAgentSessionModel:
+    request("agent:update-session-model").as<(id: string, channelId?: string, modelId?: string) => AgentSessionMeta>(3),
+  /** The linked worktree in which the session works; null for none. */
+  setAgentSessionActiveWorktree:
+    request("agent:set-active-worktree").as<
+      (input: { sessionId: string; worktreePath: string | null }) => AgentSessionMeta
+    >(1),
+  /** Stops the session first. Its transcript and own folder go with it. */
+  deleteAgentSession: request("agent:delete-session").as<(id: string) => Nothing>(1),
+  /** Carries a chat conversation into an agent session. */
+  migrateChatToAgent:
+    request("agent:migrate-chat-to-agent").as<(conversationId: string, agentSessionId: string) => Nothing>(2),
+  /** Pinning also takes the session out of the archive. */
+  togglePinAgentSession: request("agent:toggle-pin").as<(id: string) => AgentSessionMeta>(1),
+  toggleStarAgentSession: request("agent:toggle-star").as<(id: string) => AgentSessionMeta>(1),
+  /** Clears the marks "working" and "finished, not yet seen". */
+  clearAgentCompletionState: request("agent:confirm-working-done").as<(id: string) => AgentSessionMeta>(1),
+  /** Archiving also unpins. */
+  toggleArchiveAgentSession: request("agent:toggle-archive").as<(id: string) => AgentSessionMeta>(1),
+  /** At most 30 hits, one for each session. */
+  searchAgentSessionMessages: request("agent:search-messages").as<(query: string) => AgentSessionSearchHit[]>(1),
+  /** Sessions that a message may refer to. */
+  searchAgentSessionReferences: request("agent:search-session-references").as<
+    (input: SessionReferenceSearchInput) => SessionReferenceResult[]
+  >(1),
+  /** Delegated sessions go along. Refused while the session runs or has messages waiting. */
+  moveAgentSessionToWorkspace: request("agent:move-session-to-workspace").as<
+    (input: MoveSessionToWorkspaceInput) => AgentSessionMeta
+  >(1),
+  /** A new session that goes on from an earlier answer. */
+  forkAgentSession: request("agent:fork-session").as<(input: ForkSessionInput) => AgentSessionMeta>(1),
+  /** Goes back to an earlier answer and drops what followed. */
+  rewindSession: request("agent:rewind-session").as<(input: RewindSessionInput) => RewindSessionResult>(1),
 
   // Workspaces
-  LIST_WORKSPACES: "agent:list-workspaces",
-  CREATE_WORKSPACE: "agent:create-workspace",
-  ENSURE_PROJECT_WORKSPACE: "agent:ensure-project-workspace",
-  CREATE_PROJECT: "agent:create-project",
-  UPDATE_WORKSPACE: "agent:update-workspace",
-  RELINK_WORKSPACE_PROJECT_ROOT: "agent:relink-workspace-project-root",
-  RESTORE_WORKSPACE_PROJECT_ROOT: "agent:restore-workspace-project-root",
-  DELETE_WORKSPACE: "agent:delete-workspace",
-  REORDER_WORKSPACES: "agent:reorder-workspaces",
+  /** In the order that the user gave them. */
+  listAgentWorkspaces: request("agent:list-workspaces").as<() => AgentWorkspace[]>(0),
+  createAgentWorkspace: request("agent:create-workspace").as<(input: CreateWorkspaceInput) => AgentWorkspace>(1),
+  /** Team edition only: always refused. */
+  ensureProjectAgentWorkspace: request("agent:ensure-project-workspace").as<(projectId: string) => never>(1),
+  /** Makes a project with its first session, or neither. */
+  createAgentProject:
+    request("agent:create-project").as<
+      (
+        input: CreateWorkspaceInput,
+        channelId?: string,
+        modelId?: string,
+      ) => { workspace: AgentWorkspace; session: AgentSessionMeta }
+    >(3),
+  updateAgentWorkspace:
+    request("agent:update-workspace").as<(id: string, updates: { name: string }) => AgentWorkspace>(2),
+  /** Points the project at another folder of the user. */
+  relinkAgentWorkspaceProjectRoot: request("agent:relink-workspace-project-root").as<
+    (id: string, projectRootPath: string) => AgentWorkspace
+  >(2),
+  /** Makes the project's folder again after it has vanished. */
+  restoreAgentWorkspaceProjectRoot: request("agent:restore-workspace-project-root").as<(id: string) => AgentWorkspace>(
+    1,
+  ),
+  /** Its sessions and scheduled tasks go with it; the user's own project folder stays. */
+  deleteAgentWorkspace: request("agent:delete-workspace").as<(id: string) => Nothing>(1),
+  /** The named ones come first, the others keep their order. */
+  reorderAgentWorkspaces: request("agent:reorder-workspaces").as<(orderedIds: string[]) => AgentWorkspace[]>(1),
 
   // Runs
-  GENERATE_TITLE: "agent:generate-title",
-  SEND_MESSAGE: "agent:send-message",
-  SET_VISIBLE_STREAM_SESSION: "agent:set-visible-stream-session",
+  /** Null when the model gave none. */
+  generateAgentTitle: request("agent:generate-title").as<(input: GenerateAgentTitleInput) => string | null>(1),
+  /** Settles when the run has ended: follow it through the stream events. Refused while the session runs. */
+  sendAgentMessage: request("agent:send-message").as<(input: AgentSendMessageInput) => Nothing>(1),
+  /** A person is writing a message. */
+  prepareAgentRun: request("agent:prepare-run").as<() => Nothing>(0),
+  stopAgent: request("agent:stop").as<(sessionId: string) => Nothing>(1),
+  /** The run can be resumed, also after a restart. */
+  pauseAgent: request("agent:pause").as<(sessionId: string) => Nothing>(1),
+  /** Settles when the resumed run has ended. */
+  resumeAgent: request("agent:resume").as<(sessionId: string) => Nothing>(1),
 
   // Managed browser
-  OPEN_BROWSER: "agent:open-browser",
-  LIST_BROWSER_TABS: "agent:list-browser-tabs",
-  CREATE_BROWSER_TAB: "agent:create-browser-tab",
-  SELECT_BROWSER_TAB: "agent:select-browser-tab",
-  CLOSE_BROWSER_TAB: "agent:close-browser-tab",
-  GET_BROWSER_STATE: "agent:get-browser-state",
-  SET_BROWSER_LAYOUT: "agent:set-browser-layout",
-  MINIMIZE_BROWSER: "agent:minimize-browser",
-  NAVIGATE_BROWSER: "agent:navigate-browser",
-  GO_BACK_BROWSER: "agent:go-back-browser",
-  GO_FORWARD_BROWSER: "agent:go-forward-browser",
-  RELOAD_BROWSER: "agent:reload-browser",
-  CLOSE_BROWSER: "agent:close-browser",
+  /** Makes the session's browser if there is none. Like all browser members, for the main window only. */
+  openAgentBrowser: request("agent:open-browser").as<(sessionId: string) => BrowserState>(1),
+  listAgentBrowserTabs: request("agent:list-browser-tabs").as<(sessionId: string) => BrowserState>(1),
+  createAgentBrowserTab: request("agent:create-browser-tab").as<(input: CreateBrowserTabInput) => BrowserState>(1),
+  selectAgentBrowserTab: request("agent:select-browser-tab").as<(input: BrowserTabInput) => BrowserState>(1),
+  /** Null when that was the last tab. */
+  closeAgentBrowserTab: request("agent:close-browser-tab").as<(input: BrowserTabInput) => BrowserState | null>(1),
+  /** Null when the session has no browser. */
+  getAgentBrowserState: request("agent:get-browser-state").as<(sessionId: string) => BrowserState | null>(1),
+  /** Tells where the browser's picture goes. */
+  setAgentBrowserLayout: request("agent:set-browser-layout").as<(layout: BrowserLayout) => Nothing>(1),
+  /** Hides the browser; its pages stay. */
+  minimizeAgentBrowser: request("agent:minimize-browser").as<(sessionId: string) => Nothing>(1),
+  /** Takes an address or words to search for. */
+  navigateAgentBrowser: request("agent:navigate-browser").as<(input: NavigateBrowserInput) => BrowserState>(1),
+  goBackAgentBrowser: request("agent:go-back-browser").as<(sessionId: string) => BrowserState>(1),
+  goForwardAgentBrowser: request("agent:go-forward-browser").as<(sessionId: string) => BrowserState>(1),
+  reloadAgentBrowser: request("agent:reload-browser").as<(sessionId: string) => BrowserState>(1),
+  closeAgentBrowser: request("agent:close-browser").as<(sessionId: string) => Nothing>(1),
 
   // Capabilities, MCP servers and skills of a workspace
-  GET_CAPABILITIES: "agent:get-capabilities",
-  GET_MCP_CONFIG: "agent:get-mcp-config",
-  SAVE_MCP_CONFIG: "agent:save-mcp-config",
-  TEST_MCP_SERVER: "agent:test-mcp-server",
-  SET_BUILTIN_MCP_ENABLED: "agent:set-builtin-mcp-enabled",
-  GET_SKILLS: "agent:get-skills",
-  GET_SKILLS_DIR: "agent:get-skills-dir",
-  DELETE_SKILL: "agent:delete-skill",
-  TOGGLE_SKILL: "agent:toggle-skill",
-  GET_OTHER_WORKSPACE_SKILLS: "agent:get-other-workspace-skills",
-  GET_DEFAULT_SKILL_SLUGS: "agent:get-default-skill-slugs",
-  IMPORT_SKILL_FROM_WORKSPACE: "agent:import-skill-from-workspace",
-  BATCH_IMPORT_SKILLS_FROM_WORKSPACES: "agent:batch-import-skills-from-workspaces",
-  UPDATE_SKILL_FROM_SOURCE: "agent:update-skill-from-source",
-  READ_SKILL_CONTENT: "agent:read-skill-content",
-  WRITE_SKILL_CONTENT: "agent:write-skill-content",
-  LIST_SKILL_FILES: "agent:list-skill-files",
-  READ_SKILL_FILE: "agent:read-skill-file",
-  WRITE_SKILL_FILE: "agent:write-skill-file",
-  CREATE_SKILL_ENTRY: "agent:create-skill-entry",
-  DELETE_SKILL_ENTRY: "agent:delete-skill-entry",
-  RENAME_SKILL_ENTRY: "agent:rename-skill-entry",
+  /** With a session that a specialist runs, what that specialist can use. */
+  getWorkspaceCapabilities:
+    request("agent:get-capabilities").as<(workspaceSlug: string, sessionId?: string) => WorkspaceCapabilities>(2),
+  getWorkspaceMcpConfig: request("agent:get-mcp-config").as<(workspaceSlug: string) => WorkspaceMcpConfig>(1),
+  /** Writes nothing, and says so, when something else than `expected` is stored by now. */
+  saveWorkspaceMcpConfig:
+    request("agent:save-mcp-config").as<
+      (workspaceSlug: string, config: WorkspaceMcpConfig, expected?: WorkspaceMcpConfig) => boolean
+    >(3),
+  /** Connects once, for a project in its folder; a failure is an answer, not a rejection. */
+  testMcpServer:
+    request("agent:test-mcp-server").as<
+      (name: string, entry: McpServerEntry, workspaceSlug?: string) => McpServerTestResult
+    >(3),
+  /** Switches a built-in MCP server for this project. */
+  setBuiltinMcpEnabled: request("agent:set-builtin-mcp-enabled").as<
+    (workspaceSlug: string, id: string, enabled: boolean) => WorkspaceCapabilities
+  >(3),
+  /** The enabled ones first. */
+  getWorkspaceSkills: request("agent:get-skills").as<(workspaceSlug: string) => SkillMeta[]>(1),
+  getWorkspaceSkillsDir: request("agent:get-skills-dir").as<(workspaceSlug: string) => string>(1),
+  deleteWorkspaceSkill: request("agent:delete-skill").as<(workspaceSlug: string, skillSlug: string) => Nothing>(2),
+  toggleWorkspaceSkill:
+    request("agent:toggle-skill").as<(workspaceSlug: string, skillSlug: string, enabled: boolean) => Nothing>(3),
+  /** What other projects offer for import. */
+  getOtherWorkspaceSkills: request("agent:get-other-workspace-skills").as<
+    (currentSlug: string) => WorkspaceSkillGroup[]
+  >(1),
+  /** The skills that ship with the program. */
+  getDefaultSkillSlugs: request("agent:get-default-skill-slugs").as<() => string[]>(0),
+  importSkillFromWorkspace: request("agent:import-skill-from-workspace").as<
+    (targetSlug: string, sourceSlug: string, skillSlug: string) => SkillMeta
+  >(3),
+  /** Skills that exist already are skipped. */
+  batchImportSkillsFromWorkspaces: request("agent:batch-import-skills-from-workspaces").as<
+    (targetSlug: string, selections: SkillImportSelection[]) => BulkImportSummary
+  >(2),
+  /** Copies an imported skill again from where it came. Nothing when the project has edits of its own, and may lose them. */
+  updateSkillFromSource: request("agent:update-skill-from-source").as<
+    (targetSlug: string, skillSlug: string, replacesEdits?: boolean) => SkillMeta | null
+  >(3),
+  /** The text of the skill's "SKILL.md". */
+  readSkillContent: request("agent:read-skill-content").as<(workspaceSlug: string, skillSlug: string) => string>(2),
+  /** This and the writes below do nothing, and say so, when the file no longer holds the `expected` text. */
+  writeSkillContent:
+    request("agent:write-skill-content").as<
+      (workspaceSlug: string, skillSlug: string, content: string, expected?: string) => boolean
+    >(4),
+  /** All but "SKILL.md" and hidden files. */
+  listSkillFiles: request("agent:list-skill-files").as<(workspaceSlug: string, skillSlug: string) => FileTreeNode[]>(2),
+  readSkillFile:
+    request("agent:read-skill-file").as<
+      (workspaceSlug: string, skillSlug: string, relativePath: string) => FileReadResult
+    >(3),
+  writeSkillFile:
+    request("agent:write-skill-file").as<
+      (workspaceSlug: string, skillSlug: string, relativePath: string, content: string, expected?: string) => boolean
+    >(5),
+  createSkillEntry:
+    request("agent:create-skill-entry").as<
+      (workspaceSlug: string, skillSlug: string, relativePath: string, type: "directory" | "file") => Nothing
+    >(4),
+  deleteSkillEntry:
+    request("agent:delete-skill-entry").as<(workspaceSlug: string, skillSlug: string, relativePath: string) => Nothing>(
+      3,
+    ),
+  renameSkillEntry:
+    request("agent:rename-skill-entry").as<
+      (workspaceSlug: string, skillSlug: string, fromRelative: string, toRelative: string) => Nothing
+    >(4),
 
   // Instruction and memory files of a workspace
-  GET_WORKSPACE_MEMORY_SUMMARY: "agent:get-workspace-memory-summary",
-  READ_WORKSPACE_CLAUDE_MD: "agent:read-workspace-claude-md",
-  WRITE_WORKSPACE_CLAUDE_MD: "agent:write-workspace-claude-md",
-  LIST_WORKSPACE_AUTO_MEMORY_FILES: "agent:list-workspace-auto-memory-files",
-  READ_WORKSPACE_AUTO_MEMORY_FILE: "agent:read-workspace-auto-memory-file",
-  WRITE_WORKSPACE_AUTO_MEMORY_FILE: "agent:write-workspace-auto-memory-file",
+  getWorkspaceMemorySummary: request("agent:get-workspace-memory-summary").as<
+    (workspaceSlug: string) => WorkspaceMemorySummary
+  >(1),
+  /** The project's standing instructions for agents, "AGENTS.md". */
+  readWorkspaceClaudeMd: request("agent:read-workspace-claude-md").as<(workspaceSlug: string) => FileReadResult>(1),
+  writeWorkspaceClaudeMd: request("agent:write-workspace-claude-md").as<
+    (workspaceSlug: string, content: string, expected?: string) => boolean
+  >(3),
+  /** The notes that agents keep between sessions. */
+  listWorkspaceAutoMemoryFiles: request("agent:list-workspace-auto-memory-files").as<
+    (workspaceSlug: string) => FileTreeNode[]
+  >(1),
+  readWorkspaceAutoMemoryFile: request("agent:read-workspace-auto-memory-file").as<
+    (workspaceSlug: string, relativePath: string) => FileReadResult
+  >(2),
+  writeWorkspaceAutoMemoryFile: request("agent:write-workspace-auto-memory-file").as<
+    (workspaceSlug: string, relativePath: string, content: string, expected?: string) => boolean
+  >(4),
 
   // Files, folders and attachments
-  SAVE_FILES_TO_SESSION: "agent:save-files-to-session",
-  LIST_SESSION_MEDIA: "agent:list-session-media",
-  SAVE_FILES_TO_WORKSPACE: "agent:save-files-to-workspace",
-  GET_WORKSPACE_FILES_PATH: "agent:get-workspace-files-path",
-  OPEN_FOLDER_DIALOG: "agent:open-folder-dialog",
-  OPEN_FILE_OR_FOLDER_DIALOG: "agent:open-file-or-folder-dialog",
-  ATTACH_DIRECTORY: "agent:attach-directory",
-  DETACH_DIRECTORY: "agent:detach-directory",
-  ATTACH_FILE: "agent:attach-file",
-  DETACH_FILE: "agent:detach-file",
-  ATTACH_WORKSPACE_DIRECTORY: "agent:attach-workspace-directory",
-  DETACH_WORKSPACE_DIRECTORY: "agent:detach-workspace-directory",
-  ATTACH_WORKSPACE_FILE: "agent:attach-workspace-file",
-  DETACH_WORKSPACE_FILE: "agent:detach-workspace-file",
-  GET_WORKSPACE_DIRECTORIES: "agent:get-workspace-directories",
-  GET_WORKSPACE_ATTACHED_FILES: "agent:get-workspace-attached-files",
-  GET_WORKTREE_REPOS: "agent:get-worktree-repos",
-  ADD_WORKTREE_REPO: "agent:add-worktree-repo",
-  REMOVE_WORKTREE_REPO: "agent:remove-worktree-repo",
-  GET_SESSION_PATH: "agent:get-session-path",
-  LIST_DIRECTORY: "agent:list-directory",
-  DELETE_FILE: "agent:delete-file",
-  OPEN_FILE: "agent:open-file",
-  SHOW_IN_FOLDER: "agent:show-in-folder",
-  OPEN_FOLDER_IN_TERMINAL: "agent:open-folder-in-terminal",
-  RENAME_FILE: "agent:rename-file",
-  MOVE_FILE: "agent:move-file",
-  LIST_ATTACHED_DIRECTORY: "agent:list-attached-directory",
-  SHOW_ATTACHED_IN_FOLDER: "agent:show-attached-in-folder",
-  RENAME_ATTACHED_FILE: "agent:rename-attached-file",
-  MOVE_ATTACHED_FILE: "agent:move-attached-file",
-  CHECK_PATHS_TYPE: "agent:check-paths-type",
-  READ_ATTACHED_FILE: "agent:read-attached-file",
-  SEARCH_WORKSPACE_FILES: "agent:search-workspace-files",
-  WRITE_CLIPBOARD_PREVIEW: "agent:write-clipboard-preview",
+  /** Into the session's own folder. Files over 100 MiB are left out of the answer. */
+  saveFilesToAgentSession:
+    request("agent:save-files-to-session").as<(input: SaveFilesToSessionInput) => SavedFile[]>(1),
+  /** Pictures and videos of the session. */
+  listSessionMedia: request("agent:list-session-media").as<(sessionId: string) => SessionMediaEntry[]>(1),
+  /** Into the project's files. */
+  saveFilesToWorkspaceFiles: request("agent:save-files-to-workspace").as<
+    (input: SaveFilesToWorkspaceInput) => SavedFile[]
+  >(1),
+  /** The folder with the project's files. */
+  getWorkspaceFilesPath: request("agent:get-workspace-files-path").as<(workspaceSlug: string) => string>(1),
+  /** Null when the user chose nothing. */
+  openFolderDialog: request("agent:open-folder-dialog").as<() => PickedDirectory | null>(0),
+  /** Gives files with their content; those that are too big only by path. */
+  openFileOrFolderDialog: request("agent:open-file-or-folder-dialog").as<() => FileOrFolderPickResult>(0),
+  /** Lets the session use a folder. Gives all folders attached to it. */
+  attachDirectory:
+    request("agent:attach-directory").as<(input: { sessionId: string; directoryPath: string }) => string[]>(1),
+  detachDirectory:
+    request("agent:detach-directory").as<(input: { sessionId: string; directoryPath: string }) => string[]>(1),
+  /** Lets the session use a file. Gives all files attached to it. */
+  attachFile: request("agent:attach-file").as<(input: { sessionId: string; filePath: string }) => string[]>(1),
+  detachFile: request("agent:detach-file").as<(input: { sessionId: string; filePath: string }) => string[]>(1),
+  /** Lets all sessions of the project use a folder. Gives all folders attached to it. */
+  attachWorkspaceDirectory: request("agent:attach-workspace-directory").as<
+    (input: { workspaceSlug: string; directoryPath: string }) => string[]
+  >(1),
+  detachWorkspaceDirectory: request("agent:detach-workspace-directory").as<
+    (input: { workspaceSlug: string; directoryPath: string }) => string[]
+  >(1),
+  /** Lets all sessions of the project use a file. Gives all files attached to it. */
+  attachWorkspaceFile:
+    request("agent:attach-workspace-file").as<(input: { workspaceSlug: string; filePath: string }) => string[]>(1),
+  detachWorkspaceFile:
+    request("agent:detach-workspace-file").as<(input: { workspaceSlug: string; filePath: string }) => string[]>(1),
+  /** The folders attached to the project. */
+  getWorkspaceDirectories: request("agent:get-workspace-directories").as<(workspaceSlug: string) => string[]>(1),
+  getWorkspaceAttachedFiles: request("agent:get-workspace-attached-files").as<(workspaceSlug: string) => string[]>(1),
+  /** Repositories in attached folders first, then the added ones. */
+  getWorktreeRepos: request("agent:get-worktree-repos").as<(workspaceSlug: string) => WorktreeRepo[]>(1),
+  addWorktreeRepo:
+    request("agent:add-worktree-repo").as<(workspaceSlug: string, repo: WorktreeRepo) => WorktreeRepo[]>(2),
+  removeWorktreeRepo:
+    request("agent:remove-worktree-repo").as<(workspaceSlug: string, repoPath: string) => WorktreeRepo[]>(2),
+  /** The folder in which the session works; null for an unknown project. */
+  getAgentSessionPath:
+    request("agent:get-session-path").as<(workspaceId: string, sessionId: string) => string | null>(2),
+  /** Folders first; empty for a missing folder. */
+  listDirectory: request("agent:list-directory").as<(dirPath: string, access?: FileAccess) => DirectoryEntry[]>(2),
+  /** A folder goes with everything in it. */
+  deleteFile: request("agent:delete-file").as<(filePath: string, access?: FileAccess) => Nothing>(2),
+  /** In the system's default application. */
+  openFile: request("agent:open-file").as<(filePath: string, access?: FileAccess) => Nothing>(2),
+  showInFolder: request("agent:show-in-folder").as<(filePath: string, access?: FileAccess) => Nothing>(2),
+  /** On macOS only. */
+  openFolderInTerminal: request("agent:open-folder-in-terminal").as<(folderPath: string) => Nothing>(1),
+  renameFile: request("agent:rename-file").as<(filePath: string, newName: string, access?: FileAccess) => Nothing>(3),
+  moveFile: request("agent:move-file").as<(filePath: string, targetDir: string, access?: FileAccess) => Nothing>(3),
+  listAttachedDirectory: request("agent:list-attached-directory").as<
+    (dirPath: string, access?: FileAccess) => DirectoryEntry[]
+  >(2),
+  showAttachedInFolder: request("agent:show-attached-in-folder").as<(filePath: string, access?: FileAccess) => Nothing>(
+    2,
+  ),
+  renameAttachedFile:
+    request("agent:rename-attached-file").as<(filePath: string, newName: string, access?: FileAccess) => Nothing>(3),
+  moveAttachedFile:
+    request("agent:move-attached-file").as<(filePath: string, targetDir: string, access?: FileAccess) => Nothing>(3),
+  /** Paths that lead to nothing are left out. */
+  checkPathsType: request("agent:check-paths-type").as<(paths: string[]) => PathTypes>(1),
+  /** The bytes in base64, up to 20 MiB. */
+  readAttachedFile:
+    request("agent:read-attached-file").as<(filePath: string, sessionId?: string, workspaceSlug?: string) => string>(3),
+  /** 20 entries unless `limit` says otherwise. An empty query lists what there is. */
+  searchWorkspaceFiles:
+    request("agent:search-workspace-files").as<
+      (
+        rootPath: string,
+        query: string,
+        limit?: number,
+        additionalPaths?: string[],
+        sessionPaths?: string[],
+      ) => FileSearchResult
+    >(5),
+  /** Writes a text into a temporary file and gives its path. */
+  writeClipboardPreview: request("agent:write-clipboard-preview").as<(filename: string, content: string) => string>(2),
 
   // Approvals, modes and the queue
-  PERMISSION_RESPOND: "agent:permission:respond",
-  UPDATE_SESSION_PERMISSION_MODE: "agent:update-session-permission-mode",
-  UPDATE_SESSION_AGENT_RUNTIME: "agent:update-session-agent-runtime",
-  UPDATE_SESSION_CODEX_FAST_MODE: "agent:update-session-codex-fast-mode",
-  GET_PI_REASONING_CAPABILITY: "agent:get-pi-reasoning-capability",
-  UPDATE_SESSION_REASONING_LEVEL: "agent:update-session-reasoning-level",
-  ASK_USER_RESPOND: "agent:ask-user:respond",
-  EXIT_PLAN_MODE_RESPOND: "agent:exit-plan-mode:respond",
-  QUEUE_MESSAGE: "agent:queue-message",
-  SUBMIT_OR_ENQUEUE_MESSAGE: "agent:submit-or-enqueue-message",
-  ENQUEUE_QUEUED_MESSAGE: "agent:enqueue-queued-message",
-  CANCEL_QUEUED_MESSAGE: "agent:cancel-queued-message",
-  MOVE_QUEUED_MESSAGE: "agent:move-queued-message",
-  GET_PENDING_REQUESTS: "agent:get-pending-requests",
+  /** An answer to a request that is no longer open changes nothing. */
+  respondPermission: request("agent:permission:respond").as<(response: PermissionResponse) => Nothing>(1),
+  /** Also switches a run in progress. */
+  updateSessionPermissionMode: request("agent:update-session-permission-mode").as<
+    (sessionId: string, mode: VelmoraPermissionMode) => Nothing
+  >(2),
+  /** A change makes the session forget its bindings to the agent loop. */
+  updateSessionAgentRuntime: request("agent:update-session-agent-runtime").as<
+    (sessionId: string, runtime: AgentRuntime) => AgentSessionMeta
+  >(2),
+  /** Refused while the session runs. */
+  updateSessionCodexFastMode: request("agent:update-session-codex-fast-mode").as<
+    (sessionId: string, enabled: boolean) => AgentSessionMeta
+  >(2),
+  /** The reasoning levels that the model offers; undefined when they are unknown. */
+  getPiReasoningCapability: request("agent:get-pi-reasoning-capability").as<
+    (channelId?: string, modelId?: string) => ReasoningCapability | undefined
+  >(2),
+  /** Holds from the next run on. */
+  updateSessionReasoningLevel: request("agent:update-session-reasoning-level").as<
+    (sessionId: string, thinkingLevel: ReasoningLevel) => AgentSessionMeta
+  >(2),
+  respondAskUser: request("agent:ask-user:respond").as<(response: AskUserResponse) => Nothing>(1),
+  respondExitPlanMode: request("agent:exit-plan-mode:respond").as<(response: ExitPlanResponse) => Nothing>(1),
+  /** Puts a message into the turn that is running, and gives its uuid. */
+  queueAgentMessage: request("agent:queue-message").as<(input: AgentQueueMessageInput) => string>(1),
+  /** Puts the message into the running turn if asked to, else makes it the next run. */
+  submitOrEnqueueAgentMessage: request("agent:submit-or-enqueue-message").as<
+    (input: AgentEnqueueMessageInput) => AgentSubmitResult
+  >(1),
+  /** The message runs as soon as the session is free. */
+  enqueueAgentQueuedMessage:
+    request("agent:enqueue-queued-message").as<(input: AgentEnqueueMessageInput) => Nothing>(1),
+  /** False when the message no longer waits. */
+  cancelAgentQueuedMessage:
+    request("agent:cancel-queued-message").as<(input: { sessionId: string; messageId: string }) => boolean>(1),
+  /** False when the message no longer waits. */
+  moveAgentQueuedMessage: request("agent:move-queued-message").as<(input: MoveQueuedMessageInput) => boolean>(1),
+  /** Everything that waits for the user, of all sessions. */
+  getPendingRequests: request("agent:get-pending-requests").as<() => PendingAgentRequests>(0),
+};
 
-  // Events
-  STREAM_EVENT: "agent:stream:event",
-  STREAM_COMPLETE: "agent:stream:complete",
-  STREAM_ERROR: "agent:stream:error",
-  TITLE_UPDATED: "agent:title-updated",
-  BROWSER_STATE_CHANGED: "agent:browser-state-changed",
-  CAPABILITIES_CHANGED: "agent:capabilities-changed",
-  WORKSPACE_FILES_CHANGED: "agent:workspace-files-changed",
-  QUEUED_MESSAGE_STATUS: "agent:queued-message-status",
-} as const;
-
-export interface AgentRequests {
-  // Sessions
-  "agent:list-sessions": { args: []; reply: AgentSessionMeta[] };
-  "agent:list-active-sessions": { args: []; reply: AgentSessionMeta[] };
-  "agent:list-archived-sessions": { args: []; reply: AgentSessionMeta[] };
-  "agent:count-archived-sessions": { args: []; reply: number };
-  "agent:create-session": {
-    args: [title?: string, channelId?: string, workspaceId?: string, modelId?: string];
-    reply: AgentSessionMeta;
-  };
-  "agent:active-sessions-snapshot": { args: []; reply: AgentSessionSnapshot[] };
-  "agent:get-queued-messages": { args: [sessionId: string]; reply: QueuedAgentMessage[] };
-  "agent:get-sdk-messages": { args: [id: string, sinceUuid?: string]; reply: SDKMessage[] };
-  "agent:update-title": { args: [id: string, title: string]; reply: AgentSessionMeta };
-  "agent:update-session-model": { args: [id: string, channelId?: string, modelId?: string]; reply: AgentSessionMeta };
-  "agent:set-active-worktree": {
-    args: [input: { sessionId: string; worktreePath: string | null }];
-    reply: AgentSessionMeta;
-  };
-  "agent:delete-session": { args: [id: string]; reply: Nothing };
-  "agent:migrate-chat-to-agent": { args: [conversationId: string, agentSessionId: string]; reply: Nothing };
-  "agent:toggle-pin": { args: [id: string]; reply: AgentSessionMeta };
-  "agent:toggle-star": { args: [id: string]; reply: AgentSessionMeta };
-  "agent:confirm-working-done": { args: [id: string]; reply: AgentSessionMeta };
-  "agent:toggle-archive": { args: [id: string]; reply: AgentSessionMeta };
-  "agent:search-messages": { args: [query: string]; reply: AgentSessionSearchHit[] };
-  "agent:search-session-references": { args: [input: SessionReferenceSearchInput]; reply: SessionReferenceResult[] };
-  "agent:move-session-to-workspace": { args: [input: MoveSessionToWorkspaceInput]; reply: AgentSessionMeta };
-  "agent:fork-session": { args: [input: ForkSessionInput]; reply: AgentSessionMeta };
-  "agent:rewind-session": { args: [input: RewindSessionInput]; reply: RewindSessionResult };
-
-  // Workspaces
-  "agent:list-workspaces": { args: []; reply: AgentWorkspace[] };
-  "agent:create-workspace": { args: [input: CreateWorkspaceInput]; reply: AgentWorkspace };
-  "agent:ensure-project-workspace": { args: [projectId: string]; reply: never };
-  "agent:create-project": {
-    args: [input: CreateWorkspaceInput, channelId?: string, modelId?: string];
-    reply: { workspace: AgentWorkspace; session: AgentSessionMeta };
-  };
-  "agent:update-workspace": { args: [id: string, updates: { name: string }]; reply: AgentWorkspace };
-  "agent:relink-workspace-project-root": { args: [id: string, projectRootPath: string]; reply: AgentWorkspace };
-  "agent:restore-workspace-project-root": { args: [id: string]; reply: AgentWorkspace };
-  "agent:delete-workspace": { args: [id: string]; reply: Nothing };
-  "agent:reorder-workspaces": { args: [orderedIds: string[]]; reply: AgentWorkspace[] };
-
-  // Runs
-  "agent:generate-title": { args: [input: GenerateAgentTitleInput]; reply: string | null };
-  "agent:send-message": { args: [input: AgentSendMessageInput]; reply: Nothing };
-  /** A person is writing a message. */
-  "agent:prepare-run": { args: []; reply: Nothing };
-  "agent:stop": { args: [sessionId: string]; reply: Nothing };
-  "agent:pause": { args: [sessionId: string]; reply: Nothing };
-  "agent:resume": { args: [sessionId: string]; reply: Nothing };
+export interface AgentRequests extends ByChannel<typeof AGENT_REQUESTS> {
   /** The session that the calling page shows, whose stream then comes at the faster pace. The bridge has no member. */
   "agent:set-visible-stream-session": { args: [sessionId: string | null]; reply: Nothing };
-
-  // Managed browser
-  "agent:open-browser": { args: [sessionId: string]; reply: BrowserState };
-  "agent:list-browser-tabs": { args: [sessionId: string]; reply: BrowserState };
-  "agent:create-browser-tab": { args: [input: CreateBrowserTabInput]; reply: BrowserState };
-  "agent:select-browser-tab": { args: [input: BrowserTabInput]; reply: BrowserState };
-  "agent:close-browser-tab": { args: [input: BrowserTabInput]; reply: BrowserState | null };
-  "agent:get-browser-state": { args: [sessionId: string]; reply: BrowserState | null };
-  "agent:set-browser-layout": { args: [layout: BrowserLayout]; reply: Nothing };
-  "agent:minimize-browser": { args: [sessionId: string]; reply: Nothing };
-  "agent:navigate-browser": { args: [input: NavigateBrowserInput]; reply: BrowserState };
-  "agent:go-back-browser": { args: [sessionId: string]; reply: BrowserState };
-  "agent:go-forward-browser": { args: [sessionId: string]; reply: BrowserState };
-  "agent:reload-browser": { args: [sessionId: string]; reply: BrowserState };
-  "agent:close-browser": { args: [sessionId: string]; reply: Nothing };
-
-  // Capabilities, MCP servers and skills of a workspace
-  "agent:get-capabilities": { args: [workspaceSlug: string, sessionId?: string]; reply: WorkspaceCapabilities };
-  "agent:get-mcp-config": { args: [workspaceSlug: string]; reply: WorkspaceMcpConfig };
-  "agent:save-mcp-config": {
-    args: [workspaceSlug: string, config: WorkspaceMcpConfig, expected?: WorkspaceMcpConfig];
-    reply: boolean;
-  };
-  /** A project's server starts in its folder. */
-  "agent:test-mcp-server": {
-    args: [name: string, entry: McpServerEntry, workspaceSlug?: string];
-    reply: McpServerTestResult;
-  };
-  "agent:set-builtin-mcp-enabled": {
-    args: [workspaceSlug: string, id: string, enabled: boolean];
-    reply: WorkspaceCapabilities;
-  };
-  "agent:get-skills": { args: [workspaceSlug: string]; reply: SkillMeta[] };
-  "agent:get-skills-dir": { args: [workspaceSlug: string]; reply: string };
-  "agent:delete-skill": { args: [workspaceSlug: string, skillSlug: string]; reply: Nothing };
-  "agent:toggle-skill": { args: [workspaceSlug: string, skillSlug: string, enabled: boolean]; reply: Nothing };
-  "agent:get-other-workspace-skills": { args: [currentSlug: string]; reply: WorkspaceSkillGroup[] };
-  "agent:get-default-skill-slugs": { args: []; reply: string[] };
-  "agent:import-skill-from-workspace": {
-    args: [targetSlug: string, sourceSlug: string, skillSlug: string];
-    reply: SkillMeta;
-  };
-  "agent:batch-import-skills-from-workspaces": {
-    args: [targetSlug: string, selections: SkillImportSelection[]];
-    reply: BulkImportSummary;
-  };
-  "agent:update-skill-from-source": {
-    args: [targetSlug: string, skillSlug: string, replacesEdits?: boolean];
-    reply: SkillMeta | null;
-  };
-  "agent:read-skill-content": { args: [workspaceSlug: string, skillSlug: string]; reply: string };
-  "agent:write-skill-content": {
-    args: [workspaceSlug: string, skillSlug: string, content: string, expected?: string];
-    reply: boolean;
-  };
-  "agent:list-skill-files": { args: [workspaceSlug: string, skillSlug: string]; reply: FileTreeNode[] };
-  "agent:read-skill-file": {
-    args: [workspaceSlug: string, skillSlug: string, relativePath: string];
-    reply: FileReadResult;
-  };
-  "agent:write-skill-file": {
-    args: [workspaceSlug: string, skillSlug: string, relativePath: string, content: string, expected?: string];
-    reply: boolean;
-  };
-  "agent:create-skill-entry": {
-    args: [workspaceSlug: string, skillSlug: string, relativePath: string, type: "directory" | "file"];
-    reply: Nothing;
-  };
-  "agent:delete-skill-entry": {
-    args: [workspaceSlug: string, skillSlug: string, relativePath: string];
-    reply: Nothing;
-  };
-  "agent:rename-skill-entry": {
-    args: [workspaceSlug: string, skillSlug: string, fromRelative: string, toRelative: string];
-    reply: Nothing;
-  };
-
-  // Instruction and memory files of a workspace
-  "agent:get-workspace-memory-summary": { args: [workspaceSlug: string]; reply: WorkspaceMemorySummary };
-  "agent:read-workspace-claude-md": { args: [workspaceSlug: string]; reply: FileReadResult };
-  "agent:write-workspace-claude-md": {
-    args: [workspaceSlug: string, content: string, expected?: string];
-    reply: boolean;
-  };
-  "agent:list-workspace-auto-memory-files": { args: [workspaceSlug: string]; reply: FileTreeNode[] };
-  "agent:read-workspace-auto-memory-file": {
-    args: [workspaceSlug: string, relativePath: string];
-    reply: FileReadResult;
-  };
-  "agent:write-workspace-auto-memory-file": {
-    args: [workspaceSlug: string, relativePath: string, content: string, expected?: string];
-    reply: boolean;
-  };
-
-  // Files, folders and attachments
-  "agent:save-files-to-session": { args: [input: SaveFilesToSessionInput]; reply: SavedFile[] };
-  "agent:list-session-media": { args: [sessionId: string]; reply: SessionMediaEntry[] };
-  "agent:save-files-to-workspace": { args: [input: SaveFilesToWorkspaceInput]; reply: SavedFile[] };
-  "agent:get-workspace-files-path": { args: [workspaceSlug: string]; reply: string };
-  "agent:open-folder-dialog": { args: []; reply: PickedDirectory | null };
-  "agent:open-file-or-folder-dialog": { args: []; reply: FileOrFolderPickResult };
-  "agent:attach-directory": { args: [input: { sessionId: string; directoryPath: string }]; reply: string[] };
-  "agent:detach-directory": { args: [input: { sessionId: string; directoryPath: string }]; reply: string[] };
-  "agent:attach-file": { args: [input: { sessionId: string; filePath: string }]; reply: string[] };
-  "agent:detach-file": { args: [input: { sessionId: string; filePath: string }]; reply: string[] };
-  "agent:attach-workspace-directory": {
-    args: [input: { workspaceSlug: string; directoryPath: string }];
-    reply: string[];
-  };
-  "agent:detach-workspace-directory": {
-    args: [input: { workspaceSlug: string; directoryPath: string }];
-    reply: string[];
-  };
-  "agent:attach-workspace-file": { args: [input: { workspaceSlug: string; filePath: string }]; reply: string[] };
-  "agent:detach-workspace-file": { args: [input: { workspaceSlug: string; filePath: string }]; reply: string[] };
-  "agent:get-workspace-directories": { args: [workspaceSlug: string]; reply: string[] };
-  "agent:get-workspace-attached-files": { args: [workspaceSlug: string]; reply: string[] };
-  "agent:get-worktree-repos": { args: [workspaceSlug: string]; reply: WorktreeRepo[] };
-  "agent:add-worktree-repo": { args: [workspaceSlug: string, repo: WorktreeRepo]; reply: WorktreeRepo[] };
-  "agent:remove-worktree-repo": { args: [workspaceSlug: string, repoPath: string]; reply: WorktreeRepo[] };
-  "agent:get-session-path": { args: [workspaceId: string, sessionId: string]; reply: string | null };
-  "agent:list-directory": { args: [dirPath: string, access?: FileAccess]; reply: DirectoryEntry[] };
-  "agent:delete-file": { args: [filePath: string, access?: FileAccess]; reply: Nothing };
-  "agent:open-file": { args: [filePath: string, access?: FileAccess]; reply: Nothing };
-  "agent:show-in-folder": { args: [filePath: string, access?: FileAccess]; reply: Nothing };
-  "agent:open-folder-in-terminal": { args: [folderPath: string]; reply: Nothing };
-  "agent:rename-file": { args: [filePath: string, newName: string, access?: FileAccess]; reply: Nothing };
-  "agent:move-file": { args: [filePath: string, targetDir: string, access?: FileAccess]; reply: Nothing };
-  "agent:list-attached-directory": { args: [dirPath: string, access?: FileAccess]; reply: DirectoryEntry[] };
-  "agent:show-attached-in-folder": { args: [filePath: string, access?: FileAccess]; reply: Nothing };
-  "agent:rename-attached-file": { args: [filePath: string, newName: string, access?: FileAccess]; reply: Nothing };
-  "agent:move-attached-file": { args: [filePath: string, targetDir: string, access?: FileAccess]; reply: Nothing };
-  "agent:check-paths-type": { args: [paths: string[]]; reply: PathTypes };
-  "agent:read-attached-file": { args: [filePath: string, sessionId?: string, workspaceSlug?: string]; reply: string };
-  "agent:search-workspace-files": {
-    args: [rootPath: string, query: string, limit?: number, additionalPaths?: string[], sessionPaths?: string[]];
-    reply: FileSearchResult;
-  };
-  "agent:write-clipboard-preview": { args: [filename: string, content: string]; reply: string };
-
-  // Approvals, modes and the queue
-  "agent:permission:respond": { args: [response: PermissionResponse]; reply: Nothing };
-  "agent:update-session-permission-mode": { args: [sessionId: string, mode: VelmoraPermissionMode]; reply: Nothing };
-  "agent:update-session-agent-runtime": { args: [sessionId: string, runtime: AgentRuntime]; reply: AgentSessionMeta };
-  "agent:update-session-codex-fast-mode": { args: [sessionId: string, enabled: boolean]; reply: AgentSessionMeta };
-  "agent:get-pi-reasoning-capability": {
-    args: [channelId?: string, modelId?: string];
-    reply: ReasoningCapability | undefined;
-  };
-  "agent:update-session-reasoning-level": {
-    args: [sessionId: string, thinkingLevel: ReasoningLevel];
-    reply: AgentSessionMeta;
-  };
-  "agent:ask-user:respond": { args: [response: AskUserResponse]; reply: Nothing };
-  "agent:exit-plan-mode:respond": { args: [response: ExitPlanResponse]; reply: Nothing };
-  "agent:queue-message": { args: [input: AgentQueueMessageInput]; reply: string };
-  "agent:submit-or-enqueue-message": { args: [input: AgentEnqueueMessageInput]; reply: AgentSubmitResult };
-  "agent:enqueue-queued-message": { args: [input: AgentEnqueueMessageInput]; reply: Nothing };
-  "agent:cancel-queued-message": { args: [input: { sessionId: string; messageId: string }]; reply: boolean };
-  "agent:move-queued-message": { args: [input: MoveQueuedMessageInput]; reply: boolean };
-  "agent:get-pending-requests": { args: []; reply: PendingAgentRequests };
 }
 
 export interface AgentEvents {

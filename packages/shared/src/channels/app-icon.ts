@@ -1,9 +1,8 @@
 // The program's icon.
+import { type ByChannel, request } from "./request.ts";
 
-export const APP_ICON_IPC_CHANNELS = {
-  SET: "app-icon:set",
-} as const;
+export const APP_ICON_REQUESTS = {
+  setAppIcon: request("app-icon:set").as<(variantId: string) => boolean>(1),
+};
 
-export interface AppIconRequests {
-  "app-icon:set": { args: [variantId: string]; reply: boolean };
-}
+export type AppIconRequests = ByChannel<typeof APP_ICON_REQUESTS>;

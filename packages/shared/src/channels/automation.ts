@@ -1,27 +1,22 @@
 // Scheduled tasks.
 import type { Automation, CreateAutomationInput, UpdateAutomationInput } from "../types/automation.ts";
 import type { Nothing } from "./nothing.ts";
+import { type ByChannel, request } from "./request.ts";
 
-export const AUTOMATION_IPC_CHANNELS = {
-  LIST: "automation:list",
-  CREATE: "automation:create",
-  UPDATE: "automation:update",
-  DELETE: "automation:delete",
-  TOGGLE: "automation:toggle",
-  RUN_NOW: "automation:run-now",
-  CHANGED: "automation:changed",
-} as const;
-
-export interface AutomationRequests {
-  "automation:list": { args: []; reply: Automation[] };
-  "automation:create": { args: [input: CreateAutomationInput]; reply: Automation };
+export const AUTOMATION_REQUESTS = {
+  listAutomations: request("automation:list").as<() => Automation[]>(0),
+  createAutomation: request("automation:create").as<(input: CreateAutomationInput) => Automation>(1),
   /** Undefined for an unknown id. */
-  "automation:update": { args: [input: UpdateAutomationInput]; reply: Automation | undefined };
-  "automation:delete": { args: [id: string]; reply: boolean };
-  "automation:toggle": { args: [id: string, active: boolean]; reply: Automation | undefined };
-  /** Stays open until the run has ended. */
-  "automation:run-now": { args: [id: string]; reply: Nothing };
-}
+  updateAutomation: request("automation:update").as<(input: UpdateAutomationInput) => Automation | undefined>(1),
+  /** False for an unknown id. */
+  deleteAutomation: request("automation:delete").as<(id: string) => boolean>(1),
+  /** Undefined for an unknown id. */
+  toggleAutomation: request("automation:toggle").as<(id: string, active: boolean) => Automation | undefined>(2),
+  /** Settles when the run has ended. */
+  runAutomationNow: request("automation:run-now").as<(id: string) => Nothing>(1),
+};
+
+export type AutomationRequests = ByChannel<typeof AUTOMATION_REQUESTS>;
 
 export interface AutomationEvents {
   /** To every window. */

@@ -8,41 +8,34 @@ import type {
   ModelChannel,
 } from "../types/model-channel.ts";
 import type { Nothing } from "./nothing.ts";
+import { type ByChannel, request } from "./request.ts";
 
-export const CHANNEL_IPC_CHANNELS = {
-  LIST: "channel:list",
-  CREATE: "channel:create",
-  UPDATE: "channel:update",
-  DELETE: "channel:delete",
-  DECRYPT_KEY: "channel:decrypt-key",
-  TEST: "channel:test",
-  FETCH_MODELS: "channel:fetch-models",
-  TEST_DIRECT: "channel:test-direct",
-  GET_PLAN_QUOTA: "channel:get-plan-quota",
-  CODEX_OAUTH_LOGIN: "channel:codex-oauth-login",
-  CODEX_OAUTH_CANCEL: "channel:codex-oauth-cancel",
-  XAI_OAUTH_LOGIN: "channel:xai-oauth-login",
-  XAI_OAUTH_CANCEL: "channel:xai-oauth-cancel",
-  CODEX_OAUTH_DEVICE_CODE: "channel:codex-oauth-device-code",
-  XAI_OAUTH_DEVICE_CODE: "channel:xai-oauth-device-code",
-} as const;
-
-export interface ChannelRequests {
-  "channel:list": { args: []; reply: ModelChannel[] };
-  "channel:create": { args: [input: ChannelCreateInput]; reply: never };
+export const CHANNEL_REQUESTS = {
+  listChannels: request("channel:list").as<() => ModelChannel[]>(0),
+  /** Always refused: only the models of the personal cloud can be used. */
+  createChannel: request("channel:create").as<(input: ChannelCreateInput) => never>(1),
   /** Only the name and whether it is enabled may change. */
-  "channel:update": { args: [id: string, input: ChannelUpdateInput]; reply: ModelChannel };
-  "channel:delete": { args: [id: string]; reply: Nothing };
-  "channel:decrypt-key": { args: [channelId: string]; reply: never };
-  "channel:test": { args: [channelId: string]; reply: ChannelTestResult };
-  "channel:fetch-models": { args: [input: ChannelCreateInput]; reply: never };
-  "channel:test-direct": { args: [input: ChannelCreateInput]; reply: never };
-  "channel:get-plan-quota": { args: [channelId: string]; reply: ChannelPlanQuota };
-  "channel:codex-oauth-login": { args: [method?: string]; reply: never };
-  "channel:codex-oauth-cancel": { args: []; reply: Nothing };
-  "channel:xai-oauth-login": { args: []; reply: never };
-  "channel:xai-oauth-cancel": { args: []; reply: Nothing };
-}
+  updateChannel: request("channel:update").as<(id: string, input: ChannelUpdateInput) => ModelChannel>(2),
+  deleteChannel: request("channel:delete").as<(id: string) => Nothing>(1),
+  /** Always refused. */
+  decryptApiKey: request("channel:decrypt-key").as<(channelId: string) => never>(1),
+  /** Costs nothing. A failure is an answer, not a rejection. */
+  testChannel: request("channel:test").as<(channelId: string) => ChannelTestResult>(1),
+  /** Always refused. */
+  fetchModels: request("channel:fetch-models").as<(input: ChannelCreateInput) => never>(1),
+  /** Always refused. */
+  testChannelDirect: request("channel:test-direct").as<(input: ChannelCreateInput) => never>(1),
+  /** Only says where the user finds the balance. */
+  getChannelPlanQuota: request("channel:get-plan-quota").as<(channelId: string) => ChannelPlanQuota>(1),
+  /** Always refused. */
+  codexOAuthLogin: request("channel:codex-oauth-login").as<(method?: string) => never>(1),
+  codexOAuthCancel: request("channel:codex-oauth-cancel").as<() => Nothing>(0),
+  /** Always refused. */
+  xaiOAuthLogin: request("channel:xai-oauth-login").as<() => never>(0),
+  xaiOAuthCancel: request("channel:xai-oauth-cancel").as<() => Nothing>(0),
+};
+
+export type ChannelRequests = ByChannel<typeof CHANNEL_REQUESTS>;
 
 /** Never sent, since both sign-ins are refused. */
 export interface ChannelEvents {

@@ -1,27 +1,22 @@
 // The tools that chat answers may call.
 import type { ChatToolInfo, ChatToolMeta, ChatToolState } from "../types/chat.ts";
 import type { Nothing } from "./nothing.ts";
+import { type ByChannel, request } from "./request.ts";
 
-export const CHAT_TOOL_IPC_CHANNELS = {
-  GET_ALL_TOOLS: "chat-tool:get-all-tools",
-  GET_TOOL_CREDENTIALS: "chat-tool:get-credentials",
-  UPDATE_TOOL_STATE: "chat-tool:update-state",
-  UPDATE_TOOL_CREDENTIALS: "chat-tool:update-credentials",
-  TEST_TOOL: "chat-tool:test",
-  CREATE_CUSTOM_TOOL: "chat-tool:create-custom",
-  DELETE_CUSTOM_TOOL: "chat-tool:delete-custom",
-  CUSTOM_TOOL_CHANGED: "chat-tool:custom-tool-changed",
-} as const;
+export const CHAT_TOOL_REQUESTS = {
+  getChatTools: request("chat-tool:get-all-tools").as<() => ChatToolInfo[]>(0),
+  /** Empty when none are stored. */
+  getChatToolCredentials: request("chat-tool:get-credentials").as<(toolId: string) => Record<string, string>>(1),
+  updateChatToolState: request("chat-tool:update-state").as<(toolId: string, state: ChatToolState) => Nothing>(2),
+  updateChatToolCredentials:
+    request("chat-tool:update-credentials").as<(toolId: string, credentials: Record<string, string>) => Nothing>(2),
+  testChatTool: request("chat-tool:test").as<(toolId: string) => { success: boolean; message: string }>(1),
+  /** Replaces a tool with the same id. The tool starts switched off. */
+  createCustomChatTool: request("chat-tool:create-custom").as<(meta: ChatToolMeta) => Nothing>(1),
+  deleteCustomChatTool: request("chat-tool:delete-custom").as<(toolId: string) => Nothing>(1),
+};
 
-export interface ChatToolRequests {
-  "chat-tool:get-all-tools": { args: []; reply: ChatToolInfo[] };
-  "chat-tool:get-credentials": { args: [toolId: string]; reply: Record<string, string> };
-  "chat-tool:update-state": { args: [toolId: string, state: ChatToolState]; reply: Nothing };
-  "chat-tool:update-credentials": { args: [toolId: string, credentials: Record<string, string>]; reply: Nothing };
-  "chat-tool:test": { args: [toolId: string]; reply: { success: boolean; message: string } };
-  "chat-tool:create-custom": { args: [meta: ChatToolMeta]; reply: Nothing };
-  "chat-tool:delete-custom": { args: [toolId: string]; reply: Nothing };
-}
+export type ChatToolRequests = ByChannel<typeof CHAT_TOOL_REQUESTS>;
 
 export interface ChatToolEvents {
   /** To every window. */

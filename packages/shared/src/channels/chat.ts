@@ -15,78 +15,65 @@ import type {
 } from "../types/chat.ts";
 import type { FileAccess, FilePickResult } from "../types/files.ts";
 import type { Nothing } from "./nothing.ts";
+import { type ByChannel, request } from "./request.ts";
 
-export const CHAT_IPC_CHANNELS = {
-  LIST_CONVERSATIONS: "chat:list-conversations",
-  CREATE_CONVERSATION: "chat:create-conversation",
-  GET_MESSAGES: "chat:get-messages",
-  GET_RECENT_MESSAGES: "chat:get-recent-messages",
-  UPDATE_TITLE: "chat:update-title",
-  DELETE_CONVERSATION: "chat:delete-conversation",
-  UPDATE_MODEL: "chat:update-conversation-model",
-  SEND_MESSAGE: "chat:send-message",
-  STOP_GENERATION: "chat:stop-generation",
-  DELETE_MESSAGE: "chat:delete-message",
-  TRUNCATE_MESSAGES_FROM: "chat:truncate-messages-from",
-  UPDATE_CONTEXT_DIVIDERS: "chat:update-context-dividers",
-  GENERATE_TITLE: "chat:generate-title",
-  SAVE_ATTACHMENT: "chat:save-attachment",
-  READ_ATTACHMENT: "chat:read-attachment",
-  SAVE_IMAGE_AS: "chat:save-image-as",
-  SAVE_RESOURCE_FILE_AS: "chat:save-resource-file-as",
-  DELETE_ATTACHMENT: "chat:delete-attachment",
-  OPEN_FILE_DIALOG: "chat:open-file-dialog",
-  EXTRACT_ATTACHMENT_TEXT: "chat:extract-attachment-text",
-  TOGGLE_PIN: "chat:toggle-pin",
-  TOGGLE_ARCHIVE: "chat:toggle-archive",
-  SEARCH_MESSAGES: "chat:search-messages",
-  GET_TUTORIAL_CONTENT: "chat:get-tutorial-content",
-  CREATE_WELCOME_CONVERSATION: "chat:create-welcome-conversation",
+export const CHAT_REQUESTS = {
+  listConversations: request("chat:list-conversations").as<() => ConversationMeta[]>(0),
+  createConversation:
+    request("chat:create-conversation").as<
+      (title?: string, modelId?: string, channelId?: string, sessionId?: string) => ConversationMeta
+    >(4),
+  /** All of them, oldest first. */
+  getConversationMessages: request("chat:get-messages").as<(id: string) => ConversationMessage[]>(1),
+  getRecentMessages:
+    request("chat:get-recent-messages").as<(id: string, limit: number) => RecentConversationMessages>(2),
+  updateConversationTitle: request("chat:update-title").as<(id: string, title: string) => ConversationMeta>(2),
+  deleteConversation: request("chat:delete-conversation").as<(id: string) => Nothing>(1),
+  updateConversationModel: request("chat:update-conversation-model").as<
+    (id: string, modelId?: string, channelId?: string) => ConversationMeta
+  >(3),
+  /** Settles when the answer has ended: follow it through the stream events. */
+  sendMessage: request("chat:send-message").as<(input: ChatSendInput) => Nothing>(1),
+  stopGeneration: request("chat:stop-generation").as<(conversationId: string) => Nothing>(1),
+  /** Gives the messages that remain. */
+  deleteMessage:
+    request("chat:delete-message").as<(conversationId: string, messageId: string) => ConversationMessage[]>(2),
+  /** Drops this message and all after it. Their attachments go too, unless those of the first are to be kept. */
+  truncateMessagesFrom:
+    request("chat:truncate-messages-from").as<
+      (conversationId: string, messageId: string, preserveFirstMessageAttachments?: boolean) => ConversationMessage[]
+    >(3),
+  /** The model gets only what follows the last divider. */
+  updateContextDividers:
+    request("chat:update-context-dividers").as<(conversationId: string, dividers: string[]) => ConversationMeta>(2),
+  /** Null when the model gave none. */
+  generateTitle: request("chat:generate-title").as<(input: ChatTitleInput) => string | null>(1),
+  saveAttachment:
+    request("chat:save-attachment").as<(input: SaveAttachmentInput) => { attachment: AttachmentRecord }>(1),
+  /** The bytes in base64. */
+  readAttachment: request("chat:read-attachment").as<(localPath: string) => string>(1),
+  /** False when the user cancelled. */
+  saveImageAs:
+    request("chat:save-image-as").as<(localPath: string, defaultFilename: string, access?: FileAccess) => boolean>(3),
+  /** Saves a file that ships with the program. False when the user cancelled. */
+  saveResourceFileAs:
+    request("chat:save-resource-file-as").as<(resourceRelativePath: string, defaultFilename: string) => boolean>(2),
+  deleteAttachment: request("chat:delete-attachment").as<(localPath: string) => Nothing>(1),
+  openFileDialog: request("chat:open-file-dialog").as<() => FilePickResult>(0),
+  /** The text of a document. */
+  extractAttachmentText: request("chat:extract-attachment-text").as<(localPath: string) => string>(1),
+  /** Pinning also takes the conversation out of the archive. */
+  togglePinConversation: request("chat:toggle-pin").as<(id: string) => ConversationMeta>(1),
+  /** Archiving also unpins. */
+  toggleArchiveConversation: request("chat:toggle-archive").as<(id: string) => ConversationMeta>(1),
+  /** At most 30 hits, one for each conversation. */
+  searchConversationMessages: request("chat:search-messages").as<(query: string) => ConversationSearchHit[]>(1),
+  getTutorialContent: request("chat:get-tutorial-content").as<() => string | null>(0),
+  /** Null when there is no tutorial. */
+  createWelcomeConversation: request("chat:create-welcome-conversation").as<() => ConversationMeta | null>(0),
+};
 
-  // Events
-  STREAM_CHUNK: "chat:stream:chunk",
-  STREAM_REASONING: "chat:stream:reasoning",
-  STREAM_COMPLETE: "chat:stream:complete",
-  STREAM_ERROR: "chat:stream:error",
-  STREAM_TOOL_ACTIVITY: "chat:stream:tool-activity",
-} as const;
-
-export interface ChatRequests {
-  "chat:list-conversations": { args: []; reply: ConversationMeta[] };
-  "chat:create-conversation": {
-    args: [title?: string, modelId?: string, channelId?: string, sessionId?: string];
-    reply: ConversationMeta;
-  };
-  "chat:get-messages": { args: [id: string]; reply: ConversationMessage[] };
-  "chat:get-recent-messages": { args: [id: string, limit: number]; reply: RecentConversationMessages };
-  "chat:update-title": { args: [id: string, title: string]; reply: ConversationMeta };
-  "chat:delete-conversation": { args: [id: string]; reply: Nothing };
-  "chat:update-conversation-model": {
-    args: [id: string, modelId?: string, channelId?: string];
-    reply: ConversationMeta;
-  };
-  "chat:send-message": { args: [input: ChatSendInput]; reply: Nothing };
-  "chat:stop-generation": { args: [conversationId: string]; reply: Nothing };
-  "chat:delete-message": { args: [conversationId: string, messageId: string]; reply: ConversationMessage[] };
-  "chat:truncate-messages-from": {
-    args: [conversationId: string, messageId: string, preserveFirstMessageAttachments?: boolean];
-    reply: ConversationMessage[];
-  };
-  "chat:update-context-dividers": { args: [conversationId: string, dividers: string[]]; reply: ConversationMeta };
-  "chat:generate-title": { args: [input: ChatTitleInput]; reply: string | null };
-  "chat:save-attachment": { args: [input: SaveAttachmentInput]; reply: { attachment: AttachmentRecord } };
-  "chat:read-attachment": { args: [localPath: string]; reply: string };
-  "chat:save-image-as": { args: [localPath: string, defaultFilename: string, access?: FileAccess]; reply: boolean };
-  "chat:save-resource-file-as": { args: [resourceRelativePath: string, defaultFilename: string]; reply: boolean };
-  "chat:delete-attachment": { args: [localPath: string]; reply: Nothing };
-  "chat:open-file-dialog": { args: []; reply: FilePickResult };
-  "chat:extract-attachment-text": { args: [localPath: string]; reply: string };
-  "chat:toggle-pin": { args: [id: string]; reply: ConversationMeta };
-  "chat:toggle-archive": { args: [id: string]; reply: ConversationMeta };
-  "chat:search-messages": { args: [query: string]; reply: ConversationSearchHit[] };
-  "chat:get-tutorial-content": { args: []; reply: string | null };
-  "chat:create-welcome-conversation": { args: []; reply: ConversationMeta | null };
-}
+export type ChatRequests = ByChannel<typeof CHAT_REQUESTS>;
 
 /** All to the page that sent the message. */
 export interface ChatEvents {

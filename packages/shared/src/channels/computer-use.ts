@@ -1,12 +1,10 @@
 // Whether agents may use the desktop.
 import type { ComputerUseStatus } from "../types/computer-use.ts";
+import { type ByChannel, request } from "./request.ts";
 
-export const COMPUTER_USE_IPC_CHANNELS = {
-  GET_STATUS: "computer-use:get-status",
-  REQUEST_PERMISSIONS: "computer-use:request-permissions",
-} as const;
+export const COMPUTER_USE_REQUESTS = {
+  getComputerUseStatus: request("computer-use:get-status").as<() => ComputerUseStatus>(0),
+  requestComputerUsePermissions: request("computer-use:request-permissions").as<() => ComputerUseStatus>(0),
+};
 
-export interface ComputerUseRequests {
-  "computer-use:get-status": { args: []; reply: ComputerUseStatus };
-  "computer-use:request-permissions": { args: []; reply: ComputerUseStatus };
-}
+export type ComputerUseRequests = ByChannel<typeof COMPUTER_USE_REQUESTS>;

@@ -1,9 +1,8 @@
 // The number on the program's icon.
+import { type ByChannel, request } from "./request.ts";
 
-export const DOCK_BADGE_IPC_CHANNELS = {
-  SET_COUNT: "dock-badge:set-count",
-} as const;
+export const DOCK_BADGE_REQUESTS = {
+  setDockBadgeCount: request("dock-badge:set-count").as<(count: number) => boolean>(1),
+};
 
-export interface DockBadgeRequests {
-  "dock-badge:set-count": { args: [count: number]; reply: boolean };
-}
+export type DockBadgeRequests = ByChannel<typeof DOCK_BADGE_REQUESTS>;

@@ -1,10 +1,10 @@
 // Checks that the user's machine has the tools that agents need.
 import type { EnvironmentCheckResult } from "../types/environment.ts";
+import { type ByChannel, request } from "./request.ts";
 
-export const ENVIRONMENT_IPC_CHANNELS = {
-  CHECK: "environment:check",
-} as const;
+export const ENVIRONMENT_REQUESTS = {
+  /** Whether Node.js and Git are there and new enough. */
+  checkEnvironment: request("environment:check").as<() => EnvironmentCheckResult>(0),
+};
 
-export interface EnvironmentRequests {
-  "environment:check": { args: []; reply: EnvironmentCheckResult };
-}
+export type EnvironmentRequests = ByChannel<typeof ENVIRONMENT_REQUESTS>;

@@ -16,61 +16,39 @@ import type {
   UpdateFeishuBindingInput,
 } from "../types/chat-bridges.ts";
 import type { Nothing } from "./nothing.ts";
+import { type ByChannel, request } from "./request.ts";
 
-export const FEISHU_IPC_CHANNELS = {
-  GET_CONFIG: "feishu:get-config",
-  SAVE_CONFIG: "feishu:save-config",
-  GET_DECRYPTED_SECRET: "feishu:get-decrypted-secret",
-  TEST_CONNECTION: "feishu:test-connection",
-  START_BRIDGE: "feishu:start-bridge",
-  STOP_BRIDGE: "feishu:stop-bridge",
-  GET_STATUS: "feishu:get-status",
-  LIST_BINDINGS: "feishu:list-bindings",
-  UPDATE_BINDING: "feishu:update-binding",
-  REMOVE_BINDING: "feishu:remove-binding",
-  REPORT_PRESENCE: "feishu:report-presence",
-  GET_MULTI_CONFIG: "feishu:get-multi-config",
-  SAVE_BOT_CONFIG: "feishu:save-bot-config",
-  REMOVE_BOT: "feishu:remove-bot",
-  GET_BOT_DECRYPTED_SECRET: "feishu:get-bot-decrypted-secret",
-  START_BOT: "feishu:start-bot",
-  STOP_BOT: "feishu:stop-bot",
-  GET_MULTI_STATUS: "feishu:get-multi-status",
-  REGISTER_APP_START: "feishu:register-app-start",
-  REGISTER_APP_CANCEL: "feishu:register-app-cancel",
-
-  // Events
-  STATUS_CHANGED: "feishu:status-changed",
-  REGISTER_APP_QRCODE: "feishu:register-app-qrcode",
-  REGISTER_APP_STATUS: "feishu:register-app-status",
-} as const;
-
-export interface FeishuRequests {
-  "feishu:get-config": { args: []; reply: FeishuSingleBotConfig };
-  "feishu:save-config": { args: [input: FeishuSingleBotConfig]; reply: FeishuSingleBotConfig };
+export const FEISHU_REQUESTS = {
+  getFeishuConfig: request("feishu:get-config").as<() => FeishuSingleBotConfig>(0),
+  saveFeishuConfig: request("feishu:save-config").as<(input: FeishuSingleBotConfig) => FeishuSingleBotConfig>(1),
   /** Whether the first bot has a secret. The secret itself never leaves the core. */
-  "feishu:get-decrypted-secret": { args: []; reply: boolean };
-  "feishu:test-connection": { args: [appId: string, appSecret: string]; reply: BotConnectionTest };
-  "feishu:start-bridge": { args: []; reply: Nothing };
-  "feishu:stop-bridge": { args: []; reply: Nothing };
-  "feishu:get-status": { args: []; reply: FeishuBotStatus };
-  "feishu:list-bindings": { args: []; reply: FeishuChatBinding[] };
+  getDecryptedFeishuSecret: request("feishu:get-decrypted-secret").as<() => boolean>(0),
+  testFeishuConnection:
+    request("feishu:test-connection").as<(appId: string, appSecret: string) => BotConnectionTest>(2),
+  startFeishuBridge: request("feishu:start-bridge").as<() => Nothing>(0),
+  stopFeishuBridge: request("feishu:stop-bridge").as<() => Nothing>(0),
+  getFeishuStatus: request("feishu:get-status").as<() => FeishuBotStatus>(0),
+  listFeishuBindings: request("feishu:list-bindings").as<() => FeishuChatBinding[]>(0),
   /** Null when no running bot serves the chat. */
-  "feishu:update-binding": { args: [input: UpdateFeishuBindingInput]; reply: FeishuChatBinding | null };
-  "feishu:remove-binding": { args: [chatId: string]; reply: boolean };
-  "feishu:report-presence": { args: [report: FeishuPresenceReport]; reply: Nothing };
-  "feishu:get-multi-config": { args: []; reply: MultiBotConfig<FeishuBotConfig> };
-  "feishu:save-bot-config": { args: [input: SaveFeishuBotInput]; reply: FeishuBotConfig };
-  "feishu:remove-bot": { args: [botId: string]; reply: boolean };
+  updateFeishuBinding:
+    request("feishu:update-binding").as<(input: UpdateFeishuBindingInput) => FeishuChatBinding | null>(1),
+  removeFeishuBinding: request("feishu:remove-binding").as<(chatId: string) => boolean>(1),
+  /** Whether the user sits at the desktop. */
+  reportFeishuPresence: request("feishu:report-presence").as<(report: FeishuPresenceReport) => Nothing>(1),
+  getFeishuMultiConfig: request("feishu:get-multi-config").as<() => MultiBotConfig<FeishuBotConfig>>(0),
+  saveFeishuBotConfig: request("feishu:save-bot-config").as<(input: SaveFeishuBotInput) => FeishuBotConfig>(1),
+  removeFeishuBot: request("feishu:remove-bot").as<(botId: string) => boolean>(1),
   /** Whether the bot has a secret. */
-  "feishu:get-bot-decrypted-secret": { args: [botId: string]; reply: boolean };
-  "feishu:start-bot": { args: [botId: string]; reply: Nothing };
-  "feishu:stop-bot": { args: [botId: string]; reply: Nothing };
-  "feishu:get-multi-status": { args: []; reply: BotStatuses<FeishuBridgeStatus> };
-  /** Stays open until the user has scanned the code; a new one ends the one before. */
-  "feishu:register-app-start": { args: []; reply: FeishuAppRegistration };
-  "feishu:register-app-cancel": { args: []; reply: Nothing };
-}
+  getDecryptedFeishuBotSecret: request("feishu:get-bot-decrypted-secret").as<(botId: string) => boolean>(1),
+  startFeishuBot: request("feishu:start-bot").as<(botId: string) => Nothing>(1),
+  stopFeishuBot: request("feishu:stop-bot").as<(botId: string) => Nothing>(1),
+  getFeishuMultiStatus: request("feishu:get-multi-status").as<() => BotStatuses<FeishuBridgeStatus>>(0),
+  /** Settles when the user has scanned the code, and saves nothing; a new one ends the one before. */
+  registerFeishuApp: request("feishu:register-app-start").as<() => FeishuAppRegistration>(0),
+  cancelFeishuRegistration: request("feishu:register-app-cancel").as<() => Nothing>(0),
+};
+
+export type FeishuRequests = ByChannel<typeof FEISHU_REQUESTS>;
 
 export interface FeishuEvents {
   /** To every window. */

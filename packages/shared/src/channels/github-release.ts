@@ -1,13 +1,11 @@
 // Releases of the program. Nothing answers these requests yet, so each one rejects.
+import { type ByChannel, request } from "./request.ts";
 
-export const GITHUB_RELEASE_IPC_CHANNELS = {
-  GET_LATEST_RELEASE: "github-release:get-latest",
-  LIST_RELEASES: "github-release:list",
-  GET_RELEASE_BY_TAG: "github-release:get-by-tag",
-} as const;
+export const GITHUB_RELEASE_REQUESTS = {
+  /** Like its sisters, rejects: nothing answers it in this edition. */
+  getLatestRelease: request("github-release:get-latest").as<() => unknown>(0),
+  listReleases: request("github-release:list").as<(options?: unknown) => unknown>(1),
+  getReleaseByTag: request("github-release:get-by-tag").as<(tag: string) => unknown>(1),
+};
 
-export interface GithubReleaseRequests {
-  "github-release:get-latest": { args: []; reply: unknown };
-  "github-release:list": { args: [options?: unknown]; reply: unknown };
-  "github-release:get-by-tag": { args: [tag: string]; reply: unknown };
-}
+export type GithubReleaseRequests = ByChannel<typeof GITHUB_RELEASE_REQUESTS>;

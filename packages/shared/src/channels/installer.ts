@@ -1,22 +1,18 @@
 // Downloads of missing tools. Nothing answers these requests yet, so each one rejects.
 import type { InstallerManifest, InstallerProgress, InstallerRef } from "../types/environment.ts";
 import type { Nothing } from "./nothing.ts";
+import { type ByChannel, request } from "./request.ts";
 
-export const INSTALLER_IPC_CHANNELS = {
-  MANIFEST: "installer:manifest",
-  DOWNLOAD: "installer:download",
-  CANCEL: "installer:cancel",
-  LAUNCH: "installer:launch",
-  PROGRESS: "installer:progress",
-} as const;
-
-export interface InstallerRequests {
-  "installer:manifest": { args: []; reply: InstallerManifest | null };
-  "installer:download": { args: [request: InstallerRef]; reply: { filePath: string } };
+export const INSTALLER_REQUESTS = {
+  /** Like its sisters, rejects: nothing answers it in this edition. */
+  fetchInstallerManifest: request("installer:manifest").as<() => InstallerManifest | null>(0),
+  downloadInstaller: request("installer:download").as<(request: InstallerRef) => { filePath: string }>(1),
   /** The key names a download as its progress does. */
-  "installer:cancel": { args: [key: string]; reply: Nothing };
-  "installer:launch": { args: [filePath: string]; reply: Nothing };
-}
+  cancelInstallerDownload: request("installer:cancel").as<(key: string) => Nothing>(1),
+  launchInstaller: request("installer:launch").as<(filePath: string) => Nothing>(1),
+};
+
+export type InstallerRequests = ByChannel<typeof INSTALLER_REQUESTS>;
 
 export interface InstallerEvents {
   "installer:progress": [progress: InstallerProgress];

@@ -1,26 +1,20 @@
 // Reports of failures to the maintainers. The number of arguments is checked exactly.
 import type { IssueReport, IssueReportList, ReportContext, ReportDraft } from "../types/issue-report.ts";
 import type { Nothing } from "./nothing.ts";
+import { type ByChannel, request } from "./request.ts";
 
-export const ISSUE_REPORT_IPC = {
-  PREPARE: "issue-report:prepare",
-  SUBMIT: "issue-report:submit",
-  MINE: "issue-report:mine",
-  DETAIL: "issue-report:detail",
-  DRAFT: "issue-report:draft",
-  SAVE_DRAFT: "issue-report:save-draft",
-  EXPORT: "issue-report:export",
-} as const;
-
-export interface IssueReportRequests {
-  "issue-report:prepare": { args: [context: ReportContext]; reply: ReportDraft };
-  "issue-report:submit": { args: [draft: ReportDraft]; reply: IssueReport };
-  /** The offset of the first report wanted. */
-  "issue-report:mine": { args: [offset: number]; reply: IssueReportList };
-  "issue-report:detail": { args: [id: string]; reply: IssueReport };
-  "issue-report:draft": { args: []; reply: ReportDraft | null };
+export const ISSUE_REPORT_REQUESTS = {
+  /** Begins a report with what the program knows about the failure. */
+  prepareIssueReport: request("issue-report:prepare").as<(context: ReportContext) => ReportDraft>(1),
+  submitIssueReport: request("issue-report:submit").as<(draft: ReportDraft) => IssueReport>(1),
+  /** The user's reports from this offset on. */
+  issueReports: request("issue-report:mine").as<(offset: number) => IssueReportList>(1),
+  issueReportDetail: request("issue-report:detail").as<(id: string) => IssueReport>(1),
+  issueReportDraft: request("issue-report:draft").as<() => ReportDraft | null>(0),
   /** Null discards the saved draft. */
-  "issue-report:save-draft": { args: [draft: ReportDraft | null]; reply: Nothing };
+  saveIssueReportDraft: request("issue-report:save-draft").as<(draft: ReportDraft | null) => Nothing>(1),
   /** False when the user cancelled the dialog. */
-  "issue-report:export": { args: [draft: ReportDraft]; reply: boolean };
-}
+  exportIssueReport: request("issue-report:export").as<(draft: ReportDraft) => boolean>(1),
+};
+
+export type IssueReportRequests = ByChannel<typeof ISSUE_REPORT_REQUESTS>;

@@ -11,23 +11,32 @@ import type {
   WorkspaceExportOptions,
 } from "../types/migration.ts";
 import type { Nothing } from "./nothing.ts";
+import { type ByChannel, request } from "./request.ts";
 
 /** To the main window, when such a file is opened with the program. */
 export const MIGRATION_IPC_OPEN = "migration:open-import-file";
 
-export interface MigrationRequests {
-  "migration:getExportPreview": { args: [workspaceId: string]; reply: BackupExportPreview };
-  "migration:getShareExportPreview": { args: []; reply: ShareExportPreview };
-  "migration:export": { args: [options: WorkspaceExportOptions]; reply: BackupExportResult };
-  "migration:exportV2": { args: [options: BackupExportOptions]; reply: BackupExportResult };
-  "migration:parseImportFile": { args: [filePath: string]; reply: BackupImportPreview };
-  "migration:confirmImport": { args: [options: BackupImportConfirmation]; reply: BackupImportResult };
-  "migration:cancelImport": { args: [importId: string]; reply: Nothing };
-  "migration:openFileDialog": { args: []; reply: string | null };
-  "migration:saveFileDialog": { args: [mode: MigrationMode]; reply: string | null };
+export const MIGRATION_REQUESTS = {
+  migrationGetExportPreview: request("migration:getExportPreview").as<(workspaceId: string) => BackupExportPreview>(1),
+  migrationGetShareExportPreview: request("migration:getShareExportPreview").as<() => ShareExportPreview>(0),
+  /** One project. */
+  migrationExport: request("migration:export").as<(options: WorkspaceExportOptions) => BackupExportResult>(1),
+  /** Any selection of projects. */
+  migrationExportV2: request("migration:exportV2").as<(options: BackupExportOptions) => BackupExportResult>(1),
+  /** Unpacks the file and shows what an import would bring. */
+  migrationParseImportFile: request("migration:parseImportFile").as<(filePath: string) => BackupImportPreview>(1),
+  migrationConfirmImport:
+    request("migration:confirmImport").as<(options: BackupImportConfirmation) => BackupImportResult>(1),
+  migrationCancelImport: request("migration:cancelImport").as<(importId: string) => Nothing>(1),
+  /** Null when the user cancelled. */
+  migrationOpenFileDialog: request("migration:openFileDialog").as<() => string | null>(0),
+  /** Null when the user cancelled. */
+  migrationSaveFileDialog: request("migration:saveFileDialog").as<(mode: MigrationMode) => string | null>(1),
   /** The file that was opened with the program, once; then null. */
-  "migration:consumePendingFile": { args: []; reply: string | null };
-}
+  migrationConsumePendingFile: request("migration:consumePendingFile").as<() => string | null>(0),
+};
+
+export type MigrationRequests = ByChannel<typeof MIGRATION_REQUESTS>;
 
 export interface MigrationEvents {
   [MIGRATION_IPC_OPEN]: [];

@@ -1,24 +1,22 @@
 // The small window for a quick task, and the system-wide shortcuts.
 import type { GlobalShortcutStatus, QuickTask } from "../types/quick-task.ts";
 import type { Nothing } from "./nothing.ts";
+import { type ByChannel, request } from "./request.ts";
 
-export const QUICK_TASK_IPC_CHANNELS = {
-  SUBMIT: "quick-task:submit",
-  HIDE: "quick-task:hide",
-  REFOCUS: "quick-task:refocus",
-  REREGISTER_GLOBAL_SHORTCUTS: "quick-task:reregister-global-shortcuts",
-  GET_GLOBAL_SHORTCUT_REGISTRATION_STATUS: "quick-task:get-global-shortcut-registration-status",
-  FOCUS: "quick-task:focus",
-} as const;
-
-export interface QuickTaskRequests {
-  "quick-task:submit": { args: [input: QuickTask]; reply: Nothing };
-  "quick-task:hide": { args: []; reply: Nothing };
+export const QUICK_TASK_REQUESTS = {
+  /** Hides the quick-task window and opens the task in the main window. */
+  submitQuickTask: request("quick-task:submit").as<(input: QuickTask) => Nothing>(1),
+  hideQuickTask: request("quick-task:hide").as<() => Nothing>(0),
   /** After the panel's file dialog: a window manager gives the focus back to ordinary windows only. */
-  "quick-task:refocus": { args: []; reply: Nothing };
-  "quick-task:reregister-global-shortcuts": { args: []; reply: GlobalShortcutStatus };
-  "quick-task:get-global-shortcut-registration-status": { args: []; reply: GlobalShortcutStatus };
-}
+  refocusQuickTask: request("quick-task:refocus").as<() => Nothing>(0),
+  /** After a change of the shortcuts in the settings. */
+  reregisterGlobalShortcuts: request("quick-task:reregister-global-shortcuts").as<() => GlobalShortcutStatus>(0),
+  getGlobalShortcutRegistrationStatus: request("quick-task:get-global-shortcut-registration-status").as<
+    () => GlobalShortcutStatus
+  >(0),
+};
+
+export type QuickTaskRequests = ByChannel<typeof QUICK_TASK_REQUESTS>;
 
 export interface QuickTaskEvents {
   /** To the quick-task window, each time it is shown. */

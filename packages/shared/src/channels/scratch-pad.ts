@@ -1,13 +1,5 @@
 // The user's one page of notes.
-
-export const SCRATCH_PAD_IPC_CHANNELS = {
-  LOAD: "scratch-pad:load",
-  SAVE: "scratch-pad:save",
-  EXPORT: "scratch-pad:export",
-  CHOOSE_EXPORT_PATH: "scratch-pad:choose-export-path",
-  COPY_IMAGE: "scratch-pad:copy-image",
-  SAVE_SYNC: "scratch-pad:save-sync",
-} as const;
+import { type ByChannel, request } from "./request.ts";
 
 /** A text made of new pieces, and of ranges of the text that was last loaded or saved. That one had this length. */
 export interface ScratchPadPatch {
@@ -15,16 +7,24 @@ export interface ScratchPadPatch {
   pieces: (string | [from: number, to: number])[];
 }
 
-export interface ScratchPadRequests {
-  "scratch-pad:load": { args: []; reply: string };
+export const SCRATCH_PAD_REQUESTS = {
+  loadScratchPad: request("scratch-pad:load").as<() => string>(0),
   /** False when it could not be written. */
-  "scratch-pad:save": { args: [content: string | ScratchPadPatch, sentAt?: number]; reply: boolean };
-  /** Without a file name, the folder path names the file itself. Gives the path written. */
-  "scratch-pad:export": { args: [markdown: string, dirPath: string, filename?: string]; reply: string };
-  "scratch-pad:choose-export-path": { args: [defaultName: string]; reply: string | null };
-  "scratch-pad:copy-image": { args: [dataUrl: string]; reply: { success: boolean; message?: string } };
-}
+  saveScratchPad: request("scratch-pad:save").as<(content: string | ScratchPadPatch, sentAt?: number) => boolean>(2),
+  /** Without a file name, `dirPath` names the file itself. Gives the path written. */
+  exportScratchPad:
+    request("scratch-pad:export").as<(markdown: string, dirPath: string, filename?: string) => string>(3),
+  /** Null when the user cancelled. */
+  chooseExportPath: request("scratch-pad:choose-export-path").as<(defaultName: string) => string | null>(1),
+  copyImageToClipboard:
+    request("scratch-pad:copy-image").as<(dataUrl: string) => { success: boolean; message?: string }>(1),
+};
 
-export interface ScratchPadSyncSends {
-  "scratch-pad:save-sync": { args: [content: string]; reply: boolean };
-}
+export type ScratchPadRequests = ByChannel<typeof SCRATCH_PAD_REQUESTS>;
+
+export const SCRATCH_PAD_SYNC_SENDS = {
+  /** For a page that is closing: stands still until the text is written, and says whether it was. */
+  saveScratchPadSync: request("scratch-pad:save-sync").as<(content: string) => boolean>(1),
+};
+
+export type ScratchPadSyncSends = ByChannel<typeof SCRATCH_PAD_SYNC_SENDS>;

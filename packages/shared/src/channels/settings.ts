@@ -1,27 +1,23 @@
 // The application's settings and theme.
 import type { AppSettings } from "../types/settings.ts";
+import { type ByChannel, request } from "./request.ts";
 
-export const SETTINGS_IPC_CHANNELS = {
-  GET: "settings:get",
-  UPDATE: "settings:update",
-  GET_SYSTEM_THEME: "settings:get-system-theme",
-  UPDATE_SYNC: "settings:update-sync",
-  ON_SYSTEM_THEME_CHANGED: "settings:system-theme-changed",
-  ON_THEME_SETTINGS_CHANGED: "settings:theme-settings-changed",
-} as const;
-
-export interface SettingsRequests {
-  "settings:get": { args: []; reply: AppSettings };
-  /** A member without a value is removed; null is stored. */
-  "settings:update": { args: [updates: Partial<AppSettings>]; reply: AppSettings };
+export const SETTINGS_REQUESTS = {
+  getSettings: request("settings:get").as<() => AppSettings>(0),
+  /** A member without a value is removed; null is stored. Gives the settings after the change. */
+  updateSettings: request("settings:update").as<(updates: Partial<AppSettings>) => AppSettings>(1),
   /** True when the system uses dark colours. */
-  "settings:get-system-theme": { args: []; reply: boolean };
-}
+  getSystemTheme: request("settings:get-system-theme").as<() => boolean>(0),
+};
 
-export interface SettingsSyncSends {
-  /** False when the settings could not be written. */
-  "settings:update-sync": { args: [updates: Partial<AppSettings>]; reply: boolean };
-}
+export type SettingsRequests = ByChannel<typeof SETTINGS_REQUESTS>;
+
+export const SETTINGS_SYNC_SENDS = {
+  /** For a page that is closing: stands still until the settings are written, and says whether they were. */
+  updateSettingsSync: request("settings:update-sync").as<(updates: Partial<AppSettings>) => boolean>(1),
+};
+
+export type SettingsSyncSends = ByChannel<typeof SETTINGS_SYNC_SENDS>;
 
 export interface SettingsEvents {
   /** To every window: true when the system uses dark colours. */

@@ -1,14 +1,12 @@
 // The room that the data folder takes.
 import type { StorageCleanupOptions, StorageCleanupResult, StorageStats } from "../types/storage.ts";
+import { type ByChannel, request } from "./request.ts";
 
-export const STORAGE_IPC_CHANNELS = {
-  GET_STATS: "storage:get-stats",
-  CLEANUP: "storage:cleanup",
-  CLEANUP_TEMP: "storage:cleanup-temp",
-} as const;
+export const STORAGE_REQUESTS = {
+  getStorageStats: request("storage:get-stats").as<() => StorageStats>(0),
+  cleanupStorage: request("storage:cleanup").as<(options: StorageCleanupOptions) => StorageCleanupResult>(1),
+  /** Removes previews, downloads and other temporary files. */
+  cleanupTempStorage: request("storage:cleanup-temp").as<() => StorageCleanupResult>(0),
+};
 
-export interface StorageRequests {
-  "storage:get-stats": { args: []; reply: StorageStats };
-  "storage:cleanup": { args: [options: StorageCleanupOptions]; reply: StorageCleanupResult };
-  "storage:cleanup-temp": { args: []; reply: StorageCleanupResult };
-}
+export type StorageRequests = ByChannel<typeof STORAGE_REQUESTS>;

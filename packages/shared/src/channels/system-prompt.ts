@@ -1,22 +1,18 @@
 // The system prompts that plain chat can choose from.
 import type { SystemPrompt, SystemPromptConfig, SystemPromptInput } from "../types/system-prompt.ts";
 import type { Nothing } from "./nothing.ts";
+import { type ByChannel, request } from "./request.ts";
 
-export const SYSTEM_PROMPT_IPC_CHANNELS = {
-  GET_CONFIG: "system-prompt:get-config",
-  CREATE: "system-prompt:create",
-  UPDATE: "system-prompt:update",
-  DELETE: "system-prompt:delete",
-  UPDATE_APPEND_SETTING: "system-prompt:update-append-setting",
-  SET_DEFAULT: "system-prompt:set-default",
-} as const;
-
-export interface SystemPromptRequests {
-  "system-prompt:get-config": { args: []; reply: SystemPromptConfig };
-  "system-prompt:create": { args: [input: SystemPromptInput]; reply: SystemPrompt };
-  "system-prompt:update": { args: [id: string, input: Partial<SystemPromptInput>]; reply: SystemPrompt };
-  "system-prompt:delete": { args: [id: string]; reply: Nothing };
-  "system-prompt:update-append-setting": { args: [enabled: boolean]; reply: Nothing };
+export const SYSTEM_PROMPT_REQUESTS = {
+  getSystemPromptConfig: request("system-prompt:get-config").as<() => SystemPromptConfig>(0),
+  createSystemPrompt: request("system-prompt:create").as<(input: SystemPromptInput) => SystemPrompt>(1),
+  updateSystemPrompt:
+    request("system-prompt:update").as<(id: string, input: Partial<SystemPromptInput>) => SystemPrompt>(2),
+  deleteSystemPrompt: request("system-prompt:delete").as<(id: string) => Nothing>(1),
+  /** Whether chat adds the current date, time and user name to the prompt. */
+  updateAppendSetting: request("system-prompt:update-append-setting").as<(enabled: boolean) => Nothing>(1),
   /** Null selects the built-in prompt. */
-  "system-prompt:set-default": { args: [id: string | null]; reply: Nothing };
-}
+  setDefaultPrompt: request("system-prompt:set-default").as<(id: string | null) => Nothing>(1),
+};
+
+export type SystemPromptRequests = ByChannel<typeof SYSTEM_PROMPT_REQUESTS>;

@@ -19,69 +19,63 @@ import type {
   GitWorktree,
 } from "../types/git.ts";
 import type { Nothing } from "./nothing.ts";
+import { type ByChannel, request } from "./request.ts";
 
-export const IPC_CHANNELS = {
-  GET_RUNTIME_STATUS: "runtime:get-status",
-  REINIT_RUNTIME: "runtime:reinit",
-  GET_GIT_REPO_STATUS: "git:get-repo-status",
-  GET_UNSTAGED_CHANGES: "git:get-unstaged-changes",
-  GET_FILE_DIFF: "git:get-file-diff",
-  GET_UNTRACKED_CONTENT: "git:get-untracked-content",
-  REVERT_FILE: "git:revert-file",
-  GET_DIFF_CONTENTS: "git:get-diff-contents",
-  LIST_WORKTREES: "git:list-worktrees",
-  GET_WORKTREE_CHANGES: "git:get-worktree-changes",
-  OPEN_EXTERNAL: "shell:open-external",
-  WRITE_CLIPBOARD_TEXT: "clipboard:write-text",
-  SYSTEM_OPEN_FILE: "shell:system-open-file",
-  SHOW_ITEM_IN_FOLDER: "shell:show-item-in-folder",
-  SCAN_EDITORS: "shell:scan-editors",
-  GET_DEFAULT_APP_FOR_FILE: "shell:get-default-app-for-file",
-  OPEN_DETACHED_PREVIEW: "preview:open-detached",
-  GET_DETACHED_PREVIEW_DATA: "preview:get-detached-data",
-  WINDOW_MINIMIZE: "window:minimize",
-  WINDOW_MAXIMIZE: "window:maximize",
-  WINDOW_CLOSE: "window:close",
-  WINDOW_IS_MAXIMIZED: "window:is-maximized",
-  WINDOW_OPEN_WORK: "window:open-work",
-  SCREENSHOT_CAPTURE: "screenshot:capture",
-} as const;
+export const SYSTEM_REQUESTS = {
+  /** As found at the start; null before that. */
+  getRuntimeStatus: request("runtime:get-status").as<() => RuntimeStatus | null>(0),
+  /** Looks for the tools again. */
+  reinitRuntime: request("runtime:reinit").as<() => RuntimeStatus>(0),
+  getGitRepoStatus: request("git:get-repo-status").as<(dirPath: string) => GitRepoStatus | null>(1),
+  getUnstagedChanges:
+    request("git:get-unstaged-changes").as<
+      (
+        dirPath: string,
+        sessionPath?: string,
+        workspaceFilesPath?: string,
+        extraPaths?: string[],
+        sessionId?: string,
+      ) => GitChangeSet
+    >(5),
+  /** The unified diff of the file's changes; empty when there are none. */
+  getFileDiff: request("git:get-file-diff").as<(input: GitFileInput) => string>(1),
+  /** The text of a new file. */
+  getUntrackedContent: request("git:get-untracked-content").as<(input: GitFileInput) => string>(1),
+  /** Throws the file's changes away. */
+  revertFile: request("git:revert-file").as<(input: GitFileInput) => Nothing>(1),
+  /** The whole file before and after. */
+  getDiffContents: request("git:get-diff-contents").as<(input: GitDiffContentsInput) => GitDiffContents | null>(1),
+  listWorktrees: request("git:list-worktrees").as<(repoPath: string, sessionId?: string) => GitWorktree[]>(2),
+  /** Against "origin/main" unless another base is named. */
+  getWorktreeChanges:
+    request("git:get-worktree-changes").as<
+      (worktreePath: string, baseBranch?: string, sessionId?: string) => GitChangeSet
+    >(3),
+  /** In the system's browser. Only http and https addresses. */
+  openExternal: request("shell:open-external").as<(url: string) => Nothing>(1),
+  writeClipboardText: request("clipboard:write-text").as<(text: string) => Nothing>(1),
+  /** In the default application, or on macOS in the named editor. */
+  systemOpenFile:
+    request("shell:system-open-file").as<(filePath: string, appName?: string, access?: FileAccess) => Nothing>(3),
+  /** False when the path leads to nothing. */
+  showItemInFolder:
+    request("shell:show-item-in-folder").as<(filePath: string, candidateBasePaths?: string[]) => boolean>(2),
+  /** Known editors, on macOS only. */
+  scanEditors: request("shell:scan-editors").as<() => InstalledEditor[]>(0),
+  getDefaultAppForFile: request("shell:get-default-app-for-file").as<
+    (filePath: string, access?: FileAccess) => DefaultAppInfo | null
+  >(2),
+  /** Gives the preview's id. A window that shows the same comes to the front. */
+  openDetachedPreview: request("preview:open-detached").as<(input: DetachedPreviewInput) => string | null>(1),
+  getDetachedPreviewData: request("preview:get-detached-data").as<(previewId: string) => DetachedPreviewData | null>(1),
+  windowMinimize: request("window:minimize").as<() => Nothing>(0),
+  /** Restores a window that is maximised. */
+  windowMaximize: request("window:maximize").as<() => Nothing>(0),
+  windowClose: request("window:close").as<() => Nothing>(0),
+  windowIsMaximized: request("window:is-maximized").as<() => boolean>(0),
+  /** Brings the window to the front, wherever it was, with this work. */
+  windowOpenWork: request("window:open-work").as<(work: { sessionId: string; title: string }) => Nothing>(1),
+  screenshotCapture: request("screenshot:capture").as<(input: ScreenshotInput) => ScreenshotResult>(1),
+};
 
-export interface SystemRequests {
-  "runtime:get-status": { args: []; reply: RuntimeStatus | null };
-  "runtime:reinit": { args: []; reply: RuntimeStatus };
-  "git:get-repo-status": { args: [dirPath: string]; reply: GitRepoStatus | null };
-  "git:get-unstaged-changes": {
-    args: [
-      dirPath: string,
-      sessionPath?: string,
-      workspaceFilesPath?: string,
-      extraPaths?: string[],
-      sessionId?: string,
-    ];
-    reply: GitChangeSet;
-  };
-  "git:get-file-diff": { args: [input: GitFileInput]; reply: string };
-  "git:get-untracked-content": { args: [input: GitFileInput]; reply: string };
-  "git:revert-file": { args: [input: GitFileInput]; reply: Nothing };
-  "git:get-diff-contents": { args: [input: GitDiffContentsInput]; reply: GitDiffContents | null };
-  "git:list-worktrees": { args: [repoPath: string, sessionId?: string]; reply: GitWorktree[] };
-  "git:get-worktree-changes": {
-    args: [worktreePath: string, baseBranch?: string, sessionId?: string];
-    reply: GitChangeSet;
-  };
-  "shell:open-external": { args: [url: string]; reply: Nothing };
-  "clipboard:write-text": { args: [text: string]; reply: Nothing };
-  "shell:system-open-file": { args: [filePath: string, appName?: string, access?: FileAccess]; reply: Nothing };
-  "shell:show-item-in-folder": { args: [filePath: string, candidateBasePaths?: string[]]; reply: boolean };
-  "shell:scan-editors": { args: []; reply: InstalledEditor[] };
-  "shell:get-default-app-for-file": { args: [filePath: string, access?: FileAccess]; reply: DefaultAppInfo | null };
-  "preview:open-detached": { args: [input: DetachedPreviewInput]; reply: string | null };
-  "preview:get-detached-data": { args: [previewId: string]; reply: DetachedPreviewData | null };
-  "window:minimize": { args: []; reply: Nothing };
-  "window:maximize": { args: []; reply: Nothing };
-  "window:close": { args: []; reply: Nothing };
-  "window:is-maximized": { args: []; reply: boolean };
-  "window:open-work": { args: [work: { sessionId: string; title: string }]; reply: Nothing };
-  "screenshot:capture": { args: [input: ScreenshotInput]; reply: ScreenshotResult };
-}
+export type SystemRequests = ByChannel<typeof SYSTEM_REQUESTS>;

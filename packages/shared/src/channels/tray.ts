@@ -1,10 +1,5 @@
 // What is chosen in the tray and in the application menu. All to the main window, once its page has loaded.
 
-export const TRAY_IPC_CHANNELS = {
-  OPEN_AGENT_SESSION: "tray:open-agent-session",
-  CREATE_SESSION: "tray:create-session",
-} as const;
-
 export interface TrayEvents {
   "tray:open-agent-session": [session: { sessionId: string; title: string }];
   "tray:create-session": [request: { mode: "chat" | "agent" }];

@@ -1,19 +1,16 @@
 // New versions of the program.
 import type { UpdateStatus } from "../types/updater.ts";
 import type { Nothing } from "./nothing.ts";
+import { type ByChannel, request } from "./request.ts";
 
-export const UPDATER_IPC_CHANNELS = {
-  CHECK_FOR_UPDATES: "updater:check",
-  GET_STATUS: "updater:get-status",
-  QUIT_AND_INSTALL: "updater:quit-and-install",
-  ON_STATUS_CHANGED: "updater:status-changed",
-} as const;
+export const UPDATER_REQUESTS = {
+  checkForUpdates: request("updater:check").as<() => Nothing>(0),
+  getStatus: request("updater:get-status").as<() => UpdateStatus>(0),
+  /** Refused while an agent works. */
+  quitAndInstall: request("updater:quit-and-install").as<() => Nothing>(0),
+};
 
-export interface UpdaterRequests {
-  "updater:check": { args: []; reply: Nothing };
-  "updater:get-status": { args: []; reply: UpdateStatus };
-  "updater:quit-and-install": { args: []; reply: Nothing };
-}
+export type UpdaterRequests = ByChannel<typeof UPDATER_REQUESTS>;
 
 export interface UpdaterEvents {
   /** To the main window. */

@@ -1,12 +1,10 @@
 // How the user is addressed and shown.
 import type { UserProfile } from "../types/user-profile.ts";
+import { type ByChannel, request } from "./request.ts";
 
-export const USER_PROFILE_IPC_CHANNELS = {
-  GET: "user-profile:get",
-  UPDATE: "user-profile:update",
-} as const;
+export const USER_PROFILE_REQUESTS = {
+  getUserProfile: request("user-profile:get").as<() => UserProfile>(0),
+  updateUserProfile: request("user-profile:update").as<(updates: Partial<UserProfile>) => UserProfile>(1),
+};
 
-export interface UserProfileRequests {
-  "user-profile:get": { args: []; reply: UserProfile };
-  "user-profile:update": { args: [updates: Partial<UserProfile>]; reply: UserProfile };
-}
+export type UserProfileRequests = ByChannel<typeof USER_PROFILE_REQUESTS>;

@@ -11,54 +11,35 @@ import type {
   VoiceDictationSettings,
 } from "../types/voice-dictation.ts";
 import type { Nothing } from "./nothing.ts";
+import { type ByChannel, request } from "./request.ts";
 
-export const VOICE_DICTATION_IPC_CHANNELS = {
-  GET_SETTINGS: "voice-dictation:get-settings",
-  UPDATE_SETTINGS: "voice-dictation:update-settings",
-  TEST_CONNECTION: "voice-dictation:test-connection",
-  TOGGLE: "voice-dictation:toggle",
-  START: "voice-dictation:start",
-  SEND_AUDIO: "voice-dictation:send-audio",
-  STOP: "voice-dictation:stop",
-  CANCEL: "voice-dictation:cancel",
-  COMMIT: "voice-dictation:commit",
-  HIDE: "voice-dictation:hide",
-  RESIZE: "voice-dictation:resize",
-  CHECK_MIC_PERMISSION: "voice-dictation:check-mic-permission",
-  REQUEST_MIC_PERMISSION: "voice-dictation:request-mic-permission",
-
-  // Events
-  SHOWN: "voice-dictation:shown",
-  INDICATOR_STATE: "voice-dictation:indicator-state",
-  TOGGLE_STOP: "voice-dictation:toggle-stop",
-  TRANSCRIPT: "voice-dictation:transcript",
-  STATE: "voice-dictation:state",
-  INSERT_TEXT: "voice-dictation:insert-text",
-} as const;
-
-export interface VoiceDictationRequests {
-  "voice-dictation:get-settings": { args: []; reply: VoiceDictationSettings };
-  "voice-dictation:update-settings": {
-    args: [updates: Partial<VoiceDictationSettings>];
-    reply: VoiceDictationSettings;
-  };
-  "voice-dictation:test-connection": {
-    args: [updates: Partial<VoiceDictationSettings>];
-    reply: { success: boolean; message: string };
-  };
-  "voice-dictation:toggle": { args: []; reply: Nothing };
-  "voice-dictation:start": { args: [input: DictationSessionInput]; reply: Nothing };
-  "voice-dictation:send-audio": { args: [input: DictationAudioInput]; reply: Nothing };
-  /** Stays open until the text is there. */
-  "voice-dictation:stop": { args: [input: DictationSessionInput]; reply: Nothing };
-  "voice-dictation:cancel": { args: [input: DictationSessionInput]; reply: Nothing };
-  "voice-dictation:commit": { args: [input: { text: string }]; reply: DictationCommitResult };
+export const VOICE_DICTATION_REQUESTS = {
+  getVoiceDictationSettings: request("voice-dictation:get-settings").as<() => VoiceDictationSettings>(0),
+  updateVoiceDictationSettings: request("voice-dictation:update-settings").as<
+    (updates: Partial<VoiceDictationSettings>) => VoiceDictationSettings
+  >(1),
+  /** Always says that only a recording can tell. */
+  testVoiceDictationConnection: request("voice-dictation:test-connection").as<
+    (updates: Partial<VoiceDictationSettings>) => { success: boolean; message: string }
+  >(1),
+  /** Starts dictation, or asks the recording page to stop. */
+  toggleVoiceDictation: request("voice-dictation:toggle").as<() => Nothing>(0),
+  startVoiceDictation: request("voice-dictation:start").as<(input: DictationSessionInput) => Nothing>(1),
+  sendVoiceDictationAudio: request("voice-dictation:send-audio").as<(input: DictationAudioInput) => Nothing>(1),
+  /** Settles when the text is there; it comes with `onVoiceDictationTranscript`. */
+  stopVoiceDictation: request("voice-dictation:stop").as<(input: DictationSessionInput) => Nothing>(1),
+  cancelVoiceDictation: request("voice-dictation:cancel").as<(input: DictationSessionInput) => Nothing>(1),
+  /** Puts the text where the user wants it. */
+  commitVoiceDictation: request("voice-dictation:commit").as<(input: { text: string }) => DictationCommitResult>(1),
   /** The failure is told by the system when another application was the target. */
-  "voice-dictation:hide": { args: [end?: { failure: string }]; reply: Nothing };
-  "voice-dictation:resize": { args: [input: { height: number }]; reply: Nothing };
-  "voice-dictation:check-mic-permission": { args: []; reply: MicrophonePermission };
-  "voice-dictation:request-mic-permission": { args: []; reply: MicrophonePermission };
-}
+  hideVoiceDictation: request("voice-dictation:hide").as<(end?: { failure: string }) => Nothing>(1),
+  /** Changes nothing. */
+  resizeVoiceDictation: request("voice-dictation:resize").as<(input: { height: number }) => Nothing>(1),
+  checkMicrophonePermission: request("voice-dictation:check-mic-permission").as<() => MicrophonePermission>(0),
+  requestMicrophonePermission: request("voice-dictation:request-mic-permission").as<() => MicrophonePermission>(0),
+};
+
+export type VoiceDictationRequests = ByChannel<typeof VOICE_DICTATION_REQUESTS>;
 
 export interface VoiceDictationEvents {
   /** To the main window. */

@@ -1,26 +1,19 @@
 // The WeChat bot.
 import type { WeChatConfig, WeChatStatus } from "../types/chat-bridges.ts";
 import type { Nothing } from "./nothing.ts";
+import { type ByChannel, request } from "./request.ts";
 
-export const WECHAT_IPC_CHANNELS = {
-  GET_CONFIG: "wechat:get-config",
-  START_LOGIN: "wechat:start-login",
-  LOGOUT: "wechat:logout",
-  START_BRIDGE: "wechat:start-bridge",
-  STOP_BRIDGE: "wechat:stop-bridge",
-  GET_STATUS: "wechat:get-status",
-  STATUS_CHANGED: "wechat:status-changed",
-} as const;
+export const WECHAT_REQUESTS = {
+  getWeChatConfig: request("wechat:get-config").as<() => WeChatConfig>(0),
+  /** Settles when the user has scanned the code. */
+  startWeChatLogin: request("wechat:start-login").as<() => Nothing>(0),
+  logoutWeChat: request("wechat:logout").as<() => Nothing>(0),
+  startWeChatBridge: request("wechat:start-bridge").as<() => Nothing>(0),
+  stopWeChatBridge: request("wechat:stop-bridge").as<() => Nothing>(0),
+  getWeChatStatus: request("wechat:get-status").as<() => WeChatStatus>(0),
+};
 
-export interface WeChatRequests {
-  "wechat:get-config": { args: []; reply: WeChatConfig };
-  /** Stays open until the user has scanned the code. */
-  "wechat:start-login": { args: []; reply: Nothing };
-  "wechat:logout": { args: []; reply: Nothing };
-  "wechat:start-bridge": { args: []; reply: Nothing };
-  "wechat:stop-bridge": { args: []; reply: Nothing };
-  "wechat:get-status": { args: []; reply: WeChatStatus };
-}
+export type WeChatRequests = ByChannel<typeof WECHAT_REQUESTS>;
 
 export interface WeChatEvents {
   /** To every window. */

@@ -9,28 +9,31 @@ import type {
   WorkflowValues,
 } from "../types/workflow.ts";
 import type { Nothing } from "./nothing.ts";
+import { type ByChannel, request } from "./request.ts";
 
-export interface WorkflowRequests {
+export const WORKFLOW_REQUESTS = {
   /** Gives the run's id. */
-  "workflow:start": { args: [input: WorkflowRunInput]; reply: string };
+  startWorkflow: request("workflow:start").as<(input: WorkflowRunInput) => string>(1),
   /** Without a session: the most recent runs of all conversations. */
-  "workflow:list": { args: [sessionId?: string]; reply: WorkflowRunView[] };
-  "workflow:control": { args: [id: string, action: WorkflowControl]; reply: Nothing };
-  "workflow:select-path": { args: [kind: "file" | "folder"]; reply: string | null };
-  "workflow:drafts": { args: [sessionId: string]; reply: WorkflowDraft[] };
-  /** With a draft's id, that draft is changed. */
-  "workflow:prepare": {
-    args: [sessionId: string, spec: WorkflowDefinition, draftId?: string];
-    reply: WorkflowDraft;
-  };
-  "workflow:prepare-saved": { args: [sessionId: string, id: string]; reply: WorkflowDraft };
+  listWorkflowRuns: request("workflow:list").as<(sessionId?: string) => WorkflowRunView[]>(1),
+  controlWorkflow: request("workflow:control").as<(id: string, action: WorkflowControl) => Nothing>(2),
+  /** Null when the user cancelled. */
+  selectWorkflowPath: request("workflow:select-path").as<(kind: "file" | "folder") => string | null>(1),
+  listWorkflowDrafts: request("workflow:drafts").as<(sessionId: string) => WorkflowDraft[]>(1),
+  /** Checks a definition and makes a draft of it; with a draft's id, changes that draft. */
+  prepareWorkflow:
+    request("workflow:prepare").as<(sessionId: string, spec: WorkflowDefinition, draftId?: string) => WorkflowDraft>(3),
+  /** Makes a draft from a saved workflow. */
+  prepareSavedWorkflow: request("workflow:prepare-saved").as<(sessionId: string, id: string) => WorkflowDraft>(2),
   /** Gives the run's id, which is the draft's. */
-  "workflow:run-draft": { args: [id: string, values: WorkflowValues]; reply: string };
-  "workflow:save-draft": { args: [id: string, name?: string]; reply: SavedWorkflow };
-  "workflow:saved": { args: []; reply: SavedWorkflow[] };
-  "workflow:delete-saved": { args: [id: string]; reply: Nothing };
-  "workflow:dismiss-draft": { args: [id: string]; reply: Nothing };
-}
+  runWorkflowDraft: request("workflow:run-draft").as<(id: string, values: WorkflowValues) => string>(2),
+  saveWorkflowDraft: request("workflow:save-draft").as<(id: string, name?: string) => SavedWorkflow>(2),
+  listSavedWorkflows: request("workflow:saved").as<() => SavedWorkflow[]>(0),
+  deleteSavedWorkflow: request("workflow:delete-saved").as<(id: string) => Nothing>(1),
+  dismissWorkflowDraft: request("workflow:dismiss-draft").as<(id: string) => Nothing>(1),
+};
+
+export type WorkflowRequests = ByChannel<typeof WORKFLOW_REQUESTS>;
 
 /** To every window. */
 export interface WorkflowEvents {

@@ -2,8 +2,10 @@ import { expect, expectTypeOf, test } from "vitest";
 import type { AgentSessionMeta } from "../../types/agent-session.ts";
 import { type PageBridge, REQUEST_MEMBERS, SUBSCRIPTION_MEMBERS } from "./bridge.ts";
 
-test("the bridge has all its members", () => {
-  expect(Object.keys(REQUEST_MEMBERS)).toHaveLength(331);
+test("the bridge has all its members, and no two of them a channel", () => {
+  const requests = Object.values(REQUEST_MEMBERS);
+  expect(requests).toHaveLength(331);
+  expect(new Set(requests.map(({ channel }) => channel)).size).toBe(331);
   expect(Object.keys(SUBSCRIPTION_MEMBERS)).toHaveLength(41);
 });
 

@@ -1,14 +1,69 @@
 // The one object through which pages reach the core. Its members stand in tables, by which the bridge is built; the type
-// `PageBridge` follows from the same tables and from the declarations of the channels.
+// `PageBridge` follows from the same tables.
 import type { KestrunBridge, PageFile, VelmoraMvpBridge, WorkspaceSyncBridge } from "../../team/bridge.ts";
-import type { CreateLibrarySkillInput, UpdateLibrarySkillInput } from "../../types/skill-library.ts";
-import type { CreateAgentPersonaInput, UpdateAgentPersonaInput } from "../../types/specialist.ts";
-import type { Events, Requests, SyncSends } from "../index.ts";
-import { AGENT_MEMBERS } from "./bridge-agent.ts";
-import type { RequestMembers, SubscriptionMembers, SyncMembers } from "./bridge-member.ts";
-import { SYSTEM_MEMBERS } from "./bridge-system.ts";
+import { AGENT_REQUESTS } from "../agent.ts";
+import type { AgentMarketBridge } from "../agent-market.ts";
+import { APP_ICON_REQUESTS } from "../app-icon.ts";
+import { AUTOMATION_REQUESTS } from "../automation.ts";
+import { CHANNEL_REQUESTS } from "../channel.ts";
+import { CHAT_REQUESTS } from "../chat.ts";
+import { CHAT_TOOL_REQUESTS } from "../chat-tool.ts";
+import { COMPANION_REQUESTS } from "../companion.ts";
+import { COMPUTER_USE_REQUESTS } from "../computer-use.ts";
+import { DINGTALK_REQUESTS } from "../dingtalk.ts";
+import { DOCK_BADGE_REQUESTS } from "../dock-badge.ts";
+import { ENVIRONMENT_REQUESTS } from "../environment.ts";
+import { FEISHU_REQUESTS } from "../feishu.ts";
+import { FILE_REQUESTS, FILE_SYNC_SENDS } from "../file.ts";
+import { GITHUB_RELEASE_REQUESTS } from "../github-release.ts";
+import type { Events } from "../index.ts";
+import { INSTALLER_REQUESTS } from "../installer.ts";
+import { ISSUE_REPORT_REQUESTS } from "../issue-report.ts";
+import { MIGRATION_REQUESTS } from "../migration.ts";
+import { PROXY_REQUESTS } from "../proxy.ts";
+import { QUICK_TASK_REQUESTS } from "../quick-task.ts";
+import { REMOTE_CONTROL_REQUESTS } from "../remote-control.ts";
+import type { BlockingCalls, Calls } from "../request.ts";
+import { SCRATCH_PAD_REQUESTS, SCRATCH_PAD_SYNC_SENDS } from "../scratch-pad.ts";
+import { SETTINGS_REQUESTS, SETTINGS_SYNC_SENDS } from "../settings.ts";
+import { STORAGE_REQUESTS } from "../storage.ts";
+import { SYSTEM_REQUESTS } from "../system.ts";
+import { SYSTEM_PROMPT_REQUESTS } from "../system-prompt.ts";
+import { UPDATER_REQUESTS } from "../updater.ts";
+import { USER_PROFILE_REQUESTS } from "../user-profile.ts";
+import { VOICE_DICTATION_REQUESTS } from "../voice-dictation.ts";
+import { WECHAT_REQUESTS } from "../wechat.ts";
+import { WORKFLOW_REQUESTS } from "../workflow.ts";
 
-export const REQUEST_MEMBERS = { ...AGENT_MEMBERS, ...SYSTEM_MEMBERS };
+export const REQUEST_MEMBERS = {
+  ...AGENT_REQUESTS,
+  ...APP_ICON_REQUESTS,
+  ...AUTOMATION_REQUESTS,
+  ...CHANNEL_REQUESTS,
+  ...CHAT_TOOL_REQUESTS,
+  ...CHAT_REQUESTS,
+  ...COMPUTER_USE_REQUESTS,
+  ...DINGTALK_REQUESTS,
+  ...DOCK_BADGE_REQUESTS,
+  ...ENVIRONMENT_REQUESTS,
+  ...FEISHU_REQUESTS,
+  ...FILE_REQUESTS,
+  ...GITHUB_RELEASE_REQUESTS,
+  ...INSTALLER_REQUESTS,
+  ...MIGRATION_REQUESTS,
+  ...PROXY_REQUESTS,
+  ...QUICK_TASK_REQUESTS,
+  ...REMOTE_CONTROL_REQUESTS,
+  ...SCRATCH_PAD_REQUESTS,
+  ...SETTINGS_REQUESTS,
+  ...STORAGE_REQUESTS,
+  ...SYSTEM_PROMPT_REQUESTS,
+  ...SYSTEM_REQUESTS,
+  ...USER_PROFILE_REQUESTS,
+  ...VOICE_DICTATION_REQUESTS,
+  ...WECHAT_REQUESTS,
+  ...WORKFLOW_REQUESTS,
+};
 
 /** Sent in place of an argument that is left out. */
 export const DEFAULT_ARGUMENTS: Partial<Record<keyof typeof REQUEST_MEMBERS, { index: number; value: unknown }>> = {
@@ -16,14 +71,13 @@ export const DEFAULT_ARGUMENTS: Partial<Record<keyof typeof REQUEST_MEMBERS, { i
   truncateMessagesFrom: { index: 2, value: false },
 };
 
-export const SYNC_MEMBERS = {
-  /** For a page that is closing: stands still until the settings are written, and says whether they were. */
-  updateSettingsSync: ["settings:update-sync", 1],
-  /** For a page that is closing: stands still until the text is written, and says whether it was. */
-  saveScratchPadSync: ["scratch-pad:save-sync", 1],
-  /** The same for a file that is being edited. */
-  writeTextFileSync: ["file:write-text-sync", 1],
-} as const satisfies SyncMembers;
+export const SYNC_MEMBERS = { ...FILE_SYNC_SENDS, ...SCRATCH_PAD_SYNC_SENDS, ...SETTINGS_SYNC_SENDS };
+
+/** With 0 the callback gets no value, also where the event carries one. */
+export type SubscriptionMembers = Record<
+  string,
+  { [Event in keyof Events]: readonly [event: Event, values: 0 | Required<Events[Event]>["length"]] }[keyof Events]
+>;
 
 export const SUBSCRIPTION_MEMBERS = {
   // Agent sessions
@@ -101,60 +155,22 @@ export const SUBSCRIPTION_MEMBERS = {
 /** Groups of members that the bridge offers as objects of their own. */
 export const GROUP_MEMBERS = {
   companion: {
-    requests: {
-      catalog: ["companion:catalog", 0],
-      /** The next step on the way to the user's goal. */
-      agentTurn: ["companion:agent-turn", 1],
-    },
+    requests: COMPANION_REQUESTS,
     subscriptions: {
       /** Someone signed in or out. */
       onChanged: ["companion:changed", 0],
     },
   },
   updater: {
-    requests: {
-      checkForUpdates: ["updater:check", 0],
-      getStatus: ["updater:get-status", 0],
-      /** Refused while an agent works. */
-      quitAndInstall: ["updater:quit-and-install", 0],
-    },
+    requests: UPDATER_REQUESTS,
     subscriptions: { onStatusChanged: ["updater:status-changed", 1] },
   },
-  kestrun: {
-    requests: {
-      /** Begins a report with what the program knows about the failure. */
-      prepareIssueReport: ["issue-report:prepare", 1],
-      issueReportDraft: ["issue-report:draft", 0],
-      /** Null discards the saved draft. */
-      saveIssueReportDraft: ["issue-report:save-draft", 1],
-      submitIssueReport: ["issue-report:submit", 1],
-      /** False when the user cancelled. */
-      exportIssueReport: ["issue-report:export", 1],
-      /** The user's reports from this offset on. */
-      issueReports: ["issue-report:mine", 1],
-      issueReportDetail: ["issue-report:detail", 1],
-    },
-    subscriptions: {},
-  },
-} as const satisfies Record<string, { requests: RequestMembers; subscriptions: SubscriptionMembers }>;
+  kestrun: { requests: ISSUE_REPORT_REQUESTS, subscriptions: {} },
+} as const satisfies Record<string, { requests: object; subscriptions: SubscriptionMembers }>;
 
 // --- Types -------------------------------------------------------------------------------------------------------------
 
-type Reply<Channel extends keyof Requests> = Requests[Channel]["reply"];
-
-type RequestCalls<Table extends RequestMembers> = {
-  readonly [Member in keyof Table]: (
-    ...args: Requests[Table[Member][0]]["args"]
-  ) => Promise<Requests[Table[Member][0]]["reply"]>;
-};
-
-type SyncCalls<Table extends SyncMembers> = {
-  readonly [Member in keyof Table]: (
-    ...args: SyncSends[Table[Member][0]]["args"]
-  ) => SyncSends[Table[Member][0]]["reply"];
-};
-
-type Subscriptions<Table extends SubscriptionMembers> = {
+export type Subscriptions<Table extends SubscriptionMembers> = {
   readonly [Member in keyof Table]: (
     callback: (...values: Table[Member][1] extends 0 ? [] : Events[Table[Member][0]]) => void,
   ) => Unsubscribe;
@@ -163,48 +179,17 @@ type Subscriptions<Table extends SubscriptionMembers> = {
 export type Unsubscribe = () => void;
 
 type Groups = {
-  readonly [Group in keyof typeof GROUP_MEMBERS]: RequestCalls<(typeof GROUP_MEMBERS)[Group]["requests"]> &
+  readonly [Group in keyof typeof GROUP_MEMBERS]: Calls<(typeof GROUP_MEMBERS)[Group]["requests"]> &
     Subscriptions<(typeof GROUP_MEMBERS)[Group]["subscriptions"]>;
 };
 
-/**
- * Specialists, the skill library and the market. Each member sends one record made from its arguments. A bad argument
- * makes the call throw at once.
- */
-export interface AgentMarketBridge {
-  getState(): Promise<Reply<"agent-market:state">>;
-  /** The built-in main agent comes first. */
-  listAgents(): Promise<Reply<"agent-market:agents:list">>;
-  createAgent(input: CreateAgentPersonaInput): Promise<Reply<"agent-market:agents:create">>;
-  updateAgent(id: string, updates: UpdateAgentPersonaInput["updates"]): Promise<Reply<"agent-market:agents:update">>;
-  deleteAgent(id: string): Promise<Reply<"agent-market:agents:delete">>;
-  listLibrary(): Promise<Reply<"agent-market:library:list">>;
-  createLibrarySkill(input: CreateLibrarySkillInput): Promise<Reply<"agent-market:library:create">>;
-  getLibrarySkill(slug: string): Promise<Reply<"agent-market:library:get">>;
-  updateLibrarySkill(input: UpdateLibrarySkillInput): Promise<Reply<"agent-market:library:update">>;
-  setLibrarySkillEnabled(slug: string, enabled: boolean): Promise<Reply<"agent-market:library:set-enabled">>;
-  removeLibrarySkill(slug: string): Promise<Reply<"agent-market:library:remove">>;
-  setWorkspaceLibrarySkillEnabled(
-    workspaceSlug: string,
-    slug: string,
-    enabled: boolean,
-  ): Promise<Reply<"agent-market:library:set-workspace-enabled">>;
-  /** Binds a specialist to a session for good. */
-  assignSessionSpecialist(
-    sessionId: string,
-    agentId: string,
-  ): Promise<Reply<"agent-market:sessions:assign-specialist">>;
-  getMarket(): Promise<Reply<"agent-market:market:view">>;
-  addMarketAgents(templateIds: string[]): Promise<Reply<"agent-market:market:add-agents">>;
-  installMarketSkill(skillId: string): Promise<Reply<"agent-market:market:install-skill">>;
-}
-
 /** What every page window finds as its global `pageBridge`. */
 export interface PageBridge
-  extends RequestCalls<typeof REQUEST_MEMBERS>,
-    SyncCalls<typeof SYNC_MEMBERS>,
+  extends Calls<typeof REQUEST_MEMBERS>,
+    BlockingCalls<typeof SYNC_MEMBERS>,
     Subscriptions<typeof SUBSCRIPTION_MEMBERS>,
     Groups {
+  /** Specialists, the skill library and the market. A bad argument makes the call throw at once. */
   readonly agentMarket: AgentMarketBridge;
   /** The team edition's data. Nothing answers in this edition, so every call rejects. */
   readonly velmoraMvp: VelmoraMvpBridge;
