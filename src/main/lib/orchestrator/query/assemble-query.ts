@@ -1,0 +1,152 @@
+// Makes a query for the adapter out of a message and its session: working folder, tools, prompts, limits.
+import { join } from "node:path";
+import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
+import { inferReasoningTransport, resolveReasoningProfile } from "@velmora/shared/utils/models/reasoning-profiles.ts";
+import { resolvePiReasoningCapability } from "../../adapters/models/pi-model-defaults.ts";
+import { resolvePiThinkingLevel } from "../../adapters/models/pi-thinking-level.ts";
+import type { SessionHint } from "../../prompts/session-context.ts";
+import type { AgentQuery } from "../../run/agent-adapter.ts";
+import type { RunServices } from "../../run/run-needs.ts";
+import type { SessionStore } from "../../sessions/session-store.ts";
+import { getSettings } from "../../settings/settings-service.ts";
+import { resolveAgentSkillPaths } from "../../skills/run-skills.ts";
+import { getAgentWorkspacePath, getSdkConfigDir } from "../../storage/config-paths.ts";
+import type { OrchestratorNeeds, RunOrder } from "../run-stages/run-order.ts";
+import { unlessStopped, untilPaused } from "../run-stages/run-stop.ts";
+import { isCompactCommand } from "./message-text.ts";
+import { collectFacts, type QueryFacts } from "./query-facts.ts";
+import {
+  buildContextualMessage,
+  buildPrompt,
+  buildSystemPrompts,
+  mentionsOf,
+  readInstructions,
+  startMemoryTurn,
+} from "./query-prompts.ts";
+import { collectTools } from "./query-tools.ts";
+import { buildSdkRuntimeEnv } from "./run-environment.ts";
+
+export interface AssembledQuery {
+  query: AgentQuery;
+  /** The message with everything in front of it but the history. */
+  contextualMessage: string;
+  hint: SessionHint;
+  computerUseTools: ReadonlySet<string>;
+}
+
+/** Fails with a `RunStoppedError` as soon as the user stops the run. */
+export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): Promise<AssembledQuery> {
+  const { run, session, workspace, message, credential, channel } = order;
+  const { sessions, services } = needs;
+  const { sessionId, stop } = run;
+  console.log(`[Agent 编排] Resume 状态: sdkSessionId=${session.sdkSessionId ?? "无"}, sessionId=${sessionId}`);
+  if (session.resumeAtMessageUuid) sessions.updateAgentSessionMeta(sessionId, { resumeAtMessageUuid: undefined });
+
+  // It may take seconds, so it is begun early and awaited late.
+  const memoryTurn = startMemoryTurn(order, services);
+  const facts = await collectFacts(order, needs);
+  const tools = await collectTools(order, facts, needs);
+  const contextualMessage = buildContextualMessage(order, facts, tools, needs);
+  const instructions = workspace && (await unlessStopped(stop, readInstructions(workspace, services)));
+  const memory = await unlessStopped(stop, untilPaused(order.pause, memoryTurn, undefined));
+  const model = await unlessStopped(stop, describeModel(order, facts));
+
+  const hint: SessionHint = { agentCwd: facts.cwd };
+  const customTools = [...tools.all, ...(memory?.tools ?? []), ...(order.extraTools ?? [])];
+  const { mentionedSkills = [] } = mentionsOf(order);
+  const piAgentDir = getSdkConfigDir();
+  const query: AgentQuery = {
+    agentRuntime: "pi",
+    sessionId,
+    permissionMode: run.permissionMode,
+    retryRunStartedAt: run.startedAt,
+    ...limits(),
+
+    prompt: buildPrompt(order, contextualMessage, hint, sessions),
+    initialUserMessageUuid: message.uuid,
+    ...kindOfRun(order, sessions),
+    ...(mentionedSkills.length > 0 && { skillMentions: mentionedSkills }),
+    ...buildSystemPrompts(order, facts, tools, instructions, memory?.prompt),
+
+    ...model,
+    ...(channel.officialCloud?.payer === "personal" && { freshOfficialApiKey: () => credential.renew() }),
+    proxyUrl: facts.proxyUrl,
+
+    cwd: facts.cwd,
+    ...(facts.directories.length > 0 && { additionalDirectories: facts.directories }),
+    runtimeEnv: buildRuntimeEnv(order, facts, services),
+    ...(workspace && { additionalSkillPaths: resolveAgentSkillPaths(workspace.slug, facts.specialist) }),
+    ...(customTools.length > 0 && { customTools }),
+
+    piAgentDir,
+    piSessionDir: join(piAgentDir, "sessions"),
+    resumeSessionId: session.sdkSessionId,
+  };
+  return { query, contextualMessage, hint, computerUseTools: tools.computerUseTools };
+}
+
+function limits(): Pick<AgentQuery, "maxTurns" | "maxBudgetUsd"> {
+  const { agentMaxTurns = 0, agentMaxBudgetUsd = 0 } = getSettings();
+  return {
+    ...(agentMaxTurns > 0 && { maxTurns: agentMaxTurns }),
+    ...(agentMaxBudgetUsd > 0 && { maxBudgetUsd: agentMaxBudgetUsd }),
+  };
+}
+
+/** A new run has none of these. */
+function kindOfRun(
+  { run, input }: RunOrder,
+  sessions: SessionStore,
+): Pick<AgentQuery, "compactRequest" | "durableResume" | "persistedMessageUuids" | "resumeInstruction"> {
+  const { resumePending, userMessage, userMessageUuid } = input;
+  return {
+    ...(isCompactCommand(userMessage) && { compactRequest: true }),
+    ...(resumePending && {
+      durableResume: true,
+      persistedMessageUuids: sessions.messagesSince(run.sessionId, userMessageUuid).flatMap(({ uuid }) => uuid ?? []),
+      ...(userMessage.trim() && { resumeInstruction: userMessage }),
+    }),
+  };
+}
+
+async function describeModel({ session, channel, apiKey }: RunOrder, { modelId }: QueryFacts) {
+  const { id, name, provider, baseUrl, officialCloud } = channel;
+  const capability = await resolvePiReasoningCapability(provider, modelId, officialCloud);
+  const thinkingLevel = resolvePiThinkingLevel(getSettings(), session, provider, modelId, capability);
+  return {
+    model: modelId,
+    provider,
+    channelId: id,
+    channelName: name,
+    baseUrl,
+    apiKey,
+    officialModelLimits: officialCloud,
+    thinkingLevel,
+    ...(takesOpenAIThinking(channel, modelId) && { openAIThinkingLevel: thinkingLevel }),
+  } satisfies Partial<AgentQuery>;
+}
+
+function takesOpenAIThinking({ provider }: ModelChannel, modelId: string): boolean {
+  if (!["openai-responses", "openai", "custom"].includes(provider)) return false;
+  const profile = resolveReasoningProfile(modelId, inferReasoningTransport(provider));
+  return profile?.id.startsWith("openai-reasoning-") ?? false;
+}
+
+function buildRuntimeEnv(
+  { channel, apiKey, workspace }: RunOrder,
+  { proxyUrl, mcpConfig }: QueryFacts,
+  services: RunServices,
+): AgentQuery["runtimeEnv"] {
+  const { provider, baseUrl } = channel;
+  const environment = buildSdkRuntimeEnv({ apiKey, provider, baseUrl, proxyUrl }, services);
+  if (!workspace) return environment;
+  return {
+    ...environment,
+    env: {
+      ...environment.env,
+      VELMORA_WORKSPACE_DIR: getAgentWorkspacePath(workspace.slug),
+      VELMORA_WORKSPACE_SLUG: workspace.slug,
+      VELMORA_NOWLEDGE_MEM_ENABLED: mcpConfig?.servers["nowledge-mem"]?.enabled ? "1" : "0",
+    },
+  };
+}

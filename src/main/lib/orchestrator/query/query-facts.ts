@@ -1,0 +1,41 @@
+// What several parts of a query are made from.
+import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
+import type { SpecialistSnapshot } from "@velmora/shared/types/specialist.ts";
+import type { WorkspaceMcpConfig } from "@velmora/shared/types/workspace.ts";
+import { resolveSessionSpecialist } from "../../sessions/session-specialist.ts";
+import { getWorkspaceMcpConfig } from "../../workspaces/workspace-mcp.ts";
+import type { OrchestratorNeeds, RunOrder } from "../run-stages/run-order.ts";
+import { unlessStopped } from "../run-stages/run-stop.ts";
+import { collectAttachedDirectories } from "./attached-directories.ts";
+import { resolveWorkingFolder } from "./working-folder.ts";
+
+const DEFAULT_MODEL_ID = "claude-sonnet-5";
+
+export interface QueryFacts {
+  modelId: string;
+  proxyUrl: string | undefined;
+  cwd: string;
+  /** The folders that the run may reach besides. */
+  directories: string[];
+  /** The workspace's. */
+  mcpConfig: WorkspaceMcpConfig | undefined;
+  specialist: SpecialistSnapshot | undefined;
+  /** A specialist has its own, and no use of the workspace's. */
+  specialistServers: Readonly<Record<string, McpServerEntry>> | undefined;
+}
+
+export async function collectFacts(
+  { run: { stop }, input, session, workspace }: RunOrder,
+  { sessions, services }: OrchestratorNeeds,
+): Promise<QueryFacts> {
+  const specialist = resolveSessionSpecialist(session);
+  return {
+    modelId: input.modelId || DEFAULT_MODEL_ID,
+    proxyUrl: await unlessStopped(stop, services.models.getEffectiveProxyUrl()),
+    cwd: await unlessStopped(stop, resolveWorkingFolder(session, workspace, sessions)),
+    directories: collectAttachedDirectories({ session, workspace, extraDirs: input.additionalDirectories }),
+    mcpConfig: workspace && getWorkspaceMcpConfig(workspace.slug),
+    specialist,
+    specialistServers: specialist && services.hooks.specialists.getSpecialistMcpServers(specialist),
+  };
+}

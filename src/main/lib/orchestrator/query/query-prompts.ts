@@ -1,0 +1,142 @@
+// What a run tells the agent: the person's message with all that belongs to it, and the system prompt.
+import type { AgentMessageMentions, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { isUnattended } from "../../approvals/tool-policies.ts";
+import { buildDynamicContext } from "../../prompts/dynamic-context.ts";
+import { buildContextPrompt, type SessionHint } from "../../prompts/session-context.ts";
+import { buildSystemPrompt } from "../../prompts/system-prompt.ts";
+import type { AgentQuery } from "../../run/agent-adapter.ts";
+import type { ProjectInstructions, RunServices } from "../../run/run-needs.ts";
+import type { SessionStore } from "../../sessions/session-store.ts";
+import { getBundledOfficePythonPath } from "../../storage/installation-paths.ts";
+import { getProjectFilesPath } from "../../workspaces/workspace-index.ts";
+import type { OrchestratorNeeds, RunOrder } from "../run-stages/run-order.ts";
+import { buildPiAdditionalDirectoriesPrompt, collectAttachments } from "./attached-directories.ts";
+import { buildMessageText, COMPACT_COMMAND, isCompactCommand } from "./message-text.ts";
+import type { QueryFacts } from "./query-facts.ts";
+import type { QueryTools } from "./query-tools.ts";
+import { buildUnheardMessagesPrompt } from "./unheard-messages.ts";
+
+// --- The message -------------------------------------------------------------------------------------------------------
+
+/** The message with everything in front of it but the history. */
+export function buildContextualMessage(
+  order: RunOrder,
+  { cwd, specialistServers }: QueryFacts,
+  { builtin }: QueryTools,
+  { sessions, services }: OrchestratorNeeds,
+): string {
+  const { input, session, workspace, binding } = order;
+  const message = buildMessageText(input.userMessage, mentionsOf(order), {
+    session,
+    workspaceSlug: workspace?.slug,
+    collaborationAvailable: builtin.collaborationAvailable,
+    messageUuid: isCompactCommand(input.userMessage) ? undefined : order.message.uuid,
+    sessions,
+    delegation: services.hooks.delegation,
+  });
+  const context = buildDynamicContext({
+    workspaceName: workspace?.name,
+    workspaceSlug: workspace?.slug,
+    agentCwd: cwd,
+    specialistMcpServers: specialistServers,
+    allowedMcpServerNames: binding.mcpServers && [...binding.mcpServers.names],
+  });
+  return `${context}\n\n${message}`;
+}
+
+/** A message that is tried again is in the agent's memory with all that it refers to, if it has reached the agent before. */
+export function mentionsOf({ input, message, session }: RunOrder): AgentMessageMentions {
+  return input.retryOfErrorUuid && !message.uuid && remembersTranscript(session) ? {} : input;
+}
+
+export function buildPrompt(
+  { run: { sessionId }, input, session, channel }: RunOrder,
+  contextualMessage: string,
+  hint: SessionHint,
+  sessions: SessionStore,
+): string {
+  if (isCompactCommand(input.userMessage)) return COMPACT_COMMAND;
+  return remembersTranscript(session)
+    ? buildUnheardMessagesPrompt(sessions, sessionId, contextualMessage)
+    : buildContextPrompt(sessions, sessionId, contextualMessage, hint, channel.officialCloud?.contextWindow);
+}
+
+/** The agent loop's memory may hold nothing of it, as when the first message since a move to another project was edited. */
+function remembersTranscript({ sdkSessionId, piEntryBindings = {} }: AgentSessionMeta): boolean {
+  return sdkSessionId !== undefined && Object.keys(piEntryBindings).length > 0;
+}
+
+// --- The system prompt -------------------------------------------------------------------------------------------------
+
+export function buildSystemPrompts(
+  order: RunOrder,
+  { modelId, cwd, directories, specialist }: QueryFacts,
+  { builtin, computerUseTools }: QueryTools,
+  instructions: ProjectInstructions | undefined,
+  memory: string | undefined,
+): Pick<AgentQuery, "systemPrompt" | "systemPromptSections" | "projectInstructionScope" | "projectInstructionFiles"> {
+  const { run, input, session, workspace, binding } = order;
+  const { projectId: id, projectName: name, projectStatus: status, projectTarget: target } = workspace ?? {};
+  const isAttended = !isUnattended(input.triggeredBy);
+  const prompt = buildSystemPrompt({
+    sessionId: run.sessionId,
+    bundledOfficePythonPath: getBundledOfficePythonPath(),
+    workspaceName: workspace?.name,
+    workspaceSlug: workspace?.slug,
+    externalWorkspacePath: workspace?.externalPath,
+    projectContext: id && name ? { id, name, status, target } : undefined,
+    agentCwd: cwd,
+    permissionMode: run.permissionMode,
+    collaborationAvailable: builtin.collaborationAvailable,
+    workflowAvailable: builtin.workflowAvailable,
+    makesAutomations: isAttended && builtin.tools.some(({ name }) => name === "mcp__automation__create_automation"),
+    computerUseEnabled: isAttended && computerUseTools.size > 0,
+    currentModelId: modelId,
+    specialist,
+    teamAgent: binding.role,
+    legacyProjectInstructions: instructions?.sources,
+  });
+  const task = input.automationContext && `\n\n## 定时任务执行上下文\n\n${input.automationContext}`;
+  const place = { session, workspace };
+  const attached = buildPiAdditionalDirectoriesPrompt(directories, collectAttachments(place), place).trim();
+  return {
+    systemPrompt: `${prompt}${task ?? ""}`,
+    systemPromptSections: {
+      ...(memory !== undefined && { memory }),
+      ...(attached && { directories: attached }),
+    },
+    ...(instructions && {
+      projectInstructionScope: { projectRoot: instructions.projectRoot, initialSources: instructions.sources },
+    }),
+    ...(instructions?.sources.length && {
+      projectInstructionFiles: instructions.sources.map(({ path, content }) => ({ path, content })),
+    }),
+  };
+}
+
+export async function readInstructions(
+  workspace: AgentWorkspace,
+  { inputs }: RunServices,
+): Promise<ProjectInstructions | undefined> {
+  try {
+    const instructions = await inputs.resolveProjectInstructions(getProjectFilesPath(workspace.slug));
+    for (const { path, message } of instructions.diagnostics) console.warn(`[项目指令] ${path}: ${message}`);
+    return instructions;
+  } catch (error) {
+    console.error("[项目指令] 解析失败，已跳过本轮项目指令注入:", error);
+    return undefined;
+  }
+}
+
+/** Only the message's own text may allow changes of the memory, never what the run puts around it. */
+export async function startMemoryTurn({ run, input, message }: RunOrder, { hooks }: RunServices) {
+  const messageId = input.userMessageUuid ?? message.uuid ?? crypto.randomUUID();
+  const interactive = !isUnattended(input.triggeredBy) && !input.resumePending;
+  try {
+    return await hooks.personalMemoryTurn(run.sessionId, messageId, message.text, interactive);
+  } catch (error) {
+    console.error("[Agent 编排] 个人记忆不可用，已跳过", error);
+    return undefined;
+  }
+}

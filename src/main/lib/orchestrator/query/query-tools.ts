@@ -1,0 +1,94 @@
+// The tools that the core gives a run: its own, and those of the person's MCP servers.
+import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
+import type { BuiltinTools, OfficialCloudAccess } from "../../run/run-tool-context.ts";
+import { projectHolder, specialistHolder } from "../../tools/mcp-config.ts";
+import { getProjectFilesPath } from "../../workspaces/workspace-index.ts";
+import type { OrchestratorNeeds, RunOrder } from "../run-stages/run-order.ts";
+import { unlessStopped, untilPaused } from "../run-stages/run-stop.ts";
+import { confirmProjectPlan } from "./confirm-project-plan.ts";
+import { buildMcpServers } from "./mcp-servers.ts";
+import type { QueryFacts } from "./query-facts.ts";
+import { tellOfUnavailableServer } from "./unavailable-server.ts";
+
+export interface QueryTools {
+  builtin: BuiltinTools;
+  /** The built-in ones and those of servers. */
+  all: CustomToolDefinition[];
+  /** The names of those that act on the computer's desktop. */
+  computerUseTools: ReadonlySet<string>;
+}
+
+export async function collectTools(order: RunOrder, facts: QueryFacts, needs: OrchestratorNeeds): Promise<QueryTools> {
+  const { stop } = order.run;
+  const builtin = await unlessStopped(stop, buildOwnTools(order, facts, needs));
+  const connected = await unlessStopped(stop, untilPaused(order.pause, connectServers(order, facts, needs), []));
+  const names = builtin.tools.map(({ name }) => name);
+  return {
+    builtin,
+    // Of two tools with one name the agent would find neither. A server of the person's may be called "workflow" too.
+    all: [...builtin.tools, ...connected.filter(({ name }) => !names.includes(name))],
+    computerUseTools: new Set(names.filter((name) => name.startsWith("Computer"))),
+  };
+}
+
+function buildOwnTools(
+  order: RunOrder,
+  { modelId, cwd, directories, specialist, mcpConfig }: QueryFacts,
+  needs: OrchestratorNeeds,
+): Promise<BuiltinTools> | BuiltinTools {
+  const { run, input, workspace, channel } = order;
+  const { sessionId, permissionMode } = run;
+  return needs.services.tools.buildPiBuiltinTools({
+    sessionId,
+    channelId: channel.id,
+    modelId,
+    workspaceId: workspace?.id,
+    workspaceSlug: workspace?.slug,
+    agentCwd: cwd,
+    allowedRoots: directories,
+    permissionMode,
+    triggeredBy: input.triggeredBy,
+    builtinMcpOverrides: specialist ? undefined : mcpConfig?.builtinMcpOverrides,
+    officialCloud: officialCloudAccess(order, needs),
+    confirmProjectPlan: (summary, signal) => confirmProjectPlan(needs, sessionId, summary, signal),
+  });
+}
+
+function officialCloudAccess(
+  { channel, apiKey, run }: RunOrder,
+  { services, authorizeOfficialModel }: OrchestratorNeeds,
+): OfficialCloudAccess | undefined {
+  if (!channel.officialCloud) return undefined;
+  const authorize = () => authorizeOfficialModel(channel.id, run.sessionId);
+  const release = services.models.releaseChannelRuntimeApiKey;
+  return {
+    apiKey,
+    baseUrl: channel.baseUrl,
+    ...(channel.officialCloud.payer === "personal" && { workCredential: { authorize, release } }),
+  };
+}
+
+/** A run goes on without the person's servers when they can't be reached. */
+async function connectServers(
+  { run: { sessionId }, session, workspace, binding }: RunOrder,
+  { proxyUrl, specialistServers, mcpConfig }: QueryFacts,
+  needs: OrchestratorNeeds,
+): Promise<CustomToolDefinition[]> {
+  const servers = buildMcpServers(specialistServers ?? mcpConfig?.servers ?? {}, {
+    cwd: workspace && getProjectFilesPath(workspace.slug),
+    allowedNames: binding.mcpServers?.names,
+  });
+  const owner = specialistServers
+    ? specialistHolder(session.specialistId ?? "", workspace?.slug)
+    : (binding.mcpServers?.holder ?? projectHolder(workspace?.slug ?? ""));
+  try {
+    return await needs.services.tools.buildPiMcpTools(servers, proxyUrl, {
+      sessionId,
+      owner,
+      onUnavailable: (server, reason) => tellOfUnavailableServer(needs, sessionId, server, reason),
+    });
+  } catch (error) {
+    console.error("[Agent 编排] Pi MCP 工具桥接失败，已跳过用户 MCP", error);
+    return [];
+  }
+}
