@@ -24,7 +24,6 @@ import { getComposerInput, returnFocusToComposer } from "./composer-input.ts";
 import { ChooseModelNotice, SuggestedMessage } from "./composer-notices.tsx";
 import { ComposerText } from "./composer-text.tsx";
 import { ComposerTray, useTraySize } from "./composer-tray.tsx";
-import { PlanModeOutline } from "./models/plan-mode-outline.tsx";
 import { QUEUE, QueuedMessageList } from "./queue/queued-message-list.tsx";
 import { ContextUsageMeter } from "./usage/context-usage-meter.tsx";
 
@@ -71,9 +70,9 @@ export function Composer({ sessionId, runControls, notice, children }: ComposerP
           "@container relative rounded-xl border border-line bg-raised shadow-xs transition-colors",
           "focus-within:border-ink-soft/50",
           drop.isOver && "border-accent bg-accent/6",
+          isPlanning && !drop.isOver && "outline-2 outline-accent/45 outline-dashed",
         )}
       >
-        {isPlanning && !drop.isOver && <PlanModeOutline />}
         <ChooseModelNotice sessionId={sessionId} />
         <Queue sessionId={sessionId} />
         <SuggestedMessage sessionId={sessionId} />
