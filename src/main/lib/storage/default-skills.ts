@@ -32,26 +32,30 @@ export function seedDefaultSkills(): void {
     return;
   }
   try {
-    for (const entry of readdirSync(bundled, { withFileTypes: true })) {
-      if (entry.isDirectory() && !isRetiredDefaultSkill(entry.name)) copyMissing(entry.name, bundled, own);
-    }
+    const copied = readdirSync(bundled, { withFileTypes: true })
+      .filter((entry) => entry.isDirectory() && !isRetiredDefaultSkill(entry.name))
+      .map(({ name }) => name)
+      .filter((slug) => copyMissing(slug, bundled, own));
+    if (copied.length > 0) console.log(`[配置] 已同步默认 Skill: ${copied.join(", ")}`);
   } catch (error) {
     console.warn("[配置] 同步默认 Skills 失败:", error);
   }
 }
 
-function copyMissing(slug: string, bundled: string, own: string): void {
+/** Says whether it has copied the skill. */
+function copyMissing(slug: string, bundled: string, own: string): boolean {
   const source = join(bundled, slug);
-  if (existsSync(join(own, slug)) || !defaultSkillCopyFilter(source)) return;
+  if (existsSync(join(own, slug)) || !defaultSkillCopyFilter(source)) return false;
   // Copied aside first: a copy that was cut off would count as present at every later start.
   const unfinished = join(dirname(own), `default-skills.copying-${slug}`);
   try {
     rmSyncWithRetry(unfinished, { recursive: true, force: true });
     cpSync(source, unfinished, { recursive: true, filter: defaultSkillCopyFilter });
     renameWithRetry(unfinished, join(own, slug));
-    console.log(`[配置] 已同步默认 Skill: ${slug}`);
+    return true;
   } catch (error) {
     console.warn(`[配置] 同步默认 Skill 失败 (${slug})，跳过:`, error);
+    return false;
   }
 }
 
