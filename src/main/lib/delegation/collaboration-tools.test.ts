@@ -306,12 +306,18 @@ describe("a mention", () => {
   });
 });
 
+const MANAGEMENT = ["create_specialist", "list_library_skills"].map((name) => `mcp__collaboration__${name}`);
+
 test("only the main agent of an attended run manages specialists and skills, and windows hear of what succeeded", async () => {
   const texts = { name: "会计", description: "", instructions: "" };
   const sessionId = world.newSession({ initial: { specialistId: "x" } });
-  await expect(call("create_specialist", texts, { triggeredBy: "automation" })).rejects.toThrow("不能管理专员");
-  await expect(call("create_specialist", texts, { sessionId })).rejects.toThrow("只有Velmora Agent（主理人）");
-  await expect(call("list_library_skills", {}, { sessionId })).rejects.toThrow("只有Velmora Agent 可以管理技能库");
+  const offered = (run: CollaborationToolContext) => buildPiCollaborationTools(run).map(({ name }) => name);
+  expect(offered({ sessionId: parent })).toEqual(expect.arrayContaining(MANAGEMENT));
+  for (const run of [{ sessionId }, { sessionId: parent, triggeredBy: "automation" as const }]) {
+    expect(offered(run)).not.toEqual(
+      expect.arrayContaining([expect.stringMatching(/library|specialist_|_specialist$/)]),
+    );
+  }
   await call("create_specialist", texts);
   await expect(call("create_specialist", texts)).rejects.toThrow("已经有一位叫");
   expect(world.page.sentOn("agent:capabilities-changed")).toHaveLength(1);

@@ -12,7 +12,7 @@ import { getAvailableAgentModels, listDelegatableSpecialists } from "./delegatio
 import { assertNonBlank, assertThinkingLevel, buildDelegationTaskWithSharedContext } from "./delegation-texts.ts";
 import { getDelegationResult, listKnownDelegations } from "./delegation-views.ts";
 import { waitForDelegations } from "./delegation-waits.ts";
-import { buildLibraryTools, buildSpecialistTools } from "./management-tools.ts";
+import { buildManagementTools } from "./management-tools.ts";
 import { assertCanCreateDelegation, type DelegationRequest, startDelegation } from "./start-delegation.ts";
 import { continueDelegation, setDelegationThinkingLevel, stopDelegation } from "./steer-delegation.ts";
 import { createToolCallIdempotencyCache } from "./tool-call-cache.ts";
@@ -34,8 +34,7 @@ const DELEGATE_ITEM = {
 export function buildPiCollaborationTools(context: CollaborationToolContext): CustomToolDefinition[] {
   return [
     ...buildChoiceTools(context),
-    ...buildSpecialistTools(context),
-    ...buildLibraryTools(context),
+    ...buildManagementTools(context),
     ...buildStartTools(context),
     ...buildFollowingTools(context),
     ...buildSteeringTools(context),

@@ -22,12 +22,17 @@ const importMcp = (description: string) =>
     }),
   );
 
-export function buildSpecialistTools(context: CollaborationToolContext): CustomToolDefinition[] {
+/** None for a run that may not use them. */
+export function buildManagementTools(context: CollaborationToolContext): CustomToolDefinition[] {
+  return managesAbilities(context) ? [...buildSpecialistTools(), ...buildLibraryTools()] : [];
+}
+
+function buildSpecialistTools(): CustomToolDefinition[] {
   const guarded =
     (work: Work): Work =>
     async (args) => {
       try {
-        assertCanManageSpecialists(context);
+        if (!isAgentMarketPreviewEnabled()) throw new Error("智能体市场已关闭，不能管理专员。请先在设置里开启");
         return await work(args);
       } finally {
         dropPinnedMcp(args);
@@ -91,13 +96,7 @@ export function buildSpecialistTools(context: CollaborationToolContext): CustomT
   ];
 }
 
-export function buildLibraryTools(context: CollaborationToolContext): CustomToolDefinition[] {
-  const guarded =
-    (work: Work): Work =>
-    (args) => {
-      assertCanManageLibrary(context);
-      return work(args);
-    };
+function buildLibraryTools(): CustomToolDefinition[] {
   const slug = text("技能的 slug，取自 list_library_skills");
   return [
     collaborationTool({
@@ -106,7 +105,7 @@ export function buildLibraryTools(context: CollaborationToolContext): CustomTool
       description:
         "只读。列出当前账号技能库里的技能：slug、名称、简介、是否启用、来源、版本和更新时间。安装、新建或修改技能之前先调用，看看是否已有相同或相近的技能。",
       parameters: {},
-      run: guarded(library.listLibrarySkillsForAgent),
+      run: library.listLibrarySkillsForAgent,
     }),
     collaborationTool({
       name: "get_library_skill",
@@ -114,7 +113,7 @@ export function buildLibraryTools(context: CollaborationToolContext): CustomTool
       description:
         "只读。返回一个技能完整的 SKILL.md、技能目录的文件列表（相对路径和大小，最多 200 项）和当前的 content_hash。更新之前先读取，把 content_hash 作为 expected_hash 传入；保存之后再读一次核对。返回的 skill_md 含 YAML 头，不能直接作为 instructions 传入。",
       parameters: { slug },
-      run: guarded(library.getLibrarySkillForAgent),
+      run: library.getLibrarySkillForAgent,
     }),
     collaborationTool({
       name: "create_library_skill",
@@ -126,7 +125,7 @@ export function buildLibraryTools(context: CollaborationToolContext): CustomTool
         instructions: optionalText("Markdown 正文，不含 YAML 头，最多 20000 字"),
         source_dir: optionalText("本地技能目录的绝对路径，根目录下必须有 SKILL.md"),
       },
-      run: guarded(notifying(library.createLibrarySkillForAgent)),
+      run: notifying(library.createLibrarySkillForAgent),
     }),
     collaborationTool({
       name: "update_library_skill",
@@ -140,14 +139,14 @@ export function buildLibraryTools(context: CollaborationToolContext): CustomTool
         instructions: optionalText("新正文，只传 YAML 头之后的部分，最多 20000 字"),
         source_dir: optionalText("本地技能目录的绝对路径，用它整体替换技能目录"),
       },
-      run: guarded(notifying(library.updateLibrarySkillForAgent)),
+      run: notifying(library.updateLibrarySkillForAgent),
     }),
     collaborationTool({
       name: "set_library_skill_enabled",
       label: "启用或停用技能库技能",
       description: `启用或停用技能库里的一个技能。这是总开关，对所有智能体和工作区都生效。${CONFIRMED}`,
       parameters: { slug, enabled: Type.Boolean({ description: "true 启用，false 停用" }) },
-      run: guarded(notifying(library.setLibrarySkillEnabledForAgent)),
+      run: notifying(library.setLibrarySkillEnabledForAgent),
     }),
   ];
 }
@@ -166,20 +165,9 @@ function notifying(write: Work): Work {
   };
 }
 
-function assertCanManageSpecialists({ sessionId, triggeredBy }: CollaborationToolContext): void {
-  if (isUnattended(triggeredBy))
-    throw new Error("定时任务和协作子会话不能管理专员，请在用户的Velmora Agent 主对话里操作");
-  if (!isMainAgent(sessionId))
-    throw new Error("只有Velmora Agent（主理人）可以管理专员，请回到Velmora Agent 的对话里操作");
-  if (!isAgentMarketPreviewEnabled()) throw new Error("智能体市场已关闭，不能管理专员。请先在设置里开启");
-}
-
-function assertCanManageLibrary({ sessionId, triggeredBy }: CollaborationToolContext): void {
-  if (isUnattended(triggeredBy)) throw new Error("定时任务和协作子会话不能管理技能库，请由用户在自己的工作里发起");
-  if (!isMainAgent(sessionId)) throw new Error("只有Velmora Agent 可以管理技能库，请在由它处理的工作里操作");
-}
-
-function isMainAgent(sessionId: string): boolean {
+/** Only the main agent looks after them, and only with somebody there who confirms. */
+function managesAbilities({ sessionId, triggeredBy }: CollaborationToolContext): boolean {
   const session = sessionOf(sessionId);
-  return !session?.specialistId && !session?.teamAgentId && !session?.delegationDepth;
+  const isMainAgent = !session?.specialistId && !session?.teamAgentId && !session?.delegationDepth;
+  return isMainAgent && !isUnattended(triggeredBy);
 }

@@ -21,8 +21,10 @@ export interface SystemPromptContext {
   permissionMode?: VelmoraPermissionMode;
   collaborationAvailable?: boolean;
   workflowAvailable?: boolean;
-  /** The run may plan further ones. */
-  makesAutomations?: boolean;
+  /** The run has the tools for scheduled tasks. */
+  automationAvailable?: boolean;
+  /** Nobody sits in front of it. */
+  isUnattended?: boolean;
   computerUseEnabled?: boolean;
   currentModelId?: string;
   specialist?: SpecialistSnapshot;

@@ -24,7 +24,7 @@ test("a full run of the main agent has all sections in their order", () => {
     bundledOfficePythonPath: "C:\\Office Runtime\\python.exe",
     collaborationAvailable: true,
     workflowAvailable: true,
-    makesAutomations: true,
+    automationAvailable: true,
     currentModelId: " ",
     computerUseEnabled: true,
     legacyProjectInstructions: [source("claude"), source("agents")],
@@ -121,6 +121,13 @@ test("a cloud agent is given its role and what stands for its abilities here", (
   expect(prompt).toContain("Skills：\n- edit → 编辑\n- proofread → 校对");
   expect(prompt).toContain("MCP：\n- 无");
   expect(prompt).toContain('项目目标: {"due":"6月"}');
+});
+
+test("a run without anybody in front of it isn't told to plan, install or switch on what it can't", () => {
+  const tools = { collaborationAvailable: true, automationAvailable: true };
+  const prompt = build({ ...managed, ...tools, isUnattended: true });
+  expect(prompt).toContain("按上文的委派策略");
+  expect(prompt).not.toMatch(/管理个人专员|create_library_skill|定时任务系统|请说明需要用户先在/);
 });
 
 test("a specialist has one name, and no rules for what it can't do", () => {

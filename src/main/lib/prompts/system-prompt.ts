@@ -6,9 +6,9 @@ import { DEFAULT_USER_NAME } from "@velmora/shared/types/user-profile.ts";
 import { defaultDependencies } from "./default-dependencies.ts";
 import type { PromptBuilderDependencies, SystemPromptContext } from "./prompt-contracts.ts";
 import { MANAGED_BROWSER } from "./sections/browser.ts";
-import { COMPUTER_USE, COMPUTER_USE_OFF } from "./sections/computer-use.ts";
+import { COMPUTER_USE, COMPUTER_USE_ELSEWHERE, COMPUTER_USE_OFF } from "./sections/computer-use.ts";
 import { AUTONOMY, interactionRules, REPLY_STYLE, toolUsage } from "./sections/conduct.ts";
-import { COLLABORATION, DELEGATION_STRATEGY, WORKFLOW } from "./sections/delegation.ts";
+import { collaboration, DELEGATION_STRATEGY, WORKFLOW } from "./sections/delegation.ts";
 import { knowledgeManagement, type WorkPlace } from "./sections/knowledge.ts";
 import { cloudProject, externalWorkspace, localProject, managedProject } from "./sections/project.ts";
 import {
@@ -33,8 +33,10 @@ interface Facts extends SystemPromptContext {
   isPlanning: boolean;
   planDir: string;
   library: SkillLibrary;
-  /** It can hand work to children, and is no specialist, who sees to its own. */
+  /** It can hand work to children. */
   delegates: boolean;
+  /** The main agent at work for somebody who is there. Only this one looks after specialists, skills and scheduled tasks. */
+  isChief: boolean;
 }
 
 /** A section without a text is left out. */
@@ -62,7 +64,7 @@ const SECTIONS: readonly Section[] = [
   ["## 子 Agent 委派策略", (facts) => facts.delegates && DELEGATION_STRATEGY],
   ["## 工作流（Workflow）", (facts) => facts.workflowAvailable && WORKFLOW],
   ["## 用户信息", (facts) => `- 用户名: ${facts.userName}`],
-  ["## Velmora协作会话", (facts) => facts.collaborationAvailable && COLLABORATION],
+  ["## Velmora协作会话", (facts) => facts.delegates && collaboration(facts.isChief && !facts.teamAgent)],
   ["## 工作区", ({ project, externalWorkspacePath: path }) => project && path && externalWorkspace(project.name, path)],
   [
     "## 当前项目",
@@ -91,12 +93,19 @@ const SECTIONS: readonly Section[] = [
   ["## 文档输出与知识管理", (facts) => !facts.isLocalProject && knowledgeManagement(facts.workPlace)],
   [
     "## 交互规范",
-    ({ isLocalProject, workPlace, specialist, makesAutomations }) =>
-      interactionRules(isLocalProject, workPlace, { specialist: specialist?.name, makesAutomations }),
+    ({ isLocalProject, workPlace, specialist, isChief, automationAvailable }) =>
+      interactionRules(isLocalProject, workPlace, {
+        specialist: specialist?.name,
+        makesAutomations: isChief && automationAvailable,
+      }),
   ],
   ["## 回复与表达", () => REPLY_STYLE],
   ["## Pi 受管浏览器", () => MANAGED_BROWSER],
-  ["## 电脑操作", (facts) => (facts.computerUseEnabled ? COMPUTER_USE : COMPUTER_USE_OFF)],
+  [
+    "## 电脑操作",
+    ({ computerUseEnabled, isChief }) =>
+      computerUseEnabled ? COMPUTER_USE : isChief ? COMPUTER_USE_OFF : COMPUTER_USE_ELSEWHERE,
+  ],
 ];
 
 export function buildSystemPrompt(
@@ -113,15 +122,18 @@ export function buildSystemPrompt(
 function gatherFacts(context: SystemPromptContext, dependencies: PromptBuilderDependencies): Facts {
   const { workspaceName, workspaceSlug, sessionId, agentCwd } = context;
   const paths = workspaceSlug ? buildWorkspacePromptPaths(workspaceSlug, sessionId, agentCwd, dependencies) : undefined;
+  const delegates = Boolean(context.collaborationAvailable);
+  const isChief = !context.specialist && !context.isUnattended;
   return {
     ...context,
     userName: dependencies.getUserProfile().userName || DEFAULT_USER_NAME,
     project: workspaceName && paths ? { name: workspaceName, paths } : undefined,
     isLocalProject: paths?.isLocalProject ?? false,
     workPlace: !paths ? "outside" : paths.isProjectCwd ? "project" : "session",
-    delegates: Boolean(context.collaborationAvailable) && !context.specialist,
+    delegates,
+    isChief,
     isPlanning: context.permissionMode === "plan",
     planDir: `${paths?.sessionContextDir ?? ".context"}/plan/`,
-    library: { folder: dependencies.getSkillLibrarySkillsDir(), hasTools: Boolean(context.collaborationAvailable) },
+    library: { folder: dependencies.getSkillLibrarySkillsDir(), hasTools: delegates && isChief },
   };
 }

@@ -25,12 +25,15 @@ export const WORKFLOW = paragraphs(
   "用户提到「像上次那样」「这一周的」或「再来一批」时，先用 mcp__workflow__list_workflows 查找已保存的工作流，有合适的就用 mcp__workflow__prepare_saved_workflow 复用。",
 );
 
-export const COLLABORATION = paragraphs(
+const HANDING_OUT = paragraphs(
   "Velmora 内置的 `collaboration` 工具会创建真实可见、可追踪、可继续的子 Agent 会话。这些工具的全名以 `mcp__collaboration__` 开头，本提示词中省略。",
   items(
     "按上文的委派策略选择适合协作的任务。父会话可以随时补充信息、询问进展、调整方向，并在交付前汇总所依赖的子会话的结果。",
     "委派的任务要自成一体，子会话不依赖这里的上下文也能完成；子会话不能再创建子会话。",
   ),
+);
+
+const MANAGING = paragraphs(
   "**管理个人专员**：只有主 Agent 可以管理专员。用户要求创建、修改或删除专员时，使用 create_specialist、update_specialist 或 delete_specialist，并遵守以下规则：",
   numbered(
     "创建前先调用 list_specialist_options，了解可选的技能和各工作区已有的 MCP 服务器；把名称、简介、工作说明、技能和 MCP 服务器一次性展示给用户，得到认可后再调用。每次写入都会向用户弹出确认，用户拒绝就到此为止，不要换参数重试。",
@@ -40,3 +43,6 @@ export const COLLABORATION = paragraphs(
     "写入失败时如实报告原因，不要自行重试，以免重复创建。",
   ),
 );
+
+/** `manages`: the run may also look after specialists. */
+export const collaboration = (manages: boolean) => paragraphs(HANDING_OUT, ...(manages ? [MANAGING] : []));
