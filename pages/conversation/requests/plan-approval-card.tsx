@@ -1,8 +1,8 @@
 // A plan that waits for the person's approval: to read it, and to say how to go on.
 import type { ExitPlanRequest, ExitPlanResponse } from "@velmora/shared/types/agent-session.ts";
-import { useAtom, useAtomValue, useSetAtom } from "jotai";
+import { useAtom, useAtomValue, useStore } from "jotai";
 import { FileText, ListChecks, type LucideIcon, MessageSquarePlus, Send, X, Zap } from "lucide-react";
-import { type KeyboardEvent, useRef, useState } from "react";
+import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from "react";
 import { invalidateFilePreviewCache } from "../../files/preview-contents.ts";
 import { pathsEqual } from "../../rules/paths.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
@@ -58,6 +58,7 @@ interface PlanCardProps {
 function PlanCard({ sessionId, embedded, previewSessionId, request, waiting }: PlanCardProps) {
   const { requestId, allowedPrompts, planDocument } = request;
   const document = usePlanDocument(previewSessionId, planDocument);
+  useOpenOnce(embedded ? undefined : document?.openBeside, requestId);
   const { isSubmitting, respond, stop } = useResponse({
     sessionId,
     cell: pendingPlanApprovalsAtom,
@@ -219,17 +220,35 @@ function FeedbackField({ value, onChange, isDisabled, onSend, onClose }: Feedbac
   );
 }
 
+/** Nobody should decide on a plan that they don't see. Whoever closes it has seen it. */
+function useOpenOnce(open: (() => void) | undefined, requestId: string): void {
+  const store = useStore();
+  const openPlan = useEffectEvent(() => open?.());
+  useEffect(() => {
+    if (store.get(planFeedbackAtom).has(requestId)) return;
+    store.set(planFeedbackAtom, (all) => setMapKey(all, requestId, NO_FEEDBACK));
+    openPlan();
+  }, [store, requestId]);
+}
+
 /** Opens and closes the plan in the work's preview. */
 function usePlanDocument(sessionId: string, planDocument: ExitPlanRequest["planDocument"]) {
   const [targets, setTargets] = useAtom(previewTargetAtom);
-  const setPanels = useSetAtom(previewPanelOpenAtom);
+  const [panels, setPanels] = useAtom(previewPanelOpenAtom);
   const openFilePreview = useOpenFilePreview();
   if (!planDocument) return null;
   const { filePath, displayName } = planDocument;
-  const isShown = pathsEqual(targets.get(sessionId)?.filePath ?? "", filePath, true);
+  const target = { filePath, previewOnly: true, readOnly: true };
+  const isShown = panels.get(sessionId) === true && pathsEqual(targets.get(sessionId)?.filePath ?? "", filePath, true);
   return {
     isShown,
     tooltip: isShown ? "收起计划预览" : `在右侧查看 ${displayName}`,
+    /** A page of its own, as some choose for files, would hide the card. */
+    openBeside: () => {
+      invalidateFilePreviewCache(sessionId, filePath);
+      setTargets((all) => setMapKey(all, sessionId, target));
+      setPanels((all) => setMapKey(all, sessionId, true));
+    },
     toggle: () => {
       if (isShown) {
         setTargets((all) => removeMapKey(all, sessionId));
@@ -237,7 +256,7 @@ function usePlanDocument(sessionId: string, planDocument: ExitPlanRequest["planD
         return;
       }
       invalidateFilePreviewCache(sessionId, filePath);
-      openFilePreview(sessionId, { filePath, previewOnly: true, readOnly: true });
+      openFilePreview(sessionId, target);
     },
   };
 }

@@ -155,6 +155,19 @@ it("lets several options be chosen by keys, and keeps a half-given answer while 
   await expect.poll(answers).toEqual(['{"哪里？":"露天","谁来？":"甲, 丙"}']);
 });
 
+it("opens a plan beside its card, once", async () => {
+  const reader = page.getByRole("complementary", { name: "成果阅读器" });
+  await ask({ ...PLAN, planDocument: { filePath: "/plans/搬家.md", displayName: "搬家.md", contentHash: "" } });
+  await reader.getByText("搬家.md", { exact: true }).waitFor();
+  await page.getByRole("button", { name: "关闭阅读器" }).click();
+  await page.getByRole("button", { name: "查看计划" }).waitFor();
+  await page.locator('[data-active][data-session-id="press-release"]').click();
+  await page.locator(".ProseMirror:focus").waitFor();
+  await page.locator(`[data-active][data-session-id="${SESSION}"]`).click();
+  await page.getByRole("button", { name: "查看计划" }).waitFor();
+  expect(await reader.count()).toBe(0);
+});
+
 it("keeps a remark on a plan while the field is closed and while another work is shown", async () => {
   await ask(PLAN);
   await page.getByRole("button", { name: /提供修改意见/ }).click();
