@@ -20,7 +20,12 @@ import {
 } from "../../rendering/list/message-list-scroller.tsx";
 import { MessageNavigationRail } from "../../rendering/list/message-navigation-rail.tsx";
 import { inChunks } from "../../rendering/list/row-chunks.tsx";
-import { getRememberedMessage, goToEnd, ScrollPositionKeeper } from "../../rendering/list/scroll-position-keeper.ts";
+import {
+  getRememberedMessage,
+  goToEnd,
+  ScrollPositionKeeper,
+  stopFollowing,
+} from "../../rendering/list/scroll-position-keeper.ts";
 import { WelcomeEmptyState } from "../../rendering/parts/welcome-empty-state.tsx";
 import type { SessionOutlineItem } from "../../rules/session-outline.ts";
 import { setMapKey } from "../../state/collections.ts";
@@ -66,6 +71,7 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
   const list = useRef<MessageList>(null);
   useQuoteNavigation(sessionId, list);
   useGoToOwnMessage(sessionId, list);
+  useBeginsWithCard(list, isLoaded && messages.length === 0 && hasWorkflowCards);
   useOutlineCache(sessionId, railItems, isRunning);
   useFreshExpansion(sessionId);
   useMissingFiles(sessionId);
@@ -120,6 +126,15 @@ function useGoToOwnMessage(sessionId: string, list: RefObject<MessageList | null
     seen.current = count;
     if (list.current) goToEnd(list.current);
   }, [count, list]);
+}
+
+/** A workflow from the library is to be filled in from its top. */
+function useBeginsWithCard(list: RefObject<MessageList | null>, hasOnlyCard: boolean): void {
+  useEffect(() => {
+    if (!hasOnlyCard || !list.current) return;
+    stopFollowing(list.current);
+    list.current.scrollRef.current?.scrollTo({ top: 0, behavior: "instant" });
+  }, [list, hasOnlyCard]);
 }
 
 /** For the hover preview in the work list. */

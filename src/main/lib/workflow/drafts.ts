@@ -19,8 +19,6 @@ import { runStore } from "./run-store.ts";
 import { compileWorkflow } from "./workflow-compiler.ts";
 import { mainConversation, notifyChanged } from "./workflow-context.ts";
 
-type Source = Pick<WorkflowDraft, "sourceWorkflowId" | "sourceVersion" | "values">;
-
 const objects = z.array(z.object({}));
 const storedSchema = specSchema.extend({
   preview: z.object({ phases: z.array(z.string()), actors: objects, steps: objects, dependencies: objects }),
@@ -76,7 +74,10 @@ export function prepareWorkflow(sessionId: string, given: unknown, draftId?: str
   return withAgentDataScope(() => prepare(sessionId, given, draftId));
 }
 
-/** `values` are for this run, by the keys of the parameters. */
+/**
+ * `values` are for this run, by the keys of the parameters. The draft is there at once, to be filled in, and goes again if a model or
+ * a specialist has gone since the workflow was saved.
+ */
 export function prepareSavedWorkflow(
   sessionId: string,
   savedId: string,
@@ -89,8 +90,20 @@ export function prepareSavedWorkflow(
     if (unknown.length > 0) {
       throw new Error(`流程没有这些参数：${unknown.join("、")}。可用的参数：${keys.join("、") || "无"}`);
     }
-    const source = { sourceWorkflowId: saved.id, sourceVersion: saved.version, values };
-    return prepare(sessionId, { ...saved, parameters: saved.parameters.map(withoutOldPath) }, undefined, source);
+    const definition = checkDefinition({ ...saved, parameters: saved.parameters.map(withoutOldPath) });
+    const { channelId } = requireMainConversation(sessionId);
+    const now = Date.now();
+    const draft = writeDraft({
+      ...{ ...definition, id: randomUUID(), sessionId, preview: saved.preview, createdAt: now, updatedAt: now },
+      ...{ sourceWorkflowId: saved.id, sourceVersion: saved.version, values },
+    });
+    try {
+      checkCast(definition, await compileWorkflow(saved.script), channelId);
+    } catch (error) {
+      if (drafts.find(draft.id) && !hasStarted(draft)) dismissWorkflowDraft(draft.id);
+      throw error;
+    }
+    return draft;
   });
 }
 
@@ -100,9 +113,14 @@ function withoutOldPath({ defaultValue, ...parameter }: WorkflowParameter): Work
   return isPath || defaultValue === undefined ? parameter : { ...parameter, defaultValue };
 }
 
-async function prepare(sessionId: string, given: unknown, draftId?: string, source?: Source): Promise<WorkflowDraft> {
+function requireMainConversation(sessionId: string) {
   const session = mainConversation(sessionId);
   if (!session) throw new Error("请在Velmora主对话中创建工作流");
+  return session;
+}
+
+async function prepare(sessionId: string, given: unknown, draftId?: string): Promise<WorkflowDraft> {
+  const session = requireMainConversation(sessionId);
   const definition = checkDefinition(given);
   const readAdjustable = () => {
     const draft = draftId ? drafts.read(draftId) : undefined;
@@ -117,7 +135,7 @@ async function prepare(sessionId: string, given: unknown, draftId?: string, sour
 
   // It may have been started, saved or dismissed during the compile.
   const previous = readAdjustable();
-  const { sourceWorkflowId, sourceVersion, values } = previous ?? source ?? {};
+  const { sourceWorkflowId, sourceVersion, values } = previous ?? {};
   const now = Date.now();
   return writeDraft({
     ...definition,

@@ -342,6 +342,20 @@ describe("drafts", () => {
     await expect(reuse({ values: { month: 8 } })).rejects.toThrow("流程没有这些参数：month。可用的参数：n、folder");
   });
 
+  test("a saved workflow can be filled in at once, unless it can run no more", async () => {
+    await using world = openWorkflowWorld();
+    const { id } = await drafts.prepareWorkflow(world.parent, definition);
+    const saved = drafts.saveWorkflowDraft(id);
+    drafts.dismissWorkflowDraft(id);
+    let early: string[] = [];
+    duringNextCompile(() => {
+      early = drafts.listWorkflowDrafts(world.parent).map(({ name }) => name);
+      throw new Error("模型不在了");
+    });
+    await expect(drafts.prepareSavedWorkflow(world.parent, saved.id)).rejects.toThrow("模型不在了");
+    expect([early, drafts.listWorkflowDrafts(world.parent)]).toEqual([["对账"], []]);
+  });
+
   test("no id becomes a path", async () => {
     await using world = openWorkflowWorld();
     const operations = [
