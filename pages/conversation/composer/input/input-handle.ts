@@ -7,6 +7,7 @@ import {
   type QuotedSelection,
 } from "../../../rules/selection-quotes.ts";
 import { specialistChipId } from "../menu/command-items.ts";
+import { openCommandMenu } from "../menu/command-suggestion.ts";
 import { MENTION, type MentionAttributes } from "./mention-node.tsx";
 
 export interface FileToMention {
@@ -69,16 +70,7 @@ export function createInputHandle(editor: Editor): RichTextInputHandle {
       };
       editor.chain().focus().insertContent(chipAndBlank(chip)).run();
     },
-    openCommandMenu() {
-      if (!editor.isEditable) return;
-      const { $from } = editor.state.selection;
-      const before = $from.parent.textBetween(Math.max(0, $from.parentOffset - 1), $from.parentOffset, "", "\uFFFC");
-      editor
-        .chain()
-        .focus()
-        .insertContent(/\S/.test(before) ? " /" : "/")
-        .run();
-    },
+    openCommandMenu: () => editor.isEditable && openCommandMenu(editor),
   };
 }
 

@@ -2,6 +2,7 @@
 // inside an English word, a path or an address.
 import type { Editor, Range } from "@tiptap/core";
 import { PluginKey } from "@tiptap/pm/state";
+import type { EditorView } from "@tiptap/pm/view";
 import { exitSuggestion, type SuggestionOptions } from "@tiptap/suggestion";
 
 /** The typed "/" and what follows it, while the menu is open. */
@@ -56,10 +57,29 @@ export function createCommandSuggestion({
     render: () => ({
       onStart: show,
       onUpdate: show,
-      onExit: () => onChange(null),
-      onKeyDown: ({ event }) => onKeyDown(event),
+      onExit: ({ editor }) => {
+        insertedMarks.delete(editor.view);
+        onChange(null);
+      },
+      onKeyDown({ view, event, range }) {
+        const inserted = insertedMarks.get(view);
+        const isUntouched = inserted?.to === range.to && range.to === range.from + 1;
+        if (event.key === "Escape" && isUntouched) view.dispatch(view.state.tr.delete(inserted.from, inserted.to));
+        return onKeyDown(event);
+      },
     }),
   };
+}
+
+/** The "/" that the button has written, with the blank before it. Nobody has typed it, so it goes with the menu. */
+const insertedMarks = new WeakMap<EditorView, Range>();
+
+export function openCommandMenu(editor: Editor): void {
+  const { $from, from } = editor.state.selection;
+  const before = $from.parent.textBetween(Math.max(0, $from.parentOffset - 1), $from.parentOffset, "", "\uFFFC");
+  const mark = /\S/.test(before) ? " /" : "/";
+  insertedMarks.set(editor.view, { from, to: from + mark.length });
+  editor.chain().focus().insertContent(mark).run();
 }
 
 export function isCommandMenuOpen({ state }: Editor): boolean {

@@ -5,7 +5,6 @@ import { FileText, GripVertical, Quote, SendHorizontal, Trash2, Undo2 } from "lu
 import { type DragEvent, Fragment, type ReactNode, useState } from "react";
 import { ChipFace, MENTION_LOOKS } from "../../../rendering/chips/mention-chip.tsx";
 import type { QueuedMessage } from "../../../rules/queued-message.ts";
-import { uiCopy } from "../../../rules/ui-copy.ts";
 import { sessionsByIdAtom } from "../../../state/sessions.ts";
 import { Button } from "../../../ui/button.tsx";
 import { classNames } from "../../../ui/class-names.ts";
@@ -143,7 +142,7 @@ function RowButtons({ id, canSendNow, interruptsCurrentTurn, onSendNow, onRecall
     <div className="flex shrink-0">
       <RowButton label={sendLabel} icon={<SendHorizontal />} disabled={!canSendNow} onClick={() => onSendNow(id)} />
       <RowButton label="撤回到输入框" icon={<Undo2 />} onClick={() => onRecall(id)} />
-      <RowButton label={uiCopy.c022} icon={<Trash2 />} className="hover:text-danger" onClick={() => onRemove(id)} />
+      <RowButton label="移除这条消息" icon={<Trash2 />} className="hover:text-danger" onClick={() => onRemove(id)} />
     </div>
   );
 }
