@@ -47,10 +47,14 @@ export function collectToolReports(messages: SDKMessage[]): ToolReports {
   return { results, usages };
 }
 
+/** What the agent loop says of the calls that were still waiting when the run was stopped. They have neither worked nor failed. */
+const NEVER_BEGUN = "Operation aborted";
+
 const readResults = oncePerMessage((message: SDKUserMessage) =>
   getContentBlocks(message).flatMap((block): [string, ToolResult][] => {
     if (block.type !== "tool_result") return [];
     const text = textOfResult(block.content);
+    if (text === NEVER_BEGUN && message.tool_duration_ms === undefined) return [];
     const isError = block.is_error === true || text?.startsWith(MCP_FAILURE) === true;
     const { writtenFile } = (message.tool_use_result ?? {}) as { writtenFile?: WrittenFile };
     const details = { durationMs: message.tool_duration_ms, textBefore: writtenFile?.textBefore };
