@@ -2,7 +2,7 @@
 import type { RailState } from "../state/layout.ts";
 
 const SIDEBAR = 264;
-const RAIL_CLOSED = 44;
+export const RAIL_CLOSED = 44;
 const CONTENT = 320;
 /** The conversation and the preview side by side. */
 const CONTENT_WITH_PREVIEW = 728;

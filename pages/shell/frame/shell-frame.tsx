@@ -48,7 +48,7 @@ export function ShellFrame() {
   const section = useAtomValue(sidebarSectionAtom);
   const sessionId = useAtomValue(currentAgentSessionIdAtom);
   const isWindows = isWindowsPlatform();
-  const { hideList, isReading, expandList, rail } = useFrameLayout();
+  const { hideList, isReading, expandList, rail, railRoom } = useFrameLayout();
   const arePreferencesOpen = useAtomValue(preferencesOpenAtom);
   const isClassic = useAtomValue(interfaceVariantAtom) === "classic";
   const openPreferences = useSetAtom(openPreferencesAtom);
@@ -89,7 +89,10 @@ export function ShellFrame() {
               isClassic && "m-2 mt-0 overflow-hidden rounded-2xl shadow-menu",
             )}
           >
-            <div className="relative flex min-w-0 flex-1 has-[.personal-directory-overlay]:pr-11">
+            <div
+              style={{ paddingRight: railRoom || undefined }}
+              className="relative flex min-w-0 flex-1 has-[.personal-directory-overlay]:pr-11"
+            >
               <div className="min-w-0 flex-1">
                 <ContentSwitcher />
               </div>

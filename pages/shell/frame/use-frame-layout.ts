@@ -1,6 +1,6 @@
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { useSyncExternalStore } from "react";
-import { computeRailLayout, DRAWER_WIDTH, makeRoomForList } from "../../rules/frame-layout.ts";
+import { computeRailLayout, DRAWER_WIDTH, makeRoomForList, RAIL_CLOSED } from "../../rules/frame-layout.ts";
 import { setMapKey } from "../../state/collections.ts";
 import { currentPreviewPanelOpenAtom, previewPanelOpenAtom } from "../../state/files.ts";
 import { projectRailStateAtom, sidebarCollapsedAtom } from "../../state/layout.ts";
@@ -30,9 +30,10 @@ export function useFrameLayout() {
   const [rail, setRail] = useAtom(projectRailStateAtom);
   const [isCollapsed, setCollapsed] = useAtom(sidebarCollapsedAtom);
 
-  const isRailShown = isWork && !isNewWork && (tab?.type === "agent" || tab?.type === "preview");
-  const isReading = isRailShown && hasPreview && tab.type === "agent";
-  const shownRail = isRailShown ? rail : { ...rail, expanded: false };
+  // A new work has the room for it already, so that nothing moves with the first message.
+  const hasRail = isWork && (isNewWork || tab?.type === "agent" || tab?.type === "preview");
+  const isReading = hasRail && !isNewWork && hasPreview && tab?.type === "agent";
+  const shownRail = hasRail ? rail : { ...rail, expanded: false };
   const { hideList, collapseTree, autoCollapse } = computeRailLayout(width, isReading, shownRail, isCollapsed);
 
   const expandList = () => {
@@ -43,5 +44,7 @@ export function useFrameLayout() {
     if (closePreview && tab) setPreviewOpen((panels) => setMapKey(panels, tab.sessionId, false));
     setCollapsed(false);
   };
-  return { hideList, isReading, expandList, rail: isRailShown && { collapsed: collapseTree, narrow: autoCollapse } };
+  const railRoom = hasRail && isNewWork ? (collapseTree ? RAIL_CLOSED : rail.width) : 0;
+  const shown = hasRail && !isNewWork && { collapsed: collapseTree, narrow: autoCollapse };
+  return { hideList, isReading, expandList, rail: shown, railRoom };
 }

@@ -8,6 +8,7 @@ import {
 } from "../../conversation/composer/attachments/use-session-attachments.ts";
 import { useWorkFolders } from "../../conversation/folders.ts";
 import { FILE_DRAG_TYPE } from "../../rules/file-drag.ts";
+import { RAIL_CLOSED } from "../../rules/frame-layout.ts";
 import { projectRailStateAtom, RAIL_WIDTHS } from "../../state/layout.ts";
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
@@ -54,7 +55,7 @@ export function ProjectDirectoryRail({ sessionId, collapsed, narrow }: ProjectDi
   return (
     <aside
       aria-label="项目目录栏"
-      style={{ width: isStrip ? 44 : width }}
+      style={{ width: isStrip ? RAIL_CLOSED : width }}
       onDragOver={(event) => setIsDragging(takesDrag(event))}
       onDragLeave={({ currentTarget, relatedTarget }) =>
         currentTarget.contains(relatedTarget as Node) || setIsDragging(false)
