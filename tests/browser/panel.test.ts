@@ -76,7 +76,7 @@ test("a preview needs no risk notice, and the first web page does", async () => 
   expect(await agent.json("BrowserClose")).toEqual({ closed: true });
   await panel().waitFor({ state: "detached" });
 
-  expect(await agent.use("BrowserNewTab")).toContain("请在浏览器面板阅读并确认平台账号风险告知");
+  expect(await agent.use("BrowserNewTab")).toContain("用户要先在浏览器面板里阅读并确认平台账号风险告知");
   await lin.button("暂不使用").click();
   await panel().waitFor({ state: "detached" });
   expect(await agent.use("BrowserNavigate", { url: site.origin })).toContain("首次使用受管浏览器前");

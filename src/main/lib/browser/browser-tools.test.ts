@@ -38,9 +38,7 @@ afterEach(() => {
 });
 
 test("the agent's use of the browser, from the person's consent to a saved picture", async () => {
-  await expect(use("BrowserNavigate", { url: "https://a.test" })).rejects.toThrow(
-    /风险告知后重试。面板正在询问用户.*WebSearch/,
-  );
+  await expect(use("BrowserNavigate", { url: "https://a.test" })).rejects.toThrow(/风险告知，面板正在询问.*WebSearch/);
   updateSettings({ browserRiskDisclaimerVersion: 1 });
 
   // Each step tells of itself alone. The agent reads about its own tab, whatever the person looks at.

@@ -54,7 +54,7 @@ export function buildBrowserTools(context: BuiltinToolContext): CustomToolDefini
       try {
         return toResult((await run(input, { browser: await loadBrowserController(), id, call, context })) as never);
       } catch (error) {
-        if (error instanceof BrowserNotAcceptedError) throw new Error(`${error.message}${WHILE_ASKED}`);
+        if (error instanceof BrowserNotAcceptedError) throw new Error(WHILE_ASKED);
         throw error;
       }
     },
@@ -62,7 +62,7 @@ export function buildBrowserTools(context: BuiltinToolContext): CustomToolDefini
 }
 
 const WHILE_ASKED =
-  "面板正在询问用户。请先做不需要浏览器的部分，公开信息可以用 WebSearch 和 WebFetch 查；没有别的可做，就请用户确认后告诉你，并结束本轮。用户确认之前不要重试。";
+  "首次使用受管浏览器前，用户要先在浏览器面板里阅读并确认平台账号风险告知，面板正在询问。请先做不需要浏览器的部分，公开信息可以用 WebSearch 和 WebFetch 查；没有别的可做，就请用户确认后告诉你，并结束本轮。用户确认之前不要重试。";
 
 /** What the agent needs of the state. With the whole trace, each step would cost more than the one before it. */
 function afterStep(state: BrowserState, { tabId }: AgentCall) {

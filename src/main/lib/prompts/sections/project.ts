@@ -6,13 +6,14 @@ import { items, paragraphs } from "./markdown.ts";
 import { type SkillLibrary, skillFolderLines } from "./skill-library.ts";
 
 const CWD_NOTE = "实际以每条消息中的 <working_directory> 为准";
-const MCP_NOTE = "顶层字段是 `servers`";
+const MCP_NOTE = "顶层字段是 `servers`；添加第一个服务器时才创建";
+const MADE_LATER = "第一次写入时才创建";
 
 /** A project in a folder of the user's own. Without a library, the agent has nothing to do with the workspace's abilities. */
 export function localProject(name: string, paths: WorkspacePromptPaths, library?: SkillLibrary): string {
   return items(
     `项目名称: ${name}`,
-    `项目根目录（工作目录）: ${paths.projectRoot}——本项目的所有会话都直接在这个目录中工作；项目知识和约定以项目根目录的 AGENTS.md 为准，它与 Codex、OpenCode、Pi CLI 等工具共用；长期有效的项目知识写入这份 AGENTS.md`,
+    `项目根目录（工作目录）: ${paths.projectRoot}——本项目的所有会话都直接在这个目录中工作；项目知识和约定以项目根目录的 AGENTS.md 为准，它与 Codex、OpenCode、Pi CLI 等工具共用；长期有效的项目知识写入这份 AGENTS.md，还没有就新建`,
     `Velmora工作区目录: ${paths.workspaceRoot}（只存放 MCP、技能等 Velmora 配置，不是项目记忆）`,
     `实际工作目录（cwd）: ${paths.agentCwd}（${CWD_NOTE}）`,
     ...(library ? abilityLines(paths, library, "Velmora 只从这个目录加载技能") : []),
@@ -31,8 +32,8 @@ export function managedProject(name: string, paths: WorkspacePromptPaths, librar
       `项目根目录: ${paths.projectRoot}（Velmora托管的空白项目目录）`,
       `会话工作台目录: ${paths.sessionDir}（存放本会话的私有临时文件和会话级上下文）`,
       `实际工作目录（cwd）: ${paths.agentCwd}（${cwdNote}；${CWD_NOTE}）`,
-      `Velmora工作区 AGENTS.md: ${paths.claudeMd}`,
-      `Velmora工作区 Auto Memory 目录: ${paths.autoMemoryDir}`,
+      `Velmora工作区 AGENTS.md: ${paths.claudeMd}（${MADE_LATER}）`,
+      `Velmora工作区 Auto Memory 目录: ${paths.autoMemoryDir}（${MADE_LATER}）`,
       `Velmora工作区 Auto Memory 索引: ${paths.autoMemoryIndex}`,
       `SDK 隔离配置目录: ${paths.sdkConfigDir}（把 Velmora 的 SDK 配置与 Claude Code CLI 的配置隔开，不是工作区的长期记忆）`,
       ...(library ? abilityLines(paths, library, ONLY_HERE) : []),
