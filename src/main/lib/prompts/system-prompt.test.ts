@@ -104,6 +104,8 @@ test("while planning, nothing is to be written, the new instruction file include
   expect(headings(prompt)).toContain("## 计划模式");
   expect(headings(prompt)).not.toContain("## 计划模式文件路径");
   expect(prompt).toContain("在计划获得批准之后");
+  expect(prompt).toContain("提交审批");
+  expect(build({ ...local, permissionMode: "plan", isUnattended: true })).not.toContain("提交审批");
   expect(build({ ...local, legacyProjectInstructions: [source("agents")] })).not.toContain("Legacy");
 });
 

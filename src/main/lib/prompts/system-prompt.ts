@@ -81,7 +81,7 @@ const SECTIONS: readonly Section[] = [
   ],
   ["## 技能库", (facts) => !facts.teamAgent && !facts.specialist && skillLibrary(facts.library)],
   ["## 自主执行与澄清", () => AUTONOMY],
-  ["## 计划模式", (facts) => facts.isPlanning && planMode(facts.planDir)],
+  ["## 计划模式", (facts) => facts.isPlanning && planMode(facts.planDir, facts.isUnattended)],
   ["## 计划模式文件路径", (facts) => !facts.isPlanning && planFilePlace(facts.planDir)],
   [
     "## Legacy 项目指令迁移任务",

@@ -33,13 +33,15 @@ const inheritModel = (modelId: string) =>
 
 const LEAVE_MODEL_OUT = "不要自行选择模型，省略 `modelId`，由平台沿用父会话的模型。";
 
-/** `planDir` ends with a slash. */
-export function planMode(planDir: string): string {
+/** `planDir` ends with a slash. Where nobody is there to approve, the plan is the answer. */
+export function planMode(planDir: string, isUnattended = false): string {
   return paragraphs(
     "你正处于计划模式：只能调研和制定计划，不能执行写操作。",
     numbered(
       `计划文件写入 ${planDir}（例如 ${planDir}my-plan.md）。即使当前工作目录是本地项目，也不要把计划写进用户的项目根目录。`,
-      "写完计划后，用两三句话概括，并在同一回合调用 ExitPlanMode 提交审批。把计划文件的绝对路径作为 `planFile` 参数传入；审批界面会以只读方式展示这份文件。",
+      isUnattended
+        ? "没有人在场审批：把发现和计划写进最终回复，不要调用 ExitPlanMode。"
+        : "写完计划后，用两三句话概括，并在同一回合调用 ExitPlanMode 提交审批。把计划文件的绝对路径作为 `planFile` 参数传入；审批界面会以只读方式展示这份文件。",
       `可以使用 \`read\`、\`find\`、\`grep\`、\`WebSearch\` 等只读工具，以及只读的 shell 命令（find、grep、cat、ls、head、tail）。除了计划目录中的 Markdown 计划文件，不得使用 \`write\` 或 \`edit\`，也不得运行会写入的 shell 命令（rm、mv、sed -i、输出重定向）。`,
     ),
   );
