@@ -111,7 +111,7 @@ export class LoopEvents {
   #handle(event: AgentSessionEvent): void {
     const { state, session, recorder, push } = this.#options;
     // What still happens while a run is paused happens again when it resumes.
-    if (state.pauseRequested) return;
+    if (state.ending === "pause") return;
     switch (event.type) {
       case "agent_start":
         // A turn follows the one that failed, for a message that waited: the failure belongs before it.
@@ -186,7 +186,7 @@ export class LoopEvents {
       this.#replies.push(message);
       if (message.stopReason === "toolUse") state.credentials?.prepare();
       if (message.stopReason === "error") this.#noteError(message);
-      if (isAbortedAssistantMessage(message) && (state.interrupting || message.content.length === 0)) {
+      if (isAbortedAssistantMessage(message) && (state.turn.isCutOff || message.content.length === 0)) {
         // Cut off for another message, or by a stop before it said anything: shown as far as it came, but not counted.
         if (shown && uuid && message.content.length > 0) {
           push(shown);
@@ -231,7 +231,7 @@ export class LoopEvents {
 
   #checkpoint(message: AgentMessage): void {
     const { state, session, recorder } = this.#options;
-    if (state.pauseRequested) return;
+    if (state.ending === "pause") return;
     const isPrompt = message.role === "user";
     const promptUuid = isPrompt ? state.inbox.place(message) : undefined;
     if (promptUuid) this.#uuids.set(message, promptUuid);
@@ -245,7 +245,7 @@ export class LoopEvents {
   #endTurn({ willRetry }: Event<"agent_end">): void {
     const { state, session } = this.#options;
     this.#hasCompletedTurn = false;
-    if (state.abortRequested || (state.interrupting && state.inbox.hasInterrupts)) {
+    if (state.ending || (state.turn.isCutOff && state.inbox.hasInterrupts)) {
       this.forgetOutcome();
       this.#uuid.reset();
       return;
@@ -258,7 +258,7 @@ export class LoopEvents {
 
     const override = state.additions.guard.getResultOverride(this.#replies);
     this.#result = convertResultMessage(this.#replies, session.sessionId, override);
-    this.#hasCompletedTurn = this.#result.subtype === "success" && !state.compactRequested;
+    this.#hasCompletedTurn = this.#result.subtype === "success" && !state.turn.wantsCompaction;
   }
 
   #endCompaction(event: Event<"compaction_end">): void {
@@ -285,7 +285,7 @@ export class LoopEvents {
   #settleOverflow(isResolved: boolean): void {
     const { state } = this.#options;
     this.#awaitsOverflowRecovery = false;
-    this.#settleFailure(isResolved || state.abortRequested || state.interrupting);
+    this.#settleFailure(isResolved || state.ending !== undefined || state.turn.isCutOff === true);
   }
 
   /** Makes the failure that was held back final, unless its request is repeated. */

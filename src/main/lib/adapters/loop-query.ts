@@ -16,7 +16,7 @@ import { LoopEvents } from "./loop-events.ts";
 import { MessageInbox } from "./message-inbox.ts";
 import { contentToText, convertResultMessage } from "./messages/loop-messages.ts";
 import { PromptChain } from "./prompt-chain.ts";
-import { isEnding, type QueryState } from "./query-state.ts";
+import type { QueryState } from "./query-state.ts";
 import { RunRecord, recordFolder, type StoredRun, UNFINISHED_RUN } from "./record/run-record.ts";
 import { SessionRecorder } from "./record/session-recorder.ts";
 import { fetchCredentialsAhead } from "./requests/credential-ahead.ts";
@@ -50,13 +50,13 @@ export class LoopQuery {
   #route: RequestRoute | undefined;
   #unsubscribe: (() => void) | undefined;
   #readyQuery: ReadyQuery | undefined;
-  #isPauseWanted: boolean;
-  #isOver = false;
+  /** Asked for before the query was ready. */
+  #beginsPaused: boolean;
   #cleaning: Promise<void> | undefined;
 
   constructor(query: AgentQuery, queue: MessageQueue<SDKMessage>) {
     this.#queue = queue;
-    this.#isPauseWanted = query.beginsPaused === true;
+    this.#beginsPaused = query.beginsPaused === true;
     this.#ready.promise.catch(() => {});
     let { apiKey } = query;
     const { freshOfficialApiKey } = query;
@@ -79,10 +79,8 @@ export class LoopQuery {
       requests: new OpenRequests(),
       credentials,
       startedAt: query.retryRunStartedAt ?? Date.now(),
-      abortRequested: false,
-      pauseRequested: false,
-      interrupting: false,
-      compactRequested: false,
+      isOver: false,
+      turn: {},
     };
   }
 
@@ -92,8 +90,8 @@ export class LoopQuery {
 
   /** Ends the run for good. */
   async abort(): Promise<void> {
-    this.#state.abortRequested = true;
-    this.#state.inbox.rejectInterrupts();
+    this.#state.ending ??= "stop";
+    this.#state.inbox.close();
     this.#ready.reject(createAbortError());
     this.#session?.abortCompaction();
     // Together: the record waits for the work that the session stops.
@@ -104,20 +102,19 @@ export class LoopQuery {
 
   /** Ends the run so that it can be resumed. What is under way is cut off by the clean-up. */
   async pause(): Promise<void> {
-    this.#isPauseWanted = true;
+    this.#beginsPaused = true;
     if (this.#readyQuery) this.#suspend(this.#readyQuery);
     await this.#work;
   }
 
   /** In one step, so that the run can't take itself for finished in between. */
   #suspend({ recorder, record, session }: ReadyQuery): void {
-    if (this.#isOver || isEnding(this.#state)) return;
+    if (this.#state.isOver || this.#state.ending) return;
     try {
       recorder.checkpoint();
     } finally {
-      this.#state.pauseRequested = true;
-      this.#state.inbox.isOpen = false;
-      this.#state.inbox.rejectInterrupts();
+      this.#state.ending = "pause";
+      this.#state.inbox.close();
       record.close();
     }
     if (this.#state.query.compactRequest) session.abortCompaction();
@@ -147,9 +144,9 @@ export class LoopQuery {
 
   /** Lets go of everything at once; a run that is under way can be resumed. */
   dispose(): void {
-    if (!this.#isOver) this.#state.pauseRequested = true;
+    if (!this.#state.isOver) this.#state.ending ??= "pause";
     this.#unsubscribe?.();
-    this.#state.inbox.rejectInterrupts();
+    this.#state.inbox.close();
     this.#ready.reject(createAbortError());
     this.#session?.dispose();
     this.#record?.close();
@@ -158,7 +155,7 @@ export class LoopQuery {
   }
 
   async #cleanUpOnce(): Promise<void> {
-    if (!this.#isOver) await this.abort();
+    if (!this.#state.isOver) await this.abort();
     this.dispose();
     await this.#work;
   }
@@ -174,7 +171,7 @@ export class LoopQuery {
       return;
     }
     this.#readyQuery = ready;
-    if (this.#isPauseWanted) this.#suspend(ready);
+    if (this.#beginsPaused) this.#suspend(ready);
     if (this.#state.query.compactRequest) await this.#compact(ready);
     else if (ready.completed) this.#replay(ready);
     else await this.#execute(ready);
@@ -185,12 +182,12 @@ export class LoopQuery {
     const { sessionId, piSessionDir } = query;
     const folder = recordFolder(piSessionDir, sessionId);
     const loop = await loadAgentLoop(agentDirOf(query));
-    this.#throwIfAborted();
+    this.#throwIfEnding();
     await mkdir(piSessionDir, { recursive: true });
     const record = await RunRecord.open(folder);
     this.#record = record;
-    if (this.#state.abortRequested) await record.abort();
-    this.#throwIfAborted();
+    if (this.#state.ending === "stop") await record.abort();
+    this.#throwIfEnding();
 
     const unfinished = record.pending();
     const completed = unfinished || !query.durableResume ? undefined : record.completed();
@@ -211,15 +208,15 @@ export class LoopQuery {
     }
 
     // The first request follows soon.
-    if (!completed && !this.#isPauseWanted) this.#state.credentials?.prepare();
+    if (!completed && !this.#beginsPaused) this.#state.credentials?.prepare();
     const manager = await openSessionManager(loop, query, record, recovery);
-    this.#throwIfAborted();
+    this.#throwIfEnding();
     const recorder = new SessionRecorder(record, manager);
     const route = await createRequestRoute(query);
     this.#route = route;
     const { session, loader } = await createLoopSession({ loop, state: this.#state, manager, recorder, route });
     this.#session = session;
-    this.#throwIfAborted();
+    this.#throwIfEnding();
     recorder.checkpoint();
 
     const push = (message: SDKMessage) => this.#queue.push(message);
@@ -233,7 +230,7 @@ export class LoopQuery {
     });
     this.#unsubscribe = events.subscribe();
     const chain = new PromptChain({ state: this.#state, loop, session, loader, record, recorder, events, push });
-    if (query.compactRequest || completed) inbox.isOpen = false;
+    if (query.compactRequest || completed) inbox.close();
     else chain.restoreQueue();
     const ready = { session, loader, record, recorder, events, chain, unfinished, completed };
     this.#ready.resolve(ready);
@@ -251,7 +248,7 @@ export class LoopQuery {
     try {
       await record.run(undefined, (run, signal) => chain.execute(run, unfinished !== undefined, signal));
     } catch (error) {
-      if (this.#state.pauseRequested) return this.#endPaused(session, true);
+      if (this.#state.ending === "pause") return this.#endPaused(session, true);
       this.#recordError("durable_run_error", error);
       query.onDurablePending?.(false);
       return this.#end(error);
@@ -273,13 +270,13 @@ export class LoopQuery {
 
   async #compact({ session, unfinished }: ReadyQuery): Promise<void> {
     try {
-      if (this.#state.pauseRequested) return this.#endPaused(session, unfinished !== undefined);
+      if (this.#state.ending === "pause") return this.#endPaused(session, unfinished !== undefined);
       await compactCurrentSessionAfterTurn(session, (message) => this.#queue.push(message));
       this.#queue.push(createCompactionResult(session.sessionId));
       this.#end();
     } catch (error) {
-      if (this.#state.pauseRequested) this.#endPaused(session, unfinished !== undefined);
-      else this.#end(this.#state.abortRequested ? undefined : error);
+      if (this.#state.ending === "pause") this.#endPaused(session, unfinished !== undefined);
+      else this.#end(this.#state.ending ? undefined : error);
     }
   }
 
@@ -297,7 +294,7 @@ export class LoopQuery {
   }
 
   #end(error?: unknown): void {
-    this.#isOver = true;
+    this.#state.isOver = true;
     if (error === undefined) this.#queue.end();
     else this.#queue.fail(error);
   }
@@ -317,7 +314,7 @@ export class LoopQuery {
 
   #refuseUnlessOpen(): void {
     const { inbox, additions } = this.#state;
-    if (isEnding(this.#state)) throw createAbortError();
+    if (this.#state.ending) throw createAbortError();
     if (!inbox.isOpen) throw new Error(NOT_RUNNING);
     if (additions.guard.shouldStopBeforeNextTurn()) {
       this.#session?.agent.clearAllQueues();
@@ -327,8 +324,8 @@ export class LoopQuery {
     }
   }
 
-  #throwIfAborted(): void {
-    if (this.#state.abortRequested) throw createAbortError();
+  #throwIfEnding(): void {
+    if (this.#state.ending) throw createAbortError();
   }
 
   #recordError(stage: string, error: unknown): void {

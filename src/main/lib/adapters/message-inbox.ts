@@ -11,8 +11,7 @@ export interface InterruptPrompt {
 }
 
 export class MessageInbox {
-  /** False from the moment when the run has found nothing more to do. */
-  isOpen = true;
+  #isOpen = true;
   readonly #interrupts: InterruptPrompt[] = [];
   /** Handed to the agent loop and not yet in the conversation. */
   readonly #handed = new Map<AgentMessage, QueuedInput>();
@@ -70,7 +69,13 @@ export class MessageInbox {
     return this.#interrupts.shift();
   }
 
-  rejectInterrupts(): void {
+  get isOpen(): boolean {
+    return this.#isOpen;
+  }
+
+  /** Nothing joins the query any more. */
+  close(): void {
+    this.#isOpen = false;
     for (const { accepted } of this.#interrupts.splice(0)) accepted.reject(createAbortError());
   }
 }

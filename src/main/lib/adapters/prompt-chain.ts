@@ -15,7 +15,7 @@ import { preparePromptWithVelmoraSkills } from "./context/skills.ts";
 import type { LoopEvents } from "./loop-events.ts";
 import type { InterruptPrompt } from "./message-inbox.ts";
 import { convertResultMessage, isAssistantPiMessage } from "./messages/loop-messages.ts";
-import { isEnding, type QueryState } from "./query-state.ts";
+import type { QueryState } from "./query-state.ts";
 import type { QueuedInput, RunRecord, StoredRun } from "./record/run-record.ts";
 import type { SessionRecorder } from "./record/session-recorder.ts";
 
@@ -44,9 +44,7 @@ export class PromptChain {
   #continuations = 0;
   /** With it the task goes on after a compaction, once no message interrupts any more. */
   #continuation: Prompt | undefined;
-  /** The next prompt is chosen, but the agent loop, which can't be interrupted before, has not begun with it. */
-  #isPlacing = true;
-  #interruptAtStart = false;
+  /** Messages that interrupt at the same time share one abort. */
   #cuttingOff: Promise<void> | undefined;
 
   constructor(options: PromptChainOptions) {
@@ -74,7 +72,7 @@ export class PromptChain {
     const stop = () => void session.abort();
     signal.addEventListener("abort", stop, { once: true });
     const offStart = session.subscribe((event) => {
-      if (event.type === "agent_start" && this.#interruptAtStart) this.#cutOff();
+      if (event.type === "agent_start" && state.turn.cutOffAtStart) this.#cutOff();
     });
     try {
       state.query.onDurablePending?.(true);
@@ -85,10 +83,9 @@ export class PromptChain {
         this.accept({ id: randomUUID(), content, priority: "now" });
       }
       await this.#run(await this.#firstPrompt(run, signal));
-      if (!isEnding(state)) recorder.checkpoint();
+      if (!state.ending) recorder.checkpoint();
     } finally {
-      state.inbox.isOpen = false;
-      state.inbox.rejectInterrupts();
+      state.inbox.close();
       signal.removeEventListener("abort", stop);
       offStart();
     }
@@ -134,17 +131,18 @@ export class PromptChain {
 
   /** Cuts off the reply that is being written. Resolves when this message is the next prompt. */
   async interrupt(input: QueuedInput): Promise<void> {
-    const accepted = this.#options.state.inbox.interrupt(input);
-    if (this.#options.session.isStreaming) this.#cutOff();
-    else this.#interruptAtStart = this.#isPlacing;
+    const { state, session } = this.#options;
+    const accepted = state.inbox.interrupt(input);
+    // Before it has begun, the agent loop can't be interrupted.
+    if (session.isStreaming) this.#cutOff();
+    else if (!state.turn.isDone) state.turn.cutOffAtStart = true;
     await accepted;
   }
 
-  /** Messages that interrupt at the same time share one abort. */
   #cutOff(): void {
     const { state, session } = this.#options;
-    this.#interruptAtStart = false;
-    state.interrupting = true;
+    state.turn.cutOffAtStart = false;
+    state.turn.isCutOff = true;
     this.#cuttingOff ??= session.abort().finally(() => {
       this.#cuttingOff = undefined;
     });
@@ -166,20 +164,16 @@ export class PromptChain {
 
   async #run(first: Prompt | undefined): Promise<void> {
     const { state, events } = this.#options;
-    const mustStop = () => isEnding(state) || state.additions.guard.shouldStopBeforeNextTurn();
+    const mustStop = () => state.ending || state.additions.guard.shouldStopBeforeNextTurn();
     for (let prompt = first; prompt; prompt = this.#next()) {
       const text = await this.#prepare(prompt);
       if (mustStop()) {
         prompt.interrupt?.accepted.reject(createAbortError());
         return;
       }
-      try {
-        await this.#place(prompt, text);
-        if (state.compactRequested && !isEnding(state)) await this.#compactAndGoOn();
-        if (isEnding(state) || state.interrupting) events.forgetOutcome();
-      } finally {
-        state.interrupting = false;
-      }
+      await this.#place(prompt, text);
+      if (state.turn.wantsCompaction && !state.ending) await this.#compactAndGoOn();
+      if (state.ending || state.turn.isCutOff) events.forgetOutcome();
       if (mustStop()) return;
     }
   }
@@ -200,9 +194,8 @@ export class PromptChain {
       next = first && { content: first.content, id: first.id };
     }
     for (const input of waiting) state.inbox.hand(session, input);
-    if (!next) state.inbox.isOpen = false;
-    this.#isPlacing = true;
-    this.#interruptAtStart = false;
+    if (!next) state.inbox.close();
+    state.turn = {};
     return next;
   }
 
@@ -232,10 +225,10 @@ export class PromptChain {
     try {
       await session.prompt(text, { source: "rpc", expandPromptTemplates: false });
     } finally {
-      this.#isPlacing = false;
-      if (!state.pauseRequested) this.#reportBindings();
+      state.turn.isDone = true;
+      if (state.ending !== "pause") this.#reportBindings();
     }
-    if (!isEnding(state)) this.#withdrawRefusedPrompt(firstNew);
+    if (!state.ending) this.#withdrawRefusedPrompt(firstNew);
   }
 
   /** A prompt that the content review refused must not stand in the way of the next one. */
@@ -265,14 +258,12 @@ export class PromptChain {
     try {
       await compactCurrentSessionAfterTurn(session, push);
     } catch (error) {
-      if (isEnding(state)) return;
+      if (state.ending) return;
       throw error;
-    } finally {
-      state.compactRequested = false;
     }
     const plan = planPiCompactionContinuation({
       continuationCount: this.#continuations,
-      abortRequested: isEnding(state),
+      abortRequested: state.ending !== undefined,
       runtimeLimitReached: state.additions.guard.shouldStopBeforeNextTurn(),
     });
     if (plan.shouldContinue) {

@@ -1,4 +1,6 @@
-// What the parts of one run know of each other.
+// Where a query stands, for all who work at it. It is open as long as messages can join it (`inbox`), then only brings its work to an
+// end, and is over when its reader has been given the last message. `LoopQuery` ends it, by itself or because it was asked to;
+// `PromptChain` goes from turn to turn, and closes the inbox when nothing is left to do.
 import type { AgentQuery } from "../run/agent-adapter.ts";
 import type { OpenRequests } from "./context/open-requests.ts";
 import type { LoopAdditions } from "./loop-additions.ts";
@@ -14,16 +16,20 @@ export interface QueryState {
   readonly credentials?: CredentialAhead;
   /** When the core began to count the run. */
   readonly startedAt: number;
-  /** Both stay true once they are. */
-  abortRequested: boolean;
-  pauseRequested: boolean;
-  /** A reply is being cut off for a message that waits. */
-  interrupting: boolean;
-  /** The agent has asked for a compaction at the end of its turn. */
-  compactRequested: boolean;
+  /** Somebody wants its end: for good, or so that the run can be resumed. Once it is set, it stays. */
+  ending?: "stop" | "pause";
+  isOver: boolean;
+  turn: Turn;
 }
 
-/** The run is on its way out, whatever its end. */
-export function isEnding(state: QueryState): boolean {
-  return state.abortRequested || state.pauseRequested;
+/** From the choice of a prompt until the next one is chosen. */
+export interface Turn {
+  /** The agent loop is done with the prompt. */
+  isDone?: boolean;
+  /** Its reply is cut off for a message that waits. */
+  isCutOff?: boolean;
+  /** The same, as soon as the agent loop has begun with it. */
+  cutOffAtStart?: boolean;
+  /** The agent has asked for a compaction at the turn's end. */
+  wantsCompaction?: boolean;
 }

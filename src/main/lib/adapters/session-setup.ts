@@ -206,7 +206,7 @@ function isNonNegativeFiniteNumber(value: unknown): value is number {
 function buildTools({ loop, state, manager, recorder }: SessionSetup, cwd: string) {
   const { canUseTool, runtimeEnv, customTools, compactRequest } = state.query;
   const requestCompaction = () => {
-    state.compactRequested = true;
+    state.turn.wantsCompaction = true;
   };
   const tools = [
     ...buildCurrentSessionCompactionTool(requestCompaction, canUseTool),
