@@ -11,7 +11,7 @@ import { testChannel } from "../src/main/lib/models/channel-check.ts";
 import * as credentials from "../src/main/lib/models/channel-credentials.ts";
 import * as channelManager from "../src/main/lib/models/channel-manager.ts";
 import { installSecureStorage } from "../src/main/lib/models/safe-storage.ts";
-import { RunCredential } from "../src/main/lib/orchestrator/run-stages/run-credential.ts";
+import { RunCredential } from "../src/main/lib/orchestrator/run-stages/credential.ts";
 import { initializePersonalDesktop } from "../src/personal/desktop-account.ts";
 import { openPersonalService, type PersonalTestService, registerIn } from "../src/personal/test-personal-service.ts";
 

@@ -57,6 +57,6 @@ export async function startProgram(
   });
   // Loading holds up everything else in this process, so the browser is started before.
   await setImmediate();
-  const { runProgram } = await import("./run-program.ts");
-  await runProgram(host, root, first);
+  const { runCore } = await import("./run-core.ts");
+  await runCore(host, root, first);
 }

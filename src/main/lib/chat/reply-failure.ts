@@ -1,8 +1,8 @@
 // Why there is no reply, in the words that works use for the same.
 import { HTTPError } from "@velmora/core/providers/stream-reader.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { preflightFailure, reportedFailure } from "../orchestrator/run-stages/failures.ts";
 import { preflightErrors } from "../orchestrator/run-stages/preflight-errors.ts";
-import { preflightFailure, reportedFailure } from "../orchestrator/run-stages/run-failures.ts";
 import { explainLackOfRoom } from "../storage/write-failure.ts";
 
 /** The request to the model has failed, and the message says so to the person. */

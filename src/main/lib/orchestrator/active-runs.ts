@@ -1,5 +1,4 @@
-// The runs in progress, and what can be done with one: stop, pause, add a message, switch its mode. It knows nothing of
-// pages: whoever starts a run hears of it through callbacks, everybody else through the event bus.
+// The runs in progress, and what can be done with one: stop, pause, add a message, switch its mode.
 import { randomUUID } from "node:crypto";
 import { VELMORA_PERMISSION_MODE_CONFIG, type VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
@@ -9,7 +8,7 @@ import type { ActiveRun } from "../run/active-run.ts";
 import { isAgentMarketPreviewEnabled } from "../settings/settings-service.ts";
 import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
 import { buildMessageText } from "./query/message-text.ts";
-import type { OrchestratorNeeds } from "./run-stages/run-order.ts";
+import type { OrchestratorNeeds } from "./run-stages/order.ts";
 
 export class ActiveRuns {
   readonly #needs: OrchestratorNeeds;
@@ -81,13 +80,6 @@ export class ActiveRuns {
   async suspendAll(): Promise<void> {
     this.#needs.services.hooks.hideComputerUseOverlay();
     await this.#needs.adapter.suspendAll();
-  }
-
-  /** Forgets every run at once. */
-  stopAll(): void {
-    if (this.#runs.size > 0) console.log(`[Agent 编排] 正在中止所有活跃会话 (${this.#runs.size} 个)...`);
-    this.#needs.adapter.dispose();
-    this.#runs.clear();
   }
 
   /** Puts a message into the running turn. It is saved first, and taken back when the adapter refuses it. */

@@ -23,7 +23,7 @@ import { PageStreams } from "../streams/page-streams.ts";
 import { ActiveRuns } from "./active-runs.ts";
 import { rewindSession } from "./rewind-session.ts";
 import { RunLauncher } from "./run-launcher.ts";
-import type { OrchestratorNeeds } from "./run-stages/run-order.ts";
+import type { OrchestratorNeeds } from "./run-stages/order.ts";
 import { SessionControl } from "./session-control.ts";
 
 export interface AgentServiceNeeds extends OrchestratorNeeds {
@@ -102,11 +102,6 @@ export class RunningAgentService implements AgentService {
 
   async suspendAllAgents(): Promise<void> {
     await Promise.all([this.#starts.pauseAll(), this.#runs.suspendAll()]);
-  }
-
-  stopAllAgents(): void {
-    this.#queue.reset();
-    this.#runs.stopAll();
   }
 
   // --- Further messages ---

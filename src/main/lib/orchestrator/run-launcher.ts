@@ -17,8 +17,8 @@ import type { StreamRoute } from "../streams/stream-routes.ts";
 import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
 import type { ActiveRuns } from "./active-runs.ts";
 import { type Caller, quietly, RunReporter } from "./run-reporter.ts";
+import type { OrchestratorNeeds } from "./run-stages/order.ts";
 import { runMessage } from "./run-stages/run-message.ts";
-import type { OrchestratorNeeds } from "./run-stages/run-order.ts";
 
 export interface RunLauncherNeeds extends OrchestratorNeeds {
   runs: ActiveRuns;

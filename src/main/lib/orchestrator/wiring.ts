@@ -20,7 +20,7 @@ import { getSettings } from "../settings/settings-service.ts";
 import { createAgentEventBus } from "../streams/event-bus.ts";
 import { getAgentWorkspace, getProjectFilesPath, listAgentWorkspaces } from "../workspaces/workspace-index.ts";
 import { RunningAgentService } from "./agent-service.ts";
-import type { OrchestratorNeeds } from "./run-stages/run-order.ts";
+import type { OrchestratorNeeds } from "./run-stages/order.ts";
 
 export interface AgentServicesNeeds {
   adapter: AgentAdapter;

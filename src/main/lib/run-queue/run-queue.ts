@@ -128,11 +128,6 @@ export class AgentQueueCoordinator {
     });
   }
 
-  /** Forgets everything but the files. */
-  reset(): void {
-    this.#queues.clear();
-  }
-
   #tryDispatch(sessionId: string): void {
     const queue = this.#load(sessionId);
     const [next] = queue.entries;

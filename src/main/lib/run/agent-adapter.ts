@@ -1,6 +1,5 @@
-// What the sessions of the application know of the adapter: one query goes in, a stream of messages comes out, and
-// while it runs it can be fed, paused and stopped. `PiUtilityAdapter` runs each query in a process of its own,
-// `PiAgentAdapter` runs it right here.
+// The adapter, as a run sees it: a query goes in, a stream of messages comes out, and meanwhile it can be fed, paused and stopped.
+// `PiUtilityAdapter` has each query carried out in an agent process of its own, where `PiAgentAdapter` does it.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type {
   AgentQueryData,

@@ -66,7 +66,6 @@ export interface AgentService {
   resumeAgent(sessionId: string, page: Page): Promise<void>;
   /** At quit: every run can be resumed after the next start. */
   suspendAllAgents(): Promise<void>;
-  stopAllAgents(): void;
 
   /** Puts a message into the running turn and gives its uuid. */
   queueAgentMessage(input: AgentQueueMessageInput): Promise<string>;

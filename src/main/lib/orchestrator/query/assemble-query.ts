@@ -11,8 +11,8 @@ import type { SessionStore } from "../../sessions/session-store.ts";
 import { getSettings } from "../../settings/settings-service.ts";
 import { resolveAgentSkillPaths } from "../../skills/run-skills.ts";
 import { getAgentWorkspacePath, getSdkConfigDir } from "../../storage/config-paths.ts";
-import type { OrchestratorNeeds, RunOrder } from "../run-stages/run-order.ts";
-import { unlessStopped, untilPaused } from "../run-stages/run-stop.ts";
+import type { OrchestratorNeeds, RunOrder } from "../run-stages/order.ts";
+import { unlessStopped, untilPaused } from "../run-stages/stop.ts";
 import { isCompactCommand } from "./message-text.ts";
 import { collectFacts, type QueryFacts } from "./query-facts.ts";
 import {

@@ -1,4 +1,4 @@
-import type { OrchestratorNeeds } from "../run-stages/run-order.ts";
+import type { OrchestratorNeeds } from "../run-stages/order.ts";
 
 const PUBLISH = "确认发布";
 

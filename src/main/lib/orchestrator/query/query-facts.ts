@@ -4,8 +4,8 @@ import type { SpecialistSnapshot } from "@velmora/shared/types/specialist.ts";
 import type { WorkspaceMcpConfig } from "@velmora/shared/types/workspace.ts";
 import { resolveSessionSpecialist } from "../../sessions/session-specialist.ts";
 import { getWorkspaceMcpConfig } from "../../workspaces/workspace-mcp.ts";
-import type { OrchestratorNeeds, RunOrder } from "../run-stages/run-order.ts";
-import { unlessStopped } from "../run-stages/run-stop.ts";
+import type { OrchestratorNeeds, RunOrder } from "../run-stages/order.ts";
+import { unlessStopped } from "../run-stages/stop.ts";
 import { collectAttachedDirectories } from "./attached-directories.ts";
 import { resolveWorkingFolder } from "./working-folder.ts";
 

@@ -10,7 +10,7 @@ import type { ProjectInstructions, RunServices } from "../../run/run-needs.ts";
 import type { SessionStore } from "../../sessions/session-store.ts";
 import { getBundledOfficePythonPath } from "../../storage/installation-paths.ts";
 import { getProjectFilesPath } from "../../workspaces/workspace-index.ts";
-import type { OrchestratorNeeds, RunOrder } from "../run-stages/run-order.ts";
+import type { OrchestratorNeeds, RunOrder } from "../run-stages/order.ts";
 import { buildPiAdditionalDirectoriesPrompt, collectAttachments } from "./attached-directories.ts";
 import { buildMessageText, COMPACT_COMMAND, isCompactCommand } from "./message-text.ts";
 import type { QueryFacts } from "./query-facts.ts";

@@ -3,8 +3,8 @@ import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.t
 import type { BuiltinTools, OfficialCloudAccess } from "../../run/run-tool-context.ts";
 import { projectHolder, specialistHolder } from "../../tools/mcp-config.ts";
 import { getProjectFilesPath } from "../../workspaces/workspace-index.ts";
-import type { OrchestratorNeeds, RunOrder } from "../run-stages/run-order.ts";
-import { unlessStopped, untilPaused } from "../run-stages/run-stop.ts";
+import type { OrchestratorNeeds, RunOrder } from "../run-stages/order.ts";
+import { unlessStopped, untilPaused } from "../run-stages/stop.ts";
 import { confirmProjectPlan } from "./confirm-project-plan.ts";
 import { buildMcpServers } from "./mcp-servers.ts";
 import type { QueryFacts } from "./query-facts.ts";

@@ -2,7 +2,7 @@
 // doesn't use it.
 import { randomUUID } from "node:crypto";
 import type { SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
-import type { OrchestratorNeeds } from "../run-stages/run-order.ts";
+import type { OrchestratorNeeds } from "../run-stages/order.ts";
 
 /** Once for each work and reason, not at every message. */
 const told = new Set<string>();

@@ -13,13 +13,13 @@ import { getWorkspaceSkillsDir } from "../../storage/config-paths.ts";
 import type { ActiveRuns } from "../active-runs.ts";
 import { type AssembledQuery, assembleQuery } from "../query/assemble-query.ts";
 import { ensurePlanFolder } from "../query/working-folder.ts";
+import { RunEnding } from "./ending.ts";
 import { type FollowContext, followQuery, type QueryResult } from "./follow-query.ts";
 import { holdWhenEnding } from "./held-tools.ts";
 import { abortInterruptedRun } from "./interrupted-run.ts";
+import type { OrchestratorNeeds, RunOrder } from "./order.ts";
 import { createQueryReports } from "./query-reports.ts";
-import { RunEnding } from "./run-ending.ts";
-import type { OrchestratorNeeds, RunOrder } from "./run-order.ts";
-import { RunStoppedError } from "./run-stop.ts";
+import { RunStoppedError } from "./stop.ts";
 
 /** Rejects only when the query can't be put together; the run is released then, but nobody has been told of its end. */
 export async function executeRun(order: RunOrder, needs: OrchestratorNeeds, runs: ActiveRuns): Promise<void> {
@@ -49,9 +49,9 @@ export async function executeRun(order: RunOrder, needs: OrchestratorNeeds, runs
       (title) => reporter.titled(title),
     );
 
-    let outcome: QueryResult;
+    let result: QueryResult;
     try {
-      outcome = await follow(assembled, order, needs, runs, context);
+      result = await follow(assembled, order, needs, runs, context);
       run.save();
     } catch (error) {
       if (ending.isGivenUp()) {
@@ -62,8 +62,8 @@ export async function executeRun(order: RunOrder, needs: OrchestratorNeeds, runs
       }
       return;
     }
-    if (ending.isGivenUp()) ending.stopped(outcome);
-    else ending.finished(outcome);
+    if (ending.isGivenUp()) ending.stopped(result);
+    else ending.finished(result);
   } finally {
     ending.release();
   }

@@ -38,7 +38,7 @@ export interface QueryResult {
 }
 
 export async function followQuery(messages: AsyncIterator<SDKMessage>, context: FollowContext): Promise<QueryResult> {
-  const outcome: QueryResult = { hasVisibleMessages: false };
+  const result: QueryResult = { hasVisibleMessages: false };
   const drain = createDrain();
   try {
     for (;;) {
@@ -49,12 +49,12 @@ export async function followQuery(messages: AsyncIterator<SDKMessage>, context: 
         console.warn(`[Agent 编排] drain timeout: SDK iterator 在 result 后 ${limit} 内未关闭，强制退出`);
         next.catch(ignore);
         messages.return?.().catch(ignore);
-        return outcome;
+        return result;
       }
-      if (step.done) return outcome;
-      if (outcome.failure) continue;
-      handleMessage(step.value, context, outcome);
-      if (outcome.failure || (step.value.type === "result" && outcome.terminalReason !== "restored_completion")) {
+      if (step.done) return result;
+      if (result.failure) continue;
+      handleMessage(step.value, context, result);
+      if (result.failure || (step.value.type === "result" && result.terminalReason !== "restored_completion")) {
         drain.start();
       }
     }
@@ -83,7 +83,7 @@ function createDrain() {
   };
 }
 
-function handleMessage(received: SDKMessage, context: FollowContext, outcome: QueryResult): void {
+function handleMessage(received: SDKMessage, context: FollowContext, result: QueryResult): void {
   const { run, emit } = context;
   if (received.type === "assistant_delta") {
     run.preview(received);
@@ -102,28 +102,28 @@ function handleMessage(received: SDKMessage, context: FollowContext, outcome: Qu
   }
 
   const message = stampMessage(received, context);
-  outcome.hasVisibleMessages ||= isVisibleRunMessage(message);
+  result.hasVisibleMessages ||= isVisibleRunMessage(message);
   if (message.type === "assistant") {
     run.endPreview();
     followPlanMode(message, run, (event) => emit({ kind: "velmora_event", event }));
     if (message.error) {
-      outcome.failure = message;
+      result.failure = message;
       return;
     }
   }
-  if (message.type === "system") outcome.compaction = followCompaction(message, outcome.compaction);
+  if (message.type === "system") result.compaction = followCompaction(message, result.compaction);
   if (belongsInTranscript(message)) run.keep(message);
   if (message.type === "result") {
-    outcome.subtype = message.subtype;
-    outcome.terminalReason = message.terminal_reason;
-    outcome.errors = readErrors(message);
+    result.subtype = message.subtype;
+    result.terminalReason = message.terminal_reason;
+    result.errors = readErrors(message);
     run.save();
     run.endTurn();
     console.log("[Agent 编排] result 到达: ", {
       sessionId: run.sessionId,
-      subtype: outcome.subtype,
-      terminalReason: outcome.terminalReason,
-      errors: outcome.errors,
+      subtype: result.subtype,
+      terminalReason: result.terminalReason,
+      errors: result.errors,
     });
   }
   if (message.type !== "user" || hasToolResult(message)) publishMessage(message, run, emit);

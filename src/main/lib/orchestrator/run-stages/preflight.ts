@@ -6,10 +6,10 @@ import type { RunServices } from "../../run/run-needs.ts";
 import { getLegacyClaudeContinuationBlocker } from "../../sessions/legacy-transcript.ts";
 import { getLocalProjectRootStatus } from "../../workspaces/project-root-status.ts";
 import { getAgentWorkspace } from "../../workspaces/workspace-index.ts";
+import type { RunCredential } from "./credential.ts";
+import type { CheckedRun, MessageRequest } from "./order.ts";
 import { enterpriseSeatError, getMissingChannelCredentialError, preflightErrors } from "./preflight-errors.ts";
-import type { RunCredential } from "./run-credential.ts";
-import type { CheckedRun, MessageRequest } from "./run-order.ts";
-import { RunStoppedError, unlessStopped, untilPaused } from "./run-stop.ts";
+import { RunStoppedError, unlessStopped, untilPaused } from "./stop.ts";
 
 /** Enough for a run that is paused before it asks a model. */
 const NO_CREDENTIAL = "paused-before-authorization";

@@ -5,7 +5,7 @@ import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import { inferAgentSdkContextWindow } from "@velmora/shared/utils/models/context-window.ts";
 import type { AgentQueryFunctions } from "../../run/agent-adapter.ts";
 import type { ActiveRuns } from "../active-runs.ts";
-import type { OrchestratorNeeds, RunOrder } from "./run-order.ts";
+import type { OrchestratorNeeds, RunOrder } from "./order.ts";
 
 type Reports = Pick<
   AgentQueryFunctions,

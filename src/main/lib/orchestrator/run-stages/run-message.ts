@@ -17,13 +17,13 @@ import { explainWriteFailure } from "../../storage/write-failure.ts";
 import type { ActiveRuns } from "../active-runs.ts";
 import { isCompactCommand } from "../query/message-text.ts";
 import type { RunReporter } from "../run-reporter.ts";
+import { RunCredential } from "./credential.ts";
 import { executeRun } from "./execute-run.ts";
+import { preflightFailure } from "./failures.ts";
+import type { MessageRequest, OrchestratorNeeds, RunMessage, RunOrder } from "./order.ts";
 import { checkBeforeRun, PreflightError } from "./preflight.ts";
 import { preflightErrors } from "./preflight-errors.ts";
-import { RunCredential } from "./run-credential.ts";
-import { preflightFailure } from "./run-failures.ts";
-import type { MessageRequest, OrchestratorNeeds, RunMessage, RunOrder } from "./run-order.ts";
-import { RunStoppedError, unlessStopped } from "./run-stop.ts";
+import { RunStoppedError, unlessStopped } from "./stop.ts";
 
 /** Resolves when the run is over. Rejects only when nobody has been told of its end. */
 export async function runMessage(request: MessageRequest, needs: OrchestratorNeeds, runs: ActiveRuns): Promise<void> {

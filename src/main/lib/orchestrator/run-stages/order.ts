@@ -12,7 +12,7 @@ import type { RunBinding } from "../../run/team-edition.ts";
 import type { SessionStore } from "../../sessions/session-store.ts";
 import type { SessionTitles } from "../../sessions/title-generation.ts";
 import type { RunReporter } from "../run-reporter.ts";
-import type { RunCredential } from "./run-credential.ts";
+import type { RunCredential } from "./credential.ts";
 
 export interface OrchestratorNeeds {
   adapter: AgentAdapter;

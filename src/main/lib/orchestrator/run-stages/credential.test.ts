@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import { RunCredential } from "./run-credential.ts";
+import { RunCredential } from "./credential.ts";
 
 test.each([
   ["a person's message", false, 4, 60],

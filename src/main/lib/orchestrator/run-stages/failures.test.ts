@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { answer } from "../test-scripted-adapter.ts";
+import { executionFailure, reportedFailure } from "./failures.ts";
 import { preflightErrors } from "./preflight-errors.ts";
-import { executionFailure, reportedFailure } from "./run-failures.ts";
 
 const BODY = '{"error":{"message":"温度太高"}}';
 

@@ -8,7 +8,7 @@ import { runStart } from "./run-start.ts";
 import { createStartContext } from "./start-context.ts";
 import { START_STEPS } from "./start-steps.ts";
 
-export async function runProgram(host: Host, dataRoot: string, first: FirstWindow): Promise<void> {
+export async function runCore(host: Host, dataRoot: string, first: FirstWindow): Promise<void> {
   const context = createStartContext(host, dataRoot, first);
   context.quitting.use(QUIT_STEPS, context);
   await runStart(START_STEPS, context);

@@ -6,9 +6,9 @@ import { CONTEXT_FULL_CODE } from "@velmora/shared/utils/errors/plain-failure.ts
 import type { ActiveRuns } from "../active-runs.ts";
 import { isCompactCommand } from "../query/message-text.ts";
 import type { RunEndDetails } from "../run-reporter.ts";
+import { emptyReplyFailure, executionFailure, type RunFailure, reportedFailure } from "./failures.ts";
 import { type FollowContext, publishMessage, type QueryResult } from "./follow-query.ts";
-import { emptyReplyFailure, executionFailure, type RunFailure, reportedFailure } from "./run-failures.ts";
-import type { OrchestratorNeeds, RunOrder } from "./run-order.ts";
+import type { OrchestratorNeeds, RunOrder } from "./order.ts";
 
 const PLAN_SUGGESTION = "请执行该计划";
 
@@ -25,16 +25,14 @@ export class RunEnding {
     this.#context = context;
   }
 
-  /** The user has stopped the run, the session is being deleted, or all runs were given up. */
+  /** The user has stopped the run, or is deleting the session. */
   isGivenUp(): boolean {
-    const { run } = this.#order;
-    return run.stop.aborted || this.#isDeleting() || !this.#runs.isRegistered(run);
+    return this.#order.run.stop.aborted || this.#isDeleting();
   }
 
-  stopped(outcome?: QueryResult): void {
-    const stoppedByUser = this.#order.run.stop.aborted || this.#isDeleting();
-    this.#close({ stoppedByUser });
-    this.#complete({ stoppedByUser, ...resultOf(outcome) });
+  stopped(result?: QueryResult): void {
+    this.#close({ stoppedByUser: true });
+    this.#complete({ stoppedByUser: true, ...resultOf(result) });
   }
 
   /** The query threw. */
@@ -44,19 +42,19 @@ export class RunEnding {
   }
 
   /** The query ended by itself. */
-  finished(outcome: QueryResult): void {
-    if (outcome.failure) this.#reportedFailure(outcome.failure, outcome);
-    else if (isEmpty(outcome)) {
-      const failure = emptyReplyFailure(outcome.subtype, outcome.errors);
+  finished(result: QueryResult): void {
+    if (result.failure) this.#reportedFailure(result.failure, result);
+    else if (isEmpty(result)) {
+      const failure = emptyReplyFailure(result.subtype, result.errors);
       console.warn(
-        `[Agent 编排] 本轮没有收到可展示内容: sessionId=${this.#order.run.sessionId}, resultSubtype=${outcome.subtype}`,
+        `[Agent 编排] 本轮没有收到可展示内容: sessionId=${this.#order.run.sessionId}, resultSubtype=${result.subtype}`,
       );
       this.#fail(failure, { resultSubtype: "empty_response", resultErrors: [failure.text] });
     } else {
       this.#suggestPlan();
       this.#close({});
-      const errorText = describeFailedResult(outcome);
-      this.#complete({ stoppedByUser: false, ...resultOf(outcome), ...(errorText && { errorText }) });
+      const errorText = describeFailedResult(result);
+      this.#complete({ stoppedByUser: false, ...resultOf(result), ...(errorText && { errorText }) });
     }
   }
 
@@ -72,7 +70,7 @@ export class RunEnding {
   }
 
   /** The transcript tells the user, so there is no error beside the completion. */
-  #reportedFailure(failed: SDKAssistantMessage, outcome: QueryResult): void {
+  #reportedFailure(failed: SDKAssistantMessage, result: QueryResult): void {
     const { run } = this.#order;
     const { error: _, ...reply } = failed;
     // What the failed answer says already stays as an ordinary reply.
@@ -81,7 +79,7 @@ export class RunEnding {
       publishMessage(reply, run, this.#context.emit);
     }
     const failure = reportedFailure(failed);
-    this.#close({}, failure, outcome);
+    this.#close({}, failure, result);
     console.log(`[Agent 编排] 已保存 TypedError 消息: ${failure.code} - ${failure.record._errorTitle}`);
     publishMessage(failure.record, run, this.#context.emit);
     this.#complete({ errorText: failure.text });
@@ -93,14 +91,14 @@ export class RunEnding {
     this.#complete({ ...details, errorText: failure.text });
   }
 
-  #close(changes: Partial<AgentSessionMeta>, failure?: RunFailure, outcome?: QueryResult): void {
+  #close(changes: Partial<AgentSessionMeta>, failure?: RunFailure, result?: QueryResult): void {
     const { sessions } = this.#needs;
     const { run } = this.#order;
     const { sessionId } = run;
     attempt("记录改动的文件", () => run.keepChangedFiles());
     attempt("保存部分执行结果", () => run.save());
     if (failure) attempt("保存错误消息", () => sessions.appendSDKMessages(sessionId, [failure.record]));
-    const forgotten = failure && this.#hasOutgrownMemory(failure, outcome) ? { sdkSessionId: undefined } : {};
+    const forgotten = failure && this.#hasOutgrownMemory(failure, result) ? { sdkSessionId: undefined } : {};
     if (!this.#isDeleting()) {
       attempt("更新会话状态", () => sessions.updateAgentSessionMeta(sessionId, { ...changes, ...forgotten }));
     }
@@ -111,8 +109,8 @@ export class RunEnding {
    * A conversation that stays too long can't be taken up again; the next message brings the recent history along. Where only
    * its summary has failed, the next attempt may make room.
    */
-  #hasOutgrownMemory({ code }: RunFailure, outcome: QueryResult | undefined): boolean {
-    const hasFailedSummary = outcome?.compaction === "failed" || isCompactCommand(this.#order.input.userMessage);
+  #hasOutgrownMemory({ code }: RunFailure, result: QueryResult | undefined): boolean {
+    const hasFailedSummary = result?.compaction === "failed" || isCompactCommand(this.#order.input.userMessage);
     return code === CONTEXT_FULL_CODE && !hasFailedSummary;
   }
 
@@ -148,8 +146,8 @@ function isEmpty({ subtype, terminalReason, hasVisibleMessages }: QueryResult): 
   return !hasVisibleMessages && subtype !== "paused" && terminalReason !== "restored_completion";
 }
 
-function resultOf(outcome: QueryResult | undefined): RunEndDetails {
-  return outcome?.subtype ? { resultSubtype: outcome.subtype, resultErrors: outcome.errors } : {};
+function resultOf(result: QueryResult | undefined): RunEndDetails {
+  return result?.subtype ? { resultSubtype: result.subtype, resultErrors: result.errors } : {};
 }
 
 /** For callers that wait for the run: a result may say by its kind alone that the work was not done. */
