@@ -6,7 +6,7 @@ import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { QueuedUserMessage } from "@velmora/shared/types/agent-runtime.ts";
 import { type AgentSession, loadAgentLoop, type ResourceLoader } from "../agent-loop/agent-loop.ts";
 import { type AgentQuery, createAbortError, type QueuedMessageSendOptions } from "../run/agent-adapter.ts";
-import type { MessageQueue } from "../run/query-stream.ts";
+import type { MessageSink } from "../run/query-stream.ts";
 import { recordAgentRunError } from "../run/run-error-log.ts";
 import { compactCurrentSessionAfterTurn, createCompactionResult } from "./context/compaction.ts";
 import { OpenRequests } from "./context/open-requests.ts";
@@ -41,7 +41,7 @@ interface ReadyQuery {
 
 export class LoopQuery {
   readonly #state: QueryState;
-  readonly #queue: MessageQueue<SDKMessage>;
+  readonly #sink: MessageSink<SDKMessage>;
   readonly #ready = Promise.withResolvers<ReadyQuery>();
   /** Settles when everything the run does by itself is over. */
   #work: Promise<void> | undefined;
@@ -54,8 +54,8 @@ export class LoopQuery {
   #beginsPaused: boolean;
   #cleaning: Promise<void> | undefined;
 
-  constructor(query: AgentQuery, queue: MessageQueue<SDKMessage>) {
-    this.#queue = queue;
+  constructor(query: AgentQuery, sink: MessageSink<SDKMessage>) {
+    this.#sink = sink;
     this.#beginsPaused = query.beginsPaused === true;
     this.#ready.promise.catch(() => {});
     let { apiKey } = query;
@@ -71,7 +71,7 @@ export class LoopQuery {
       query: ownQuery,
       additions: createLoopAdditions({
         query: ownQuery,
-        report: (message) => queue.push({ ...message, session_id: this.#session?.sessionId }),
+        report: (message) => sink.push({ ...message, session_id: this.#session?.sessionId }),
         currentApiKey: () => apiKey,
         fetch: (...request) => (this.#route?.fetch ?? fetch)(...request),
       }),
@@ -219,7 +219,7 @@ export class LoopQuery {
     this.#throwIfEnding();
     recorder.checkpoint();
 
-    const push = (message: SDKMessage) => this.#queue.push(message);
+    const push = (message: SDKMessage) => this.#sink.push(message);
     const events = new LoopEvents({
       state: this.#state,
       session,
@@ -254,7 +254,7 @@ export class LoopQuery {
       return this.#end(error);
     }
     query.onDurablePending?.(false);
-    for (const message of events.takeOutcome()) this.#queue.push(message);
+    for (const message of events.takeOutcome()) this.#sink.push(message);
     this.#end();
   }
 
@@ -264,15 +264,15 @@ export class LoopQuery {
     this.#state.query.onDurablePending?.(false);
     const override = this.#state.additions.guard.getResultOverride(replies);
     const terminalReason = "restored_completion";
-    this.#queue.push(convertResultMessage(replies, session.sessionId, { ...override, terminalReason }));
+    this.#sink.push(convertResultMessage(replies, session.sessionId, { ...override, terminalReason }));
     this.#end();
   }
 
   async #compact({ session, unfinished }: ReadyQuery): Promise<void> {
     try {
       if (this.#state.ending === "pause") return this.#endPaused(session, unfinished !== undefined);
-      await compactCurrentSessionAfterTurn(session, (message) => this.#queue.push(message));
-      this.#queue.push(createCompactionResult(session.sessionId));
+      await compactCurrentSessionAfterTurn(session, (message) => this.#sink.push(message));
+      this.#sink.push(createCompactionResult(session.sessionId));
       this.#end();
     } catch (error) {
       if (this.#state.ending === "pause") this.#endPaused(session, unfinished !== undefined);
@@ -283,20 +283,20 @@ export class LoopQuery {
   #endPaused({ sessionId }: AgentSession, isPending: boolean): void {
     const usage = { input_tokens: 0, output_tokens: 0 };
     this.#state.query.onDurablePending?.(isPending);
-    this.#queue.push({
+    this.#sink.push({
       type: "system",
       subtype: "durable_paused",
       message: "任务已暂停，可继续未完成任务。",
       session_id: sessionId,
     });
-    this.#queue.push({ type: "result", subtype: "paused", terminal_reason: "paused", usage, session_id: sessionId });
+    this.#sink.push({ type: "result", subtype: "paused", terminal_reason: "paused", usage, session_id: sessionId });
     this.#end();
   }
 
   #end(error?: unknown): void {
     this.#state.isOver = true;
-    if (error === undefined) this.#queue.end();
-    else this.#queue.fail(error);
+    if (error === undefined) this.#sink.end();
+    else this.#sink.fail(error);
   }
 
   async #waitUntilReady(): Promise<ReadyQuery> {

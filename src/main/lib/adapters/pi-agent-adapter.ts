@@ -11,8 +11,8 @@ export class PiAgentAdapter implements AgentAdapter {
   query(input: AgentQuery): AsyncIterableIterator<SDKMessage> {
     let query: LoopQuery;
     return createQueryStream<SDKMessage>({
-      start: (queue) => {
-        query = new LoopQuery(input, queue);
+      start: (sink) => {
+        query = new LoopQuery(input, sink);
         // Before anything is awaited, so that a stop right after the start finds it.
         this.#queries.set(input.sessionId, query);
         query.start();

@@ -18,7 +18,7 @@ import { serializeAgentRuntimeError, toError, toPayload } from "@velmora/shared/
 import type { Utility } from "../../../host/host.ts";
 import type { AgentAdapter, AgentQuery, AgentQueryFunctions, QueuedMessageSendOptions } from "../run/agent-adapter.ts";
 import type { AgentRuntimeClient } from "../run/agent-runtime-client.ts";
-import { createQueryStream, type MessageQueue } from "../run/query-stream.ts";
+import { createQueryStream, type MessageSink } from "../run/query-stream.ts";
 import { SpareProcess } from "../run/spare-process.ts";
 import { getAgentDataDir } from "../storage/config-paths.ts";
 
@@ -29,7 +29,7 @@ interface PendingQuery {
   sessionId: string;
   input: AgentQuery;
   client: AgentRuntimeClient;
-  queue: MessageQueue<SDKMessage>;
+  sink: MessageSink<SDKMessage>;
   /** Settles when the process has taken the query. */
   started: Promise<boolean>;
   /** The process is gone, or on its way out: nothing more is asked of it. */
@@ -78,8 +78,8 @@ export class PiUtilityAdapter implements AgentAdapter {
   query(input: AgentQuery): AsyncIterableIterator<SDKMessage> {
     let pending: PendingQuery;
     return createQueryStream<SDKMessage>({
-      start: (queue) => {
-        pending = this.#start(input, queue);
+      start: (sink) => {
+        pending = this.#start(input, sink);
       },
       cleanUp: () => this.#finish(pending),
     });
@@ -140,7 +140,7 @@ export class PiUtilityAdapter implements AgentAdapter {
     return [...this.#queries.values()].filter((pending) => pending.sessionId === sessionId);
   }
 
-  #start(input: AgentQuery, queue: MessageQueue<SDKMessage>): PendingQuery {
+  #start(input: AgentQuery, sink: MessageSink<SDKMessage>): PendingQuery {
     const queryId = randomUUID();
     const { sessionId } = input;
     const client = this.#spare.take();
@@ -151,7 +151,7 @@ export class PiUtilityAdapter implements AgentAdapter {
       sessionId,
       input,
       client,
-      queue,
+      sink,
       started: started.promise,
       runtimeFailed: false,
       serving: new Map(),
@@ -164,7 +164,7 @@ export class PiUtilityAdapter implements AgentAdapter {
       () => started.resolve(true),
       (error) => {
         started.resolve(false);
-        queue.fail(error);
+        sink.fail(error);
       },
     );
     return pending;
@@ -195,7 +195,7 @@ export class PiUtilityAdapter implements AgentAdapter {
     }
     await pending.client.stop();
     // The run's own end has come before the answer; this one counts only when the process had forgotten the query.
-    pending.queue.end();
+    pending.sink.end();
   }
 
   #sendAbort({ client, queryId, sessionId }: PendingQuery): Promise<unknown> {
@@ -207,7 +207,7 @@ export class PiUtilityAdapter implements AgentAdapter {
     if (pending.runtimeFailed) return;
     pending.runtimeFailed = true;
     stopServing(pending);
-    pending.queue.fail(error);
+    pending.sink.fail(error);
     void pending.client.stop();
   }
 
@@ -272,13 +272,13 @@ export class PiUtilityAdapter implements AgentAdapter {
     if ((event.queryId ?? payload.queryId) !== pending.queryId) return;
     switch (event.method) {
       case AGENT_RUNTIME_METHODS.EVENT_QUERY:
-        if (typeof payload.message === "object" && payload.message) pending.queue.push(payload.message as SDKMessage);
+        if (typeof payload.message === "object" && payload.message) pending.sink.push(payload.message as SDKMessage);
         break;
       case AGENT_RUNTIME_METHODS.EVENT_QUERY_END:
-        pending.queue.end();
+        pending.sink.end();
         break;
       case AGENT_RUNTIME_METHODS.EVENT_QUERY_ERROR:
-        pending.queue.fail(toQueryError(payload.error));
+        pending.sink.fail(toQueryError(payload.error));
         break;
       case AGENT_RUNTIME_METHODS.EVENT_QUERY_CALLBACK:
         CALLBACKS[String(payload.callback)]?.(pending.input, toPayload(payload.payload));

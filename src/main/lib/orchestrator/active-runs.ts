@@ -83,7 +83,7 @@ export class ActiveRuns {
   }
 
   /** Puts a message into the running turn. It is saved first, and taken back when the adapter refuses it. */
-  async queueMessage(input: AgentQueueMessageInput): Promise<string> {
+  async addMessage(input: AgentQueueMessageInput): Promise<string> {
     const { sessionId, userMessage, rawUserMessage, interrupt, mentionedSkills, mentionedAgentIds } = input;
     const { adapter, sessions, services } = this.#needs;
     const uuid = input.uuid || randomUUID();

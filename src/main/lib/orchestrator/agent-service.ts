@@ -14,7 +14,7 @@ import type { HostWindow, Page, Secrets } from "../../../host/host.ts";
 import type { AgentService, HeadlessRunCallbacks, RunEndListener, RunExtensions } from "../run/contracts.ts";
 import { SessionStarts } from "../run/session-starts.ts";
 import { readAgentQueue, writeAgentQueue } from "../run-queue/queue-file.ts";
-import { AgentQueueCoordinator } from "../run-queue/run-queue.ts";
+import { RunQueue } from "../run-queue/run-queue.ts";
 import { isStaleActiveQueueError } from "../run-queue/stale-queue-error.ts";
 import { takesSpecialists } from "../sessions/session-specialist.ts";
 import { refuseIfBound } from "../sessions/team-association.ts";
@@ -37,7 +37,7 @@ export class RunningAgentService implements AgentService {
   readonly #runs: ActiveRuns;
   readonly #streams: PageStreams;
   readonly #starts: SessionStarts;
-  readonly #queue: AgentQueueCoordinator;
+  readonly #queue: RunQueue;
   readonly #launcher: RunLauncher;
   readonly #control: SessionControl;
 
@@ -110,7 +110,7 @@ export class RunningAgentService implements AgentService {
     const { sessions, services } = this.#needs;
     return withAgentDataScope(async () => {
       const session = sessions.getAgentSessionMeta(input.sessionId);
-      return this.#runs.queueMessage(await services.hooks.teams.bindMessage(input, session));
+      return this.#runs.addMessage(await services.hooks.teams.bindMessage(input, session));
     });
   }
 
@@ -231,10 +231,10 @@ export class RunningAgentService implements AgentService {
     this.#queue.onSessionAvailable(sessionId);
   }
 
-  #createQueue(): AgentQueueCoordinator {
+  #createQueue(): RunQueue {
     const { sessions, secrets } = this.#needs;
     const isKnown = (sessionId: string) => sessions.getAgentSessionMeta(sessionId) !== undefined;
-    return new AgentQueueCoordinator({
+    return new RunQueue({
       isBusy: (sessionId) =>
         // A run that ends in another account's folder must not start messages there.
         getAgentDataDir() !== withoutAgentDataScope(getAgentDataDir) ||

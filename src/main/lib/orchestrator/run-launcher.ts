@@ -9,7 +9,7 @@ import { findOfferedModel } from "../models/offered-model.ts";
 import type { EndedRun, HeadlessRunCallbacks, RunEndListener, RunExtensions } from "../run/contracts.ts";
 import type { SessionStart } from "../run/session-starts.ts";
 import type { RunBinding } from "../run/team-edition.ts";
-import type { AgentQueueCoordinator } from "../run-queue/run-queue.ts";
+import type { RunQueue } from "../run-queue/run-queue.ts";
 import { toSessionView } from "../sessions/session-view.ts";
 import { withAgentDataScope } from "../storage/config-paths.ts";
 import type { PageStreams } from "../streams/page-streams.ts";
@@ -23,7 +23,7 @@ import { runMessage } from "./run-stages/run-message.ts";
 export interface RunLauncherNeeds extends OrchestratorNeeds {
   runs: ActiveRuns;
   streams: PageStreams;
-  queue: AgentQueueCoordinator;
+  queue: RunQueue;
 }
 
 interface Prepared {

@@ -7,7 +7,7 @@ import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type { AgentEventBus, HeadlessRunCallbacks, RunEndListener, RunOutcome } from "../run/contracts.ts";
 import type { RunServices } from "../run/run-needs.ts";
 import type { SessionStart } from "../run/session-starts.ts";
-import type { AgentQueueCoordinator } from "../run-queue/run-queue.ts";
+import type { RunQueue } from "../run-queue/run-queue.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
 import { toSessionView } from "../sessions/session-view.ts";
 import type { PageStreams } from "../streams/page-streams.ts";
@@ -17,7 +17,7 @@ export interface RunReporterNeeds {
   sessions: SessionStore;
   events: AgentEventBus;
   streams: PageStreams;
-  queue: AgentQueueCoordinator;
+  queue: RunQueue;
   services: RunServices;
   tellEnd: RunEndListener;
 }

@@ -4,7 +4,7 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { Page } from "../../../host/host.ts";
 import type { RunServices } from "../run/run-needs.ts";
 import type { SessionStarts } from "../run/session-starts.ts";
-import type { AgentQueueCoordinator } from "../run-queue/run-queue.ts";
+import type { RunQueue } from "../run-queue/run-queue.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
 import { withAgentDataScope } from "../storage/config-paths.ts";
 import type { ActiveRuns } from "./active-runs.ts";
@@ -16,7 +16,7 @@ export interface SessionControlNeeds {
   launcher: RunLauncher;
   sessions: SessionStore;
   starts: SessionStarts;
-  queue: AgentQueueCoordinator;
+  queue: RunQueue;
   services: RunServices;
 }
 

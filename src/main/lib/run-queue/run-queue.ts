@@ -38,7 +38,7 @@ interface SessionQueue {
 
 const idOf = (entry: QueuedAgentMessage) => entry.input.queueMessageId;
 
-export class AgentQueueCoordinator {
+export class RunQueue {
   readonly #needs: RunQueueNeeds;
   readonly #queues = new Map<string, SessionQueue>();
 

@@ -1,16 +1,16 @@
 // The stream of messages that a query gives its reader. Messages are never lost: those that came before the end, or before
 // a failure, are read first.
 
-export interface MessageQueue<Value> {
-  /** Nothing more is taken once the queue has ended or failed. */
+export interface MessageSink<Value> {
+  /** Nothing more is taken once the sink has ended or failed. */
   push(value: Value): void;
   end(): void;
   fail(error: unknown): void;
 }
 
 export interface QueryStreamOptions<Value> {
-  /** Called when the first message is asked for. It must not throw; failures go into the queue. */
-  start(queue: MessageQueue<Value>): void;
+  /** Called when the first message is asked for. It must not throw; failures go into the sink. */
+  start(sink: MessageSink<Value>): void;
   /** Called once, when the stream has ended or its reader has left. The end is told after it. */
   cleanUp(): Promise<void>;
 }
@@ -34,7 +34,7 @@ export function createQueryStream<Value>(options: QueryStreamOptions<Value>): As
     closed = true;
     wakeReaders();
   };
-  const queue: MessageQueue<Value> = {
+  const sink: MessageSink<Value> = {
     push(value) {
       if (closed) return;
       buffer.push(value);
@@ -56,7 +56,7 @@ export function createQueryStream<Value>(options: QueryStreamOptions<Value>): As
     async next() {
       if (!started && !closed) {
         started = true;
-        options.start(queue);
+        options.start(sink);
       }
       while (buffer.length === 0 && !closed) await new Promise<void>((wake) => readers.push(wake));
       if (buffer.length > 0) return { done: false, value: buffer.shift()! };

@@ -1,30 +1,30 @@
 import { describe, expect, test } from "vitest";
-import { createQueryStream, type MessageQueue } from "./query-stream.ts";
+import { createQueryStream, type MessageSink } from "./query-stream.ts";
 import { mergeRuntimeEnv } from "./runtime-env.ts";
 import { startUtilityProcessWithRetry } from "./start-utility-process.ts";
 
 describe("the stream of a query", () => {
   function open() {
     const log: string[] = [];
-    let queue!: MessageQueue<number>;
+    let sink!: MessageSink<number>;
     const stream = createQueryStream<number>({
       start(created) {
-        queue = created;
+        sink = created;
         log.push("start");
       },
       cleanUp: async () => void log.push("clean up"),
     });
-    return { stream, log, queue: () => queue };
+    return { stream, log, sink: () => sink };
   }
 
   test("starts with its reader, and tells what came before a failure", async () => {
-    const { stream, log, queue } = open();
+    const { stream, log, sink } = open();
     expect(log).toEqual([]);
     const first = stream.next();
-    queue().push(1);
-    queue().push(2);
-    queue().fail(new Error("broken"));
-    queue().push(3);
+    sink().push(1);
+    sink().push(2);
+    sink().fail(new Error("broken"));
+    sink().push(3);
     expect(await first).toEqual({ done: false, value: 1 });
     expect(await stream.next()).toEqual({ done: false, value: 2 });
     await expect(stream.next()).rejects.toThrow("broken");
@@ -33,10 +33,10 @@ describe("the stream of a query", () => {
   });
 
   test("can be left while it waits, or before it began", async () => {
-    const { stream, log, queue } = open();
+    const { stream, log, sink } = open();
     const waiting = stream.next();
     await stream.return!();
-    queue().push(1);
+    sink().push(1);
     expect((await waiting).done).toBe(true);
     expect((await stream.next()).done).toBe(true);
     expect(log).toEqual(["start", "clean up"]);
