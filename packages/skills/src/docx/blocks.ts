@@ -42,7 +42,7 @@ const UNITS_PER_PIXEL = 15;
 /** Of the letters in a table, in half points. */
 const TABLE_SIZE = 19;
 const SMALLEST_SIZE = 14;
-const TABLE_ROOM = { letter: TABLE_SIZE * 10 * 0.56, margin: 230 };
+const TABLE_ROOM = { letter: TABLE_SIZE * 10 * 0.6, margin: 230 };
 
 export function createBlocks(content: Root, frame: Frame) {
   const notes = new Map<string, number>();

@@ -1,6 +1,6 @@
 // Charts of a new document. They are real ones: their data can be edited in Word.
 import { ChartRun, type ChartRunOptions } from "docx/charts";
-import { type ChartData, chartHeight, showsFigures } from "../shared/chart-data.ts";
+import { type ChartData, chartHeight, figureFormat, showsFigures } from "../shared/chart-data.ts";
 import { CHART_COLORS, COLORS, FONTS } from "../shared/design.ts";
 import { OfficeFile } from "../shared/office-file.ts";
 import { descendants, setAttribute } from "../shared/xml.ts";
@@ -10,7 +10,7 @@ export function chartRun(chart: ChartData, width: number, caption = ""): ChartRu
   const { kind, series } = chart;
   const categories = series[0]!.labels;
   const figures = series.flatMap(({ values }) => values);
-  const numberFormat = figures.every(Number.isInteger) ? "#,##0" : "General";
+  const numberFormat = figureFormat(chart);
   const common = {
     font: { name: FONTS.latin, color: COLORS.ink },
     chartArea: { border: "none" },

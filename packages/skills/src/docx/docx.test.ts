@@ -80,7 +80,7 @@ test("charts can be edited in Word, and wide tables break no number", async () =
   const places = ["杭州西湖文化广场旗舰体验店（含二楼儿童阅读空间）", "宁波鄞州万达店"];
   const table = places.map((place) => `| ${place} | 22,310.50 | 21,008.00 | 23,526.70 | 66,845.20 | -12.7% | 31.5% |`);
   const head = "| 门店 | 七月 | 八月 | 九月 | 合计 | 同比 | 毛利率 |\n| - | - | - | - | - | - | - |";
-  const chart = (kind: string) => `图：利润\n\n\`\`\`chart ${kind}\n月份,利润\n七月,12\n八月,4\n\`\`\``;
+  const chart = (kind: string) => `图：利润\n\n\`\`\`chart ${kind}\n月份,利润\n七月,12345.6\n八月,4\n\`\`\``;
   const kinds = ["柱状图", "条形图", "折线图", "饼图"];
   const bytes = await makeDocument([head, ...table, "", kinds.map(chart).join("\n\n")].join("\n"), "-");
   expectWhole(bytes);
@@ -89,6 +89,10 @@ test("charts can be edited in Word, and wide tables break no number", async () =
   const { file } = openDocument(bytes);
   expect(file.list(/^word\/charts\/chart\d+\.xml$/)).toHaveLength(4);
   expect(file.list(/^word\/embeddings\/.*\.xlsx$/)).toHaveLength(4);
+  const formats = descendants(file.xml("word/charts/chart1.xml"), "c:numFmt").map((format) =>
+    format.getAttribute("formatCode"),
+  );
+  expect(formats).toContain("#,##0");
   const widths = descendants(file.xml(file.main), "w:gridCol").map((column) => Number(column.getAttribute("w:w")));
   // Nine figures of 9.5 points, and the cell's margins.
   for (const width of widths.slice(1, 5)) expect(width).toBeGreaterThan(9 * 95 + 220);

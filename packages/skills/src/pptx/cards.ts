@@ -11,9 +11,10 @@ export interface Pen {
   shape(ornament: Ornament): void;
   /** In bold, and smaller than wished when it doesn't fit. */
   heading(text: string, place: TextPlace): void;
-  texts(nodes: RootContent[], box: Box): void;
+  /** Larger, too, where they are `alone` in much room. */
+  texts(nodes: RootContent[], box: Box, alone?: boolean): void;
   /** How high the words would be in that box. */
-  measure(nodes: RootContent[], box: Box): number;
+  measure(nodes: RootContent[], box: Box, alone?: boolean): number;
 }
 
 type Cards = SlideDraft["cards"];
@@ -22,13 +23,17 @@ export const CARD_LAYOUTS: Record<DeckStyle["cards"], (pen: Pen, cards: Cards, b
   /** Side by side, each on a panel with a bar. Panels fill the slide, and short words stand in their middle. */
   panels(pen, cards, box) {
     const { accent, soft } = pen.colors;
-    for (const { title, texts, x, y, w, h } of columns(pen, cards, box, 0.85)) {
-      const above = Math.max(0, (box.h - h) / 2 - 0.1);
+    const places = columns(pen, cards, box, 0.85);
+    const isRoomy = places[0]!.h < box.h * 0.6;
+    const [fontSize, head] = isRoomy ? [28, 1.1] : [20, 0.85];
+    const room = { x: 0, y: 0, w: places[0]!.w - 0.4, h: box.h - head - 0.3 };
+    const height = Math.max(...places.map(({ texts }) => pen.measure(texts, room, isRoomy)));
+    const above = isRoomy ? (box.h - head - height) / 2 - 0.2 : 0;
+    for (const { title, texts, x, y, w } of places) {
       pen.shape({ x, y, w, h: box.h, color: soft });
       pen.shape({ x, y, w, h: 0.06, color: accent });
-      const fontSize = above > 0.8 ? 24 : 20;
-      pen.heading(title, { x: x + 0.2, y: y + above + 0.22, w: w - 0.4, h: 0.55, fontSize, color: accent });
-      pen.texts(texts, { x: x + 0.2, y: y + above + 0.85, w: w - 0.4, h: h - 1.05 });
+      pen.heading(title, { x: x + 0.2, y: y + above + 0.22, w: w - 0.4, h: head - 0.3, fontSize, color: accent });
+      pen.texts(texts, { ...room, x: x + 0.2, y: y + above + head, h: room.h - above }, isRoomy);
     }
   },
 

@@ -1,7 +1,7 @@
 // Charts of a new deck. They are real ones: their data can be edited in PowerPoint.
 import type { Code } from "mdast";
 import type PptxGenJS from "pptxgenjs";
-import { readChart, showsFigures } from "../shared/chart-data.ts";
+import { figureFormat, readChart, showsFigures } from "../shared/chart-data.ts";
 import type { Box, DeckStyle } from "./style.ts";
 
 export function addChart(slide: PptxGenJS.Slide, code: Code, box: Box, { colors, chartColors }: DeckStyle): void {
@@ -9,8 +9,7 @@ export function addChart(slide: PptxGenJS.Slide, code: Code, box: Box, { colors,
   const { kind, series } = chart;
   const type = kind === "column" ? "bar" : kind;
   const text = { fontSize: 12, color: colors.ink };
-  // A format with optional decimals would leave a point behind every whole number.
-  const figures = series.every(({ values }) => values.every(Number.isInteger)) ? "#,##0" : "General";
+  const figures = figureFormat(chart);
   const isPie = type === "pie";
   const hasNegative = series.some(({ values }) => values.some((value) => value < 0));
   slide.addChart(type, series, {

@@ -16,6 +16,7 @@ import { fitTexts, fitWords, rowsOf, runsOf } from "./text.ts";
 const SETTINGS = ["title", "author", "date"];
 const TEXT_SIZES = [24, 22, 20, 18, 16, 14];
 const CARD_SIZES = [20, 18, 16, 14, 12];
+const LARGE_CARD_SIZES = [24, 22, ...CARD_SIZES];
 /** In a table, for people at the other end of a room. */
 const SMALLEST_SIZE = 11;
 const CAPTION_HEIGHT = 0.4;
@@ -118,8 +119,8 @@ function penFor(sheet: Sheet): Pen {
     colors,
     shape: ({ color, shape = "rect", ...box }) => sheet.slide.addShape(shape, { ...box, fill: { color } }),
     heading: (text, place) => putWords(sheet, text, place, { ...TEXT_LOOK, bold: true, ...place }),
-    texts: (nodes, box) => putTexts(sheet, nodes, box, CARD_SIZES),
-    measure: (nodes, box) => fitTexts(nodes, box, CARD_SIZES, colors).height,
+    texts: (nodes, box, alone) => putTexts(sheet, nodes, box, alone ? LARGE_CARD_SIZES : CARD_SIZES),
+    measure: (nodes, box, alone) => fitTexts(nodes, box, alone ? LARGE_CARD_SIZES : CARD_SIZES, colors).height,
   };
 }
 
@@ -153,7 +154,7 @@ function putTable({ slide, style, warn }: Sheet, { children: rows, align }: Tabl
   const texts = rows.map((row) => row.children.map(plainText));
   const alignments = alignColumns(texts, align);
   const wished = rows.length <= 7 ? 16 : rows.length <= 10 ? 14 : 12;
-  const { widths, scale } = shareWidth(texts, { width: box.w, letter: (wished / 72) * 0.56, margin: 0.24 });
+  const { widths, scale } = shareWidth(texts, { width: box.w, letter: (wished / 72) * 0.64, margin: 0.24 });
   const size = Math.floor(wished * scale);
   if (size < SMALLEST_SIZE) warn(`的表格有 ${widths.length} 列，字会很小。去掉几列或拆成两页`);
   const heights = texts.map((row) => {

@@ -53,6 +53,17 @@ export function chartHeight({ kind, series }: ChartData): number {
   return kind === "bar" ? Math.min(Math.max(bars * 22 + 90, 220), 760) : 300;
 }
 
+/**
+ * Of a chart's figures, as office programs write formats. Decimals of thousands say nothing, and a format with optional ones
+ * would leave a point behind every whole number.
+ */
+export function figureFormat({ series }: ChartData): string {
+  const figures = series.flatMap(({ values }) => values);
+  const isLarge = figures.some((figure) => Math.abs(figure) >= 1000);
+  const isWhole = (figure: number) => Number.isInteger(figure) || (isLarge && Math.abs(figure) >= 10);
+  return figures.every(isWhole) ? "#,##0" : "General";
+}
+
 /** More figures than these would run into each other. */
 export function showsFigures({ series }: ChartData): boolean {
   return series.length * (series[0]?.labels.length ?? 0) <= 16;

@@ -10,7 +10,7 @@ const WIDEST = 44;
  * those of people and columns more.
  */
 const KEPT_TOGETHER = [
-  { letters: 16, leastScale: 0.85 },
+  { letters: 16, leastScale: 0.8 },
   { letters: 8, leastScale: 0 },
 ];
 /** Addresses of pages may be broken anywhere. */
