@@ -1,6 +1,6 @@
 // Where a previewed file lies, and one name for it, however it was called.
 import type { FileAccess } from "@velmora/shared/types/files.ts";
-import { isRootedPath, uniqueNonEmptyStrings } from "../rules/paths.ts";
+import { isRootedPath, isSameOrInside, uniqueNonEmptyStrings } from "../rules/paths.ts";
 import type { PreviewTarget } from "../state/files.ts";
 
 interface PreviewFile {
@@ -27,6 +27,14 @@ export function resolvePreviewFilePath(target: PreviewTarget, fallbackFolder: st
   const base = (target.previewOnly ? target.basePaths?.[0] : target.gitRoot) ?? target.dirPath ?? fallbackFolder;
   if (isAbsolutePath(filePath) || !base) return filePath;
   return `${base.replace(/[/\\]+$/, "")}/${filePath.replace(/^[/\\]+/, "")}`;
+}
+
+/** As a person reads it: from the project on, when the file lies in one of the places that it was looked for. */
+export function shownPath({ filePath, dirPath = "", basePaths = [] }: PreviewFile): string {
+  const [outermost] = [...basePaths, dirPath]
+    .filter((base) => isSameOrInside(base, filePath))
+    .toSorted((a, b) => a.length - b.length);
+  return outermost ? filePath.slice(outermost.length).replace(/^[/\\]+/, "") || filePath : filePath;
 }
 
 export function getParentDirectory(path: string, fallback: string): string {

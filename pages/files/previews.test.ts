@@ -13,7 +13,7 @@ import {
   runSerializedPreviewSave,
   storePreviewEditorState,
 } from "./preview-editors.ts";
-import { resolvePreviewCacheKey } from "./preview-paths.ts";
+import { resolvePreviewCacheKey, shownPath } from "./preview-paths.ts";
 import { buildResultExcerpt } from "./result-excerpt.ts";
 
 afterEach(() => vi.useRealTimers());
@@ -99,4 +99,12 @@ it.each([
   ["a.txt", "# 1\n2\n3\n4\n5\n6\n7", "# 1\n2\n3\n4\n5\n6"],
 ])("takes an excerpt of %s", (path, text, excerpt) => {
   expect(buildResultExcerpt(path, text)).toBe(excerpt);
+});
+
+it("shows a path from the project on", () => {
+  const basePaths = ["/home/lin/网站", "/home/lin/网站/src"];
+  const shown = (filePath: string) => shownPath({ filePath, dirPath: "/home/lin/网站/src", basePaths });
+  expect(["/home/lin/网站/src/a.ts", "src/a.ts", "/home/lin/网站2/a.ts"].map(shown)).toEqual([
+    ...["src/a.ts", "src/a.ts", "/home/lin/网站2/a.ts"],
+  ]);
 });

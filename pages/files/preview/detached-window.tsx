@@ -15,6 +15,7 @@ import { DefaultAppOpenButton } from "../default-app.tsx";
 import { saveUnsavedDrafts } from "../unsaved-drafts.ts";
 import { DiffTabContent } from "./diff-tab-content.tsx";
 import { PreviewNote } from "./preview-note.tsx";
+import { PathLine } from "./preview-toolbar.tsx";
 import { useFoundFile } from "./use-found-file.ts";
 import { refreshPreviews } from "./use-preview-content.ts";
 import { SAVE_FAILURE } from "./use-preview-editing.ts";
@@ -94,9 +95,7 @@ function OpenFile({ request }: { request: DetachedPreviewData }) {
       <header className="flex shrink-0 items-center gap-1 border-line border-b bg-side py-2 pr-2 pl-4">
         <div className="min-w-0 flex-1">
           <h1 className="truncate font-medium text-sm">{baseName(filePath)}</h1>
-          <p title={filePath} className="truncate text-ink-soft text-xs">
-            {filePath}
-          </p>
+          <PathLine file={request} />
         </div>
         <DefaultAppOpenButton filePath={path} access={access} />
         <IconButton label="刷新预览" icon={RefreshCw} onClick={() => refreshPreviews(store, request)} />

@@ -2,9 +2,11 @@ import { useAtom } from "jotai";
 import { Check, Code, Copy, Eye, ListTree, Pencil, RefreshCw, Save, WrapText, X } from "lucide-react";
 import type { ReactNode } from "react";
 import { useCopy } from "../../rendering/code/copy-text.ts";
+import type { PreviewTarget } from "../../state/files.ts";
 import { diffViewModeAtom, documentOutlineOpenAtom, previewCodeWrapAtom } from "../../state/layout.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
+import { shownPath } from "../preview-paths.ts";
 import { readWholeText } from "./load-preview.ts";
 import type { Shown } from "./preview-body.tsx";
 import { MAX_PREVIEW_TEXT_CHARS } from "./preview-kind.ts";
@@ -30,9 +32,7 @@ export function PreviewToolbar({ shown, onEdit, onExit, onRefresh, children }: P
     (kind === "code" || kind === "text") && text && !entry?.isCut && text.length <= MAX_PREVIEW_TEXT_CHARS;
   return (
     <div className="flex h-9 shrink-0 items-center gap-0.5 border-line border-b pr-2 pl-4">
-      <span title={file.filePath} className="mr-auto min-w-0 select-text truncate pr-2 text-ink-soft text-xs">
-        {file.filePath}
-      </span>
+      <PathLine file={file} className="mr-auto select-text pr-2" />
       {kind === "changes" && <LayoutSwitch />}
       {editing && !isEditing && entry?.isEditable && (
         <IconButton label={kind === "markdown" ? "编辑 Markdown" : "编辑文本"} icon={Pencil} onClick={onEdit} />
@@ -57,6 +57,18 @@ export function PreviewToolbar({ shown, onEdit, onExit, onRefresh, children }: P
       )}
       {children}
     </div>
+  );
+}
+
+/** Where there is no room, the end stays: it tells one file from another. */
+export function PathLine({ file, className }: { file: PreviewTarget; className?: string }) {
+  return (
+    <p
+      title={file.filePath}
+      className={classNames("min-w-0 truncate text-left text-ink-soft text-xs [direction:rtl]", className)}
+    >
+      <bdi>{shownPath(file)}</bdi>
+    </p>
   );
 }
 

@@ -1,6 +1,6 @@
 // The viewer for excerpts and diffs, set up for the page's looks. Only what is in sight is drawn, and long texts are coloured in
 // workers, so that a file of thousands of lines opens at once.
-import { type FileDiffMetadata, parseDiffFromFile } from "@pierre/diffs";
+import { type FileDiffMetadata, i18n, parseDiffFromFile } from "@pierre/diffs";
 import { File, FileDiff, Virtualizer, WorkerPoolContextProvider } from "@pierre/diffs/react";
 import { useAtomValue } from "jotai";
 import { type ReactNode, useMemo } from "react";
@@ -8,6 +8,17 @@ import { resolvedThemeAtom } from "../../state/theme/theme.ts";
 import { offerCodeToFind } from "../editor/find-in-code.ts";
 import type { CodeExcerptProps, TextDiffProps } from "./code-viewer.tsx";
 import { hashText, shiftDiffLines } from "./edit-diff.ts";
+
+i18n.set({
+  locale: "zh-CN",
+  messages: {
+    unmodifiedLines: "{count} 行没有改动",
+    unknownUnmodifiedLines: "这里可能还有没改动的内容",
+    expandAll: "全部展开",
+    expandLine: "显示整行",
+    noNewlineAtEndOfFile: "文件末尾没有换行",
+  },
+});
 
 const THEME = { light: "one-light", dark: "one-dark-pro" } as const;
 
