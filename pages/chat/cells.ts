@@ -5,7 +5,18 @@ import type { SystemPromptConfig } from "@velmora/shared/types/system-prompt.ts"
 import { atom } from "jotai";
 import type { ModelChoice } from "../rules/channels.ts";
 import { isBoolean, isOneOf, steadyAtom, storedAtom } from "../state/cells.ts";
+import { conversationsAtom } from "../state/chat.ts";
 import { sameSet, setMapKey } from "../state/collections.ts";
+import { sessionMapAtom } from "../state/session-cells.ts";
+
+/** The chats beside each work, the newest first. */
+export const sideQuestionsAtom = atom((get) => {
+  const newestFirst = get(conversationsAtom).toSorted((a, b) => b.createdAt - a.createdAt);
+  return Map.groupBy(newestFirst, ({ sessionId }) => sessionId);
+});
+
+/** Of several chats beside a work, the one that the person has gone back to. A new one takes its place. */
+export const chosenSideQuestionAtom = sessionMapAtom<string>();
 
 export interface ChatStreamState {
   streaming: boolean;

@@ -1,18 +1,30 @@
 // The drawer beside a work, with a chat for questions on the side.
 import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
-import { X } from "lucide-react";
+import { ChevronDown, X } from "lucide-react";
 import { lazy, Suspense, useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../rules/errors.ts";
 import { DRAWER_WIDTH } from "../rules/frame-layout.ts";
 import { uiCopy } from "../rules/ui-copy.ts";
 import { TabErrorBoundary } from "../shell/tabs/tab-error-boundary.tsx";
-import { sideQuestionConversationAtom } from "../state/chat.ts";
+import { setMapKey } from "../state/collections.ts";
 import { sideDrawerAtom } from "../state/navigation.ts";
 import { Button } from "../ui/button.tsx";
 import { classNames } from "../ui/class-names.ts";
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+  DropdownMenuTrigger,
+} from "../ui/dropdown-menu.tsx";
 import { useFocusBack } from "../ui/focus-return.ts";
-import { areConversationsLoadedAtom, promptSidebarOpenAtom } from "./cells.ts";
+import {
+  areConversationsLoadedAtom,
+  chosenSideQuestionAtom,
+  promptSidebarOpenAtom,
+  sideQuestionsAtom,
+} from "./cells.ts";
 import { reloadConversations } from "./conversation-records.ts";
 import { createSideConversationAtom } from "./side-question.ts";
 
@@ -56,6 +68,7 @@ export function QuickQuestionDrawer({ sessionId }: { sessionId: string | null })
     >
       <header className="flex h-12 shrink-0 items-center justify-between border-line border-b pr-3 pl-4">
         <h2 className="font-medium text-sm">{HEADING}</h2>
+        {sessionId && <OtherQuestions sessionId={sessionId} />}
         <Button variant="ghost" size="icon-sm" aria-label={uiCopy.c032 + LABEL} onClick={() => setDrawer(null)}>
           <X />
         </Button>
@@ -77,8 +90,43 @@ function isFreeEscape({ key, isComposing, defaultPrevented, target }: KeyboardEv
   return !defaultPrevented && !target.matches(":is(input, textarea):not(.personal-drawer *)");
 }
 
+function useSideQuestions(sessionId: string) {
+  const questions = useAtomValue(sideQuestionsAtom).get(sessionId) ?? [];
+  const chosen = useAtomValue(chosenSideQuestionAtom).get(sessionId);
+  return { questions, shown: (questions.find(({ id }) => id === chosen) ?? questions[0])?.id };
+}
+
+/** Every selected text that was asked about has a chat of its own. */
+function OtherQuestions({ sessionId }: { sessionId: string }) {
+  const { questions, shown } = useSideQuestions(sessionId);
+  const setChosen = useSetAtom(chosenSideQuestionAtom);
+  if (questions.length < 2) return null;
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <Button variant="ghost" size="sm" className="mr-auto ml-1 px-2 text-ink-soft">
+          共 {questions.length} 处
+          <ChevronDown />
+        </Button>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="start" className="max-w-80">
+        <DropdownMenuRadioGroup
+          value={shown}
+          onValueChange={(id) => setChosen((chosen) => setMapKey(chosen, sessionId, id))}
+        >
+          {questions.map(({ id, title }) => (
+            <DropdownMenuRadioItem key={id} value={id}>
+              <span className="truncate">{title}</span>
+            </DropdownMenuRadioItem>
+          ))}
+        </DropdownMenuRadioGroup>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  );
+}
+
 function SideQuestions({ sessionId }: { sessionId: string }) {
-  const conversationId = useAtomValue(sideQuestionConversationAtom).get(sessionId);
+  const { shown: conversationId } = useSideQuestions(sessionId);
   const areChatsKnown = useAtomValue(areConversationsLoadedAtom);
   const store = useStore();
   useEffect(() => {

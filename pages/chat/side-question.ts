@@ -2,11 +2,11 @@
 import { atom, useStore } from "jotai";
 import { toast } from "sonner";
 import { conversationsAtom, replaceChatDraftAtom, selectedChatModelAtom } from "../state/chat.ts";
-import { setMapKey } from "../state/collections.ts";
+import { removeMapKey, setMapKey } from "../state/collections.ts";
 import { type QuotedSelection, quotedSelectionAtom } from "../state/composer.ts";
 import { sidePanelOpenAtomFamily, sidePanelTabAtom } from "../state/layout.ts";
 import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom } from "../state/models.ts";
-import { promptSidebarOpenAtom } from "./cells.ts";
+import { chosenSideQuestionAtom, promptSidebarOpenAtom } from "./cells.ts";
 import { quotedMessagesAtom } from "./quoted-message.ts";
 
 /** Until a model has been chosen for chats, they take that of new works. */
@@ -21,6 +21,7 @@ export const createSideConversationAtom = atom(
       sessionId,
     );
     set(conversationsAtom, (all) => [meta, ...all.filter(({ id }) => id !== meta.id)]);
+    set(chosenSideQuestionAtom, (chosen) => removeMapKey(chosen, sessionId));
     if (quote) {
       set(replaceChatDraftAtom, meta.id, "我的问题：");
       set(quotedSelectionAtom, (quotes) => setMapKey(quotes, meta.id, quote));
