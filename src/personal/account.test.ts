@@ -158,6 +158,15 @@ describe("model keys", () => {
     expect(await deleted()).toBe(4);
   });
 
+  test("a session opens its work once for all its credentials", async () => {
+    const first = await account.authorize("s1", ANTHROPIC, "周报");
+    await account.authorize("s1", ANTHROPIC, "周报");
+    await account.release(first);
+    await account.authorize("s1", ANTHROPIC, "月报");
+    const asked = await service.requests("/api/model-cloud/work-items");
+    expect(asked.flatMap(({ body }) => (body as { label?: string }).label ?? [])).toEqual(["周报", "月报"]);
+  });
+
   test("no release revokes the root key under a session that is just being authorised", async () => {
     const { id } = account.user!;
     const shared = { base_url: account.gateway, model: { id: ANTHROPIC } };

@@ -19,6 +19,8 @@ interface RootKey {
   keyId: Promise<string>;
   /** Authorisations that rest on it, those under way included. */
   uses: number;
+  /** The ids of work items, by session and label. */
+  readonly works: Map<string, string>;
 }
 
 interface WorkCredential {
@@ -72,23 +74,20 @@ export class CentralAccount extends CentralSession {
     const root = this.#root(modelId);
     // Counted before anything is awaited: another session's release would revoke the key meanwhile.
     root.uses += 1;
+    const workKey = JSON.stringify([sessionId, label]);
     try {
       const rootKeyId = await root.keyId;
-      const work = await this.request("/api/model-cloud/work-items", {
-        key_id: rootKeyId,
-        reference: sessionId,
-        label: label.slice(0, LONGEST_LABEL),
-      });
-      this.assertWallet(work.wallet_id);
-      if (!isWorkOf(work, sessionId)) throw new Error("中央工作归属与个人会话不匹配");
+      // Every request of a run has a credential of its own, and all of them belong to the same work.
+      const workId = root.works.get(workKey) ?? (await this.#openWork(rootKeyId, sessionId, label));
+      root.works.set(workKey, workId);
 
-      const path = `/api/model-cloud/work-items/${encodeURIComponent(work.id)}/credentials`;
+      const path = `/api/model-cloud/work-items/${encodeURIComponent(workId)}/credentials`;
       const grant = await this.request(path, { key_id: rootKeyId });
       this.assertWallet(grant.work?.wallet_id);
       const lifetime = Date.parse(grant.expires_at) - Date.now();
       const isValid =
         this.#isFor(grant, modelId) &&
-        grant.work.id === work.id &&
+        grant.work.id === workId &&
         isWorkOf(grant.work, sessionId) &&
         grant.api_key &&
         lifetime > 0 &&
@@ -97,9 +96,21 @@ export class CentralAccount extends CentralSession {
       this.#credentials.set(grant.api_key, { keyId: grant.key_id, root });
       return grant.api_key;
     } catch (error) {
+      root.works.delete(workKey);
       await this.#releaseRoot(root);
       throw error;
     }
+  }
+
+  async #openWork(rootKeyId: string, sessionId: string, label: string): Promise<string> {
+    const work = await this.request("/api/model-cloud/work-items", {
+      key_id: rootKeyId,
+      reference: sessionId,
+      label: label.slice(0, LONGEST_LABEL),
+    });
+    this.assertWallet(work.wallet_id);
+    if (!isWorkOf(work, sessionId)) throw new Error("中央工作归属与个人会话不匹配");
+    return work.id;
   }
 
   /** Revokes a credential. Later calls join the first; a failed one can be tried again. */
@@ -121,7 +132,7 @@ export class CentralAccount extends CentralSession {
   #root(modelId: string): RootKey {
     const known = this.#roots.get(modelId);
     if (known) return known;
-    const root = { modelId, keyId: this.#requestRootKey(modelId), uses: 0 };
+    const root = { modelId, keyId: this.#requestRootKey(modelId), uses: 0, works: new Map() };
     this.#roots.set(modelId, root);
     root.keyId.catch(() => {
       if (this.#roots.get(modelId) === root) this.#roots.delete(modelId);
