@@ -1,15 +1,14 @@
 // Branches of the agent loop's memory: a conversation goes on from an earlier message in a new file, and the old file stays
-// as it is. Loading the agent loop takes a while, so that comes first; everything after it happens at once.
+// as it is. The files of a long work take seconds to read, so this is no work for the core's own thread.
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { getSdkConfigDir } from "../storage/config-paths.ts";
 import { writeTextFileAtomic } from "../storage/safe-file.ts";
 import { loadAgentLoop, type SessionManager } from "./agent-loop.ts";
 
 export interface ConversationFile {
   sdkSessionId: string;
   file: string;
-  hasEntry(entryId: string): boolean;
+  entryIds: ReadonlySet<string>;
 }
 
 export interface ConversationBranches {
@@ -22,8 +21,7 @@ export interface ConversationBranches {
   isUserMessage(file: string, cwd: string, entryId: string): boolean;
 }
 
-export async function loadConversationBranches(): Promise<ConversationBranches> {
-  const agentDir = getSdkConfigDir();
+export async function loadConversationBranches(agentDir: string): Promise<ConversationBranches> {
   const folder = join(agentDir, "sessions");
   const { SessionManager } = await loadAgentLoop(agentDir);
   // A manager moves to the branch that it makes, so each is opened for one purpose.
@@ -80,5 +78,5 @@ function rewriteTexts(line: string, rewrite: (text: string) => string): string {
 function describe(manager: SessionManager): ConversationFile | undefined {
   const file = manager.getSessionFile();
   if (!file || !existsSync(file)) return undefined;
-  return { sdkSessionId: manager.getSessionId(), file, hasEntry: (id) => manager.getEntry(id) !== undefined };
+  return { sdkSessionId: manager.getSessionId(), file, entryIds: new Set(manager.getEntries().map(({ id }) => id)) };
 }

@@ -59,9 +59,9 @@ export async function rewindSession(
     );
     return { remainingMessages: kept.length, fileRewind };
   }
-  const remaining = await sessions.rewindAgentSession(sessionId, assistantMessageUuid, refuseWhileRunning);
+  const remainingMessages = await sessions.rewindAgentSession(sessionId, assistantMessageUuid, refuseWhileRunning);
   // Files stay as they are.
-  return { remainingMessages: remaining.length, fileRewind: { canRewind: false } };
+  return { remainingMessages, fileRewind: { canRewind: false } };
 }
 
 /** For a session of the retired runtime. The conversation goes back even when its files can't. */

@@ -2,7 +2,7 @@
 import { existsSync } from "node:fs";
 import { AGENT_RUNTIME_LABEL } from "@velmora/shared/config/agent-runtime.ts";
 import type { AgentSessionMeta, ForkSessionInput } from "@velmora/shared/types/agent-session.ts";
-import { rewriteSourceToDest } from "@velmora/shared/utils/moved-folder.ts";
+import { prepareBranch } from "./branch-thread.ts";
 import { copyForkStoredSDKMessages, copyForkWorkspaceFiles } from "./fork-files.ts";
 import { attachmentsAfterMove } from "./move-session.ts";
 import { type BranchNeeds, bindingsOf, workingFolder } from "./session-branches.ts";
@@ -23,7 +23,6 @@ export async function forkAgentSession(input: ForkSessionInput, needs: ForkNeeds
         purpose: `分叉 ${AGENT_RUNTIME_LABEL} 会话`,
       })
     : source.modelId;
-  const branches = await needs.loadBranches();
 
   const workspace = source.workspaceId ? needs.getAgentWorkspace(source.workspaceId) : undefined;
   const fork = index.createAgentSession({
@@ -39,13 +38,14 @@ export async function forkAgentSession(input: ForkSessionInput, needs: ForkNeeds
       folders.resolveAgentWorkbenchDir(workspace, session.id),
     );
     const forkSourceDir = workingFolder(source, needs);
-    const branch = branches.upTo(file, forkSourceDir, entryId);
-    if (!branch) throw new Error("Pi 未能生成分叉 session artifact");
-    const rewrite = (text: string) => rewriteSourceToDest(text, sourceDir, destDir);
-    const copy = branches.copy(branch.file, workingFolder(fork, needs), rewrite);
-    if (!copy) throw new Error("Pi 分叉 artifact 校验失败");
+    const { branch } = await prepareBranch({
+      kind: "fork",
+      ...{ file, entryId, sourceDir, destDir },
+      cwd: forkSourceDir,
+      newCwd: workingFolder(fork, needs),
+    });
     index.updateAgentSessionMeta(fork.id, {
-      ...bindingsOf(source, copy),
+      ...bindingsOf(source, branch),
       forkSourceDir,
       ...attachmentsAfterMove(source, sourceDir, destDir),
       ...(folders.getActiveWorktreePath(source) && { activeWorktree: source.activeWorktree }),

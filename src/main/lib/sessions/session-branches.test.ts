@@ -146,17 +146,24 @@ test("what can't change on both sides changes on neither", async () => {
   };
   await unchangedBy(talk.rewindAgentSession(talk.id, "a1", refuse), "running");
 
-  const end = injectFault("writeFileSync", (path) => {
-    if (String(path).includes(`${talk.id}.jsonl`)) throw new Error("disk full");
+  const end = injectFault("truncateSync", () => {
+    throw new Error("read-only");
   });
   try {
     await unchangedBy(
       talk.rewindAgentSession(talk.id, "a1", () => {}),
-      "disk full",
+      "read-only",
     );
   } finally {
     end();
   }
+});
+
+test("a message that comes while the way back is prepared is not cut off", async () => {
+  using talk = await openTalk();
+  const comes = () => talk.appendSDKMessages(talk.id, [userLine("u3")]);
+  await expect(talk.rewindAgentSession(talk.id, "a1", comes)).rejects.toThrow("请再试一次");
+  expect([talk.uuids(), talk.remembers()]).toEqual([[...TALK, "u3"], TALK]);
 });
 
 test("a line that a crash has cut off hinders neither an edit nor the way back", async () => {

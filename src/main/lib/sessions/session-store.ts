@@ -13,7 +13,6 @@ import type {
 import type { ReasoningLevel } from "@velmora/shared/types/model-channel.ts";
 import type { SpecialistSnapshot } from "@velmora/shared/types/specialist.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
-import { loadConversationBranches } from "../agent-loop/session-branches.ts";
 import { type ForkNeeds, forkAgentSession } from "./fork-session.ts";
 import { type MoveNeeds, moveSessionToWorkspace } from "./move-session.ts";
 import { prepareEditedAgentMessage, rewindPiAgentSession } from "./session-branches.ts";
@@ -38,7 +37,7 @@ export interface SessionStoreNeeds {
 export function createSessionStore(needs: SessionStoreNeeds): SessionStore {
   const index = createSessionIndex(needs);
   const folders = createSessionFolders(needs.getProjectFilesPath);
-  const branches = { ...needs, index, folders, loadBranches: loadConversationBranches };
+  const branches = { ...needs, index, folders };
   return {
     ...index,
     ...folders,
@@ -151,9 +150,9 @@ export interface SessionBranches {
   forkAgentSession(input: ForkSessionInput): Promise<AgentSessionMeta>;
   /**
    * The session goes on from this answer. `beforeChange` is called when everything is ready, and may refuse by throwing.
-   * Returns what is left of the transcript.
+   * Tells how many messages the transcript still has.
    */
-  rewindAgentSession(sessionId: string, assistantMessageUuid: string, beforeChange: () => void): Promise<SDKMessage[]>;
+  rewindAgentSession(sessionId: string, assistantMessageUuid: string, beforeChange: () => void): Promise<number>;
   /** Cuts the session back to just before a user message, which is then sent anew. */
   prepareEditedAgentMessage(sessionId: string, messageUuid: string): Promise<void>;
   /** Moves the session and the sessions to which it delegated work, with their folders. Refuse a busy session first. */

@@ -177,20 +177,20 @@ export function appendLines(path: string, lines: readonly string[]): void {
 }
 
 /** A line that can't be read, as a crash may leave one, has no message. It keeps its place when the file is written anew. */
-export interface TranscriptLine {
+interface TranscriptLine {
   text: string;
   message?: SDKMessage;
 }
 
-export function readTranscript(path: string): TranscriptLine[] {
+function readTranscript(path: string): TranscriptLine[] {
   return splitTranscriptLines(readFileSync(path, "utf8")).map((text) => ({ text, message: parseLine(text) }));
 }
 
-export function messagesOf(lines: readonly TranscriptLine[]): SDKMessage[] {
+function messagesOf(lines: readonly TranscriptLine[]): SDKMessage[] {
   return lines.flatMap(({ message }) => message ?? []);
 }
 
-export function writeTranscript(path: string, lines: readonly TranscriptLine[]): void {
+function writeTranscript(path: string, lines: readonly TranscriptLine[]): void {
   writeLines(
     path,
     lines.map(({ text }) => text),
@@ -260,7 +260,7 @@ function writeEnd(path: string, start: number, lines: readonly string[]): void {
   });
 }
 
-function parseLine(line: string): SDKMessage | undefined {
+export function parseLine(line: string): SDKMessage | undefined {
   try {
     const parsed: unknown = JSON.parse(line);
     return typeof parsed === "object" && parsed !== null ? normalizePersistedSDKMessage(parsed) : undefined;

@@ -2,7 +2,8 @@
 import fs from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
 
-type Operation = "cpSync" | "renameSync" | "rmSync" | "readFileSync" | "copyFileSync" | "writeFileSync";
+type Operation =
+  "cpSync" | "renameSync" | "rmSync" | "readFileSync" | "copyFileSync" | "writeFileSync" | "truncateSync";
 
 /** `before` sees each call first and may throw in its place. The returned function ends the fault. */
 export function injectFault<Name extends Operation>(

@@ -1,0 +1,137 @@
+// The thread that prepares a branch of a conversation: it reads transcript and memory, which takes seconds in a long work, and
+// writes the branch's own file. Nothing that the session knows is changed yet.
+import { existsSync, readFileSync } from "node:fs";
+import { parentPort, workerData } from "node:worker_threads";
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { rewriteSourceToDest } from "@velmora/shared/utils/moved-folder.ts";
+import {
+  type ConversationBranches,
+  type ConversationFile,
+  loadConversationBranches,
+} from "../agent-loop/session-branches.ts";
+import { isReply, isStep, userTextOf } from "./transcript-lines.ts";
+import { parseLine } from "./transcripts.ts";
+
+/** The agent loop's memory of a session. */
+interface Memory {
+  file: string;
+  cwd: string;
+}
+
+export interface RewindJob extends Memory {
+  kind: "rewind";
+  transcript: string;
+  /** The answer that becomes the last one. */
+  uuid: string;
+  entryId: string;
+}
+
+export interface EditJob {
+  kind: "edit";
+  transcript: string;
+  /** The message of the user that goes, with all behind it. */
+  uuid: string;
+  /** Absent when its file is gone. */
+  memory?: Memory;
+  /** The memory's entries, by the messages that they belong to. */
+  bindings: Record<string, string>;
+}
+
+export interface ForkJob extends Memory {
+  kind: "fork";
+  entryId: string;
+  /** Where the new session works, and how the old one's own folder becomes its. */
+  newCwd: string;
+  sourceDir: string;
+  destDir: string;
+}
+
+/** In bytes: how much of the transcript stays, and how long it was. */
+export interface Cut {
+  keep: number;
+  size: number;
+  messages: number;
+}
+
+/** By the kind of the job. */
+export interface BranchReplies {
+  rewind: { branch: ConversationFile; cut: Cut };
+  /** Without a branch, the memory doesn't know of what goes. */
+  edit: { branch?: ConversationFile; cut: Cut };
+  fork: { branch: ConversationFile };
+}
+
+export type BranchJob = RewindJob | EditJob | ForkJob;
+
+interface Line {
+  start: number;
+  /** Absent when it can't be read, as a crash may leave one. */
+  message?: SDKMessage;
+}
+
+function rewind(
+  { file, cwd, transcript, uuid, entryId }: RewindJob,
+  branches: ConversationBranches,
+): BranchReplies["rewind"] {
+  const { lines, cutAt } = readTranscript(transcript);
+  const position = lines.findIndex(({ message }) => message?.uuid === uuid);
+  if (position < 0) throw new Error(`[Agent 会话] 截断失败: 未找到 uuid=${uuid}`);
+  const branch = branches.upTo(file, cwd, entryId);
+  if (!branch) throw new Error("Pi 未能生成回退 session artifact");
+  const next = lines.findIndex(({ message }, index) => index > position && !isStep(message));
+  return { branch, cut: cutAt(next < 0 ? lines.length : next) };
+}
+
+function edit({ memory, transcript, uuid, bindings }: EditJob, branches: ConversationBranches): BranchReplies["edit"] {
+  const { lines, cutAt } = readTranscript(transcript);
+  const position = lines.findIndex(({ message }) => message?.uuid === uuid);
+  if (userTextOf(lines[position]?.message) === undefined) throw new Error("未找到可编辑的用户消息");
+  // One that was stopped in its first second is not in the agent loop's memory: that is cut where it next knows something.
+  const entryOf = (line?: SDKMessage) => bindings[line?.uuid ?? ""];
+  const later = lines.slice(position).flatMap(({ message }) => message ?? []);
+  const firstKnown = later.find((line) => entryOf(line) || isReply(line));
+  if (!firstKnown) return { cut: cutAt(position) };
+  if (!memory) throw new Error("未找到可编辑的用户消息");
+  const entryId = firstKnown.type === "user" && entryOf(firstKnown);
+  if (!entryId) throw new Error("该消息缺少原始上下文映射，不能安全编辑重发");
+  const { file, cwd } = memory;
+  if (!branches.isUserMessage(file, cwd, entryId)) throw new Error("消息映射不是用户输入，已取消编辑");
+  const branch = branches.before(file, cwd, entryId);
+  if (!branch) throw new Error("无法建立编辑分支");
+  return { branch, cut: cutAt(position) };
+}
+
+function fork(job: ForkJob, branches: ConversationBranches): BranchReplies["fork"] {
+  const { file, cwd, entryId, newCwd, sourceDir, destDir } = job;
+  const branch = branches.upTo(file, cwd, entryId);
+  if (!branch) throw new Error("Pi 未能生成分叉 session artifact");
+  const copy = branches.copy(branch.file, newCwd, (text) => rewriteSourceToDest(text, sourceDir, destDir));
+  if (!copy) throw new Error("Pi 分叉 artifact 校验失败");
+  return { branch: copy };
+}
+
+function readTranscript(path: string): { lines: Line[]; cutAt(index: number): Cut } {
+  const text = existsSync(path) ? readFileSync(path) : Buffer.alloc(0);
+  const lines: Line[] = [];
+  for (let start = 0; start < text.length; ) {
+    const feed = text.indexOf("\n", start);
+    const end = feed < 0 ? text.length : feed;
+    const line = text.toString("utf8", start, end);
+    if (line.trim() !== "") lines.push({ start, message: parseLine(line) });
+    start = end + 1;
+  }
+  return {
+    lines,
+    cutAt: (index) => ({
+      keep: lines[index]?.start ?? text.length,
+      size: text.length,
+      messages: lines.slice(0, index).filter(({ message }) => message).length,
+    }),
+  };
+}
+
+const { agentDir, job } = workerData as { agentDir: string; job: BranchJob };
+const branches = await loadConversationBranches(agentDir);
+parentPort!.postMessage(
+  job.kind === "rewind" ? rewind(job, branches) : job.kind === "edit" ? edit(job, branches) : fork(job, branches),
+);
