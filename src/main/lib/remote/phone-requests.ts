@@ -8,12 +8,10 @@ import type {
 } from "@velmora/shared/types/remote-control.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
-import { projectPayload, type RemotePayload } from "./projection.ts";
+import { MAX_RESPONSE_BYTES, projectPayload, type RemotePayload } from "./projection.ts";
 import type { RemoteAgentApi } from "./remote-agent-api.ts";
 
 const MAX_TEXT_CHARS = 20_000;
-/** The relay ends a connection that sends more than 1 MiB at once. */
-const MAX_RESPONSE_BYTES = 900 * 1024;
 const MAX_ITEMS_BYTES = MAX_RESPONSE_BYTES - 16 * 1024;
 
 const WATCHED_ONLY: readonly RemoteEvent["type"][] = ["text_delta", "thinking_delta", "item", "tool_done"];

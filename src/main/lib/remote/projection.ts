@@ -13,6 +13,9 @@ import { describeInOneText } from "@velmora/shared/utils/errors/plain-failure.ts
 import { stripProviderMeta } from "@velmora/shared/utils/errors/provider-errors.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 
+/** The relay ends a connection that sends more than 1 MiB at once. */
+export const MAX_RESPONSE_BYTES = 900 * 1024;
+
 const SUMMARY_LIMIT = 200;
 const DETAIL_LIMIT = 20_000;
 const SUMMARY_KEYS = ["command", "file_path", "path", "pattern", "url", "query", "description", "prompt"];

@@ -1,5 +1,6 @@
 // What the phone can do with the sessions of this computer, and what it hears of their runs.
 import { randomUUID } from "node:crypto";
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type {
   AgentSessionMeta,
   AskUserResponse,
@@ -20,7 +21,13 @@ import { readSubmittedPlan } from "../approvals/plan-files.ts";
 import { type AnswerNeeds, createRequestAnswers, type RequestAnswers } from "../approvals/request-answers.ts";
 import { getSettings } from "../settings/settings-service.ts";
 import { getAgentWorkspace, listAgentWorkspaces } from "../workspaces/workspace-index.ts";
-import { projectRequest, projectTranscript, type RemotePayload } from "./projection.ts";
+import {
+  MAX_RESPONSE_BYTES,
+  projectPayload,
+  projectRequest,
+  projectTranscript,
+  type RemotePayload,
+} from "./projection.ts";
 
 const SESSION_LIMIT = 100;
 const REMEMBERED_MESSAGES = 100;
@@ -58,7 +65,7 @@ export class RemoteAgentApi {
   getTranscript(sessionId: string): RemoteTranscript {
     const { sessions, agent } = this.#needs.agents;
     const { title } = this.#requireSession(sessionId);
-    const stored = sessions.getAgentSessionSDKMessages(sessionId);
+    const stored = takeLatest(sessions.latestMessages(sessionId));
     return {
       items: projectTranscript([...stored, ...agent.getLiveAgentSessionSDKMessages(sessionId)]),
       running: agent.isAgentSessionActive(sessionId),
@@ -192,6 +199,18 @@ export class RemoteAgentApi {
     ];
     return all.filter(({ request }) => request.sessionId === sessionId);
   }
+}
+
+/** In their order, as many as the phone can be sent at once. All of a long work would hold up the core for seconds. */
+function takeLatest(newestFirst: Iterable<SDKMessage>): SDKMessage[] {
+  const latest: SDKMessage[] = [];
+  let length = 0;
+  for (const message of newestFirst) {
+    latest.push(message);
+    length += JSON.stringify(projectPayload({ kind: "sdk_message", message })).length;
+    if (length > MAX_RESPONSE_BYTES) break;
+  }
+  return latest.reverse();
 }
 
 function isVisible(session: AgentSessionMeta | undefined): boolean {

@@ -41,7 +41,7 @@ async function reportsOf(username: string): Promise<IssueReportService> {
       hostVersion: async () => "140.0",
       sessions: {
         getAgentSessionMeta: (id) => ({ id, modelId: "model-1" }) as AgentSessionMeta,
-        getAgentSessionSDKMessages: () => TRANSCRIPT,
+        latestMessages: () => TRANSCRIPT.toReversed(),
       },
       async saveExport(_name, text) {
         exported = text;

@@ -4,6 +4,7 @@ import { randomUUID } from "node:crypto";
 import { existsSync, readFileSync, rmSync } from "node:fs";
 import { arch, platform, release, totalmem } from "node:os";
 import { join } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import {
@@ -43,7 +44,7 @@ export interface ReportEnvironment {
   hostVersion(): Promise<string>;
   sessions: {
     getAgentSessionMeta(id: string): AgentSessionMeta | undefined;
-    getAgentSessionSDKMessages(id: string): readonly SDKMessage[];
+    latestMessages(id: string): Iterable<SDKMessage>;
   };
   /** False when the person cancels. */
   saveExport(name: string, text: string): Promise<boolean>;
@@ -98,7 +99,10 @@ export class IssueReportService {
       id: randomUUID(),
       description: "",
       diagnostics: redactDiagnostics(diagnostics),
-      request_content: redactOptional(request_content ?? this.#failedRequest(session, context), LENGTHS.request),
+      request_content: redactOptional(
+        request_content ?? (await this.#failedRequest(session, context)),
+        LENGTHS.request,
+      ),
       request_id: context.request_id ?? null,
       app_version: version.slice(0, LENGTHS.version),
       model: (context.model ?? session?.modelId)?.slice(0, LENGTHS.model) ?? null,
@@ -180,12 +184,16 @@ export class IssueReportService {
   }
 
   /** What the model was asked last before the failure, as JSON text. */
-  #failedRequest(session: AgentSessionMeta | undefined, { error_uuid }: ReportContext): string | null {
+  async #failedRequest(session: AgentSessionMeta | undefined, { error_uuid }: ReportContext): Promise<string | null> {
     if (!session || !error_uuid) return null;
-    const messages = this.#environment.sessions.getAgentSessionSDKMessages(session.id);
-    const failure = messages.findIndex(({ uuid }) => uuid === error_uuid);
-    const asked = messages.slice(0, Math.max(0, failure)).findLast((message) => message.type === "user");
-    return asked ? JSON.stringify(redactReportValue(asked.message?.content ?? [])) : null;
+    let isPast = false;
+    for (const message of this.#environment.sessions.latestMessages(session.id)) {
+      if (isPast && message.type === "user") return JSON.stringify(redactReportValue(message.message?.content ?? []));
+      isPast ||= message.uuid === error_uuid;
+      // An old failure of a long work lies many megabytes back.
+      await setImmediate();
+    }
+    return null;
   }
 }
 
