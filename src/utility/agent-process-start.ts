@@ -8,7 +8,7 @@ import { rehearse } from "../main/lib/adapters/rehearsal.ts";
 import { type AgentLoop, loadAgentLoop } from "../main/lib/agent-loop/agent-loop.ts";
 import { configureVelmoraDataPaths, getSdkConfigDir } from "../main/lib/storage/config-paths.ts";
 import { dataPathsBelow } from "../main/lib/storage/data-paths.ts";
-import { AgentRuntime } from "./agent-runtime.ts";
+import { AgentProcessServer } from "./agent-process-server.ts";
 
 /** By then a query that the process was started for has arrived. */
 const SPARE_AFTER_MS = 200;
@@ -17,7 +17,7 @@ const root = process.env.VELMORA_PERSONAL_RUNTIME_ROOT;
 if (!root || !isAbsolute(root)) throw new Error("Personal runtime needs an isolated account root");
 configureVelmoraDataPaths(dataPathsBelow(root));
 
-const runtime = new AgentRuntime(new PiAgentAdapter(), (code) => process.exit(code));
+const server = new AgentProcessServer(new PiAgentAdapter(), (code) => process.exit(code));
 // The longest part of the start begins before the query arrives.
 loadAgentLoop(getSdkConfigDir()).then(prepareForQuery, (error) =>
   exitWith("Personal runtime initialization failed", error),
@@ -30,14 +30,14 @@ const parent = connectToParent((value, ports) => {
   if (message.protocolVersion !== AGENT_RUNTIME_PROTOCOL_VERSION || !port) {
     return exitWith("[AgentRuntime] invalid port bootstrap message", value);
   }
-  runtime.attachPort(port);
+  server.attachPort(port);
 });
 if (!parent) exitWith("[AgentRuntime] parent port is unavailable");
 
 /** A query that is there already doesn't wait for it. */
 async function prepareForQuery(loop: AgentLoop): Promise<void> {
   await pause(SPARE_AFTER_MS);
-  await rehearse(loop, getSdkConfigDir(), () => runtime.isWaiting).catch((error) =>
+  await rehearse(loop, getSdkConfigDir(), () => server.isWaiting).catch((error) =>
     console.warn("[AgentRuntime] rehearsal failed:", error),
   );
 }

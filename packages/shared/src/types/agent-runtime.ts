@@ -146,7 +146,7 @@ export interface AgentQueryData {
   maxTurns?: number;
   maxBudgetUsd?: number;
   outputFormat?: AgentOutputFormat;
-  /** The core decides about approvals; the driver does not read this. */
+  /** The core decides about approvals; the adapter does not read this. */
   permissionMode?: string;
   /** Epoch milliseconds; when the core began to count the run. */
   retryRunStartedAt?: number;

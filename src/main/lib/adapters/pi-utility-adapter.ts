@@ -17,7 +17,7 @@ import type { RetryUpdate } from "@velmora/shared/types/agent-stream.ts";
 import { serializeAgentRuntimeError, toError, toPayload } from "@velmora/shared/utils/agent-runtime.ts";
 import type { Utility } from "../../../host/host.ts";
 import type { AgentAdapter, AgentQuery, AgentQueryFunctions, QueuedMessageSendOptions } from "../run/agent-adapter.ts";
-import type { AgentRuntimeClient } from "../run/agent-runtime-client.ts";
+import type { AgentProcessClient } from "../run/agent-process-client.ts";
 import { createQueryStream, type MessageSink } from "../run/query-stream.ts";
 import { SpareProcess } from "../run/spare-process.ts";
 import { getAgentDataDir } from "../storage/config-paths.ts";
@@ -28,7 +28,7 @@ interface PendingQuery {
   queryId: string;
   sessionId: string;
   input: AgentQuery;
-  client: AgentRuntimeClient;
+  client: AgentProcessClient;
   sink: MessageSink<SDKMessage>;
   /** Settles when the process has taken the query. */
   started: Promise<boolean>;

@@ -16,7 +16,7 @@ import type { PageStreams } from "../streams/page-streams.ts";
 import type { StreamRoute } from "../streams/stream-routes.ts";
 import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
 import type { ActiveRuns } from "./active-runs.ts";
-import { type Caller, quietly, RunReporter } from "./run-reporter.ts";
+import { quietly, type RunCaller, RunReporter } from "./run-reporter.ts";
 import type { OrchestratorNeeds } from "./run-stages/order.ts";
 import { runMessage } from "./run-stages/run-message.ts";
 
@@ -92,7 +92,7 @@ export class RunLauncher {
         this.#tellEnd({ sessionId, source, startedAt, outcome });
         return;
       }
-      const caller: Caller = {
+      const caller: RunCaller = {
         source,
         headless: callbacks,
         announce: (run) => {
@@ -171,7 +171,7 @@ export class RunLauncher {
     { input, binding }: Prepared,
     start: SessionStart,
     route: StreamRoute | undefined,
-    caller: Caller,
+    caller: RunCaller,
     extraTools?: readonly CustomToolDefinition[],
   ): Promise<void> {
     const { stop, pause } = start;

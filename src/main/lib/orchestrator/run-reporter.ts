@@ -23,7 +23,7 @@ export interface RunReporterNeeds {
 }
 
 /** Whoever has started a run. */
-export interface Caller {
+export interface RunCaller {
   /** Names the caller in the usage log. */
   source: string;
   /** The waiting message that the run is for. */
@@ -55,7 +55,7 @@ export class RunReporter {
   readonly #input: AgentSendMessageInput;
   readonly #start: SessionStart;
   readonly #route: StreamRoute | undefined;
-  readonly #caller: Caller;
+  readonly #caller: RunCaller;
   readonly #needs: RunReporterNeeds;
   #errorText: string | undefined;
   #hasEnded = false;
@@ -64,7 +64,7 @@ export class RunReporter {
     input: AgentSendMessageInput,
     start: SessionStart,
     route: StreamRoute | undefined,
-    caller: Caller,
+    caller: RunCaller,
     needs: RunReporterNeeds,
   ) {
     this.#input = input;

@@ -1,4 +1,4 @@
-// Makes everything around agent runs and connects it: the session store, the event bus, the orchestrator, the queue, and the
+// Makes everything around agent runs and connects it: the session store, the event bus, the agent service, and the
 // services that ask the user. Called once, at start.
 import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import type { HostWindow, Secrets } from "../../../host/host.ts";

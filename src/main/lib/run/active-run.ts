@@ -8,7 +8,7 @@ import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
 import type { ChangeCollection } from "../files/changed-files.ts";
 import type { SessionTranscripts } from "../sessions/session-store.ts";
 
-export interface RunIdentity {
+export interface NewRun {
   sessionId: string;
   startedAt: number;
   runGeneration: number;
@@ -25,7 +25,7 @@ interface SaveOptions {
 
 export type PersistRunMessages = (messages: readonly SDKMessage[], options: SaveOptions) => void;
 
-export class ActiveRun implements RunIdentity {
+export class ActiveRun {
   readonly sessionId: string;
   readonly startedAt: number;
   readonly runGeneration: number;
@@ -49,7 +49,7 @@ export class ActiveRun implements RunIdentity {
   #interrupted: { replyUuid: string | undefined; messageUuid: string } | undefined;
 
   constructor(
-    { sessionId, startedAt, runGeneration, stop }: RunIdentity,
+    { sessionId, startedAt, runGeneration, stop }: NewRun,
     permissionMode: VelmoraPermissionMode,
     persist: PersistRunMessages,
   ) {

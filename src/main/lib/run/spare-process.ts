@@ -1,13 +1,13 @@
 // One agent process that is started while a person still types, so that their message doesn't wait for it. It has run no query,
 // and serves one query like any other.
 import type { Utility } from "../../../host/host.ts";
-import { AgentRuntimeClient } from "./agent-runtime-client.ts";
+import { AgentProcessClient } from "./agent-process-client.ts";
 
 const UNUSED_FOR_MS = 3 * 60_000;
 
 export class SpareProcess {
   readonly #utility: Utility;
-  #spare: { client: AgentRuntimeClient; environment: string; expiry: NodeJS.Timeout } | undefined;
+  #spare: { client: AgentProcessClient; environment: string; expiry: NodeJS.Timeout } | undefined;
 
   constructor(utility: Utility) {
     this.#utility = utility;
@@ -22,11 +22,11 @@ export class SpareProcess {
   }
 
   /** The spare one, or a new one. The environment names the account's folder, so no process outlives a change of either. */
-  take(): AgentRuntimeClient {
+  take(): AgentProcessClient {
     const spare = this.#spare;
     if (!spare?.client.isUsable || spare.environment !== JSON.stringify(process.env)) {
       this.end();
-      return new AgentRuntimeClient(this.#utility);
+      return new AgentProcessClient(this.#utility);
     }
     clearTimeout(spare.expiry);
     this.#spare = undefined;

@@ -9,7 +9,7 @@ import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
 import { createUserMessage } from "@velmora/shared/utils/user-message.ts";
 import { UNFINISHED_RUN } from "../../adapters/record/run-record.ts";
-import { ActiveRun, persistSDKMessages, type RunIdentity } from "../../run/active-run.ts";
+import { ActiveRun, type NewRun, persistSDKMessages } from "../../run/active-run.ts";
 import type { RunServices } from "../../run/run-needs.ts";
 import type { SessionStore } from "../../sessions/session-store.ts";
 import { isAgentMarketPreviewEnabled } from "../../settings/settings-service.ts";
@@ -93,7 +93,7 @@ export async function runMessage(request: MessageRequest, needs: OrchestratorNee
 
 /** Nothing when there is nothing to run: the message was refused or stopped, or a specialist answers it. */
 async function checkMessage(
-  identity: RunIdentity,
+  identity: NewRun,
   request: MessageRequest,
   message: RunMessage,
   credential: RunCredential,
@@ -199,7 +199,7 @@ async function startMentionedSpecialist(
 
 function reportPreflightError(
   error: TypedError,
-  { sessionId, runGeneration }: RunIdentity,
+  { sessionId, runGeneration }: NewRun,
   { sessions }: OrchestratorNeeds,
   reporter: RunReporter,
 ): void {

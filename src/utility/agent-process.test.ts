@@ -8,13 +8,13 @@ import { createPortPair } from "../host/utility/port.ts";
 import { PiUtilityAdapter } from "../main/lib/adapters/pi-utility-adapter.ts";
 import type { AgentAdapter, AgentQuery } from "../main/lib/run/agent-adapter.ts";
 import { useTestDataRoot } from "../main/lib/storage/test-data-root.ts";
-import { AgentRuntime } from "./agent-runtime.ts";
+import { AgentProcessServer } from "./agent-process-server.ts";
 import { getParentRequestTimeoutMs } from "./request-timeout.ts";
 
-type Script = (input: AgentQuery, driver: FakeDriver) => AsyncGenerator<SDKMessage>;
+type Script = (input: AgentQuery, fake: FakeAdapter) => AsyncGenerator<SDKMessage>;
 
 /** Plays the run of each query. */
-class FakeDriver implements AgentAdapter {
+class FakeAdapter implements AgentAdapter {
   readonly calls: unknown[][] = [];
   readonly stopped = Promise.withResolvers<void>();
   readonly #script: Script;
@@ -62,14 +62,14 @@ afterEach(() => {
 
 function startCore(script: Script) {
   const utility = createFakeUtility(() => {});
-  const drivers: FakeDriver[] = [];
+  const fakes: FakeAdapter[] = [];
   utility.onFork = (inside: FakeProcess) => {
-    const driver = new FakeDriver(script);
-    drivers.push(driver);
-    const runtime = new AgentRuntime(driver, (code) => inside.exit(code));
-    inside.onMessage((_hello, [port]) => runtime.attachPort(port!));
+    const fake = new FakeAdapter(script);
+    fakes.push(fake);
+    const server = new AgentProcessServer(fake, (code) => inside.exit(code));
+    inside.onMessage((_hello, [port]) => server.attachPort(port!));
   };
-  return { adapter: new PiUtilityAdapter(utility), utility, drivers };
+  return { adapter: new PiUtilityAdapter(utility), utility, fakes };
 }
 
 function query(sessionId: string, functions: Partial<AgentQuery> = {}): AgentQuery {
@@ -87,7 +87,7 @@ async function read(stream: AsyncIterable<SDKMessage>) {
 }
 
 test("a run asks the core for what it can't do itself, and reports in order", async () => {
-  const { adapter, utility, drivers } = startCore(async function* (input) {
+  const { adapter, utility, fakes } = startCore(async function* (input) {
     input.onModelResolved?.("m1");
     const options = { toolUseID: "c1", signal: new AbortController().signal };
     const decision = await input.canUseTool!("Bash", { command: "ls" }, options);
@@ -119,7 +119,7 @@ test("a run asks the core for what it can't do itself, and reports in order", as
   );
   expect(subtypes).toEqual(["allow", "key", '{"a":1}', "no luck"]);
   expect(reports).toEqual(["m1", ["Bash", { command: "ls" }]]);
-  expect(drivers[0]?.calls.slice(-2)).toEqual([["suspendAll"], ["dispose"]]);
+  expect(fakes[0]?.calls.slice(-2)).toEqual([["suspendAll"], ["dispose"]]);
   expect(utility.processes[0]?.killed).toBe(true);
 });
 
@@ -134,10 +134,10 @@ test("a failed run tells its messages first, then its own error", async () => {
 });
 
 test("a process that dies fails its own run only", async () => {
-  const { adapter, utility } = startCore(async function* (input, driver) {
+  const { adapter, utility } = startCore(async function* (input, fake) {
     yield note("at work");
     if (input.sessionId === "s1") await never();
-    await driver.stopped.promise;
+    await fake.stopped.promise;
     yield note("done");
   });
   const first = read(adapter.query(query("s1")));
@@ -152,15 +152,15 @@ test("a process that dies fails its own run only", async () => {
 
 describe("stopping", () => {
   test("ends the run with its own last messages", async () => {
-    const { adapter, drivers } = startCore(async function* (_input, driver) {
-      await driver.stopped.promise;
+    const { adapter, fakes } = startCore(async function* (_input, fake) {
+      await fake.stopped.promise;
       yield note("last words");
     });
     const reading = read(adapter.query(query("s1")));
     // Comes while the process is still starting.
     await adapter.abort("s1");
     expect(await reading).toEqual(["last words"]);
-    expect(drivers).toHaveLength(1);
+    expect(fakes).toHaveLength(1);
   });
 
   test("closes a process that does not stop", async () => {
@@ -186,9 +186,9 @@ describe("stopping", () => {
   });
 
   test("comes with a reader who leaves while he waits", async () => {
-    const { adapter, drivers } = startCore(async function* (_input, driver) {
+    const { adapter, fakes } = startCore(async function* (_input, fake) {
       yield note("at work");
-      await driver.stopped.promise;
+      await fake.stopped.promise;
     });
     const stream = adapter.query(query("s1"));
     await stream.next();
@@ -196,22 +196,22 @@ describe("stopping", () => {
     const leaving = stream.return!();
     expect(await waiting).toEqual({ done: true, value: undefined });
     await leaving;
-    expect(drivers[0]?.calls).toContainEqual(["abort", "s1"]);
+    expect(fakes[0]?.calls).toContainEqual(["abort", "s1"]);
   });
 });
 
 test("a message waits for its turn as long as that takes", async () => {
-  const { adapter, drivers } = startCore(async function* (_input, driver) {
+  const { adapter, fakes } = startCore(async function* (_input, fake) {
     yield note("at work");
-    await driver.stopped.promise;
+    await fake.stopped.promise;
   });
   const stream = adapter.query(query("s1"));
   await stream.next();
-  const [driver] = drivers;
+  const [fake] = fakes;
   const arrived = Promise.withResolvers<void>();
-  vi.spyOn(driver!, "sendQueuedMessage").mockImplementation(() => {
+  vi.spyOn(fake!, "sendQueuedMessage").mockImplementation(() => {
     arrived.resolve();
-    return driver!.stopped.promise;
+    return fake!.stopped.promise;
   });
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   try {
@@ -219,7 +219,7 @@ test("a message waits for its turn as long as that takes", async () => {
     const sent = adapter.sendQueuedMessage("s1", message, { interrupt: true });
     await arrived.promise;
     await vi.advanceTimersByTimeAsync(600_000);
-    driver!.stopped.resolve();
+    fake!.stopped.resolve();
     await expect(sent).resolves.toBeUndefined();
     await read(stream);
   } finally {
@@ -237,13 +237,13 @@ test("nothing is asked of a session without a run, and no process is started for
 
 describe("the process", () => {
   function attach(script: Script) {
-    const driver = new FakeDriver(script);
+    const fake = new FakeAdapter(script);
     const [inner, port] = createPortPair();
     const received: AgentRuntimeEnvelope[] = [];
     port.on("message", (message) => received.push(message as AgentRuntimeEnvelope));
     port.start();
     const exit = vi.fn();
-    new AgentRuntime(driver, exit).attachPort(inner);
+    new AgentProcessServer(fake, exit).attachPort(inner);
     const ask = async (method: string, payload: unknown, bootId?: string) => {
       const request = createAgentRuntimeRequest(method as never, payload, {}, bootId);
       port.post(request);
@@ -253,7 +253,7 @@ describe("the process", () => {
         return answer!;
       }, PATIENCE_MS);
     };
-    return { ask, port, received, exit, driver };
+    return { ask, port, received, exit, fake };
   }
 
   test("refuses what does not fit, and numbers its reports", async () => {
@@ -283,10 +283,10 @@ describe("the process", () => {
   });
 
   test("pauses its run and ends when the core is gone", async () => {
-    const { port, exit, driver } = attach(async function* () {});
+    const { port, exit, fake } = attach(async function* () {});
     port.close();
     await expect.poll(() => exit).toHaveBeenCalledWith(0);
-    expect(driver.calls).toEqual([["suspendAll"]]);
+    expect(fake.calls).toEqual([["suspendAll"]]);
   });
 
   test("tells the core when it no longer waits for an approval", async () => {

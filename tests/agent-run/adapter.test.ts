@@ -13,7 +13,7 @@ import { openWorkbench, type Workbench } from "./workbench.ts";
 let folder: string;
 let bench: Workbench;
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), "agent-driver-"));
+  folder = mkdtempSync(join(tmpdir(), "agent-adapter-"));
 });
 afterEach(async () => {
   vi.useRealTimers();

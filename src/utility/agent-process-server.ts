@@ -43,7 +43,7 @@ interface ActiveQuery {
 
 type Payload = Record<string, unknown>;
 
-export class AgentRuntime {
+export class AgentProcessServer {
   readonly #adapter: AgentAdapter;
   readonly #exit: (code: number) => void;
   readonly #bootId = randomUUID();

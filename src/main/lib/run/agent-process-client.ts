@@ -37,7 +37,7 @@ export interface AgentRuntimeCallOptions {
 
 export type AgentRuntimeRequestHandler = (request: AgentRuntimeEnvelope) => Promise<unknown>;
 
-export class AgentRuntimeClient {
+export class AgentProcessClient {
   readonly #utility: Utility;
   #sessionId = "";
   readonly #listeners = new Set<(event: AgentRuntimeEnvelope) => void>();
