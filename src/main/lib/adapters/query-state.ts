@@ -1,6 +1,10 @@
-// Where a query stands, for all who work at it. It is open as long as messages can join it (`inbox`), then only brings its work to an
-// end, and is over when its reader has been given the last message. `LoopQuery` ends it, by itself or because it was asked to;
-// `PromptChain` goes from turn to turn, and closes the inbox when nothing is left to do.
+// Where a query stands, for all who work at it.
+//
+//   open     further messages can join it (`inbox.isOpen`)
+//   closed   nothing is left to do, as `PromptChain` has found, or somebody wants its end (`ending`)
+//   over     its reader has been given the last message, by `LoopQuery` (`isOver`)
+//
+// While it is open, `PromptChain` leads it from turn to turn.
 import type { AgentQuery } from "../run/agent-adapter.ts";
 import type { OpenRequests } from "./context/open-requests.ts";
 import type { LoopAdditions } from "./loop-additions.ts";

@@ -109,8 +109,8 @@ export class RunReporter {
   }
 
   /**
-   * Counts once. The order is fixed; a step that fails is logged, and the next ones still run. `readMessages` gives the run's own
-   * from the transcript, its request included.
+   * Counts once. The order is fixed; a step that fails is logged, and the next ones still run. `readMessages` gives the run's
+   * own messages from the transcript, its request included.
    */
   ended(readMessages: () => SDKMessage[], { errorText = this.#errorText, ...details }: RunEndDetails): void {
     if (this.#hasEnded) return;

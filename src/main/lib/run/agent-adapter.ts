@@ -1,5 +1,5 @@
-// The adapter, as a run sees it: a query goes in, a stream of messages comes out, and meanwhile it can be fed, paused and stopped.
-// `PiUtilityAdapter` has each query carried out in an agent process of its own, where `PiAgentAdapter` does it.
+// The adapter, as a run sees it: a query goes in, a stream of messages comes out, and meanwhile it can be fed, paused and
+// stopped. `PiUtilityAdapter` has each query carried out in an agent process of its own, where `PiAgentAdapter` does it.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type {
   AgentQueryData,

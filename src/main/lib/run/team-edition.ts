@@ -1,6 +1,6 @@
 // What the team edition settles about runs: those in the sessions of its agents, and those in its projects. It gives the two
-// functions that ask its cloud. The personal edition has none; it starts no such run, but may meet such sessions and projects in
-// a store that both have used.
+// functions that ask its cloud. The personal edition has none; it starts no such run, but may meet such sessions and
+// projects in a store that both have used.
 
 import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import { projectLifecycleCapabilities } from "@velmora/shared/config/project-lifecycle.ts";

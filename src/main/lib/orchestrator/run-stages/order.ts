@@ -14,6 +14,7 @@ import type { SessionTitles } from "../../sessions/title-generation.ts";
 import type { RunReporter } from "../run-reporter.ts";
 import type { RunCredential } from "./credential.ts";
 
+/** What every run works with; made once, at start. */
 export interface OrchestratorNeeds {
   adapter: AgentAdapter;
   events: AgentEventBus;
@@ -27,6 +28,7 @@ export interface OrchestratorNeeds {
   authorizeOfficialModel(channelId: string, sessionId: string): Promise<string>;
 }
 
+/** A message that somebody wants to have run. */
 export interface MessageRequest {
   input: AgentSendMessageInput;
   /** Aborted when the user stops this start. */
@@ -51,6 +53,7 @@ export interface CheckedRun {
   apiKey: string;
 }
 
+/** All that carrying out a checked message takes. */
 export interface RunOrder extends MessageRequest, CheckedRun {
   run: ActiveRun;
   session: AgentSessionMeta;
