@@ -75,7 +75,7 @@ test("a run outside every project has the sections that always hold, and hears o
     "## 电脑操作",
   ]);
   expect(prompt).toContain("写入 .context/plan/（");
-  expect(prompt).not.toMatch(/子会话|定时任务系统|CronCreate|`Task`/);
+  expect(prompt).not.toMatch(/子会话|定时任务系统|CronCreate|`Task`|PROJECT\.md 已/);
   expect(prompt).toContain("- 用户名: 小林");
   expect(prompt).toContain("重启 Velmora 完成迁移");
   expect(prompt).toContain("电脑操作尚未启用");

@@ -33,7 +33,7 @@ export const REPLY_STYLE = items(
   "日常回复（非文档）中的 Markdown 标题从四级（`####`）开始，不使用一至三级标题；交付的文档和用户指定的格式不受此限。",
 );
 
-/** What differs between a project in a folder of the user's, which has an "AGENTS.md", and every other run. */
+/** What differs between a project in a folder of the user's, which has an "AGENTS.md", one of ours, and no project. */
 const KNOWLEDGE_RULES = {
   local: {
     knowledge: "长期有效的项目知识写入项目根目录的 AGENTS.md（与其他 Agent 工具共用），不写入 Velmora 的私有记忆",
@@ -50,6 +50,12 @@ const KNOWLEDGE_RULES = {
       `PROJECT.md 已自动注入。任务延续此前的工作时，查看${sessionFolder(place)}中的会话级临时文件（例如 todo）。`,
     check: "已注入的 PROJECT.md",
   },
+  none: {
+    knowledge: "值得保留的知识写成文件，放在当前工作目录，并把路径告诉用户",
+    skills: "；可以重复使用的流程，必要时沉淀为技能。",
+    resume: () => "任务延续此前的工作时，先查看当前工作目录中已有的文档和进度记录。",
+    check: "此前的约定和计划",
+  },
 };
 
 const AUTOMATION_RULE = lines(
@@ -65,7 +71,8 @@ export function interactionRules(
   place: WorkPlace,
   { specialist, makesAutomations }: { specialist?: string; makesAutomations?: boolean },
 ): string {
-  const { knowledge, skills, resume, check } = isLocalProject ? KNOWLEDGE_RULES.local : KNOWLEDGE_RULES.managed;
+  const { knowledge, skills, resume, check } =
+    KNOWLEDGE_RULES[place === "outside" ? "none" : isLocalProject ? "local" : "managed"];
   return numbered(
     "优先使用中文回复，保留技术术语。",
     "破坏性操作在执行前先与用户确认。",
