@@ -93,10 +93,18 @@ export function createMediaPayloadTransformer(
     );
   }
 
-  return async (payload) => (mayHoldPictures(payload) ? transform(payload) : payload);
+  return async (payload) => (isWithoutPictures(payload) ? payload : transform(payload));
 }
 
-/** Most requests hold none, and replacing awaits every value. */
+/** The long parts of a request that are the same all through a run. */
+const DECLARATIONS: readonly string[] = ["tools", "system", "instructions"];
+
+/** True of most requests, and replacing awaits every value. */
+function isWithoutPictures(payload: unknown): boolean {
+  const said = isRecord(payload) ? Object.entries(payload).filter(([name]) => !DECLARATIONS.includes(name)) : [];
+  return !said.some(([name, member]) => mayHoldPictures(member, name));
+}
+
 function mayHoldPictures(value: unknown, name?: string): boolean {
   if (typeof value === "string") {
     return name === "arguments" ? MENTIONS_IMAGES.test(value) : value.startsWith("data:image/");

@@ -22,11 +22,12 @@ export interface MediaMessagesOptions extends RegistryPlace {
 export function prepareMediaMessages(messages: Message[], options: MediaMessagesOptions): Message[] {
   const { sessionId, dataDir, taskStart, attachSelected } = options;
   if (taskStart === undefined) return messages;
-  const entries = listSessionMedia(sessionId, dataDir);
+  let listed: SessionMediaEntry[] | undefined;
+  const entries = () => (listed ??= listSessionMedia(sessionId, dataDir));
   const present = new Set<string>();
   const prepared = messages.map((message, index) =>
     mapPictures(message, (picture, id) => {
-      if (index < taskStart) return note(describeEarlier(picture, findEntry(entries, id), dataDir));
+      if (index < taskStart) return note(describeEarlier(picture, findEntry(entries(), id), dataDir));
       if (message.role === "toolResult" && message.toolName === IMAGE_GENERATION_TOOL) return note(GENERATED_NOTE);
       present.add(id);
       return picture;
@@ -51,10 +52,10 @@ const REFERENCES = /<media_references>([\s\S]*?)<\/media_references>/;
 const PICTURE_REFERENCE = /素材编号 media:([\da-f-]{36})/g;
 
 /** Each once, in the order in which the task names them. */
-function findSelected(text: string, entries: readonly SessionMediaEntry[]): SessionMediaEntry[] {
+function findSelected(text: string, entries: () => readonly SessionMediaEntry[]): SessionMediaEntry[] {
   const references = REFERENCES.exec(text)?.[1] ?? "";
   const named = [...references.matchAll(PICTURE_REFERENCE)].flatMap(
-    ([, id]) => entries.find(({ assetId, mediaType }) => assetId === id && mediaType.startsWith("image/")) ?? [],
+    ([, id]) => entries().find(({ assetId, mediaType }) => assetId === id && mediaType.startsWith("image/")) ?? [],
   );
   return [...new Set(named)];
 }
