@@ -1,6 +1,6 @@
 // A plan that waits for the person's approval: to read it, and to say how to go on.
 import type { ExitPlanRequest, ExitPlanResponse } from "@velmora/shared/types/agent-session.ts";
-import { useAtom, useAtomValue, useStore } from "jotai";
+import { useAtom, useAtomValue } from "jotai";
 import { FileText, ListChecks, type LucideIcon, MessageSquarePlus, Send, X, Zap } from "lucide-react";
 import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from "react";
 import { invalidateFilePreviewCache } from "../../files/preview-contents.ts";
@@ -220,15 +220,16 @@ function FeedbackField({ value, onChange, isDisabled, onSend, onClose }: Feedbac
   );
 }
 
+/** The requests whose plans have been opened. */
+const openedPlans = new Set<string>();
+
 /** Nobody should decide on a plan that they don't see. Whoever closes it has seen it. */
 function useOpenOnce(open: (() => void) | undefined, requestId: string): void {
-  const store = useStore();
   const openPlan = useEffectEvent(() => open?.());
   useEffect(() => {
-    if (store.get(planFeedbackAtom).has(requestId)) return;
-    store.set(planFeedbackAtom, (all) => setMapKey(all, requestId, NO_FEEDBACK));
-    openPlan();
-  }, [store, requestId]);
+    if (!openedPlans.has(requestId)) openPlan();
+    openedPlans.add(requestId);
+  }, [requestId]);
 }
 
 /** Opens and closes the plan in the work's preview. */

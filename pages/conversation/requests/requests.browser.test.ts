@@ -8,6 +8,8 @@ let page: Page;
 beforeAll(async () => {
   pages = await startTestPages();
   page = await pages.open();
+  // Each test asks the same again, and half an answer outlasts the page.
+  await page.addInitScript(() => localStorage.clear());
 });
 afterAll(() => pages.close());
 
@@ -157,7 +159,11 @@ it("lets several options be chosen by keys, and keeps a half-given answer while 
 
 it("opens a plan beside its card, once", async () => {
   const reader = page.getByRole("complementary", { name: "成果阅读器" });
-  await ask({ ...PLAN, planDocument: { filePath: "/plans/搬家.md", displayName: "搬家.md", contentHash: "" } });
+  await ask({
+    ...PLAN,
+    requestId: "plan-document",
+    planDocument: { filePath: "/plans/搬家.md", displayName: "搬家.md", contentHash: "" },
+  });
   await reader.getByText("搬家.md", { exact: true }).waitFor();
   await page.getByRole("button", { name: "关闭阅读器" }).click();
   await page.getByRole("button", { name: "查看计划" }).waitFor();
