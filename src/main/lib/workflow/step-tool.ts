@@ -21,7 +21,7 @@ export function buildStepPrompt({ instructions, schema = {} }: AskMessage, role:
     instructions,
     "\n\n这是工作流中的一个独立步骤。请真正调用所需的工具完成这项工作，不要只描述做法。",
     `完成后必须单独调用 submit_workflow_result 交付，其 result 须符合以下结果 schema：${JSON.stringify(schema)}`,
-    "\n不要在调用 submit_workflow_result 的同一批调用中安排其他操作。",
+    "\n不要在调用 submit_workflow_result 的同一批调用中安排其他操作。交付就是这一步最后的答复，不用再另发一条。",
   ].join("");
 }
 
