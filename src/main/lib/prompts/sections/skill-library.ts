@@ -48,7 +48,7 @@ export function skillFolderLines(
 ): string[] {
   if (!folder) return [`Velmora工作区 Skills 目录: ${workspaceSkillsDir}/（${legacyNote}）`];
   const additions = hasTools
-    ? "新建或安装技能默认放在这里；npx skills add 等外部命令装到 .agents/skills/ 的技能，用 create_library_skill 的 `source_dir` 参数导入，不要手动移动"
+    ? "技能库工具把新建和安装的技能保存在这里；npx skills add 等外部命令装到 .agents/skills/ 的技能，用 create_library_skill 的 `source_dir` 参数导入，不要手动移动"
     : "npx skills add 等外部命令装到 .agents/skills/ 的技能不会被加载，也不要手动移动到这里";
   return [
     `技能库目录: ${folder}/（安装一次，所有工作区和专员都可以勾选；新装的技能默认在每个工作区启用。${additions}）`,
