@@ -72,7 +72,9 @@ test("what the person asks to remember is saved once, known later, corrected and
 
 test("nothing changes without the person's request; switched off or out of reach, a run gets nothing", async () => {
   await memory.write("我是设计师", "工作背景", MANUAL);
-  for (const { call } of [await turn("写一份周报"), await turn("记住这个", false)]) {
+  const unattended = await turn("记住这个", false);
+  expect(unattended.prompt).toContain("没有用户在场：只查询记忆");
+  for (const { call } of [await turn("写一份周报"), unattended]) {
     for (const name of ["write", "update", "delete"]) {
       await expect(call(name, { id: "x", content: "内容", topic: "工作背景" })).rejects.toThrow("只有当前用户明确要求");
     }

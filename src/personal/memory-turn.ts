@@ -9,6 +9,8 @@ import { findPersonalMemory, type PersonalMemoryClient } from "./memory.ts";
 const UNAVAILABLE =
   "\n<personal_memory>个人记忆暂不可用，不得使用旧记忆背景。明确管理仅在工具成功后确认。</personal_memory>";
 
+const NOBODY_THERE = "\n本次运行没有用户在场：只查询记忆，不为此提问，也不保存、修改或删除。";
+
 /** `interactive`: a person has just sent `userText`. Nothing while nobody is signed in; never fails. */
 export async function personalMemoryTurn(
   sessionId: string,
@@ -21,7 +23,7 @@ export async function personalMemoryTurn(
   const state = await refreshOrNothing(memory);
   const origin = `<personal_memory_origin>${interactive ? "human" : "background"}</personal_memory_origin>`;
   return {
-    prompt: origin + (state ? memory.prompt(state) : UNAVAILABLE),
+    prompt: origin + (state ? memory.prompt(state) : UNAVAILABLE) + (interactive ? "" : NOBODY_THERE),
     tools: buildTools(memory, {
       explicit: interactive && isMemoryManagementRequest(userText),
       inspection: interactive && saysOneOf(INSPECTION, userText),
