@@ -15,15 +15,17 @@ export function acceptSocket(
   findLink: (secret: string) => PageLink | undefined,
   patienceMs = PATIENCE_MS,
 ): void {
-  let isKnown = false;
   const refuse = (): void => socket.close(SOCKET_REFUSED);
-  // A core that was busy all the while first reads what has come meanwhile.
-  const timer = setTimeout(() => setImmediate(() => isKnown || refuse()), patienceMs);
+  // In two halves: a core that was busy all the while then has time to read what has come.
+  let timer = setTimeout(() => {
+    timer = setTimeout(refuse, patienceMs / 2);
+  }, patienceMs / 2);
   // A broken connection ends with "close", which is all that matters.
   socket.on("error", () => {});
   socket.once("close", () => clearTimeout(timer));
   // The library has read each piece before this listener sees it.
   let received = 0;
+  let isKnown = false;
   connection.on("data", (piece: Buffer) => {
     received += piece.length;
     if (!isKnown && received > STRANGER_BYTES) socket.terminate();
