@@ -28,7 +28,10 @@ const RULES: FolderRule[] = [
     // Its scripts are built into one file each, so of the core only what stands alone.
     folder: "packages/skills/src",
     may: [
-      ...["packages/skills/src", "packages/session-core/src", "packages/shared/src", "src/host/browser"],
+      "packages/skills/src",
+      "packages/session-core/src",
+      "packages/shared/src",
+      "src/host/browser",
       ...["storage/safe-file.ts", "files/plain-text.ts", "chat-tools/http-request.ts"].map(
         (file) => `src/main/lib/${file}`,
       ),
@@ -69,9 +72,28 @@ const RESERVED_PACKAGES = [{ pattern: /^@earendil-works\//, folder: "src/main/li
 const CORE = "src/main/lib";
 /** The core's ground: an area may import those before it. */
 const GROUND_AREAS = [
-  ...["storage", "settings", "environment", "files", "workspaces", "agent-loop", "models", "sessions", "run"],
-  ...["media", "streams", "run-queue", "approvals", "skills", "workspace-setup", "adapters", "tools", "prompts"],
-  ...["access", "previews", "windows", "orchestrator"],
+  "storage",
+  "settings",
+  "environment",
+  "files",
+  "workspaces",
+  "agent-loop",
+  "models",
+  "sessions",
+  "run",
+  "media",
+  "streams",
+  "run-queue",
+  "approvals",
+  "skills",
+  "workspace-setup",
+  "adapters",
+  "tools",
+  "prompts",
+  "access",
+  "previews",
+  "windows",
+  "orchestrator",
 ];
 /** Where the ground reaches the feature areas, which are all others. */
 const FEATURE_TABLES = ["tools/run-tools.ts", "tools/builtin-server-list.ts", "orchestrator/delete-session.ts"].map(
@@ -82,8 +104,12 @@ const FEATURE_TABLES = ["tools/run-tools.ts", "tools/builtin-server-list.ts", "o
 const SHARED_PAGE_AREAS = ["conversation", "drafts", "rendering", "rules", "shell", "state", "testing", "ui"];
 /** What a feature gives to the others as a whole. All else of it is its own. */
 const GIVEN_BY_FEATURES = [
-  ...["chat/default-model-picker.tsx", "chat/side-question.ts", "dictation/voice-dictation-button.tsx"],
-  ...["files/default-app.tsx", "support/issue-report-dialog.tsx", "support/issue-report-link.tsx"],
+  "chat/default-model-picker.tsx",
+  "chat/side-question.ts",
+  "dictation/voice-dictation-button.tsx",
+  "files/default-app.tsx",
+  "support/issue-report-dialog.tsx",
+  "support/issue-report-link.tsx",
 ].map((file) => `pages/${file}`);
 
 const TEAM = "packages/shared/src/team";

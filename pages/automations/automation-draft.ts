@@ -21,8 +21,22 @@ export function prepareAutomationDraft(draft: AutomationDraft): AutomationDraft 
 }
 
 const FINGERPRINT_FIELDS = [
-  ...["id", "name", "prompt", "scheduleType", "intervalMinutes", "timeOfDay", "dayOfWeek", "dayOfMonth", "scheduledAt"],
-  ...["maxRuns", "channelId", "modelId", "workspaceId", "permissionMode", "sessionMode", "active"],
+  "id",
+  "name",
+  "prompt",
+  "scheduleType",
+  "intervalMinutes",
+  "timeOfDay",
+  "dayOfWeek",
+  "dayOfMonth",
+  "scheduledAt",
+  "maxRuns",
+  "channelId",
+  "modelId",
+  "workspaceId",
+  "permissionMode",
+  "sessionMode",
+  "active",
 ] as (keyof AutomationDraft)[];
 
 /** Equal for drafts that would be stored alike. */

@@ -97,7 +97,10 @@ function useRailItems(conversationId: string, messages: ShownMessage[]) {
   return useMemo(
     () =>
       messages.map(({ id, role, content, model }) => ({
-        ...{ id, role, model, preview: stripContextBlocks(content).slice(0, PREVIEW_LENGTH) },
+        id,
+        role,
+        model,
+        preview: stripContextBlocks(content).slice(0, PREVIEW_LENGTH),
         ...(role === "user" && { avatar }),
       })),
     [messages, avatar],

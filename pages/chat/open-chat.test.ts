@@ -58,7 +58,11 @@ async function openChat(count = 0) {
   await chat.loadRecent();
   const settled = () => new Promise((resolve) => setTimeout(resolve));
   return {
-    ...{ chat, store, bridge, meta, sends },
+    chat,
+    store,
+    bridge,
+    meta,
+    sends,
     shownIds: () => store.get(chat.shownAtom).messages.map(({ id }) => id),
     async say(text: string) {
       store.set(replaceChatDraftAtom, meta.id, text);

@@ -63,7 +63,12 @@ export async function sendChatMessage(store: Store, id: string, outgoing: Outgoi
   outgoing.onSent({ id: `temp-${createdAt}`, role: "user", content: userMessage, createdAt, attachments });
   const toolIds = store.get(enabledChatToolIdsAtom);
   const replied = pageBridge.sendMessage({
-    ...{ conversationId: id, userMessage, attachments, replaceFromMessageId, ...model, contextLength },
+    conversationId: id,
+    userMessage,
+    attachments,
+    replaceFromMessageId,
+    ...model,
+    contextLength,
     contextDividers: readDividers(store, id),
     thinkingEnabled: thinking || undefined,
     systemMessage: buildChatSystemMessage(promptId, store.get(systemPromptsAtom), store.get(userProfileAtom).userName),

@@ -82,7 +82,8 @@ test.each([
   let stored = STORED;
   const save = () =>
     saveDraft(form, {
-      ...{ id: "c", name: "c" },
+      id: "c",
+      name: "c",
       load: async () => stored,
       async write(typed, expected) {
         if (JSON.stringify(stored) !== JSON.stringify(expected)) return false;

@@ -19,7 +19,11 @@ import { buildResultExcerpt } from "./result-excerpt.ts";
 afterEach(() => vi.useRealTimers());
 
 const key = (filePath: string, more: Partial<PreviewContentKey> = {}): PreviewContentKey => ({
-  ...{ sessionId: "s", kind: "preview", filePath, version: 1, location: "" },
+  sessionId: "s",
+  kind: "preview",
+  filePath,
+  version: 1,
+  location: "",
   ...more,
 });
 const entry = { oldContent: "", newContent: "text" };
@@ -105,6 +109,8 @@ it("shows a path from the project on", () => {
   const basePaths = ["/home/lin/网站", "/home/lin/网站/src"];
   const shown = (filePath: string) => shownPath({ filePath, dirPath: "/home/lin/网站/src", basePaths });
   expect(["/home/lin/网站/src/a.ts", "src/a.ts", "/home/lin/网站2/a.ts"].map(shown)).toEqual([
-    ...["src/a.ts", "src/a.ts", "/home/lin/网站2/a.ts"],
+    "src/a.ts",
+    "src/a.ts",
+    "/home/lin/网站2/a.ts",
   ]);
 });

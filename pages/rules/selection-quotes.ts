@@ -93,7 +93,12 @@ export function decodeAgentHistoryQuotePayload(payload: string): QuotedSelection
   const hasPlace = ["selectionStart", "selectionEnd", "turn"].some((name) => value[name] !== undefined);
   if (hasPlace && !place) return null;
   return {
-    ...{ text, filePath: sourceLabel, sourceType: "agent-history", sourceLabel, messageId, capturedAt: 0 },
+    text,
+    filePath: sourceLabel,
+    sourceType: "agent-history",
+    sourceLabel,
+    messageId,
+    capturedAt: 0,
     ...(messageRole && { messageRole }),
     ...place,
   };
@@ -233,7 +238,12 @@ function readHistoryQuote(block: string, label: string): QuotedSelection | undef
     selectionEnd: readNumber(block, "selection_end"),
   });
   return {
-    ...{ text, filePath: label, sourceType: "agent-history", sourceLabel: label, messageId, capturedAt: 0 },
+    text,
+    filePath: label,
+    sourceType: "agent-history",
+    sourceLabel: label,
+    messageId,
+    capturedAt: 0,
     ...(isRole(role) && { messageRole: role }),
     ...place,
   };

@@ -61,7 +61,11 @@ it.each<
   const isWaitingForPerson = (id: string) => waiting.includes(id);
   const hasFailed = (id: string) => id === "broken";
   const statuses = computeSessionStatuses({
-    ...{ runStates, isWaitingForPerson, unviewedCompletions, hasFailed, sessionsById },
+    runStates,
+    isWaitingForPerson,
+    unviewedCompletions,
+    hasFailed,
+    sessionsById,
   });
   expect(statuses).toEqual(new Map(expected));
 });

@@ -44,8 +44,21 @@ export function toAutomationDraft(automation: Automation): AutomationDraft {
   const { id, name, prompt, active, modelId, workspaceId, notificationTargets, sourceSessionId } = automation;
   const { scheduleType, intervalMinutes, timeOfDay, dayOfWeek, dayOfMonth, scheduledAt, maxRuns } = automation;
   return {
-    ...{ id, name, prompt, active, modelId, workspaceId, notificationTargets, sourceSessionId },
-    ...{ scheduleType, intervalMinutes, timeOfDay, dayOfWeek, dayOfMonth, scheduledAt, maxRuns },
+    id,
+    name,
+    prompt,
+    active,
+    modelId,
+    workspaceId,
+    notificationTargets,
+    sourceSessionId,
+    scheduleType,
+    intervalMinutes,
+    timeOfDay,
+    dayOfWeek,
+    dayOfMonth,
+    scheduledAt,
+    maxRuns,
     agentRuntime: "pi",
     channelId: automation.channelId ?? "",
     permissionMode: automation.permissionMode ?? AUTOMATION_DEFAULT_PERMISSION_MODE,

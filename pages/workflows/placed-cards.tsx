@@ -39,7 +39,11 @@ function CardsOfDrafts({ scope, draftIds }: { scope: SessionWorkflowScope; draft
   const all = useAtomValue(sessionWorkflowsAtomFamily(scope.sessionId));
   const drafts = all.drafts.filter(({ id }) => draftIds.includes(id));
   const runs = all.runs.filter(({ draftId = "" }) => draftIds.includes(draftId));
-  return <Suspense>{drafts.length + runs.length > 0 && <WorkflowInlineCards {...{ scope, drafts, runs }} />}</Suspense>;
+  return (
+    <Suspense>
+      {drafts.length + runs.length > 0 && <WorkflowInlineCards scope={scope} drafts={drafts} runs={runs} />}
+    </Suspense>
+  );
 }
 
 /** After the last message. */
@@ -58,7 +62,9 @@ function UnplacedCards({ scope }: { scope: SessionWorkflowScope }) {
           {all.error}
         </p>
       )}
-      <Suspense>{drafts.length + runs.length > 0 && <WorkflowInlineCards {...{ scope, drafts, runs }} />}</Suspense>
+      <Suspense>
+        {drafts.length + runs.length > 0 && <WorkflowInlineCards scope={scope} drafts={drafts} runs={runs} />}
+      </Suspense>
     </>
   );
 }

@@ -24,7 +24,13 @@ import { installerFor } from "../installed/launchers.ts";
 export const TARGETS = ["win32-x64", "darwin-arm64", "darwin-x64", "linux-x64"];
 
 export const SHIPPED = [
-  ...["package.json", "src", "packages", "services", "resources", "dist/pages", "scripts/installed"],
+  "package.json",
+  "src",
+  "packages",
+  "services",
+  "resources",
+  "dist/pages",
+  "scripts/installed",
   ...["announce", "core", "environment", "failed-start", "personal-service", "program"].map(
     (name) => `scripts/start/${name}.ts`,
   ),

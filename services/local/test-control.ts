@@ -66,7 +66,12 @@ export function scriptedDialect(provider = "openai", realModel?: string): ModelD
 
 export function scriptedLimits(provider?: string, realModel?: string): OfficialCloudMetadata {
   return {
-    ...{ ownerId: "1", keyId: "k", payer: "personal", contextWindow: 200_000, maxTokens: 64_000, reasoning: true },
+    ownerId: "1",
+    keyId: "k",
+    payer: "personal",
+    contextWindow: 200_000,
+    maxTokens: 64_000,
+    reasoning: true,
     dialect: scriptedDialect(provider, realModel),
   };
 }

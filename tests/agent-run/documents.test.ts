@@ -35,12 +35,19 @@ test("every kind of document gives its text, and one that can't be read says why
   const slides = documents.slidesOf(text);
   const readable = {
     "a.pdf": documents.pdfOf([[text]]),
-    ...{ "a.doc": documents.oldWordOf(text), "a.wps": documents.oldWordOf(text) },
-    ...{ "a.docx": word, "a.DOTM": word, "a.xlsx": table, "a.xltm": table, "a.pptx": slides, "a.ppsm": slides },
+    "a.doc": documents.oldWordOf(text),
+    "a.wps": documents.oldWordOf(text),
+    "a.docx": word,
+    "a.DOTM": word,
+    "a.xlsx": table,
+    "a.xltm": table,
+    "a.pptx": slides,
+    "a.ppsm": slides,
     "a.odt": documents.openDocumentOf("text", text),
     "a.ods": documents.openDocumentOf("spreadsheet", text),
     "a.odp": documents.openDocumentOf("presentation", text),
-    ...{ "a.et": table, "a.dps": slides },
+    "a.et": table,
+    "a.dps": slides,
     "a.rtf": "{\\rtf1\\ansi\\ansicpg936 \\'bc\\'be\\'b6\\'c8\\'ca\\'d5\\'c8\\'eb}",
     "a.csv": Buffer.from("bcbeb6c8cad5c8eb", "hex"),
   };

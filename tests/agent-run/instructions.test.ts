@@ -95,13 +95,20 @@ test("where a folder has only the older rules, their successor is written first"
   const result = await run({ "a/CLAUDE.md": "OLD-A", "a/x.txt": "text a" }, [...steps, { text: "done" }]);
   expect(outline(result)).toEqual([
     "init",
-    ...["-> Read", expect.stringContaining("x- Velmora正在")],
-    ...["-> Read", "<- text a"],
-    ...["-> Write", expect.stringContaining("x- 该目录当前仅有 legacy 项目指令 `a/CLAUDE.md`")],
-    ...["-> Write", expect.stringContaining("<- Successfully")],
-    ...["-> Write", expect.stringContaining("x- Velmora正在")],
-    ...["-> Write", expect.stringContaining("<- Successfully")],
-    ...["done", "result success completed"],
+    "-> Read",
+    expect.stringContaining("x- Velmora正在"),
+    "-> Read",
+    "<- text a",
+    "-> Write",
+    expect.stringContaining("x- 该目录当前仅有 legacy 项目指令 `a/CLAUDE.md`"),
+    "-> Write",
+    expect.stringContaining("<- Successfully"),
+    "-> Write",
+    expect.stringContaining("x- Velmora正在"),
+    "-> Write",
+    expect.stringContaining("<- Successfully"),
+    "done",
+    "result success completed",
   ]);
   expect(readFileSync(join(bench.cwd, "a/x.txt"), "utf8")).toBe("new");
 });

@@ -64,7 +64,10 @@ describe.each([
     world = openWorld(inProcess, world.root);
     await world.send(id, "what did I say?");
     expect(world.transcript(id).filter((line) => !line.startsWith("result"))).toEqual([
-      ...["user: hi", "assistant: Hello", "user: what did I say?", "assistant: You said hi"],
+      "user: hi",
+      "assistant: Hello",
+      "user: what did I say?",
+      "assistant: You said hi",
     ]);
     expect(said(model.requests[1]!)).toEqual(["hi", "Hello", "what did I say?"]);
   });
@@ -90,7 +93,10 @@ test("after a fork, a rewind and an edit, the model is told exactly what the pag
   await world.send(id, "Q3 again", { editOfMessageUuid: find("Q3") });
   expect(said(model.requests[4]!)).toEqual(["Q1", "A1", "Q3 again"]);
   expect(world.transcript(id).filter((line) => !line.startsWith("result"))).toEqual([
-    ...["user: Q1", "assistant: A1", "user: Q3 again", "assistant: E1"],
+    "user: Q1",
+    "assistant: A1",
+    "user: Q3 again",
+    "assistant: E1",
   ]);
 });
 

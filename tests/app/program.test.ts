@@ -140,8 +140,13 @@ test("each request is answered or refused at once, and a refusal is a sentence f
   const refused = answers.filter(([, answer]) => answer.endsWith("Error: 此功能暂不可用")).map(([name]) => name);
   // This edition downloads no installers and reads no list of releases. Every other request has its handler.
   expect(refused.sort()).toEqual([
-    ...["cancelInstallerDownload", "downloadInstaller", "fetchInstallerManifest", "getLatestRelease"],
-    ...["getReleaseByTag", "launchInstaller", "listReleases"],
+    "cancelInstallerDownload",
+    "downloadInstaller",
+    "fetchInstallerManifest",
+    "getLatestRelease",
+    "getReleaseByTag",
+    "launchInstaller",
+    "listReleases",
   ]);
 });
 

@@ -183,7 +183,9 @@ story("files and the person's own tools reach the model", async ({ app, moment }
   });
   const urlTemplate = `http://127.0.0.1:${(server.address() as AddressInfo).port}/seats`;
   const tool = {
-    ...{ id: "seats", name: "查座位", description: "查询座位" },
+    id: "seats",
+    name: "查座位",
+    description: "查询座位",
     params: [{ name: "hall", type: "string", description: "会场", required: true }],
     httpConfig: { urlTemplate, method: "POST", bodyTemplate: '{"hall": "{{hall}}"}' },
   };

@@ -67,7 +67,9 @@ test.each([
 test("the small forms make whole entries", () => {
   const json = '{"type":"streamable-http","url":"https://a/mcp","enabled":false,"other":1}';
   expect(checkPresetForm({ ...preset, json }, []).entry).toEqual({
-    ...{ type: "http", url: "https://a/mcp", enabled: true },
+    type: "http",
+    url: "https://a/mcp",
+    enabled: true,
     other: 1,
   });
   expect(checkQuickForm(quick, []).entry).toEqual({

@@ -18,7 +18,9 @@ interface PermissionBannerProps {
 
 export function PermissionBanner({ sessionId, embedded = false }: PermissionBannerProps) {
   const [request, ...others] = useAtomValue(pendingPermissionRequestsAtom).get(sessionId) ?? [];
-  return request && <PermissionCard {...{ sessionId, embedded, request }} waiting={others.length} />;
+  return (
+    request && <PermissionCard sessionId={sessionId} embedded={embedded} request={request} waiting={others.length} />
+  );
 }
 
 const FACES = {

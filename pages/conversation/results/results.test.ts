@@ -169,13 +169,18 @@ it("shows the results of an earlier day: first what the reply names, and no draf
   const made = (path: string): ChangedFile => ({ path, updatedAt: 1, isNew: true });
   const office = ["/p/底稿.md", "/p/make.py", "/p/季度 报告.docx", "/own/图.png", "/own/附表.xlsx"].map(made);
   expect(list("见 [报告](<季度 报告.docx>) 和 `/own/附表.xlsx`。", office)).toEqual([
-    ...["/p/季度 报告.docx", "/own/附表.xlsx", "/p/底稿.md", "(/p/make.py)"],
+    "/p/季度 报告.docx",
+    "/own/附表.xlsx",
+    "/p/底稿.md",
+    "(/p/make.py)",
   ]);
   const shared = ["/p/甲.md", "/p/乙.md"].map((path) => ({ ...made(path), isShared: true as const }));
   expect(list("见 [乙](乙.md)", shared)).toEqual(["/p/乙.md"]);
   const changed = { path: "/p/src/a.ts", updatedAt: 1 };
   const plan = made("/p/.context/plan/计划.md");
   expect(list("改好了。", [changed, made("/p/src/b.ts"), made("/p/run.log"), plan])).toEqual([
-    ...["/p/src/a.ts", "/p/src/b.ts", "(/p/run.log)"],
+    "/p/src/a.ts",
+    "/p/src/b.ts",
+    "(/p/run.log)",
   ]);
 });

@@ -51,7 +51,17 @@ export function DiffTabContent({
   const identity = JSON.stringify({ sessionId, filePath, dirPath, gitRoot, basePaths, baseRef, previewOnly, readOnly });
   const file = useMemo(() => JSON.parse(identity) as PreviewedFile, [identity]);
   const warnedOf = useRef("");
-  return <FileView key={identity} {...{ file, warnedOf, toolbarActions, offersQuotes, onFound, openFile }} />;
+  return (
+    <FileView
+      key={identity}
+      file={file}
+      warnedOf={warnedOf}
+      toolbarActions={toolbarActions}
+      offersQuotes={offersQuotes}
+      onFound={onFound}
+      openFile={openFile}
+    />
+  );
 }
 
 function FileView(props: Surroundings & { file: PreviewedFile; warnedOf: RefObject<string> }) {

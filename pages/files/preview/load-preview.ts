@@ -102,7 +102,9 @@ async function loadChanges(file: PreviewedFile): ReturnType<Loader> {
   const path = resolvedPath ?? resolvePreviewFilePath(file, dirPath);
   const folder = getParentDirectory(path, dirPath);
   const changes = await pageBridge.getDiffContents({
-    ...{ sessionId, baseRef, dirPath: folder },
+    sessionId,
+    baseRef,
+    dirPath: folder,
     ...(gitRoot && isSameOrInside(gitRoot, path) && { gitRoot }),
     filePath: path,
   });

@@ -39,7 +39,16 @@ export function PreviewBody({ shown, openFile, onExit }: PreviewBodyProps) {
   if (editing?.editing && (kind !== "markdown" || editing.sourceMode))
     return <SourceField editing={editing} onExit={onExit} />;
   if (kind === "markdown" && (editing?.editing || (entry && text))) {
-    return <MarkdownBody {...{ file, text, editing, openFile, onExit }} path={entry?.resolvedPath ?? file.filePath} />;
+    return (
+      <MarkdownBody
+        file={file}
+        text={text}
+        editing={editing}
+        openFile={openFile}
+        onExit={onExit}
+        path={entry?.resolvedPath ?? file.filePath}
+      />
+    );
   }
   if (!entry) return <LoadingNote />;
   if (kind === "changes") return <ChangesBody name={name} entry={entry} />;

@@ -37,7 +37,7 @@ export function ChangesBody({ name, entry }: { name: string; entry: PreviewConte
     return <PreviewNote>暂无可显示的改动，可切回“当前版本”继续阅读。</PreviewNote>;
   const [oldLines, newLines] = [countTextLines(oldContent), countTextLines(newContent)];
   if (!isTooLarge && Math.max(oldLines, newLines) <= MAX_DIFF_LINES) {
-    return <ChangesView {...{ name, oldContent, newContent, viewMode }} />;
+    return <ChangesView name={name} oldContent={oldContent} newContent={newContent} viewMode={viewMode} />;
   }
   return (
     <PreviewNote>

@@ -115,7 +115,11 @@ export function FileBrowser({ label, roots, access, onFilePreview, onAddToChat, 
         </div>
         {menu && (
           <RowMenu
-            {...{ access, onFilePreview, onAddToChat, isMoving, ...personalTree }}
+            access={access}
+            onFilePreview={onFilePreview}
+            onAddToChat={onAddToChat}
+            isMoving={isMoving}
+            {...personalTree}
             entry={menu.row.entry}
             top={menu.top}
             count={pathsOf(menu.row.entry).length}

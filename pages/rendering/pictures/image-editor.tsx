@@ -142,7 +142,9 @@ export function ImageEditor({ src, onSave, onCancel }: ImageEditorProps) {
         onPointerCancel={release}
       />
       <EditorToolbar
-        {...{ tool, pen, onCancel }}
+        tool={tool}
+        pen={pen}
+        onCancel={onCancel}
         isReady={layers !== null}
         onTool={chooseTool}
         onPen={setPen}

@@ -94,7 +94,10 @@ it.each<[toolName: string, result: string, badge: string | undefined]>([
 describe("names and files", () => {
   it("labels tools, those of MCP servers in capitals", () => {
     expect(["Read", "mcp__files__read_text", "mcp__files", "x"].map(formatToolLabel)).toEqual([
-      ...["读取文件", "FILES / READ_TEXT", "mcp__files", "x"],
+      "读取文件",
+      "FILES / READ_TEXT",
+      "mcp__files",
+      "x",
     ]);
     expect(getToolIcon("mcp__files")).toBe(getToolIcon("mcp__files__read"));
     expect(getToolIcon("mcp__files")).not.toBe(getToolIcon("x"));

@@ -74,7 +74,9 @@ export function BotCard({ platform, bot, state, onStart, onStop, onChanged }: Bo
 
 function BotForm({ platform, bot, onChanged }: Pick<BotCardProps, "platform" | "bot" | "onChanged">) {
   const stored = {
-    ...{ name: bot.name, typedId: bot.credentialId, secret: "" },
+    name: bot.name,
+    typedId: bot.credentialId,
+    secret: "",
     senders: bot.allowedSenderIds?.join("\n") ?? "",
   };
   const draft = useDraft(`bot:${bot.id}`, stored, { secrets: ["secret"] });

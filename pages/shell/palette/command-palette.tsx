@@ -208,7 +208,9 @@ function useContentSearch() {
   const [isSearching, setIsSearching] = useState(false);
   const [hasFailed, setHasFailed] = useState(false);
   return {
-    ...{ hits, isSearching, hasFailed },
+    hits,
+    isSearching,
+    hasFailed,
     fail: () => setHasFailed(true),
     reset() {
       latest.current++;

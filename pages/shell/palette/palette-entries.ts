@@ -37,7 +37,10 @@ export function usePaletteEntries(query: string, hits: AgentSessionSearchHit[]):
       (toggle) => ({ key: `switch:${toggle.id}`, toggle }),
     ),
     ...PREFERENCE_TILES.filter((tile) => matchPreferenceTile(tile, query)).map(({ id, icon, label, description }) => ({
-      ...{ key: `page:${id}`, icon, label, note: `工作偏好 · ${description}` },
+      key: `page:${id}`,
+      icon,
+      label,
+      note: `工作偏好 · ${description}`,
       open: () => openPreferences("general", id),
     })),
     ...works
@@ -45,19 +48,29 @@ export function usePaletteEntries(query: string, hits: AgentSessionSearchHit[]):
       .sort((a, b) => b.updatedAt - a.updatedAt)
       .slice(0, MAX_WORKS)
       .map(({ id, title, archived }) => ({
-        ...{ key: `work:${id}`, icon: PenLine, label: title, note: archived ? "已收好的工作" : "工作记录" },
+        key: `work:${id}`,
+        icon: PenLine,
+        label: title,
+        note: archived ? "已收好的工作" : "工作记录",
         open: openWork(id, title),
       })),
     ...files
       .filter(({ name, projectName }) => matches(name, projectName))
       .map((file) => ({
-        ...{ key: `file:${file.path}`, icon: FileText, label: file.name, note: `我的成果 · ${file.projectName}` },
+        key: `file:${file.path}`,
+        icon: FileText,
+        label: file.name,
+        note: `我的成果 · ${file.projectName}`,
         open: () => openResultFile(file),
       })),
     ...hits
       .filter(({ sessionId }) => !matches(worksById.get(sessionId)?.title))
       .map(({ sessionId, sessionTitle, snippet }) => ({
-        ...{ key: `hit:${sessionId}`, icon: TextSearch, label: sessionTitle, snippet, note: "工作内容" },
+        key: `hit:${sessionId}`,
+        icon: TextSearch,
+        label: sessionTitle,
+        snippet,
+        note: "工作内容",
         open: openWork(sessionId, sessionTitle),
       })),
   ];

@@ -2,8 +2,10 @@ import { expect, test } from "vitest";
 import { findClearLift } from "./notice-place.ts";
 
 const box = (left: number, top: number, width: number, height: number) => ({
-  ...{ left, top },
-  ...{ right: left + width, bottom: top + height },
+  left,
+  top,
+  right: left + width,
+  bottom: top + height,
 });
 
 const NOTICE = box(860, 680, 360, 60);

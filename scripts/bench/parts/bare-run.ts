@@ -33,7 +33,11 @@ mkdirSync(sessionDir, { recursive: true });
 
 const loop = await loadAgentLoop(agentDir);
 const input = {
-  ...{ sessionId: "s", provider: "openai", model: "scripted", baseUrl: url, apiKey: "k" },
+  sessionId: "s",
+  provider: "openai",
+  model: "scripted",
+  baseUrl: url,
+  apiKey: "k",
   officialModelLimits: limits,
 };
 const { modelRuntime, model } = await buildModel(loop, input);

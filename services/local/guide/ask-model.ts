@@ -59,7 +59,9 @@ export function requestFor({ catalog }: OfferedModel, question: string): ModelBo
   const manner = { ...dialect, api: protocol, reasoning: reasoning && dialect !== undefined, maxTokens };
   const thinking = chooseThinking(manner);
   return {
-    ...{ model, stream: false, ...form.ask(question, maxTokens) },
+    model,
+    stream: false,
+    ...form.ask(question, maxTokens),
     ...(thinking && form.think(thinking, manner, maxTokens)),
   };
 }

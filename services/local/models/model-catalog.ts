@@ -48,8 +48,17 @@ const MAKERS: Record<string, readonly string[]> = {
 
 /** Where the models of relays and of servers on this machine come from. */
 const ORIGINS = [
-  ...["openai", "anthropic", "deepseek", "moonshotai-cn", "zai", "qwen-token-plan", "minimax-cn", "google", "mistral"],
-  ...["xai", "xiaomi"],
+  "openai",
+  "anthropic",
+  "deepseek",
+  "moonshotai-cn",
+  "zai",
+  "qwen-token-plan",
+  "minimax-cn",
+  "google",
+  "mistral",
+  "xai",
+  "xiaomi",
 ];
 
 const APIS: Record<ModelProtocol, string> = {

@@ -197,7 +197,9 @@ const unknownEffort: Rule = ({ protocol, body }) => {
   const efforts = [
     ...(alwaysThinks ? [] : ["none"]),
     ...(version === 500 ? ["minimal"] : []),
-    ...["low", "medium", "high"],
+    "low",
+    "medium",
+    "high",
     ...(version >= 502 ? ["xhigh"] : []),
     ...(version >= 506 ? ["max"] : []),
   ];
@@ -387,8 +389,21 @@ const qwenFields: Rule = ({ body }) => {
 // --- Gemini and Mistral refuse what they don't know ---------------------------------------------------------------------
 
 const COMPLETION_FIELDS = [
-  ...["model", "messages", "stream", "tools", "tool_choice", "max_tokens", "temperature", "top_p", "stop", "n"],
-  ...["response_format", "reasoning_effort", "parallel_tool_calls", "presence_penalty", "frequency_penalty"],
+  "model",
+  "messages",
+  "stream",
+  "tools",
+  "tool_choice",
+  "max_tokens",
+  "temperature",
+  "top_p",
+  "stop",
+  "n",
+  "response_format",
+  "reasoning_effort",
+  "parallel_tool_calls",
+  "presence_penalty",
+  "frequency_penalty",
 ];
 const GEMINI_FIELDS = [...COMPLETION_FIELDS, "stream_options", "max_completion_tokens", "extra_body"];
 const MISTRAL_FIELDS = [...COMPLETION_FIELDS, "random_seed", "prompt_mode", "prompt_cache_key", "safe_prompt"];

@@ -93,8 +93,19 @@ function mapParts(schema: Schema, change: (part: Schema) => Schema): Schema {
 }
 
 const PLAIN_WORDS = [
-  ...["type", "title", "description", "nullable", "enum", "required", "minItems", "maxItems", "minLength", "maxLength"],
-  ...["pattern", "minimum", "maximum"],
+  "type",
+  "title",
+  "description",
+  "nullable",
+  "enum",
+  "required",
+  "minItems",
+  "maxItems",
+  "minLength",
+  "maxLength",
+  "pattern",
+  "minimum",
+  "maximum",
 ];
 const PLAIN_FORMATS = ["enum", "date-time"];
 /** References may go round in circles. */

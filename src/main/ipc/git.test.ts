@@ -167,7 +167,10 @@ test("both versions come whole, or not at all", async () => {
 });
 
 const asked = (_createdAt: number): SDKMessage => ({
-  ...{ type: "user", message: { content: "改一下" }, parent_tool_use_id: null, _createdAt },
+  type: "user",
+  message: { content: "改一下" },
+  parent_tool_use_id: null,
+  _createdAt,
 });
 const wrote = (details: object): SDKMessage => ({
   type: "user",

@@ -9,8 +9,13 @@ import { agentRunHandlers } from "./agent-runs.ts";
 import { type IpcContext, registerHandlers } from "./handlers.ts";
 
 const resolveRuntime: TeamCloud["resolveRuntime"] = async (sessionId) => ({
-  ...{ sessionId, channelId: "c1", modelId: "m1", workspaceId: WORKSPACE.id, permissionMode: "plan" },
-  ...{ systemPrompt: "", skillMappings: {} },
+  sessionId,
+  channelId: "c1",
+  modelId: "m1",
+  workspaceId: WORKSPACE.id,
+  permissionMode: "plan",
+  systemPrompt: "",
+  skillMappings: {},
   mcpMappings: {
     find: { localId: "shop", kind: "custom" },
     publish_project_plan: { localId: "velmora_cloud", kind: "builtin" },

@@ -44,8 +44,11 @@ export function createTeamMembers(
       uploadAvatarFile: async (file: unknown) => mvp.uploadAvatarFile(await readAvatar(file)),
       uploadDroppedFile: async ({ workspace_id, parent_id, file }: Record<string, unknown> & { file: File }) =>
         mvp.uploadDroppedFile({
-          ...{ workspace_id, parent_id },
-          ...{ local_file_path: transport.pathForFile(file), file_name: file.name, file_size: file.size },
+          workspace_id,
+          parent_id,
+          local_file_path: transport.pathForFile(file),
+          file_name: file.name,
+          file_size: file.size,
         }),
     },
     velmoraWorkspaceSync: {

@@ -122,7 +122,9 @@ function readPart({ text, thought, functionCall, thoughtSignature }: GooglePart)
     const argumentsDelta = JSON.stringify(functionCall.args ?? {});
     return [
       {
-        ...{ type: "tool_call_start", toolCallId, toolName: functionCall.name },
+        type: "tool_call_start",
+        toolCallId,
+        toolName: functionCall.name,
         ...(thoughtSignature && { metadata: { own: { thoughtSignature } } }),
       },
       { type: "tool_call_delta", toolCallId, argumentsDelta },

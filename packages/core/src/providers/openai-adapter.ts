@@ -130,7 +130,9 @@ function toContinuation(turn: ContinuationMessage, manner: ModelManner): object[
       ? { content: [{ type: "thinking", thinking: [toText(reasoning)] }, ...text] }
       : { content: content || null, ...(wantsThoughts && { reasoning_content: reasoning }) };
   const calls = toolCalls.map(({ id, name, arguments: input, metadata }) => ({
-    ...{ id, type: "function", function: { name, arguments: JSON.stringify(input) } },
+    id,
+    type: "function",
+    function: { name, arguments: JSON.stringify(input) },
     ...metadata.own,
   }));
   return [{ role: "assistant", ...said, tool_calls: calls }];

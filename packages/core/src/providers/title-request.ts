@@ -20,7 +20,10 @@ export type TitleRequestInput = Pick<StreamRequestInput, "baseUrl" | "apiKey" | 
 export function buildTitleRequest(adapter: ProviderAdapter, { prompt, ...target }: TitleRequestInput): ProviderRequest {
   return adapter.buildStreamRequest({
     ...target,
-    ...{ history: [], userMessage: prompt, readImageAttachments: () => [], maxTokens: TITLE_MAX_TOKENS },
+    history: [],
+    userMessage: prompt,
+    readImageAttachments: () => [],
+    maxTokens: TITLE_MAX_TOKENS,
   });
 }
 

@@ -62,13 +62,24 @@ test.each<[z.ZodType, string, string | undefined]>([
 
 test("a task gets its defaults, and only known roles", () => {
   const issue = {
-    ...{ id: ID, project_id: ID, title: "写报告", description: "", status: "READY", priority: "LOW" },
-    ...{ reporter_principal_id: ID, assignee_principal_id: null, milestone_id: null, version: 1 },
+    id: ID,
+    project_id: ID,
+    title: "写报告",
+    description: "",
+    status: "READY",
+    priority: "LOW",
+    reporter_principal_id: ID,
+    assignee_principal_id: null,
+    milestone_id: null,
+    version: 1,
   };
   expect(velmoraMvpIssueSchema.parse(issue)).toEqual({
     ...issue,
-    ...{ engineering_role: "DEVELOPMENT", reviewer_project_membership_id: null, reviewer_principal_id: null },
-    ...{ watched_by_me: false, rejected: false },
+    engineering_role: "DEVELOPMENT",
+    reviewer_project_membership_id: null,
+    reviewer_principal_id: null,
+    watched_by_me: false,
+    rejected: false,
   });
   expect(velmoraMvpIssueSchema.safeParse({ ...issue, engineering_role: "SALES" }).success).toBe(false);
 });
@@ -76,8 +87,14 @@ test("a task gets its defaults, and only known roles", () => {
 test("rules across fields name the field, several at once", () => {
   const paths = (rule: z.ZodType, value: unknown) => rule.safeParse(value).error?.issues.map(({ path }) => path.join());
   const totals = {
-    ...{ input_tokens: 1, output_tokens: 1, total_tokens: 3, duration_ms: 0 },
-    ...{ task_count: 1, failed_task_count: 2, run_count: 0, unknown_request_count: 0 },
+    input_tokens: 1,
+    output_tokens: 1,
+    total_tokens: 3,
+    duration_ms: 0,
+    task_count: 1,
+    failed_task_count: 2,
+    run_count: 0,
+    unknown_request_count: 0,
   };
   expect(paths(velmoraAgentUsageTotalsSchema, totals)).toEqual(["total_tokens", "failed_task_count"]);
   const same = "a long enough password";

@@ -31,29 +31,25 @@ const RECORDS = [activity, runs, usage, chat, agents, files, identity, link, iss
 
 /** A field gets the first one that it takes, so a text has blanks around it wherever it may. */
 const VALUES = [
-  ...[
-    ` ${"a".repeat(30)} `,
-    " 13800000000 ",
-    " a@example.com ",
-    "a@example.com",
-    "https://a.example/",
-    ID,
-    "2025-03-01T08:30Z",
-  ],
-  ...[
-    "a".repeat(40),
-    "a".repeat(64),
-    "123456",
-    "password1",
-    "run.done",
-    "#3A7BFF",
-    0,
-    1,
-    300,
-    true,
-    {},
-    new Uint8Array(1),
-  ],
+  ` ${"a".repeat(30)} `,
+  " 13800000000 ",
+  " a@example.com ",
+  "a@example.com",
+  "https://a.example/",
+  ID,
+  "2025-03-01T08:30Z",
+  "a".repeat(40),
+  "a".repeat(64),
+  "123456",
+  "password1",
+  "run.done",
+  "#3A7BFF",
+  0,
+  1,
+  300,
+  true,
+  {},
+  new Uint8Array(1),
 ];
 
 /** Without the fields that have a default. */
@@ -77,8 +73,11 @@ function fieldsOf({ shape }: z.ZodObject): Fields {
 }
 
 const ISSUE_DEFAULTS = {
-  ...{ engineering_role: "DEVELOPMENT", reviewer_project_membership_id: null, reviewer_principal_id: null },
-  ...{ watched_by_me: false, rejected: false },
+  engineering_role: "DEVELOPMENT",
+  reviewer_project_membership_id: null,
+  reviewer_principal_id: null,
+  watched_by_me: false,
+  rejected: false,
 };
 const AGENT_DEFAULTS = { official_payer: "company", capability_artifact_ids: [] };
 
@@ -98,8 +97,11 @@ const DEFAULTS: Record<string, Fields> = {
   ListDirectoryInput: { include_deleted: false },
   kestrunTokenResponse: { token_type: "bearer", refresh_token: null },
   modelCloudModel: {
-    ...{ reasoning: true, reasoning_levels: [], reasoning_mode: "effort" },
-    ...{ input_modalities: ["text"], supports_developer_role: false },
+    reasoning: true,
+    reasoning_levels: [],
+    reasoning_mode: "effort",
+    input_modalities: ["text"],
+    supports_developer_role: false,
   },
   modelCloudWallet: { scope: "wallet", grants: [] },
   modelCloudWorkContext: { label: "本机 Agent 会话" },
@@ -140,15 +142,16 @@ const TRIMMED: Record<string, string[]> = {
 };
 
 const OPEN = [
-  ...["AgentModelOptions", "AgentActivityPayload", "CloudAgentActivityPayload", "CloudAgentWorkActivityPayload"],
-  ...[
-    "kestrunInviteDetail",
-    "dependency",
-    "projectWorkflow",
-    "modelIOStatus",
-    "enterpriseSeatOverview",
-    "enterpriseSeatCompany",
-  ],
+  "AgentModelOptions",
+  "AgentActivityPayload",
+  "CloudAgentActivityPayload",
+  "CloudAgentWorkActivityPayload",
+  "kestrunInviteDetail",
+  "dependency",
+  "projectWorkflow",
+  "modelIOStatus",
+  "enterpriseSeatOverview",
+  "enterpriseSeatCompany",
   ...["Model", "Wallet", "Requests", "Keys", "Quota", "Work", "WorkBill", "Overview", "Member", "Company"].map(
     (name) => `modelCloud${name}`,
   ),

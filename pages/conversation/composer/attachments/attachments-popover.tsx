@@ -64,7 +64,10 @@ export function AttachmentsPopover({ sessionId, isOpen, onOpenChange }: Attachme
         <p className="text-ink-soft text-xs">交给Velmora参考的资料，只用于这项工作。</p>
         <Suspense fallback={<div className="h-12" />}>
           <AttachmentTrees
-            {...{ sessionId, model, paths, showsSaved }}
+            sessionId={sessionId}
+            model={model}
+            paths={paths}
+            showsSaved={showsSaved}
             onShowsSavedChange={setShowsSaved}
             onLeave={() => {
               hasLeft.current = true;

@@ -57,7 +57,9 @@ export async function addAttachmentFiles(
     const { name: filename, size } = file;
     const mediaType = file.type || "application/octet-stream";
     const describe = () => ({
-      ...{ filename, size, mediaType },
+      filename,
+      size,
+      mediaType,
       previewUrl: isImageMediaType(mediaType) ? URL.createObjectURL(file) : undefined,
     });
     const sourcePath = paths.get(file);

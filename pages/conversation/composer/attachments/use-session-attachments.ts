@@ -90,8 +90,18 @@ export function useSessionAttachments(sessionId = "") {
     ...workFiles,
   ]);
   return {
-    ...{ project, root, sessionPath, projectDirs, projectFiles, workDirs, workFiles, basePaths },
-    ...{ attach, upload, drop, saveToProject },
+    project,
+    root,
+    sessionPath,
+    projectDirs,
+    projectFiles,
+    workDirs,
+    workFiles,
+    basePaths,
+    attach,
+    upload,
+    drop,
+    saveToProject,
   };
 }
 

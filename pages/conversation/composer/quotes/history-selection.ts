@@ -44,7 +44,11 @@ export function readHistorySelection(root: Element): HistorySelection | null {
   const sourceLabel = isOneMessage ? SOURCE_LABELS[role]! : SEVERAL_MESSAGES;
   return {
     quote: {
-      ...{ text, filePath: sourceLabel, sourceType: "agent-history", sourceLabel, capturedAt: Date.now() },
+      text,
+      filePath: sourceLabel,
+      sourceType: "agent-history",
+      sourceLabel,
+      capturedAt: Date.now(),
       ...(isOneMessage && placeWithin(first, role as QuoteRole, range, extracted)),
     },
     ...(isOneMessage && { message: readMessage(first) }),

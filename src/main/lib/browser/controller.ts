@@ -23,21 +23,9 @@ import { getState } from "./state.ts";
 import { createDisplayTab, createNewTab, listTabs, selectAgentTab, selectTab } from "./tab-operations.ts";
 import { waitFor } from "./waiting.ts";
 
-const OPERATIONS = {
-  ...{ getState, listTabs, createNewTab, createDisplayTab, selectAgentTab, selectTab, closeTab, close, dispose },
-  ...{ open, navigate, navigateDisplay, previewOpen, goBackDisplay, goForwardDisplay, reloadDisplay },
-  ...{ setLayout, minimize, cancelSession },
-  ...{ observe, find, click, hover, drag, fill, press, waitFor, act },
-  ...{ domAction, scroll, extract, selectOption, evaluate, upload, screenshot },
-};
+export type BrowserController = Awaited<ReturnType<typeof createBrowserController>>;
 
-type Bound<Operation> = Operation extends (browser: Browser, ...args: infer Args) => infer Result
-  ? (...args: Args) => Result
-  : never;
-
-export type BrowserController = { [Name in keyof typeof OPERATIONS]: Bound<(typeof OPERATIONS)[Name]> };
-
-export async function createBrowserController(needs: BrowserNeeds): Promise<BrowserController> {
+export async function createBrowserController(needs: BrowserNeeds) {
   const testOrigins = (needs.host.app.test && process.env.VELMORA_SEARCH_ORIGINS) || "";
   const [primary, fallback] = testOrigins.split(",").map((origin) => URL.parse(origin)?.origin);
   const browser: Browser = {
@@ -50,9 +38,45 @@ export async function createBrowserController(needs: BrowserNeeds): Promise<Brow
     presentation: null,
     latestPresentationRevision: 0,
   };
-  const bound = Object.entries(OPERATIONS).map(([name, operation]) => [
-    name,
-    (...args: unknown[]) => Reflect.apply(operation, undefined, [browser, ...args]),
-  ]);
-  return Object.fromEntries(bound);
+  const on =
+    <Args extends unknown[], Result>(operation: (browser: Browser, ...args: Args) => Result) =>
+    (...args: Args): Result =>
+      operation(browser, ...args);
+  return {
+    getState: on(getState),
+    listTabs: on(listTabs),
+    createNewTab: on(createNewTab),
+    createDisplayTab: on(createDisplayTab),
+    selectAgentTab: on(selectAgentTab),
+    selectTab: on(selectTab),
+    closeTab: on(closeTab),
+    close: on(close),
+    dispose: on(dispose),
+    open: on(open),
+    navigate: on(navigate),
+    navigateDisplay: on(navigateDisplay),
+    previewOpen: on(previewOpen),
+    goBackDisplay: on(goBackDisplay),
+    goForwardDisplay: on(goForwardDisplay),
+    reloadDisplay: on(reloadDisplay),
+    setLayout: on(setLayout),
+    minimize: on(minimize),
+    cancelSession: on(cancelSession),
+    observe: on(observe),
+    find: on(find),
+    click: on(click),
+    hover: on(hover),
+    drag: on(drag),
+    fill: on(fill),
+    press: on(press),
+    waitFor: on(waitFor),
+    act: on(act),
+    domAction: on(domAction),
+    scroll: on(scroll),
+    extract: on(extract),
+    selectOption: on(selectOption),
+    evaluate: on(evaluate),
+    upload: on(upload),
+    screenshot: on(screenshot),
+  };
 }

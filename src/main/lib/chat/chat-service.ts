@@ -75,7 +75,11 @@ async function answer(
   write: (listener: ReplyListener) => Promise<void>,
 ): Promise<void> {
   const soFar: ReplySoFar = {
-    ...{ model, content: "", reasoning: "", toolActivities: [], startedAt: Date.now() },
+    model,
+    content: "",
+    reasoning: "",
+    toolActivities: [],
+    startedAt: Date.now(),
     stopping: signals.stop.aborted,
   };
   signals.soFar = soFar;

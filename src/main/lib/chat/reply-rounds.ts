@@ -52,8 +52,14 @@ export async function writeReply(order: ReplyOrder): Promise<void> {
     signal.throwIfAborted();
     const apiKey = await credential.current();
     const request = adapter.buildStreamRequest({
-      ...{ ...target, apiKey, thinkingEnabled },
-      ...{ systemMessage, history, userMessage, attachments, continuationMessages },
+      ...target,
+      apiKey,
+      thinkingEnabled,
+      systemMessage,
+      history,
+      userMessage,
+      attachments,
+      continuationMessages,
       readImageAttachments: getImageAttachmentData,
       tools: mayCallTools ? tools : undefined,
     });

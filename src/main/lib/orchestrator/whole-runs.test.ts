@@ -72,8 +72,11 @@ test("a refusal of the model leaves one error card, and a retry takes it away ag
   world.adapter.scripts = [reply("Done")];
   await world.send(id, "go", { retryOfErrorUuid: card!.uuid });
   expect(world.transcript(id)).toEqual([
-    ...["user: go", "user: tool_result", "assistant: Half"],
-    ...["assistant: Done", "result: success"],
+    "user: go",
+    "user: tool_result",
+    "assistant: Half",
+    "assistant: Done",
+    "result: success",
   ]);
   expect(world.adapter.queries[1]?.initialUserMessageUuid).toBe("u1");
 });
@@ -203,8 +206,12 @@ test("a start is refused while there is one, and accepted after a stop, when it 
   letGo();
   await Promise.all([...stops, first, second]);
   expect(world.transcript(id)).toEqual([
-    ...["user: one", "assistant: working", "assistant: late"],
-    ...["user: two", "assistant: Second", "result: success"],
+    "user: one",
+    "assistant: working",
+    "assistant: late",
+    "user: two",
+    "assistant: Second",
+    "result: success",
   ]);
   expect(world.sessions.getAgentSessionMeta(id)).toMatchObject({ stoppedByUser: false, durablePending: false });
   expect(completionsOf(world).map(({ stoppedByUser, runGeneration }) => [stoppedByUser, runGeneration])).toEqual([

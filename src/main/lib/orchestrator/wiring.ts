@@ -107,7 +107,12 @@ export function connectAgentServices(needs: AgentServicesNeeds): AgentServices {
   setAgentStopper((sessionId) => agent.stopAgent(sessionId));
   setAgentEventSubscriber(events.on);
   const made: AgentServices = {
-    ...{ sessions, events, agent, permissions, questions, plans },
+    sessions,
+    events,
+    agent,
+    permissions,
+    questions,
+    plans,
     prepareRun: () => needs.adapter.prepare?.(),
     tellWindows(...event) {
       for (const { page } of needs.listWindows()) if (page.alive()) page.send(...event);

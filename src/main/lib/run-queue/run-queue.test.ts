@@ -27,7 +27,9 @@ test("waiting messages run one after another, and the page hears first that one 
   expect(await enqueue(world, id, "A")).toBe("started");
   await expect(world.send(id, "direct")).rejects.toThrow("会话正在启动或运行中");
   expect([await enqueue(world, id, "A"), await enqueue(world, id, "B"), await enqueue(world, id, "B")]).toEqual([
-    ...["started", "queued", "queued"],
+    "started",
+    "queued",
+    "queued",
   ]);
   for (const text of ["C", "D"]) await enqueue(world, id, text);
   expect(world.agent.moveAgentQueuedMessage({ sessionId: id, sourceId: "D", targetId: "B", placement: "before" })).toBe(

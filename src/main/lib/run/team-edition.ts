@@ -111,7 +111,12 @@ function withoutChoices(input: AgentSendMessageInput, runtime: TeamAgentRuntime)
   const { sessionId, userMessage, startedAt } = input;
   const { channelId, modelId, workspaceId, permissionMode } = runtime;
   return {
-    ...{ sessionId, userMessage, channelId, modelId, workspaceId, permissionModeOverride: permissionMode },
+    sessionId,
+    userMessage,
+    channelId,
+    modelId,
+    workspaceId,
+    permissionModeOverride: permissionMode,
     triggeredBy: "user",
     ...(startedAt !== undefined && { startedAt }),
   };

@@ -40,7 +40,10 @@ export async function forkAgentSession(input: ForkSessionInput, needs: ForkNeeds
     const forkSourceDir = workingFolder(source, needs);
     const { branch } = await prepareBranch({
       kind: "fork",
-      ...{ file, entryId, sourceDir, destDir },
+      file,
+      entryId,
+      sourceDir,
+      destDir,
       cwd: forkSourceDir,
       newCwd: workingFolder(fork, needs),
     });

@@ -39,7 +39,10 @@ export async function rewindPiAgentSession(
   const cwd = workingFolder(session, needs);
   const { branch, cut } = await prepareBranch({
     kind: "rewind",
-    ...{ file, cwd, transcript, entryId },
+    file,
+    cwd,
+    transcript,
+    entryId,
     uuid: assistantMessageUuid,
   });
   changeBoth(session, branch, cut, { beforeChange }, needs.index);
@@ -57,7 +60,8 @@ export async function prepareEditedAgentMessage(sessionId: string, uuid: string,
   const { piSessionFile: file, piEntryBindings: bindings = {} } = session;
   const { branch, cut } = await prepareBranch({
     kind: "edit",
-    ...{ uuid, bindings },
+    uuid,
+    bindings,
     transcript: transcriptPath(sessionId),
     memory: file && existsSync(file) ? { file, cwd: workingFolder(session, needs) } : undefined,
   });

@@ -182,8 +182,14 @@ test("the care of the whole index changes only what it is for", () => {
 test("sessions of the team edition keep what they are bound to", () => {
   using sessions = openTestSessions();
   const bound = {
-    ...{ tenantId: 1, teamAgentId: 2, configVersionId: 3, teamAgentBindingRevision: "a".repeat(64) },
-    ...{ channelId: "c", modelId: "m", workspaceId: "w1", permissionMode: "plan" as const },
+    tenantId: 1,
+    teamAgentId: 2,
+    configVersionId: 3,
+    teamAgentBindingRevision: "a".repeat(64),
+    channelId: "c",
+    modelId: "m",
+    workspaceId: "w1",
+    permissionMode: "plan" as const,
   };
   writeIndex({ version: 2, sessions: [stored("s1", bound)] });
   expect(() => sessions.updateAgentSessionMeta("s1", { tenantId: 2 })).toThrow("ASSOCIATION_IMMUTABLE");

@@ -153,9 +153,14 @@ test("searching finds the first match of a session, and who said it", async () =
   writeLines("s1", ["{ damaged", userLine("u1", `${before}Needle${"x".repeat(50)}`), assistantLine("a1", "needle")]);
   expect(await sessions.searchAgentSessionMessages("needle")).toEqual([
     {
-      ...{ sessionId: "s1", sessionTitle: "A", messageId: "u1", role: "user", archived: undefined },
+      sessionId: "s1",
+      sessionTitle: "A",
+      messageId: "u1",
+      role: "user",
+      archived: undefined,
       snippet: `...${"x".repeat(40)}Needle${"x".repeat(40)}...`,
-      ...{ matchStart: 43, matchLength: 6 },
+      matchStart: 43,
+      matchLength: 6,
     },
   ]);
   expect(await sessions.searchAgentSessionMessages("n")).toEqual([]);

@@ -22,7 +22,10 @@ export async function continueParentAfterWorkflow(view: WorkflowRunView): Promis
   if (!channelId) return;
   const messageId = randomUUID();
   const input = {
-    ...{ sessionId, channelId, modelId, workspaceId },
+    sessionId,
+    channelId,
+    modelId,
+    workspaceId,
     ...buildWorkflowContinuation(view),
     userMessageUuid: messageId,
     permissionModeOverride: permissionMode,

@@ -94,8 +94,15 @@ export function prepareSavedWorkflow(
     const { channelId } = requireMainConversation(sessionId);
     const now = Date.now();
     const draft = writeDraft({
-      ...{ ...definition, id: randomUUID(), sessionId, preview: saved.preview, createdAt: now, updatedAt: now },
-      ...{ sourceWorkflowId: saved.id, sourceVersion: saved.version, values },
+      ...definition,
+      id: randomUUID(),
+      sessionId,
+      preview: saved.preview,
+      createdAt: now,
+      updatedAt: now,
+      sourceWorkflowId: saved.id,
+      sourceVersion: saved.version,
+      values,
     });
     try {
       checkCast(definition, await compileWorkflow(saved.script), channelId);
@@ -191,7 +198,10 @@ export function saveWorkflowDraft(draftId: string, name?: string): SavedWorkflow
   const now = Date.now();
   const saved: SavedWorkflow = {
     name: name?.trim() || draft.name,
-    ...{ description, script, specialists, preview },
+    description,
+    script,
+    specialists,
+    preview,
     parameters: parameters.map(withoutOldPath),
     id: previous?.id ?? randomUUID(),
     version: (previous?.version ?? 0) + 1,

@@ -45,8 +45,19 @@ export function workflowView(stored: StoredWorkflowRun): WorkflowRunView {
   else if (live) status = pendingActions.length > 0 ? "waiting" : "running";
 
   return {
-    ...{ id, sessionId, name, startedAt, completedAt, draftId, sourceWorkflowId, sourceVersion },
-    ...{ status, phase, phases, pendingActions, completedSteps },
+    id,
+    sessionId,
+    name,
+    startedAt,
+    completedAt,
+    draftId,
+    sourceWorkflowId,
+    sourceVersion,
+    status,
+    phase,
+    phases,
+    pendingActions,
+    completedSteps,
     steps: actors.map(stepView),
     result: record?.result,
     error: ownError ?? (status === "paused" ? pauseReasons.get(id) : undefined),

@@ -175,7 +175,10 @@ export class StepDriver implements WorkflowDriver {
       {
         startedAt: Date.now(),
         ...task,
-        ...{ sessionId, channelId, modelId, workspaceId },
+        sessionId,
+        channelId,
+        modelId,
+        workspaceId,
         permissionModeOverride: permissionMode,
         triggeredBy: "delegation",
       },

@@ -36,7 +36,9 @@ export function ensureStepSession({ id: runId, input }: StoredWorkflowRun, actor
 
   // All at once, so that no crash leaves a step without its links or its specialist.
   agentServices().sessions.createAgentSession({
-    ...{ title, channelId, modelId },
+    title,
+    channelId,
+    modelId,
     workspaceId: parent.workspaceId,
     agentCwdMode: parent.agentCwdMode,
     initial: {

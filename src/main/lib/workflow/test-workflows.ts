@@ -48,7 +48,10 @@ export function openWorkflowWorld(plays: Record<string, Script[]> = {}) {
   const { [Symbol.dispose]: remove, ...services } = world;
   return {
     ...services,
-    ...{ parent, turns, view, eventually },
+    parent,
+    turns,
+    view,
+    eventually,
     start: (script: string, more: object = {}) =>
       startWorkflow({
         sessionId: parent,

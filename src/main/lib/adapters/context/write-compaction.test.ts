@@ -36,7 +36,11 @@ test("a summary gets the text of a written file only where the file doesn't hold
   const [reply] = prepareContentCompaction(messages, roots) as unknown as [{ content: typeof calls }];
   const WRITTEN = "文件已写入；正文保存在工作文件中，精确修改前请读取文件。";
   expect(reply.content.map((call) => call.arguments.content)).toEqual([
-    ...[WRITTEN, WRITTEN],
-    ...["failed", "deleted", "outside", "unanswered"],
+    WRITTEN,
+    WRITTEN,
+    "failed",
+    "deleted",
+    "outside",
+    "unanswered",
   ]);
 });

@@ -29,7 +29,10 @@ function toLaunchConfig(entry: McpServerEntry, cwd?: string): McpServerLaunchCon
   if (type === "stdio" && command) {
     const env = { ...(process.env.PATH && { PATH: process.env.PATH }), ...entry.env };
     return {
-      ...{ type, command, required: false, startup_timeout_sec },
+      type,
+      command,
+      required: false,
+      startup_timeout_sec,
       ...(args?.length && { args }),
       ...(hasMembers(env) && { env }),
       ...(cwd && { cwd }),
