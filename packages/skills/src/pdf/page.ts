@@ -8,11 +8,14 @@ import { drawChart } from "../shared/chart-picture.ts";
 import { CHART_COLORS, COLORS } from "../shared/design.ts";
 import { captionFor, commentText, isChart, isOn, lonePicture, parseDraft, plainText } from "../shared/draft.ts";
 import { dataAddress, readPicture } from "../shared/pictures.ts";
-import { alignColumns } from "../shared/table-columns.ts";
+import { alignColumns, shareWidth } from "../shared/table-columns.ts";
 
 /** More than the page's, so that a chart's letters are smaller than the text's. */
 const CHART_SCALE = 1.3;
 const CHART_WIDTH = 640 * CHART_SCALE;
+
+/** In pixels, but for the size of its letters. */
+const TABLE = { portrait: 642, landscape: 971, points: 9.5, letter: 7.6, margin: 21 };
 
 const SETTINGS = ["title", "author", "date", "landscape"];
 
@@ -27,8 +30,8 @@ body > h1:first-child { font-size: 23pt; margin: 0 0 .2em; }
 p { margin: 0 0 .7em; orphans: 2; widows: 2; }
 ul, ol { margin: 0 0 .8em; padding-left: 1.7em; } li { margin: .15em 0; } li::marker { color: #${COLORS.accent}; } li > p { margin: 0; }
 .task-list-item { list-style: none; margin-left: -1.4em; }
-table { width: 100%; border-collapse: collapse; margin: .9em 0 1.3em; font-size: 9.5pt; line-height: 1.55; border-top: 1pt solid #${COLORS.accent}; border-bottom: 1pt solid #${COLORS.accent}; }
-th { background: #${COLORS.soft}; color: #${COLORS.accent}; border-bottom: 1pt solid #${COLORS.accent}; white-space: nowrap; } th:not([align]) { text-align: left; }
+table { width: 100%; table-layout: fixed; border-collapse: collapse; margin: .9em 0 1.3em; line-height: 1.55; border-top: 1pt solid #${COLORS.accent}; border-bottom: 1pt solid #${COLORS.accent}; }
+th { background: #${COLORS.soft}; color: #${COLORS.accent}; border-bottom: 1pt solid #${COLORS.accent}; } th:not([align]) { text-align: left; }
 td { border-top: .5pt solid #${COLORS.line}; } th, td { padding: .45em .8em; } tr { break-inside: avoid; }
 figure { margin: 1.2em 0; text-align: center; break-inside: avoid; } img { max-width: 100%; max-height: 200mm; }
 figure > svg { width: 100%; font-family: inherit; }
@@ -86,6 +89,11 @@ export function makePage(source: string, file: string): string {
     if (node.type !== "table") continue;
     const texts = node.children.map((row) => row.children.map((cell) => plainText(cell as Nodes)));
     node.align = alignColumns(texts, node.align);
+    const width = isOn(settings.landscape) ? TABLE.landscape : TABLE.portrait;
+    const { widths, scale } = shareWidth(texts, { ...TABLE, width });
+    node.data = { hProperties: { style: `font-size:${(TABLE.points * scale).toFixed(1)}pt` } };
+    for (const [column, cell] of node.children[0]!.children.entries())
+      cell.data = { hProperties: { style: `width:${((widths[column]! / width) * 100).toFixed(1)}%` } };
     if (!caption) continue;
     const data = { hProperties: { className: ["caption"] } };
     content.children[index - 1] = {

@@ -109,5 +109,6 @@ test("what a draft says can't become part of the page's own code", () => {
   );
   expect(page).not.toContain("<script");
   expect(page).toContain('<p class="caption">表 1　额</p>');
+  expect(page).toContain('style="width:50.0%"');
   expect(page).toMatch(/<figure><svg.*&lt;script&gt;.*<figcaption>图 1　份额<\/figcaption>/s);
 });

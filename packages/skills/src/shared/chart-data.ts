@@ -50,7 +50,7 @@ function readFigure(text: string | undefined, title: string): number {
 /** In a text, in pixels. Lying bars need room below one another. */
 export function chartHeight({ kind, series }: ChartData): number {
   const bars = series.length * (series[0]?.labels.length ?? 0);
-  return kind === "bar" ? Math.min(Math.max(bars * 22 + 90, 220), 760) : 300;
+  return kind === "bar" ? Math.min(Math.max(bars * 22 + 90, 220), 760) : 260;
 }
 
 /**

@@ -57,6 +57,7 @@ export function addChart(workbook: Workbook, wish: ChartWish): { line: string; f
       ...(isCrowded ? [`“${labels.name}”的名称太长，柱子下面放不下，改用 bar`] : []),
     ].join("。注意："),
     finish() {
+      if (!wish.at) turnPaper(sheet);
       const label = table.sheet.cell(table.first, labels.number);
       const dates = workbook.isDate(label) ? workbook.styles.numberFormat(label?.style) : undefined;
       const series = seriesXml(workbook, table, labels, values, wish.type);
@@ -74,6 +75,12 @@ export function addChart(workbook: Workbook, wish: ChartWish): { line: string; f
       workbook.file.write(part, chartXml(title, plotXml(wish.type, series.join(""), dates, scale), hasLegend));
     },
   };
+}
+
+/** A table that was laid out for upright paper has become twice as wide. */
+function turnPaper(sheet: Sheet): void {
+  const setup = child(sheet.root, "x:pageSetup");
+  if (attribute(setup, "fitToHeight") === "0") setAttribute(sheet.framePart("pageSetup"), "orientation", "landscape");
 }
 
 /** Into the sheet's one drawing, below what it holds already. Gives the cell of the upper left corner. */

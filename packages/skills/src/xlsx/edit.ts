@@ -178,7 +178,7 @@ export function changeWorkbook(workbook: Workbook, operations: readonly Workbook
         // Foreign data may have a title above its names.
         const area = csv === undefined ? whole : tableArea(workbook, sheet);
         later.push(() => dressTable(workbook, sheet, area, total));
-        return `新建工作表“${name}”：${content.length - 1} 行数据`;
+        return `新建工作表“${name}”：${content.length - (total ? 2 : 1)} 行数据`;
       }
       case "dress": {
         const { sheet: name, range, total } = operation;

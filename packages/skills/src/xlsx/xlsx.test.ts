@@ -477,6 +477,8 @@ test("many long names get a higher chart, and are told to be too long below colu
   expect(lines.filter((line) => line.includes("改用 bar"))).toHaveLength(1);
   const sizes = descendants(workbook.file.xml("xl/drawings/drawing1.xml"), "xdr:ext");
   expect(sizes.map((size) => Number(size.getAttribute("cy")) > 5_000_000)).toEqual([false, true]);
+  // Beside them the table would be tiny on upright paper.
+  expect(descendants(workbook.sheet("表").root, "x:pageSetup")[0]!.getAttribute("orientation")).toBe("landscape");
 });
 
 test.each(["column", "bar", "line", "pie"] as const)("a %s chart points at cells and leaves the rest alone", (type) => {

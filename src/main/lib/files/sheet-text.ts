@@ -16,7 +16,12 @@ function writeRow({ children = [] }: OfficeContentNode): string {
   const columns: string[] = [];
   for (const { text, metadata } of children) {
     const { col = columns.length } = (metadata ?? {}) as { col?: number };
-    if (text) columns[col] = text.replace(/[\t\r\n]+/g, " ");
+    if (text) columns[col] = withoutTrace(text).replace(/[\t\r\n]+/g, " ");
   }
   return columns.join("\t");
+}
+
+/** What calculating leaves in the last digits, and no program shows: "5597.299999999999". */
+function withoutTrace(text: string): string {
+  return /^-?\d+\.\d{9,}$/.test(text) ? String(Number(Number(text).toPrecision(15))) : text;
 }
