@@ -1,3 +1,4 @@
+import { resolve } from "node:path";
 import { expect, test, vi } from "vitest";
 import { createShell } from "./shell.ts";
 
@@ -10,10 +11,11 @@ test("Windows marks a file with a comma and blanks in one window, although Explo
     scheme: { prefersDark: () => false, onChange: () => () => {} },
     platform: "win32",
   });
-  await shell.showInFolder("/a b/1,2.txt");
+  const file = resolve("/a b/1,2.txt");
+  await shell.showInFolder(file);
   expect(run).toHaveBeenCalledExactlyOnceWith(
     "explorer.exe",
-    ['/select,"/a b/1,2.txt"'],
+    [`/select,"${file}"`],
     expect.objectContaining({ verbatim: true }),
   );
   // Opening the folder itself as well would be a second window; here it fails, and says so.

@@ -5,11 +5,12 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 
 const FULL_DISK = "/dev/full";
+const LOG_FILE = JSON.stringify(new URL("log-file.ts", import.meta.url));
 
 test("a program that runs for weeks keeps its last words, and no more than two files of them", () => {
   const folder = mkdtempSync(join(tmpdir(), "velmora-log-"));
   const program = `
-    import { writeOutputToFile } from ${JSON.stringify(join(import.meta.dirname, "log-file.ts"))};
+    import { writeOutputToFile } from ${LOG_FILE};
     writeOutputToFile(${JSON.stringify(folder)}, { alsoPrint: false, maxBytes: 1000 });
     for (let line = 1; line <= 500; line++) console.log("line", line);
   `;
@@ -28,7 +29,7 @@ test("a log whose folder was removed leaves the program's other files alone", ()
   const [logs, diary] = [join(folder, "logs"), join(folder, "diary")];
   const program = `
     import { openSync, rmSync } from "node:fs";
-    import { writeOutputToFile } from ${JSON.stringify(join(import.meta.dirname, "log-file.ts"))};
+    import { writeOutputToFile } from ${LOG_FILE};
     writeOutputToFile(${JSON.stringify(logs)}, { alsoPrint: false, maxBytes: 10 });
     console.log("one");
     rmSync(${JSON.stringify(logs)}, { recursive: true });
@@ -48,7 +49,7 @@ test.runIf(existsSync(FULL_DISK))("output that can't be printed is kept, and is 
   const folder = mkdtempSync(join(tmpdir(), "velmora-log-"));
   const full = openSync(FULL_DISK, "w");
   const program = `
-    import { writeOutputToFile } from ${JSON.stringify(join(import.meta.dirname, "log-file.ts"))};
+    import { writeOutputToFile } from ${LOG_FILE};
     process.on("uncaughtException", () => process.exit(1));
     writeOutputToFile(${JSON.stringify(folder)}, { alsoPrint: true });
     console.log("one");

@@ -1,6 +1,6 @@
 // Attachments, file dialogs and dropped files.
 import { mkdirSync, readdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { dirname, join, normalize } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import { createFakeHost } from "../../../host/fake/fake-host.ts";
 import { readAttachmentAsBase64, saveAttachment } from "../files/attachments.ts";
@@ -85,7 +85,7 @@ test("dropped files never replace others, and their names never lead out", async
     "v1.0/README-1",
     `${"长".repeat(82)}-1.docx`,
   ];
-  const expected = [...names, ...numbered];
+  const expected = [...names, ...numbered].map((name) => normalize(name));
   const inSession = {
     workspaceSlug: workspace.slug,
     sessionId: "s1",

@@ -48,7 +48,9 @@ function contents(folder: string): Record<string, string> {
   const files = readdirSync(folder, { recursive: true, encoding: "utf8" }).filter((path) =>
     statSync(join(folder, path)).isFile(),
   );
-  return Object.fromEntries(files.map((path) => [path, readFileSync(join(folder, path), "utf8")]));
+  return Object.fromEntries(
+    files.map((path) => [path.replaceAll("\\", "/"), readFileSync(join(folder, path), "utf8")]),
+  );
 }
 
 test("busy files are tried again, by the platform's own codes", () => {
