@@ -2,19 +2,17 @@
 import { BUILTIN_VELMORA_AGENT_ID } from "@velmora/shared/types/specialist.ts";
 import { atom } from "jotai";
 import { toast } from "sonner";
+import { addToDraft } from "../conversation/sending/composer-content.ts";
 import { createWorkAtom } from "../shell/tabs/create-work.ts";
-import { setMapKey } from "../state/collections.ts";
-import { agentDraftRevisionAtom, agentDraftsAtom, pendingAutoSendAtom } from "../state/composer.ts";
+import { pendingAutoSendAtom } from "../state/composer.ts";
 
 export type StartConversation = (agentId: string, text?: string) => Promise<void>;
 
 /** A draft work of that specialist. The text waits in its composer. */
-export const startConversationAtom = atom(null, async (_get, set, agentId: string, text?: string) => {
+export const startConversationAtom = atom(null, async (get, set, agentId: string, text?: string) => {
   const specialistId = agentId === BUILTIN_VELMORA_AGENT_ID ? undefined : agentId;
   const id = await set(createWorkAtom, { draft: true, specialistId });
-  if (!id || !text) return;
-  set(agentDraftsAtom, (drafts) => setMapKey(drafts, id, text));
-  set(agentDraftRevisionAtom, (revisions) => setMapKey(revisions, id, (revisions.get(id) ?? 0) + 1));
+  if (id && text) addToDraft({ get, set }, id, text);
 });
 
 /** A work that begins by itself with this message. */

@@ -2,6 +2,7 @@
 import type { AttachmentRecord, ConversationMessage } from "@velmora/shared/types/chat.ts";
 import { Paperclip, SendHorizontal, X } from "lucide-react";
 import { type ClipboardEvent, type KeyboardEvent, useEffect, useState } from "react";
+import { useDraft } from "../drafts/use-draft.ts";
 import { isImageMediaType } from "../rendering/parts/attachment-files.ts";
 import { splitLeadingQuotes } from "../rules/selection-quotes.ts";
 import type { PendingAttachment } from "../state/composer.ts";
@@ -21,7 +22,8 @@ interface InlineEditFormProps {
 }
 
 export function InlineEditForm({ message, refused, onSubmit, onCancel }: InlineEditFormProps) {
-  const [text, setText] = useState(refused?.content ?? splitLeadingQuotes(message.content).text);
+  const draft = useDraft(`chat-message:${message.id}`, refused?.content ?? splitLeadingQuotes(message.content).text);
+  const text = draft.value;
   const { items, add, remove } = useItems(
     refused?.keepExistingAttachments ?? message.attachments,
     refused?.newAttachments,
@@ -32,6 +34,7 @@ export function InlineEditForm({ message, refused, onSubmit, onCancel }: InlineE
   const canSubmit = text.trim() !== "" || items.length > 0;
   const submit = () => {
     if (!canSubmit) return;
+    draft.end();
     onSubmit({
       content: text.trim(),
       keepExistingAttachments: items.flatMap(({ stored }) => stored ?? []),
@@ -69,7 +72,7 @@ export function InlineEditForm({ message, refused, onSubmit, onCancel }: InlineE
         aria-label="编辑消息"
         placeholder="编辑消息..."
         value={text}
-        onChange={({ target }) => setText(target.value)}
+        onChange={({ target }) => draft.change(target.value)}
         onPaste={onPaste}
         className="block min-h-23 w-full resize-y bg-transparent px-3 py-2 text-sm outline-none placeholder:text-ink-soft"
       />
@@ -79,7 +82,14 @@ export function InlineEditForm({ message, refused, onSubmit, onCancel }: InlineE
           icon={Paperclip}
           onClick={() => void pickChatFiles("[InlineEditForm] 选择附件失败:").then(add)}
         />
-        <ToolButton label="取消 (Esc)" icon={X} onClick={onCancel} />
+        <ToolButton
+          label="取消 (Esc)"
+          icon={X}
+          onClick={() => {
+            draft.end();
+            onCancel();
+          }}
+        />
         <ToolButton label="发送 (Enter)" icon={SendHorizontal} isActive disabled={!canSubmit} onClick={submit} />
       </div>
     </form>

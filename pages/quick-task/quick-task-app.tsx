@@ -9,6 +9,7 @@ import {
   useRef,
   useState,
 } from "react";
+import { useDraft } from "../drafts/use-draft.ts";
 import { AttachmentChip } from "../rendering/parts/attachment-chip.tsx";
 import { getIpcErrorMessage } from "../rules/errors.ts";
 import { ThemeInitializer } from "../shell/theme/theme-initializer.tsx";
@@ -26,7 +27,8 @@ const KEYS = [
 
 export default function QuickTaskApp() {
   const field = useRef<HTMLTextAreaElement>(null);
-  const [text, setText] = useState("");
+  const draft = useDraft("quick-task", "");
+  const text = draft.value;
   const [files, setFiles] = useState<TaskFile[]>([]);
   /** Files that are being read. */
   const [reading, setReading] = useState(0);
@@ -57,14 +59,14 @@ export default function QuickTaskApp() {
   async function submit(): Promise<void> {
     if (!canSubmit) return;
     setFailure("");
-    setText("");
+    draft.end();
     setFiles([]);
     try {
       const sent = files.map(({ id, mediaType, ...file }) => file);
       await pageBridge.submitQuickTask({ mode: "agent", text: text.trim(), files: sent });
     } catch (error) {
       setFailure(getIpcErrorMessage(error, "任务没有交到，请再试一次"));
-      setText((next) => [text, next].filter(Boolean).join("\n"));
+      draft.change([text, draft.latest().typed].filter(Boolean).join("\n"));
       setFiles((next) => [...files, ...next]);
     }
   }
@@ -98,7 +100,7 @@ export default function QuickTaskApp() {
         aria-label="快速任务"
         placeholder="交代一件事，Velmora会为它开一份新工作"
         value={text}
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => draft.change(event.target.value)}
         onKeyDown={onKeyDown}
         className="min-h-0 flex-1 resize-none bg-transparent px-5 py-3 text-base leading-relaxed outline-none placeholder:text-ink-soft/70"
       />

@@ -4,6 +4,7 @@ import { atom } from "jotai";
 import type { ModelChoice } from "../rules/channels.ts";
 import { isPlainRecord, storedAtom } from "./cells.ts";
 import { bumpMapKey, removeMapKey, setMapKey } from "./collections.ts";
+import { isText, keptMapAtom } from "./kept-map.ts";
 
 export const conversationsAtom = atom<ConversationMeta[]>([]);
 
@@ -15,12 +16,6 @@ export const replaceConversationAtom = atom(null, (_get, set, meta: Conversation
 /** Of the active tab, when that is a chat. */
 export const currentConversationIdAtom = atom<string | null>(null);
 
-/** The chat that stands beside each work: of several the newest. */
-export const sideQuestionConversationAtom = atom((get) => {
-  const oldestFirst = get(conversationsAtom).toSorted((a, b) => a.createdAt - b.createdAt);
-  return new Map(oldestFirst.flatMap(({ id, sessionId }) => (sessionId ? [[sessionId, id] as const] : [])));
-});
-
 const isModelChoice = (value: unknown): value is ModelChoice =>
   isPlainRecord(value) && typeof value.channelId === "string" && typeof value.modelId === "string";
 
@@ -29,7 +24,7 @@ export const selectedChatModelAtom = storedAtom<ModelChoice | null>("velmora-sel
 
 // Drafts, by conversation: the text, and a number that tells the input to read it again.
 
-export const chatDraftsAtom = atom(new Map<string, string>());
+export const chatDraftsAtom = keptMapAtom("chat", isText);
 export const chatDraftRevisionAtom = atom(new Map<string, number>());
 
 /** For the input itself. A blank text is no draft. */

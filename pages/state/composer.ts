@@ -7,14 +7,15 @@ import type { QueuedMessage } from "../rules/queued-message.ts";
 import type { QuotedSelection } from "../rules/selection-quotes.ts";
 import { applyUpdate, type Update } from "./cells.ts";
 import { removeMapKey, setMapKey, setMapList } from "./collections.ts";
+import { isText, keptMapAtom } from "./kept-map.ts";
 import { onSessionForgotten, sessionFamily, sessionMapAtom, sessionSetAtom } from "./session-cells.ts";
 import { currentAgentSessionIdAtom, sessionsByIdAtom } from "./sessions.ts";
 
 // Drafts: the text, the same with its chips, and a number that tells the composer to read both again.
 
-export const agentDraftsAtom = sessionMapAtom<string>();
+export const agentDraftsAtom = sessionMapAtom("view", keptMapAtom("composer", isText));
 export const agentDraftAtomFamily = sessionFamily((id) => atom((get) => get(agentDraftsAtom).get(id) ?? ""));
-export const agentDraftHtmlAtom = sessionMapAtom<string>();
+export const agentDraftHtmlAtom = sessionMapAtom("view", keptMapAtom("composer-html", isText));
 export const agentDraftHtmlAtomFamily = sessionFamily((id) => atom((get) => get(agentDraftHtmlAtom).get(id) ?? ""));
 export const agentDraftRevisionAtom = sessionMapAtom<number>("work");
 export const agentDraftRevisionAtomFamily = sessionFamily((id) =>

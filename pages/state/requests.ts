@@ -1,7 +1,9 @@
 // What the agents ask of the person, for each work, oldest first. A work without a question has no entry.
 import type { AskUserRequest, ExitPlanRequest, PermissionRequest } from "@velmora/shared/types/agent-session.ts";
-import { atom, type PrimitiveAtom, type Setter } from "jotai";
-import { setMapKey, setMapList } from "./collections.ts";
+import type { PrimitiveAtom, Setter } from "jotai";
+import { isPlainRecord } from "./cells.ts";
+import { removeMapKey, setMapKey, setMapList } from "./collections.ts";
+import { isText, keptMapAtom } from "./kept-map.ts";
 import { sessionMapAtom } from "./session-cells.ts";
 
 export const pendingPermissionRequestsAtom = sessionMapAtom<PermissionRequest[]>("work");
@@ -27,7 +29,10 @@ export interface AskUserDraft {
 }
 
 /** By request id. */
-export const askUserDraftsAtom = atom(new Map<string, AskUserDraft>());
+export const askUserDraftsAtom = keptMapAtom(
+  "answers",
+  (value): value is AskUserDraft => isPlainRecord(value) && isPlainRecord(value.answers),
+);
 
 /** What shall be changed in a plan, as far as it is written. */
 export interface PlanFeedback {
@@ -37,7 +42,10 @@ export interface PlanFeedback {
 }
 
 /** By request id. */
-export const planFeedbackAtom = atom(new Map<string, PlanFeedback>());
+export const planFeedbackAtom = keptMapAtom(
+  "plan-feedback",
+  (value): value is PlanFeedback => isPlainRecord(value) && isText(value.text),
+);
 
 type Request = { requestId: string };
 type RequestCell<Item extends Request> = PrimitiveAtom<Map<string, Item[]>>;
@@ -56,7 +64,7 @@ export function addRequest<Item extends Request>(
   });
 }
 
-/** A settled request goes, whichever work holds it. */
+/** A settled request goes, whichever work holds it, and with it what was half written about it. */
 export function removeRequest<Item extends Request>(set: Setter, cell: RequestCell<Item>, requestId: string): void {
   set(cell, (all) => {
     for (const [sessionId, waiting] of all) {
@@ -65,4 +73,6 @@ export function removeRequest<Item extends Request>(set: Setter, cell: RequestCe
     }
     return all;
   });
+  set(askUserDraftsAtom, (drafts) => removeMapKey(drafts, requestId));
+  set(planFeedbackAtom, (feedbacks) => removeMapKey(feedbacks, requestId));
 }

@@ -18,8 +18,10 @@ const families: AtomFamily<string, Atom<unknown>>[] = [];
 /** A work's own page still shows while the work is forgotten, and makes cells anew. They go with the next deletion. */
 let lastDeleted: string[] = [];
 
-export function sessionMapAtom<Value>(lifetime: Lifetime = "view"): PrimitiveAtom<Map<string, Value>> {
-  const cell = atom(new Map<string, Value>());
+export function sessionMapAtom<Value>(
+  lifetime: Lifetime = "view",
+  cell: PrimitiveAtom<Map<string, Value>> = atom(new Map<string, Value>()),
+): PrimitiveAtom<Map<string, Value>> {
   forgetters[lifetime].push((set, id) => set(cell, (map) => removeMapKey(map, id)));
   return cell;
 }

@@ -1,5 +1,6 @@
 import { createStore } from "jotai";
-import { beforeEach, expect, it, vi } from "vitest";
+import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
+import { agentDraftsAtom } from "./composer.ts";
 import { projectRailStateAtom, sidebarCollapsedAtom } from "./layout.ts";
 import {
   agentSessionsAtom,
@@ -14,6 +15,7 @@ const storage = () => {
     items,
     getItem: (key: string) => items.get(key) ?? null,
     setItem: (key: string, text: string) => items.set(key, text),
+    removeItem: (key: string) => items.delete(key),
   };
 };
 let [profile, tab] = [storage(), storage()];
@@ -34,6 +36,18 @@ it("reads again what an earlier page left, and does not trust it", () => {
   tab.items.set("velmora-draft-sessions", "{");
   expect(createStore().get(sidebarCollapsedAtom)).toBe(false);
   expect(createStore().get(draftSessionIdsAtom)).toEqual(new Set());
+});
+
+it("keeps what waits in a composer for the next page, until it is sent", () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const store = createStore();
+  store.set(agentDraftsAtom, new Map([["a", "写到一半"]]));
+  vi.runAllTimers();
+  expect(createStore().get(agentDraftsAtom)).toEqual(new Map([["a", "写到一半"]]));
+  store.set(agentDraftsAtom, new Map());
+  vi.runAllTimers();
+  expect(profile.items.size).toBe(0);
 });
 
 it("remembers the directory for each project, within its widths", () => {

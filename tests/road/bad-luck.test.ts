@@ -22,8 +22,10 @@ story("the core is killed while a tool runs", async ({ app, lin, moment }) => {
   await lin.button("继续任务").click();
   await lin.message("assistant", "不等了。").waitFor();
   await expect.poll(lin.reads).toEqual(["等十分钟", "不等了。"]);
+  await lin.write("还没说完");
   await app.page.reload();
   await steps.waitFor();
+  await lin.composer.getByText("还没说完").waitFor();
 });
 
 story("the agent's process is killed", async ({ app, lin, moment }) => {

@@ -1,6 +1,8 @@
 // Puts a message of the person's differently, in a field like the composer's: its files, works and quotes stay chips.
 import { useAtomValue } from "jotai";
 import { type KeyboardEvent, useEffect, useState } from "react";
+import { DraftNote } from "../../drafts/draft-note.tsx";
+import { useDraft } from "../../drafts/use-draft.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import type { MessageParts } from "../../rules/message-parts.ts";
 import { Button } from "../../ui/button.tsx";
@@ -12,26 +14,33 @@ import { isWorkBusyAtomFamily } from "../work-busy.ts";
 
 interface MessageEditorProps {
   sessionId: string | undefined;
+  /** Of the message. */
+  uuid: string;
   message: MessageParts;
   onClose(): void;
   onSend(edited: MessageParts): Promise<void>;
 }
 
-export function MessageEditor({ sessionId = "", message, onClose, onSend }: MessageEditorProps) {
+export function MessageEditor({ sessionId = "", uuid, message, onClose, onSend }: MessageEditorProps) {
   const isBusy = useAtomValue(isWorkBusyAtomFamily(sessionId));
-  const [edited, setEdited] = useState(message);
+  const draft = useDraft(`message:${uuid}`, message);
+  const edited = draft.value;
   const [isSending, setIsSending] = useState(false);
   const [failure, setFailure] = useState("");
   const { text, quotedSelection: quote } = edited;
   const canSend = !isSending && !isBusy && text.trim() !== "";
   useEffect(() => () => returnFocusToComposer(), []);
+  const leave = () => {
+    draft.end();
+    onClose();
+  };
   const send = async () => {
     if (!canSend) return;
     setIsSending(true);
     setFailure("");
     try {
       await onSend({ ...edited, text: text.trim() });
-      onClose();
+      leave();
     } catch (error) {
       setFailure(getIpcErrorMessage(error, "重新发送失败"));
     } finally {
@@ -45,13 +54,14 @@ export function MessageEditor({ sessionId = "", message, onClose, onSend }: Mess
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only hears the keys of what is in it
     <div className="flex flex-col gap-2" onKeyDown={onKeyDown}>
+      <DraftNote draft={draft} />
       {quote && (
         <QuoteChip
           text={quote.text}
           filePath={quote.filePath}
           sourceLabel={quote.sourceLabel}
           className="self-start"
-          onRemove={() => setEdited({ ...edited, quotedSelection: undefined })}
+          onRemove={() => draft.change({ ...edited, quotedSelection: undefined })}
         />
       )}
       <RichTextInput
@@ -59,7 +69,8 @@ export function MessageEditor({ sessionId = "", message, onClose, onSend }: Mess
         label="编辑用户消息"
         isPlain
         value={text}
-        onChange={(changed) => setEdited((now) => ({ ...now, text: changed }))}
+        onChange={(changed) => draft.change({ ...draft.latest().typed, text: changed })}
+        draftSyncVersion={Number(draft.isRestored)}
         disabled={isSending}
         onSubmit={() => void send()}
         className="rounded-md border border-line bg-raised focus-within:border-ink-soft/50 [&_.ProseMirror]:min-h-12!"
@@ -76,7 +87,7 @@ export function MessageEditor({ sessionId = "", message, onClose, onSend }: Mess
         <Button size="sm" disabled={!canSend} onClick={() => void send()}>
           {isSending ? "正在发送…" : "发送修改"}
         </Button>
-        <Button size="sm" variant="outline" disabled={isSending} onClick={onClose}>
+        <Button size="sm" variant="outline" disabled={isSending} onClick={leave}>
           取消
         </Button>
       </div>

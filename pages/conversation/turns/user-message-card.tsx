@@ -93,6 +93,7 @@ function UserMessageCard({ message }: { message: SDKMessage }) {
         {isEditing && canEdit ? (
           <MessageEditor
             sessionId={sessionId}
+            uuid={uuid}
             message={readMessage(raw)}
             onClose={() => setIsEditing(false)}
             onSend={(edited) => resend(uuid, edited)}

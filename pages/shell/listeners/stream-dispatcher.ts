@@ -30,11 +30,9 @@ import {
 } from "../../state/models.ts";
 import {
   addRequest,
-  askUserDraftsAtom,
   pendingAskUserRequestsAtom,
   pendingPermissionRequestsAtom,
   pendingPlanApprovalsAtom,
-  planFeedbackAtom,
   removeRequest,
 } from "../../state/requests.ts";
 import { agentStreamErrorsAtom, runStateAtomFamily, unviewedCompletionsAtom } from "../../state/runs.ts";
@@ -223,7 +221,6 @@ function applyRequestEvent(context: ListenerContext, sessionId: string, event: S
       break;
     case "ask_user_resolved":
       removeRequest(set, pendingAskUserRequestsAtom, event.requestId);
-      set(askUserDraftsAtom, (drafts) => removeMapKey(drafts, event.requestId));
       break;
     case "exit_plan_mode_request":
       addRequest(set, pendingPlanApprovalsAtom, sessionId, event.request);
@@ -232,7 +229,6 @@ function applyRequestEvent(context: ListenerContext, sessionId: string, event: S
       break;
     case "exit_plan_mode_resolved":
       removeRequest(set, pendingPlanApprovalsAtom, event.requestId);
-      set(planFeedbackAtom, (feedbacks) => removeMapKey(feedbacks, event.requestId));
       break;
     case "enter_plan_mode":
       setPlanMode(true);

@@ -1,12 +1,18 @@
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
-import { atom, type Getter } from "jotai";
+import { atom, type Getter, type Setter } from "jotai";
 import { toast } from "sonner";
-import { readComposer } from "../../conversation/sending/composer-content.ts";
+import { readComposer, returnToComposer, takeFromComposer } from "../../conversation/sending/composer-content.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { prependSession } from "../../rules/session-list.ts";
 import { setMember } from "../../state/collections.ts";
+import { agentDraftsAtom } from "../../state/composer.ts";
 import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom } from "../../state/models.ts";
-import { agentSessionsAtom, currentWorkspaceIdAtom, draftSessionIdsAtom } from "../../state/sessions.ts";
+import {
+  agentSessionsAtom,
+  currentWorkspaceIdAtom,
+  draftSessionIdsAtom,
+  sessionsByIdAtom,
+} from "../../state/sessions.ts";
 import { openTabAtom, selectWorkspaceAtom } from "./navigation.ts";
 
 export interface NewWork {
@@ -33,6 +39,7 @@ export const createWorkAtom = atom(null, async (get, set, options: NewWork = {})
     if (options.workspaceId) set(selectWorkspaceAtom, options.workspaceId);
     set(agentSessionsAtom, (sessions) => prependSession(sessions, session));
     if (options.draft) set(draftSessionIdsAtom, (drafts) => setMember(drafts, session.id, true));
+    if (options.draft && !options.specialistId) await takeLostText({ get, set }, session.id);
     set(openTabAtom, { type: "agent", sessionId: session.id, title: session.title });
     return session.id;
   } catch (error) {
@@ -52,6 +59,24 @@ function findUnusedWork(get: Getter, wishes: Pick<AgentSessionMeta, "channelId" 
   const suits = (session: AgentSessionMeta) =>
     (Object.keys(wishes) as (keyof typeof wishes)[]).every((name) => session[name] === wishes[name]);
   return get(agentSessionsAtom).find((session) => isUnused(session) && suits(session));
+}
+
+/**
+ * A work in which nothing was ever said is hidden after the next start, also one in which the person was just writing. What they
+ * have written goes on in the next new work.
+ */
+async function takeLostText(cells: { get: Getter; set: Setter }, sessionId: string): Promise<void> {
+  const known = cells.get(sessionsByIdAtom);
+  const unknown = [...cells.get(agentDraftsAtom).keys()].filter((id) => id !== sessionId && !known.has(id));
+  if (unknown.length === 0) return;
+  const listed = await pageBridge.listAgentSessions().catch(() => undefined);
+  if (!listed) return;
+  for (const id of unknown) {
+    if (listed.some((session) => session.id === id)) continue;
+    const content = readComposer(cells, id);
+    takeFromComposer(cells, id, content);
+    returnToComposer(cells, sessionId, content);
+  }
 }
 
 /** A work whose specialist is refused would stay behind, empty. */
