@@ -14,7 +14,7 @@ import {
   isAbortedAssistantMessage,
   isAssistantPiMessage,
 } from "./messages/loop-messages.ts";
-import { createPiRetryTerminalGate, mapPiNativeRetryEvent } from "./messages/retry-reports.ts";
+import { mapPiNativeRetryEvent } from "./messages/retry-reports.ts";
 import { createToolCallIds, type ToolCallIds } from "./messages/tool-call-ids.ts";
 import type { QueryState } from "./query-state.ts";
 import type { SessionRecorder } from "./record/session-recorder.ts";
@@ -41,12 +41,14 @@ export class LoopEvents {
   readonly #options: LoopEventsOptions;
   readonly #uuid = createPiAssistantUuidTracker();
   readonly #callIds: ToolCallIds;
-  readonly #gate = createPiRetryTerminalGate<HeldFailure>();
   /** Messages shown and not yet in the durable record. */
   readonly #receipts = new Map<AgentMessage, SDKMessage>();
   readonly #uuids = new Map<AgentMessage, string>();
   /** All replies of the run: its usage is theirs. */
   readonly #replies: AssistantMessage[] = [];
+  /** The latest failed reply, as long as its request may be repeated. */
+  #held: HeldFailure | undefined;
+  /** The same once it is final. */
   #failure: SDKMessage | undefined;
   #result: SDKResultMessage | undefined;
   /** The agent loop may solve a request that was too long by compacting. */
@@ -91,7 +93,7 @@ export class LoopEvents {
 
   /** The run goes on after this turn, or ends without a result. */
   forgetOutcome(): void {
-    this.#gate.settle(true);
+    this.#held = undefined;
     this.#awaitsOverflowRecovery = false;
     this.#failure = undefined;
     this.#result = undefined;
@@ -198,7 +200,7 @@ export class LoopEvents {
       const window = session.model?.contextWindow;
       if (shown && (message.stopReason === "error" || shouldDeferPiOverflowTerminalMessage(message, window))) {
         // The uuid stays, so that a repeated attempt goes on under it.
-        this.#gate.defer({ reply: message, shown });
+        this.#held = { reply: message, shown };
         return;
       }
     }
@@ -250,7 +252,7 @@ export class LoopEvents {
       this.#uuid.reset();
       return;
     }
-    const held = this.#gate.peek()?.reply;
+    const held = this.#held?.reply;
     this.#awaitsOverflowRecovery =
       !willRetry && held !== undefined && shouldDeferPiOverflowTerminalMessage(held, session.model?.contextWindow);
     if (!this.#awaitsOverflowRecovery) this.#settleFailure(willRetry);
@@ -290,8 +292,9 @@ export class LoopEvents {
 
   /** Makes the failure that was held back final, unless its request is repeated. */
   #settleFailure(willRetry: boolean): void {
-    const failure = this.#gate.settle(willRetry);
-    if (!failure) return;
+    const failure = this.#held;
+    this.#held = undefined;
+    if (!failure || willRetry) return;
     this.#uuids.set(failure.reply, this.#uuid.get());
     this.#options.state.additions.guard.recordMessage(failure.reply);
     this.#failure = failure.shown;

@@ -4,6 +4,7 @@ import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.t
 import { Type } from "typebox";
 import { isUnattended } from "../approvals/tool-policies.ts";
 import { agentServices, sessionOf } from "../run/service-access.ts";
+import { isMainAgent } from "../sessions/session-specialist.ts";
 import { isAgentMarketPreviewEnabled } from "../settings/settings-service.ts";
 import * as library from "../skills/library-management.ts";
 import { dropPinnedMcp } from "../specialists/mcp-imports.ts";
@@ -167,7 +168,5 @@ function notifying(write: Work): Work {
 
 /** Only the main agent looks after them, and only with somebody there who confirms. */
 function managesAbilities({ sessionId, triggeredBy }: CollaborationToolContext): boolean {
-  const session = sessionOf(sessionId);
-  const isMainAgent = !session?.specialistId && !session?.teamAgentId && !session?.delegationDepth;
-  return isMainAgent && !isUnattended(triggeredBy);
+  return isMainAgent(sessionOf(sessionId)) && !isUnattended(triggeredBy);
 }

@@ -7,6 +7,7 @@ import { taskText } from "@velmora/shared/utils/task-text.ts";
 import { lines, paragraphs } from "../prompts/sections/markdown.ts";
 import type { DelegationServices } from "../run/run-needs.ts";
 import { agentServices, sessionOf } from "../run/service-access.ts";
+import { isBound } from "../sessions/team-association.ts";
 import { snapshotWorkingPersona } from "../specialists/specialist-runtime.ts";
 import { getAgentPersona, isBuiltinAgentPersona } from "../specialists/specialist-store.ts";
 import { buildDelegationTaskWithSharedContext, spokenText } from "./delegation-texts.ts";
@@ -27,7 +28,7 @@ export function startMentionedSpecialist(parent: AgentSessionMeta, mention: Ment
   const { id: sessionId, channelId, modelId, workspaceId, permissionMode } = parent;
   const context = { sessionId, channelId, modelId, workspaceId, permissionMode };
   assertCanCreateDelegation(context);
-  if (parent.specialistId || parent.teamAgentId) throw new Error("请回到Velmora Agent 的对话里点名专员");
+  if (parent.specialistId || isBound(parent)) throw new Error("请回到Velmora Agent 的对话里点名专员");
   const { name } = snapshotWorkingPersona(agentId);
 
   const background = [describeHistory(sessionId, mention.messageUuid), describeReplies(listDelivered(sessionId))];

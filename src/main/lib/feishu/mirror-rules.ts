@@ -7,6 +7,7 @@ import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { createBridgeLog, shortId } from "../bridges/bridge-log.ts";
 import { headOf } from "../bridges/chat-text.ts";
 import { feishuBots, isFeishuBotRunnable } from "../bridges/feishu-config.ts";
+import { isBound } from "../sessions/team-association.ts";
 import { getFeishuBotMetadataPath } from "../storage/config-paths.ts";
 import { readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
 
@@ -15,8 +16,8 @@ const UNNAMED_TITLES = ["", "新 Agent 会话"];
 
 export const mirrorLog = createBridgeLog("飞书 Session 镜像");
 
-export function isExternalSessionMirrorAllowed({ teamAgentId }: AgentSessionMeta): boolean {
-  return !teamAgentId;
+export function isExternalSessionMirrorAllowed(session: AgentSessionMeta): boolean {
+  return !isBound(session);
 }
 
 export function resolveSessionMirrorBot(setting: FeishuSessionMirrorSettings | undefined): FeishuBotConfig | undefined {

@@ -19,6 +19,7 @@ import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type { Page } from "../../../host/host.ts";
 import { readSubmittedPlan } from "../approvals/plan-files.ts";
 import { type AnswerNeeds, createRequestAnswers, type RequestAnswers } from "../approvals/request-answers.ts";
+import { isBound } from "../sessions/team-association.ts";
 import { getSettings } from "../settings/settings-service.ts";
 import { getAgentWorkspace, listAgentWorkspaces } from "../workspaces/workspace-index.ts";
 import {
@@ -214,7 +215,7 @@ function takeLatest(newestFirst: Iterable<SDKMessage>): SDKMessage[] {
 }
 
 function isVisible(session: AgentSessionMeta | undefined): boolean {
-  return session !== undefined && !session.parentSessionId && !session.teamAgentId;
+  return session !== undefined && !session.parentSessionId && !isBound(session);
 }
 
 function assertAnswered(wasWaiting: boolean): void {

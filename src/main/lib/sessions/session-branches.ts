@@ -9,6 +9,7 @@ import type { ConversationFile } from "../agent-loop/session-branches.ts";
 import { prepareBranch } from "./branch-thread.ts";
 import type { Cut } from "./branch-worker.ts";
 import type { SessionFolders, SessionIndex } from "./session-store.ts";
+import { isBound } from "./team-association.ts";
 import { transcriptPath } from "./transcripts.ts";
 
 export interface BranchNeeds {
@@ -54,7 +55,7 @@ export async function rewindPiAgentSession(
 export async function prepareEditedAgentMessage(sessionId: string, uuid: string, needs: BranchNeeds): Promise<void> {
   if (typeof uuid !== "string" || !uuid) throw new Error("用户消息ID无效");
   const session = needs.index.getAgentSessionMeta(sessionId);
-  if (!session || session.legacyTranscript || session.teamAgentId || session.durablePending) {
+  if (!session || session.legacyTranscript || isBound(session) || session.durablePending) {
     throw new Error("当前会话不能编辑历史消息，请先结束任务或在新对话继续");
   }
   const { piSessionFile: file, piEntryBindings: bindings = {} } = session;

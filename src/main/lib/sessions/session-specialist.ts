@@ -1,4 +1,4 @@
-// Whether a session runs as a specialist, and whether it can call others.
+// Who answers in a session, and whether specialists can be called there.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { SpecialistSnapshot } from "@velmora/shared/types/specialist.ts";
 import { isAgentMarketPreviewEnabled } from "../settings/settings-service.ts";
@@ -13,4 +13,9 @@ export function resolveSessionSpecialist(session: AgentSessionMeta | undefined):
 /** Whether the person can name specialists in this session. */
 export function takesSpecialists(session: AgentSessionMeta | undefined): boolean {
   return !isBound(session) && isAgentMarketPreviewEnabled();
+}
+
+/** It is no specialist, no agent of a team, and works for no other one. */
+export function isMainAgent(session: AgentSessionMeta | undefined): boolean {
+  return !session?.specialistId && !session?.delegationDepth && !isBound(session);
 }

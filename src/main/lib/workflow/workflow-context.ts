@@ -1,6 +1,7 @@
 // Which workflow runs are live. The start of the program loads only this file.
 import type { AgentServices } from "../run/contracts.ts";
 import { agentServices, sessionOf } from "../run/service-access.ts";
+import { isMainAgent } from "../sessions/session-specialist.ts";
 import type { RunProgress } from "./run-progress.ts";
 import type { StoredWorkflowRun } from "./run-store.ts";
 
@@ -40,7 +41,7 @@ export function connectWorkflows(events: AgentServices["events"]): void {
 /** Only a person's own conversation with the main agent has workflows. */
 export function mainConversation(sessionId: string) {
   const session = sessionOf(sessionId);
-  return session && !session.delegationDepth && !session.specialistId && !session.teamAgentId ? session : undefined;
+  return session && isMainAgent(session) ? session : undefined;
 }
 
 export function liveRunOfStep(stepSessionId: string): LiveWorkflowRun | undefined {

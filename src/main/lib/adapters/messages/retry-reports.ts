@@ -1,5 +1,4 @@
-// The agent loop repeats failed model requests by itself. Here its repetitions become reports for the person, and the
-// failed reply is held back until it is known whether it was the last one.
+// The agent loop repeats failed model requests by itself. Here its repetitions become reports for the person.
 import type { RetryAttemptData, RetryProgress, RetryUpdate } from "@velmora/shared/types/agent-stream.ts";
 import { stripProviderMeta } from "@velmora/shared/utils/errors/provider-errors.ts";
 import type { AgentSessionEvent } from "../../agent-loop/agent-loop.ts";
@@ -39,27 +38,4 @@ function retryProgress(event: RetryEvent, runStartedAt: number): RetryProgress {
   const maxAttempts = ("maxAttempts" in event && event.maxAttempts) || event.attempt;
   const { attempt } = event;
   return { attempt, totalAttempt: attempt, maxAttempts, maxTotalAttempts: maxAttempts, runStartedAt };
-}
-
-/** Holds at most one failed reply. */
-export interface RetryTerminalGate<Failure> {
-  defer(failure: Failure): void;
-  peek(): Failure | undefined;
-  /** Empties the gate. Gives the failure back when it is final, and drops it when the request is repeated. */
-  settle(willRetry: boolean): Failure | undefined;
-}
-
-export function createPiRetryTerminalGate<Failure>(): RetryTerminalGate<Failure> {
-  let held: Failure | undefined;
-  return {
-    defer(failure) {
-      held = failure;
-    },
-    peek: () => held,
-    settle(willRetry) {
-      const failure = held;
-      held = undefined;
-      return willRetry ? undefined : failure;
-    },
-  };
 }
