@@ -25,7 +25,7 @@ export async function getFileDiff({ dirPath, filePath, gitRoot }: GitFileInput):
  */
 export async function getDiffContents(
   input: GitDiffContentsInput,
-  findRun: (path: string) => RunOnFile | undefined = () => undefined,
+  findRun: (path: string) => Promise<RunOnFile | undefined> = async () => undefined,
 ): Promise<GitDiffContents | null> {
   const { dirPath, filePath, gitRoot, baseRef } = input;
   const found = gitRoot || (await findGitRoot(dirPath));
@@ -38,7 +38,7 @@ export async function getDiffContents(
   );
   if (!path) return null;
   const file = join(root ?? dirPath, path);
-  const run = findRun(realPath(file) ?? file);
+  const run = await findRun(realPath(file) ?? file);
   const since = root && run && !baseRef ? await findHeadAt(root, run.startedAt) : "HEAD";
   const before = root && (await readVersion(root, baseRef || since, path));
   const after = await readWorkingCopy(file, "文件超过大小上限，跳过读取:");

@@ -1,6 +1,7 @@
 // What a work's last run has done to a file, as the transcript tells it: since when, and how the text was before. So the changes
 // can be shown where Git doesn't know them.
 import { basename } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import type { SDKMessage, SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
 import type { WrittenFile } from "@velmora/shared/types/files.ts";
 import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
@@ -13,19 +14,23 @@ export interface RunOnFile {
   textBefore(text: string): string;
 }
 
+const MESSAGES_AT_ONCE = 50;
+
 interface Edit {
   writtenFile?: WrittenFile;
   patch?: string;
 }
 
-/** The last run that has changed the file. `path` is a real one. */
-export function findRunOnFile(newestFirst: Iterable<SDKMessage>, path: string): RunOnFile | undefined {
+/** The last run that has changed the file. `path` is a real one. Other work goes on while a long transcript is searched. */
+export async function findRunOnFile(newestFirst: Iterable<SDKMessage>, path: string): Promise<RunOnFile | undefined> {
   const isFile = (other: string) => basename(other) === basename(path) && (realPath(other) ?? other) === path;
   const edits: Edit[] = [];
   let isNew = false;
   let isChanged = false;
   let earliest: SDKMessage | undefined;
+  let count = 0;
   for (const message of newestFirst) {
+    if (++count % MESSAGES_AT_ONCE === 0) await setImmediate();
     // What a person adds while the agent works begins no run.
     if (earliest && endsRun(message) && isFromPerson(earliest) && isChanged) break;
     earliest = message;
