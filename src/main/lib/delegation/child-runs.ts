@@ -2,7 +2,6 @@
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSendMessageInput, DelegationStatus } from "@velmora/shared/types/agent-session.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
-import { runRegisteredHeadlessAgent } from "../run/headless-runner-registry.ts";
 import { agentServices, sessionOf } from "../run/service-access.ts";
 import type { DelegationRecord } from "./delegation-records.ts";
 import { summarizeChildResult } from "./delegation-texts.ts";
@@ -19,7 +18,7 @@ export async function runChild(record: DelegationRecord, input: Partial<AgentSen
     if (record.completion === completion) markDelegationFinished(record, status, ending);
   };
   try {
-    await runRegisteredHeadlessAgent(
+    await agentServices().agent.runAgentHeadless(
       {
         userMessage: "",
         startedAt: Date.now(),

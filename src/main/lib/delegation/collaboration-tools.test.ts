@@ -3,7 +3,6 @@ import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { openTestWorld, type TestWorld, until, WORKSPACE } from "../orchestrator/test-agent-services.ts";
 import { answer, reply, result, type Script, workUntilStopped } from "../orchestrator/test-scripted-adapter.ts";
-import { setAgentStopper, setHeadlessAgentRunner } from "../run/headless-runner-registry.ts";
 import { createAgentPersona } from "../specialists/specialist-store.ts";
 import { buildPiCollaborationTools } from "./collaboration-tools.ts";
 import { connectDelegation } from "./connect-delegation.ts";
@@ -163,8 +162,8 @@ describe("waiting and steering", () => {
 
   test("the late end of a stopped run doesn't finish the continuation", async () => {
     const ends: ((text: string) => void)[] = [];
-    setAgentStopper(async () => {});
-    setHeadlessAgentRunner(async (_input, { onComplete }) => {
+    vi.spyOn(world.agent, "stopAgent").mockResolvedValue();
+    vi.spyOn(world.agent, "runAgentHeadless").mockImplementation(async (_input, { onComplete }) => {
       ends.push((text) => onComplete([answer(text)], { status: "finished" }));
     });
     const { delegationId } = (await call("delegate_agent", { task: "x" })).delegation;

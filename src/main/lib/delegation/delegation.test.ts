@@ -1,5 +1,6 @@
 import { afterEach, expect, test } from "vitest";
-import { runRegisteredHeadlessAgent, setHeadlessAgentRunner } from "../run/headless-runner-registry.ts";
+import type { AgentServices } from "../run/contracts.ts";
+import { agentServices, setAgentServices } from "../run/service-access.ts";
 import {
   createDelegationCompletion,
   type DelegationRecord,
@@ -18,14 +19,11 @@ import { createToolCallIdempotencyCache } from "./tool-call-cache.ts";
 
 afterEach(() => delegations.clear());
 
-test("runs are started through whoever has registered", async () => {
-  const input = { sessionId: "s1", userMessage: "go", channelId: "c1" };
-  const callbacks = { onError() {}, onComplete() {} };
-  await expect(runRegisteredHeadlessAgent(input, callbacks)).rejects.toThrow("Agent headless runner 尚未初始化");
-  const started: unknown[] = [];
-  setHeadlessAgentRunner(async ({ sessionId }) => void started.push(sessionId));
-  await runRegisteredHeadlessAgent(input, callbacks);
-  expect(started).toEqual(["s1"]);
+test("tools reach the agent services that were made at start, and learn when there are none yet", () => {
+  expect(agentServices).toThrow("Agent 服务尚未就绪");
+  const made = {} as AgentServices;
+  setAgentServices(made);
+  expect(agentServices()).toBe(made);
 });
 
 test("of finished delegations the oldest are forgotten, running ones never", () => {

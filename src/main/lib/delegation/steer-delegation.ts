@@ -1,7 +1,6 @@
 // What can be done with a child once it has started: stop it, let it go on, and change how hard it thinks.
 import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
-import { stopRegisteredAgent } from "../run/headless-runner-registry.ts";
 import { agentServices, sessionOf } from "../run/service-access.ts";
 import { markDelegationFinished, runChild, startChildRun, storeStatus } from "./child-runs.ts";
 import { type CollaborationToolContext, getCurrentParentPermissionMode } from "./delegation-context.ts";
@@ -21,7 +20,7 @@ export async function stopDelegation(parentSessionId: string, delegationId: stri
   const stopped = record?.status === "running" || child.durablePending === true;
   if (stopped) {
     const completion = record?.completion;
-    await stopRegisteredAgent(child.id);
+    await agentServices().agent.stopAgent(child.id);
     // A continuation that came while the stop was under way is a new run, and stays as it is.
     if (record && record.completion === completion) cancel(record);
     storeStatus(child.id, record?.status ?? "cancelled");

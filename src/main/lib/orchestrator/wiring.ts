@@ -11,7 +11,6 @@ import { moveSessionMedia } from "../media/media-registry.ts";
 import { assertEnabledModelForChannel } from "../models/delegation-models.ts";
 import type { AgentAdapter } from "../run/agent-adapter.ts";
 import type { AgentServices } from "../run/contracts.ts";
-import { setAgentEventSubscriber, setAgentStopper, setHeadlessAgentRunner } from "../run/headless-runner-registry.ts";
 import type { RunServices } from "../run/run-needs.ts";
 import { setAgentServices } from "../run/service-access.ts";
 import { createSessionStore } from "../sessions/session-store.ts";
@@ -103,9 +102,6 @@ export function connectAgentServices(needs: AgentServicesNeeds): AgentServices {
     authorizeOfficialModel,
   });
 
-  setHeadlessAgentRunner((...run) => agent.runAgentHeadless(...run));
-  setAgentStopper((sessionId) => agent.stopAgent(sessionId));
-  setAgentEventSubscriber(events.on);
   const made: AgentServices = {
     sessions,
     events,

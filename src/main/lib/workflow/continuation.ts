@@ -1,7 +1,6 @@
 // Hands a finished run back to the conversation that started it, as the agent's next message.
 import { randomUUID } from "node:crypto";
 import { WORKFLOW_RESULT_MARKER, type WorkflowRunView } from "@velmora/shared/types/workflow.ts";
-import { runRegisteredHeadlessAgent } from "../run/headless-runner-registry.ts";
 import { agentServices, sessionOf } from "../run/service-access.ts";
 
 const RESULT_LIMIT = 4000;
@@ -35,7 +34,7 @@ export async function continueParentAfterWorkflow(view: WorkflowRunView): Promis
     agent.enqueueAgentQueuedMessage({ ...input, queueMessageId: messageId, dispatch: "after_current" });
   } else {
     // The conversation shows how that run goes.
-    await runRegisteredHeadlessAgent(input, { source: "bridge", onError() {}, onComplete() {} });
+    await agent.runAgentHeadless(input, { source: "bridge", onError() {}, onComplete() {} });
   }
 }
 

@@ -15,7 +15,6 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { PROCESS_EXIT_CODE } from "@velmora/shared/utils/errors/plain-failure.ts";
 import { storeStatus } from "../delegation/child-runs.ts";
 import type { RunOutcome } from "../run/contracts.ts";
-import { runRegisteredHeadlessAgent, stopRegisteredAgent } from "../run/headless-runner-registry.ts";
 import { agentServices, sessionOf } from "../run/service-access.ts";
 import { trySaveRun } from "./run-store.ts";
 import { ensureStepSession } from "./step-sessions.ts";
@@ -93,8 +92,9 @@ export class StepDriver implements WorkflowDriver {
     const isPause = this.#sink.isInterrupted() && !this.#live.run.cancelled;
     ask.isCancelled = true;
     storeStatus(sessionId, isPause ? "interrupted" : "cancelled");
-    const ended = (isPause ? agentServices().agent.pauseAgent(sessionId) : stopRegisteredAgent(sessionId)).catch(
-      (error) => console.error(`[Workflow] 结束步骤失败: ${sessionId}`, error),
+    const { agent } = agentServices();
+    const ended = (isPause ? agent.pauseAgent(sessionId) : agent.stopAgent(sessionId)).catch((error) =>
+      console.error(`[Workflow] 结束步骤失败: ${sessionId}`, error),
     );
     this.#atRest.set(sessionId, Promise.all([this.#atRest.get(sessionId), ended]));
   }
@@ -129,7 +129,7 @@ export class StepDriver implements WorkflowDriver {
     const receipt = this.#findReceipt(ask);
     if (receipt) {
       // A pause just after the submission leaves a run that would only ask the model once more.
-      if (session.durablePending) await stopRegisteredAgent(sessionId);
+      if (session.durablePending) await agentServices().agent.stopAgent(sessionId);
       this.#deliver(ask, receipt);
       return;
     }
@@ -171,7 +171,7 @@ export class StepDriver implements WorkflowDriver {
       ? { ...durableInput, userMessage: "", resumePending: true }
       : { userMessage: buildStepPrompt(message, this.#roles.get(sessionId) ?? "", isNudge) };
     storeStatus(sessionId, "running");
-    await runRegisteredHeadlessAgent(
+    await agentServices().agent.runAgentHeadless(
       {
         startedAt: Date.now(),
         ...task,
