@@ -164,7 +164,7 @@ test("a summary doesn't take out what the channel refuses", async () => {
 });
 
 test("messages that interrupt together are answered in their order", async () => {
-  await open([{ text: ["a", "b"], pieceMs: 100, hang: true }, { text: "one" }, { text: "two" }]);
+  await open([{ text: ["a", "b"], pieceMs: 10_000, hang: true }, { text: "one" }, { text: "two" }]);
   const sent: Promise<void>[] = [];
   const result = await readRun(bench.adapter.query(bench.query("go")), (message) => {
     if (message.type !== "assistant_delta" || message.delta.type !== "text_delta" || sent.length > 0) return;

@@ -117,7 +117,7 @@ describe("messages during a run", () => {
   });
 
   test("interrupt a reply, which is shown as far as it came", async () => {
-    const bench = await open([{ text: ["I think", " that"], pieceMs: 200, hang: true }, { text: "Stopped." }]);
+    const bench = await open([{ text: ["I think", " that"], pieceMs: 10_000, hang: true }, { text: "Stopped." }]);
     const { adapter } = bench;
     let bindings = {};
     let send: Promise<void> | undefined;
