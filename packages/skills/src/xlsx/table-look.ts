@@ -23,20 +23,20 @@ const TOTAL: Look = { ...BODY, bold: true, fill: COLORS.soft };
 const NARROWEST = 9;
 const WIDEST = 48;
 /** Numbers that name something are not counted in thousands. */
-const NAMING = /日期|时间|年|编号|序号|单号|代码|邮编|电话|手机|号$|id$/i;
+const NAMING = /日期|时间|编号|序号|单号|代码|邮编|电话|手机|号$|id$/i;
 /** "单号个数" */
 const COUNTING = /(数|合计|平均|最大|最小)$/;
-const SHARE = /率|占比|比例|%/;
+const SHARE = /率|占比|比例|%|同比|环比|增幅|涨幅|增速/;
+/** Of the text in a row, in points, and of the shortest one. */
+const LINE_HEIGHT = 14;
+const ROW_HEIGHT = 19;
 
 /** `total` says that the last row sums up. */
 export function dressTable(workbook: Workbook, sheet: Sheet, area: Area, total = false): void {
   const lookOf = (row: number) => (row === area.top ? HEADER : total && row === area.bottom ? TOTAL : BODY);
-  const wrapped = dressColumns(workbook, sheet, area, (row, own = 0) => workbook.styles.change(own, lookOf(row)));
-  // Rows with long texts find their height themselves.
-  for (let row = area.top; row <= area.bottom; row++) {
-    const { attributes } = sheet.editRow(row);
-    if (!wrapped.has(row)) attributes.ht ??= row === area.top ? "24" : "19";
-  }
+  const lines = dressColumns(workbook, sheet, area, (row, own = 0) => workbook.styles.change(own, lookOf(row)));
+  for (let row = area.top; row <= area.bottom; row++)
+    sheet.editRow(row).attributes.ht ??= row === area.top ? "24" : rowHeight(lines.get(row));
   keepInView(sheet, area.top);
   if (area.bottom > area.top && !sheet.root.getElementsByTagNameNS(sheet.root.namespaceURI, "tableParts").length) {
     setAttribute(sheet.framePart("autoFilter"), "ref", areaName(total ? { ...area, bottom: area.bottom - 1 } : area));
@@ -48,19 +48,27 @@ export function dressTable(workbook: Workbook, sheet: Sheet, area: Area, total =
 export function joinTable(workbook: Workbook, sheet: Sheet, area: Area): void {
   const name = sheet.cell(area.top, area.left - 1);
   if (typeof workbook.value(name) !== "string" || !workbook.styles.isBold(name?.style)) return;
-  const wrapped = dressColumns(workbook, sheet, area, (row) => sheet.cell(row, area.left - 1)?.style ?? 0);
-  for (const row of wrapped) delete sheet.editRow(row).attributes.ht;
+  const lines = dressColumns(workbook, sheet, area, (row) => sheet.cell(row, area.left - 1)?.style ?? 0);
+  for (const [row, count] of lines) {
+    const { attributes } = sheet.editRow(row);
+    if (Number(attributes.ht ?? 0) < Number(rowHeight(count))) attributes.ht = rowHeight(count);
+  }
 }
 
-/** Fits formats and widths to the values. `styleOf` gives a cell's look without them; the rows of long texts come back. */
+/** Not every program finds it by itself. */
+function rowHeight(lines = 1): string {
+  return String(ROW_HEIGHT + (lines - 1) * LINE_HEIGHT);
+}
+
+/** Fits formats and widths to the values. `styleOf` gives a cell's look without them; the lines of long texts come back, by their row. */
 function dressColumns(
   workbook: Workbook,
   sheet: Sheet,
   area: Area,
   styleOf: (row: number, own: number | undefined) => number,
-): Set<number> {
+): Map<number, number> {
   const { styles } = workbook;
-  const wrapped = new Set<number>();
+  const lines = new Map<number, number>();
   for (let column = area.left; column <= area.right; column++) {
     const format = columnFormat(workbook, sheet, area, column);
     // Dates stand left, as texts do: only amounts are compared by their last digits.
@@ -76,11 +84,12 @@ function dressColumns(
       const isLong = row > area.top && width > WIDEST;
       cell.style = styles.change(styleOf(row, cell.style), { ...place, numberFormat, ...(isLong && { wrap: true }) });
       widest = Math.max(widest, width);
-      if (isLong) wrapped.add(row);
+      // The first and the last letters of a column stay free.
+      if (isLong) lines.set(row, Math.max(lines.get(row) ?? 1, Math.ceil(width / (WIDEST - 3))));
     }
     sheet.setWidth(column, columnWidth(widest));
   }
-  return wrapped;
+  return lines;
 }
 
 const columnWidth = (widest: number) => Math.min(Math.max(widest * 1.1 + 3, NARROWEST), WIDEST);
@@ -94,7 +103,9 @@ function columnFormat(workbook: Workbook, sheet: Sheet, { top, bottom }: Area, c
     const value = workbook.value(cell);
     if (typeof value === "number" && !workbook.isDate(cell)) numbers.push(value);
   }
-  if (numbers.length === 0 || (NAMING.test(name) && !COUNTING.test(name))) return undefined;
+  const areYears =
+    /年/.test(name) && numbers.every((number) => Number.isInteger(number) && number > 1900 && number < 2100);
+  if (numbers.length === 0 || areYears || (NAMING.test(name) && !COUNTING.test(name))) return undefined;
   if (SHARE.test(name) && numbers.every((number) => Math.abs(number) <= 10)) return "0.0%";
   if (numbers.every(isWhole)) return "#,##0";
   return numbers.some(wouldVanish) ? "General" : "#,##0.00";

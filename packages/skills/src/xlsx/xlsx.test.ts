@@ -400,6 +400,18 @@ test("what a till has exported becomes a table that adds up, and what can't be r
   expect([1, 2].map((row) => workbook.styles.isBold(raw.cell(row, 1)?.style))).toEqual([false, true]);
 });
 
+test("what a number is tells how it looks: a year, an amount of a year, a share, and a text of several lines", () => {
+  const rows = [
+    ["年份", "年终奖", "同比增减", "备注"],
+    [2026, 12000, -0.125, "长".repeat(60)],
+  ];
+  const { workbook } = change(blankWorkbook(), { op: "addSheet", name: "表", rows });
+  const sheet = workbook.sheet("表");
+  const formats = [1, 2, 3].map((column) => workbook.styles.numberFormat(sheet.cell(2, column)?.style));
+  expect(formats).toEqual(["General", "#,##0", "0.0%"]);
+  expect(Number(sheet.rows.get(2)!.attributes.ht)).toBeGreaterThan(40);
+});
+
 test("a formula that fails is reported, and one that older versions don't know is refused", () => {
   const { lines } = change(blankWorkbook(), SALES, { op: "set", sheet: "明细", cell: "F2", value: "=D2/0" });
   expect(lines.at(-1)).toContain("明细!F2=#DIV/0!");
