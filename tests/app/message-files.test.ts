@@ -1,7 +1,8 @@
 // A reply with everything that a message can hold, in the running program: it names files of a project, and they open.
-import { mkdirSync, mkdtempSync, realpathSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { globSync, mkdirSync, mkdtempSync, realpathSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import iconv from "iconv-lite";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { type App, launchApp, signIn } from "./index.ts";
 import { type Person, personAt } from "./person.ts";
@@ -110,12 +111,20 @@ it("gives the page a part of a file, and a served page no way to the core", asyn
   expect([status, part, bridge]).toEqual([206, "345", "undefined"]);
 });
 
-it("shows what a command has made also after a restart, the named file first", async () => {
+it("shows what a skill has made also after a restart, the named file first, and opens it", async () => {
   await lin.newWork();
-  const command = "mkdir -p out && printf x > out/草稿.md && printf x > out/总结.docx";
+  const till = ["日期,门店,金额", "2026-08-03,江边,￥120.50", "8月6日,站前,80元", "20260815,江边,9.5", "合计,,210"];
+  writeFileSync(join(project, "流水.csv"), iconv.encode(till.join("\r\n"), "gbk"));
+  const [skill] = globSync("accounts/*/desktop/skill-library/skills/xlsx/scripts/xlsx.mjs", { cwd: app.dataRoot });
+  const operations = [
+    { op: "tidy", from: "数据", name: "整理" },
+    { op: "summary", from: "整理", name: "汇总", by: ["门店"], values: [{ column: "金额", calc: "sum" }] },
+  ];
+  const run = `"\${VELMORA_NODE:-node}" "${join(app.dataRoot, skill!)}" edit 流水.csv - out/汇总.xlsx`;
+  const command = `mkdir -p out && printf x > out/草稿.md && ${run} <<'END'\n${JSON.stringify(operations)}\nEND`;
   await app.service.script(
     { tools: [{ name: "bash", args: { command: `cd "${project}" && ${command}` } }] },
-    { text: "写好了：[总结](out/总结.docx)" },
+    { text: "写好了：[汇总](out/汇总.xlsx)" },
   );
   await lin.say("总结一下");
   await lin.sees("工作当前未运行", "总结一下");
@@ -125,9 +134,11 @@ it("shows what a command has made also after a restart, the named file first", a
       .last()
       .getByRole("button", { name: /^阅读成果：/ });
   const names = () => results().evaluateAll((cards) => cards.map((card) => card.getAttribute("aria-label")));
-  const expected = ["阅读成果：总结.docx", "阅读成果：草稿.md"];
+  const expected = ["阅读成果：汇总.xlsx", "阅读成果：草稿.md"];
   await expect.poll(names).toEqual(expected);
   await app.restart();
   await lin.button("工作当前未运行 总结一下").click();
   await expect.poll(names).toEqual(expected);
+  await results().first().click();
+  await shows("210");
 });
