@@ -3,7 +3,6 @@
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import { MEMORY_TOPICS, type PersonalMemoryEntry } from "@velmora/shared/types/personal.ts";
 import { MEMORY_LIMITS, type MemoryEvidence, memoryTopicSchema } from "@velmora/shared/types/personal-memory.ts";
-import { type TProperties, Type } from "typebox";
 import { findPersonalMemory, type PersonalMemoryClient } from "./memory.ts";
 
 const UNAVAILABLE =
@@ -81,9 +80,9 @@ interface Turn {
 
 type Input = Record<string, unknown>;
 
-const ID = Type.String();
-const CONTENT = Type.String({ maxLength: MEMORY_LIMITS.content });
-const TOPIC = Type.String({ enum: [...MEMORY_TOPICS] });
+const TEXT = { type: "string" };
+const CONTENT = { ...TEXT, maxLength: MEMORY_LIMITS.content };
+const TOPIC = { ...TEXT, enum: MEMORY_TOPICS };
 
 function buildTools(memory: PersonalMemoryClient, { explicit, inspection, evidence }: Turn): CustomToolDefinition[] {
   const onRequest = (change: (input: Input) => Promise<object>) => (input: Input) => {
@@ -100,7 +99,7 @@ function buildTools(memory: PersonalMemoryClient, { explicit, inspection, eviden
     tool(
       "memory_search",
       "检索当前账号个人记忆。query 为简短关键词，空值浏览；可用 topic 缩小范围。仅返回当前有效条目。",
-      { query: Type.String(), topic: Type.Optional(TOPIC) },
+      { query: TEXT, topic: TOPIC },
       async ({ query, topic }) => {
         const state = await refreshOrNothing(memory);
         if (!state) return { available: false, entries: [] };
@@ -108,6 +107,7 @@ function buildTools(memory: PersonalMemoryClient, { explicit, inspection, eviden
         const found = memory.search(String(query ?? ""), 8, within, explicit || inspection);
         return { enabled: state.enabled, entries: found.map(briefly) };
       },
+      ["query"],
     ),
     tool(
       "memory_write",
@@ -118,13 +118,13 @@ function buildTools(memory: PersonalMemoryClient, { explicit, inspection, eviden
     tool(
       "memory_update",
       "用户明确纠正或修改记忆时更新已有条目。保留通用偏好，只为条件化例外补充适用范围。",
-      { id: ID, content: CONTENT, topic: TOPIC },
+      { id: TEXT, content: CONTENT, topic: TOPIC },
       onRequest((input) => save(input, String(input.id))),
     ),
     tool(
       "memory_delete",
       "用户明确要求忘记时删除条目及其历史。删除后不得再次从旧对话恢复。",
-      { id: ID },
+      { id: TEXT },
       onRequest(({ id }) => memory.delete(String(id)).then(() => ({ deleted: true }))),
     ),
   ];
@@ -133,14 +133,15 @@ function buildTools(memory: PersonalMemoryClient, { explicit, inspection, eviden
 function tool(
   name: string,
   description: string,
-  parameters: TProperties,
+  properties: Record<string, object>,
   run: (input: Input) => Promise<object>,
+  required = Object.keys(properties),
 ): CustomToolDefinition {
   return {
     name,
     label: "个人记忆",
     description,
-    parameters: Type.Object(parameters),
+    parameters: { type: "object", required, properties },
     async execute(_toolCallId, input) {
       const details = await run(input);
       return { content: [{ type: "text", text: JSON.stringify(details) }], details };

@@ -2,9 +2,9 @@
 import { SCHEDULE_DEFAULTS } from "@velmora/shared/config/automation-defaults.ts";
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import type { Automation, AutomationScheduleType, CreateAutomationInput } from "@velmora/shared/types/automation.ts";
-import { Type } from "typebox";
 import { jsonToolFamily, oneOf, optionalText, text } from "../delegation/collaboration-tool.ts";
 import { assertNonBlank, RESULT_SUMMARY_CHAR_LIMIT, spokenText, truncateText } from "../delegation/delegation-texts.ts";
+import { Type } from "../run/parameter-types.ts";
 import type { BuiltinToolContext } from "../run/run-tool-context.ts";
 import { sessionOf } from "../run/service-access.ts";
 import {

@@ -99,7 +99,7 @@ export function buildPiComputerUseTools(
 
   return [
     tool("ComputerCreateTextFile", async (_id, input, signal) => {
-      const { filename, text, destination } = checkArguments(PARAMETERS.ComputerCreateTextFile, input);
+      const { filename, text, destination } = await checkArguments(PARAMETERS.ComputerCreateTextFile, input);
       const folder = destination === "desktop" ? await desktop.folder() : agentCwd;
       if (!folder) throw new Error("当前会话没有工作目录，请指定保存到桌面");
       return jsonResult(await createComputerUseTextFile(folder, filename, text, signal));

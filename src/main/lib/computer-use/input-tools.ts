@@ -59,7 +59,7 @@ export function hotkey(turn: Turn, { keys, ...action }: Input<"ComputerHotkey">)
 }
 
 export async function keyboardSequence(turn: Turn, input: Input<"ComputerKeyboardSequence">): Promise<ToolResult> {
-  const { steps, deliveryMode, observeAfter } = checkArguments(PARAMETERS.ComputerKeyboardSequence, input);
+  const { steps, deliveryMode, observeAfter } = await checkArguments(PARAMETERS.ComputerKeyboardSequence, input);
   const { driver, signal } = turn;
   const observation = observationArgs(observeAfter);
   const window = await resolveTarget(turn, input);
@@ -83,9 +83,9 @@ export async function keyboardSequence(turn: Turn, input: Input<"ComputerKeyboar
   return appendObservation(turn, jsonResult({ completedSteps: receipts.length, receipts }), window, observation);
 }
 
-export function runRecipe(turn: Turn, input: Input<"ComputerRunRecipe">) {
+export async function runRecipe(turn: Turn, input: Input<"ComputerRunRecipe">) {
   if (turn.platform !== "win32") throw new Error("内置键盘流程当前仅支持 Windows");
-  const { recipe, text, ...rest } = checkArguments(PARAMETERS.ComputerRunRecipe, input);
+  const { recipe, text, ...rest } = await checkArguments(PARAMETERS.ComputerRunRecipe, input);
   return keyboardSequence(turn, { ...rest, steps: recipeSteps(recipe, text), deliveryMode: "foreground" });
 }
 

@@ -1,5 +1,6 @@
 // The parameters of the computer tools, with the words that the model reads about them.
-import { type Static, type TProperties, Type } from "typebox";
+import type { Static, TProperties } from "typebox";
+import { Type } from "../run/parameter-types.ts";
 import { RECIPES, type Recipe } from "./recipes.ts";
 import { MAX_FILENAME_LENGTH } from "./text-file.ts";
 

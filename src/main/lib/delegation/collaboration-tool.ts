@@ -1,8 +1,9 @@
 // The form that all collaboration tools have, and those for workflows too.
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
-import { type Static, type TObject, type TProperties, Type } from "typebox";
+import type { Static, TObject, TProperties } from "typebox";
 import { createJsonToolResult } from "../adapters/tools/tool-results.ts";
+import { Type } from "../run/parameter-types.ts";
 
 interface CollaborationTool<Properties extends TProperties> {
   /** After the prefix of its family. */

@@ -3,7 +3,7 @@
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { PI_EXTENDED_THINKING_LEVELS } from "@velmora/shared/utils/models/reasoning-profiles.ts";
-import { Type } from "typebox";
+import { Type } from "../run/parameter-types.ts";
 import { answerBlockedEvent } from "./blocked-events.ts";
 import { collaborationTool, oneOf, optionalText, text, textList } from "./collaboration-tool.ts";
 import type { CollaborationToolContext } from "./delegation-context.ts";

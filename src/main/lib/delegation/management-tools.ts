@@ -1,8 +1,8 @@
 // The tools with which the main agent looks after specialists and the skill library. The person confirms each write before
 // its tool runs.
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
-import { Type } from "typebox";
 import { isUnattended } from "../approvals/tool-policies.ts";
+import { Type } from "../run/parameter-types.ts";
 import { agentServices, sessionOf } from "../run/service-access.ts";
 import { isMainAgent } from "../sessions/session-specialist.ts";
 import { isAgentMarketPreviewEnabled } from "../settings/settings-service.ts";

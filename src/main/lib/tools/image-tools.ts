@@ -7,9 +7,9 @@ import { PICTURE_OFFER } from "@velmora/shared/config/media-offers.ts";
 import type { CustomToolDefinition, ToolResult } from "@velmora/shared/types/agent-runtime.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { formatImageMarker, IMAGE_GENERATION_TOOL } from "@velmora/shared/utils/generated-images.ts";
-import { Type } from "typebox";
 import * as z from "zod";
 import { saveAttachmentBytes } from "../files/attachments.ts";
+import { Type } from "../run/parameter-types.ts";
 import { resolveAttachmentPath } from "../storage/config-paths.ts";
 import { replaceFile } from "../storage/replace-file.ts";
 import { checkArguments } from "./check-arguments.ts";
@@ -59,7 +59,7 @@ export function buildPiVelmoraImageTools(context: PaidMediaContext): CustomToolD
         "Velmora文生图：用户要求生图或 GIF 动图，或当前技能流程需要参考图时调用。要几张就在 prompts 里放几条提示词（最多 4 条），一次调用同时生成，不要分多次调用。用户明确不要图时不调用。",
       parameters,
       execute: async (toolCallId, input, signal) =>
-        generatePersonalImage(context, toolCallId, checkArguments(parameters, input).prompts, signal),
+        generatePersonalImage(context, toolCallId, (await checkArguments(parameters, input)).prompts, signal),
     },
   ];
 }

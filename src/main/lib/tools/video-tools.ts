@@ -1,7 +1,7 @@
 // The agent's tools for making a video, and for asking about one that was ordered before.
 import { VIDEO_OFFER, VIDEO_RESOLUTIONS } from "@velmora/shared/config/media-offers.ts";
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
-import { Type } from "typebox";
+import { Type } from "../run/parameter-types.ts";
 import { checkArguments } from "./check-arguments.ts";
 import { generateVideo, getVideoStatus, type VideoContext } from "./video-jobs.ts";
 
@@ -27,7 +27,7 @@ export function buildPiVelmoraVideoTools(context: VideoContext): CustomToolDefin
       promptSnippet: "按用户明确要求生成视频；480p/768p/1080p 售价分别为每秒 ¥0.10/¥0.14/¥0.30。",
       parameters: videoParameters,
       execute: async (toolCallId, input, signal) =>
-        generateVideo(context, toolCallId, checkArguments(videoParameters, input), signal),
+        generateVideo(context, toolCallId, await checkArguments(videoParameters, input), signal),
     },
     {
       name: "mcp__velmora_video__get_video_status",
@@ -36,7 +36,7 @@ export function buildPiVelmoraVideoTools(context: VideoContext): CustomToolDefin
         "Query an existing video request_id; download and save the MP4 when completed. Does not create a new paid generation. If still running, wait before querying again.",
       parameters: statusParameters,
       execute: async (_id, input, signal) =>
-        getVideoStatus(context, checkArguments(statusParameters, input).request_id, signal),
+        getVideoStatus(context, (await checkArguments(statusParameters, input)).request_id, signal),
     },
   ];
 }

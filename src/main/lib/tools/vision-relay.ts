@@ -5,7 +5,6 @@ import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.t
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
-import { Type } from "typebox";
 import { type DirectModel, findDirectModel } from "../adapters/models/direct-requests.ts";
 import { resolvePiVisionRelayRoute } from "../adapters/models/pi-model-defaults.ts";
 import { createJsonToolResult } from "../adapters/tools/tool-results.ts";
@@ -13,6 +12,7 @@ import { releaseChannelRuntimeApiKey, resolveChannelRuntimeApiKey } from "../mod
 import { getChannelById } from "../models/channel-manager.ts";
 import { getFetchFn } from "../models/proxy-fetch.ts";
 import { getEffectiveProxyUrl } from "../models/proxy-settings.ts";
+import { Type } from "../run/parameter-types.ts";
 import type { BuiltinToolContext } from "../run/run-tool-context.ts";
 import { getSettings } from "../settings/settings-service.ts";
 import { type AuthorizedImage, resolveAuthorizedImagePath, type VisionFailure, visionFailure } from "./vision-image.ts";

@@ -1,7 +1,7 @@
 // The agent's tools for searching the web and reading pages.
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
-import { Type } from "typebox";
 import { createTextToolResult } from "../adapters/tools/tool-results.ts";
+import { Type } from "../run/parameter-types.ts";
 import type { OfficialCloudAccess } from "../run/run-tool-context.ts";
 import {
   clampInteger,
