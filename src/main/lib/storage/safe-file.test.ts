@@ -122,3 +122,20 @@ test.skipIf(process.platform === "win32")("a private store and its companions ar
   expect(modes).toEqual([0o600, 0o600]);
   expect(existsSync(`${store}.tmp`)).toBe(false);
 });
+
+test("a record that is only looked at is read again when its file has changed, whoever did it", () => {
+  const path = join(folder, "kept.json");
+  const write = (name: string) => writeFileSync(path, JSON.stringify({ name }));
+  const read = () => readJsonFileSafe<{ name: string }>(path)!;
+  write("a");
+  expect(read().name).toBe("a");
+  // Of the same length, and at once.
+  write("b");
+  expect(read().name).toBe("b");
+  const later = vi.spyOn(Date, "now").mockReturnValue(Date.now() + 1000);
+  const kept = read();
+  expect(read()).toBe(kept);
+  writeJsonFileAtomic(path, { name: "c" });
+  expect(read().name).toBe("c");
+  later.mockRestore();
+});

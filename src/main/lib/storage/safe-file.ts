@@ -64,12 +64,34 @@ interface ReadOptions<T = unknown> {
 }
 
 /**
- * The stored record, or null when no readable version exists. Only for looking: who writes the record back uses
- * `readJsonFileForUpdate`.
+ * The stored record, or null when no readable version exists. Only for looking, since all who ask get the same one: who
+ * writes it back uses `readJsonFileForUpdate`.
  */
 export function readJsonFileSafe<T = unknown>(filePath: string, options?: ReadOptions<T>): T | null {
+  const accepts = options?.accepts;
+  const stamp = stampOf(filePath);
+  const kept = stamp && keptRecords.get(filePath);
+  if (kept && kept.stamp === stamp && kept.accepts === accepts) return kept.record as T;
   const { record, main } = recover(filePath, options);
+  // A repair has changed the file.
+  if (stamp && main.state === "readable" && stamp === stampOf(filePath)) {
+    keptRecords.set(filePath, { stamp, accepts, record });
+  } else keptRecords.delete(filePath);
   return (record as T | null) ?? rebuildFrom(main, options);
+}
+
+/** Nearly every step of a run looks at the same few files. They are read again when they have changed, whoever did it. */
+const keptRecords = new Map<string, { stamp: string; accepts: ReadOptions["accepts"]; record: unknown }>();
+const MAX_KEPT_BYTES = 1_000_000;
+/** Two changes within so short a time may look like one. */
+const ONE_MOMENT_MS = 100;
+
+/** Tells one version of a file from another. Nothing when that isn't possible yet, or not worth it. */
+function stampOf(filePath: string): string | undefined {
+  const status = statSync(filePath, { throwIfNoEntry: false });
+  if (!status || status.size > MAX_KEPT_BYTES) return undefined;
+  const { ino, size, mtimeMs, ctimeMs } = status;
+  return Date.now() - Math.max(mtimeMs, ctimeMs) > ONE_MOMENT_MS ? `${ino} ${size} ${mtimeMs} ${ctimeMs}` : undefined;
 }
 
 /** The same, but null only when the store is empty: a file that is there without a readable version throws. */
