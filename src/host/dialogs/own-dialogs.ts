@@ -92,14 +92,16 @@ async function listFolder(folder: string, onlyFolders: boolean, filters: FileFil
   const types = filters.flatMap(({ extensions }) => extensions.map((type) => type.toLowerCase()));
   const isWanted = (name: string): boolean =>
     types.length === 0 || types.includes("*") || types.includes(extname(name).slice(1).toLowerCase());
-  const names = (await readdir(folder).catch(() => [])).filter((name) => !name.startsWith("."));
+  const found = (await readdir(folder, { withFileTypes: true }).catch(() => [])).filter(({ name }) => name[0] !== ".");
   const entries = await Promise.all(
-    names.map(async (name) => {
-      const info = await stat(join(folder, name)).catch(() => null);
-      return { name, folder: info?.isDirectory() ?? false };
+    found.map(async (entry) => {
+      // Only a link has to be followed: in a folder with thousands of files, each look counts.
+      const info = entry.isSymbolicLink() ? await stat(join(folder, entry.name)).catch(() => null) : entry;
+      return { name: entry.name, folder: info?.isDirectory() ?? false };
     }),
   );
+  const { compare } = new Intl.Collator();
   return entries
     .filter((entry) => entry.folder || (!onlyFolders && isWanted(entry.name)))
-    .sort((a, b) => Number(b.folder) - Number(a.folder) || a.name.localeCompare(b.name));
+    .sort((a, b) => Number(b.folder) - Number(a.folder) || compare(a.name, b.name));
 }
