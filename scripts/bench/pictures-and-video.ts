@@ -13,7 +13,7 @@ import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.t
 import { PREPARED_PICTURE, PREPARED_VIDEO } from "../../services/local/generation/prepared-maker.ts";
 import { authorize, callerOf, registerPerson } from "../../services/local/test-service.ts";
 import { openTestWorld } from "../../src/main/lib/orchestrator/test-agent-services.ts";
-import { buildPiBuiltinTools } from "../../src/main/lib/tools/run-tools.ts";
+import { createTestRunTools } from "../../src/main/lib/tools/test-run-tools.ts";
 import type { Measurement } from "./parts/figures.ts";
 
 const SERVICE = join(import.meta.dirname, "../../services/local/main.ts");
@@ -35,7 +35,7 @@ const measure: Measurement = async () => {
     const { apiKey, baseUrl } = await authorize(client, await registerPerson(client), "scripted-openai");
     const officialCloud = { apiKey, baseUrl, workCredential: { authorize: async () => apiKey, release() {} } };
     const run = { sessionId: world.newSession(), agentCwd: root, allowedRoots: [], officialCloud };
-    const { tools } = await buildPiBuiltinTools({ ...run, permissionMode: "bypassPermissions" });
+    const { tools } = await createTestRunTools()({ ...run, permissionMode: "bypassPermissions" });
     const { sharedObjects } = process.report.getReport() as { sharedObjects: string[] };
     const natives = sharedObjects.filter((path) => /cua.driver|koffi/.test(path));
     const paint = (prompts: string[]) => longestPause(tools, "generate_image", { prompts });

@@ -10,8 +10,8 @@ import { buildDynamicContext } from "../../src/main/lib/prompts/dynamic-context.
 import { buildSystemPrompt } from "../../src/main/lib/prompts/system-prompt.ts";
 import { resolveAgentSkillPaths } from "../../src/main/lib/skills/run-skills.ts";
 import { buildPiMcpTools, disposePiMcpConnections } from "../../src/main/lib/tools/mcp-tools.ts";
-import { buildPiBuiltinTools } from "../../src/main/lib/tools/run-tools.ts";
 import { listenForMcp } from "../../src/main/lib/tools/test-mcp-server.ts";
+import { createTestRunTools } from "../../src/main/lib/tools/test-run-tools.ts";
 import { createAgentWorkspace } from "../../src/main/lib/workspace-setup/workspace-lifecycle.ts";
 import { getWorkspaceMcpConfig, saveWorkspaceMcpConfig } from "../../src/main/lib/workspaces/workspace-mcp.ts";
 import type { Measurement } from "./parts/figures.ts";
@@ -68,6 +68,8 @@ function fillWorkspace(root: string, serviceUrl: string): void {
   });
   saveWorkspaceMcpConfig("full", { servers: Object.fromEntries(servers) });
 }
+
+const buildPiBuiltinTools = createTestRunTools();
 
 /** From the first step of the assembly to the finished prompt. */
 async function timeRun(workspaceSlug: string): Promise<number> {

@@ -24,7 +24,7 @@ import * as credentials from "../../src/main/lib/models/channel-credentials.ts";
 import * as channelManager from "../../src/main/lib/models/channel-manager.ts";
 import { installSecureStorage } from "../../src/main/lib/models/safe-storage.ts";
 import { openTestWorld, until, WORKSPACE } from "../../src/main/lib/orchestrator/test-agent-services.ts";
-import { buildPiBuiltinTools } from "../../src/main/lib/tools/run-tools.ts";
+import { createTestRunTools } from "../../src/main/lib/tools/test-run-tools.ts";
 import { writeWorkspaces } from "../../src/main/lib/workspaces/workspace-index.ts";
 import { initializePersonalDesktop } from "../../src/personal/desktop-account.ts";
 import { openPersonalService, registerIn } from "../../src/personal/test-personal-service.ts";
@@ -68,7 +68,7 @@ test("no maker refuses a request", { timeout: 240_000 }, async () => {
   await registerIn(service.account());
   using world = openTestWorld({ adapter: new PiAgentAdapter(), root: service.root });
   Object.assign(world.services.models, channelManager, credentials);
-  Object.assign(world.services.tools, { buildPiBuiltinTools });
+  Object.assign(world.services.tools, { buildPiBuiltinTools: createTestRunTools() });
   world.services.hooks.delegation = connectDelegation(world.events);
   await initializePersonalDesktop(service.root, {
     ...service.desktopServices(),

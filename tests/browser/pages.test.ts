@@ -9,8 +9,8 @@ import { createFakeHost } from "../../src/host/fake/fake-host.ts";
 import { BROWSER_WORDS } from "../../src/host/partitions/browser-words.ts";
 import { createPartitions } from "../../src/host/partitions/partitions.ts";
 import { type BrowserController, createBrowserController } from "../../src/main/lib/browser/controller.ts";
-import { configureSession } from "../../src/main/lib/browser/managed-browser.ts";
 import { buildPersistentBrowserPartition } from "../../src/main/lib/browser/rules/identity.ts";
+import { BrowserSessionConfigs } from "../../src/main/lib/browser/session-configs.ts";
 import { updateSettings } from "../../src/main/lib/settings/settings-service.ts";
 import { useTestDataRoot } from "../../src/main/lib/storage/test-data-root.ts";
 import { type Site, startSite } from "./site.ts";
@@ -20,6 +20,7 @@ let browser: BrowserController;
 let folder: string;
 let end: () => Promise<void>;
 let sessions = 0;
+const configs = new BrowserSessionConfigs();
 
 beforeAll(async () => {
   site = await startSite();
@@ -30,10 +31,8 @@ beforeAll(async () => {
   const host = createFakeHost({ folder, test: true });
   const windowBrowser = { page: () => null };
   const partitions = createPartitions({ ...host, folder, logFolder: folder, test: true, port: 1, windowBrowser });
-  browser = await createBrowserController({
-    host: { app: host.app, partitions: async () => partitions },
-    getMainWindow: host.windows.first,
-  });
+  const needs = { host: { app: host.app, partitions: async () => partitions }, getMainWindow: host.windows.first };
+  browser = await createBrowserController(needs, configs);
   end = () => partitions.end().then(remove);
 });
 
@@ -46,7 +45,7 @@ afterAll(async () => {
 /** A session of its own, at this path of the site or with this HTML. */
 async function visit(place: string, profileKey = "shared"): Promise<string> {
   const id = `s${++sessions}`;
-  configureSession(id, { profileKey });
+  configs.change(id, { profileKey });
   await browser.navigate(id, site.origin + (place.startsWith("/") ? place : "/empty"));
   if (!place.startsWith("/")) await run(id, `document.body.setHTMLUnsafe(${JSON.stringify(place)})`);
   return id;

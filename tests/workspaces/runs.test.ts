@@ -10,8 +10,8 @@ import { openTestWorld } from "../../src/main/lib/orchestrator/test-agent-servic
 import { updateUserProfile } from "../../src/main/lib/settings/user-profile.ts";
 import { toggleWorkspaceSkill } from "../../src/main/lib/skills/workspace-skills.ts";
 import { buildPiMcpTools, disposePiMcpConnections } from "../../src/main/lib/tools/mcp-tools.ts";
-import { buildPiBuiltinTools } from "../../src/main/lib/tools/run-tools.ts";
 import { listenForMcp, type TestMcpService } from "../../src/main/lib/tools/test-mcp-server.ts";
+import { createTestRunTools } from "../../src/main/lib/tools/test-run-tools.ts";
 import { createAgentWorkspace, updateAgentWorkspace } from "../../src/main/lib/workspace-setup/workspace-lifecycle.ts";
 import { saveWorkspaceMcpConfig } from "../../src/main/lib/workspaces/workspace-mcp.ts";
 
@@ -24,7 +24,7 @@ beforeEach(async () => {
   model = await startModelServer();
   service = await listenForMcp({ label: "remote" });
   world = openTestWorld({ adapter: new PiUtilityAdapter(utility), modelUrl: model.url }) as unknown as typeof world;
-  Object.assign(world.services.tools, { buildPiBuiltinTools, buildPiMcpTools });
+  Object.assign(world.services.tools, { buildPiBuiltinTools: createTestRunTools(), buildPiMcpTools });
   process.env.VELMORA_PERSONAL_RUNTIME_ROOT = world.root;
 });
 afterEach(async () => {

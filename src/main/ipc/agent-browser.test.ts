@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from "vitest";
 import { createFakeHost } from "../../host/fake/fake-host.ts";
 import { buildBrowserTools } from "../lib/browser/browser-tools.ts";
-import { connectManagedBrowser, getLoadedBrowserController } from "../lib/browser/managed-browser.ts";
+import { ManagedBrowser } from "../lib/browser/managed-browser.ts";
 import { useTestDataRoot } from "../lib/storage/test-data-root.ts";
 import { agentBrowserHandlers } from "./agent-browser.ts";
 import { type CoreServices, registerHandlers } from "./handlers.ts";
@@ -12,18 +12,16 @@ const agents = {
   sessions: { getAgentSessionMeta: (id: string) => (id === "s" ? { id } : undefined) },
   agent: { isAgentSessionActive: (id: string) => running.has(id) },
 };
-const context = { host, getMainWindow: host.windows.first, services: { agents } as unknown as CoreServices };
-connectManagedBrowser(context);
+const browser = new ManagedBrowser({ host, getMainWindow: host.windows.first });
+const services = { agents, browser } as unknown as CoreServices;
+const context = { host, getMainWindow: host.windows.first, services };
 registerHandlers(host.channel, agentBrowserHandlers(context));
 
 const beginRun = (triggeredBy?: "automation") =>
-  buildBrowserTools({
-    sessionId: "s",
-    agentCwd: "/",
-    allowedRoots: [],
-    permissionMode: "bypassPermissions",
-    triggeredBy,
-  });
+  buildBrowserTools(
+    { sessionId: "s", agentCwd: "/", allowedRoots: [], permissionMode: "bypassPermissions", triggeredBy },
+    browser,
+  );
 
 test("refusals come in their order, and neither they nor a run without browsing load the controller", async () => {
   host.windows.first();
@@ -35,7 +33,7 @@ test("refusals come in their order, and neither they nor a run without browsing 
   await expect(host.call("agent:close-browser-tab", { sessionId: "s" })).rejects.toThrow("tabId 必填。");
   expect(await host.call("agent:get-browser-state", "s")).toBeNull();
   expect(beginRun()).toHaveLength(23);
-  expect(getLoadedBrowserController()).toBeUndefined();
+  expect(browser.loaded).toBeUndefined();
 });
 
 test("a page's request does not change who drives a run", async () => {

@@ -2,45 +2,39 @@
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { BrowserExecutionSource, BrowserTabInput } from "@velmora/shared/types/managed-browser.ts";
 import type { Caller } from "../../host/host.ts";
-import {
-  configureSession,
-  getLoadedBrowserController,
-  loadBrowserController,
-  resolveBrowserProfileKey,
-} from "../lib/browser/managed-browser.ts";
+import type { ManagedBrowser } from "../lib/browser/managed-browser.ts";
+import { resolveBrowserProfileKey } from "../lib/browser/session-configs.ts";
 import { type IpcContext, isFromMainWindow, type SomeHandlers } from "./handlers.ts";
 
 export function agentBrowserHandlers(context: IpcContext) {
-  function checkAccess(from: Caller, sessionId: string): void {
+  function checkAccess(from: Caller, sessionId: string): ManagedBrowser {
     if (!isFromMainWindow(from, context.getMainWindow)) throw new Error("仅主窗口可以操作受管浏览器。");
-    const { sessions, agent } = context.services.agents;
+    const { agents, browser } = context.services;
+    const { sessions, agent } = agents;
     const session = sessions.getAgentSessionMeta(sessionId);
     if (!session) throw new Error("Agent 会话不存在。");
-    configureSession(sessionId, {
+    browser.configs.change(sessionId, {
       profileKey: resolveBrowserProfileKey(session.workspaceId, sessionId),
       // Looking at a run does not change who drives it.
       executionSource: agent.isAgentSessionActive(sessionId) ? undefined : sourceOf(session),
     });
+    return browser;
   }
 
   function browserFor(from: Caller, sessionId: string) {
-    checkAccess(from, sessionId);
-    return loadBrowserController();
+    return checkAccess(from, sessionId).load();
   }
 
   function browserForTab(from: Caller, { sessionId, tabId }: BrowserTabInput) {
-    checkAccess(from, sessionId);
+    const browser = checkAccess(from, sessionId);
     if (!tabId) throw new Error("tabId 必填。");
-    return loadBrowserController();
+    return browser.load();
   }
 
   return {
     "agent:open-browser": async (from, id) => (await browserFor(from, id)).open(id),
     // Asked for every work that is opened, so it loads nothing.
-    "agent:get-browser-state": (from, id) => {
-      checkAccess(from, id);
-      return getLoadedBrowserController()?.getState(id) ?? null;
-    },
+    "agent:get-browser-state": (from, id) => checkAccess(from, id).loaded?.getState(id) ?? null,
     "agent:set-browser-layout": async (from, layout) => {
       if (typeof layout?.sessionId !== "string" || !layout.bounds || !Number.isSafeInteger(layout.revision)) {
         throw new Error("无效的浏览器布局。");

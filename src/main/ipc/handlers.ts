@@ -9,6 +9,7 @@ import type { BridgeRegistry } from "../lib/bridges/bridge-registry.ts";
 import type { LastWords } from "../lib/bridges/chat-waits.ts";
 import type { DingTalkBridgeManager } from "../lib/bridges/dingtalk-bridge-manager.ts";
 import type { WeChatBridgeManager } from "../lib/bridges/wechat-bridge-manager.ts";
+import type { ManagedBrowser } from "../lib/browser/managed-browser.ts";
 import type { Dictation } from "../lib/dictation/dictation.ts";
 import type { FeishuRegistration } from "../lib/feishu/app-registration.ts";
 import type { FeishuBridgeManager } from "../lib/feishu/feishu-bridge-manager.ts";
@@ -48,6 +49,7 @@ export interface CoreServices {
   bots: Bots;
   guard: PathGuard;
   watcher: WorkspaceWatcher;
+  browser: ManagedBrowser;
   atHand: AtHandServices;
 }
 

@@ -6,7 +6,7 @@ import { isNamedFolder } from "../lib/access/named-folders.ts";
 import { createPathGuard } from "../lib/access/path-guard.ts";
 import { requestTitle } from "../lib/adapters/models/direct-requests.ts";
 import { bringBackAskingWorks } from "../lib/approvals/put-away-works.ts";
-import { cancelBrowserSession, connectManagedBrowser } from "../lib/browser/managed-browser.ts";
+import { ManagedBrowser } from "../lib/browser/managed-browser.ts";
 import { connectComputerUse, hideComputerUseOverlay } from "../lib/computer-use/computer-use.ts";
 import { connectDelegation } from "../lib/delegation/connect-delegation.ts";
 import { getRuntimeStatus } from "../lib/environment/runtime-status.ts";
@@ -23,7 +23,7 @@ import { createTeamEdition } from "../lib/run/team-edition.ts";
 import { connectSpecialists } from "../lib/specialists/connect-specialists.ts";
 import { runHolder } from "../lib/tools/mcp-config.ts";
 import { buildPiMcpTools, releaseMcpServers } from "../lib/tools/mcp-tools.ts";
-import { buildPiBuiltinTools } from "../lib/tools/run-tools.ts";
+import { createRunTools } from "../lib/tools/run-tools.ts";
 import { connectWorkflows } from "../lib/workflow/workflow-context.ts";
 import { authorizePersonalChannel } from "./account.ts";
 import { createAtHand } from "./at-hand.ts";
@@ -37,7 +37,7 @@ export async function connectServices({
   getMainWindow,
   mainWindow,
 }: Pick<StartContext, "host" | "getMainWindow" | "mainWindow">): Promise<CoreServices> {
-  connectManagedBrowser({ host, getMainWindow });
+  const browser = new ManagedBrowser({ host, getMainWindow });
   connectComputerUse(host);
   const agents = connectAgentServices({
     adapter: await createAgentAdapter(host.utility),
@@ -45,6 +45,7 @@ export async function connectServices({
     listWindows: () => host.windows.all(),
     services: {
       ...runServices,
+      tools: { buildPiBuiltinTools: createRunTools({ browser }), buildPiMcpTools },
       // They need the agent services in their turn. The first run comes after both.
       get hooks() {
         return hooks;
@@ -65,7 +66,7 @@ export async function connectServices({
     bots: bots.hooks,
     teams: createTeamEdition(),
     deleteProjectAutomations,
-    cancelBrowserSession,
+    cancelBrowserSession: (sessionId) => browser.cancelSession(sessionId),
     hideComputerUseOverlay,
     personalMemoryTurn: async (...turn) => (await import("../../personal/memory-turn.ts")).personalMemoryTurn(...turn),
   };
@@ -75,11 +76,12 @@ export async function connectServices({
     bots,
     guard: createPathGuard(sessions),
     watcher,
+    browser,
     atHand: createAtHand({ host, mainWindow }),
   };
 }
 
-const runServices: Omit<RunServices, "hooks"> = {
+const runServices: Omit<RunServices, "hooks" | "tools"> = {
   models: {
     listChannels,
     getChannelById,
@@ -88,7 +90,6 @@ const runServices: Omit<RunServices, "hooks"> = {
     requestTitle,
     getEffectiveProxyUrl,
   },
-  tools: { buildPiBuiltinTools, buildPiMcpTools },
   inputs: {
     buildAgentRuntimeEnv: (options) => buildAgentRuntimeEnv({ ...options, shells: getRuntimeStatus()?.shell }),
     resolveProjectInstructions: (projectRoot) => resolveProjectInstructions({ projectRoot }),

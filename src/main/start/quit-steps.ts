@@ -1,7 +1,6 @@
 // What is paused and stopped when the program quits, in this order.
 
 import { flushPersonalUsage } from "../../personal/store.ts";
-import { disposeManagedBrowser } from "../lib/browser/managed-browser.ts";
 import { stopAllGenerations } from "../lib/chat/running-replies.ts";
 import { stopChatToolsWatcher } from "../lib/chat-tools/tools-watcher.ts";
 import { shutdownComputerUseDriver } from "../lib/computer-use/computer-use.ts";
@@ -30,7 +29,7 @@ export const QUIT_STEPS: QuitSteps = {
     { name: "stopFeishuSyncSleepBlocker", run: stopFeishuSyncSleepBlocker },
     { name: "disposePiMcpConnections", run: disposePiMcpConnections },
     { name: "endCapture", run: ({ host }) => host.capture.end() },
-    { name: "disposeManagedBrowser", run: disposeManagedBrowser },
+    { name: "disposeManagedBrowser", run: ({ services }) => services.browser.dispose() },
     { name: "shutdownComputerUseDriver", run: shutdownComputerUseDriver },
     { name: "cleanupUpdater", run: cleanupUpdater },
     { name: "removeUnfinishedArchives", run: removeUnfinishedArchives },

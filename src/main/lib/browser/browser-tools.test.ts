@@ -7,10 +7,11 @@ import type { FakeView } from "../../../host/fake/fake-partitions.ts";
 import { updateSettings } from "../settings/settings-service.ts";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
 import { buildBrowserTools } from "./browser-tools.ts";
-import { connectManagedBrowser, disposeManagedBrowser } from "./managed-browser.ts";
+import { ManagedBrowser } from "./managed-browser.ts";
 
 let root: string;
 let remove: () => void;
+let browser: ManagedBrowser;
 let views: FakeView[];
 let use: (name: string, args?: Record<string, unknown>) => Promise<string>;
 
@@ -18,14 +19,14 @@ beforeEach(async () => {
   ({ root, remove } = useTestDataRoot());
   const host = createFakeHost();
   ({ views } = await host.partitions());
-  connectManagedBrowser({ host, getMainWindow: host.windows.first });
+  browser = new ManagedBrowser({ host, getMainWindow: host.windows.first });
   const context = {
     sessionId: "a",
     agentCwd: root,
     allowedRoots: [root],
     permissionMode: "bypassPermissions",
   } as const;
-  const tools = buildBrowserTools(context);
+  const tools = buildBrowserTools(context, browser);
   use = async (name, args = {}) => {
     const { content } = await tools.find((tool) => tool.name === name)!.execute("1", args);
     return content.map((part) => (part.type === "text" ? part.text : "")).join("");
@@ -33,7 +34,7 @@ beforeEach(async () => {
 });
 
 afterEach(() => {
-  disposeManagedBrowser();
+  browser.dispose();
   remove();
 });
 

@@ -4,19 +4,16 @@ import { mkdir } from "node:fs/promises";
 import { dirname, extname } from "node:path";
 import type { CustomToolDefinition, ToolResult } from "@velmora/shared/types/agent-runtime.ts";
 import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
-import { type TProperties, Type } from "typebox";
+import type { TProperties } from "typebox";
 import { resolveToolPath } from "../adapters/tools/tool-path.ts";
 import { createJsonToolResult } from "../adapters/tools/tool-results.ts";
+import { Type } from "../run/parameter-types.ts";
 import type { BuiltinToolContext } from "../run/run-tool-context.ts";
 import { replaceFile } from "../storage/replace-file.ts";
 import type { BrowserController } from "./controller.ts";
-import {
-  BrowserNotAcceptedError,
-  configureSession,
-  loadBrowserController,
-  resolveBrowserProfileKey,
-} from "./managed-browser.ts";
+import { BrowserNotAcceptedError, type ManagedBrowser } from "./managed-browser.ts";
 import type { AgentCall } from "./model.ts";
+import { resolveBrowserProfileKey } from "./session-configs.ts";
 
 interface BrowserTool {
   name: string;
@@ -39,9 +36,9 @@ interface Use {
 }
 
 /** Also binds the session's browser to the run: its profile, its folders, and who drives it. */
-export function buildBrowserTools(context: BuiltinToolContext): CustomToolDefinition[] {
+export function buildBrowserTools(context: BuiltinToolContext, managed: ManagedBrowser): CustomToolDefinition[] {
   const { sessionId: id, workspaceId, allowedRoots, triggeredBy = "user" } = context;
-  configureSession(id, {
+  managed.configs.change(id, {
     profileKey: resolveBrowserProfileKey(workspaceId, id),
     allowedRoots,
     executionSource: triggeredBy,
@@ -52,7 +49,7 @@ export function buildBrowserTools(context: BuiltinToolContext): CustomToolDefini
     async execute(_toolCallId, input, signal) {
       const call = { tabId: maybeText(input.tabId), signal };
       try {
-        return toResult((await run(input, { browser: await loadBrowserController(), id, call, context })) as never);
+        return toResult((await run(input, { browser: await managed.load(), id, call, context })) as never);
       } catch (error) {
         if (error instanceof BrowserNotAcceptedError) throw new Error(WHILE_ASKED);
         throw error;

@@ -7,7 +7,7 @@ import { LoadError } from "../../../host/partitions/addresses.ts";
 import { updateSettings } from "../settings/settings-service.ts";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
 import { type BrowserController, createBrowserController } from "./controller.ts";
-import { configureSession, disposeManagedBrowser } from "./managed-browser.ts";
+import { BrowserSessionConfigs } from "./session-configs.ts";
 
 const NEVER = new Promise<never>(() => {});
 const BUTTON_PAGE: Record<string, Record<string, unknown>> = {
@@ -16,6 +16,7 @@ const BUTTON_PAGE: Record<string, Record<string, unknown>> = {
 };
 
 let browser: BrowserController;
+let configs: BrowserSessionConfigs;
 let views: FakeView[];
 let pushed: () => (BrowserState | BrowserClosedNotice)[];
 let remove: () => void;
@@ -26,13 +27,13 @@ beforeEach(async () => {
   const host = createFakeHost();
   ({ views } = await host.partitions());
   pushed = () => host.windows.first().page.sentOn("agent:browser-state-changed").flat() as ReturnType<typeof pushed>;
-  browser = await createBrowserController({ host, getMainWindow: host.windows.first });
+  configs = new BrowserSessionConfigs();
+  browser = await createBrowserController({ host, getMainWindow: host.windows.first }, configs);
 });
 
 afterEach(() => {
   vi.useRealTimers();
   browser.dispose();
-  disposeManagedBrowser();
   remove();
 });
 
@@ -55,9 +56,9 @@ async function withButtons(answer: FakeView["answer"] = (method) => BUTTON_PAGE[
 }
 
 test("a session keeps the partition of its profile", () => {
-  for (const id of ["a", "b"]) configureSession(id, { profileKey: "workspace:1" });
+  for (const id of ["a", "b"]) configs.change(id, { profileKey: "workspace:1" });
   for (const id of ["a", "b", "c"]) browser.listTabs(id);
-  configureSession("a", { profileKey: "workspace:2" });
+  configs.change("a", { profileKey: "workspace:2" });
   void browser.createNewTab("a");
   expect(views.map(({ partition }) => partition === views[0]!.partition)).toEqual([true, true, false, true]);
 });

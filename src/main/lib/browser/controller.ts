@@ -19,13 +19,14 @@ import { cancelSession } from "./queue.ts";
 import { SEARCH_ORIGINS } from "./rules/destinations.ts";
 import { screenshot } from "./screenshot.ts";
 import { domAction, evaluate, extract, scroll, selectOption } from "./scripts.ts";
+import type { BrowserSessionConfigs } from "./session-configs.ts";
 import { getState } from "./state.ts";
 import { createDisplayTab, createNewTab, listTabs, selectAgentTab, selectTab } from "./tab-operations.ts";
 import { waitFor } from "./waiting.ts";
 
 export type BrowserController = Awaited<ReturnType<typeof createBrowserController>>;
 
-export async function createBrowserController(needs: BrowserNeeds) {
+export async function createBrowserController(needs: BrowserNeeds, configs: BrowserSessionConfigs) {
   const testOrigins = (needs.host.app.test && process.env.VELMORA_SEARCH_ORIGINS) || "";
   const [primary, fallback] = testOrigins.split(",").map((origin) => URL.parse(origin)?.origin);
   const browser: Browser = {
@@ -34,6 +35,7 @@ export async function createBrowserController(needs: BrowserNeeds) {
     platform: needs.host.app.platform,
     searchOrigins: primary && fallback ? [primary, fallback] : SEARCH_ORIGINS,
     getOwner: needs.getMainWindow,
+    configs,
     sessions: new Map(),
     presentation: null,
     latestPresentationRevision: 0,

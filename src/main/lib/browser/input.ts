@@ -3,7 +3,6 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import { type Action, beginAction } from "./action.ts";
 import { cdp } from "./cdp.ts";
-import { getSessionConfig } from "./managed-browser.ts";
 import type { AgentCall, Browser, BrowserElementRef } from "./model.ts";
 import { inAgentTab, type Turn } from "./queue.ts";
 import { assertTextLength, parseBrowserPressAction } from "./rules/keys.ts";
@@ -121,7 +120,7 @@ export async function upload(browser: Browser, sessionId: string, ref: string, p
     const action = beginAction(turn);
     const target = action.resolve(ref);
     const { backendNodeId } = target;
-    const files = await assertUploadPaths(getSessionConfig(sessionId).allowedRoots, paths);
+    const files = await assertUploadPaths(browser.configs.get(sessionId).allowedRoots, paths);
     const { node } = await action.send<{ node: DomNode }>("DOM.describeNode", { backendNodeId, depth: 0 });
     if (!isFileInput(node)) throw new Error("目标不是 file input，请先重新观察页面并选择文件上传控件。");
     await action.highlight(target);

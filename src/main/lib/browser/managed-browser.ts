@@ -1,15 +1,8 @@
 // The door to the managed browser. Every run and every page request passes here, so it holds only how each session is
 // configured; the controller loads when somebody first needs a browser.
-import type { BrowserExecutionSource } from "@velmora/shared/types/managed-browser.ts";
 import type { Host, HostWindow } from "../../../host/host.ts";
 import type { BrowserController } from "./controller.ts";
-
-export interface BrowserSessionConfig {
-  profileKey: string;
-  /** Where previews and uploads may come from. */
-  allowedRoots: readonly string[];
-  executionSource: BrowserExecutionSource;
-}
+import { BrowserSessionConfigs } from "./session-configs.ts";
 
 export interface BrowserNeeds {
   host: Pick<Host, "partitions" | "app">;
@@ -19,61 +12,42 @@ export interface BrowserNeeds {
 /** The person has not taken note of the risks yet. */
 export class BrowserNotAcceptedError extends Error {}
 
-const configurations = new Map<string, BrowserSessionConfig>();
-let needs: BrowserNeeds | undefined;
-let loading: Promise<BrowserController> | undefined;
-let controller: BrowserController | undefined;
+export class ManagedBrowser {
+  readonly configs = new BrowserSessionConfigs();
+  readonly #needs: BrowserNeeds;
+  #loading: Promise<BrowserController> | undefined;
+  #controller: BrowserController | undefined;
 
-export function connectManagedBrowser(given: BrowserNeeds): void {
-  needs = given;
-}
+  constructor(needs: BrowserNeeds) {
+    this.#needs = needs;
+  }
 
-export function loadBrowserController(): Promise<BrowserController> {
-  loading ??= (async () => {
-    const { createBrowserController } = await import("./controller.ts");
-    if (!needs) throw new Error("主窗口尚未就绪，无法创建内置浏览器。");
-    controller = await createBrowserController(needs);
-    return controller;
-  })();
-  return loading;
-}
+  load(): Promise<BrowserController> {
+    this.#loading ??= (async () => {
+      const { createBrowserController } = await import("./controller.ts");
+      this.#controller = await createBrowserController(this.#needs, this.configs);
+      return this.#controller;
+    })();
+    return this.#loading;
+  }
 
-/** Absent while no session has ever had a browser. */
-export function getLoadedBrowserController(): BrowserController | undefined {
-  return controller;
-}
+  /** Absent while no session has ever had a browser. */
+  get loaded(): BrowserController | undefined {
+    return this.#controller;
+  }
 
-/** All sessions of a workspace share their sign-ins. */
-export function resolveBrowserProfileKey(workspaceId: string | undefined, sessionId: string): string {
-  return workspaceId ? `workspace:${workspaceId}` : `session:${sessionId}`;
-}
+  /** Ends what the session's agent does in the browser. */
+  cancelSession(sessionId: string): void {
+    this.#controller?.cancelSession(sessionId);
+  }
 
-/** What is not given stays. A browser that is open follows at once, but keeps its partition. */
-export function configureSession(sessionId: string, change: Partial<BrowserSessionConfig>): void {
-  const before = getSessionConfig(sessionId);
-  configurations.set(sessionId, {
-    profileKey: change.profileKey ?? before.profileKey,
-    allowedRoots: [...new Set(change.allowedRoots ?? before.allowedRoots)].filter(Boolean),
-    executionSource: change.executionSource ?? before.executionSource,
-  });
-}
+  /** For a session that is being deleted. Its profile stays on the disk. */
+  forgetSession(sessionId: string): void {
+    this.#controller?.close(sessionId);
+    this.configs.forget(sessionId);
+  }
 
-export function getSessionConfig(sessionId: string): BrowserSessionConfig {
-  const profileKey = resolveBrowserProfileKey(undefined, sessionId);
-  return configurations.get(sessionId) ?? { profileKey, allowedRoots: [], executionSource: "user" };
-}
-
-export function cancelBrowserSession(sessionId: string): void {
-  controller?.cancelSession(sessionId);
-}
-
-/** For a session that is being deleted. Its profile stays on the disk. */
-export function forgetBrowserSession(sessionId: string): void {
-  controller?.close(sessionId);
-  configurations.delete(sessionId);
-}
-
-export function disposeManagedBrowser(): void {
-  controller?.dispose();
-  configurations.clear();
+  dispose(): void {
+    this.#controller?.dispose();
+  }
 }

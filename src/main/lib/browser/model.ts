@@ -3,6 +3,7 @@ import type { BrowserState, BrowserTraceItem } from "@velmora/shared/types/manag
 import type { HostWindow, Rect } from "../../../host/host.ts";
 import type { Partition, Partitions, View } from "../../../host/partitions/contract.ts";
 import type { SearchOrigins } from "./rules/destinations.ts";
+import type { BrowserSessionConfigs } from "./session-configs.ts";
 
 export interface Browser {
   readonly partitions: Partitions;
@@ -11,6 +12,7 @@ export interface Browser {
   readonly searchOrigins: SearchOrigins;
   /** The main window as it is now. Tabs outlive its reload and its reopening. */
   getOwner(): HostWindow | null;
+  readonly configs: BrowserSessionConfigs;
   readonly sessions: Map<string, BrowserSession>;
   /** The one tab that is on screen. */
   presentation: { sessionId: string; tabId: string } | null;

@@ -4,7 +4,6 @@ import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import { isLoadableAddress, LoadError } from "../../../host/partitions/addresses.ts";
 import type { LoadResult, View } from "../../../host/partitions/contract.ts";
 import { MAX_BROWSER_TABS, reclaimExcessAgentTabs } from "./closing.ts";
-import { configureSession, getSessionConfig } from "./managed-browser.ts";
 import type { AgentCall, Browser, Tab } from "./model.ts";
 import { activateDisplayTab } from "./presentation.ts";
 import { asAgent, runTabOperation, type Turn } from "./queue.ts";
@@ -92,9 +91,9 @@ export async function previewOpen(
   { path, allowedRoots, baseFolder }: { path: string; allowedRoots: readonly string[]; baseFolder?: string },
   call: AgentCall = {},
 ): Promise<BrowserState> {
-  if (allowedRoots.length > 0) configureSession(sessionId, { allowedRoots });
+  if (allowedRoots.length > 0) browser.configs.change(sessionId, { allowedRoots });
   // First: a refused path must not open a browser, and with it the risk notice.
-  const { url, filePath } = createAuthorizedPreviewUrl(path, getSessionConfig(sessionId).allowedRoots, baseFolder);
+  const { url, filePath } = createAuthorizedPreviewUrl(path, browser.configs.get(sessionId).allowedRoots, baseFolder);
   const session = getOrCreateSession(browser, sessionId);
   return asAgent(session, call.signal, (signal) => {
     const tab = call.tabId ? getAgentTab(session, call.tabId) : createTab(session, "preview");

@@ -3,7 +3,6 @@ import { isLoadableAddress } from "../../../host/partitions/addresses.ts";
 import type { View } from "../../../host/partitions/contract.ts";
 import { removeTab } from "./closing.ts";
 import { routeDownload } from "./downloads.ts";
-import { getSessionConfig } from "./managed-browser.ts";
 import type { Browser, BrowserSession, Tab } from "./model.ts";
 import { activateDisplayTab } from "./presentation.ts";
 import {
@@ -39,7 +38,7 @@ export function takeSession(browser: Browser, sessionId: string): BrowserSession
   const known = browser.sessions.get(sessionId);
   if (known) return known;
   if (!getLiveOwner(browser)) throw new Error("主窗口尚未就绪，无法创建内置浏览器。");
-  const name = buildPersistentBrowserPartition(getSessionConfig(sessionId).profileKey);
+  const name = buildPersistentBrowserPartition(browser.configs.get(sessionId).profileKey);
   const session: BrowserSession = {
     browser,
     sessionId,

@@ -3,7 +3,7 @@ import { hasAcknowledgedBrowserRiskDisclaimer } from "@velmora/shared/config/bro
 import type { BrowserClosedNotice, BrowserState, BrowserTraceItem } from "@velmora/shared/types/managed-browser.ts";
 import type { HostWindow } from "../../../host/host.ts";
 import { getSettings } from "../settings/settings-service.ts";
-import { BrowserNotAcceptedError, getSessionConfig } from "./managed-browser.ts";
+import { BrowserNotAcceptedError } from "./managed-browser.ts";
 import type { Browser, BrowserSession, Tab } from "./model.ts";
 import { isAuthorizedPreviewProtocol } from "./rules/previews.ts";
 
@@ -92,7 +92,7 @@ export function trace(
     status,
     tabId,
     domain: URL.parse(tab.state.url)?.host || null,
-    executionSource: getSessionConfig(session.sessionId).executionSource,
+    executionSource: session.browser.configs.get(session.sessionId).executionSource,
   };
   session.ledger = [...session.ledger, item].slice(-TRACE_ITEMS.kept);
   emit(session);
@@ -127,7 +127,7 @@ export function buildState(session: BrowserSession): BrowserState {
   const recent = structuredClone(session.ledger.slice(-TRACE_ITEMS.sent));
   return {
     sessionId,
-    executionSource: getSessionConfig(sessionId).executionSource,
+    executionSource: session.browser.configs.get(sessionId).executionSource,
     activeTabId,
     agentTabId,
     tabs: [...session.tabs.values()].map(({ tabId, state: { url, title, loading }, openedByAgent, openedByPopup }) => ({

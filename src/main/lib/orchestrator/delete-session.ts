@@ -1,29 +1,31 @@
 // Deletes a session with everything that belongs to it.
 import { dirname } from "node:path";
-import { forgetBrowserSession } from "../browser/managed-browser.ts";
+import type { ManagedBrowser } from "../browser/managed-browser.ts";
 import type { WorkspaceWatcher } from "../files/workspace-watcher.ts";
 import type { AgentServices } from "../run/contracts.ts";
 
 export interface SessionDeletionNeeds {
   agents: AgentServices;
   watcher: Pick<WorkspaceWatcher, "releaseFolder">;
+  browser: Pick<ManagedBrowser, "forgetSession">;
 }
 
 /** In this order. What is done stays done when a later step fails. */
-const STEPS: readonly ((sessionId: string, agents: AgentServices) => unknown)[] = [
-  (id, { agent }) => agent.stopAgentAndDrain(id),
-  (id, { permissions }) => permissions.clearSessionPending(id),
-  (id, { questions }) => questions.clearSessionPending(id),
-  (id, { plans }) => plans.clearSessionPending(id),
-  (id, { agent }) => agent.clearAgentQueuedMessages(id),
-  (id) => forgetBrowserSession(id),
-  (id, { sessions }) => sessions.deleteAgentSession(id),
+const STEPS: readonly ((sessionId: string, needs: SessionDeletionNeeds) => unknown)[] = [
+  (id, { agents }) => agents.agent.stopAgentAndDrain(id),
+  (id, { agents }) => agents.permissions.clearSessionPending(id),
+  (id, { agents }) => agents.questions.clearSessionPending(id),
+  (id, { agents }) => agents.plans.clearSessionPending(id),
+  (id, { agents }) => agents.agent.clearAgentQueuedMessages(id),
+  (id, { browser }) => browser.forgetSession(id),
+  (id, { agents }) => agents.sessions.deleteAgentSession(id),
 ];
 
-export async function deleteSession(sessionId: string, { agents, watcher }: SessionDeletionNeeds): Promise<void> {
+export async function deleteSession(sessionId: string, needs: SessionDeletionNeeds): Promise<void> {
+  const { agents, watcher } = needs;
   const { attachedDirectories = [], attachedFiles = [] } = agents.sessions.getAgentSessionMeta(sessionId) ?? {};
   try {
-    for (const step of STEPS) await step(sessionId, agents);
+    for (const step of STEPS) await step(sessionId, needs);
   } catch (error) {
     agents.sessions.unmarkAgentSessionDeleting(sessionId);
     throw error;

@@ -9,8 +9,9 @@ import { updateSettings } from "../settings/settings-service.ts";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
 import { listBuiltinMcpServers, resolveAvailability } from "./builtin-server-list.ts";
 import { isBuiltinMcpUserEnabled } from "./builtin-server-switches.ts";
-import { buildPiBuiltinTools } from "./run-tools.ts";
+import { createTestRunTools } from "./test-run-tools.ts";
 
+const buildPiBuiltinTools = createTestRunTools();
 let remove: () => void;
 beforeEach(() => {
   ({ remove } = useTestDataRoot());
@@ -36,7 +37,7 @@ test("only a run on the official cloud gets the web tools, and they come first",
 
 test.each<[Partial<BuiltinToolContext>, number]>([
   [{}, 21],
-  [{ triggeredBy: "automation" }, 21],
+  [{ triggeredBy: "automation" }, 12],
   [{ triggeredBy: "delegation" }, 0],
   [{ workspaceId: undefined }, 0],
   [{ builtinMcpOverrides: { collaboration: false } }, 0],

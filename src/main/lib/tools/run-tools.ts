@@ -1,16 +1,22 @@
 // The tools that the program itself gives to a run. A family is one row below.
 import { VISION_RELAY_RUN_MODEL } from "@velmora/shared/config/vision-relay.ts";
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
+import type { ManagedBrowser } from "../browser/managed-browser.ts";
 import { loadDesktop } from "../computer-use/computer-use.ts";
 import type { BuiltinToolContext, BuiltinTools } from "../run/run-tool-context.ts";
 import { isBuiltinMcpUserEnabled } from "./builtin-server-switches.ts";
 import { withShownPictures } from "./shown-pictures.ts";
 
+/** What is made at start and the tools work with. */
+export interface RunToolServices {
+  browser: ManagedBrowser;
+}
+
 interface Family {
   family: string;
   isWanted(context: BuiltinToolContext): boolean;
   /** Loads what it needs by itself, so that the start of the program doesn't wait for it. */
-  build(context: BuiltinToolContext): Promise<CustomToolDefinition[]>;
+  build(context: BuiltinToolContext, services: RunToolServices): Promise<CustomToolDefinition[]>;
   /** How a failure is logged that costs the run only this family. Without it, the run can't start. */
   failure?: string;
 }
@@ -69,27 +75,34 @@ const FAMILIES: readonly Family[] = [
   {
     family: "browser",
     isWanted: () => true,
-    build: async (context) => (await import("../browser/browser-tools.ts")).buildBrowserTools(context),
+    build: async (context, { browser }) =>
+      (await import("../browser/browser-tools.ts")).buildBrowserTools(context, browser),
     failure: "注入受管浏览器工具失败",
   },
 ];
 
-export async function buildPiBuiltinTools(context: BuiltinToolContext): Promise<BuiltinTools> {
-  const built = new Map<string, CustomToolDefinition[] | undefined>();
-  for (const row of FAMILIES) built.set(row.family, await buildFamily(row, context));
-  return {
-    tools: withShownPictures([...built.values()].flatMap((tools) => tools ?? [])),
-    // Also when building its tools has failed: the person has switched it on.
-    collaborationAvailable: built.get("collaboration") !== undefined,
-    workflowAvailable: Boolean(built.get("workflow")?.length),
+export function createRunTools(services: RunToolServices) {
+  return async (context: BuiltinToolContext): Promise<BuiltinTools> => {
+    const built = new Map<string, CustomToolDefinition[] | undefined>();
+    for (const row of FAMILIES) built.set(row.family, await buildFamily(row, context, services));
+    return {
+      tools: withShownPictures([...built.values()].flatMap((tools) => tools ?? [])),
+      // Also when building its tools has failed: the person has switched it on.
+      collaborationAvailable: built.get("collaboration") !== undefined,
+      workflowAvailable: Boolean(built.get("workflow")?.length),
+    };
   };
 }
 
 /** Nothing when the run isn't to have the family. */
-async function buildFamily({ isWanted, build, failure }: Family, context: BuiltinToolContext) {
+async function buildFamily(
+  { isWanted, build, failure }: Family,
+  context: BuiltinToolContext,
+  services: RunToolServices,
+) {
   if (!isWanted(context)) return undefined;
   try {
-    return await build(context);
+    return await build(context, services);
   } catch (error) {
     if (!failure) throw error;
     console.error(`[Pi 桥接] ${failure}:`, error);

@@ -15,7 +15,7 @@ import { setAgentServices } from "../run/service-access.ts";
 import { updateSettings } from "../settings/settings-service.ts";
 import { getConfigDir } from "../storage/config-paths.ts";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
-import { buildPiBuiltinTools } from "./run-tools.ts";
+import { createTestRunTools } from "./test-run-tools.ts";
 import { parseVisionResult } from "./vision-relay.ts";
 
 let root: string;
@@ -55,7 +55,7 @@ beforeEach(async () => {
 
 async function findTool(run?: Partial<BuiltinToolContext>) {
   const context = { sessionId: "s1", modelId: "DeepSeek-V4-Pro ", agentCwd: root, allowedRoots: [root], ...run };
-  const { tools } = await buildPiBuiltinTools({ ...context, permissionMode: "bypassPermissions" });
+  const { tools } = await createTestRunTools()({ ...context, permissionMode: "bypassPermissions" });
   return tools.find(({ name }) => name === "VisionRelay");
 }
 
