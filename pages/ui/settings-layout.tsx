@@ -2,9 +2,9 @@
 import { Eye, EyeOff } from "lucide-react";
 import { Children, type ReactNode, useId, useState } from "react";
 import { Button } from "./button.tsx";
+import { Choice } from "./choice.tsx";
 import { classNames } from "./class-names.ts";
 import { Label } from "./label.tsx";
-import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "./select.tsx";
 import { Switch } from "./switch.tsx";
 import { TextField } from "./text-field.tsx";
 
@@ -201,21 +201,22 @@ export function SettingsSelectField<Value extends string>({
   return (
     <SettingsField label={label} description={description}>
       {(id) => (
-        <Select value={chosen} onValueChange={(next) => next && onValueChange(next as Value)} disabled={disabled}>
-          <SelectTrigger id={id}>
-            <SelectValue placeholder={placeholder} />
-          </SelectTrigger>
-          <SelectContent>
-            {options.map((option) => (
-              <SelectItem key={option.value} value={option.value}>
-                <span className="flex items-center gap-2">
-                  {option.icon && <span className="flex size-4 shrink-0 *:size-4">{option.icon}</span>}
-                  {option.label}
-                </span>
-              </SelectItem>
-            ))}
-          </SelectContent>
-        </Select>
+        <Choice
+          id={id}
+          value={chosen as Value}
+          placeholder={placeholder}
+          disabled={disabled}
+          options={options.map((option) => ({
+            value: option.value,
+            label: (
+              <span className="flex items-center gap-2">
+                {option.icon && <span className="flex size-4 shrink-0 *:size-4">{option.icon}</span>}
+                {option.label}
+              </span>
+            ),
+          }))}
+          onChange={onValueChange}
+        />
       )}
     </SettingsField>
   );

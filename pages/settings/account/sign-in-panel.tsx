@@ -138,7 +138,7 @@ export function SignInPanel({ isReady, problem, onRetry }: SignInPanelProps) {
 
       <form key={mode} onSubmit={submit} className="mt-6 flex flex-col gap-3.5">
         {mode !== "reset" && (
-          <Field
+          <SignInField
             label="用户名"
             name="username"
             placeholder="输入你的用户名"
@@ -152,13 +152,20 @@ export function SignInPanel({ isReady, problem, onRetry }: SignInPanelProps) {
         )}
         {mode === "register" && (
           <div className="grid grid-cols-2 gap-3">
-            <Field label="姓名" name="display_name" maxLength={200} required autoComplete="name" disabled={isLocked} />
-            <Field label="手机号" name="phone" type="tel" required autoComplete="tel" disabled={isLocked} />
+            <SignInField
+              label="姓名"
+              name="display_name"
+              maxLength={200}
+              required
+              autoComplete="name"
+              disabled={isLocked}
+            />
+            <SignInField label="手机号" name="phone" type="tel" required autoComplete="tel" disabled={isLocked} />
           </div>
         )}
         {hasEmail && (
           <>
-            <Field
+            <SignInField
               label="邮箱"
               ref={emailField}
               name="email"
@@ -174,7 +181,7 @@ export function SignInPanel({ isReady, problem, onRetry }: SignInPanelProps) {
                 forgetCode();
               }}
             />
-            <Field
+            <SignInField
               label="邮箱验证码"
               note={isAboutCode && info}
               ref={codeField}
@@ -201,7 +208,7 @@ export function SignInPanel({ isReady, problem, onRetry }: SignInPanelProps) {
             />
           </>
         )}
-        <Field
+        <SignInField
           label={mode === "reset" ? "新密码" : "密码"}
           name="password"
           {...passwordProps}
@@ -223,7 +230,7 @@ export function SignInPanel({ isReady, problem, onRetry }: SignInPanelProps) {
           }
         />
         {hasEmail && (
-          <Field
+          <SignInField
             label={mode === "reset" ? "确认新密码" : "确认密码"}
             name="password_confirmation"
             {...passwordProps}
@@ -294,7 +301,8 @@ interface FieldProps extends ComponentProps<typeof TextField> {
   within?: ReactNode;
 }
 
-function Field({ label, note, beside, within, ...props }: FieldProps) {
+/** It says right at the field what the service thinks of it. */
+function SignInField({ label, note, beside, within, ...props }: FieldProps) {
   const id = useId();
   return (
     <div className="flex min-w-0 flex-col gap-1.5">

@@ -5,8 +5,8 @@ import { RefreshCw, Search } from "lucide-react";
 import { useCallback, useEffect, useState } from "react";
 import { toast } from "sonner";
 import { Button } from "../../ui/button.tsx";
+import { Choice } from "../../ui/choice.tsx";
 import { classNames } from "../../ui/class-names.ts";
-import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../../ui/select.tsx";
 import { SettingsCard, SettingsSection } from "../../ui/settings-layout.tsx";
 import { TextField } from "../../ui/text-field.tsx";
 import { PreferenceChoice } from "../preferences/preference-fields.tsx";
@@ -161,17 +161,12 @@ interface FilterSelectProps<Value extends string> {
 
 function FilterSelect<Value extends string>({ label, options, value, onChange }: FilterSelectProps<Value>) {
   return (
-    <Select value={value} onValueChange={(next) => onChange(next as Value)}>
-      <SelectTrigger aria-label={label} className="h-8 text-xs">
-        <SelectValue />
-      </SelectTrigger>
-      <SelectContent>
-        {Object.entries<string>(options).map(([option, text]) => (
-          <SelectItem key={option} value={option}>
-            {text}
-          </SelectItem>
-        ))}
-      </SelectContent>
-    </Select>
+    <Choice
+      aria-label={label}
+      className="h-8 text-xs"
+      value={value}
+      options={Object.entries<string>(options).map(([option, text]) => ({ value: option as Value, label: text }))}
+      onChange={onChange}
+    />
   );
 }

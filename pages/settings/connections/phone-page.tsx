@@ -10,6 +10,7 @@ import { Button } from "../../ui/button.tsx";
 import { Note } from "../../ui/note.tsx";
 import { SettingsCard, SettingsRow, SettingsSection } from "../../ui/settings-layout.tsx";
 import { LoadingSpinner, Spinner } from "../../ui/spinner.tsx";
+import { useBusy } from "../../ui/use-busy.ts";
 import { Code, type ConnectionStatus, StatusDot, StatusLabel } from "./connection-parts.tsx";
 
 const QR_PIXELS = 208;
@@ -33,16 +34,14 @@ const CONDITIONS = [
 
 export function PhoneDirectConnectPage() {
   const [{ state, error, pairingUrl }, setStatus] = useRemoteControlStatus();
-  const [isBusy, setBusy] = useState(false);
+  const [isBusy, run] = useBusy();
   const isActive = state !== "off" && state !== "error";
   const action = (failure: string, request: () => Promise<RemoteControlStatus>) => ({
     disabled: isBusy,
-    onClick() {
-      setBusy(true);
-      request()
-        .then(setStatus, (cause) => toast.error(`${failure}：${getIpcErrorMessage(cause, "未知错误")}`))
-        .finally(() => setBusy(false));
-    },
+    onClick: () =>
+      run(() =>
+        request().then(setStatus, (cause) => toast.error(`${failure}：${getIpcErrorMessage(cause, "未知错误")}`)),
+      ),
   });
   return (
     <>

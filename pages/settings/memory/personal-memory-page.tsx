@@ -160,11 +160,11 @@ function MemoryList({ entries, filter, onFilter, onEdit }: MemoryListProps) {
             {query ? `找到 ${matches.length} 条相关记忆` : `${topic} · ${matches.length} 条`}
           </div>
           {matches.slice(0, shown).map((entry) => (
-            <Card key={entry.id} onClick={() => onEdit(entry)}>
+            <MemoryCard key={entry.id} onClick={() => onEdit(entry)}>
               <small className="text-ink-soft text-xs">{entry.topic}</small>
               <small className="row-span-2 self-center text-ink-soft text-xs">编辑 ›</small>
               <span className="wrap-anywhere whitespace-pre-line">{entry.content}</span>
-            </Card>
+            </MemoryCard>
           ))}
           {matches.length === 0 && <p className="py-8 text-center text-ink-soft">没有找到相关记忆，换个关键词试试。</p>}
           {matches.length > shown && (
@@ -185,11 +185,11 @@ function TopicCards({ entries, onChoose }: { entries: PersonalMemoryEntry[]; onC
         const contents = entries.filter((entry) => entry.topic === topic).map(({ content }) => content);
         return (
           contents.length > 0 && (
-            <Card key={topic} onClick={() => onChoose(topic)}>
+            <MemoryCard key={topic} onClick={() => onChoose(topic)}>
               <b className="font-medium">{topic}</b>
               <small className="text-ink-soft text-xs">{contents.length} 条 ›</small>
               <span className="wrap-anywhere col-span-2 line-clamp-3 text-ink-soft">{contents.join("；")}</span>
-            </Card>
+            </MemoryCard>
           )
         );
       })}
@@ -197,7 +197,7 @@ function TopicCards({ entries, onChoose }: { entries: PersonalMemoryEntry[]; onC
   );
 }
 
-function Card(props: ComponentProps<"button">) {
+function MemoryCard(props: ComponentProps<"button">) {
   return (
     <button
       type="button"

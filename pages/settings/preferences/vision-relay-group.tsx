@@ -4,7 +4,7 @@ import type { VisionRelaySettings } from "@velmora/shared/types/settings.ts";
 import { useAtomValue } from "jotai";
 import { useEffect, useState } from "react";
 import { modelChannelsAtom } from "../../state/models.ts";
-import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../../ui/select.tsx";
+import { Choice } from "../../ui/choice.tsx";
 import { Switch } from "../../ui/switch.tsx";
 import { PreferenceField, PreferenceGroup } from "./preference-fields.tsx";
 import { savePreference } from "./save-preference.ts";
@@ -55,22 +55,15 @@ export function VisionRelayGroup() {
         label={CHOICE_LABEL}
         description={choices.length === 0 ? "当前账号没有支持图片输入的模型。" : undefined}
       >
-        <Select
+        <Choice
+          aria-label={CHOICE_LABEL}
+          className="max-w-60"
+          placeholder="选择支持图片输入的模型"
           value={chosen ? keyOf(chosen.route) : ""}
           disabled={!isOn || choices.length === 0}
-          onValueChange={(key) => save({ ...relay, ...findChoice(key)?.route, enabled: isOn })}
-        >
-          <SelectTrigger aria-label={CHOICE_LABEL} className="max-w-60">
-            <SelectValue placeholder="选择支持图片输入的模型" />
-          </SelectTrigger>
-          <SelectContent>
-            {choices.map(({ name, route }) => (
-              <SelectItem key={keyOf(route)} value={keyOf(route)}>
-                {name}
-              </SelectItem>
-            ))}
-          </SelectContent>
-        </Select>
+          options={choices.map(({ name, route }) => ({ value: keyOf(route), label: name }))}
+          onChange={(key) => save({ ...relay, ...findChoice(key)?.route, enabled: isOn })}
+        />
       </PreferenceField>
     </PreferenceGroup>
   );

@@ -1,13 +1,13 @@
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { useState } from "react";
-import { toast } from "sonner";
-import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
 import { Button } from "../../ui/button.tsx";
+import { Choice } from "../../ui/choice.tsx";
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from "../../ui/dialog.tsx";
+import { showTitledFailure } from "../../ui/failures.ts";
 import { ProjectRootBadge } from "../../ui/project-root-badge.tsx";
-import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../../ui/select.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
+import { useBusy } from "../../ui/use-busy.ts";
 
 interface MoveSessionDialogProps {
   sourceWorkspaceId: string | undefined;
@@ -19,21 +19,11 @@ interface MoveSessionDialogProps {
 
 export function MoveSessionDialog({ sourceWorkspaceId, workspaces, onMove, onClose }: MoveSessionDialogProps) {
   const [target, setTarget] = useState("");
-  const [isBusy, setBusy] = useState(false);
+  const [isBusy, run] = useBusy();
   const choices = workspaces.filter((workspace) => workspace.id !== sourceWorkspaceId);
 
-  const confirm = async () => {
-    if (!target || isBusy) return;
-    setBusy(true);
-    try {
-      await onMove(target);
-      onClose();
-    } catch (error) {
-      console.error("[迁移会话] 迁移失败:", error);
-      toast.error("迁移失败", { description: getIpcErrorMessage(error, "未知错误") });
-      setBusy(false);
-    }
-  };
+  const confirm = () =>
+    run(() => onMove(target).then(onClose, (error) => showTitledFailure("[迁移会话] 迁移失败:", error, "迁移失败")));
 
   return (
     <Dialog open onOpenChange={onClose}>
@@ -45,21 +35,22 @@ export function MoveSessionDialog({ sourceWorkspaceId, workspaces, onMove, onClo
         {choices.length === 0 ? (
           <p className="text-ink-soft">没有其他可用的项目，请先创建新的项目。</p>
         ) : (
-          <Select value={target} onValueChange={setTarget} disabled={isBusy}>
-            <SelectTrigger aria-label="目标项目">
-              <SelectValue placeholder="选择目标项目" />
-            </SelectTrigger>
-            <SelectContent>
-              {choices.map((workspace) => (
-                <SelectItem key={workspace.id} value={workspace.id}>
-                  <span className="flex items-center gap-2">
-                    {workspace.name}
-                    <ProjectRootBadge {...workspace} />
-                  </span>
-                </SelectItem>
-              ))}
-            </SelectContent>
-          </Select>
+          <Choice
+            aria-label="目标项目"
+            placeholder="选择目标项目"
+            value={target}
+            disabled={isBusy}
+            options={choices.map((workspace) => ({
+              value: workspace.id,
+              label: (
+                <span className="flex items-center gap-2">
+                  {workspace.name}
+                  <ProjectRootBadge {...workspace} />
+                </span>
+              ),
+            }))}
+            onChange={setTarget}
+          />
         )}
         <DialogFooter>
           <Button variant="outline" disabled={isBusy} onClick={onClose}>
