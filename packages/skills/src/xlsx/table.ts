@@ -30,17 +30,23 @@ const NOTE = /^[（(※*]*(注|备注|说明|制表|填表|编制|审核|复核|
 export function findTable(workbook: Workbook, sheet: Sheet, header?: number): Table {
   const { used } = sheet;
   if (!used) throw new Problem(`工作表“${sheet.name}”是空的。`);
-  const row = header ?? findHeader(workbook, sheet, used);
+  const found = header ?? findHeader(workbook, sheet, used);
+  const upper = [found, found - 1].find((row) => isGrouped(workbook, sheet, used, row));
+  const row = upper ?? found;
+  const first = upper === undefined ? row + 1 : row + 2;
   const columns: Column[] = [];
+  let group = "";
   for (let number = used.left; number <= used.right; number++) {
     const name = onOneLine(workbook.text(sheet.cell(row, number)));
-    if (name) columns.push({ name, number });
+    const part = upper === undefined ? "" : onOneLine(workbook.text(sheet.cell(row + 1, number)));
+    group = name || (part && group);
+    if (group || part) columns.push({ name: group === part ? part : group + part, number });
   }
   if (columns.length === 0)
     throw new Problem(`工作表“${sheet.name}”第 ${row} 行没有列名。用 header 指明列名在第几行。`);
   let last = used.bottom;
-  while (last > row && isBelowData(rowTexts(workbook, { sheet, columns }, last))) last--;
-  return { sheet, header: row, columns, first: row + 1, last };
+  while (last >= first && isBelowData(rowTexts(workbook, { sheet, columns }, last))) last--;
+  return { sheet, header: row, columns, first, last };
 }
 
 function isBelowData(texts: readonly string[]): boolean {
@@ -72,6 +78,29 @@ function findHeader(workbook: Workbook, sheet: Sheet, { top, left, bottom, right
       return row;
   }
   return top;
+}
+
+/**
+ * Whether this row names groups of columns, such as months, and the next one their parts, such as "计划" and "实际". Then the
+ * first column, which has no parts, is empty there, and some parts stand below nothing.
+ */
+function isGrouped(workbook: Workbook, sheet: Sheet, { left, right, bottom }: Area, row: number): boolean {
+  if (row < 1 || row + 2 > bottom) return false;
+  const numbers = Array.from({ length: right - left + 1 }, (_, index) => left + index);
+  const isFilled = (at: number, number: number) => workbook.text(sheet.cell(at, number)).trim() !== "";
+  const areTexts = [row, row + 1].every((at) =>
+    numbers.every((number) => typeof workbook.value(sheet.cell(at, number)) !== "number"),
+  );
+  const parts = numbers.filter((number) => isFilled(row + 1, number));
+  return (
+    areTexts &&
+    isFilled(row, left) &&
+    !isFilled(row + 1, left) &&
+    isFilled(row + 2, left) &&
+    parts.some((number) => !isFilled(row, number)) &&
+    parts.length > 1 &&
+    isFilled(row, parts[0]!)
+  );
 }
 
 export function findColumn({ columns, sheet }: Table, name: string): Column {

@@ -412,6 +412,25 @@ test("what a number is tells how it looks: a year, an amount of a year, a share,
   expect(Number(sheet.rows.get(2)!.attributes.ht)).toBeGreaterThan(40);
 });
 
+test("names in two rows, as months above plan and result, are put together", () => {
+  const rows = [
+    ["门店计划", null, null, null, null, null, null],
+    ["门店", "一月", null, "二月", null, "三月", null],
+    [null, "计划", "实际", "计划", "实际", "计划", "实际"],
+    ["江边", 100, "'90元", 120, 130, 1, 2],
+    ["站前", 80, 85, 80, -5, 3, 4],
+  ];
+  const { workbook } = change(
+    blankWorkbook(),
+    { op: "addSheet", name: "原始", rows },
+    { op: "tidy", from: "原始", name: "整理" },
+  );
+  expect(grid(workbook, "整理").slice(0, 2)).toEqual([
+    ["门店", "一月计划", "一月实际", "二月计划", "二月实际", "三月计划", "三月实际"],
+    ["江边", "100", "90", "120", "130", "1", "2"],
+  ]);
+});
+
 test("a formula that fails is reported, and one that older versions don't know is refused", () => {
   const { lines } = change(blankWorkbook(), SALES, { op: "set", sheet: "明细", cell: "F2", value: "=D2/0" });
   expect(lines.at(-1)).toContain("明细!F2=#DIV/0!");
