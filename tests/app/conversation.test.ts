@@ -81,8 +81,9 @@ it("has each message in exactly one place: the transcript, the queue or the comp
   await app.service.script(unfinished("先做第一件。"), unfinished("插进来的。"), { text: "乙好了" });
   await say("甲");
   await answers().getByText("先做第一件").waitFor();
-  for (const text of ["乙", "丙", "丁"]) await say(text);
-  await expect.poll(() => queue.count()).toBe(3);
+  for (const text of ["乙", "丙", "丁", "戊"]) await say(text);
+  await expect.poll(() => queue.count()).toBe(4);
+  await inQueue("戊", "移除这条消息").click();
   await inQueue("丁", "撤回到输入框").click();
   await inQueue("丙", "立即发送（打断当前执行）").click();
   await answers().getByText("插进来的").waitFor();
