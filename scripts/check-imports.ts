@@ -96,9 +96,7 @@ const GROUND_AREAS = [
   "orchestrator",
 ];
 /** Where the ground reaches the feature areas, which are all others. */
-const FEATURE_TABLES = ["tools/run-tools.ts", "tools/builtin-server-list.ts", "orchestrator/delete-session.ts"].map(
-  (file) => `${CORE}/${file}`,
-);
+const FEATURE_TABLES = ["tools/run-tools.ts", "orchestrator/delete-session.ts"].map((file) => `${CORE}/${file}`);
 
 /** Every other area of the pages is a feature. The shell and a conversation put the features together. */
 const SHARED_PAGE_AREAS = ["conversation", "drafts", "rendering", "rules", "shell", "state", "testing", "ui"];

@@ -1,4 +1,3 @@
-import { shutdownComputerUseDriver } from "../lib/computer-use/computer-use.ts";
 import { getEffectiveProxyUrl } from "../lib/models/proxy-settings.ts";
 import { buildMcpServers } from "../lib/orchestrator/query/mcp-servers.ts";
 import * as skillEditing from "../lib/skills/skill-editing.ts";
@@ -25,8 +24,10 @@ import type { IpcContext, SomeHandlers } from "./handlers.ts";
 
 export const agentCapabilityHandlers = ({ services }: IpcContext) =>
   ({
-    "agent:get-capabilities": (_from, slug, sessionId) =>
-      getSessionCapabilities(slug, sessionId ? services.agents.sessions.getAgentSessionMeta(sessionId) : undefined),
+    "agent:get-capabilities"(_from, slug, sessionId) {
+      const session = sessionId ? services.agents.sessions.getAgentSessionMeta(sessionId) : undefined;
+      return getSessionCapabilities(slug, session, services.computerUse);
+    },
 
     /** As they stand in "mcp.json", since people edit them there. */
     "agent:get-mcp-config": (_from, slug) => getEditableWorkspaceMcpConfig(slug),
@@ -38,8 +39,8 @@ export const agentCapabilityHandlers = ({ services }: IpcContext) =>
     },
     async "agent:set-builtin-mcp-enabled"(_from, slug, id, enabled) {
       setWorkspaceBuiltinMcpEnabled(slug, id, enabled);
-      if (id === "computer-use" && !enabled) await shutdownComputerUseDriver();
-      return getWorkspaceCapabilities(slug);
+      if (id === "computer-use" && !enabled) await services.computerUse.shutdownDriver();
+      return getWorkspaceCapabilities(slug, services.computerUse.cachedStatus);
     },
     async "agent:test-mcp-server"(_from, name, entry, slug) {
       // Seldom needed, and large.

@@ -7,6 +7,7 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createPathGuard } from "../lib/access/path-guard.ts";
 import { ManagedBrowser } from "../lib/browser/managed-browser.ts";
+import { ComputerUse } from "../lib/computer-use/computer-use.ts";
 import { createWorkspaceWatcher } from "../lib/files/workspace-watcher.ts";
 import { openTestWorld, type TestWorld, until, WORKSPACE } from "../lib/orchestrator/test-agent-services.ts";
 import { reply, type Script, workUntilStopped } from "../lib/orchestrator/test-scripted-adapter.ts";
@@ -38,6 +39,7 @@ function serve(world: TestWorld, watcher = createWatcher()) {
     hooks: world.services.hooks,
     watcher,
     browser: new ManagedBrowser({ host, getMainWindow: () => null }),
+    computerUse: new ComputerUse(host),
     guard: createPathGuard(world.sessions),
   };
   const context = { host, services, getMainWindow: () => null };

@@ -1,9 +1,8 @@
 // Whether computer use can run on this machine, and the request for the system's permissions.
 import type { ComputerUseRequests } from "@velmora/shared/channels/computer-use.ts";
-import { getComputerUseStatus, requestComputerUsePermissions } from "../lib/computer-use/computer-use.ts";
-import type { Handlers } from "./handlers.ts";
+import type { Handlers, IpcContext } from "./handlers.ts";
 
-export const computerUseHandlers = (): Handlers<keyof ComputerUseRequests> => ({
-  "computer-use:get-status": getComputerUseStatus,
-  "computer-use:request-permissions": requestComputerUsePermissions,
+export const computerUseHandlers = (context: IpcContext): Handlers<keyof ComputerUseRequests> => ({
+  "computer-use:get-status": () => context.services.computerUse.getStatus(),
+  "computer-use:request-permissions": () => context.services.computerUse.requestPermissions(),
 });

@@ -10,6 +10,7 @@ import type { LastWords } from "../lib/bridges/chat-waits.ts";
 import type { DingTalkBridgeManager } from "../lib/bridges/dingtalk-bridge-manager.ts";
 import type { WeChatBridgeManager } from "../lib/bridges/wechat-bridge-manager.ts";
 import type { ManagedBrowser } from "../lib/browser/managed-browser.ts";
+import type { ComputerUse } from "../lib/computer-use/computer-use.ts";
 import type { Dictation } from "../lib/dictation/dictation.ts";
 import type { FeishuRegistration } from "../lib/feishu/app-registration.ts";
 import type { FeishuBridgeManager } from "../lib/feishu/feishu-bridge-manager.ts";
@@ -50,6 +51,7 @@ export interface CoreServices {
   guard: PathGuard;
   watcher: WorkspaceWatcher;
   browser: ManagedBrowser;
+  computerUse: ComputerUse;
   atHand: AtHandServices;
 }
 

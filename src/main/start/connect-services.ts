@@ -7,7 +7,7 @@ import { createPathGuard } from "../lib/access/path-guard.ts";
 import { requestTitle } from "../lib/adapters/models/direct-requests.ts";
 import { bringBackAskingWorks } from "../lib/approvals/put-away-works.ts";
 import { ManagedBrowser } from "../lib/browser/managed-browser.ts";
-import { connectComputerUse, hideComputerUseOverlay } from "../lib/computer-use/computer-use.ts";
+import { ComputerUse } from "../lib/computer-use/computer-use.ts";
 import { connectDelegation } from "../lib/delegation/connect-delegation.ts";
 import { getRuntimeStatus } from "../lib/environment/runtime-status.ts";
 import { createWorkspaceWatcher } from "../lib/files/workspace-watcher.ts";
@@ -38,14 +38,14 @@ export async function connectServices({
   mainWindow,
 }: Pick<StartContext, "host" | "getMainWindow" | "mainWindow">): Promise<CoreServices> {
   const browser = new ManagedBrowser({ host, getMainWindow });
-  connectComputerUse(host);
+  const computerUse = new ComputerUse(host);
   const agents = connectAgentServices({
     adapter: await createAgentAdapter(host.utility),
     secrets: host.secrets,
     listWindows: () => host.windows.all(),
     services: {
       ...runServices,
-      tools: { buildPiBuiltinTools: createRunTools({ browser }), buildPiMcpTools },
+      tools: { buildPiBuiltinTools: createRunTools({ browser, computerUse }), buildPiMcpTools },
       // They need the agent services in their turn. The first run comes after both.
       get hooks() {
         return hooks;
@@ -67,7 +67,7 @@ export async function connectServices({
     teams: createTeamEdition(),
     deleteProjectAutomations,
     cancelBrowserSession: (sessionId) => browser.cancelSession(sessionId),
-    hideComputerUseOverlay,
+    hideComputerUseOverlay: (sessionId) => computerUse.hideOverlay(sessionId),
     personalMemoryTurn: async (...turn) => (await import("../../personal/memory-turn.ts")).personalMemoryTurn(...turn),
   };
   return {
@@ -77,6 +77,7 @@ export async function connectServices({
     guard: createPathGuard(sessions),
     watcher,
     browser,
+    computerUse,
     atHand: createAtHand({ host, mainWindow }),
   };
 }

@@ -3,7 +3,6 @@
 import { flushPersonalUsage } from "../../personal/store.ts";
 import { stopAllGenerations } from "../lib/chat/running-replies.ts";
 import { stopChatToolsWatcher } from "../lib/chat-tools/tools-watcher.ts";
-import { shutdownComputerUseDriver } from "../lib/computer-use/computer-use.ts";
 import { stopFeishuSyncSleepBlocker } from "../lib/feishu/sleep-blocker.ts";
 import { removeUnfinishedArchives } from "../lib/migration/unfinished-archives.ts";
 import { disposePiMcpConnections } from "../lib/tools/mcp-tools.ts";
@@ -30,7 +29,7 @@ export const QUIT_STEPS: QuitSteps = {
     { name: "disposePiMcpConnections", run: disposePiMcpConnections },
     { name: "endCapture", run: ({ host }) => host.capture.end() },
     { name: "disposeManagedBrowser", run: ({ services }) => services.browser.dispose() },
-    { name: "shutdownComputerUseDriver", run: shutdownComputerUseDriver },
+    { name: "shutdownComputerUseDriver", run: ({ services }) => services.computerUse.shutdownDriver() },
     { name: "cleanupUpdater", run: cleanupUpdater },
     { name: "removeUnfinishedArchives", run: removeUnfinishedArchives },
     {

@@ -3,13 +3,14 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { BridgeChatBinding } from "@velmora/shared/types/chat-bridges.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { getChannelById, listChannels } from "../models/channel-manager.ts";
+import { getAllWorkspaceSkills } from "../skills/workspace-skills.ts";
 import { resolveAgentSessionWorkspacePath } from "../storage/config-paths.ts";
-import { getWorkspaceCapabilities } from "../tools/workspace-capabilities.ts";
 import {
   getAgentWorkspace,
   listAgentWorkspacesByUpdatedAt,
   resolveProjectFilesPath,
 } from "../workspaces/workspace-index.ts";
+import { getWorkspaceMcpConfig } from "../workspaces/workspace-mcp.ts";
 import type { BridgeNeeds } from "./bridge-needs.ts";
 import { buildFileTree, type FileTreeOptions } from "./file-tree.ts";
 
@@ -224,11 +225,7 @@ export function lookUpChatState(
   const workspace = getAgentWorkspace(binding.workspaceId);
   if (!workspace) return { session };
   const { name, slug } = workspace;
-  const { mcpServers, skills } = getWorkspaceCapabilities(slug);
-  const toSwitchable = (item: { name: string; enabled?: boolean }) => ({
-    name: item.name,
-    enabled: item.enabled !== false,
-  });
+  const { servers } = getWorkspaceMcpConfig(slug);
   const indentedTree = (root: string) => buildFileTree(root, tree).map((line) => `  ${line}`);
   const folder = resolveProjectFilesPath(slug);
   return {
@@ -236,8 +233,9 @@ export function lookUpChatState(
     workspace: {
       name,
       slug,
-      mcpServers: mcpServers.map(toSwitchable),
-      skills: skills.map(toSwitchable),
+      // In "mcp.json", which people also write by hand, the switch may be left out.
+      mcpServers: Object.entries(servers).map(([name, { enabled }]) => ({ name, enabled: enabled !== false })),
+      skills: getAllWorkspaceSkills(slug).map(({ name, enabled }) => ({ name, enabled })),
       folder,
       projectFiles: indentedTree(folder),
       sessionFiles: indentedTree(resolveAgentSessionWorkspacePath(slug, sessionId)),

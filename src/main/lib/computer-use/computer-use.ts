@@ -6,50 +6,51 @@ import { initialStatus } from "./status.ts";
 
 export type ComputerUseHost = Pick<Host, "app" | "utility" | "panels" | "displays" | "folders">;
 
-let host: ComputerUseHost | undefined;
-let loading: Promise<Desktop> | undefined;
-let desktop: Desktop | undefined;
+export class ComputerUse {
+  readonly #host: ComputerUseHost;
+  #loading: Promise<Desktop> | undefined;
+  #desktop: Desktop | undefined;
 
-export function connectComputerUse(given: ComputerUseHost): void {
-  host = given;
-}
+  constructor(host: ComputerUseHost) {
+    this.#host = host;
+  }
 
-/** Starts no driver. */
-export async function loadDesktop(): Promise<Desktop> {
-  const connected = host;
-  if (!connected) throw new Error("电脑操作尚未就绪");
-  loading ??= import("./desktop.ts").then(({ createDesktop }) => {
-    desktop = createDesktop(connected, findPlatform());
-    return desktop;
-  });
-  return loading;
-}
+  /** Starts no driver. */
+  load(): Promise<Desktop> {
+    this.#loading ??= import("./desktop.ts").then(({ createDesktop }) => {
+      this.#desktop = createDesktop(this.#host, this.#findPlatform());
+      return this.#desktop;
+    });
+    return this.#loading;
+  }
 
-/** The driver also runs on Linux, where a test start may thus play one of the supported systems. */
-function findPlatform(): NodeJS.Platform {
-  const played = host?.app.test && (process.env.VELMORA_TEST_COMPUTER_PLATFORM as NodeJS.Platform | undefined);
-  return played || (host?.app.platform ?? process.platform);
-}
+  /** The driver also runs on Linux, where a test start may thus play one of the supported systems. */
+  #findPlatform(): NodeJS.Platform {
+    const { test, platform } = this.#host.app;
+    return (test && (process.env.VELMORA_TEST_COMPUTER_PLATFORM as NodeJS.Platform | undefined)) || platform;
+  }
 
-export function getCachedComputerUseStatus(): ComputerUseStatus {
-  return desktop?.driver.cachedStatus ?? initialStatus(findPlatform());
-}
+  /** As last asked for. */
+  get cachedStatus(): ComputerUseStatus {
+    return this.#desktop?.driver.cachedStatus ?? initialStatus(this.#findPlatform());
+  }
 
-export async function getComputerUseStatus(): Promise<ComputerUseStatus> {
-  return (await loadDesktop()).driver.getStatus();
-}
+  async getStatus(): Promise<ComputerUseStatus> {
+    return (await this.load()).driver.getStatus();
+  }
 
-export async function requestComputerUsePermissions(): Promise<ComputerUseStatus> {
-  return (await loadDesktop()).driver.requestPermissions();
-}
+  async requestPermissions(): Promise<ComputerUseStatus> {
+    return (await this.load()).driver.requestPermissions();
+  }
 
-/** Without a session: of all. */
-export function hideComputerUseOverlay(sessionId?: string): void {
-  if (sessionId === undefined) desktop?.overlay.clear();
-  else desktop?.overlay.hide(sessionId);
-}
+  /** Without a session: of all. */
+  hideOverlay(sessionId?: string): void {
+    if (sessionId === undefined) this.#desktop?.overlay.clear();
+    else this.#desktop?.overlay.hide(sessionId);
+  }
 
-export async function shutdownComputerUseDriver(): Promise<void> {
-  hideComputerUseOverlay();
-  await desktop?.driver.shutdown();
+  async shutdownDriver(): Promise<void> {
+    this.hideOverlay();
+    await this.#desktop?.driver.shutdown();
+  }
 }

@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { initialStatus } from "../computer-use/status.ts";
 import { seedDefaultSkills } from "../storage/default-skills.ts";
 import { setInstallationFacts } from "../storage/installation-paths.ts";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
@@ -124,7 +125,7 @@ test("a run gets what its project shows as switched on", async () => {
   setWorkspaceLibrarySkillEnabled("default", "three", false);
   const own = join(root, "agent-workspaces/default/skills");
   expect(resolveAgentSkillPaths("default")).toEqual([own, getLibrarySkillDir("four")]);
-  expect(getWorkspaceCapabilities("default")).toMatchObject({
+  expect(getWorkspaceCapabilities("default", initialStatus("linux"))).toMatchObject({
     skills: [
       { slug: "one", enabled: true },
       { slug: "two", enabled: false },

@@ -1,6 +1,6 @@
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { WorkspaceCapabilities } from "@velmora/shared/types/workspace.ts";
-import { getComputerUseStatus } from "../computer-use/computer-use.ts";
+import type { ComputerUse } from "../computer-use/computer-use.ts";
 import { resolveSessionSpecialist } from "../sessions/session-specialist.ts";
 import { isBuiltinMcpUserEnabled } from "../tools/builtin-server-switches.ts";
 import { getWorkspaceCapabilities } from "../tools/workspace-capabilities.ts";
@@ -12,15 +12,16 @@ import { specialistCapabilitiesView } from "./specialist-runtime.ts";
 export async function getSessionCapabilities(
   workspaceSlug: string,
   session: AgentSessionMeta | undefined,
+  computerUse: ComputerUse,
 ): Promise<WorkspaceCapabilities> {
   if (session && getAgentWorkspace(session.workspaceId ?? "")?.slug !== workspaceSlug) {
     throw new Error("会话与工作区不匹配");
   }
   // The list says whether it can run here.
   if (isBuiltinMcpUserEnabled("computer-use", getWorkspaceMcpConfig(workspaceSlug).builtinMcpOverrides)) {
-    await getComputerUseStatus();
+    await computerUse.getStatus();
   }
-  const capabilities = getWorkspaceCapabilities(workspaceSlug);
+  const capabilities = getWorkspaceCapabilities(workspaceSlug, computerUse.cachedStatus);
   const specialist = resolveSessionSpecialist(session);
   return specialist ? specialistCapabilitiesView(capabilities, specialist) : capabilities;
 }

@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, statSync } from "node:fs";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { describe, expect, test } from "vitest";
+import { initialStatus } from "../computer-use/status.ts";
 import { resolveSessionSpecialist } from "../sessions/session-specialist.ts";
 import { setLibrarySkillEnabled } from "../skills/library-store.ts";
 import { getAgentPersonasPath } from "../storage/config-paths.ts";
@@ -58,7 +59,8 @@ test("a specialist's session has its own skills and servers, and no servers once
   expect(sessions.map(resolveSessionSpecialist)).toEqual([snapshot, undefined, undefined]);
   expect(JSON.stringify(snapshot)).not.toContain("npx");
 
-  const view = () => runtime.specialistCapabilitiesView(getWorkspaceCapabilities("default"), snapshot);
+  const view = () =>
+    runtime.specialistCapabilitiesView(getWorkspaceCapabilities("default", initialStatus("linux")), snapshot);
   const allowed = () =>
     ["mcp__github__x", "mcp__jira__x", "mcp__collaboration__x", "Bash"].map((tool) =>
       runtime.isSpecialistToolAllowed(snapshot, "default", tool),

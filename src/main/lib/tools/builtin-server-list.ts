@@ -1,7 +1,7 @@
 // The built-in servers as pages show them for one workspace.
+import type { ComputerUseStatus } from "@velmora/shared/types/computer-use.ts";
 import type { ProvidedAbility } from "@velmora/shared/types/personal.ts";
 import type { BuiltinMcpServerView } from "@velmora/shared/types/workspace.ts";
-import { getCachedComputerUseStatus } from "../computer-use/computer-use.ts";
 import { getMissingAbilities } from "../models/offered-model.ts";
 import { BUILTIN_MCP_SERVERS, type BuiltinMcpServerDefinition } from "./builtin-server-catalog.ts";
 import { isBuiltinMcpDefaultDisabled, isBuiltinMcpUserEnabled } from "./builtin-server-switches.ts";
@@ -12,9 +12,10 @@ const ABILITIES: Partial<Record<string, ProvidedAbility>> = { "velmora-image": "
 export interface BuiltinMcpPlace {
   workspaceSlug?: string;
   builtinMcpOverrides?: Readonly<Record<string, boolean>>;
+  computerUse: ComputerUseStatus;
 }
 
-export function listBuiltinMcpServers(place: BuiltinMcpPlace = {}): BuiltinMcpServerView[] {
+export function listBuiltinMcpServers(place: BuiltinMcpPlace): BuiltinMcpServerView[] {
   return BUILTIN_MCP_SERVERS.map((server) => ({
     ...server,
     ...resolveAvailability(server, place),
@@ -23,7 +24,7 @@ export function listBuiltinMcpServers(place: BuiltinMcpPlace = {}): BuiltinMcpSe
 
 export function resolveAvailability(
   { id }: Pick<BuiltinMcpServerDefinition, "id">,
-  { workspaceSlug, builtinMcpOverrides }: BuiltinMcpPlace,
+  { workspaceSlug, builtinMcpOverrides, computerUse }: BuiltinMcpPlace,
 ): Pick<BuiltinMcpServerView, "enabled" | "available" | "availabilityReason"> {
   if (!isBuiltinMcpUserEnabled(id, builtinMcpOverrides)) {
     const availabilityReason = isBuiltinMcpDefaultDisabled(id) ? "默认关闭，可手动开启" : "已手动关闭";
@@ -33,7 +34,7 @@ export function resolveAvailability(
     return { enabled: true, available: false, availabilityReason: "需要先选择项目" };
   }
   if (id === "computer-use") {
-    const { available, reason } = getCachedComputerUseStatus();
+    const { available, reason } = computerUse;
     return { enabled: true, available, ...(reason && { availabilityReason: reason }) };
   }
   const ability = ABILITIES[id];

@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
-import { createFakeHost } from "../../../host/fake/fake-host.ts";
-import { connectComputerUse } from "../computer-use/computer-use.ts";
+import { initialStatus } from "../computer-use/status.ts";
 import { followModelList } from "../models/offered-model.ts";
 import type { AgentServices } from "../run/contracts.ts";
 import type { BuiltinToolContext } from "../run/run-tool-context.ts";
@@ -11,11 +10,11 @@ import { listBuiltinMcpServers, resolveAvailability } from "./builtin-server-lis
 import { isBuiltinMcpUserEnabled } from "./builtin-server-switches.ts";
 import { createTestRunTools } from "./test-run-tools.ts";
 
+const computerUse = initialStatus("linux");
 const buildPiBuiltinTools = createTestRunTools();
 let remove: () => void;
 beforeEach(() => {
   ({ remove } = useTestDataRoot());
-  connectComputerUse(createFakeHost({ platform: "linux" }));
   setAgentServices({ sessions: { getAgentSessionMeta: () => undefined } } as unknown as AgentServices);
 });
 afterEach(() => remove());
@@ -59,7 +58,9 @@ test.each([
 });
 
 test("pages offer the built-in servers whose tools exist", () => {
-  expect(listBuiltinMcpServers({ workspaceSlug: "default" }).map(({ id }) => id)).toContain("collaboration");
+  expect(listBuiltinMcpServers({ workspaceSlug: "default", computerUse }).map(({ id }) => id)).toContain(
+    "collaboration",
+  );
 });
 
 test("the workspace's switch decides, then the settings, then the default", () => {
@@ -80,5 +81,5 @@ test.each([
 ])("the page shows %s with %j as %j", (id, place, expected) => {
   followModelList(undefined, () => ({ image: "请填写 image" }));
   onTestFinished(() => followModelList(undefined));
-  expect(resolveAvailability({ id }, place)).toMatchObject(expected);
+  expect(resolveAvailability({ id }, { ...place, computerUse })).toMatchObject(expected);
 });

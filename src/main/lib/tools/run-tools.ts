@@ -2,7 +2,7 @@
 import { VISION_RELAY_RUN_MODEL } from "@velmora/shared/config/vision-relay.ts";
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import type { ManagedBrowser } from "../browser/managed-browser.ts";
-import { loadDesktop } from "../computer-use/computer-use.ts";
+import type { ComputerUse } from "../computer-use/computer-use.ts";
 import type { BuiltinToolContext, BuiltinTools } from "../run/run-tool-context.ts";
 import { isBuiltinMcpUserEnabled } from "./builtin-server-switches.ts";
 import { withShownPictures } from "./shown-pictures.ts";
@@ -10,6 +10,7 @@ import { withShownPictures } from "./shown-pictures.ts";
 /** What is made at start and the tools work with. */
 export interface RunToolServices {
   browser: ManagedBrowser;
+  computerUse: ComputerUse;
 }
 
 interface Family {
@@ -68,8 +69,8 @@ const FAMILIES: readonly Family[] = [
   {
     family: "computer-use",
     isWanted: (context) => isOn("computer-use")(context) && isAttended(context),
-    build: async (context) =>
-      (await import("../computer-use/computer-tools.ts")).buildPiComputerUseTools(await loadDesktop(), context),
+    build: async (context, { computerUse }) =>
+      (await import("../computer-use/computer-tools.ts")).buildPiComputerUseTools(await computerUse.load(), context),
     failure: "注入电脑操作工具失败",
   },
   {
