@@ -10,7 +10,7 @@ interface GradualRowProps extends ComponentProps<"div"> {
 }
 
 export function GradualRow({ isUrgent, children, ...props }: GradualRowProps) {
-  const [isDrawn, element] = useTurn(isUrgent);
+  const [isDrawn, element] = useTurn<HTMLDivElement>(isUrgent);
   return (
     <div ref={element} data-empty-row={!isDrawn || undefined} {...props}>
       {isDrawn && children}
@@ -18,16 +18,31 @@ export function GradualRow({ isUrgent, children, ...props }: GradualRowProps) {
   );
 }
 
+interface GradualPartProps {
+  isUrgent: boolean;
+  /** It stands between the rows of a table. */
+  isTableRow?: boolean;
+  children: ReactNode;
+}
+
 /** A part of a long row, or of any long page. Once it is drawn, it has no element of its own. */
-export function GradualPart({ isUrgent, children }: { isUrgent: boolean; children: ReactNode }) {
-  const [isDrawn, element] = useTurn(isUrgent);
-  return isDrawn ? children : <div ref={element} data-empty-row />;
+export function GradualPart({ isUrgent, isTableRow, children }: GradualPartProps) {
+  const [isDrawn, element] = useTurn<HTMLDivElement & HTMLTableRowElement>(isUrgent);
+  const [isUrgentAtFirst] = useState(isUrgent);
+  if (!isTableRow) return isDrawn ? children : <div ref={element} data-empty-row />;
+  return (
+    <>
+      {/* The browser would look at the style of the whole table again if a row left it. */}
+      {!isUrgentAtFirst && <tr ref={element} hidden={isDrawn} data-empty-row={!isDrawn || undefined} />}
+      {isDrawn && children}
+    </>
+  );
 }
 
 /** Whether to draw what belongs into the element, which is marked as an empty row until then. */
-function useTurn(isUrgent: boolean): [isDrawn: boolean, element: RefObject<HTMLDivElement | null>] {
+function useTurn<Empty extends HTMLElement>(isUrgent: boolean): [isDrawn: boolean, element: RefObject<Empty | null>] {
   const [isDrawn, setDrawn] = useState(isUrgent);
-  const element = useRef<HTMLDivElement>(null);
+  const element = useRef<Empty>(null);
   useEffect(() => {
     const row = element.current;
     if (!row?.matches(EMPTY_ROW)) return;
@@ -76,44 +91,48 @@ export function drawNow(row: Element): void {
 }
 
 /** One task draws at least a row, and no further one after this time. */
-const TASK_MS = 30;
-/** Even a busy page gets on with it. */
-const LONGEST_WAIT_MS = 50;
-/** So long after each letter nothing is drawn: it would hold up whoever is writing. */
-const WRITING_MS = 500;
-let isComing = false;
-let wroteAt = Number.NEGATIVE_INFINITY;
-globalThis.document?.addEventListener(
-  "input",
-  () => {
-    wroteAt = performance.now();
-  },
-  { capture: true },
-);
+const TASK_MS = 15;
+/** Even a busy page gets on with it: with what is near the window, and with the rest. */
+const LONGEST_WAIT_MS = { near: 50, far: 1000 };
+/** In heights of the window. */
+const NEAR = 0.5;
+/** So long after each letter and each step of scrolling, only what is near is drawn: all else would hold up the person. */
+const BUSY_MS = 500;
+let busyUntil = 0;
+for (const sign of ["input", "keydown", "wheel", "touchmove"]) {
+  globalThis.document?.addEventListener(
+    sign,
+    () => {
+      busyUntil = performance.now() + BUSY_MS;
+    },
+    { capture: true, passive: true },
+  );
+}
 
-function goOn(): void {
-  if (!isComing) requestIdleCallback(drawSome, { timeout: LONGEST_WAIT_MS });
-  isComing = true;
+let coming = 0;
+function goOn(place: keyof typeof LONGEST_WAIT_MS = "near"): void {
+  cancelIdleCallback(coming);
+  coming = requestIdleCallback(drawSome, { timeout: LONGEST_WAIT_MS[place] });
 }
 
 function drawSome(): void {
-  const pause = wroteAt + WRITING_MS - performance.now();
-  if (pause > 0) return void setTimeout(drawSome, pause);
-  isComing = false;
   const end = performance.now() + TASK_MS;
   do {
-    const row = findNext();
-    if (!row) return;
-    drawNow(row);
+    const next = findNext();
+    if (!next) return;
+    const isNear = next.distance <= innerHeight * NEAR;
+    // Scrolling may bring another one near.
+    if (!isNear && performance.now() < busyUntil) return void setTimeout(goOn, LONGEST_WAIT_MS.near);
+    drawNow(next.row);
+    goOn(isNear ? "near" : "far");
   } while (performance.now() < end);
-  goOn();
 }
 
 /** So many rows above and below the upper edge of the window are compared. */
 const REACH = 20;
 
 /** The row that is nearest to the window. In sight, the text there grows upwards and downwards. */
-function findNext(): Element | undefined {
+function findNext(): { row: Element; distance: number } | undefined {
   if (!isOrdered) putInOrder();
   const rows = [...waiting.keys()];
   let [low, high] = [0, rows.length];
@@ -129,5 +148,5 @@ function findNext(): Element | undefined {
     const distance = Math.max(0, top - innerHeight, -bottom) + (isAlone ? 1 : 0);
     if (distance < nearest) [next, nearest] = [row, distance];
   }
-  return next;
+  return next && { row: next, distance: nearest };
 }
