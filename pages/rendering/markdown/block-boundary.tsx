@@ -24,4 +24,16 @@ export class BlockBoundary extends Component<BlockBoundaryProps, { failedText: s
   }
 }
 
-export const PlainBlock = ({ text }: { text: string }) => <p className="whitespace-pre-wrap">{text}</p>;
+/** The browser takes long to lay out a long line: such a text stands in pieces, each with the end of its line if that is near. */
+const PIECE = /[\s\S]{1,4000}[^\n]{0,4000}\n?/gu;
+
+export const PlainBlock = ({ text }: { text: string }) => (
+  <p className="whitespace-pre-wrap">
+    {text.match(PIECE)?.map((piece, index) => (
+      // biome-ignore lint/suspicious/noArrayIndexKey: pieces only follow one another
+      <span key={index} className="block">
+        {piece}
+      </span>
+    ))}
+  </p>
+);

@@ -1,18 +1,21 @@
 // Draws the blocks of a Markdown text, each as a piece of its own: a reply that grows changes its last one only. Finished texts
 // take the same road, so that nothing is made anew when a reply ends.
 import type { Root } from "mdast";
-import { memo, useMemo, useState } from "react";
+import { memo, type ReactNode, useMemo, useState } from "react";
 import Markdown, { type Components } from "react-markdown";
 import rehypeKatex from "rehype-katex";
 import type { PluggableList } from "unified";
 import { GradualPart } from "../list/gradual-row.tsx";
 import { BlockBoundary, PlainBlock } from "./block-boundary.tsx";
 import { isTooDeep } from "./deep-text.ts";
+import { breakLongLines } from "./long-lines.ts";
 import { createBlockCutter, MARKDOWN_GRAMMAR, readCode } from "./markdown-blocks.ts";
 import { cutSections } from "./markdown-sections.ts";
 import { transformMessageUrl } from "./message-urls.ts";
 import { prepareMarkdown } from "./prepare-markdown.ts";
-import { rehypeScrollFrames } from "./scroll-frames.ts";
+import { definitionsFor, readDefinitions } from "./references.ts";
+import { rehypeScrollFrames, TABLE_NAME } from "./scroll-frames.ts";
+import { findTable, type RowGroups, readTable } from "./tables.ts";
 import { TextIsGrowingContext, useIsGrowing } from "./text-growth.ts";
 import { remarkHtmlParagraphs } from "./text-nodes.ts";
 
@@ -31,7 +34,10 @@ export function DrawnBlocks(props: DrawnBlocksProps) {
 }
 
 function Sections({ text, ...settings }: DrawnBlocksProps) {
-  const sections = useMemo(() => cutSections(prepareMarkdown(text.replace(/\r\n?/g, "\n"))), [text]);
+  const [sections, definitions] = useMemo(() => {
+    const prepared = breakLongLines(prepareMarkdown(text.replace(/\r\n?/g, "\n")));
+    return [cutSections(prepared), readDefinitions(prepared)];
+  }, [text]);
   const isGrowing = useIsGrowing(text);
   return sections.map((section, index) => (
     // Of a long text, one sees the beginning first, or the end.
@@ -39,6 +45,7 @@ function Sections({ text, ...settings }: DrawnBlocksProps) {
     <GradualPart key={index} isUrgent={index === 0 || index >= sections.length - 2}>
       <Section
         {...section}
+        definitions={definitionsFor(section.text, definitions)}
         isLast={index === sections.length - 1}
         isGrowing={isGrowing && index === sections.length - 1}
         {...settings}
@@ -48,36 +55,81 @@ function Sections({ text, ...settings }: DrawnBlocksProps) {
 }
 
 interface SectionProps extends DrawnBlocksProps {
+  /** What the links in it refer to. */
+  definitions: string;
   isLast: boolean;
   goesOn: boolean;
   isGrowing: boolean;
 }
 
-const Section = memo(({ text, isLast, goesOn, isGrowing, ...settings }: SectionProps) => {
+const Section = memo(({ text, definitions, isLast, goesOn, isGrowing, ...settings }: SectionProps) => {
   const [cutBlocks] = useState(createBlockCutter);
   // What others follow is final, and quicker to draw in one piece.
   const [wasLast] = useState(isLast);
-  const blocks = wasLast ? cutBlocks(text) : [text];
+  const blocks = wasLast || hasLargeTable(text) ? cutBlocks(text) : [text];
   return blocks.map((block, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: the same goes for blocks
     <TextIsGrowingContext key={index} value={isGrowing && index === blocks.length - 1}>
       <BlockBoundary text={block}>
-        <DrawnBlock text={block} goesOn={goesOn && index === 0} {...settings} />
+        <DrawnBlock
+          text={block}
+          definitions={definitionsFor(block, definitions)}
+          goesOn={goesOn && index === 0}
+          {...settings}
+        />
       </BlockBoundary>
     </TextIsGrowingContext>
   ));
 });
 
+const LARGE_TABLE = 4000;
+const hasLargeTable = (text: string) => {
+  for (let table = findTable(text, 0); table; table = findTable(text, table.start + table.text.length)) {
+    if (table.text.length > LARGE_TABLE) return true;
+  }
+  return false;
+};
+
 /** Half a formula, as a growing reply has it, shows its source like any other text. */
 const FORMULAS = [rehypeKatex, { errorColor: "currentcolor", strict: false, maxSize: 50 }];
-const HTML_PLUGINS = [FORMULAS, rehypeScrollFrames] as PluggableList;
+export const HTML_PLUGINS = [FORMULAS, rehypeScrollFrames] as PluggableList;
 
 interface DrawnBlockProps extends DrawnBlocksProps {
+  definitions: string;
   /** Its first element is the rest of a list or paragraph. */
   goesOn: boolean;
 }
 
-const DrawnBlock = memo(({ text, goesOn, elements, plugins = [] }: DrawnBlockProps) => {
+const DrawnBlock = memo((props: DrawnBlockProps) => {
+  const table = readTable(props.text);
+  return table ? <DrawnTable {...table} {...props} /> : <ReadBlock {...props} />;
+});
+
+const Inside = ({ children }: { children?: ReactNode }) => children;
+const Nothing = () => null;
+
+/** Just the elements that the whole table would have. */
+function DrawnTable({ head, groups, elements, ...settings }: RowGroups & DrawnBlockProps) {
+  const headOnly = useMemo(() => ({ ...elements, table: Inside }), [elements]);
+  const rowsOnly = useMemo(() => ({ ...elements, table: Inside, thead: Nothing, tbody: Inside }), [elements]);
+  return (
+    <table aria-label={TABLE_NAME}>
+      <ReadBlock {...settings} text={head} elements={headOnly} />
+      {groups.length > 0 && (
+        <tbody>
+          {groups.map((group, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: rows only follow one another
+            <GradualPart key={index} isTableRow isUrgent={index === 0 || index >= groups.length - 2}>
+              <ReadBlock {...settings} text={group} elements={rowsOnly} />
+            </GradualPart>
+          ))}
+        </tbody>
+      )}
+    </table>
+  );
+}
+
+const ReadBlock = memo(({ text, definitions, goesOn, elements, plugins = [] }: DrawnBlockProps) => {
   const code = readCode(text);
   return (
     <Markdown
@@ -86,7 +138,7 @@ const DrawnBlock = memo(({ text, goesOn, elements, plugins = [] }: DrawnBlockPro
       components={elements}
       urlTransform={transformMessageUrl}
     >
-      {code ? code.opening : text}
+      {code ? code.opening : definitions ? `${definitions}\n\n${text}` : text}
     </Markdown>
   );
 });

@@ -71,7 +71,7 @@ it("keeps the finished blocks themselves, and starts anew with another text", ()
 });
 
 it("leaves texts whole whose blocks refer to each other", () => {
-  for (const text of ["看[这里][1]。\n\n后文\n\n[1]: https://a.cn", "注[^1]\n\n- [^1]: 脚注"]) {
+  for (const text of ["看[这里][1]。\n\n后文\n\n> [1]: https://a.cn", "注[^1]\n\n- [^1]: 脚注"]) {
     expect(createBlockCutter()(text)).toEqual([text]);
   }
 });

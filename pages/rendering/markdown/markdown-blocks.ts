@@ -6,36 +6,44 @@ import remarkGfm from "remark-gfm";
 import remarkParse from "remark-parse";
 import { type PluggableList, unified } from "unified";
 import { remarkFormulas } from "./formulas.ts";
+import { findTable } from "./tables.ts";
 
 /** The grammar of messages. A single tilde strikes nothing out: "3~5天，10~20元" is no deletion. */
 export const MARKDOWN_GRAMMAR: PluggableList = [[remarkGfm, { singleTilde: false }], remarkFormulas, remarkCjkFriendly];
 
 const parser = unified().use(remarkParse).use(MARKDOWN_GRAMMAR).freeze();
 
-/** Link definitions and footnotes work across blocks. */
-const REFERENCES = /^[ \t>]*(?:(?:[-*+]|\d+[.)])[ \t]+)*\[[^\]\n]+\]:/m;
-export const hasReferences = (text: string) => REFERENCES.test(text);
+/** Footnotes are counted across blocks. The address of a link may stand in a quote or list, too, or on two lines. */
+const FAR_REFERENCES =
+  /^[ \t>]*(?:(?:[-*+]|\d+[.)])[ \t]+)*\[\^[^\]\n]+\]:|^[ \t]*(?:>|[-*+][ \t]|\d+[.)][ \t])[ \t>]*\[[^\]\n]+\]:|^ {0,3}\[[^\]\n]+\]:[ \t]*\n/m;
+export const hasFarReferences = (text: string) => FAR_REFERENCES.test(text);
 
 export type BlockCutter = (text: string) => readonly string[];
+
+/** What may still become the next item of the list before it. */
+const HALF_ITEM = /^(?:[-+*]|\d{1,9}[.)]?)?[ \t]*$/;
 
 /** It remembers the last text: what stands before the last block of a text that goes on is final. */
 export function createBlockCutter(): BlockCutter {
   let text = "";
   let blocks: readonly string[] = [];
+  /** Of the first block that isn't final. */
   let lastStart = 0;
+  let lastCount = 1;
   return (next) => {
     if (next === text) return blocks;
-    if (hasReferences(next)) {
+    if (hasFarReferences(next)) {
       [text, blocks, lastStart] = [next, [next], 0];
       return blocks;
     }
-    const goesOn = blocks.length > 1 && next.startsWith(text.slice(0, lastStart));
-    const known = goesOn ? blocks.slice(0, -1) : [];
+    const goesOn = blocks.length > lastCount && next.startsWith(text.slice(0, lastStart));
+    const known = goesOn ? blocks.slice(0, -lastCount) : [];
     const base = goesOn ? lastStart : 0;
     const cuts = cutBlocks(next.slice(base));
     text = next;
     blocks = [...known, ...cuts.map((cut) => cut.text)];
-    lastStart = base + (cuts.at(-1)?.start ?? 0);
+    lastCount = cuts.length > 1 && HALF_ITEM.test(cuts.at(-1)!.text) ? 2 : 1;
+    lastStart = base + (cuts.at(-lastCount)?.start ?? 0);
     return blocks;
   };
 }
@@ -46,21 +54,30 @@ interface Cut {
   type?: string;
 }
 
-/** Code may be very long. It is told from the rest without the parser, which would take its time over it. */
+/** Code and tables may be very long. They are told from the rest without the parser, which would take its time over them. */
 function cutBlocks(text: string): Cut[] {
   const cuts: Cut[] = [];
   let done = 0;
-  for (let code = findCode(text, 0); code; code = findCode(text, done)) {
-    const before = text.slice(done, code.start);
+  for (let large = findLarge(text, 0); large; large = findLarge(text, done)) {
+    const before = text.slice(done, large.start);
     // In HTML and in a large formula, such a line is nothing special.
     if (/^[ \t>]*(?:<|\$\$)/m.test(before)) break;
     const cutsBefore = parseBlocks(before, done);
+    const last = cutsBefore.at(-1)?.type;
     // It may be indented code that this line ends.
-    if (cutsBefore.at(-1)?.type === "code") break;
-    cuts.push(...cutsBefore, code);
-    done = code.start + code.text.length;
+    if (last === "code") break;
+    // To a list or quote, such lines may belong.
+    const endsBefore = !last || last === "paragraph" || last === "heading" || /\n[ \t]*\n$/.test(before);
+    if (large.type === "table" && !endsBefore) break;
+    cuts.push(...cutsBefore, large);
+    done = large.start + large.text.length;
   }
   return [...cuts, ...parseBlocks(text.slice(done), done)];
+}
+
+function findLarge(text: string, from: number): Cut | undefined {
+  const [code, table] = [findCode(text, from), findTable(text, from)];
+  return table && (!code || table.start < code.start) ? { ...table, type: "table" } : code;
 }
 
 function parseBlocks(text: string, offset: number): Cut[] {

@@ -1,6 +1,8 @@
 // Wide tables and long formulas scroll in frames of their own, which take the focus for it. Here they get the names that a screen
 // reader then says.
 
+export const TABLE_NAME = "表格";
+
 interface HtmlNode {
   tagName?: string;
   properties?: Record<string, unknown>;
@@ -9,7 +11,7 @@ interface HtmlNode {
 
 export function rehypeScrollFrames() {
   return function visit({ tagName, properties, children = [] }: HtmlNode): void {
-    if (tagName === "table") properties!.ariaLabel = "表格";
+    if (tagName === "table") properties!.ariaLabel = TABLE_NAME;
     const classes = properties?.className;
     if (Array.isArray(classes) && classes.includes("katex-display")) {
       Object.assign(properties!, { role: "group", ariaLabel: "公式" });
