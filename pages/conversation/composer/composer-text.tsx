@@ -33,6 +33,8 @@ const PLACEHOLDERS = {
 
 /** In characters. With the person's consent, a longer text is pasted as a file. */
 const LONG_TEXT = 2000;
+/** Far longer ones always are: each letter that is typed beside them would take its time. */
+const HUGE_TEXT = 50_000;
 
 const PREPARE_EVERY_MS = 1000;
 let preparedAt = Number.NEGATIVE_INFINITY;
@@ -78,7 +80,7 @@ export function ComposerText({ sessionId }: { sessionId: string }) {
       }}
       onPasteFiles={(files) => void addAttachmentFiles(store, sessionId, files)}
       onPasteLongText={(text) => attachLongPaste(store, sessionId, text)}
-      longTextPasteThreshold={useAtomValue(longPasteAsAttachmentAtom) ? LONG_TEXT : undefined}
+      longTextPasteThreshold={useAtomValue(longPasteAsAttachmentAtom) ? LONG_TEXT : HUGE_TEXT}
     />
   );
 }
