@@ -8,7 +8,7 @@ const MODULES = [
   "models/subscription-oauth.ts",
   "adapters/models/pi-model-defaults.ts",
   "adapters/models/pi-thinking-level.ts",
-].map((name) => `${import.meta.dirname}/../${name}`);
+].map((name) => new URL(`../${name}`, import.meta.url).href);
 
 const SCRIPT = `
   import { registerHooks } from "node:module";
