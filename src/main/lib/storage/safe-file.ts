@@ -4,6 +4,7 @@ import {
   chmodSync,
   copyFileSync,
   existsSync,
+  linkSync,
   readdirSync,
   readFileSync,
   rmSync,
@@ -34,7 +35,7 @@ export function writeJsonFileAtomic<Data>(
   const { temporary, backup } = restrictAll(filePath, mode);
   if (!skipBackup && existsSync(filePath)) {
     try {
-      copyFileSync(filePath, backup);
+      keepAsBackup(filePath, backup);
       restrictFileMode(backup, mode);
     } catch {
       // The older backup stays, which is better than refusing to write.
@@ -43,6 +44,19 @@ export function writeJsonFileAtomic<Data>(
   writeFileSync(temporary, textOf(data), { encoding: "utf8", mode, flush });
   renameWhenFree(temporary, filePath);
   restrictFileMode(filePath, mode);
+}
+
+/** The file gets a second name, under which it stays when the new one takes its place: much quicker than a copy. */
+function keepAsBackup(filePath: string, backup: string): void {
+  const linked = `${backup}.new`;
+  try {
+    rmSync(linked, { force: true });
+    linkSync(filePath, linked);
+    renameWhenFree(linked, backup, 1);
+  } catch {
+    // Not every file system has links.
+    copyFileSync(filePath, backup);
+  }
 }
 
 /** For texts that are written whole. There is no backup. */
