@@ -34,6 +34,8 @@ export interface Frame {
   /** What a page holds, in twentieths of a point. */
   width: number;
   height: number;
+  /** Told what may look bad. */
+  warn(text: string): void;
 }
 
 const HEADINGS = Object.values(HeadingLevel).filter((level) => level.startsWith("Heading"));
@@ -193,6 +195,11 @@ export function createBlocks(content: Root, frame: Frame) {
     const texts = rows.map((row) => row.children.map(plainText));
     const { widths, scale } = shareWidth(texts, { width: frame.width, ...TABLE_ROOM });
     const columnWidths = widths.map(Math.floor);
+    if (TABLE_SIZE * scale < SMALLEST_SIZE) {
+      frame.warn(
+        `以“${texts[0]![0]}”开头的表格有 ${widths.length} 列，太宽，数字会断行。在开头加 landscape: 是，或拆成两个表格`,
+      );
+    }
     const look = scale < 1 ? { size: Math.max(Math.floor(TABLE_SIZE * scale), SMALLEST_SIZE) } : {};
     const alignments = alignColumns(texts, align);
     return new Table({

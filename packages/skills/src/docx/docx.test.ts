@@ -98,6 +98,16 @@ test("charts can be edited in Word, and wide tables break no number", async () =
   for (const width of widths.slice(1, 5)) expect(width).toBeGreaterThan(9 * 95 + 220);
 });
 
+test("a table that upright paper can't hold is told, and wide paper holds it", async () => {
+  const row = `|${" 12,345.00 |".repeat(14)}`;
+  const table = `${row}\n|${" - |".repeat(14)}\n${row}`;
+  const warnings: string[] = [];
+  for (const settings of ["", "---\nlandscape: 是\n---\n"]) {
+    await makeDocument(settings + table, "-", (text) => void warnings.push(text));
+  }
+  expect(warnings).toEqual([expect.stringContaining("有 14 列，太宽")]);
+});
+
 test("changes keep the looks, and what is new takes them from a neighbour", async () => {
   const original = await Packer.toBuffer(
     new Document({

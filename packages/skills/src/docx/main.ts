@@ -42,8 +42,9 @@ await runCommands({
       const [draft, output] = requireNames(names, ["草稿", "输出文件"]);
       requireOfficeName(output, "docx");
       assertFree(output, overwrite);
-      writeResult(output, await makeDocument(readText(draft), draft), overwrite);
-      return `已生成 ${output}`;
+      const warnings: string[] = [];
+      writeResult(output, await makeDocument(readText(draft), draft, (text) => void warnings.push(text)), overwrite);
+      return [`已生成 ${output}`, ...warnings.map((text) => `注意：${text}`)].join("\n");
     },
   },
   edit: {

@@ -12,12 +12,16 @@ const SETTINGS = ["title", "subtitle", "author", "date", "header", "cover", "toc
 /** In twentieths of a point: A4, and margins that leave about 40 Chinese characters in a line. */
 const PAGE = { width: 11906, height: 16838, side: 1440, top: 1500, bottom: 1360 };
 
-/** `file` is where the draft comes from, for the pictures that it names. */
-export async function makeDocument(text: string, file: string): Promise<Uint8Array> {
+/** `file` is where the draft comes from, for the pictures that it names; `warn` is told what may look bad. */
+export async function makeDocument(
+  text: string,
+  file: string,
+  warn: (text: string) => void = () => {},
+): Promise<Uint8Array> {
   const { settings, content } = takeTitle(parseDraft(text, SETTINGS));
   const isLandscape = isOn(settings.landscape);
   const width = (isLandscape ? PAGE.height : PAGE.width) - 2 * PAGE.side;
-  const { blocks, footnotes } = createBlocks(content, { file, width, height: 11000 });
+  const { blocks, footnotes } = createBlocks(content, { file, width, height: 11000, warn });
   const { title } = settings;
 
   const document = new Document({
