@@ -14,6 +14,7 @@ import { reply, type Script, workUntilStopped } from "../lib/orchestrator/test-s
 import { getSettings, updateSettings } from "../lib/settings/settings-service.ts";
 import { getAgentSessionsIndexPath, getSettingsPath } from "../lib/storage/config-paths.ts";
 import { createAgentWorkspace } from "../lib/workspace-setup/workspace-lifecycle.ts";
+import { createAutomations } from "../start/automations.ts";
 import { createBots } from "../start/bots.ts";
 import { agentRunHandlers } from "./agent-runs.ts";
 import { agentSessionHandlers } from "./agent-sessions.ts";
@@ -38,6 +39,7 @@ function serve(world: TestWorld, watcher = createWatcher()) {
     bots,
     hooks: world.services.hooks,
     watcher,
+    automations: createAutomations(world, bots, true),
     browser: new ManagedBrowser({ host, getMainWindow: () => null }),
     computerUse: new ComputerUse(host),
     guard: createPathGuard(world.sessions),

@@ -6,52 +6,46 @@ import {
   validateAutomationFields,
   validateScheduleComplete,
 } from "../lib/automations/automation-checks.ts";
-import { type AutomationStore, pickGiven, SCHEDULE_FIELDS } from "../lib/automations/automation-store.ts";
-import { getAutomations, tellAutomationsChanged } from "../lib/automations/automations.ts";
+import { pickGiven, SCHEDULE_FIELDS } from "../lib/automations/automation-store.ts";
 import { assertNonBlank } from "../lib/delegation/delegation-texts.ts";
-import type { Handlers } from "./handlers.ts";
+import type { Handlers, IpcContext } from "./handlers.ts";
 
-export function automationHandlers(): Handlers<keyof AutomationRequests> {
+export function automationHandlers(context: IpcContext): Handlers<keyof AutomationRequests> {
+  const automations = () => context.services.automations;
   return {
-    "automation:list": () => getAutomations().store.listAutomations(),
+    "automation:list": () => automations().store.listAutomations(),
     "automation:create"(_from, input) {
       assertRecord(input);
       requireText(input.name, "name");
       requireText(input.prompt, "prompt");
       validateAutomationFields(input);
       validateScheduleComplete(input);
-      return change((store) => store.createAutomation(input));
+      return automations().change((store) => store.createAutomation(input));
     },
     "automation:update"(_from, input) {
       assertRecord(input);
       const id = requireText(input.id, "id");
       for (const field of ["name", "prompt"] as const)
         if (input[field] !== undefined) assertNonBlank(input[field], field);
-      const stored = getAutomations().store.getAutomation(id);
+      const stored = automations().store.getAutomation(id);
       if (!stored) return undefined;
       validateAutomationFields({ ...input, maxRuns: input.maxRuns ?? undefined });
       validateScheduleComplete({ ...stored, ...pickGiven(input, SCHEDULE_FIELDS) });
-      return change((store) => store.updateAutomation(input));
+      return automations().change((store) => store.updateAutomation(input));
     },
-    "automation:delete": (_from, id) => change((store) => store.deleteAutomation(requireText(id, "id"))),
+    "automation:delete": (_from, id) => automations().change((store) => store.deleteAutomation(requireText(id, "id"))),
     "automation:toggle"(_from, id, active) {
       requireText(id, "id");
       if (typeof active !== "boolean") throw new Error("active 必须是 boolean");
-      return change((store) => store.updateAutomation({ id, active }));
+      return automations().change((store) => store.updateAutomation({ id, active }));
     },
     /** The request stays open until the run is over. */
     async "automation:run-now"(_from, id) {
-      await getAutomations().scheduler.runAutomationNow(requireText(id, "id"));
+      await automations().scheduler.runAutomationNow(requireText(id, "id"));
     },
   };
 }
 
 function assertRecord(input: unknown): void {
   if (!isRecord(input)) throw new Error("input 必须是对象");
-}
-
-function change<Result>(work: (store: AutomationStore) => Result): Result {
-  const result = work(getAutomations().store);
-  tellAutomationsChanged();
-  return result;
 }

@@ -5,6 +5,7 @@ import type { Requests, SyncSends } from "@velmora/shared/channels/index.ts";
 import { errorMessage, isForPerson } from "@velmora/shared/utils/error-message.ts";
 import type { Caller, Channel, Host, HostWindow, Off } from "../../host/host.ts";
 import type { PathGuard } from "../lib/access/path-guard.ts";
+import type { Automations } from "../lib/automations/automations.ts";
 import type { BridgeRegistry } from "../lib/bridges/bridge-registry.ts";
 import type { LastWords } from "../lib/bridges/chat-waits.ts";
 import type { DingTalkBridgeManager } from "../lib/bridges/dingtalk-bridge-manager.ts";
@@ -48,6 +49,7 @@ export interface CoreServices {
   agents: AgentServices;
   hooks: RunHooks;
   bots: Bots;
+  automations: Automations;
   guard: PathGuard;
   watcher: WorkspaceWatcher;
   browser: ManagedBrowser;

@@ -27,7 +27,7 @@ import { createRunTools } from "../lib/tools/run-tools.ts";
 import { connectWorkflows } from "../lib/workflow/workflow-context.ts";
 import { authorizePersonalChannel } from "./account.ts";
 import { createAtHand } from "./at-hand.ts";
-import { deleteProjectAutomations } from "./automations.ts";
+import { createAutomations } from "./automations.ts";
 import { createBots } from "./bots.ts";
 import type { StartContext } from "./start-context.ts";
 import { workflowHooks } from "./workflows.ts";
@@ -45,8 +45,17 @@ export async function connectServices({
     listWindows: () => host.windows.all(),
     services: {
       ...runServices,
-      tools: { buildPiBuiltinTools: createRunTools({ browser, computerUse }), buildPiMcpTools },
-      // They need the agent services in their turn. The first run comes after both.
+      // What follows needs the agent services in its turn. The first run comes after all of them.
+      tools: {
+        buildPiBuiltinTools: createRunTools({
+          browser,
+          computerUse,
+          get automations() {
+            return automations;
+          },
+        }),
+        buildPiMcpTools,
+      },
       get hooks() {
         return hooks;
       },
@@ -58,6 +67,7 @@ export async function connectServices({
   agent.onRunEnded(({ sessionId }) => void releaseMcpServers(runHolder(sessionId)));
   agents.events.on(bringBackAskingWorks(sessions));
   const bots = createBots({ agents, getMainWindow }, host.power);
+  const automations = createAutomations(agents, bots, host.app.test);
   connectWorkflows(agents.events);
   const hooks: RunHooks = {
     specialists: connectSpecialists(agent),
@@ -65,7 +75,9 @@ export async function connectServices({
     ...workflowHooks,
     bots: bots.hooks,
     teams: createTeamEdition(),
-    deleteProjectAutomations,
+    deleteProjectAutomations(projectId) {
+      automations.change((store) => store.deleteAutomations(({ workspaceId }) => workspaceId === projectId));
+    },
     cancelBrowserSession: (sessionId) => browser.cancelSession(sessionId),
     hideComputerUseOverlay: (sessionId) => computerUse.hideOverlay(sessionId),
     personalMemoryTurn: async (...turn) => (await import("../../personal/memory-turn.ts")).personalMemoryTurn(...turn),
@@ -74,6 +86,7 @@ export async function connectServices({
     agents,
     hooks,
     bots,
+    automations,
     guard: createPathGuard(sessions),
     watcher,
     browser,

@@ -23,7 +23,6 @@ import { ensureDefaultWorkspace } from "../lib/workspace-setup/workspace-lifecyc
 import { seedProjectFilesInWorkspaces } from "../lib/workspaces/project-file.ts";
 import { openAccount } from "./account.ts";
 import { globalShortcutStep } from "./at-hand.ts";
-import { connectScheduledTasks, startScheduler } from "./automations.ts";
 import { startAllBridges } from "./bots.ts";
 import { watchChatTools } from "./chat-tools.ts";
 import { connectServices } from "./connect-services.ts";
@@ -48,7 +47,6 @@ export const START_STEPS: readonly StartStep[] = [
     },
   },
   { name: "connectServices", channels: true, run: async (context) => context.provide(await connectServices(context)) },
-  { name: "connectScheduledTasks", isolated: true, run: connectScheduledTasks },
   { name: "setVelmoraVersion", run: ({ host }) => setVelmoraVersion(host.app.version) },
   { name: "sayPreparingTools", run: say("正在准备工作所需的工具…") },
   { name: "prepareBundledWindowsRuntime", run: () => prepareBundledWindowsRuntime() },
@@ -120,7 +118,12 @@ export const START_STEPS: readonly StartStep[] = [
     when: hasPersonalAccount,
     run: ({ host, services }) => services.bots.registry.startBridgeSelfHealing(host.power),
   },
-  { name: "startScheduler", isolated: true, when: hasPersonalAccount, run: startScheduler },
+  {
+    name: "startScheduler",
+    isolated: true,
+    when: hasPersonalAccount,
+    run: ({ services }) => services.automations.scheduler.startScheduler(),
+  },
   { name: "initAutoUpdater", isolated: true, channels: true, when: ({ host }) => host.app.packaged, run: startUpdater },
   { name: "tellOfRebuiltProjects", isolated: true, run: tellOfRebuiltProjects },
   { name: "startAutoArchive", isolated: true, run: startAutoArchive },

@@ -6,7 +6,7 @@ import { until } from "../orchestrator/test-agent-services.ts";
 import { answer, reply, result, type Script, workUntilStopped } from "../orchestrator/test-scripted-adapter.ts";
 import { transcriptPath } from "../sessions/transcripts.ts";
 import { getAutomationsPath } from "../storage/config-paths.ts";
-import { connectAutomations, getAutomations } from "./automations.ts";
+import { Automations } from "./automations.ts";
 import { DAY, MINUTE, openAutomations } from "./test-automations.ts";
 
 const refuse: Script = () => {
@@ -42,14 +42,15 @@ test("after a start, only a missed single run fires; the others wait for their n
 });
 
 test("a single run that a crash has cut off is not done again from its start", async () => {
-  const { world, seen, create } = openAutomations(workUntilStopped(), reply("又做了一遍"));
+  const { world, seen, create, scheduler: first } = openAutomations(workUntilStopped(), reply("又做了一遍"));
   const id = create({ scheduleType: "once", scheduledAt: 1, notificationTargets: [target("c", "error")] });
-  void getAutomations().scheduler.runAutomationNow(id);
+  void first.runAutomationNow(id);
   await until(() => world.adapter.queries.length === 1);
   const { sessionId } = world.adapter.queries[0]!;
 
   const sendCard = async (_botId: string, chatId: string, card: FeishuCard) => void seen.cards.push([chatId, card]);
-  const { store, scheduler } = connectAutomations({ agents: world, now: () => seen.now, tickMs: 5, sendCard });
+  const needs = { agents: world, now: () => seen.now, tickMs: 5, sendCard };
+  const { store, scheduler } = new Automations(needs);
   scheduler.startScheduler();
   onTestFinished(() => scheduler.stopScheduler());
   expect(store.getAutomation(id)).toMatchObject({

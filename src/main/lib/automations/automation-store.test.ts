@@ -2,9 +2,11 @@ import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { automationHandlers } from "../../ipc/automation.ts";
+import type { IpcContext } from "../../ipc/handlers.ts";
 import { getAutomationsPath } from "../storage/config-paths.ts";
 import { fsError, injectFault } from "../storage/test-fs-fault.ts";
 import { AutomationStore } from "./automation-store.ts";
+import type { Automations } from "./automations.ts";
 import { MINUTE, openAutomations, TASK } from "./test-automations.ts";
 
 const stored = () => JSON.parse(readFileSync(getAutomationsPath(), "utf8"));
@@ -97,6 +99,8 @@ test.each(["readFileSync", "writeFileSync"] as const)(
 
 const TARGET = { type: "feishu", enabled: true, trigger: "always", botId: "b", chatId: "c" };
 
+const serve = (automations: Automations) => automationHandlers({ services: { automations } } as IpcContext);
+
 test.each<[object, string]>([
   [{ name: "" }, "name 必填"],
   [{ intervalMinutes: 0.5 }, "非法的 intervalMinutes: 0.5"],
@@ -110,15 +114,15 @@ test.each<[object, string]>([
   [{ notificationTargets: [{ ...TARGET, type: "dingtalk" }] }, "不支持的通知目标: dingtalk"],
   [{ notificationTargets: [{ ...TARGET, chatId: "" }] }, "notificationTargets.chatId 必填"],
 ])("a page's %j is refused", (fields, refusal) => {
-  const { store, changes } = openAutomations();
-  expect(() => automationHandlers()["automation:create"](undefined as never, { ...TASK, ...fields })).toThrow(refusal);
+  const { automations, store, changes } = openAutomations();
+  expect(() => serve(automations)["automation:create"](undefined as never, { ...TASK, ...fields })).toThrow(refusal);
   expect([store.listAutomations(), changes()]).toEqual([[], 0]);
 });
 
 test("a page's update is completed by what is stored, and may name the retired runtime", () => {
-  const { create } = openAutomations();
+  const { automations, create } = openAutomations();
   const id = create({ scheduleType: "weekly", timeOfDay: "09:00", dayOfWeek: 5, maxRuns: 3 });
-  const update = (fields: object) => automationHandlers()["automation:update"](undefined as never, { id, ...fields });
+  const update = (fields: object) => serve(automations)["automation:update"](undefined as never, { id, ...fields });
   expect(update({ timeOfDay: "17:00", dayOfWeek: undefined, maxRuns: null, agentRuntime: "claude" })).toMatchObject({
     nextRunAt: new Date("2027-03-19T17:00").getTime(),
     maxRuns: undefined,

@@ -1,10 +1,12 @@
 import { expect, test } from "vitest";
 import type { BuiltinToolContext } from "../run/run-tool-context.ts";
 import { buildAutomationTools } from "./automation-tools.ts";
+import type { Automations } from "./automations.ts";
 import { openAutomations, TASK } from "./test-automations.ts";
 
-function toolsOf(context: Partial<BuiltinToolContext> = {}) {
-  const tools = buildAutomationTools({ sessionId: "s", channelId: "c1", workspaceId: "w1", ...context });
+function toolsOf(automations: Automations, context: Partial<BuiltinToolContext> = {}) {
+  const run = { sessionId: "s", channelId: "c1", workspaceId: "w1", ...context };
+  const tools = buildAutomationTools(run, automations);
   return async (name: string, args: Record<string, unknown> = {}) => {
     const { details } = await tools.find((tool) => tool.name === `mcp__automation__${name}`)!.execute("call", args);
     return details as { automation: { id: string } };
@@ -14,8 +16,8 @@ function toolsOf(context: Partial<BuiltinToolContext> = {}) {
 const TEXTS = { name: " 晨报 ", prompt: "整理邮件" };
 
 test("an agent makes, changes and deletes a task, and can touch nothing but what the tools declare", async () => {
-  const { task, changes } = openAutomations();
-  const call = toolsOf();
+  const { automations, task, changes } = openAutomations();
+  const call = toolsOf(automations);
   const input = { ...TEXTS, scheduleType: "interval", intervalMinutes: 5, timeOfDay: "9:00", maxRuns: 3 };
   const { automation } = await call("create_automation", input);
   const { id } = automation;
@@ -39,16 +41,16 @@ test.each<[object, string]>([
   [{ scheduleType: "once", scheduledAt: 1, maxRuns: -1 }, "非法的 maxRuns: -1（应为 ≥1 的整数）"],
   [{ scheduleType: "daily", prompt: " " }, "prompt 不能为空"],
 ])("an agent's %j is refused", async (fields, refusal) => {
-  const { store } = openAutomations();
-  await expect(toolsOf()("create_automation", { ...TEXTS, ...fields })).rejects.toThrow(refusal);
+  const { automations, store } = openAutomations();
+  await expect(toolsOf(automations)("create_automation", { ...TEXTS, ...fields })).rejects.toThrow(refusal);
   expect(store.listAutomations()).toEqual([]);
 });
 
 test("a running task may read itself and run another, but neither run itself nor make one", async () => {
-  const { create, run, task } = openAutomations();
+  const { automations, create, run, task } = openAutomations();
   const [own, other] = [create(), create()];
-  await expect(toolsOf()("get_automation")).rejects.toThrow("id 必填");
-  const call = toolsOf({ sessionId: (await run(own)).sessionId, triggeredBy: "automation" });
+  await expect(toolsOf(automations)("get_automation")).rejects.toThrow("id 必填");
+  const call = toolsOf(automations, { sessionId: (await run(own)).sessionId, triggeredBy: "automation" });
   expect(await call("get_automation")).toMatchObject({ automation: { id: own, runHistory: [{ status: "success" }] } });
   await expect(call("run_automation_now")).rejects.toThrow("不能立即运行自身");
   await expect(call("create_automation", { ...TASK })).rejects.toThrow("禁止递归创建");

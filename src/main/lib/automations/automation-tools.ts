@@ -14,8 +14,8 @@ import {
   validateAutomationFields,
   validateScheduleComplete,
 } from "./automation-checks.ts";
-import { pickGiven, SCHEDULE_FIELDS } from "./automation-store.ts";
-import { getAutomations, tellAutomationsChanged } from "./automations.ts";
+import { type AutomationStore, pickGiven, SCHEDULE_FIELDS } from "./automation-store.ts";
+import type { Automations } from "./automations.ts";
 
 type ToolContext = Pick<BuiltinToolContext, "sessionId" | "channelId" | "modelId" | "workspaceId" | "triggeredBy">;
 type Settings = Partial<CreateAutomationInput>;
@@ -53,7 +53,8 @@ const UPDATE_PARAMETERS = {
   sessionMode: Type.Optional(oneOf(SESSION_MODES)),
 };
 
-export function buildAutomationTools(context: ToolContext): CustomToolDefinition[] {
+export function buildAutomationTools(context: ToolContext, automations: Automations): CustomToolDefinition[] {
+  const { store, scheduler } = automations;
   return [
     automationTool({
       name: "list_automations",
@@ -65,8 +66,8 @@ export function buildAutomationTools(context: ToolContext): CustomToolDefinition
         includeHistory: optionalFlag("是否包含运行历史，默认 false"),
       },
       run: ({ active, includeHistory }) => ({
-        automations: getAutomations()
-          .store.listAutomations()
+        automations: store
+          .listAutomations()
           .filter((automation) => active === undefined || automation.active === active)
           .map((automation) => summarizeAutomation(automation, includeHistory === true)),
       }),
@@ -76,7 +77,7 @@ export function buildAutomationTools(context: ToolContext): CustomToolDefinition
       label: "查看定时任务",
       description: "读取单个定时任务详情和运行记录。定时任务自动执行中可以省略 id 来读取当前任务，用于自检和自迭代。",
       parameters: { id: optionalText("定时任务 ID；定时任务自动执行中可省略以读取当前任务") },
-      run: ({ id }) => ({ automation: summarizeAutomation(requireAutomation(resolveId(id, context))) }),
+      run: ({ id }) => ({ automation: summarizeAutomation(requireAutomation(store, resolveId(id, context))) }),
     }),
     automationTool({
       name: "create_automation",
@@ -84,26 +85,23 @@ export function buildAutomationTools(context: ToolContext): CustomToolDefinition
       description:
         "创建持久化定时任务。适合无人值守、有稳定价值的场景。纯提醒/闹钟、需要用户实时参与判断、或现在就该做完即终结的事不要创建。",
       parameters: CREATE_PARAMETERS,
-      run: (args) => ({ automation: summarizeAutomation(create(args, context)) }),
+      run: (args) => ({ automation: summarizeAutomation(automations.change(() => create(store, args, context))) }),
     }),
     automationTool({
       name: "update_automation",
       label: "修改定时任务",
       description: "修改定时任务，包括名称、执行提示词、频率和启用状态。定时任务自动执行中可以省略 id 来修改当前任务。",
       parameters: UPDATE_PARAMETERS,
-      run: (args) => ({ automation: summarizeAutomation(update(resolveId(args.id, context), args)) }),
+      run: (args) => ({
+        automation: summarizeAutomation(automations.change(() => update(store, resolveId(args.id, context), args))),
+      }),
     }),
     automationTool({
       name: "delete_automation",
       label: "删除定时任务",
       description: "删除定时任务。只在用户明确要求删除，或任务已经长期无价值且用户确认后使用。",
       parameters: { id: text("要删除的定时任务 ID") },
-      run({ id }) {
-        const { store } = getAutomations();
-        const deleted = store.deleteAutomation(assertNonBlank(id, "id"));
-        if (deleted) tellAutomationsChanged();
-        return { deleted };
-      },
+      run: ({ id }) => ({ deleted: automations.change(() => store.deleteAutomation(assertNonBlank(id, "id"))) }),
     }),
     automationTool({
       name: "run_automation_now",
@@ -116,7 +114,7 @@ export function buildAutomationTools(context: ToolContext): CustomToolDefinition
         if (context.triggeredBy === "automation" && id === getCurrentAutomationId(context)) {
           throw new Error("当前任务正在自动执行，不能立即运行自身");
         }
-        const { run, messages } = await getAutomations().scheduler.runAutomationNow(id);
+        const { run, messages } = await scheduler.runAutomationNow(id);
         const { status, sessionId, error, skipReason } = run;
         const said = messages.flatMap((message) => (message.type === "assistant" && spokenText(message)) || []).at(-1);
         const lastReply = said && truncateText(said, RESULT_SUMMARY_CHAR_LIMIT);
@@ -128,7 +126,7 @@ export function buildAutomationTools(context: ToolContext): CustomToolDefinition
 
 const RUN_FIELDS = ["sessionId", "lastReply", "error", "skipReason"] as const;
 
-function create(args: CreateAutomationInput, context: ToolContext): Automation {
+function create(store: AutomationStore, args: CreateAutomationInput, context: ToolContext): Automation {
   const { sessionId, channelId, modelId, workspaceId, triggeredBy } = context;
   if (triggeredBy === "automation" || getCurrentAutomationId(context)) {
     throw new Error("当前是定时任务自动执行，禁止递归创建新的定时任务");
@@ -137,26 +135,21 @@ function create(args: CreateAutomationInput, context: ToolContext): Automation {
   const texts = { name: assertNonBlank(args.name, "name"), prompt: assertNonBlank(args.prompt, "prompt") };
   const settings = readSettings(args, scheduleType);
   validateScheduleComplete(settings, { scheduledAt: "（绝对触发时间戳）" });
-  const { store } = getAutomations();
   const { intervalMinutes } = SCHEDULE_DEFAULTS;
   const ofRun = { channelId, modelId, workspaceId, sourceSessionId: sessionId };
-  const automation = store.createAutomation({ scheduleType, intervalMinutes, ...settings, ...texts, ...ofRun });
-  tellAutomationsChanged();
-  return automation;
+  return store.createAutomation({ scheduleType, intervalMinutes, ...settings, ...texts, ...ofRun });
 }
 
-function update(id: string, args: Settings): Automation {
+function update(store: AutomationStore, id: string, args: Settings): Automation {
   const name = args.name === undefined ? undefined : assertNonBlank(args.name, "name");
   const prompt = args.prompt === undefined ? undefined : assertNonBlank(args.prompt, "prompt");
-  const stored = requireAutomation(id);
+  const stored = requireAutomation(store, id);
   const settings = readSettings(args, args.scheduleType ?? stored.scheduleType);
   if (settings.scheduleType === "once" && (settings.scheduledAt ?? stored.scheduledAt) === undefined) {
     throw new Error("scheduleType 改为 once 时必须提供 scheduledAt");
   }
-  const { store } = getAutomations();
   store.updateAutomation({ ...settings, id, name, prompt });
-  tellAutomationsChanged();
-  return requireAutomation(id);
+  return requireAutomation(store, id);
 }
 
 /** Only what the tools declare. Models like to fill every field, so those of other kinds of schedule are dropped. */
@@ -181,8 +174,8 @@ function resolveId(given: string | undefined, context: ToolContext): string {
   return id;
 }
 
-function requireAutomation(id: string): Automation {
-  const automation = getAutomations().store.getAutomation(id);
+function requireAutomation(store: AutomationStore, id: string): Automation {
+  const automation = store.getAutomation(id);
   if (!automation) throw new Error(`定时任务不存在: ${id}`);
   return automation;
 }

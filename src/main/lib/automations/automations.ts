@@ -1,25 +1,22 @@
-// The scheduled tasks as the rest of the core holds them. Made once at start; requests and tools take them from here.
-import { agentServices } from "../run/service-access.ts";
+// The scheduled tasks as the rest of the core holds them: made once at start, and handed to requests and tools.
 import { AutomationScheduler, type SchedulerNeeds } from "./automation-scheduler.ts";
 import { AutomationStore } from "./automation-store.ts";
 
-export interface Automations {
-  store: AutomationStore;
-  scheduler: AutomationScheduler;
+export class Automations {
+  readonly store: AutomationStore;
+  readonly scheduler: AutomationScheduler;
+  readonly #agents: SchedulerNeeds["agents"];
+
+  constructor(needs: SchedulerNeeds) {
+    this.store = new AutomationStore(needs.now);
+    this.scheduler = new AutomationScheduler(this.store, needs);
+    this.#agents = needs.agents;
+  }
+
+  /** Tells the pages, too, unless the work says that nothing has changed. */
+  change<Result>(work: (store: AutomationStore) => Result): Result {
+    const result = work(this.store);
+    if (result) this.#agents.tellWindows("automation:changed");
+    return result;
+  }
 }
-
-let connected: Automations | undefined;
-
-export function connectAutomations(needs: SchedulerNeeds): Automations {
-  const store = new AutomationStore(needs.now);
-  connected = { store, scheduler: new AutomationScheduler(store, needs) };
-  return connected;
-}
-
-export function getAutomations(): Automations {
-  if (!connected) throw new Error("定时任务服务尚未就绪");
-  return connected;
-}
-
-/** After every change. */
-export const tellAutomationsChanged = () => agentServices().tellWindows("automation:changed");

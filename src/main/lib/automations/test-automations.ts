@@ -4,7 +4,7 @@ import { onTestFinished } from "vitest";
 import type { FeishuCard } from "../feishu/message-cards.ts";
 import { CHANNEL, openTestWorld, WORKSPACE } from "../orchestrator/test-agent-services.ts";
 import { reply, type Script } from "../orchestrator/test-scripted-adapter.ts";
-import { connectAutomations } from "./automations.ts";
+import { Automations } from "./automations.ts";
 
 export const MINUTE = 60_000;
 export const DAY = 24 * 60 * MINUTE;
@@ -23,7 +23,7 @@ export const TASK: CreateAutomationInput = {
 export function openAutomations(...scripts: Script[]) {
   const world = openTestWorld({ scripts: scripts.length > 0 ? scripts : [reply("好了")] });
   const seen = { now: new Date("2027-03-15T10:00").getTime(), cards: [] as [string, FeishuCard][] };
-  const { store, scheduler } = connectAutomations({
+  const automations = new Automations({
     agents: world,
     now: () => seen.now,
     tickMs: 5,
@@ -33,12 +33,14 @@ export function openAutomations(...scripts: Script[]) {
       seen.cards.push([chatId, card]);
     },
   });
+  const { store, scheduler } = automations;
   onTestFinished(() => {
     scheduler.stopScheduler();
     world[Symbol.dispose]();
   });
   return {
     world,
+    automations,
     store,
     scheduler,
     seen,

@@ -1,6 +1,8 @@
 // The tools that the program itself gives to a run. A family is one row below.
+import { setImmediate } from "node:timers/promises";
 import { VISION_RELAY_RUN_MODEL } from "@velmora/shared/config/vision-relay.ts";
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
+import type { Automations } from "../automations/automations.ts";
 import type { ManagedBrowser } from "../browser/managed-browser.ts";
 import type { ComputerUse } from "../computer-use/computer-use.ts";
 import type { BuiltinToolContext, BuiltinTools } from "../run/run-tool-context.ts";
@@ -9,6 +11,7 @@ import { withShownPictures } from "./shown-pictures.ts";
 
 /** What is made at start and the tools work with. */
 export interface RunToolServices {
+  automations: Automations;
   browser: ManagedBrowser;
   computerUse: ComputerUse;
 }
@@ -32,7 +35,8 @@ const FAMILIES: readonly Family[] = [
   {
     family: "automation",
     isWanted: isOn("automation"),
-    build: async (context) => (await import("../automations/automation-tools.ts")).buildAutomationTools(context),
+    build: async (context, { automations }) =>
+      (await import("../automations/automation-tools.ts")).buildAutomationTools(context, automations),
     failure: "注入 automation 工具失败",
   },
   {
@@ -85,7 +89,11 @@ const FAMILIES: readonly Family[] = [
 export function createRunTools(services: RunToolServices) {
   return async (context: BuiltinToolContext): Promise<BuiltinTools> => {
     const built = new Map<string, CustomToolDefinition[] | undefined>();
-    for (const row of FAMILIES) built.set(row.family, await buildFamily(row, context, services));
+    for (const row of FAMILIES) {
+      built.set(row.family, await buildFamily(row, context, services));
+      // The first run loads their modules, and many runs may begin at once: other work passes in between.
+      await setImmediate();
+    }
     return {
       tools: withShownPictures([...built.values()].flatMap((tools) => tools ?? [])),
       // Also when building its tools has failed: the person has switched it on.
