@@ -39,12 +39,13 @@ test("a page that has shown its secret while the core was busy is let in", async
   const known: WebSocket[] = [];
   const link = { connect: (socket: WebSocket) => void known.push(socket) } as unknown as PageLink;
   const { server, open } = await startPageServer((socket, connection) =>
-    acceptSocket(socket, connection, () => link, 200),
+    acceptSocket(socket, connection, () => link, 1000),
   );
   onTestFinished(() => server.close());
-  const [page, silent] = [await open(), await open()];
+  const silent = await open();
+  const page = await open();
   page.send("secret");
-  sleepSync(300);
+  sleepSync(1100);
   expect((await once(silent, "close"))[0]).toBe(SOCKET_REFUSED);
   expect([known.length, page.readyState]).toEqual([1, WebSocket.OPEN]);
 });

@@ -24,10 +24,13 @@ test("a program that runs for weeks keeps its last words, and no more than two f
   }
 });
 
-test("a log whose folder was removed leaves the program's other files alone", () => {
-  const folder = mkdtempSync(join(tmpdir(), "velmora-log-"));
-  const [logs, diary] = [join(folder, "logs"), join(folder, "diary")];
-  const program = `
+// Windows removes no folder with an open file.
+test.skipIf(process.platform === "win32")(
+  "a log whose folder was removed leaves the program's other files alone",
+  () => {
+    const folder = mkdtempSync(join(tmpdir(), "velmora-log-"));
+    const [logs, diary] = [join(folder, "logs"), join(folder, "diary")];
+    const program = `
     import { openSync, rmSync } from "node:fs";
     import { writeOutputToFile } from ${LOG_FILE};
     writeOutputToFile(${JSON.stringify(logs)}, { alsoPrint: false, maxBytes: 10 });
@@ -37,13 +40,14 @@ test("a log whose folder was removed leaves the program's other files alone", ()
     openSync(${JSON.stringify(diary)}, "a");
     console.log("three");
   `;
-  try {
-    execFileSync(process.execPath, ["--input-type=module", "--eval", program]);
-    expect(readFileSync(diary, "utf8")).toBe("");
-  } finally {
-    rmSync(folder, { recursive: true });
-  }
-});
+    try {
+      execFileSync(process.execPath, ["--input-type=module", "--eval", program]);
+      expect(readFileSync(diary, "utf8")).toBe("");
+    } finally {
+      rmSync(folder, { recursive: true });
+    }
+  },
+);
 
 test.runIf(existsSync(FULL_DISK))("output that can't be printed is kept, and is no fault of the program", () => {
   const folder = mkdtempSync(join(tmpdir(), "velmora-log-"));
