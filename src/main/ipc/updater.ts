@@ -1,9 +1,16 @@
 // Requests about new versions of the program.
 import type { UpdaterRequests } from "@velmora/shared/channels/updater.ts";
-import { checkForUpdates, getUpdateStatus, quitAndInstall } from "../lib/updater/auto-updater.ts";
+import type { Updater } from "../lib/updater/auto-updater.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 
-export function updaterHandlers(context: IpcContext): Handlers<keyof UpdaterRequests> {
+/** It answers also when the start has failed before the services were made. */
+export interface UpdaterContext extends IpcContext {
+  updater: Updater;
+}
+
+export function updaterHandlers(context: UpdaterContext): Handlers<keyof UpdaterRequests> {
+  const { updater } = context;
+
   function isAnyAgentWorking(): boolean {
     try {
       return context.services.agents.agent.hasActiveAgentSessions();
@@ -14,11 +21,11 @@ export function updaterHandlers(context: IpcContext): Handlers<keyof UpdaterRequ
   }
 
   return {
-    "updater:check": checkForUpdates,
-    "updater:get-status": getUpdateStatus,
+    "updater:check": () => updater.check(),
+    "updater:get-status": () => updater.status,
     "updater:quit-and-install"() {
       if (isAnyAgentWorking()) throw new Error("还有工作正在运行，请等工作结束后再更新。");
-      quitAndInstall();
+      updater.quitAndInstall();
     },
   };
 }

@@ -6,7 +6,6 @@ import { stopChatToolsWatcher } from "../lib/chat-tools/tools-watcher.ts";
 import { stopFeishuSyncSleepBlocker } from "../lib/feishu/sleep-blocker.ts";
 import { removeUnfinishedArchives } from "../lib/migration/unfinished-archives.ts";
 import { disposePiMcpConnections } from "../lib/tools/mcp-tools.ts";
-import { cleanupUpdater } from "../lib/updater/auto-updater.ts";
 import { refuseChatRuns, stopAllBridges } from "./bots.ts";
 import { PAUSE_STEPS } from "./hold-work.ts";
 import type { QuitSteps } from "./quit.ts";
@@ -30,7 +29,7 @@ export const QUIT_STEPS: QuitSteps = {
     { name: "endCapture", run: ({ host }) => host.capture.end() },
     { name: "disposeManagedBrowser", run: ({ services }) => services.browser.dispose() },
     { name: "shutdownComputerUseDriver", run: ({ services }) => services.computerUse.shutdownDriver() },
-    { name: "cleanupUpdater", run: cleanupUpdater },
+    { name: "cleanupUpdater", run: ({ updater }) => updater.stop() },
     { name: "removeUnfinishedArchives", run: removeUnfinishedArchives },
     {
       name: "unregisterAllGlobalShortcuts",

@@ -7,13 +7,7 @@ import type { UpdateStatus } from "@velmora/shared/types/updater.ts";
 import { create } from "tar";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { utility } from "../../../host/utility/utility.ts";
-import {
-  checkForUpdates,
-  getUpdateStatus,
-  initAutoUpdater,
-  quitAndInstall,
-  type UpdaterNeeds,
-} from "./auto-updater.ts";
+import { Updater, type UpdaterNeeds } from "./auto-updater.ts";
 import { markAsFailed, removeOldVersions } from "./installation.ts";
 import { startTestFeed, TARGET } from "./test-feed.ts";
 import { createUpdateClient } from "./update-client.ts";
@@ -23,6 +17,7 @@ import { createUpdaterLogger } from "./updater-log.ts";
 let home: string;
 let feed: Awaited<ReturnType<typeof startTestFeed>>;
 let told: UpdateStatus[];
+let updater: Updater;
 const switchTo = vi.fn();
 
 beforeEach(async () => {
@@ -41,7 +36,8 @@ afterEach(() => {
 function init(changes: Partial<UpdaterNeeds> = {}): void {
   const { feedUrl, publicKey } = feed;
   const client = { feedUrl, publicKey, home, version: "1.2.0", target: TARGET, utility, silenceMs: 2000 };
-  initAutoUpdater({
+  updater = new Updater();
+  updater.start({
     installMode: "automatic",
     automaticChecks: false,
     log: createUpdaterLogger(),
@@ -64,10 +60,10 @@ function archiveOf(...extra: string[]): string {
 }
 
 async function checkToTheEnd(): Promise<UpdateStatus> {
-  await Promise.all([checkForUpdates(), checkForUpdates()]);
-  await checkForUpdates();
-  await vi.waitFor(() => expect(getUpdateStatus().status).not.toMatch(/^(available|downloading|checking)$/), 20_000);
-  return getUpdateStatus();
+  await Promise.all([updater.check(), updater.check()]);
+  await updater.check();
+  await vi.waitFor(() => expect(updater.status.status).not.toMatch(/^(available|downloading|checking)$/), 20_000);
+  return updater.status;
 }
 
 const versions = () => readdirSync(join(home, "versions"));
@@ -83,7 +79,7 @@ test("a higher version is downloaded once, waits for the person's word, and is f
   feed.spoil = (response) => response.destroy();
   expect(await checkToTheEnd()).toMatchObject({ status: "downloaded" });
   expect(switchTo).not.toHaveBeenCalled();
-  quitAndInstall();
+  updater.quitAndInstall();
   await expect.poll(() => switchTo).toHaveBeenCalledWith("1.10.0");
 });
 
@@ -118,8 +114,8 @@ test("nothing is downloaded of a lower version, of one that has failed here, or 
   expect(await checkToTheEnd()).toEqual({ status: "not-available" });
   await feed.publish("1.3.0", archiveOf());
   init({ installMode: "manual" });
-  await checkForUpdates();
-  expect(getUpdateStatus()).toMatchObject({ status: "available", installMode: "manual" });
+  await updater.check();
+  expect(updater.status).toMatchObject({ status: "available", installMode: "manual" });
   markAsFailed(home, "1.3.0");
   init();
   expect(await checkToTheEnd()).toEqual({
