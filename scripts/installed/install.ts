@@ -22,7 +22,11 @@ const { name, text } = launcherFor(process.platform);
 const launcher = join(home, name);
 
 try {
-  if (!existsSync(folder)) copyVersion();
+  if (!existsSync(folder)) {
+    // A virus scanner looks at each of its many files.
+    console.log("正在安装，可能需要几分钟，请不要关闭这个窗口……");
+    copyVersion();
+  }
   // Windows reads a script piece by piece while it runs.
   if (!existsSync(launcher) || readFileSync(launcher, "utf8") !== text) writeFileSync(launcher, text, { mode: 0o755 });
   setCurrentVersion(home, version);
