@@ -5,6 +5,7 @@ import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-mo
 import type { AgentRunTrigger, PermissionRequest } from "@velmora/shared/types/agent-session.ts";
 import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import { afterAll, beforeEach, expect, test, vi } from "vitest";
+import { buildVelmoraProductToolDefinitions } from "../adapters/tools/product-tools.ts";
 import { ActiveRun } from "../run/active-run.ts";
 import { createQuietHooks } from "../run/test-run-hooks.ts";
 import { createAskUserService } from "./ask-user-service.ts";
@@ -120,6 +121,18 @@ test("an approved plan frees the calls that follow, not those that wait", async 
     false,
     { type: "plan_mode_changed", sessionId: "s1", active: false, source: "permission" },
   ]);
+});
+
+test("a plan is called approved only when somebody has approved it", async () => {
+  const { decide } = createRun("bypassPermissions");
+  const tools = buildVelmoraProductToolDefinitions((name, input) => decide(name, input));
+  const use = async (name: string) => {
+    const tool = tools.find((each) => each.name === name)!;
+    const { content } = await tool.execute("t1", {}, undefined, undefined, undefined as never);
+    return JSON.stringify(content);
+  };
+  expect(await use("EnterPlanMode")).toContain("不会请用户审批计划");
+  expect(await use("ExitPlanMode")).toMatch(/^(?!.*已获批准).*不会请用户审批计划/);
 });
 
 test("what the user confirms is what is written", async () => {

@@ -120,13 +120,13 @@ function requiredParameters({ name, input, mode }: ToolCall) {
   return refusal ?? undefined;
 }
 
-/** Outside plan mode, planning is the agent's own affair. */
+/** Outside plan mode, planning is the agent's own affair. The tool tells it that nobody was asked. */
 function planModeWhileFree(call: ToolCall, { run, emit }: ApprovalContext) {
   const isEntering = call.name === "EnterPlanMode";
   if (call.mode !== "bypassPermissions" || (!isEntering && call.name !== "ExitPlanMode")) return undefined;
   run.isPlanning = isEntering;
   emit({ type: "plan_mode_changed", sessionId: run.sessionId, active: isEntering, source: "tool" });
-  return allow(call);
+  return allow({ ...call, input: { ...call.input, unasked: true } });
 }
 
 function exitPlanMode(call: ToolCall, context: ApprovalContext): Decision | undefined {

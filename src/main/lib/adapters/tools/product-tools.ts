@@ -9,6 +9,8 @@ import { flag, list, object, oneOf, text } from "./tool-schemas.ts";
 import { createVisibleTaskList, TASK_STATUSES, type VisibleTask } from "./visible-tasks.ts";
 
 const PLAN_APPROVED = "计划已获批准，计划模式已经结束，系统提示中“计划模式”一节不再适用。现在按计划执行。";
+/** Without the person's own plan mode nothing is refused, and nobody is asked. */
+const UNASKED = "本工作是“完全自动”，不会请用户审批计划。用户要先看计划的，把它写进答复并结束本轮，等他回复";
 const BLOCKS = list(text(), "关联区块 ID。");
 
 /** The tools with a task list of their own, made anew for each run. It begins with the tasks of earlier runs. */
@@ -25,7 +27,8 @@ function conversationTools(): CustomToolDefinition[] {
         "进入计划模式。进入后只能调研、整理计划；将完整计划写入会话 plan/ 目录，并等待用户批准后再执行写操作。",
       promptSnippet: "进入计划模式，先调研，将完整计划写入 plan Markdown 文档，再等待用户确认。",
       parameters: object({}, { reason: text("进入计划模式的原因。") }),
-      execute: async (_id, input) => createTextToolResult("已进入计划模式。", { active: true, input }),
+      execute: async (_id, input) =>
+        createTextToolResult(`已进入计划模式。${input.unasked ? `${UNASKED}。` : ""}`, { active: true, input }),
     },
     {
       name: "ExitPlanMode",
@@ -45,7 +48,11 @@ function conversationTools(): CustomToolDefinition[] {
           ),
         },
       ),
-      execute: async (_id, input) => createTextToolResult(PLAN_APPROVED, { approved: true, input }),
+      execute: async (_id, input) =>
+        createTextToolResult(input.unasked ? `计划模式已经结束。${UNASKED}；否则现在按计划执行。` : PLAN_APPROVED, {
+          approved: !input.unasked,
+          input,
+        }),
     },
     {
       name: "AskUserQuestion",
