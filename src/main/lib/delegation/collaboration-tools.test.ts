@@ -78,6 +78,7 @@ describe("starting", () => {
         { status: "failed", resultSummary: null, error: expect.stringContaining("模型出错") },
       ],
     });
+    expect((await call("wait_for_delegations")).note).toContain("get_delegation_results");
     expect(waited.delegations[0]).not.toHaveProperty("specialist");
     expect(world.adapter.queries[0]!.prompt).toContain(
       "## 子任务\n\n共享背景：\n背景\n\n子任务：\n好事\n\n## 输出要求",

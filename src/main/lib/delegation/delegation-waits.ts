@@ -20,7 +20,7 @@ export interface WaitRequest {
 export async function waitForDelegations(parentSessionId: string, request: WaitRequest, signal?: AbortSignal) {
   const { live, settled } = resolveWaitTargets(parentSessionId, request.delegationIds ?? []);
   const targets = live.length + settled.length;
-  if (targets === 0) return { delegations: [], note: "没有找到可等待的协作委派" };
+  if (targets === 0) return { delegations: [], note: NOTHING_RUNS };
 
   const mode = request.mode ?? "all";
   const wanted = mode === "all" ? targets : clamp(request.minCompleted ?? 1, 1, targets);
@@ -32,6 +32,10 @@ export async function waitForDelegations(parentSessionId: string, request: WaitR
   const counts = { completedCount: views.length - runningCount, runningCount };
   return { status, ...(status === "question" && { note: HOW_TO_ANSWER }), mode, ...counts, delegations: views };
 }
+
+/** A quick child may have ended before its parent begins to wait. */
+const NOTHING_RUNS =
+  "没有正在运行的子会话。已经结束的子会话不用等待，用 get_delegation_results 按 delegationId 读取它们的结果。";
 
 export const HOW_TO_ANSWER =
   "有子会话停下来等待回答，内容见它的 pendingBlockedEvents。你知道答案，就用 answer_delegation_question 回答，再继续等待；应当由用户决定的，不要代答，直接继续等待：用户能在子会话里看到并回答。同一个问题不会再次打断等待。";
