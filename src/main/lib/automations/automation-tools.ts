@@ -2,11 +2,11 @@
 import { SCHEDULE_DEFAULTS } from "@velmora/shared/config/automation-defaults.ts";
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import type { Automation, AutomationScheduleType, CreateAutomationInput } from "@velmora/shared/types/automation.ts";
-import { jsonToolFamily, oneOf, optionalText, text } from "../delegation/collaboration-tool.ts";
-import { assertNonBlank, RESULT_SUMMARY_CHAR_LIMIT, spokenText, truncateText } from "../delegation/delegation-texts.ts";
+import { findLastAnswer } from "../run/last-answer.ts";
 import { Type } from "../run/parameter-types.ts";
 import type { BuiltinToolContext } from "../run/run-tool-context.ts";
 import { sessionOf } from "../run/service-access.ts";
+import { assertNonBlank, jsonToolFamily, oneOf, optionalText, text } from "../tools/json-tools.ts";
 import {
   KINDS_OF_FIELD,
   SCHEDULE_TYPES,
@@ -116,8 +116,7 @@ export function buildAutomationTools(context: ToolContext, automations: Automati
         }
         const { run, messages } = await scheduler.runAutomationNow(id);
         const { status, sessionId, error, skipReason } = run;
-        const said = messages.flatMap((message) => (message.type === "assistant" && spokenText(message)) || []).at(-1);
-        const lastReply = said && truncateText(said, RESULT_SUMMARY_CHAR_LIMIT);
+        const lastReply = findLastAnswer(messages.toReversed());
         return { id, status, ...pickGiven({ sessionId, lastReply, error, skipReason }, RUN_FIELDS) };
       },
     }),

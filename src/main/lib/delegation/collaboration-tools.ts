@@ -4,18 +4,20 @@ import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.t
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { PI_EXTENDED_THINKING_LEVELS } from "@velmora/shared/utils/models/reasoning-profiles.ts";
 import { Type } from "../run/parameter-types.ts";
+import { assertNonBlank, jsonToolFamily, oneOf, optionalText, text, textList } from "../tools/json-tools.ts";
 import { answerBlockedEvent } from "./blocked-events.ts";
-import { collaborationTool, oneOf, optionalText, text, textList } from "./collaboration-tool.ts";
 import type { CollaborationToolContext } from "./delegation-context.ts";
 import { DELEGATION_ROLES, MAX_RUNNING_DELEGATIONS_PER_PARENT } from "./delegation-records.ts";
 import { getAvailableAgentModels, listDelegatableSpecialists } from "./delegation-targets.ts";
-import { assertNonBlank, assertThinkingLevel, buildDelegationTaskWithSharedContext } from "./delegation-texts.ts";
+import { assertThinkingLevel, buildDelegationTaskWithSharedContext } from "./delegation-texts.ts";
 import { getDelegationResult, listKnownDelegations } from "./delegation-views.ts";
 import { waitForDelegations } from "./delegation-waits.ts";
 import { buildManagementTools } from "./management-tools.ts";
 import { assertCanCreateDelegation, type DelegationRequest, startDelegation } from "./start-delegation.ts";
 import { continueDelegation, setDelegationThinkingLevel, stopDelegation } from "./steer-delegation.ts";
 import { createToolCallIdempotencyCache } from "./tool-call-cache.ts";
+
+const collaborationTool = jsonToolFamily("mcp__collaboration__");
 
 const LEVEL_NOTE = "返回的思考强度是配置或请求的值，不是运行时按模型归一化之后的值。";
 

@@ -1,28 +1,16 @@
 // The texts that pass between an agent and its children, checked and cut to length. Lengths count UTF-16 code units.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { ReasoningLevel } from "@velmora/shared/types/model-channel.ts";
-import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { PI_EXTENDED_THINKING_LEVELS } from "@velmora/shared/utils/models/reasoning-profiles.ts";
 import { items, paragraphs } from "../prompts/sections/markdown.ts";
+import { findLastAnswer } from "../run/last-answer.ts";
 import type { DelegationRecord } from "./delegation-records.ts";
 
-export const RESULT_SUMMARY_CHAR_LIMIT = 50_000;
 export const DELEGATION_GOAL_CHAR_LIMIT = 1000;
 const TITLE_LENGTH = 80;
 
-export function truncateText(text: string, limit: number): string {
-  if (text.length <= limit) return text;
-  return `${text.slice(0, limit)}\n\n[内容过长，已截断 ${text.length - limit} 字符]`;
-}
-
 export function normalizeTitle(title: string | undefined, fallback: string): string {
   return (title?.trim() || fallback).slice(0, TITLE_LENGTH);
-}
-
-export function assertNonBlank(value: unknown, field: string): string {
-  const text = typeof value === "string" ? value.trim() : "";
-  if (!text) throw new Error(`${field} 不能为空`);
-  return text;
 }
 
 export function assertThinkingLevel(value: unknown): ReasoningLevel | undefined {
@@ -71,17 +59,6 @@ export function buildDelegationPrompt(
   );
 }
 
-/** What a person or an agent has said in a message; empty for every other kind. */
-export function spokenText(message: SDKMessage): string {
-  if (message.type !== "user" && message.type !== "assistant") return "";
-  return contentTexts(message.message.content).join("\n").trim();
-}
-
-/** A child's answer is the last thing that it said, not what it remarked on the way. */
 export function summarizeChildResult(newestFirst: Iterable<SDKMessage>): string {
-  for (const message of newestFirst) {
-    const text = message.type === "assistant" && spokenText(message);
-    if (text) return truncateText(text, RESULT_SUMMARY_CHAR_LIMIT);
-  }
-  return "子会话已结束，但未找到可摘要的 assistant 文本。请打开子会话查看完整记录。";
+  return findLastAnswer(newestFirst) ?? "子会话已结束，但未找到可摘要的 assistant 文本。请打开子会话查看完整记录。";
 }

@@ -1,6 +1,8 @@
 import { afterEach, expect, test } from "vitest";
 import type { AgentServices } from "../run/contracts.ts";
+import { truncateText } from "../run/last-answer.ts";
 import { agentServices, setAgentServices } from "../run/service-access.ts";
+import { assertNonBlank } from "../tools/json-tools.ts";
 import {
   createDelegationCompletion,
   type DelegationRecord,
@@ -8,13 +10,7 @@ import {
   getRunningDelegationCount,
   pruneFinishedDelegations,
 } from "./delegation-records.ts";
-import {
-  assertNonBlank,
-  assertThinkingLevel,
-  buildDelegationTaskWithSharedContext,
-  normalizeTitle,
-  truncateText,
-} from "./delegation-texts.ts";
+import { assertThinkingLevel, buildDelegationTaskWithSharedContext, normalizeTitle } from "./delegation-texts.ts";
 import { createToolCallIdempotencyCache } from "./tool-call-cache.ts";
 
 afterEach(() => delegations.clear());

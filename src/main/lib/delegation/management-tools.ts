@@ -9,8 +9,10 @@ import { isAgentMarketPreviewEnabled } from "../settings/settings-service.ts";
 import * as library from "../skills/library-management.ts";
 import { dropPinnedMcp } from "../specialists/mcp-imports.ts";
 import * as specialists from "../specialists/specialist-management.ts";
-import { collaborationTool, optionalText, text, textList } from "./collaboration-tool.ts";
+import { jsonToolFamily, optionalText, text, textList } from "../tools/json-tools.ts";
 import type { CollaborationToolContext } from "./delegation-context.ts";
+
+const collaborationTool = jsonToolFamily("mcp__collaboration__");
 
 type Work = (args: Record<string, unknown>) => unknown;
 

@@ -5,12 +5,13 @@ import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
 import { nameMentions, tellMentions } from "@velmora/shared/utils/mention-tokens.ts";
 import { taskText } from "@velmora/shared/utils/task-text.ts";
 import { lines, paragraphs } from "../prompts/sections/markdown.ts";
+import { spokenText } from "../run/last-answer.ts";
 import type { DelegationServices } from "../run/run-needs.ts";
 import { agentServices, sessionOf } from "../run/service-access.ts";
 import { isBound } from "../sessions/team-association.ts";
 import { snapshotWorkingPersona } from "../specialists/specialist-runtime.ts";
 import { getAgentPersona, isBuiltinAgentPersona } from "../specialists/specialist-store.ts";
-import { buildDelegationTaskWithSharedContext, spokenText } from "./delegation-texts.ts";
+import { buildDelegationTaskWithSharedContext } from "./delegation-texts.ts";
 import { listChildSessions, readChildResult } from "./delegation-views.ts";
 import { assertCanCreateDelegation, startDelegation } from "./start-delegation.ts";
 

@@ -3,9 +3,11 @@ import { randomUUID } from "node:crypto";
 import type { AgentSessionMeta, MessageReferences } from "@velmora/shared/types/agent-session.ts";
 import type { AgentPersona } from "@velmora/shared/types/specialist.ts";
 import { resolveDelegationModel } from "../models/delegation-models.ts";
+import { truncateText } from "../run/last-answer.ts";
 import { agentServices, sessionOf } from "../run/service-access.ts";
 import type { CreateSessionInput } from "../sessions/session-store.ts";
 import { snapshotAgentPersona } from "../specialists/specialist-runtime.ts";
+import { assertNonBlank } from "../tools/json-tools.ts";
 import { startChildRun } from "./child-runs.ts";
 import { type CollaborationToolContext, getCurrentParentPermissionMode } from "./delegation-context.ts";
 import {
@@ -58,7 +60,7 @@ export function assertCanCreateDelegation(context: CollaborationToolContext, cou
 export function startDelegation(context: CollaborationToolContext, request: DelegationRequest): StartedDelegation {
   const { sessionId: parentSessionId, workspaceId } = context;
   const { mentionedSkills, mentionedMcpServers, mentionedSessionIds, additionalDirectories } = request.references ?? {};
-  const task = texts.assertNonBlank(request.task, "task");
+  const task = assertNonBlank(request.task, "task");
   const specialist = resolveDelegationSpecialist(request.agentId);
   const reasoningLevel = texts.assertThinkingLevel(request.thinkingLevel);
   const { channelId, modelId, modelFallbackNote } = chooseModel(context, request.modelId, specialist);
@@ -70,7 +72,7 @@ export function startDelegation(context: CollaborationToolContext, request: Dele
     modelId,
     title: texts.normalizeTitle(request.title, `${specialist?.name ?? "协作"}：${task}`),
     role: request.role ?? "custom",
-    goal: texts.truncateText(task, texts.DELEGATION_GOAL_CHAR_LIMIT),
+    goal: truncateText(task, texts.DELEGATION_GOAL_CHAR_LIMIT),
     permissionMode: getCurrentParentPermissionMode(context),
     status: "running",
     startedAt: Date.now(),

@@ -2,6 +2,7 @@
 import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { agentServices, sessionOf } from "../run/service-access.ts";
+import { assertNonBlank } from "../tools/json-tools.ts";
 import { markDelegationFinished, runChild, startChildRun, storeStatus } from "./child-runs.ts";
 import { type CollaborationToolContext, getCurrentParentPermissionMode } from "./delegation-context.ts";
 import {
@@ -10,7 +11,7 @@ import {
   type DelegationRecord,
   delegations,
 } from "./delegation-records.ts";
-import { assertNonBlank, assertThinkingLevel, getThinkingLevelSummary } from "./delegation-texts.ts";
+import { assertThinkingLevel, getThinkingLevelSummary } from "./delegation-texts.ts";
 import * as views from "./delegation-views.ts";
 import { HOW_TO_ANSWER, waitForLiveRecords } from "./delegation-waits.ts";
 

@@ -1,9 +1,9 @@
 // The main agent's tools for workflows. None of them runs anything: that takes the person's word, on the card.
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import type { WorkflowValues } from "@velmora/shared/types/workflow.ts";
-import { jsonToolFamily, oneOf, optionalText, text } from "../delegation/collaboration-tool.ts";
 import { Type } from "../run/parameter-types.ts";
 import type { BuiltinToolContext } from "../run/run-tool-context.ts";
+import { jsonToolFamily, oneOf, optionalText, text } from "../tools/json-tools.ts";
 import { PARAMETER_TYPES } from "./definitions.ts";
 import * as drafts from "./drafts.ts";
 import { listWorkflowRuns } from "./session-runs.ts";

@@ -1,11 +1,11 @@
-// The form that all collaboration tools have, and those for workflows too.
+// What families of tools share that answer in JSON: their form, their parameters, and the check of a text.
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import type { Static, TObject, TProperties } from "typebox";
 import { createJsonToolResult } from "../adapters/tools/tool-results.ts";
 import { Type } from "../run/parameter-types.ts";
 
-interface CollaborationTool<Properties extends TProperties> {
+interface JsonTool<Properties extends TProperties> {
   /** After the prefix of its family. */
   name: string;
   label: string;
@@ -16,7 +16,7 @@ interface CollaborationTool<Properties extends TProperties> {
 }
 
 export function jsonToolFamily(prefix: string) {
-  return <Properties extends TProperties>(tool: CollaborationTool<Properties>): CustomToolDefinition => ({
+  return <Properties extends TProperties>(tool: JsonTool<Properties>): CustomToolDefinition => ({
     name: prefix + tool.name,
     label: tool.label,
     description: tool.description,
@@ -31,10 +31,14 @@ export function jsonToolFamily(prefix: string) {
   });
 }
 
-export const collaborationTool = jsonToolFamily("mcp__collaboration__");
-
 export const text = (description: string) => Type.String({ description });
 export const optionalText = (description: string) => Type.Optional(text(description));
 export const textList = (description: string) => Type.Array(Type.String(), { description });
 export const oneOf = <Value extends string>(values: readonly Value[], description?: string) =>
   Type.Unsafe<Value>(Type.String({ enum: values, description }));
+
+export function assertNonBlank(value: unknown, field: string): string {
+  const text = typeof value === "string" ? value.trim() : "";
+  if (!text) throw new Error(`${field} 不能为空`);
+  return text;
+}
