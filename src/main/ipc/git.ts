@@ -1,21 +1,18 @@
 // Requests about the changes in a session's repositories. A refused folder gets an empty answer; only reverting fails, since it
 // would otherwise look done.
-import type { SystemRequests } from "@velmora/shared/channels/system.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { GitFileInput } from "@velmora/shared/types/git.ts";
 import { readFileAccess } from "../lib/access/path-guard.ts";
 import { findRunOnFile } from "../lib/files/run-edits.ts";
 import { listWorktrees } from "../lib/files/worktrees.ts";
-import type { Handlers, IpcContext } from "./handlers.ts";
-
-type GitRequest = Exclude<Extract<keyof SystemRequests, `git:${string}`>, "git:get-repo-status">;
+import type { IpcContext, SomeHandlers } from "./handlers.ts";
 
 const changes = () => import("../lib/files/git-changes.ts");
 const oneFile = () => import("../lib/files/git-file.ts");
 
 const isPath = (value: unknown): value is string => typeof value === "string" && value !== "";
 
-export function gitHandlers({ services: { guard, agents } }: IpcContext): Handlers<GitRequest> {
+export function gitHandlers({ services: { guard, agents } }: IpcContext) {
   /** Newest first. What a run has done last isn't stored yet. */
   function* messagesOf(sessionId: string | undefined): Generator<SDKMessage> {
     if (!sessionId) return;
@@ -32,7 +29,7 @@ export function gitHandlers({ services: { guard, agents } }: IpcContext): Handle
     return isPath(path) && logRefusal(path, await guard.isAllowedWithWorktrees(path, readFileAccess({ sessionId })));
   }
 
-  async function admitsFile(channel: GitRequest, { dirPath, filePath, gitRoot, sessionId }: GitFileInput) {
+  async function admitsFile(channel: string, { dirPath, filePath, gitRoot, sessionId }: GitFileInput) {
     if (!isPath(dirPath) || !isPath(filePath)) {
       console.warn(`[IPC] ${channel} 收到无效参数`);
       return false;
@@ -75,5 +72,5 @@ export function gitHandlers({ services: { guard, agents } }: IpcContext): Handle
       if (!(await admitsFile("git:revert-file", input))) throw new Error(`不安全的路径: ${input.filePath}`);
       await (await oneFile()).revertFile(input);
     },
-  };
+  } satisfies SomeHandlers;
 }
