@@ -4,8 +4,10 @@ import type { SystemPromptContext } from "./prompt-contracts.ts";
 import { buildSystemPrompt } from "./system-prompt.ts";
 import { testDependencies } from "./test-dependencies.ts";
 
-const build = (context: Partial<SystemPromptContext> = {}, dependencies = testDependencies()) =>
-  buildSystemPrompt({ sessionId: "s1", ...context }, dependencies);
+function build(context: Partial<SystemPromptContext> = {}, dependencies = testDependencies()) {
+  const { prompt, sections } = buildSystemPrompt({ sessionId: "s1", ...context }, dependencies);
+  return [prompt, ...Object.values(sections)].join("\n\n");
+}
 const headings = (prompt: string) => prompt.match(/^##? .+$/gm);
 const managed = { workspaceName: "周报", workspaceSlug: "weekly", agentCwd: "/data/agent-workspaces/weekly/s1" };
 const local = { workspaceName: "网站", workspaceSlug: "local", agentCwd: "/home/lin/site" };
@@ -41,13 +43,14 @@ test("a full run of the main agent has all sections in their order", () => {
     "## 项目",
     "## 技能库",
     "## 自主执行与澄清",
-    "## 计划模式文件路径",
     "## Legacy 项目指令迁移任务",
     "## 文档输出与知识管理",
     "## 交互规范",
     "## 回复与表达",
     "## Pi 受管浏览器",
     "## 电脑操作",
+    "## 派生子会话的模型",
+    "## 计划模式文件路径",
   ]);
   expect(prompt).toContain('"C:\\\\Office Runtime\\\\python.exe"。');
   expect(prompt).toContain("/data/agent-workspaces/weekly/s1/.context/plan/my-plan.md");
@@ -67,12 +70,12 @@ test("a run outside every project has the sections that always hold, and hears o
     "## 用户信息",
     "## 技能库",
     "## 自主执行与澄清",
-    "## 计划模式文件路径",
     "## 文档输出与知识管理",
     "## 交互规范",
     "## 回复与表达",
     "## Pi 受管浏览器",
     "## 电脑操作",
+    "## 计划模式文件路径",
   ]);
   expect(prompt).toContain("写入 .context/plan/（");
   expect(prompt).not.toMatch(/子会话|定时任务系统|CronCreate|`Task`|PROJECT\.md 已/);
@@ -107,6 +110,15 @@ test("while planning, nothing is to be written, the new instruction file include
   expect(prompt).toContain("提交审批");
   expect(build({ ...local, permissionMode: "plan", isUnattended: true })).not.toContain("提交审批");
   expect(build({ ...local, legacyProjectInstructions: [source("agents")] })).not.toContain("Legacy");
+});
+
+test("planning and another model change only their own parts of the prompt, which the model isn't told again", () => {
+  const context = { ...local, sessionId: "s1", collaborationAvailable: true };
+  const before = buildSystemPrompt({ ...context, currentModelId: "one" }, testDependencies());
+  const after = buildSystemPrompt({ ...context, currentModelId: "two", permissionMode: "plan" }, testDependencies());
+  expect(after.prompt).toBe(before.prompt);
+  expect(after.sections.plan_mode).toMatch(/^## 计划模式\n/);
+  expect(after.sections.child_model).toContain("`two`");
 });
 
 test("a cloud agent is given its role and what stands for its abilities here", () => {

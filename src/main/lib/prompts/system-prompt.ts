@@ -13,6 +13,7 @@ import { knowledgeManagement, type WorkPlace } from "./sections/knowledge.ts";
 import { cloudProject, externalWorkspace, localProject, managedProject } from "./sections/project.ts";
 import {
   agentRuntime,
+  childModel,
   identity,
   legacyInstructions,
   officeRuntime,
@@ -56,10 +57,7 @@ const SECTIONS: readonly Section[] = [
     ({ specialist, teamAgent }) => specialist && !teamAgent && specialistRole(specialist),
   ],
   ["## Team Agent 普通对话", (facts) => facts.teamAgent && teamAgent(facts.teamAgent)],
-  [
-    `## ${AGENT_RUNTIME_LABEL} Runtime`,
-    (facts) => agentRuntime(facts.currentModelId?.trim(), { delegates: facts.delegates }),
-  ],
+  [`## ${AGENT_RUNTIME_LABEL} Runtime`, agentRuntime],
   ["## 工具使用指南", (facts) => toolUsage(facts.delegates)],
   ["## 子 Agent 委派策略", (facts) => facts.delegates && DELEGATION_STRATEGY],
   ["## 工作流（Workflow）", (facts) => facts.workflowAvailable && WORKFLOW],
@@ -81,8 +79,6 @@ const SECTIONS: readonly Section[] = [
   ],
   ["## 技能库", (facts) => !facts.teamAgent && !facts.specialist && skillLibrary(facts.library)],
   ["## 自主执行与澄清", () => AUTONOMY],
-  ["## 计划模式", (facts) => facts.isPlanning && planMode(facts.planDir, facts.isUnattended)],
-  ["## 计划模式文件路径", (facts) => !facts.isPlanning && planFilePlace(facts.planDir)],
   [
     "## Legacy 项目指令迁移任务",
     ({ legacyProjectInstructions = [], isPlanning }) => {
@@ -108,12 +104,33 @@ const SECTIONS: readonly Section[] = [
   ],
 ];
 
+/**
+ * What a person often changes while a work goes on. The agent loop tells the model again only of the part that has changed,
+ * and each of these is one, while the sections above are one all together.
+ */
+const CHANGING = {
+  child_model: [["## 派生子会话的模型", (facts) => facts.delegates && childModel(facts.currentModelId?.trim())]],
+  plan_mode: [
+    ["## 计划模式", (facts) => facts.isPlanning && planMode(facts.planDir, facts.isUnattended)],
+    ["## 计划模式文件路径", (facts) => !facts.isPlanning && planFilePlace(facts.planDir)],
+  ],
+} satisfies Record<string, readonly Section[]>;
+
 export function buildSystemPrompt(
   context: SystemPromptContext,
   dependencies: PromptBuilderDependencies = defaultDependencies,
-): string {
+): { prompt: string; sections: Record<string, string> } {
   const facts = gatherFacts(context, dependencies);
-  return SECTIONS.map(([heading, text]) => [heading, text(facts)] as const)
+  const changing = Object.entries(CHANGING).map(([name, sections]) => [name, writeSections(sections, facts)]);
+  return {
+    prompt: writeSections(SECTIONS, facts),
+    sections: Object.fromEntries(changing.filter(([, text]) => text)),
+  };
+}
+
+function writeSections(sections: readonly Section[], facts: Facts): string {
+  return sections
+    .map(([heading, text]) => [heading, text(facts)] as const)
     .filter(([, text]) => text)
     .map(([heading, text]) => `${typeof heading === "string" ? heading : heading(facts)}\n\n${text}`)
     .join("\n\n");

@@ -79,7 +79,7 @@ export function buildSystemPrompts(
   const { run, input, session, workspace, binding } = order;
   const { projectId: id, projectName: name, projectStatus: status, projectTarget: target } = workspace ?? {};
   const isAttended = !isUnattended(input.triggeredBy);
-  const prompt = buildSystemPrompt({
+  const { prompt, sections } = buildSystemPrompt({
     sessionId: run.sessionId,
     bundledOfficePythonPath: getBundledOfficePythonPath(),
     workspaceName: workspace?.name,
@@ -104,6 +104,7 @@ export function buildSystemPrompts(
   return {
     systemPrompt: `${prompt}${task ?? ""}`,
     systemPromptSections: {
+      ...sections,
       ...(memory !== undefined && { memory }),
       ...(attached && { directories: attached }),
     },

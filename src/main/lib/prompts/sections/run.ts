@@ -14,7 +14,7 @@ export function officeRuntime(pythonPath: string): string {
   return `Python 解释器：${JSON.stringify(pythonPath)}。运行 Python 脚本时优先使用这个绝对路径，路径含有空格时正确加引号；shell 的 PATH 中也已包含这个解释器。其中已安装 python-docx、openpyxl、reportlab、pypdf、Pillow、python-pptx 和 XlsxWriter，可以直接创建和修改 Word、Excel、PDF、图片和演示文稿，用户无需另外安装 Python。`;
 }
 
-export function agentRuntime(modelId: string | undefined, { delegates }: { delegates: boolean }): string {
+export function agentRuntime(): string {
   return paragraphs(
     `当前会话运行在 ${AGENT_RUNTIME_LABEL} SDK 上。你仍然遵循 Velmora Agent 的统一行为规则；工具、权限和消息流由 Velmora 的 Pi 适配器桥接。`,
     items(
@@ -23,10 +23,11 @@ export function agentRuntime(modelId: string | undefined, { delegates }: { deleg
       "遵守本提示词中关于项目、Velmora 工作区、权限、计划模式、上下文和知识维护的规则。",
       "不要假设自己处在 Claude Code CLI 的原生环境中，也不要依赖只存在于 Claude 运行时的配置。",
       "Velmora 附加到会话的目录，可以直接按提示词给出的绝对路径使用。",
-      ...(delegates ? [`**派生子会话的模型**：${modelId ? inheritModel(modelId) : LEAVE_MODEL_OUT}`] : []),
     ),
   );
 }
+
+export const childModel = (modelId: string | undefined) => (modelId ? inheritModel(modelId) : LEAVE_MODEL_OUT);
 
 const inheritModel = (modelId: string) =>
   `当前模型 id 是 \`${modelId}\`。通过协作工具创建子会话时，如果用户没有指定目标模型，必须在工具参数中把这个 id 明确作为 \`modelId\` 传入，不要自行选择其他模型；只有用户要求使用其他模型时，才先查询可用模型，再传入用户指定的那一个。委派给专员（传入 \`agentId\`）时省略 \`modelId\`：专员可以有自己的默认模型。`;
