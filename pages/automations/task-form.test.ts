@@ -3,6 +3,7 @@ import { createStore } from "jotai";
 import { toast } from "sonner";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { automationHandlers } from "../../src/main/ipc/automation.ts";
+import type { IpcContext } from "../../src/main/ipc/handlers.ts";
 import { openAutomations, type TASK } from "../../src/main/lib/automations/test-automations.ts";
 import {
   automationEditorAtom,
@@ -19,11 +20,12 @@ vi.mock("sonner", () => ({ toast: { error: vi.fn(), info: vi.fn(), warning: vi.f
 
 function openEditor(stored?: Partial<typeof TASK>) {
   const core = openAutomations();
+  const handlers = automationHandlers({ services: { automations: core.automations } } as IpcContext);
   const store = createStore();
   const gate = { open: Promise.resolve() };
   const ask = (name: "automation:create" | "automation:update") => async (input: never) => {
     await gate.open;
-    return automationHandlers()[name](undefined as never, input);
+    return handlers[name](undefined as never, input);
   };
   vi.stubGlobal("pageBridge", {
     createAutomation: ask("automation:create"),
