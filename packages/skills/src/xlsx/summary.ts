@@ -4,7 +4,7 @@ import { columnName, fixedArea } from "./addresses.ts";
 import type { Sheet } from "./sheet.ts";
 import { type Column, columnCells, findColumn, findTable, type Table } from "./table.ts";
 import { dressTable } from "./table-look.ts";
-import { readNumber, type Value } from "./values.ts";
+import { readAmount, type Value, withPlainDigits } from "./values.ts";
 import type { Workbook } from "./workbook.ts";
 
 export interface Summary {
@@ -136,8 +136,10 @@ function textNumbers(workbook: Workbook, table: Table, { values }: Summary): str
   const names = new Set(values.flatMap(({ column, calc }) => (calc === "count" ? [] : [column])));
   return [...names].flatMap((name) => {
     const cells = columnCells(table, findColumn(table, name)).map(({ cell }) => workbook.value(cell));
-    const count = cells.filter((value) => typeof value === "string" && readNumber(value) !== undefined).length;
-    return count > 0 ? [`注意：“${name}”列有 ${count} 个文本型数字没有计入，先用 tidy 整理`] : [];
+    const texts = cells.filter((value) => typeof value === "string" && readAmount(withPlainDigits(value), name));
+    return texts.length > 0
+      ? [`注意：“${name}”列有 ${texts.length} 个文本型数字没有计入，如“${texts[0]}”，先用 tidy 整理或改成数字`]
+      : [];
   });
 }
 

@@ -4,7 +4,7 @@ import type { Cell } from "./cells.ts";
 import type { Sheet } from "./sheet.ts";
 import { type Column, columnCells, findColumn, findSubtotals, findTable, type Table } from "./table.ts";
 import { dressTable } from "./table-look.ts";
-import { percentFormat, readAmount, readDate, readLooseDate, type Value } from "./values.ts";
+import { percentFormat, readAmount, readDate, readLooseDate, type Value, withPlainDigits } from "./values.ts";
 import type { Workbook } from "./workbook.ts";
 
 export interface Tidying {
@@ -33,6 +33,8 @@ interface Cleaned {
 const CODES = /编号|序号|单号|号码|代码|邮编|电话|手机|身份证|账号|卡号|工号|学号|id$/i;
 /** So much of a column must be numbers or dates before its texts are taken for such. */
 const MOSTLY = 0.8;
+/** Written where there is nothing to write, so it says nothing about what a column holds. */
+const NOTHING = /^([-—–/]+|无|暂无)$/;
 
 export function tidyTable(workbook: Workbook, tidying: Tidying): string {
   const table = findTable(workbook, workbook.sheet(tidying.from), tidying.header);
@@ -114,10 +116,14 @@ function cleanColumn(workbook: Workbook, table: Table, column: Column): Cleaned[
   const cells = columnCells(table, column).map(({ row, cell: own }) => {
     const cell = firstRows.has(row) ? table.sheet.cell(firstRows.get(row)!, column.number) : own;
     const value = workbook.value(cell);
-    const text = typeof value === "string" ? value.replace(/[\s\u00a0\u3000]+/g, " ").trim() : undefined;
-    return { cell, value: text === undefined ? value : text || undefined, text };
+    const trimmed = typeof value === "string" ? value.replace(/[\s\u00a0\u3000]+/g, " ").trim() : undefined;
+    return {
+      cell,
+      value: trimmed === undefined ? value : trimmed || undefined,
+      text: trimmed && withPlainDigits(trimmed),
+    };
   });
-  const filled = cells.filter(({ value }) => value !== undefined);
+  const filled = cells.filter(({ value }) => value !== undefined && !NOTHING.test(String(value)));
   const isMostly = (fitting: number) => filled.length > 0 && fitting >= filled.length * MOSTLY;
   const dates = findDates(workbook, column, cells);
   if (isMostly(dates.filter((days) => days !== undefined).length)) {
@@ -148,8 +154,8 @@ function findDates(
   if (!/日期|时间|date/i.test(column.name) && whole.every((days) => days === undefined)) return whole;
   let nearest = whole.find((days) => days !== undefined);
   return whole.map((days, index) => {
-    const { value } = cells[index]!;
-    const read = days ?? (value === undefined ? value : readLooseDate(String(value), nearest, workbook.from1904));
+    const { value, text = value } = cells[index]!;
+    const read = days ?? (value === undefined ? value : readLooseDate(String(text), nearest, workbook.from1904));
     nearest = read ?? nearest;
     return read;
   });

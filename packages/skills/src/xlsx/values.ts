@@ -53,6 +53,11 @@ export function readLooseDate(text: string, nearest: number | undefined, from190
   return days.sort((one, other) => Math.abs(one - nearest) - Math.abs(other - nearest))[0];
 }
 
+/** A Chinese keyboard may write "１５００" for "1500". */
+export function withPlainDigits(text: string): string {
+  return text.replace(/[０-９．％]/g, (wide) => wide.normalize("NFKC"));
+}
+
 const NUMBER = /^([-−+]?)[¥￥$€]?\s*(\d{1,3}(?:[,，]\d{3})+|\d+)(\.\d+)?\s*(%?)$/;
 
 /** How a percentage looks that was written this way: "0.0%" for "3.5%". Of other texts undefined. */

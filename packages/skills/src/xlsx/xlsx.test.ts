@@ -205,12 +205,13 @@ test("a summary says which amounts are texts and don't count", () => {
         ["地区", "金额"],
         ["华东", 1],
         ["华东", "'1,200"],
+        ["华东", "'3.2万元"],
         ["华东", "'无"],
       ],
     },
     { op: "summary", from: "表", name: "汇总", by: ["地区"], values: [{ column: "金额", calc: "sum" }] },
   );
-  expect(lines[1]).toContain("“金额”列有 1 个文本型数字没有计入");
+  expect(lines[1]).toContain("“金额”列有 2 个文本型数字没有计入");
 });
 
 test("a table is read with the results that its formulas have by then", () => {
@@ -360,8 +361,8 @@ test("what a till has exported becomes a table that adds up, and what can't be r
     ",江边小计,,30799.5",
     "待定,站前,2件,(50)",
     "20260802,站前,1,8",
-    "2026-08-03,站前,1,1",
-    "2026-08-04,站前,1,1",
+    "2026-08-03,站前,-,-",
+    "2026-08-04,站前,２,２",
     "合　计,,35,30759.5",
     "制表：财务部,,,",
   ];
