@@ -67,9 +67,9 @@ export function AutomationList() {
         open={deletion.open}
         onOpenChange={closeQuestion}
         title="确认删除定时任务"
-        description={`移除工作「${deletion.task?.name}」后无法恢复。`}
+        description={`删除任务「${deletion.task?.name}」后无法恢复。`}
         cancelLabel="先不改"
-        confirmLabel="移除连接"
+        confirmLabel="删除任务"
         onConfirm={() => {
           closeQuestion();
           if (deletion.task) void remove(store, deletion.task);
@@ -173,5 +173,5 @@ function remove(store: Store, { id }: Automation): void {
   pageBridge
     .deleteAutomation(id)
     .then(() => reloadAutomations(store))
-    .then(() => toast.success("已删除"), reportFailure("删除失败", "连接没能移除，请再试一次"));
+    .then(() => toast.success("已删除"), reportFailure("删除失败", "任务没能删除，请再试一次"));
 }

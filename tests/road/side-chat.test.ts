@@ -108,7 +108,10 @@ story(
 
     // The Escape after a prompt is deleted closes the prompts, and not the drawer.
     await chat.writePrompt("长篇大论", "多写一些。");
-    await chat.drawer.getByRole("complementary", { name: "提示词" }).getByRole("button", { name: "移除连接" }).click();
+    await chat.drawer
+      .getByRole("complementary", { name: "提示词" })
+      .getByRole("button", { name: "删除提示词" })
+      .click();
     await chat.button("长篇大论").waitFor({ state: "detached" });
     await app.page.keyboard.press("Escape");
     await chat.writePrompt("惜字如金", "只用四个字回答。");
@@ -247,8 +250,8 @@ story("failures lose nothing, and the person decides what the model is told", as
   await chat.hears("也可以");
   expect((await chat.stored()).slice(-3).map(({ content }) => content)).toEqual(["才说到一半", "换个问法", "也可以"]);
 
-  await chat.rows.filter({ hasText: "才说到一半" }).getByRole("button", { name: "移除连接" }).click();
-  await app.page.getByRole("alertdialog").getByRole("button", { name: "移除连接" }).click();
+  await chat.rows.filter({ hasText: "才说到一半" }).getByRole("button", { name: "删除消息" }).click();
+  await app.page.getByRole("alertdialog").getByRole("button", { name: "删除消息" }).click();
   await chat.button("删除分隔线").waitFor({ state: "detached" });
   await app.service.script({ text: "又一次" });
   await chat.button("重新发送").last().click();

@@ -112,7 +112,7 @@ function SkillLayer({ slug = "", project, onClose }: LayerProps & { slug?: strin
         <Question
           title={`确认删除 Skill「${doomed.name}」？`}
           description="删除后将无法恢复，确定要卸载这个 Skill 吗？"
-          confirmLabel="移除连接"
+          confirmLabel="删除技能"
           loadingLabel="删除中..."
           onConfirm={() => remove(doomed.name)}
           onCancel={() => setDoomed(undefined)}
