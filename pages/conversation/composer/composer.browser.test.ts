@@ -172,6 +172,15 @@ it("keeps what is written when the field begins to show formats, and when it sto
   await expect.poll(sent).toEqual(["a_b"]);
 });
 
+it("takes a huge text as an attachment, whatever is chosen for long ones", async () => {
+  await open({ longTextPasteAsAttachmentEnabled: false });
+  await paste(page, { text: "x".repeat(50_000) });
+  await page
+    .getByRole("region", { name: "待发送附件" })
+    .getByRole("button", { name: /^clipboard-/ })
+    .waitFor();
+});
+
 it("takes files and long texts out of the clipboard as attachments", async () => {
   await open({ longTextPasteAsAttachmentEnabled: true });
   await paste(page, { text: "x".repeat(1999) });
