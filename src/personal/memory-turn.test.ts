@@ -21,8 +21,8 @@ async function signedIn(username: string) {
   return (path: string, body?: unknown) => account.request(path, body);
 }
 
-async function turn(text: string, interactive = true) {
-  const { prompt, tools } = (await personalMemoryTurn("work", "message", text, interactive))!;
+async function turn(text: string, interactive = true, earlierReply?: string) {
+  const { prompt, tools } = (await personalMemoryTurn("work", "message", text, interactive, earlierReply))!;
   const call = async (name: string, input: Record<string, unknown>) =>
     (await tools.find((tool) => tool.name === `memory_${name}`)!.execute("call", input)).details;
   return { prompt, call };
@@ -70,10 +70,25 @@ test("what the person asks to remember is saved once, known later, corrected and
   expect(await third.call("search", { query: "" })).toEqual({ enabled: true, entries: [] });
 });
 
+test("a short yes counts when the agent has just asked whether to remember something", async () => {
+  const fact = { content: "在财务部工作", topic: "工作背景" };
+  const question = "报销要先登记。\n要我记住你在财务部工作吗？以后就不用再说了。";
+  for (const [text, reply] of [
+    ["好的"],
+    ["好的", "要开始吗？"],
+    ["不用记", question],
+    ["好的，写一份周报", "已记住。"],
+  ]) {
+    const { call } = await turn(text!, true, reply);
+    await expect(call("write", fact)).rejects.toThrow("只有当前用户明确要求");
+  }
+  expect(await (await turn("好的。", true, question)).call("write", fact)).toMatchObject({ saved: true });
+});
+
 test("nothing changes without the person's request; switched off or out of reach, a run gets nothing", async () => {
   await memory.write("我是设计师", "工作背景", MANUAL);
   const unattended = await turn("记住这个", false);
-  expect(unattended.prompt).toContain("没有用户在场：只查询记忆");
+  expect(unattended.prompt).toContain("本轮只查询记忆");
   for (const { call } of [await turn("写一份周报"), unattended]) {
     for (const name of ["write", "update", "delete"]) {
       await expect(call(name, { id: "x", content: "内容", topic: "工作背景" })).rejects.toThrow("只有当前用户明确要求");

@@ -8,23 +8,27 @@ import { findPersonalMemory, type PersonalMemoryClient } from "./memory.ts";
 const UNAVAILABLE =
   "\n<personal_memory>个人记忆暂不可用，不得使用旧记忆背景。明确管理仅在工具成功后确认。</personal_memory>";
 
-const NOBODY_THERE = "\n本次运行没有用户在场：只查询记忆，不为此提问，也不保存、修改或删除。";
+const ONLY_LOOKS = "\n本轮只查询记忆：不为此提问，也不保存、修改或删除。";
 
-/** `interactive`: a person has just sent `userText`. Nothing while nobody is signed in; never fails. */
+/**
+ * `interactive`: a person has just sent `userText`, after the agent had said `earlierReply`. Nothing while nobody is signed
+ * in; never fails.
+ */
 export async function personalMemoryTurn(
   sessionId: string,
   messageId: string,
   userText: string,
   interactive: boolean,
+  earlierReply?: string,
 ): Promise<{ prompt: string; tools: CustomToolDefinition[] } | undefined> {
   const memory = findPersonalMemory();
   if (!memory) return undefined;
   const state = await refreshOrNothing(memory);
   const origin = `<personal_memory_origin>${interactive ? "human" : "background"}</personal_memory_origin>`;
   return {
-    prompt: origin + (state ? memory.prompt(state) : UNAVAILABLE) + (interactive ? "" : NOBODY_THERE),
+    prompt: origin + (state ? memory.prompt(state) : UNAVAILABLE) + (interactive ? "" : ONLY_LOOKS),
     tools: buildTools(memory, {
-      explicit: interactive && isMemoryManagementRequest(userText),
+      explicit: interactive && (isMemoryManagementRequest(userText) || agreesToRemember(userText, earlierReply)),
       inspection: interactive && saysOneOf(INSPECTION, userText),
       evidence: { sessionId, messageId, quote: userText.slice(0, MEMORY_LIMITS.quote), kind: "explicit" },
     }),
@@ -58,6 +62,14 @@ export function isMemoryManagementRequest(text: string): boolean {
   return saysOneOf(MANAGEMENT, text);
 }
 
+const ASKS_WHETHER_TO_REMEMBER = /(?:记住|记下|记一下|忘掉|remember)[^。！!?？\n]{0,100}[?？]/i;
+const AGREES = /^(?!.*[不别没])(?:好|要|可以|行|是|对|嗯|记|当然|ok|yes|sure).{0,20}$/i;
+
+/** The agent is told to ask, and people answer with a word. */
+function agreesToRemember(userText: string, earlierReply = ""): boolean {
+  return AGREES.test(userText.trim()) && ASKS_WHETHER_TO_REMEMBER.test(earlierReply);
+}
+
 /** In two steps: one pattern with ".*" in it would take seconds over a long pasted line. */
 function saysOneOf(phrases: readonly Phrase[], text: string): boolean {
   return text.split(/[\r\n]/).some((line) =>
@@ -71,7 +83,7 @@ function saysOneOf(phrases: readonly Phrase[], text: string): boolean {
 // --- The tools ---------------------------------------------------------------------------------------------------------
 
 interface Turn {
-  /** The message asks to remember, change or forget something. */
+  /** The message asks to remember, change or forget something, or agrees to it. */
   explicit: boolean;
   /** It asks what is remembered. */
   inspection: boolean;
@@ -84,9 +96,12 @@ const TEXT = { type: "string" };
 const CONTENT = { ...TEXT, maxLength: MEMORY_LIMITS.content };
 const TOPIC = { ...TEXT, enum: MEMORY_TOPICS };
 
+const NOT_ASKED =
+  "只有当前用户明确要求记住、更新或忘记时才能修改。有用户在场时，可以在答复里问一句要不要记住，他在下一条消息里同意后再保存。";
+
 function buildTools(memory: PersonalMemoryClient, { explicit, inspection, evidence }: Turn): CustomToolDefinition[] {
   const onRequest = (change: (input: Input) => Promise<object>) => (input: Input) => {
-    if (!explicit) throw new Error("只有当前用户明确要求记住、更新或忘记时才能修改；自动学习由系统完成");
+    if (!explicit) throw new Error(NOT_ASKED);
     return change(input);
   };
   const save = async (input: Input, id?: string) => {

@@ -113,6 +113,7 @@ export interface RunHooks {
     messageId: string,
     userText: string,
     interactive: boolean,
+    earlierReply?: string,
   ): Promise<{ tools: CustomToolDefinition[]; prompt: string } | undefined>;
 }
 

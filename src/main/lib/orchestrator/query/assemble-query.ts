@@ -43,7 +43,7 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
   if (session.resumeAtMessageUuid) sessions.updateAgentSessionMeta(sessionId, { resumeAtMessageUuid: undefined });
 
   // It may take seconds, so it is begun early and awaited late.
-  const memoryTurn = startMemoryTurn(order, services);
+  const memoryTurn = startMemoryTurn(order, needs);
   const facts = await collectFacts(order, needs);
   const tools = await collectTools(order, facts, needs);
   const contextualMessage = buildContextualMessage(order, facts, tools, needs);

@@ -6,6 +6,7 @@ import { buildDynamicContext } from "../../prompts/dynamic-context.ts";
 import { buildContextPrompt, type SessionHint } from "../../prompts/session-context.ts";
 import { buildSystemPrompt } from "../../prompts/system-prompt.ts";
 import type { AgentQuery } from "../../run/agent-adapter.ts";
+import { findLastAnswer } from "../../run/last-answer.ts";
 import type { ProjectInstructions, RunServices } from "../../run/run-needs.ts";
 import type { SessionStore } from "../../sessions/session-store.ts";
 import { getBundledOfficePythonPath } from "../../storage/installation-paths.ts";
@@ -132,11 +133,13 @@ export async function readInstructions(
 }
 
 /** Only the message's own text may allow changes of the memory, never what the run puts around it. */
-export async function startMemoryTurn({ run, input, message }: RunOrder, { hooks }: RunServices) {
+export async function startMemoryTurn({ run, input, message }: RunOrder, { services, sessions }: OrchestratorNeeds) {
   const messageId = input.userMessageUuid ?? message.uuid ?? crypto.randomUUID();
   const interactive = !isUnattended(input.triggeredBy) && !input.resumePending;
   try {
-    return await hooks.personalMemoryTurn(run.sessionId, messageId, message.text, interactive);
+    const earlierReply = interactive ? findLastAnswer(sessions.latestMessages(run.sessionId)) : undefined;
+    const turn = [run.sessionId, messageId, message.text, interactive, earlierReply] as const;
+    return await services.hooks.personalMemoryTurn(...turn);
   } catch (error) {
     console.error("[Agent 编排] 个人记忆不可用，已跳过", error);
     return undefined;
