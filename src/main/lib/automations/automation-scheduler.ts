@@ -251,7 +251,7 @@ function buildRunRequest(automation: Automation, sessionId: string, startedAt: n
     sessionId,
     userMessage: `${prompt}\n<!--VELMORA_SCHEDULED_RUN-->`,
     userMessageUuid: randomUUID(),
-    automationContext: `这是Velmora定时任务「${name}」的自动执行（ID: ${id}，${formatScheduleLabel(automation)}）。这本身就是定时任务，不要建议用户再创建定时任务。直接执行任务即可。如发现本任务连续失败、输出价值低、频率不合适或提示词不完整，可以使用 automation 工具读取并更新当前任务。`,
+    automationContext: `这是Velmora定时任务「${name}」的自动执行（ID: ${id}，${formatScheduleLabel(automation)}）。这本身就是定时任务，不要建议用户再创建定时任务。直接执行任务即可。运行时多半没有人在场：不要提问，缺少信息就按合理的假设完成，并在答复里写明。如发现本任务连续失败、输出价值低、频率不合适或提示词不完整，可以使用 automation 工具读取并更新当前任务。`,
     channelId,
     modelId,
     workspaceId,
