@@ -101,7 +101,7 @@ export function ChatInput({ chat }: { chat: OpenChat }) {
           moreButtonPx={28}
           trailing={
             isStreaming ? (
-              <Tooltip content={`${uiCopy.c140}${stopKeys ? formatShortcutKeys(stopKeys) : ""})`}>
+              <Tooltip content={`${uiCopy.stopKeysPrefix}${stopKeys ? formatShortcutKeys(stopKeys) : ""})`}>
                 <Button
                   variant="outline"
                   size="icon"

@@ -147,15 +147,15 @@ function DeleteButton({ disabled, onDelete }: { disabled?: boolean; onDelete(): 
   };
   return (
     <>
-      <MessageAction tooltip={uiCopy.c181} disabled={disabled} onClick={() => setStep("asking")}>
+      <MessageAction tooltip={uiCopy.removeMessage} disabled={disabled} onClick={() => setStep("asking")}>
         <Trash2 />
       </MessageAction>
       <ConfirmDialog
         open={step !== undefined}
         onOpenChange={() => setStep(undefined)}
-        title={uiCopy.c182}
-        cancelLabel={uiCopy.c183}
-        confirmLabel={uiCopy.c184}
+        title={uiCopy.removeMessageTitle}
+        cancelLabel={uiCopy.cancelMessageRemoval}
+        confirmLabel={uiCopy.confirmMessageRemoval}
         loadingLabel="删除中..."
         loading={step === "deleting"}
         onConfirm={confirm}

@@ -39,11 +39,11 @@ export function ToolSelectorPopover() {
   return (
     <Popover>
       <PopoverTrigger asChild>
-        <ToolButton label={uiCopy.c185} icon={Wrench} isActive={useAtomValue(toolboxActiveAtom)} />
+        <ToolButton label={uiCopy.toolbox} icon={Wrench} isActive={useAtomValue(toolboxActiveAtom)} />
       </PopoverTrigger>
-      <PopoverContent side="top" aria-label={uiCopy.c186} className="text-sm">
-        <h3 className="px-2 py-1 font-medium">{uiCopy.c186}</h3>
-        {tools.length === 0 && <p className="px-2 py-3 text-ink-soft">{uiCopy.c187}</p>}
+      <PopoverContent side="top" aria-label={uiCopy.toolbox} className="text-sm">
+        <h3 className="px-2 py-1 font-medium">{uiCopy.toolbox}</h3>
+        {tools.length === 0 && <p className="px-2 py-3 text-ink-soft">{uiCopy.toolboxLoading}</p>}
         {tools.map(({ meta: { id, name, icon }, enabled, available }) => {
           const Icon = TOOL_ICONS.get(icon) ?? Wrench;
           return (

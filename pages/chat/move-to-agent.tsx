@@ -16,8 +16,18 @@ import { Spinner } from "../ui/spinner.tsx";
 import { agentRecommendationAtom } from "./cells.ts";
 
 const TEXTS = {
-  MigrateToAgentButton: { noChannel: uiCopy.c168, done: uiCopy.c169, description: uiCopy.c170, failed: uiCopy.c171 },
-  AgentRecommendBanner: { noChannel: uiCopy.c173, done: uiCopy.c174, description: uiCopy.c175, failed: uiCopy.c176 },
+  MigrateToAgentButton: {
+    noChannel: uiCopy.moveNeedsModel,
+    done: uiCopy.moveDone,
+    description: uiCopy.moveDoneDescription,
+    failed: uiCopy.moveFailed,
+  },
+  AgentRecommendBanner: {
+    noChannel: uiCopy.moveNeedsModel,
+    done: uiCopy.moveDone,
+    description: uiCopy.moveDoneDescription,
+    failed: uiCopy.moveFailed,
+  },
 };
 
 const moveToAgentAtom = atom(
@@ -52,7 +62,7 @@ export function MigrateToAgentButton({ conversationId }: { conversationId: strin
     setIsMoving(false);
   };
   return (
-    <MessageAction tooltip={isMoving ? "切换中..." : uiCopy.c172} disabled={isMoving} onClick={onClick}>
+    <MessageAction tooltip={isMoving ? "切换中..." : uiCopy.moveButton} disabled={isMoving} onClick={onClick}>
       {isMoving ? <Spinner /> : <Bot />}
     </MessageAction>
   );
@@ -69,17 +79,17 @@ export function AgentRecommendBanner() {
   };
   return (
     <section
-      aria-label={uiCopy.c177}
+      aria-label={uiCopy.moveRecommended}
       className="mx-3 mb-2 animate-appear rounded-xl border border-line bg-raised p-3 pt-1.5"
     >
       <div className="flex items-center gap-2 font-medium text-sm">
         <Sparkles aria-hidden className="size-4 text-accent" />
-        {uiCopy.c177}
+        {uiCopy.moveRecommended}
         <IconButton label="关闭推荐" icon={X} className="-mr-1.5 ml-auto" onClick={() => setRecommendation(null)} />
       </div>
       <p className="wrap-anywhere mb-2.5 max-h-24 overflow-y-auto text-ink-soft text-sm">{reason}</p>
       <Button size="sm" onClick={accept}>
-        {uiCopy.c178}
+        {uiCopy.moveButton}
         <ArrowRight />
       </Button>
     </section>

@@ -69,7 +69,12 @@ export function QuickQuestionDrawer({ sessionId }: { sessionId: string | null })
       <header className="flex h-12 shrink-0 items-center justify-between border-line border-b pr-3 pl-4">
         <h2 className="font-medium text-sm">{HEADING}</h2>
         {sessionId && <OtherQuestions sessionId={sessionId} />}
-        <Button variant="ghost" size="icon-sm" aria-label={uiCopy.c032 + LABEL} onClick={() => setDrawer(null)}>
+        <Button
+          variant="ghost"
+          size="icon-sm"
+          aria-label={uiCopy.closeQuickQuestion + LABEL}
+          onClick={() => setDrawer(null)}
+        >
           <X />
         </Button>
       </header>

@@ -75,7 +75,7 @@ export function SystemPromptSidebar() {
         <header className="flex h-12 shrink-0 items-center gap-0.5 pr-3 pl-4">
           <h3 className="flex-1 font-medium text-sm">提示词</h3>
           <IconButton label="新建提示词" icon={Plus} onClick={changes.create} />
-          <IconButton label={uiCopy.c032} icon={X} onClick={() => setIsOpen(false)} />
+          <IconButton label={uiCopy.closeSystemPrompts} icon={X} onClick={() => setIsOpen(false)} />
         </header>
         <ul className="max-h-50 shrink-0 overflow-y-auto border-line border-b px-2 pb-2">
           {prompts.map((prompt) => (
@@ -125,7 +125,9 @@ function SystemPromptListItem(props: SystemPromptListItemProps) {
       </button>
       <span className="flex opacity-0 focus-within:opacity-100 group-hover/prompt:opacity-100">
         {!isDefault && <IconButton label="设为默认" icon={Star} onClick={() => onSetDefault(prompt.id)} />}
-        {!prompt.isBuiltin && <IconButton label={uiCopy.c033} icon={Trash2} onClick={() => onDelete(prompt.id)} />}
+        {!prompt.isBuiltin && (
+          <IconButton label={uiCopy.removeSystemPrompt} icon={Trash2} onClick={() => onDelete(prompt.id)} />
+        )}
       </span>
     </li>
   );

@@ -119,7 +119,7 @@ function Conversation({ sessionId }: { sessionId: string }) {
       <WaitingCards sessionId={sessionId} />
       {isReadOnly && (
         <p data-testid="team-agent-read-only-banner" className="px-6 pb-4 text-ink-soft text-sm">
-          {uiCopy.c019}
+          {uiCopy.retiredTeamSession}
         </p>
       )}
       <ComposerRegion sessionId={sessionId} />

@@ -40,7 +40,7 @@ export default function DictationPanel({ view, onStop, onClose }: DictationPanel
             <IconButton label="关闭" icon={X} onClick={onClose} />
           </header>
           <div className="flex flex-wrap justify-between gap-x-3 border-line border-y bg-side px-3 py-1.5 text-ink-soft text-xs">
-            <span>{uiCopy.c209}</span>
+            <span>{uiCopy.dictationHint}</span>
             {result && (
               <span className="flex items-center gap-1 text-done">
                 <Check aria-hidden className="size-3" />

@@ -32,7 +32,7 @@ export function SelectionActionPopover({ x, y, onAddToAgent, onOpenChat }: Selec
     >
       <Button variant="ghost" size="sm" className="px-2 text-ink" onClick={onAddToAgent}>
         <Quote />
-        {uiCopy.c121}
+        {uiCopy.quoteSelection}
       </Button>
       {onOpenChat && (
         <Button variant="ghost" size="sm" className="px-2 text-ink" onClick={onOpenChat}>

@@ -89,7 +89,7 @@ export function openTab(tabs: TabEntry[], target: TabToOpen, restore?: PreviewRe
   }
   if (type === "preview") {
     const preview = previewTab(title);
-    return show(preview, sessionTab("agent", uiCopy.c061), preview);
+    return show(preview, sessionTab("agent", uiCopy.untitledSession), preview);
   }
   const work = sessionTab(type, title);
   if (!restore?.previewTabOpen) return show(work, work);

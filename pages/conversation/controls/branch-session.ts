@@ -18,7 +18,7 @@ const NO_START = "该消息无法作为分叉起点（可能属于子代理执�
 export async function forkAtMessage(store: Store, sessionId: string, messageUuid: string): Promise<void> {
   const { record, channelId, modelId } = store.get(workAtomFamily(sessionId));
   if (modelId && record?.channelId && record.channelId !== channelId) {
-    toast.error(uiCopy.c007, { description: uiCopy.c008 });
+    toast.error(uiCopy.branchRefused, { description: uiCopy.branchNeedsSameConnection });
     return;
   }
   try {
@@ -29,13 +29,13 @@ export async function forkAtMessage(store: Store, sessionId: string, messageUuid
     });
     store.set(agentSessionsAtom, (sessions) => prependSession(sessions, session));
     store.set(openTabAtom, { type: "agent", sessionId: session.id, title: session.title });
-    toast.success(uiCopy.c009, { description: session.title });
+    toast.success(uiCopy.branchDone, { description: session.title });
   } catch (error) {
     console.error("[AgentView] 分叉会话失败:", error);
     const description = /not found in session/i.test(String(error))
       ? NO_START
       : getIpcErrorMessage(error, "请稍后再试");
-    toast.error(uiCopy.c010, { description });
+    toast.error(uiCopy.branchFailed, { description });
   }
 }
 

@@ -31,7 +31,7 @@ export function RewindDialog({ sessionId, target, onClose }: RewindDialogProps) 
           </AlertDialogDescription>
         </AlertDialogHeader>
         <AlertDialogFooter>
-          <AlertDialogCancel>{uiCopy.c020}</AlertDialogCancel>
+          <AlertDialogCancel>{uiCopy.cancelRewind}</AlertDialogCancel>
           <AlertDialogAction
             variant="destructive"
             onClick={() => target && void rewindToMessage(store, sessionId, target)}

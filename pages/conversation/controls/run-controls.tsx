@@ -74,7 +74,7 @@ export function SendButton({ sessionId }: { sessionId: string }) {
   const pressing = usePressing(sessionId);
   const canSend = useAtomValue(canSendAtomFamily(sessionId));
   const toSpecialist = useAtomValue(agentDraftAtomFamily(sessionId)).includes("&agent:");
-  const label = toSpecialist ? "交给专员" : uiCopy.c013;
+  const label = toSpecialist ? "交给专员" : uiCopy.handTaskOver;
   return (
     <Tooltip content={label}>
       <Button

@@ -57,7 +57,7 @@ export function AskUserBanner({ sessionId, agentName = "Velmora Agent", embedded
       icon={<MessageCircleQuestion className="text-accent" />}
       title={`${agentName} 需要你的输入`}
       waiting={others.length}
-      closeLabel={uiCopy.c090}
+      closeLabel={uiCopy.closeQuestion}
       onClose={() => void stop()}
       hint={embedded ? "选择答案后点击回复并继续" : `↑↓ 选择 · Enter ${isLast ? "确认" : "下一个"}`}
       actions={

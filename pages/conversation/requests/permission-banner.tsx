@@ -59,7 +59,7 @@ function PermissionCard({ sessionId, embedded, request, waiting }: PermissionCar
       {...FACES[dangerLevel]}
       waiting={waiting}
       aside={<code className="truncate font-mono text-ink-soft text-xs">{formatToolName(request)}</code>}
-      closeLabel={uiCopy.c069}
+      closeLabel={uiCopy.closePermission}
       onClose={() => void stop()}
       hint={embedded ? "选择是否允许此专员执行" : ownHint}
       actions={
@@ -69,7 +69,7 @@ function PermissionCard({ sessionId, embedded, request, waiting }: PermissionCar
           </Button>
           {allowAlways !== false && (
             <Button variant="outline" size="sm" aria-disabled={isSubmitting} onClick={() => answer("allow", true)}>
-              {uiCopy.c070}
+              {uiCopy.alwaysAllow}
             </Button>
           )}
           <Button size="sm" aria-disabled={isSubmitting} onClick={() => answer("allow")}>

@@ -43,8 +43,8 @@ interface PlanChoice {
 
 const PLAN_APPROVAL_CHOICES: readonly PlanChoice[] = [
   { action: "approve_bypass", label: "批准并完全自动执行", description: "后续工具调用全部自动允许", icon: Zap },
-  { action: "deny", label: "拒绝计划", description: uiCopy.c064, icon: X },
-  { action: "feedback", label: "提供修改意见", description: uiCopy.c065, icon: MessageSquarePlus },
+  { action: "deny", label: "拒绝计划", description: uiCopy.denyPlanDescription, icon: X },
+  { action: "feedback", label: "提供修改意见", description: uiCopy.planFeedbackDescription, icon: MessageSquarePlus },
 ];
 
 interface PlanCardProps {
@@ -96,7 +96,7 @@ function PlanCard({ sessionId, embedded, previewSessionId, request, waiting }: P
     <RequestCard
       step={hasKeys ? `${feedback.isOpen}` : undefined}
       icon={<ListChecks className="text-accent" />}
-      title={uiCopy.c066}
+      title={uiCopy.planTitle}
       waiting={waiting}
       aside={
         document && (
@@ -108,12 +108,12 @@ function PlanCard({ sessionId, embedded, previewSessionId, request, waiting }: P
           </Tooltip>
         )
       }
-      closeLabel={uiCopy.c067}
+      closeLabel={uiCopy.closePlan}
       onClose={() => void stop()}
       hint={embedded ? "只影响这位专员；其余步骤保持原权限" : "点击选择 · ↑↓ Enter 确认 · 1-3 快速选择"}
     >
       <p className="mb-3 text-ink-soft text-sm">
-        {document?.isShown ? "计划全文已在右侧打开，确认后在此选择如何继续" : uiCopy.c068}
+        {document?.isShown ? "计划全文已在右侧打开，确认后在此选择如何继续" : uiCopy.planDone}
       </p>
       {allowedPrompts.length > 0 && (
         <p className="mb-3 flex flex-wrap items-center gap-1.5 text-xs">

@@ -47,9 +47,9 @@ function describe(status: SideProgress["status"], { text, summary }: { text?: st
   const progress = (label: string, detail: string): SideProgress => ({ status, label, detail });
   switch (status) {
     case "running":
-      return progress("正在整理上下文", uiCopy.c218);
+      return progress("正在整理上下文", uiCopy.compacting);
     case "success":
-      return { ...progress("上下文已压缩", uiCopy.c219), ...(summary && { summary }) };
+      return { ...progress("上下文已压缩", uiCopy.compacted), ...(summary && { summary }) };
     case "noop":
       return progress("当前上下文无需压缩", text || "当前上下文仍可用，可以继续当前任务。");
     case "failed":

@@ -64,7 +64,7 @@ export function PreviewBody({ shown, openFile, onExit }: PreviewBodyProps) {
 }
 
 export function LoadingNote() {
-  return <PreviewNote>{uiCopy.c081}</PreviewNote>;
+  return <PreviewNote>{uiCopy.previewLoading}</PreviewNote>;
 }
 
 /** What the person is warned of, once the file has been loaded. */

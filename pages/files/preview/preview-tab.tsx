@@ -30,7 +30,7 @@ export default function PreviewTabContent({ sessionId }: { sessionId: string }) 
   return (
     <div className="flex h-full flex-col">
       <p className="flex h-9 shrink-0 items-center border-line border-b px-4 text-ink-soft text-xs">预览已关闭</p>
-      <PreviewNote>{uiCopy.c180}</PreviewNote>
+      <PreviewNote>{uiCopy.noPreview}</PreviewNote>
     </div>
   );
 }
@@ -48,7 +48,7 @@ function OpenFile({ sessionId, target }: { sessionId: string; target: PreviewTar
       toolbarActions={
         <>
           <DefaultAppOpenButton filePath={path} access={access} />
-          <Tooltip side="bottom" content={uiCopy.c179}>
+          <Tooltip side="bottom" content={uiCopy.previewBeside}>
             <IconButton
               label="切换为侧边分屏"
               title={undefined}

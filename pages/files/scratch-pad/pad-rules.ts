@@ -14,7 +14,13 @@ export function pickSplitTargetTab(
   const open = tabs.findLast(({ type }) => type === "agent");
   const session = sessions.find(({ id, archived }) => id === currentSessionId && !archived);
   return (
-    open ?? (session && { id: session.id, type: "agent", sessionId: session.id, title: session.title || uiCopy.c061 })
+    open ??
+    (session && {
+      id: session.id,
+      type: "agent",
+      sessionId: session.id,
+      title: session.title || uiCopy.untitledSession,
+    })
   );
 }
 

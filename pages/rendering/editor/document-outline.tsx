@@ -38,7 +38,7 @@ export function DocumentOutline({ containerRef, contentKey, enabled, onOpenChang
       className="flex min-h-0 w-48 shrink-0 flex-col border-line border-r"
     >
       <div className="flex h-10 shrink-0 items-center justify-between pr-1.5 pl-4 text-ink-soft text-xs">
-        {uiCopy.c211}
+        {uiCopy.outlineTitle}
         {onOpenChange && (
           <Button
             variant="ghost"

@@ -138,7 +138,7 @@ function createImageActions({ editor, getPos, node }: NodeViewRendererProps, ima
   };
   const copy = async () => {
     const { success, message } = await copyImageFromSource(address(), (data) => pageBridge.copyImageToClipboard(data));
-    if (success) toast.success(uiCopy.c059);
+    if (success) toast.success(uiCopy.mediaCopied);
     else toast.error(message);
   };
   const remove = () => {

@@ -8,7 +8,7 @@ import { type GrepGroup, highlightPattern, parseGrepOutput } from "./grep-output
 import { ErrorBlock, PlainOutput, RESULT_TEXT, type ToolResultProps } from "./result-blocks.tsx";
 import { readText } from "./tool-input.ts";
 
-const filesCount = (count: number) => `${count} 个${uiCopy.c071}`;
+const filesCount = (count: number) => `${count} 个${uiCopy.dataFile}`;
 
 export function GrepResultView({ input, result, isError }: ToolResultProps) {
   if (isError) return <ErrorBlock text={result} />;

@@ -167,7 +167,7 @@ const TITLES = new Map<string, (input: ToolInput) => string>(
       const server = readText(input, "server");
       return server === undefined ? "列出 MCP 资源" : `列出 ${server} 的 MCP 资源`;
     },
-    SendMessage: (input) => titled("发送消息给 ", readText(input, "to"), uiCopy.c013),
+    SendMessage: (input) => titled("发送消息给 ", readText(input, "to"), uiCopy.handTaskOver),
   } satisfies Record<string, (input: ToolInput) => string>),
 );
 

@@ -11,7 +11,7 @@ export function WriteResultView({ input, result, isError, textBefore = "" }: Too
   if (content) return <TextDiff path={path ?? "new-file"} oldText={textBefore} newText={content} />;
   return (
     <p className="text-ink-soft text-xs">
-      已写入 {path ? <FileLinkChip filePath={path} /> : <span className="font-mono">{uiCopy.c071}</span>}
+      已写入 {path ? <FileLinkChip filePath={path} /> : <span className="font-mono">{uiCopy.dataFile}</span>}
     </p>
   );
 }

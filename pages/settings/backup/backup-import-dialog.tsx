@@ -76,7 +76,7 @@ function Success({ summary, onClose }: { summary: BackupImportResult; onClose: (
   const parts = [
     `${workspaces} 个项目`,
     skills && `${skills} 个 Skill`,
-    sessions && uiCopy.c002(sessions),
+    sessions && uiCopy.importedSessionCount(sessions),
     files && `${files} 个项目文件`,
     agents && `${agents} 个我的智能体`,
     memories && `${memories} 条个人记忆`,
@@ -91,9 +91,9 @@ function Success({ summary, onClose }: { summary: BackupImportResult; onClose: (
           {note}
         </p>
       ))}
-      <p className="text-ink-soft text-xs">{uiCopy.c003}</p>
+      <p className="text-ink-soft text-xs">{uiCopy.importedSessionsHint}</p>
       <Button className="mt-3" onClick={onClose}>
-        {uiCopy.c004}
+        {uiCopy.closeImport}
       </Button>
     </div>
   );

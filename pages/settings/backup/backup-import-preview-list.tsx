@@ -92,10 +92,10 @@ function ProjectRow({ workspace, mapping, localWorkspaces, onWorkspaceMapping }:
 
 function describeContents({ sessionCount, skillNames, mcpServerNames, fileCount }: ImportWorkspacePreview): string {
   const parts = [
-    sessionCount && uiCopy.c230(sessionCount),
-    skillNames.length && uiCopy.c231(skillNames.length),
-    mcpServerNames.length && uiCopy.c232(mcpServerNames.length),
-    fileCount && uiCopy.c233(fileCount),
+    sessionCount && uiCopy.sessionCount(sessionCount),
+    skillNames.length && uiCopy.skillCount(skillNames.length),
+    mcpServerNames.length && uiCopy.toolConnectionCount(mcpServerNames.length),
+    fileCount && uiCopy.projectFileCount(fileCount),
   ];
   return parts.filter(Boolean).join("，") || "没有可导入的内容";
 }

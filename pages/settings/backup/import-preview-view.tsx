@@ -80,7 +80,7 @@ export function ImportPreviewView({ preview, control, onGiveUp }: ImportPreviewV
           {importConfirming ? "导入中..." : "确认导入"}
         </Button>
         <Button variant="outline" disabled={importConfirming} onClick={onGiveUp}>
-          {uiCopy.c001}
+          {uiCopy.cancelImport}
         </Button>
       </div>
     </div>

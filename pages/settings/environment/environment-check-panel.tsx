@@ -40,7 +40,7 @@ export function EnvironmentCheckPanel({ autoDetectOnMount = true }: { autoDetect
   return (
     <SettingsSection
       title="Windows 环境检测"
-      description={uiCopy.c074}
+      description={uiCopy.shellNeeded}
       action={<CheckButton isChecking={isDetecting} onClick={detect} labels={["重新检测", "重新检测"]} />}
     >
       <SettingsCard>
@@ -48,7 +48,7 @@ export function EnvironmentCheckPanel({ autoDetectOnMount = true }: { autoDetect
           <EnvironmentStatusRow key={row.name} {...row} />
         ))}
       </SettingsCard>
-      {!hasShell && <Alert tone="error">{uiCopy.c075}</Alert>}
+      {!hasShell && <Alert tone="error">{uiCopy.shellMissing}</Alert>}
       {hasShell && !hasNode && (
         <Alert tone="warning">未检测到 Node.js。如果不使用基于 npx 的 MCP 服务器，可以忽略此项。</Alert>
       )}

@@ -15,7 +15,7 @@ export function EnvironmentDialog() {
     <Dialog open={isOpen} onOpenChange={setOpen}>
       <DialogContent>
         <DialogHeader>
-          <DialogTitle>{uiCopy.c214}</DialogTitle>
+          <DialogTitle>{uiCopy.environmentTitle}</DialogTitle>
           <DialogDescription>检查并修复Velmora运行所需的 Windows 本地环境</DialogDescription>
         </DialogHeader>
         <Suspense>

@@ -24,7 +24,7 @@ export function RuntimeSupportSection() {
   const check = () => run(() => pageBridge.checkEnvironment().then(setResult, report));
   return (
     <SettingsSection
-      title={<PanelTitle hasIssues={hasIssues}>{uiCopy.c214}</PanelTitle>}
+      title={<PanelTitle hasIssues={hasIssues}>{uiCopy.environmentTitle}</PanelTitle>}
       description="本机工作需要 Node.js 和 Git 支持"
       action={<CheckButton isChecking={isChecking} onClick={check} />}
     >

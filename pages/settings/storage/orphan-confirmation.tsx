@@ -58,7 +58,7 @@ export function OrphanConfirmation({ question, categories, onClose, onConfirm }:
           </p>
         )}
         <AlertDialogFooter>
-          <AlertDialogCancel>{uiCopy.c001}</AlertDialogCancel>
+          <AlertDialogCancel>{uiCopy.cancelCleanup}</AlertDialogCancel>
           <AlertDialogAction variant="destructive" onClick={onConfirm}>
             确认清理
           </AlertDialogAction>

@@ -158,7 +158,7 @@ function SwitcherPanel({ highlight, onHighlight, onConfirm }: SwitcherPanelProps
         <footer className="flex h-10 items-center gap-1.5 border-line border-t px-4 text-ink-soft text-xs">
           <span className="flex-1">松开 Ctrl 确认，也可以直接点击选择</span>
           <KeyCap>Esc</KeyCap>
-          {uiCopy.c001}
+          {uiCopy.closeSwitcher}
         </footer>
       </div>
     </div>

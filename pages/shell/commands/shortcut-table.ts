@@ -28,13 +28,13 @@ export const SHORTCUT_CATEGORY_LABELS: Record<ShortcutCategory, string> = {
 /** A key press belongs to the first row whose keys it matches. */
 export const SHORTCUT_DEFINITIONS: readonly ShortcutDefinition[] = [
   shortcut("open-settings", "打开设置", "打开应用设置面板", "Cmd+,", "Ctrl+,", "app"),
-  shortcut("new-session", "新建对话", uiCopy.c116, "Cmd+N", "Ctrl+N", "app"),
+  shortcut("new-session", "新建对话", uiCopy.newSessionShortcut, "Cmd+N", "Ctrl+N", "app"),
   shortcut("toggle-sidebar", "切换侧边栏", "显示或隐藏左侧边栏", "Cmd+B", "Ctrl+B", "app"),
   shortcut("zoom-in", "放大界面", "提高Velmora界面的缩放比例", "Cmd+Plus", "Ctrl+Plus", "app", "readonly"),
   shortcut("zoom-out", "缩小界面", "降低Velmora界面的缩放比例", "Cmd+Minus", "Ctrl+Minus", "app", "readonly"),
   shortcut("reset-zoom", "重置界面缩放", "恢复Velmora界面的默认缩放比例", "Cmd+0", "Ctrl+0", "app", "readonly"),
-  shortcut("toggle-mode", "切换模式", uiCopy.c117, "Cmd+Shift+M", "Ctrl+Shift+M", "app"),
-  shortcut("global-search", "全局搜索", uiCopy.c118, "Cmd+Shift+F", "Ctrl+Shift+F", "navigation"),
+  shortcut("toggle-mode", "切换模式", uiCopy.toggleModeShortcut, "Cmd+Shift+M", "Ctrl+Shift+M", "app"),
+  shortcut("global-search", "全局搜索", uiCopy.searchShortcut, "Cmd+Shift+F", "Ctrl+Shift+F", "navigation"),
   shortcut(
     "file-find",
     "查找",
@@ -55,8 +55,15 @@ export const SHORTCUT_DEFINITIONS: readonly ShortcutDefinition[] = [
   ),
   shortcut("editor-strikethrough", "删除线 / 取消删除线", "输入框中切换文字删除线", "Ctrl+S", "", "edit", "readonly"),
   shortcut("clear-context", "清除上下文", "清除当前对话的上下文", "Cmd+K", "Ctrl+K", "edit"),
-  shortcut("stop-generation", uiCopy.c119, "中断当前 AI 响应", "Cmd+Shift+Backspace", "Ctrl+Shift+Backspace", "edit"),
-  shortcut("close-tab", "关闭当前标签", uiCopy.c120, "Cmd+W", "Ctrl+W", "app"),
+  shortcut(
+    "stop-generation",
+    uiCopy.stopShortcut,
+    "中断当前 AI 响应",
+    "Cmd+Shift+Backspace",
+    "Ctrl+Shift+Backspace",
+    "edit",
+  ),
+  shortcut("close-tab", "关闭当前标签", uiCopy.closeTabShortcut, "Cmd+W", "Ctrl+W", "app"),
   shortcut(
     "toggle-preview-panel",
     "切换预览面板",

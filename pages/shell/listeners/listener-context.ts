@@ -54,7 +54,7 @@ export function createListenerContext(store: Store, isWindows: boolean): Listene
 }
 
 export function titleOfSession({ store }: ListenerContext, sessionId: string): string {
-  return store.get(sessionsByIdAtom).get(sessionId)?.title || uiCopy.c227;
+  return store.get(sessionsByIdAtom).get(sessionId)?.title || uiCopy.unnamedSession;
 }
 
 export function workspaceOfSession({ store }: ListenerContext, sessionId: string) {

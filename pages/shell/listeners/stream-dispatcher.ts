@@ -57,7 +57,7 @@ function applyStreamEvent(
     if (event.type === "external_run_started") startExternalRun(event, get, set);
     if (event.type === "run_started" && !startRun(context, sessionId, event, get, set)) return;
     if (event.type === "automation_graduated") {
-      toast(uiCopy.c226, { duration: 3000 });
+      toast(uiCopy.scheduledSessionOpened, { duration: 3000 });
       context.refreshSessions();
     }
   }
@@ -104,7 +104,7 @@ function startExternalRun(
   const known = event.session ?? get(sessionsByIdAtom).get(sessionId);
   const record = known ?? {
     id: sessionId,
-    title: event.title || uiCopy.c228,
+    title: event.title || uiCopy.newSession,
     workspaceId: event.workspaceId,
     modelId,
     createdAt: startedAt,

@@ -54,7 +54,7 @@ export function MoveSessionDialog({ sourceWorkspaceId, workspaces, onMove, onClo
         )}
         <DialogFooter>
           <Button variant="outline" disabled={isBusy} onClick={onClose}>
-            {uiCopy.c021}
+            {uiCopy.cancelMove}
           </Button>
           <Button disabled={!target || isBusy} onClick={confirm}>
             {isBusy && <Spinner />}

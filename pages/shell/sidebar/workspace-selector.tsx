@@ -66,7 +66,7 @@ export function WorkspaceSelector({ onCreated }: WorkspaceSelectorProps) {
   return (
     <div>
       <div className="flex h-8 items-center gap-0.5 pr-0.5 pl-2">
-        <span className="flex-1 text-ink-soft text-xs">{uiCopy.c212}</span>
+        <span className="flex-1 text-ink-soft text-xs">{uiCopy.myProjects}</span>
         <Button
           variant="ghost"
           size="icon-sm"
@@ -136,7 +136,7 @@ export function WorkspaceSelector({ onCreated }: WorkspaceSelectorProps) {
               <DeletionWarning project={doomed} />
             </AlertDialogHeader>
             <AlertDialogFooter>
-              <AlertDialogCancel>{uiCopy.c020}</AlertDialogCancel>
+              <AlertDialogCancel>{uiCopy.cancelProjectDeletion}</AlertDialogCancel>
               <AlertDialogAction variant="destructive" onClick={() => deleteProject(doomed.id)}>
                 {projectDeletionLabel(doomed)}
               </AlertDialogAction>

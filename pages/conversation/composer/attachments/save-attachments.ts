@@ -28,7 +28,7 @@ export async function saveAttachments(
 ): Promise<SavedAttachments | null> {
   if (attachments.length === 0) return NOTHING;
   if (!workspace) {
-    toast.warning("暂时无法发送附件", { description: uiCopy.c005 });
+    toast.warning("暂时无法发送附件", { description: uiCopy.attachmentNeedsProject });
     return null;
   }
   const referenced = attachments.filter((file) => file.sourcePath && !file.isClipboardDraft);
@@ -42,7 +42,7 @@ export async function saveAttachments(
     saved = await saveFiles(sessionId, workspace.slug, contents);
   } catch (error) {
     console.error("[AgentView] 保存附件到 session 失败:", error);
-    toast.error("附件保存失败", { description: uiCopy.c006 });
+    toast.error("附件保存失败", { description: uiCopy.attachmentNotSaved });
     return null;
   }
   const sent = [...referenced.map((file) => toSent(file, file.filename, file.sourcePath!)), ...saved];

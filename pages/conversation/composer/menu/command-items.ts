@@ -30,11 +30,23 @@ export const ROOT_ITEMS: readonly RootItem[] = [
     opensPage: true,
   },
   { id: "skills", label: "调用 Skill", description: "选择本轮可用的技能", icon: Sparkles, opensPage: true },
-  { id: "sessions", label: uiCopy.c202, description: uiCopy.c203, icon: MessagesSquare, opensPage: true },
-  { id: "files", label: "引用文件", description: uiCopy.c204, icon: Folders, opensPage: true },
+  {
+    id: "sessions",
+    label: uiCopy.referSession,
+    description: uiCopy.referSessionDescription,
+    icon: MessagesSquare,
+    opensPage: true,
+  },
+  { id: "files", label: "引用文件", description: uiCopy.referFileDescription, icon: Folders, opensPage: true },
   { id: "attach-file", label: "添加附件", description: "从本机选择文件附加到消息", icon: FilePlus, opensPage: false },
-  { id: "attach-folder", label: "附加文件夹", description: uiCopy.c205, icon: FolderPlus, opensPage: false },
-  { id: "tools", label: "MCP 工具", description: uiCopy.c206, icon: Server, opensPage: true },
+  {
+    id: "attach-folder",
+    label: "附加文件夹",
+    description: uiCopy.attachFolderDescription,
+    icon: FolderPlus,
+    opensPage: false,
+  },
+  { id: "tools", label: "MCP 工具", description: uiCopy.toolsDescription, icon: Server, opensPage: true },
 ];
 
 interface PageFace {
@@ -50,7 +62,7 @@ export const PAGES: Record<CommandPage, PageFace> = {
   root: { title: "命令", empty: "没有匹配的命令", trigger: "" },
   agents: { title: "点名专员", empty: "还没有专员，可以在「智能体」里新建", icon: Bot, trigger: "&" },
   skills: { title: "Skills", empty: "没有已启用的 Skill", icon: Sparkles, trigger: "/" },
-  sessions: { title: uiCopy.c224, empty: "没有可引用的会话", icon: MessagesSquare, trigger: "&" },
+  sessions: { title: uiCopy.referSessionTitle, empty: "没有可引用的会话", icon: MessagesSquare, trigger: "&" },
   files: { title: "引用文件", empty: "没有可引用的文件", trigger: "@" },
   tools: { title: "MCP 工具", empty: "没有可用的 MCP 工具", icon: Server, trigger: "#" },
 };

@@ -72,7 +72,7 @@ export function CommandMenu({ ref, editor, typed, rootItems, places, actions }: 
     <div
       ref={box}
       role="dialog"
-      aria-label={uiCopy.c207}
+      aria-label={uiCopy.commandMenu}
       onMouseDown={(event) => event.preventDefault()}
       className={classNames(FLOATING, "fixed z-60 w-84 max-w-[calc(100vw-2rem)] animate-appear overflow-hidden")}
     >

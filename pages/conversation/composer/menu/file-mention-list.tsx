@@ -64,7 +64,7 @@ export function FileMentionList({ ref, sessionEntries, workspaceEntries, onSelec
   return (
     <>
       <div className="flex justify-between px-2 pt-1 pb-1.5 text-ink-soft text-xs">
-        <span>{uiCopy.c072}</span>
+        <span>{uiCopy.mentionedDataFiles}</span>
         <span>Esc 关闭 · Enter 选中</span>
       </div>
       {rows.map(({ node, depth }, row) => (
@@ -126,7 +126,7 @@ function FileRowButton({ node, depth, isSelected, isExpanded, onPress, onDoubleC
       <FileIcon name={name} isDirectory={type === "dir"} size={14} />
       <span className="max-w-3/5 shrink-0 truncate">{name}</span>
       {source === "session" && (
-        <span className="shrink-0 rounded bg-page px-1 text-ink-soft text-xs">{uiCopy.c073}</span>
+        <span className="shrink-0 rounded bg-page px-1 text-ink-soft text-xs">{uiCopy.mentionedSessionFile}</span>
       )}
       {path !== name && <span className="min-w-0 truncate text-ink-soft text-xs">{path}</span>}
       {isSelected && children.length > 0 && (

@@ -28,7 +28,7 @@ export function FastModeButton({ sessionId }: { sessionId: string }) {
         onClick={() => void toggleCodexFastMode(store, sessionId)}
       >
         <Gauge className={classNames(isOn && "text-accent")} />
-        <span className="@max-2xl:hidden">{isOn ? uiCopy.c015 : uiCopy.c016}</span>
+        <span className="@max-2xl:hidden">{isOn ? uiCopy.fastMode : uiCopy.balancedMode}</span>
       </Button>
     </Tooltip>
   );

@@ -78,7 +78,7 @@ export const reasoningAtomFamily = sessionFamily((sessionId) =>
 /** The setting in a word. A model that can only think or not has no levels to name. */
 export function describeReasoning({ isAvailable, level, mode }: Reasoning): string {
   if (!isAvailable) return "不支持思考";
-  if (mode === "toggle") return level === "off" ? uiCopy.c017 : "开启";
+  if (mode === "toggle") return level === "off" ? uiCopy.reasoningOff : "开启";
   return REASONING_LEVEL_LABELS[level];
 }
 

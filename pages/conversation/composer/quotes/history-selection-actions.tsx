@@ -47,7 +47,7 @@ export function HistorySelectionActions({ sessionId }: { sessionId: string }) {
     }
     end();
     focusSession(sessionId);
-    toast.success(uiCopy.c063);
+    toast.success(uiCopy.quoteAdded);
   };
   return (
     <>

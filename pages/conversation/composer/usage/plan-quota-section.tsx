@@ -6,7 +6,7 @@ import { UsageRow } from "./usage-row.tsx";
 export function PlanQuotaSection({ quota }: { quota: PlanQuota }) {
   const { supported, windows, message, planName } = quota;
   const hasWindows = supported && windows.length > 0;
-  if (!hasWindows && message === uiCopy.c223) return null;
+  if (!hasWindows && message === uiCopy.quotaUnavailable) return null;
   return (
     <div className="flex flex-col gap-1 border-line border-t pt-2">
       <p className="text-ink-soft">{planName ? `订阅额度 · ${planName}` : "订阅额度"}</p>
