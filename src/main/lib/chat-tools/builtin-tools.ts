@@ -75,7 +75,7 @@ export const WEB_SEARCH: BuiltinTool = {
   definition: {
     name: "web_search",
     description:
-      "Search the internet for real-time information through Velmora hosted search. Default basic tier costs 0.10 CNY per call, including empty results. Use for current events, recent data, or uncertain facts.",
+      "Search the internet for real-time information through Velmora hosted search. Use for current events, recent data, or uncertain facts.",
     parameters: {
       type: "object",
       properties: { query: { type: "string", description: "Concise search query: 1–128 Unicode characters" } },
