@@ -211,7 +211,8 @@ export function createBlocks(content: Root, frame: Frame) {
       rows: rows.map(
         (row, index) =>
           new TableRow({
-            tableHeader: index === 0,
+            // Some readers take a mark that is switched off for a mark.
+            tableHeader: index === 0 || undefined,
             cantSplit: true,
             children: alignments.map(
               (alignment, column) =>

@@ -74,6 +74,8 @@ test("a draft becomes a whole document with title, captions, lists and notes", a
   ]) {
     expect(text).toContain(part);
   }
+  const { file } = openDocument(bytes);
+  expect(file.text(file.main).match(/<w:tblHeader\b/g)).toHaveLength(1);
 });
 
 test("charts can be edited in Word, and wide tables break no number", async () => {
