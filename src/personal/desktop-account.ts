@@ -3,7 +3,7 @@
 
 import { existsSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import type { MissingAbilities, PersonalCatalogModel, PersonalUser } from "@velmora/shared/types/personal.ts";
+import type { ModelAccount, PersonalCatalogModel, PersonalUser } from "@velmora/shared/types/personal.ts";
 import { DEFAULT_USER_NAME, type UserProfile } from "@velmora/shared/types/user-profile.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { isLoopback } from "@velmora/shared/utils/service-address.ts";
@@ -24,8 +24,6 @@ import { authorizeChannel, type ChannelStore, syncModelChannels } from "./model-
 import { readServiceConfig } from "./service-config.ts";
 import { accountScope, initializeUsageRecords } from "./store.ts";
 
-type ModelAuthorizer = (channelId: string, sessionId?: string, label?: string) => Promise<string>;
-
 /** What the account needs of the core. */
 export interface PersonalDesktopServices {
   /** An installed build. */
@@ -35,14 +33,8 @@ export interface PersonalDesktopServices {
   secrets: Secrets;
   /** The folder of the core's main script, with "personal-config.json". */
   configFolder: string;
-  channels: ChannelStore & {
-    setOfficialCloudOwnerResolver(resolver: () => string | null): void;
-    setPersonalRuntimeAuthorizer(authorizer: ModelAuthorizer): void;
-    setPersonalRuntimeReleaser(releaser: (credential: string) => Promise<void>): void;
-  };
-  setOfficialModelAuthorizer(authorizer: ModelAuthorizer): void;
-  /** What reads the list of models again before each use, where the person may edit it meanwhile. */
-  followModelList(read: (() => Promise<void>) | undefined, missing: () => MissingAbilities): void;
+  channels: ChannelStore;
+  setModelAccount(account: ModelAccount): void;
   /** Shows a stage of the start on the splash window. */
   updatePersonalStartupStatus(text: string): void;
   profile: { getUserProfile(): UserProfile; updateUserProfile(changes: Partial<UserProfile>): unknown };
@@ -102,13 +94,15 @@ async function openDesktop(dataRoot: string, services: PersonalDesktopServices):
   const folder = scope ? join(dataRoot, "accounts", scope, "desktop") : join(dataRoot, "signed-out");
   moveStoresTo(folder);
 
-  const authorize: ModelAuthorizer = (...use) => authorizeChannel(account, channels, ...use);
-  channels.setOfficialCloudOwnerResolver(() => ownerId(account));
-  channels.setPersonalRuntimeAuthorizer(authorize);
-  channels.setPersonalRuntimeReleaser((credential) => account.release(credential));
-  services.setOfficialModelAuthorizer(authorize);
+  // Where the service lies on this machine, the person edits its list of models.
   const isEditable = account.user && isLoopback(new URL(account.origin));
-  services.followModelList(isEditable ? () => loadModels(opened) : undefined, () => account.missingAbilities);
+  services.setModelAccount({
+    ownerId: () => ownerId(account),
+    authorize: (...use) => authorizeChannel(account, channels, ...use),
+    release: (credential) => account.release(credential),
+    missingAbilities: () => account.missingAbilities,
+    readModels: isEditable ? () => loadModels(opened) : undefined,
+  });
 
   if (account.user && scope) {
     openMemory(account, folder);

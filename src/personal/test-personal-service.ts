@@ -6,9 +6,8 @@ import { onTestFinished } from "vitest";
 import { startLocalService } from "../../services/local/service.ts";
 import type { TestRequest } from "../../services/local/test-control.ts";
 import { createFakeHost } from "../host/fake/fake-host.ts";
-import * as credentials from "../main/lib/models/channel-credentials.ts";
 import * as channelManager from "../main/lib/models/channel-manager.ts";
-import { followModelList } from "../main/lib/models/offered-model.ts";
+import { setModelAccount } from "../main/lib/models/model-account.ts";
 import { configureVelmoraDataPaths } from "../main/lib/storage/config-paths.ts";
 import { dataPathsBelow } from "../main/lib/storage/data-paths.ts";
 import { Account } from "./account.ts";
@@ -69,10 +68,9 @@ export async function openPersonalService() {
       version: "1.2.3",
       secrets: host.secrets,
       configFolder: join(import.meta.dirname, "../main"),
-      channels: { ...channelManager, ...credentials },
+      channels: channelManager,
+      setModelAccount,
       profile: { getUserProfile: () => ({ userName: "林", avatar: "" }), updateUserProfile() {} },
-      setOfficialModelAuthorizer() {},
-      followModelList,
       updatePersonalStartupStatus() {},
       seedDefaultSkills() {},
       recordFailedApiRequest() {},

@@ -22,6 +22,7 @@ import { runReply } from "../../src/main/lib/chat/running-replies.ts";
 import { connectDelegation } from "../../src/main/lib/delegation/connect-delegation.ts";
 import * as credentials from "../../src/main/lib/models/channel-credentials.ts";
 import * as channelManager from "../../src/main/lib/models/channel-manager.ts";
+import { authorizeOfficialModel } from "../../src/main/lib/models/model-account.ts";
 import { installSecureStorage } from "../../src/main/lib/models/safe-storage.ts";
 import { openTestWorld, until, WORKSPACE } from "../../src/main/lib/orchestrator/test-agent-services.ts";
 import { createTestRunTools } from "../../src/main/lib/tools/test-run-tools.ts";
@@ -70,12 +71,8 @@ test("no maker refuses a request", { timeout: 240_000 }, async () => {
   Object.assign(world.services.models, channelManager, credentials);
   Object.assign(world.services.tools, { buildPiBuiltinTools: createTestRunTools() });
   world.services.hooks.delegation = connectDelegation(world.events);
-  await initializePersonalDesktop(service.root, {
-    ...service.desktopServices(),
-    setOfficialModelAuthorizer(authorize) {
-      world.services.models.authorizeOfficialModel = authorize;
-    },
-  });
+  world.services.models.authorizeOfficialModel = authorizeOfficialModel;
+  await initializePersonalDesktop(service.root, service.desktopServices());
   // The account has a data folder of its own.
   writeWorkspaces([WORKSPACE]);
   const channelOf = (model: string) => channelManager.listChannels().find(({ models }) => models[0]?.id === model)!;

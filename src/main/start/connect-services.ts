@@ -13,6 +13,7 @@ import { getRuntimeStatus } from "../lib/environment/runtime-status.ts";
 import { createWorkspaceWatcher } from "../lib/files/workspace-watcher.ts";
 import { releaseChannelRuntimeApiKey } from "../lib/models/channel-credentials.ts";
 import { getChannelById, listChannels } from "../lib/models/channel-manager.ts";
+import { authorizeOfficialModel } from "../lib/models/model-account.ts";
 import { getEffectiveProxyUrl } from "../lib/models/proxy-settings.ts";
 import { createAgentAdapter } from "../lib/orchestrator/create-agent-adapter.ts";
 import { connectAgentServices } from "../lib/orchestrator/wiring.ts";
@@ -25,7 +26,6 @@ import { runHolder } from "../lib/tools/mcp-config.ts";
 import { buildPiMcpTools, releaseMcpServers } from "../lib/tools/mcp-tools.ts";
 import { createRunTools } from "../lib/tools/run-tools.ts";
 import { connectWorkflows } from "../lib/workflow/workflow-context.ts";
-import { authorizePersonalChannel } from "./account.ts";
 import { createAtHand } from "./at-hand.ts";
 import { createAutomations } from "./automations.ts";
 import { createBots } from "./bots.ts";
@@ -99,7 +99,7 @@ const runServices: Omit<RunServices, "hooks" | "tools"> = {
   models: {
     listChannels,
     getChannelById,
-    authorizeOfficialModel: authorizePersonalChannel,
+    authorizeOfficialModel,
     releaseChannelRuntimeApiKey,
     requestTitle,
     getEffectiveProxyUrl,

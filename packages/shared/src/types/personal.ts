@@ -169,3 +169,16 @@ export interface PersonalUsageSnapshot {
   /** The day's last records, newest first. */
   events: { eventId: string; recordedAt: string; type: string; sessionId?: string; preview: string }[];
 }
+
+/** The account that offers the models, as the core knows it. */
+export interface ModelAccount {
+  /** The id of the signed-in user as text, as channels store it. */
+  ownerId(): string | null;
+  /** Issues a credential for the channel. Refuses one that doesn't belong to the signed-in user. */
+  authorize(channelId: string, sessionId?: string, label?: string): Promise<string>;
+  release(credential: string): Promise<void>;
+  /** What its service can't do yet. */
+  missingAbilities(): MissingAbilities;
+  /** Brings the channels in line with the list of models. Absent for a cloud's list, which changes seldom. */
+  readModels?(): Promise<void>;
+}

@@ -11,10 +11,9 @@ import { syncModelChannels } from "../../../personal/model-channels.ts";
 import { resolvePiReasoningCapability } from "../adapters/models/pi-model-defaults.ts";
 import { addCustomTool } from "../chat-tools/tool-settings.ts";
 import { saveAttachment } from "../files/attachments.ts";
-import { setPersonalRuntimeAuthorizer, setPersonalRuntimeReleaser } from "../models/channel-credentials.ts";
 import * as channelManager from "../models/channel-manager.ts";
-import { followModelList } from "../models/offered-model.ts";
-import { useTestChannels } from "../models/test-channels.ts";
+import { getModelAccount, setModelAccount } from "../models/model-account.ts";
+import { setTestAccount, useTestChannels } from "../models/test-channels.ts";
 import { sendMessage } from "./chat-service.ts";
 import { generateTitle } from "./chat-title.ts";
 import { createConversation, listConversations } from "./conversation-index.ts";
@@ -26,13 +25,15 @@ let credentials: { issued: number; held: Set<string>; isRefused?: boolean };
 beforeEach(() => {
   data = useTestChannels();
   credentials = { issued: 0, held: new Set() };
-  setPersonalRuntimeAuthorizer(async () => {
-    if (credentials.isRefused) throw new Error("refused");
-    const credential = `key-${++credentials.issued}`;
-    credentials.held.add(credential);
-    return credential;
+  setTestAccount({
+    async authorize() {
+      if (credentials.isRefused) throw new Error("refused");
+      const credential = `key-${++credentials.issued}`;
+      credentials.held.add(credential);
+      return credential;
+    },
+    release: async (credential) => void credentials.held.delete(credential),
   });
-  setPersonalRuntimeReleaser(async (credential) => void credentials.held.delete(credential));
 });
 afterEach(() => {
   vi.useRealTimers();
@@ -173,8 +174,8 @@ test("a chat whose model is offered no longer goes on with another, and says so"
   const chat = await openChat({ text: "好" });
   const place = { protocol: "openai", baseUrl: "https://api.deepseek.com", id: "deepseek-v4-pro" } as const;
   const { catalog } = offeredModel(place, describeModel(place));
-  followModelList(async () => void syncModelChannels(channelManager, "7", chat.model.url, [catalog]));
-  onTestFinished(() => followModelList(undefined));
+  const readModels = async () => void syncModelChannels(channelManager, "7", chat.model.url, [catalog]);
+  setModelAccount({ ...getModelAccount()!, readModels });
   await chat.send("在吗");
   expect(chat.messages().at(-1)).toMatchObject({ content: "好", model: place.id });
   expect(listConversations()).toMatchObject([{ modelId: place.id }]);

@@ -2,10 +2,9 @@ import { createServer, type RequestListener, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { testChannel } from "./channel-check.ts";
-import { setPersonalRuntimeAuthorizer, setPersonalRuntimeReleaser } from "./channel-credentials.ts";
 import { createChannel } from "./channel-manager.ts";
 import { saveProxySettings } from "./proxy-settings.ts";
-import { channelInput, officialCloud, useTestChannels, writeChannelFile } from "./test-channels.ts";
+import { channelInput, officialCloud, setTestAccount, useTestChannels, writeChannelFile } from "./test-channels.ts";
 
 const CREDENTIAL = "vlm_1234567890abcdef";
 let remove: () => void;
@@ -18,8 +17,10 @@ const released: string[] = [];
 beforeEach(async () => {
   ({ remove } = useTestChannels());
   for (const method of ["log", "warn", "error"] as const) vi.spyOn(console, method).mockImplementation(() => {});
-  setPersonalRuntimeAuthorizer(async () => CREDENTIAL);
-  setPersonalRuntimeReleaser(async (credential) => void released.push(credential));
+  setTestAccount({
+    authorize: async () => CREDENTIAL,
+    release: async (credential) => void released.push(credential),
+  });
   server = createServer((request, response) => {
     requests.push(`${request.method} ${request.url} ${request.headers.authorization}`);
     answer(request, response);
@@ -99,9 +100,7 @@ test("a gateway that can't be asked", async () => {
   expect(await check("nonsense")).toMatchObject({ errorType: "bad_request" });
   expect(released).toHaveLength(4);
 
-  setPersonalRuntimeAuthorizer(async () => {
-    throw new Error("余额不足");
-  });
+  setTestAccount({ authorize: () => Promise.reject(new Error("余额不足")) });
   expect(await check()).toMatchObject({ errorType: "network", detail: "Error: 余额不足" });
   writeChannelFile({ version: 5, channels: [{ ...channelInput(), id: "own" }] });
   expect(await testChannel("own")).toEqual({ success: false, message: "请选择Velmora云模型" });

@@ -1,14 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import {
-  decryptApiKey,
-  releaseChannelRuntimeApiKey,
-  resolveChannelRuntimeApiKey,
-  setOfficialCloudOwnerResolver,
-  setPersonalRuntimeAuthorizer,
-  setPersonalRuntimeReleaser,
-} from "./channel-credentials.ts";
+import { decryptApiKey, releaseChannelRuntimeApiKey, resolveChannelRuntimeApiKey } from "./channel-credentials.ts";
 import { createChannel, deleteChannel } from "./channel-manager.ts";
-import { channelInput, officialCloud, useTestChannels, writeChannelFile } from "./test-channels.ts";
+import { setModelAccount } from "./model-account.ts";
+import { channelInput, officialCloud, setTestAccount, useTestChannels, writeChannelFile } from "./test-channels.ts";
 
 let remove: () => void;
 
@@ -19,17 +13,17 @@ beforeEach(() => {
 
 afterEach(() => {
   vi.restoreAllMocks();
-  setOfficialCloudOwnerResolver(() => null);
+  setModelAccount(undefined);
   remove();
 });
 
 test("a stored credential is given to its owner alone", () => {
   const { id } = createChannel(channelInput({ apiKey: "secret" }), officialCloud({ ownerId: "7" }));
   for (const owner of [null, "8"]) {
-    setOfficialCloudOwnerResolver(() => owner);
+    setTestAccount({ ownerId: () => owner });
     expect(() => decryptApiKey(id)).toThrow("请登录该官方模型渠道所属的Kestrun账户");
   }
-  setOfficialCloudOwnerResolver(() => "7");
+  setTestAccount({ ownerId: () => "7" });
   expect(decryptApiKey(id)).toBe("secret");
   writeChannelFile({
     version: 5,
@@ -39,12 +33,10 @@ test("a stored credential is given to its owner alone", () => {
 });
 
 test("a run's credential comes from the account, and only for channels that can be used", async () => {
-  setPersonalRuntimeAuthorizer(async (channelId, sessionId) => `${channelId}/${sessionId}`);
+  setTestAccount({ authorize: async (channelId, sessionId) => `${channelId}/${sessionId}` });
   const { id } = createChannel(channelInput(), officialCloud());
   expect(await resolveChannelRuntimeApiKey(id, "session")).toBe(`${id}/session`);
-  setPersonalRuntimeAuthorizer(async () => {
-    throw new Error("账户不符");
-  });
+  setTestAccount({ authorize: () => Promise.reject(new Error("账户不符")) });
   await expect(resolveChannelRuntimeApiKey(id)).rejects.toThrow("账户不符");
 
   deleteChannel(id);
@@ -56,9 +48,7 @@ test("a run's credential comes from the account, and only for channels that can 
 });
 
 test("a failing release disturbs nobody", async () => {
-  setPersonalRuntimeReleaser(async () => {
-    throw new Error("offline");
-  });
+  setTestAccount({ release: () => Promise.reject(new Error("offline")) });
   await releaseChannelRuntimeApiKey("k");
   expect(console.warn).toHaveBeenCalledWith("个人云凭据撤销未确认，中央到期后将拒绝使用", expect.any(Error));
 });

@@ -2,33 +2,8 @@
 // run is over, so whoever obtains one releases it in a `finally`.
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import { getChannelById, requireOfficial } from "./channel-manager.ts";
+import { getModelAccount } from "./model-account.ts";
 import { lazySafeStorage } from "./safe-storage.ts";
-
-type OwnerResolver = () => string | null;
-type Authorizer = (channelId: string, sessionId?: string) => Promise<string>;
-type Releaser = (credential: string) => Promise<void>;
-
-let resolveOwner: OwnerResolver = () => null;
-let authorize: Authorizer | undefined;
-let release: Releaser | undefined;
-
-/** Gives the id of the signed-in user as text, as channels store it. */
-export function setOfficialCloudOwnerResolver(resolver: OwnerResolver): void {
-  resolveOwner = resolver;
-}
-
-export function getOfficialCloudOwner(): string | null {
-  return resolveOwner();
-}
-
-/** The authorizer refuses a channel that doesn't belong to the signed-in account. */
-export function setPersonalRuntimeAuthorizer(authorizer: Authorizer): void {
-  authorize = authorizer;
-}
-
-export function setPersonalRuntimeReleaser(releaser: Releaser): void {
-  release = releaser;
-}
 
 /** The credential for one run. Hand it to `releaseChannelRuntimeApiKey` when its requests are over. */
 export async function resolveChannelRuntimeApiKey(channelId: string, sessionId?: string): Promise<string> {
@@ -36,22 +11,24 @@ export async function resolveChannelRuntimeApiKey(channelId: string, sessionId?:
   if (provider === "openai-codex" || provider === "xai") {
     throw new Error("订阅模型直连已停用，请选择Velmora云模型");
   }
-  return authorize ? authorize(channelId, sessionId) : decryptApiKey(channelId);
+  return getModelAccount()?.authorize(channelId, sessionId) ?? decryptApiKey(channelId);
 }
 
 /** Never fails: an unreleased credential ends by itself. */
 export async function releaseChannelRuntimeApiKey(credential: string): Promise<void> {
   try {
-    await release?.(credential);
+    await getModelAccount()?.release(credential);
   } catch (error) {
     console.warn("个人云凭据撤销未确认，中央到期后将拒绝使用", error);
   }
 }
 
+export const getOwnerId = () => getModelAccount()?.ownerId() ?? null;
+
 /** The stored credential text, for the account that owns the channel. */
 export function decryptApiKey(channelId: string): string {
   const channel = requireOfficial(getChannelById(channelId), channelId);
-  if (channel.officialCloud.ownerId !== getOfficialCloudOwner()) {
+  if (channel.officialCloud.ownerId !== getOwnerId()) {
     throw new Error("请登录该官方模型渠道所属的Kestrun账户");
   }
   return decryptKey(channel);

@@ -1,13 +1,12 @@
 import type { ChannelCreateInput, OfficialCloudMetadata } from "@velmora/shared/types/model-channel.ts";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { setOfficialCloudOwnerResolver } from "./channel-credentials.ts";
 import { createChannel } from "./channel-manager.ts";
 import {
   assertEnabledModelForChannel,
   listDelegationModelChoices,
   resolveDelegationModel,
 } from "./delegation-models.ts";
-import { channelInput, officialCloud, useTestChannels } from "./test-channels.ts";
+import { channelInput, officialCloud, setTestAccount, useTestChannels } from "./test-channels.ts";
 
 let remove: () => void;
 let first: string;
@@ -17,7 +16,7 @@ let disabled: string;
 beforeAll(() => {
   vi.spyOn(console, "log").mockImplementation(() => {});
   ({ remove } = useTestChannels());
-  setOfficialCloudOwnerResolver(() => "7");
+  setTestAccount({ ownerId: () => "7" });
   const model = (id: string, enabled = true) => ({ id, name: id.toUpperCase(), enabled });
   const add = (input: Partial<ChannelCreateInput>, cloud?: Partial<OfficialCloudMetadata>) =>
     createChannel(channelInput(input), officialCloud(cloud)).id;
@@ -28,10 +27,7 @@ beforeAll(() => {
   add({ models: [model("f")] }, { payer: "company" });
 });
 
-afterAll(() => {
-  setOfficialCloudOwnerResolver(() => null);
-  remove();
-});
+afterAll(() => remove());
 
 test("only the account's own enabled models are offered, those of the parent's channel first", () => {
   const offered = (parent?: string) =>
@@ -47,9 +43,9 @@ test("a model named by its id is looked for in the parent's channel first", () =
   expect(resolve("a")).toMatchObject({ channelId: first, crossChannel: true });
   expect(() => resolve(" ")).toThrow("创建协作子会话模型 ID 不能为空");
   expect(() => resolve("d")).toThrow("创建协作子会话找不到可用的模型: d。当前账号可选: b、a、b");
-  setOfficialCloudOwnerResolver(() => null);
+  setTestAccount({ ownerId: () => null });
   expect(() => resolve("b")).toThrow("当前账号可选: （无）");
-  setOfficialCloudOwnerResolver(() => "7");
+  setTestAccount({ ownerId: () => "7" });
 });
 
 test.each([

@@ -2,7 +2,7 @@
 // that the signed-in account owns and pays for, preferably of the parent's channel. Every refusal begins with the
 // caller's purpose, so that the user sees which request failed.
 import type { DelegationModelChoice } from "@velmora/shared/types/model-channel.ts";
-import { getOfficialCloudOwner } from "./channel-credentials.ts";
+import { getOwnerId } from "./channel-credentials.ts";
 import { getChannelById, listChannels } from "./channel-manager.ts";
 
 export interface DelegationModel {
@@ -15,7 +15,7 @@ export interface DelegationModel {
 
 /** The parent's channel comes first. */
 export function listDelegationModelChoices(parentChannelId?: string): DelegationModelChoice[] {
-  const owner = getOfficialCloudOwner();
+  const owner = getOwnerId();
   if (!owner) return [];
   const usable = listChannels().filter(
     ({ enabled, officialCloud }) => enabled && officialCloud?.ownerId === owner && officialCloud.payer === "personal",

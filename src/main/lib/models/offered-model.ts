@@ -1,27 +1,10 @@
 // Where the service lies on this machine, the person edits its list of models while the program runs. Whoever is about to ask
 // a model looks here first, so that the next message works with what is offered now.
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
-import type { MissingAbilities } from "@velmora/shared/types/personal.ts";
 import { type ModelChoice, resolvePersonalCloudModel } from "@velmora/shared/utils/models/model-choice.ts";
 import { getSettings } from "../settings/settings-service.ts";
 import { getChannelById, listChannels } from "./channel-manager.ts";
-
-let readList: (() => Promise<void>) | undefined;
-let readMissing: () => MissingAbilities = () => ({});
-
-/**
- * `read` brings the channels in line with the list. Without it, the list is a cloud's, and changes seldom. `missing` tells what
- * the service can't do yet.
- */
-export function followModelList(
-  read: (() => Promise<void>) | undefined,
-  missing: () => MissingAbilities = () => ({}),
-): void {
-  readList = read;
-  readMissing = missing;
-}
-
-export const getMissingAbilities = (): MissingAbilities => readMissing();
+import { getModelAccount } from "./model-account.ts";
 
 /** What was asked for, or what new works start with where that is offered no longer. */
 export async function findOfferedModel<Asked extends Partial<ModelChoice>>(asked: Asked): Promise<Asked> {
@@ -42,8 +25,9 @@ export async function listChannelsNow(): Promise<ModelChannel[]> {
 
 async function readNow(): Promise<boolean> {
   try {
-    await readList?.();
-    return readList !== undefined;
+    const account = getModelAccount();
+    await account?.readModels?.();
+    return account?.readModels !== undefined;
   } catch (error) {
     console.warn("[模型目录] 无法读取最新的模型列表:", error);
     return false;

@@ -1,9 +1,11 @@
 // A data root with a channel file of its own, and a stand-in for the system's secure storage.
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import type { ChannelCreateInput, OfficialCloudMetadata } from "@velmora/shared/types/model-channel.ts";
+import type { ModelAccount } from "@velmora/shared/types/personal.ts";
 import type { Secrets } from "../../../host/host.ts";
 import { getChannelsPath } from "../storage/config-paths.ts";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
+import { setModelAccount } from "./model-account.ts";
 import { installSecureStorage } from "./safe-storage.ts";
 
 /** Readable, so that a test can look for the plain text on disk. */
@@ -21,6 +23,17 @@ export const testSecrets: Secrets = {
 export function useTestChannels(): { root: string; remove(): void } {
   installSecureStorage(testSecrets);
   return useTestDataRoot();
+}
+
+/** An account that answers as far as the test is about it. */
+export function setTestAccount(answers: Partial<ModelAccount>): void {
+  setModelAccount({
+    ownerId: () => null,
+    authorize: async () => "credential",
+    release: async () => {},
+    missingAbilities: () => ({}),
+    ...answers,
+  });
 }
 
 export function officialCloud(changes: Partial<OfficialCloudMetadata> = {}): OfficialCloudMetadata {

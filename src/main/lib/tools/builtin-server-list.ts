@@ -2,7 +2,7 @@
 import type { ComputerUseStatus } from "@velmora/shared/types/computer-use.ts";
 import type { ProvidedAbility } from "@velmora/shared/types/personal.ts";
 import type { BuiltinMcpServerView } from "@velmora/shared/types/workspace.ts";
-import { getMissingAbilities } from "../models/offered-model.ts";
+import { getModelAccount } from "../models/model-account.ts";
 import { BUILTIN_MCP_SERVERS, type BuiltinMcpServerDefinition } from "./builtin-server-catalog.ts";
 import { isBuiltinMcpDefaultDisabled, isBuiltinMcpUserEnabled } from "./builtin-server-switches.ts";
 
@@ -38,6 +38,6 @@ export function resolveAvailability(
     return { enabled: true, available, ...(reason && { availabilityReason: reason }) };
   }
   const ability = ABILITIES[id];
-  const availabilityReason = ability && getMissingAbilities()[ability];
+  const availabilityReason = ability && getModelAccount()?.missingAbilities()[ability];
   return { enabled: true, available: !availabilityReason, ...(availabilityReason && { availabilityReason }) };
 }

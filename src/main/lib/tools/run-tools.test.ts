@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import { initialStatus } from "../computer-use/status.ts";
-import { followModelList } from "../models/offered-model.ts";
+import { setModelAccount } from "../models/model-account.ts";
+import { setTestAccount } from "../models/test-channels.ts";
 import type { AgentServices } from "../run/contracts.ts";
 import type { BuiltinToolContext } from "../run/run-tool-context.ts";
 import { setAgentServices } from "../run/service-access.ts";
@@ -79,7 +80,7 @@ test.each([
   ["collaboration", { workspaceSlug: "default" }, { enabled: true, available: true }],
   ["velmora-image", {}, { enabled: true, available: false, availabilityReason: "请填写 image" }],
 ])("the page shows %s with %j as %j", (id, place, expected) => {
-  followModelList(undefined, () => ({ image: "请填写 image" }));
-  onTestFinished(() => followModelList(undefined));
+  setTestAccount({ missingAbilities: () => ({ image: "请填写 image" }) });
+  onTestFinished(() => setModelAccount(undefined));
   expect(resolveAvailability({ id }, { ...place, computerUse })).toMatchObject(expected);
 });

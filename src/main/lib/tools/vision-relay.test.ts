@@ -7,8 +7,7 @@ import { text } from "node:stream/consumers";
 import type { ModelInputKind } from "@velmora/shared/types/model-channel.ts";
 import sharp from "sharp";
 import { beforeEach, expect, onTestFinished, test } from "vitest";
-import { setPersonalRuntimeAuthorizer, setPersonalRuntimeReleaser } from "../models/channel-credentials.ts";
-import { channelInput, officialCloud, writeChannelFile } from "../models/test-channels.ts";
+import { channelInput, officialCloud, setTestAccount, writeChannelFile } from "../models/test-channels.ts";
 import type { AgentServices } from "../run/contracts.ts";
 import type { BuiltinToolContext } from "../run/run-tool-context.ts";
 import { setAgentServices } from "../run/service-access.ts";
@@ -49,8 +48,10 @@ beforeEach(async () => {
   storeChannel(["text", "image"]);
   updateSettings({ visionRelay: { enabled: true, channelId: "c1", modelId: "my-eye" } });
   credentials = [];
-  setPersonalRuntimeAuthorizer(async () => `key-${credentials.push("issued")}`);
-  setPersonalRuntimeReleaser(async () => void credentials.push("released"));
+  setTestAccount({
+    authorize: async () => `key-${credentials.push("issued")}`,
+    release: async () => void credentials.push("released"),
+  });
 });
 
 async function findTool(run?: Partial<BuiltinToolContext>) {
