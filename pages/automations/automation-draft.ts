@@ -14,7 +14,7 @@ export function listMissingAutomationFields({ name, prompt, channelId, workspace
   return Object.entries(fields).flatMap(([label, value]) => (value ? [] : [label]));
 }
 
-/** As it is stored: without blanks around its texts, and paused while something is missing. */
+/** The draft as it is stored: its texts trimmed, and the task paused while something is missing. */
 export function prepareAutomationDraft(draft: AutomationDraft): AutomationDraft {
   const active = draft.active && listMissingAutomationFields(draft).length === 0;
   return { ...draft, name: draft.name.trim(), prompt: draft.prompt.trim(), active };
@@ -45,7 +45,7 @@ export function automationDraftFingerprint(draft: AutomationDraft): string {
   return JSON.stringify([FINGERPRINT_FIELDS.map((field) => prepared[field] ?? ""), draft.notificationTargets ?? []]);
 }
 
-/** An update leaves out nothing that the form has emptied: the core would keep the old value. */
+/** Emptied fields are sent too: the core keeps the old value of a field that is left out. */
 export function toAutomationUpdateInput(
   { sourceSessionId: _, ...draft }: AutomationDraft,
   id: string,
@@ -60,7 +60,9 @@ export function toAutomationUpdateInput(
   };
 }
 
-/** The form of this kind of schedule, with the values that its fields show. A slip in a field that goes away is mended. */
+/**
+ * The draft with this kind of schedule. Missing values get their defaults, also those of fields that are not shown now.
+ */
 export function withScheduleType(draft: AutomationDraft, scheduleType: AutomationScheduleType): AutomationDraft {
   return {
     ...draft,
@@ -73,7 +75,7 @@ export function withScheduleType(draft: AutomationDraft, scheduleType: Automatio
   };
 }
 
-/** As an input for date and time takes it. */
+/** The value for an `<input type="datetime-local">`. */
 export function toDateTimeLocalValue(time: number | undefined): string {
   const date = new Date(time ?? Number.NaN);
   if (Number.isNaN(date.getTime())) return "";

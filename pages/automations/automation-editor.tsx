@@ -22,7 +22,7 @@ export default function AutomationEditor() {
   return <OpenEditor key={form.key} form={form} />;
 }
 
-/** It is drawn again with each change of the editor's cell, which is each change of the form. */
+/** The editor's cell changes with every change of the form, so this is drawn again each time. */
 function OpenEditor({ form }: { form: TaskForm }) {
   const store = useStore();
   const { draft } = form;
@@ -49,7 +49,7 @@ function OpenEditor({ form }: { form: TaskForm }) {
           </header>
           <h2 className="font-medium text-sm">任务编写</h2>
           <AutomationPromptGuide />
-          {/* Agents get the text as it is typed, so nothing may take it for a document and respell it. */}
+          {/* A plain text field: agents get the text exactly as it was typed, which a document editor might change. */}
           <TextArea
             aria-label="任务描述"
             className="@max-3xl:h-96 min-h-72 flex-1 @max-3xl:flex-none resize-none rounded-lg px-5 py-4 leading-6"

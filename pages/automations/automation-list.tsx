@@ -39,7 +39,7 @@ const GROUPS: Record<string, (automation: Automation) => boolean> = {
 export function AutomationList() {
   const store = useStore();
   const automations = useAtomValue(automationsAtom);
-  // The task outlasts the question, which still names it while it fades.
+  // The task is kept after the dialog closes: its name is still shown while the dialog fades out.
   const [deletion, setDeletion] = useState<{ open: boolean; task?: Automation }>({ open: false });
   const closeQuestion = () => setDeletion({ ...deletion, open: false });
   const create = () => {
@@ -142,7 +142,7 @@ function AutomationRow({ task, onDelete }: { task: Automation; onDelete(): void 
   );
 }
 
-/** A task that can't run yet is opened in place of that. */
+/** Opens the editor for a task that can't run yet. */
 function isReady(store: Store, task: Automation): boolean {
   if (isAutomationRunnable(task)) return true;
   toast.error("请先为该任务配置模型与项目");

@@ -123,7 +123,10 @@ interface NumberFieldProps {
   onChange(value: number): void;
 }
 
-/** Its number counts once the field is left: on the way to "30" it is empty, and then 3, and a task would run by that. */
+/**
+ * The number is taken when the field loses the focus. While "30" is typed, the field is empty and then holds 3, which
+ * must not be saved.
+ */
 function NumberField({ label, placeholder, value, onChange }: NumberFieldProps) {
   const [typed, setTyped] = useState<string>();
   const commit = () => {

@@ -35,7 +35,7 @@ interface KeptTask {
 
 const FORMS = new WeakMap<AutomationDraft, TaskForm>();
 
-/** A draft that no form has made begins a new opening. */
+/** The form that has made this draft, or a new one for a draft from elsewhere. */
 export function formOf(store: Store, draft: AutomationDraft): TaskForm {
   const form = FORMS.get(draft) ?? new TaskForm(store, draft);
   FORMS.set(draft, form);
@@ -57,7 +57,7 @@ export class TaskForm {
   #isSaving = false;
   #hasSaved = false;
   #isShown = false;
-  /** The task of which the person and somebody else have changed the text, until the person has chosen. */
+  /** Set when both the person and somebody else have changed the task's text, until the person chooses one. */
   #disputed: AutomationDraft | undefined;
   #autosave: ReturnType<typeof setTimeout> | undefined;
   #settling: ReturnType<typeof setTimeout> | undefined;
@@ -79,7 +79,7 @@ export class TaskForm {
     return this.#draft;
   }
 
-  /** While the editor is on the screen. When it leaves, what is pending is saved. */
+  /** Called when the editor appears. The returned function is called when it closes, and saves what is pending. */
   show(): () => void {
     this.#isShown = true;
     this.#followStore();
@@ -87,7 +87,7 @@ export class TaskForm {
     const off = this.#store.sub(automationsAtom, () => this.#followStore());
     const onPageHide = () => {
       this.#keep();
-      // What creates a task may not be sent twice.
+      // A new task isn't saved here: if its creation is already on its way, there would be two.
       if (this.#draft.id) void this.save();
     };
     globalThis.addEventListener?.("pagehide", onPageHide);
@@ -99,7 +99,7 @@ export class TaskForm {
     };
   }
 
-  /** What can't be saved is there when the task, or the form of a new one, is opened again. */
+  /** Keeps unsaved changes until the task, or the form for a new task, is opened again. True if there were any. */
   #keep(): boolean {
     const { prompt } = this.#draft;
     const isNewText = prompt.trim() !== "" && prompt !== this.#saved?.prompt;
@@ -128,7 +128,10 @@ export class TaskForm {
     } else this.#settleIfUnsaved();
   }
 
-  /** After the saves before it, and then the latest form. Gives the task's id, or nothing when it is not stored as shown. */
+  /**
+   * Waits for earlier saves, then saves the form as it is by then. Gives the id of the stored task; undefined if there
+   * is none, or if saving failed.
+   */
   save(): Promise<string | undefined> {
     clearTimeout(this.#autosave);
     const save = this.#saves.then(() => this.#saveNow());
@@ -175,7 +178,7 @@ export class TaskForm {
     const { id } = task;
     forgetKeptDraft(this.#place);
     this.#saved = { ...typed, id };
-    // With the switch as it was sent, so that a difference counts as the store's news.
+    // Here the switch is kept as it was sent: if the store differs, somebody else has changed it.
     this.#stored = { ...toAutomationDraft(task), active: prepareAutomationDraft(typed).active };
     this.#hasSaved = true;
     this.#setDraft({ ...this.#draft, id, ...(this.#draft.name === typed.name && { name: task.name }) });
@@ -198,7 +201,7 @@ export class TaskForm {
     this.#meet(withScheduleType(stored, stored.scheduleType));
   }
 
-  /** What nobody has typed here follows the task as it is now. */
+  /** Fields that the person hasn't changed get the task's present values. */
   #meet(now: AutomationDraft): void {
     const read = this.#saved;
     const draft: Record<string, unknown> = { ...this.#draft };

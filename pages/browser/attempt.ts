@@ -1,4 +1,4 @@
-/** The panel shows no failures of its own calls: it stays as it was, and what went wrong in a page stands in the trace. */
+/** A failed call is only logged: the panel stays as it was, and the trace tells what went wrong in a page. */
 export async function attempt(step: string, call: () => Promise<unknown>): Promise<void> {
   try {
     await call();

@@ -1,5 +1,4 @@
-// The browser's picture is no part of the page, so nothing of the page can dim it or take its pointer. It steps aside while a
-// dialog or a menu is open.
+// The browser's picture is drawn over the page, so no dialog or menu can cover it. It is hidden while one is open.
 
 const DIALOGS = '[role="dialog"], [role="alertdialog"]';
 const FLOATING = "[data-radix-popper-content-wrapper]";

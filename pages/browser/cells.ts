@@ -21,7 +21,7 @@ export const minimizeBrowserAtom = atom(null, (_get, set, sessionId: string, isM
   set(storedMinimizedIdsAtom, (ids) => [...ids.filter((id) => id !== sessionId), ...(isMinimized ? [sessionId] : [])]);
 });
 
-/** The reader would stand in the panel's place. */
+/** Closes the file preview as well, which would stand in the browser's place. */
 export const showBrowserAtom = atom(null, (_get, set, sessionId: string) => {
   set(minimizeBrowserAtom, sessionId, false);
   set(previewPanelOpenAtom, (open) => (open.get(sessionId) ? setMapKey(open, sessionId, false) : open));
@@ -38,7 +38,7 @@ export const applyBrowserChangeAtom = atom(null, (_get, set, change: BrowserStat
   set(pendingBrowserLinkAtom, (links) => removeMapKey(links, sessionId));
 });
 
-/** From the clock, so that a reloaded page goes on above what the core has seen. */
+/** Begins with the time, so that a reloaded page sends higher numbers than the core has seen before. */
 let layoutRevision = Date.now() * 1000;
 
 export function nextBrowserLayoutRevision(): number {

@@ -19,7 +19,7 @@ function reportLayout(slot: HTMLElement, sessionId: string, tabId: string): () =
   let frame = 0;
 
   function send(layout: Pick<BrowserLayout, "visible" | "preserveSessionOnHide" | "bounds">): void {
-    // Refused only for a work that has just been deleted.
+    // The core refuses this only for a work that has just been deleted.
     pageBridge
       .setAgentBrowserLayout({ sessionId, tabId, revision: nextBrowserLayoutRevision(), ...layout })
       .catch(() => {});
@@ -39,14 +39,15 @@ function reportLayout(slot: HTMLElement, sessionId: string, tabId: string): () =
   }
 
   function check(): void {
-    // One that waits reads the place as it is then. Beginning anew would put it off for as long as something moves.
+    // A frame that was asked for is not asked for again: it would be put off for as long as something moves.
     frame ||= requestAnimationFrame(() => {
       frame = 0;
       report();
     });
   }
 
-  // It can move without changing its size, as when the sidebar folds; then something around it does.
+  // The slot can move without changing its size, for instance when the sidebar folds. Then an element around it
+  // changes.
   const sizes = new ResizeObserver(check);
   for (let element: Element | null = slot; element; element = element.parentElement) sizes.observe(element);
   const stopWatching = watchBlockingOverlays(check);

@@ -7,7 +7,7 @@ interface AttachmentRowProps<Item> {
   onRemove(item: Item): void;
   /** Offers to edit the pictures. */
   onEdited?: (item: Item, dataUrl: string) => void;
-  /** Stands behind the files. */
+  /** Shown after the files. */
   children?: ReactNode;
 }
 

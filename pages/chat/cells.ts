@@ -15,7 +15,7 @@ export const sideQuestionsAtom = atom((get) => {
   return Map.groupBy(newestFirst, ({ sessionId }) => sessionId);
 });
 
-/** Of several chats beside a work, the one that the person has gone back to. A new one takes its place. */
+/** Which chat beside a work the person has chosen, where there are several. Otherwise the newest is shown. */
 export const chosenSideQuestionAtom = sessionMapAtom<string>();
 
 export interface ChatStreamState {
@@ -25,9 +25,12 @@ export interface ChatStreamState {
   model?: string;
   toolActivities: ChatToolActivity[];
   startedAt: number;
-  /** It was stopped, and its end has not come yet. That end would be taken for the end of a new reply. */
+  /**
+   * The reply was stopped, but its end hasn't arrived yet. Until then no new reply may begin: the end would seem to be
+   * its own.
+   */
   stopping?: boolean;
-  /** The context is cleared behind it, once it is stored. */
+  /** The context is to be cleared after this reply, as soon as it is stored. */
   clearsContext?: boolean;
 }
 
@@ -39,7 +42,7 @@ export const newChatStream = (): ChatStreamState => ({
   startedAt: Date.now(),
 });
 
-/** An entry stays after its end, until the stored reply has taken its place. */
+/** By conversation. An entry stays after the end of its reply, until the page has loaded the stored reply. */
 export const chatStreamsAtom = atom(new Map<string, ChatStreamState>());
 
 export const updateChatStreamAtom = atom(
@@ -58,7 +61,7 @@ const idsOfStreamsAtom = (counts: (stream: ChatStreamState) => boolean | undefin
   );
 
 export const streamingConversationIdsAtom = idsOfStreamsAtom(({ streaming }) => streaming);
-/** These take no message now. */
+/** The conversations that can't take a message now. */
 export const busyConversationIdsAtom = idsOfStreamsAtom(({ streaming, stopping }) => streaming || stopping);
 
 export const chatStreamErrorsAtom = atom(new Map<string, string>());

@@ -44,7 +44,7 @@ export function ChatInput({ chat }: { chat: OpenChat }) {
   const addFiles = (added: File[]) => void readChatFiles(added, "[ChatInput] 添加附件失败:").then(files.add);
   const drop = useFileDrop(addFiles);
   useWindowEvent("velmora:clear-context", chat.clearContext);
-  // A work's composer beside it hears this too.
+  // The composer of a work beside the chat hears this event too, so it names the conversation.
   useWindowEvent(FOCUS_INPUT_EVENT, (event) => {
     if (parseConversationTargetEvent(event)?.sessionId === id) input.current?.focus();
   });
@@ -55,7 +55,7 @@ export function ChatInput({ chat }: { chat: OpenChat }) {
     if (navigator.onLine) void chat.sendDraft();
     else toast.error("当前无网络连接，请检查网络后重试");
   };
-  /** The button gives way to the other one; the person goes on in the text. */
+  /** Sending and stopping swap their buttons, so the focus goes back to the text. */
   const pressing = (act: () => void) => () => {
     act();
     input.current?.focus();
@@ -124,10 +124,10 @@ export function ChatInput({ chat }: { chat: OpenChat }) {
   );
 }
 
-/** The subscriptions can't be asked directly. */
+/** These subscriptions only work for agents, not for a plain chat. */
 const EXCLUDED_PROVIDERS = ["openai-codex", "xai"] as const;
 
-/** The same from key to key. */
+/** Memoised, so that typing doesn't draw the toolbar again. */
 function useToolbarItems({ files, clearContext }: OpenChat) {
   const hasThinkingSwitch = useThinkingSwitch();
   return useMemo(() => {
@@ -144,7 +144,7 @@ function useToolbarItems({ files, clearContext }: OpenChat) {
   }, [files, clearContext, hasThinkingSwitch]);
 }
 
-/** Not for a model that never thinks, or always does in the same way. */
+/** False for a model whose thinking can't be changed. */
 function useThinkingSwitch(): boolean {
   const [model] = useConversationModel();
   const { channelId, modelId } = model ?? {};

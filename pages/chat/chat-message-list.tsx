@@ -48,7 +48,7 @@ function MessageColumn({ chat }: { chat: OpenChat }) {
   const editingId = useAtomValue(chat.editingIdAtom);
   const isBusy = useAtomValue(busyConversationIdsAtom).has(chat.id);
   const railItems = useRailItems(chat.id, messages);
-  // Earlier messages get boxes of their own, so that the rows in sight stay in theirs.
+  // Messages that are loaded later get boxes of their own, so that the visible rows don't move to other ones.
   const [firstId] = useState(messages[0]?.id);
   const rows = useMemo(() => {
     const all = messages.map((message, position) => (
@@ -107,7 +107,7 @@ function useRailItems(conversationId: string, messages: ShownMessage[]) {
   );
 }
 
-/** Whoever says something wants to see what comes of it. */
+/** Scrolls to the end when the person has sent a message. */
 function FollowOwnMessage({ id }: { id?: string }): null {
   const list = useMessageList();
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each message

@@ -30,7 +30,10 @@ export async function storeDividers(store: Store, id: string, contextDividers: s
   }
 }
 
-/** Behind the last message. The core is asked which that is: the page may know it only under a provisional id. */
+/**
+ * Sets or removes a divider after the last message. Its id comes from the core: the page may only have a provisional
+ * one.
+ */
 export async function toggleLastDivider(store: Store, id: string): Promise<void> {
   try {
     const [last] = (await pageBridge.getRecentMessages(id, 1)).messages;

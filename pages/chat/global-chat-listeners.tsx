@@ -65,7 +65,7 @@ function readRecommendation(activity: ChatToolActivity): { reason: string; sugge
     const { type, reason, suggestedPrompt } = JSON.parse(activity.result);
     return type === "agent_recommendation" && reason && suggestedPrompt ? { reason, suggestedPrompt } : undefined;
   } catch {
-    // Then it recommends nothing.
+    // Not JSON: no recommendation.
     return undefined;
   }
 }

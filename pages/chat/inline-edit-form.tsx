@@ -15,7 +15,7 @@ import { ToolButton } from "./tool-button.tsx";
 
 interface InlineEditFormProps {
   message: ConversationMessage;
-  /** What it begins with in place of the message, after a send that was refused. */
+  /** What the person had typed when the last send was refused. The form then begins with it instead of the message. */
   refused?: InlineEditSubmission;
   onSubmit(submission: InlineEditSubmission): void;
   onCancel(): void;
@@ -43,7 +43,7 @@ export function InlineEditForm({ message, refused, onSubmit, onCancel }: InlineE
   };
   const onKeyDown = (event: KeyboardEvent) => {
     const { key, shiftKey, nativeEvent, target, currentTarget } = event;
-    // The keys of a picture that was opened from here are its own.
+    // Keys that are pressed in a picture opened from this form are not for the form.
     if (nativeEvent.isComposing || !currentTarget.contains(target as Node)) return;
     const isSend = key === "Enter" && !shiftKey && target instanceof HTMLTextAreaElement;
     if (!isSend && key !== "Escape") return;
@@ -101,7 +101,7 @@ function focusAtEnd(field: HTMLTextAreaElement | null): void {
   field?.setSelectionRange(field.value.length, field.value.length);
 }
 
-/** A file that the message has already, or a new one. */
+/** A file of the message, or a new one. */
 interface Item extends PendingAttachment {
   stored?: AttachmentRecord;
   added?: NewChatFile;

@@ -34,13 +34,13 @@ export function createOpenChat(store: Store, id: string) {
   const editingIdAtom = atom<string | null>(null);
   const metaAtom = atom((get) => get(conversationsAtom).find((meta) => meta.id === id));
   const files = createPendingFiles(store);
-  /** What the form held when its send was refused. It has file data, so it is no cell. */
+  /** What the edit form held when its send was refused. Not in a cell, because it holds file data. */
   let refusedEdit: InlineEditSubmission | undefined;
 
   const isBusy = () => store.get(busyConversationIdsAtom).has(id);
   const show = (loaded: ShownMessages) => store.set(shownAtom, (shown) => joinLoadedMessages(shown, loaded, isBusy()));
 
-  /** In one step the stored reply comes, and the live one goes. */
+  /** Replaces the live reply with the stored one in a single step, so that the page never shows both or neither. */
   async function loadRecent(): Promise<void> {
     const wasBusy = isBusy();
     try {
@@ -48,7 +48,7 @@ export function createOpenChat(store: Store, id: string) {
       batch(store, (_get, set) => {
         set(shownAtom, (shown) => joinLoadedMessages(shown, recent, isBusy()));
         if (wasBusy || isBusy()) return;
-        // The page was loaded anew while the reply was being written.
+        // The core may still be writing a reply that this page doesn't know, because it was reloaded meanwhile.
         const { reply } = recent;
         set(chatStreamsAtom, (streams) =>
           reply ? setMapKey(streams, id, { ...reply, streaming: !reply.stopping }) : removeMapKey(streams, id),
@@ -83,7 +83,7 @@ export function createOpenChat(store: Store, id: string) {
     });
   }
 
-  /** After a refusal all that it would have replaced is back. */
+  /** Sends an edited message in place of the old one. If that is refused, the old messages are shown again. */
   async function replace(message: ConversationMessage, edit: InlineEditSubmission): Promise<boolean> {
     const isStored = await send({
       text: edit.content,
@@ -115,7 +115,7 @@ export function createOpenChat(store: Store, id: string) {
       if (store.get(shownAtom).hasMore && !store.get(isLoadingMoreAtom)) await loadAll();
     },
 
-    /** What the core refuses returns to the input. */
+    /** If the core refuses the message, it returns to the input. */
     async sendDraft() {
       if (!canSendInChat(store, id)) return;
       const text = store.get(chatDraftsAtom).get(id)?.trim() ?? "";
@@ -152,7 +152,7 @@ export function createOpenChat(store: Store, id: string) {
           messages: messages.filter((message) => message.id !== messageId),
           hasMore,
         }));
-        // Too few rows can't be scrolled up to the earlier ones.
+        // Shows a full page of messages again: with too few, nobody could scroll up to load the earlier ones.
         show({ messages: remaining.slice(-RECENT_MESSAGES), hasMore: remaining.length > RECENT_MESSAGES });
         if (store.get(editingIdAtom) === messageId) edit(null);
         const dividers = readDividers(store, id);
@@ -164,7 +164,7 @@ export function createOpenChat(store: Store, id: string) {
       }
     },
 
-    /** During a reply, the divider waits for its end. */
+    /** While a reply is being written, the divider is set after it. */
     clearContext() {
       if (isBusy()) store.set(updateChatStreamAtom, id, ({ clearsContext }) => ({ clearsContext: !clearsContext }));
       else void toggleLastDivider(store, id);

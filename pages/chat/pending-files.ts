@@ -16,7 +16,7 @@ export function createPendingFiles(store: Store) {
     return { ...described, id, previewUrl: file ? URL.createObjectURL(file) : toDataUrl(described.mediaType, data) };
   }
 
-  /** Files that were still being read when the input went are dropped. */
+  /** Does nothing if the input was closed while the files were being read. */
   function add(files: readonly NewChatFile[]): void {
     if (isOpen) store.set(listAtom, [...store.get(listAtom), ...files.map((file) => hold(file))]);
   }
@@ -37,7 +37,7 @@ export function createPendingFiles(store: Store) {
     listAtom,
     add,
     take,
-    /** Returns what lets go of everything. */
+    /** Returns the function that releases everything. */
     open() {
       isOpen = true;
       return () => {

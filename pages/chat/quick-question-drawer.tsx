@@ -41,7 +41,7 @@ export function QuickQuestionDrawer({ sessionId }: { sessionId: string | null })
     if (!drawer) return;
     const onKeyDown = (event: KeyboardEvent) => {
       if (!isFreeEscape(event)) return;
-      // They lie over the chat, and so they go first, wherever the focus is.
+      // The prompts lie over the chat, so the first Escape closes them, wherever the focus is.
       if (arePromptsOpen) setPromptsOpen(false);
       else setDrawer(null);
     };
@@ -51,7 +51,7 @@ export function QuickQuestionDrawer({ sessionId }: { sessionId: string | null })
   useFocusBack(drawer !== null);
   if (!drawer) return null;
   return (
-    // It takes the focus at a press, so that the keys that follow are its own and not the work's.
+    // A click anywhere in the drawer focuses it, so that the next keys go to the chat and not to the work.
     <div
       role="dialog"
       aria-modal={false}
@@ -87,7 +87,10 @@ export function QuickQuestionDrawer({ sessionId }: { sessionId: string | null })
   );
 }
 
-/** One that has closed no menu, dialog or form. The chat's editor marks every Escape as used, and uses none. */
+/**
+ * True for an Escape that nothing else has used. The chat's editor marks every Escape as used, but does nothing with
+ * it.
+ */
 function isFreeEscape({ key, isComposing, defaultPrevented, target }: KeyboardEvent): boolean {
   if (key !== "Escape" || isComposing) return false;
   if (!(target instanceof Element)) return !defaultPrevented;
@@ -101,7 +104,7 @@ function useSideQuestions(sessionId: string) {
   return { questions, shown: (questions.find(({ id }) => id === chosen) ?? questions[0])?.id };
 }
 
-/** Every selected text that was asked about has a chat of its own. */
+/** Lists the work's other chats: each question about a selected text has one of its own. */
 function OtherQuestions({ sessionId }: { sessionId: string }) {
   const { questions, shown } = useSideQuestions(sessionId);
   const setChosen = useSetAtom(chosenSideQuestionAtom);
@@ -153,7 +156,7 @@ function NewSideQuestion({ sessionId }: { sessionId: string }) {
   const create = useSetAtom(createSideConversationAtom);
   const [isStarting, setIsStarting] = useState(false);
   const startButton = useRef<HTMLButtonElement>(null);
-  // As the input of an open chat does. Else Tab would lead here only after the whole conversation.
+  // Takes the focus like the input of an open chat. Otherwise Tab would get here only after the whole conversation.
   useEffect(() => startButton.current?.focus(), []);
   const start = () => {
     setIsStarting(true);

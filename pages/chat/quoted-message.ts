@@ -17,7 +17,7 @@ export function quoteWithItsMessage(quote: QuotedSelection, message = ""): strin
   return buildQuotedBlock({ ...source, text: cutAround(message, text), capturedAt: 0 }) + buildQuotedBlock(quote);
 }
 
-/** Whether the person has selected it, or the program has added it. */
+/** True for a quote that the person has selected, false for one that the program has added. */
 export const isSelected = ({ label }: { label: string }): boolean => label !== LABEL;
 
 function cutAround(message: string, selected: string): string {

@@ -36,7 +36,7 @@ export const ReplyHeader = memo(({ model, time }: { model?: string; time: number
   );
 });
 
-/** The search is the agent's under another name, and gets its card. */
+/** Chat tools that are shown like an agent's tool, or under a name for people. */
 const SHOWN_AS = new Map([
   ["web_search", "WebSearch"],
   ["suggest_agent_mode", "Agent 模式推荐"],
@@ -51,7 +51,7 @@ function isToolRunning(activities: readonly ChatToolActivity[]): boolean {
   return [...new Map(activities.map(({ toolCallId, type }) => [toolCallId, type])).values()].includes("start");
 }
 
-/** One row for each call, where it began. */
+/** One row for each call, in the order in which the calls began. */
 export const ChatToolActivityList = memo(({ activities, isStreaming = false }: ChatToolActivityListProps) => {
   const calls = [...new Map(activities.map((activity) => [activity.toolCallId, activity])).values()];
   if (calls.length === 0) return null;
@@ -99,7 +99,8 @@ function GrowingReply({ stream, isParallelMode }: { stream: ChatStreamState; isP
   const { streaming: isStreaming, stopping: isStopping, model, startedAt, toolActivities } = stream;
   const text = useSmoothStreamingText({ content: stream.content, isStreaming }).displayedContent;
   const reasoning = useSmoothStreamingText({ content: stream.reasoning, isStreaming }).displayedContent;
-  // The thinking folds when the text begins. The stored reply has it folded, and would else make the text jump.
+  // The thinking folds when the text begins. If it were still open at the end, the text would jump: the stored reply
+  // shows it folded.
   const [isThinkingOpen, setThinkingOpen] = useState<boolean>();
   return (
     <MessageItem from="assistant">

@@ -30,7 +30,7 @@ export interface OutgoingChatMessage {
   keptAttachments?: AttachmentRecord[];
   newFiles?: NewChatFile[];
   replaceFromMessageId?: string;
-  /** It gives the conversation its title. */
+  /** The conversation gets its title from this message. */
   isFirst: boolean;
   /** Gets the message as it goes out, under a provisional id. */
   onSent(message: ConversationMessage): void;
@@ -40,7 +40,7 @@ export function canSendInChat(store: Store, id: string): boolean {
   return readConversationSettings(store.get, id).model !== null && !store.get(busyConversationIdsAtom).has(id);
 }
 
-/** Ask `canSendInChat` first. Over when the reply has ended; false when the core has stored nothing. */
+/** Call `canSendInChat` first. Resolves when the reply has ended: false if the core has not stored the message. */
 export async function sendChatMessage(store: Store, id: string, outgoing: OutgoingChatMessage): Promise<boolean> {
   const { text, keptAttachments = [], newFiles = [], replaceFromMessageId } = outgoing;
   const { model, contextLength, thinking, promptId } = readConversationSettings(store.get, id);
@@ -74,7 +74,7 @@ export async function sendChatMessage(store: Store, id: string, outgoing: Outgoi
     systemMessage: buildChatSystemMessage(promptId, store.get(systemPromptsAtom), store.get(userProfileAtom).userName),
     enabledToolIds: toolIds.length > 0 ? toolIds : undefined,
   });
-  // A stop while the files were being stored has found no reply.
+  // If the person pressed stop while the files were being stored, there was no reply to stop yet.
   if (store.get(chatStreamsAtom).get(id)?.stopping) askToStop(id);
   await replied.catch((error) => failSend(store, id, error));
 
@@ -91,7 +91,7 @@ function failSend(store: Store, id: string, error: unknown): void {
   store.set(chatReloadCounterAtom, (counts) => bumpMapKey(counts, id));
 }
 
-/** In doubt it has: the files of a stored message must not be deleted. */
+/** True also when the core can't say: the files of a stored message must not be deleted. */
 function hasMessageSince(id: string, time: number): Promise<boolean> {
   return pageBridge.getRecentMessages(id, 1).then(
     ({ messages }) => messages.some(({ createdAt }) => createdAt >= time),

@@ -16,7 +16,7 @@ export interface ShownMessages {
 /** A message that was sent, and that the page hasn't read back yet. */
 export const isProvisional = ({ id }: ConversationMessage) => id.startsWith("temp-");
 
-/** `loaded` reaches to the end of the conversation. While `isSending`, it may be older than the provisional message. */
+/** `loaded` holds the newest messages. While `isSending`, it may lack the provisional message, which then stays. */
 export function joinLoadedMessages(shown: ShownMessages, loaded: ShownMessages, isSending: boolean): ShownMessages {
   const known = new Map(shown.messages.map((message) => [message.id, message]));
   const provisional = shown.messages.findLast(isProvisional);

@@ -27,7 +27,7 @@ export const createSideConversationAtom = atom(
       set(quotedSelectionAtom, (quotes) => setMapKey(quotes, meta.id, quote));
       if (message) set(quotedMessagesAtom, (messages) => setMapKey(messages, meta.id, message));
     }
-    // Left open in another chat, the prompts would lie over this one's input.
+    // Closes the prompts, which would cover the input if they were left open in another chat.
     set(promptSidebarOpenAtom, false);
   },
 );
@@ -35,8 +35,8 @@ export const createSideConversationAtom = atom(
 const isOpeningAtom = atom(false);
 
 /**
- * One at a time. `failure` says what is logged and shown when the chat can't be made; `message` is the whole of what the quote
- * comes from, without which no model could explain a word like "it".
+ * Opens one chat at a time. `failure` says what is logged and shown when that fails. `message` is the whole message
+ * that the quote comes from: without it, no model could explain a word like "it".
  */
 export function useOpenSideQuestion(failure: { log: string; notice: string }) {
   const store = useStore();

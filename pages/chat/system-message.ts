@@ -1,6 +1,6 @@
 import type { SystemPromptConfig } from "@velmora/shared/types/system-prompt.ts";
 
-/** Undefined for a prompt that is gone. */
+/** Undefined if the prompt was deleted. */
 export function buildChatSystemMessage(
   promptId: string,
   { prompts, appendDateTimeAndUserName }: SystemPromptConfig,

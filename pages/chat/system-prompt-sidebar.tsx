@@ -29,7 +29,7 @@ export function SystemPromptSidebar() {
   const [changes] = useState(() => createPromptChanges(store));
   useEffect(() => changes.saveNow, [changes]);
   useWindowEvent("beforeunload", changes.saveNow);
-  // What was typed goes before the record, which the answer to an earlier save may still replace.
+  // The typed text is shown instead of the stored prompt: the answer to an earlier save may still change that one.
   const [typed, setTyped] = useState(new Map<string, Partial<SystemPromptInput>>());
   const type = (id: string, fields: Partial<SystemPromptInput>) => {
     setTyped((all) => setMapKey(all, id, { ...all.get(id), ...fields }));
@@ -44,7 +44,7 @@ export function SystemPromptSidebar() {
     if (selectedId) resume(selectedId);
   }, [selectedId]);
   const sidebar = useRef<HTMLElement>(null);
-  // The pressed button goes, and keys without a focus would be the work's.
+  // The pressed button disappears, and without a focus in the sidebar the next keys would go to the work.
   const keepingFocus = (act: (id: string) => void) => (id: string) => {
     sidebar.current?.focus();
     act(id);

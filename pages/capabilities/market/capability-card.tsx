@@ -27,7 +27,7 @@ interface CapabilityCardProps {
   item: CatalogItem;
   view: CatalogView;
   onOpen: () => void;
-  /** The application is configured in several places, and the person picks one. */
+  /** For an application that is configured in several places: the person picks one. */
   onChooseScope: () => void;
   onConfigure: (target: McpScopeTarget) => void;
 }

@@ -19,10 +19,10 @@ const LIBRARY_SKILL_ORIGIN_LABELS: Record<LibrarySkillView["origin"], string> = 
 
 interface LibrarySkillDetailSheetProps
   extends Pick<SkillDetailProps, "listedName" | "onToggle" | "onRequestDelete" | "busy" | "problem"> {
-  /** From the owner's list, which the switch follows. */
+  /** From the owner's list. The switch shows the state that it has there. */
   skill: LibrarySkillView;
   onClose: () => void;
-  /** The owner reads its lists again. */
+  /** The skill was changed: the owner should read its lists again. */
   onChanged: () => Promise<void>;
   onCreateSkill?: () => void;
   /** Further rows, below the sheet's own. */

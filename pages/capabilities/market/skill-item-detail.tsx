@@ -32,7 +32,7 @@ export function SkillItemDetail({ item, lists, libraryReady, onClose, onCreateSk
       <OutsideLink address={market.sourceUrl}>查看来源</OutsideLink>
     </div>
   );
-  // The browser's own line lies behind this layer.
+  // The error is shown here as well, since this dialog covers the browser's own error line.
   const problem = lists.actionError && <MessageLine>{lists.actionError}</MessageLine>;
 
   if (library) {

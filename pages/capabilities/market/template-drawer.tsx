@@ -24,7 +24,7 @@ interface TemplateDetailsProps {
 }
 
 interface TemplateDrawerProps extends Omit<TemplateDetailsProps, "template"> {
-  /** The drawer is open while there is one. */
+  /** The drawer is open while this is set. */
   template?: MarketAgentTemplate;
   onClose: () => void;
 }
@@ -66,7 +66,7 @@ function TemplateDetails({ template, market, adding, onStartConversation, onConf
           {!agentId && adding.busyKey === addKey(id) && <Spinner />}
           {agentId ? "和它开始对话" : "添加到我的专员"}
         </Button>
-        {/* The page's own line lies behind the drawer. */}
+        {/* The error is shown here as well, since the drawer covers the page's own error line. */}
         <OutcomeLine error={adding.outcome.error} />
         <SettingsSection title="它能帮你做什么">
           <ul className="flex flex-col gap-1.5">

@@ -44,7 +44,7 @@ function builtinMcpConfigSource({ id, category, enabled, availabilityReason }: B
 }
 
 interface BuiltinMcpDetailsSheetProps {
-  /** The sheet is open while there is one. */
+  /** The sheet is open while this is set. */
   server?: BuiltinMcpServerView;
   onOpenChange: (open: boolean) => void;
 }

@@ -19,7 +19,7 @@ import {
 const MCP_NAME_PATTERN = /^[A-Za-z0-9_-]+$/;
 
 export interface PresetFormValues {
-  /** None for a server that the person describes in JSON. */
+  /** Absent for a server that the person describes in JSON. */
   preset?: McpPreset;
   name: string;
   fields: Record<string, string>;

@@ -2,9 +2,9 @@ import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { type ComponentProps, type ReactNode, type Ref, useImperativeHandle } from "react";
 import type { Draft } from "../../drafts/use-draft.ts";
 
-/** What is typed in an inner form belongs to the outer one, whose button confirms it too. */
+/** Lets the button of the outer form confirm what was typed in an open inner form. */
 export interface OpenInnerForm {
-  /** As the inner form's own button. Throws the sentence that says what is missing. */
+  /** Does what the inner form's own button does. Throws the sentence that says what is missing. */
   confirm(): void;
 }
 
@@ -20,13 +20,13 @@ export function useOpenInnerForm(outer: Ref<OpenInnerForm> | undefined, isTyped:
   }));
 }
 
-/** For the button that gives a form up. */
+/** For a form's cancel button: also drops the draft. */
 export const withEnd = (draft: Pick<Draft<unknown>, "end">, onCancel: () => void) => () => {
   draft.end();
   onCancel();
 };
 
-/** A small form that may stand inside a larger one. So it is no form element, and its Enter doesn't send the outer one. */
+/** A small form that may stand inside a larger one. It is no `<form>`, so that Enter doesn't submit the outer one. */
 export function InnerForm(props: ComponentProps<"fieldset">) {
   return (
     <fieldset

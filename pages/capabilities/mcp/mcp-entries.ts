@@ -35,10 +35,10 @@ export function listMcpServers(servers: McpSet): NamedMcpEntry[] {
     .map(([name, entry]) => ({ name, entry }));
 }
 
-/** A specialist's record promises less about its entries than the core keeps. */
+/** The type of a specialist's record is looser than what the core stores, hence the cast. */
 export const serversOf = (agent?: AgentPersona): McpSet => (agent?.mcpServers ?? {}) as unknown as McpSet;
 
-/** Also for a server that is called "constructor". */
+/** Looks at own members only, for the sake of a server that is called "constructor". */
 export function findMcpEntry(servers: McpSet, name: string): StoredMcpEntry | undefined {
   return Object.hasOwn(servers, name) ? servers[name] : undefined;
 }
@@ -54,12 +54,12 @@ const SWITCHES: Member[] = ["type", "enabled", "isBuiltin", "lastTestResult"];
 const CONNECTION: Member[] = ["command", "args", "env", "timeout", "url", "headers"];
 const OWN_MEMBERS: ReadonlySet<string> = new Set([...SWITCHES, ...CONNECTION]);
 
-/** What other programs have written into an entry, and no form knows of. It stays. */
+/** The members that no form knows, since another program has written them. They are kept. */
 export function foreignMembers(entry: object = {}): Record<string, unknown> {
   return Object.fromEntries(Object.entries(entry).filter(([key]) => !OWN_MEMBERS.has(key)));
 }
 
-/** What was typed, in the entry as it is stored now. Nothing when somebody else has changed the same members. */
+/** Puts what was typed into the entry as it is stored now. Undefined if somebody else has changed the same members. */
 export function mergeMcpEntry(
   read: StoredMcpEntry,
   typed: StoredMcpEntry,

@@ -33,7 +33,7 @@ const SERVICES = [
 export const findMcpPreset = (id: string | undefined) => MCP_PRESETS.find((preset) => preset.id === id);
 
 interface McpPresetFormProps {
-  /** Names what the server is for, so that a draft finds its form again. */
+  /** Says what the server is for. The form's draft is kept under this name. */
   place: string;
   openForm?: Ref<OpenInnerForm>;
   /** The empty id means a server without a preset. */

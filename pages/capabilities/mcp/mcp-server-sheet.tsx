@@ -76,12 +76,12 @@ export function McpServerSheet({ open, onOpenChange, ...form }: McpServerSheetPr
 function McpServerForm({ server, workspaceSlug, onSaved, onChanged, onCancel }: McpServerFormProps) {
   const autosave = useServerAutosave(workspaceSlug, server, onChanged, onCancel);
   const { start } = autosave;
-  /** Of a new server. An existing one saves itself, and has nothing in here. */
+  /** Only used for a new server: an existing one is saved as it is edited. */
   const draft = useDraft(`new-mcp-server:${workspaceSlug}/${server?.name ?? ""}`, NEW_SERVER, { secrets: "all" });
   const [edited, setEdited] = useState(() => toFormValues(start?.name ?? "", start?.entry));
   const values = server ? edited : draft.value;
   const newest = useRef(edited);
-  /** For a test that ends after further changes. */
+  /** The form as it is now, not as it was last drawn: it may change while a test runs. */
   const latest = () => (server ? newest.current : draft.latest().typed);
   const [creating, runCreate] = useBusy();
   const [testing, runTest] = useBusy();

@@ -117,7 +117,7 @@ export function SpecialistMcpEditor({ value, onChange, place, openForm }: Specia
   );
 }
 
-/** A form opens at the dialog's lower edge, in place of the button that had the focus. */
+/** Focuses a form that has just opened and scrolls to it: it replaces the focused button at the dialog's lower edge. */
 function reveal(form: HTMLElement | null): void {
   if (form && !form.contains(document.activeElement)) form.focus({ preventScroll: true });
   form?.scrollIntoView({ block: "nearest" });

@@ -16,16 +16,16 @@ export type AutosaveState = "idle" | "saved" | "error";
 
 interface ServerAutosave {
   state: AutosaveState;
-  /** What the form begins with: the server, or what an earlier opening could not save of it. */
+  /** What the form begins with: the server, or the changes that an earlier opening could not save. */
   start?: NamedMcpEntry;
-  /** Without an entry, the form is not valid: what was waiting is dropped. */
+  /** Undefined means that the form is invalid: a save that was waiting is dropped. */
   schedule(entry: StoredMcpEntry | undefined): void;
   /** Saves what is waiting, and ends when the last save has. Never rejects. */
   flush(): Promise<void>;
 }
 
 interface Unsaved {
-  /** The entry as the form last knew it to be stored. Nothing when it is gone, and the person wants it back. */
+  /** The stored entry as the form last saw it. Undefined if it was deleted and the person wants it back. */
   read?: StoredMcpEntry;
   typed: StoredMcpEntry;
 }
@@ -41,7 +41,7 @@ export function useServerAutosave(
   const [state, setState] = useState<AutosaveState>("idle");
   const read = useRef(kept ? kept.read : server?.entry);
   const waiting = useRef<{ entry: StoredMcpEntry; timer?: number }>(undefined);
-  /** Waiting or on its way. */
+  /** What is not saved yet: it waits, or is being saved. */
   const unsaved = useRef<StoredMcpEntry>(undefined);
   const lastSave = useRef(Promise.resolve());
   const savedEnabled = useRef(server?.entry.enabled);
@@ -54,7 +54,7 @@ export function useServerAutosave(
     return entry;
   };
 
-  /** False when the person has to choose first. */
+  /** False if the stored entry has changed too, and the person has to choose first. */
   const store = async (name: string, typed: StoredMcpEntry): Promise<boolean> => {
     const stored = await saveTyped({
       id: place,
@@ -91,7 +91,7 @@ export function useServerAutosave(
   const save = (): Promise<void> => {
     const entry = takeWaiting();
     if (!entry || !server) return lastSave.current;
-    // Each save meets what the one before it has left.
+    // One save after the other: each compares with what the last one has stored.
     const saving: Promise<void> = lastSave.current
       .then(() => store(server.name, entry))
       .then(
@@ -111,7 +111,7 @@ export function useServerAutosave(
           if (lastSave.current !== saving) return console.error("[MCP 表单] 自动保存失败:", error);
           showTitledFailure("[MCP 表单] 自动保存失败:", error, "自动保存失败", "");
           setState("error");
-          // It gets one more try when the form is left.
+          // The save is tried once more when the form is closed.
           if (isShown.current) waiting.current ??= { entry };
           else tellKept();
         },
@@ -125,7 +125,7 @@ export function useServerAutosave(
     unsaved.current = entry;
     if (!entry || !isShown.current) return;
     setState("idle");
-    // So that the page knows the file, should it close at once.
+    // A page that closes can only save if it has read the file before.
     if (isFirst) readWorkspaceMcpServers(workspaceSlug).catch(() => {});
     // Servers hold keys, which have no place in the page's storage.
     keepDraft(place, { read: read.current, typed: entry } satisfies Unsaved, null);

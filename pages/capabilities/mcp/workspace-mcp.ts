@@ -14,15 +14,18 @@ async function readConfig(slug: string): Promise<WorkspaceMcpConfig> {
   return config;
 }
 
-/** With every change that was asked for before. */
+/** Waits for the changes that were asked for earlier. */
 export function readWorkspaceMcpServers(slug: string): Promise<McpSet> {
   return inTurn(slug, async () => (await readConfig(slug)).servers);
 }
 
-/** Gets the entry as it is stored now, and returns the new one: none to remove it, the same to leave it. It may refuse. */
+/**
+ * Gets the stored entry and returns the new one: undefined removes it, the same one leaves it alone. It may throw to
+ * refuse.
+ */
 export type McpEntryChange = (stored: StoredMcpEntry | undefined) => StoredMcpEntry | undefined;
 
-/** Gives the servers as they are afterwards. */
+/** Returns the servers as they are afterwards. */
 export function changeWorkspaceMcpServer(slug: string, name: string, change: McpEntryChange): Promise<McpSet> {
   return inTurn(slug, async () => {
     const config = await readConfig(slug);
@@ -37,7 +40,9 @@ export function changeWorkspaceMcpServer(slug: string, name: string, change: Mcp
   });
 }
 
-/** For a page that closes, and gets no answers any more. Nothing is written over what somebody else has stored meanwhile. */
+/**
+ * For a page that is closing, and can't wait for answers. The core writes nothing if the file has changed meanwhile.
+ */
 export function changeWorkspaceMcpServerAtOnce(slug: string, name: string, change: McpEntryChange): void {
   const config = known.get(slug);
   if (!config) return;
@@ -45,7 +50,7 @@ export function changeWorkspaceMcpServerAtOnce(slug: string, name: string, chang
   void pageBridge.saveWorkspaceMcpConfig(slug, { ...config, servers }, config);
 }
 
-/** These switches lie in the same file. */
+/** Stands here because these switches are stored in the same file. */
 export function switchBuiltinMcpServer(slug: string, id: string, enabled: boolean): Promise<WorkspaceCapabilities> {
   return inTurn(slug, () => pageBridge.setBuiltinMcpEnabled(slug, id, enabled));
 }

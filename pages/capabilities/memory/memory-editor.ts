@@ -17,7 +17,10 @@ const FAILURE_NOTICE = "memory-not-saved";
 export interface OpenMemoryFile extends MemoryFile {
   text: string;
   isText: boolean;
-  /** What is on disk, as far as the editor knows. Nothing when the file is gone. All states of an open file share it. */
+  /**
+   * The text on disk as the editor last saw it; undefined if the file is gone. All states of an open file share this
+   * object.
+   */
   stored: { text?: string };
 }
 
@@ -45,7 +48,7 @@ export interface MemoryEditor {
   saveAtOnce(): void;
 }
 
-/** By project. A panel that opens reads after what the one before it has written. */
+/** One queue for each project: a panel that opens reads only after the last one has finished writing. */
 const inTurn = createTurns();
 
 export function createMemoryEditor(slug: string): MemoryEditor {
@@ -75,7 +78,7 @@ export function createMemoryEditor(slug: string): MemoryEditor {
     return { summary, tree };
   }
 
-  /** False when the person has to choose first between two texts. */
+  /** False if the file has changed too, and the person has to choose between two texts. */
   async function store(file: OpenMemoryFile): Promise<boolean> {
     const { stored } = file;
     const goOn = (text: string) => {
@@ -114,7 +117,7 @@ export function createMemoryEditor(slug: string): MemoryEditor {
     if (isStarted) timer = setTimeout(autosave, AUTOSAVE_MS);
   }
 
-  /** Takes file and text as they are now, before it waits for its turn. A failure is told when the write has a name. */
+  /** Saves the file with its present text, after earlier writes. A failure is shown only if the write has a name. */
   function write(name?: "自动保存" | "保存"): Promise<boolean> {
     const file = state.file!;
     clearTimeout(timer);
@@ -152,7 +155,7 @@ export function createMemoryEditor(slug: string): MemoryEditor {
   }
 
   async function flush(): Promise<boolean> {
-    // The person may type on while a write is under way.
+    // Repeated, because the person may go on typing while the file is written.
     do {
       if (!(await (isDirty ? write("自动保存") : lastWrite))) return false;
     } while (isDirty);

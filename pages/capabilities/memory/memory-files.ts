@@ -39,7 +39,7 @@ export function absoluteMemoryPath({ claudeMd, autoMemory }: WorkspaceMemorySumm
   return [directory.replace(/[/\\]+$/, ""), ...file.relativePath.split(/[/\\]/)].join(separator);
 }
 
-/** The index is listed before it exists: saving makes it. */
+/** Lists the index even before it exists: it is created when it is saved. */
 export function withMemoryIndexEntry(nodes: FileTreeNode[]): FileTreeNode[] {
   const { relativePath } = MEMORY_INDEX;
   if (nodes.some((node) => node.relativePath === relativePath)) return nodes;

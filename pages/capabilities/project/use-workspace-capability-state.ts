@@ -30,7 +30,7 @@ export function useWorkspaceCapabilityState() {
     console.error("[Agent 技能] 加载工作区配置失败:", error),
   );
 
-  /** `request` says what has changed in the lists. True when it worked. */
+  /** `request` returns the change to the lists. True if it worked. */
   const act = async (
     failure: string,
     request: () => Promise<(old: ProjectData) => Partial<ProjectData>>,
@@ -83,7 +83,7 @@ export function useWorkspaceCapabilityState() {
         toast.success(`已删除 Skill：${name}`);
         return changeSkill(slug, () => []);
       }),
-    /** Its update would replace what the project has changed in it: the person is asked first. */
+    /** The skill whose update would overwrite the project's own changes. The person is asked first. */
     editedSkill: edited?.workspaceSlug === workspaceSlug ? edited.slug : undefined,
     keepEditedSkill: () => setEdited(undefined),
     async updateSkill(slug: string, replacesEdits?: boolean) {

@@ -15,7 +15,7 @@ interface SkillCardProps {
   onOpen: () => void;
   onToggle: (enabled: boolean) => void;
   onUpdate?: () => void;
-  /** In place of the badge that says where the skill comes from. */
+  /** Replaces the badge that says where the skill comes from. */
   badge?: ReactNode;
 }
 

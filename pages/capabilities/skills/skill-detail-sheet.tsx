@@ -38,7 +38,7 @@ function WorkspaceSkillDetail({
   const read = useCallback(() => pageBridge.readSkillContent(workspaceSlug, slug), [workspaceSlug, slug]);
   const content = useLiveLoad(read, (error) => console.error("[SkillDetail] 加载内容失败:", error));
 
-  /** Head and body lie in the same file: each is written into the text that is there now. */
+  /** The skill's head and its body lie in the same file, so each is written into the file's present text. */
   const part = <Value,>(
     readFrom: (text: string) => Value,
     toChanges: (value: Value) => SkillTextChanges,

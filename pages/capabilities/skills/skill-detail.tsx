@@ -129,7 +129,7 @@ interface Saving {
   ) => Promise<void>;
 }
 
-/** Editing lasts as long as there is an unsaved text, also from an earlier opening. */
+/** The editor is open when the person opens it, and whenever there is an unsaved text, even from an earlier opening. */
 function useEditing<Value>(place: string, stored: Value) {
   const draft = useDraft(place, stored);
   const [isOpen, setOpen] = useState(false);
@@ -232,7 +232,7 @@ function Contents({ skill, isBuiltin = false, body, saving, locked, save, ...pro
         )}
       </TabsContent>
       {props.resources && (
-        // There from the start: it counts the files for its tab, and keeps its draft while the other tab shows.
+        // Always mounted: it counts the files for its tab, and keeps its draft while the other tab is shown.
         <TabsContent value="files" forceMount tabIndex={-1} className="min-h-120 data-[state=inactive]:hidden">
           {props.resources}
         </TabsContent>

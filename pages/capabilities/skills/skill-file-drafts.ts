@@ -4,7 +4,7 @@ import { useDraft } from "../../drafts/use-draft.ts";
 import { isSameOrInside } from "../../rules/paths.ts";
 
 export interface FileDraft {
-  /** What the file held. Nothing when it is gone, and the person wants it back. */
+  /** The file's text when the draft began. Undefined if the file was deleted and the person wants it back. */
   read?: string;
   typed: string;
 }
@@ -26,7 +26,10 @@ export function useSkillFileDrafts(place: string) {
       const { read = stored } = all()[path] ?? {};
       put(path, typed === read ? undefined : { read, typed });
     },
-    /** Files that are gone lose their texts, and others take them along. */
+    /**
+     * Moves the drafts to the new paths of their files. For a deleted file, `toPath` returns undefined, and its draft
+     * goes.
+     */
     move(toPath: (path: string) => string | undefined) {
       const moved = Object.entries(all()).flatMap(([path, file]) => {
         const next = toPath(path);

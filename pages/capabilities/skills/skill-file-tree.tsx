@@ -30,7 +30,7 @@ export interface SkillTreeControl {
   input?: NameInput;
   open(node: FileTreeNode): void;
   startInput(input: NameInput): void;
-  /** An empty name gives up. False when the name was refused, and the input stays. */
+  /** An empty name cancels. False if the name was refused: then the input stays. */
   endInput(input: NameInput, name: string): Promise<boolean>;
   requestDelete(node: FileTreeNode): void;
 }

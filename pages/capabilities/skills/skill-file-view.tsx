@@ -21,7 +21,7 @@ interface SkillFileViewProps {
   workspaceSlug: string;
   skillSlug: string;
   file: OpenSkillFile;
-  /** Those of all files of the skill, by path. */
+  /** The drafts of all files of the skill, by path. */
   drafts: SkillFileDrafts;
   onEditingChange: (isEditing: boolean) => void;
   onSaved: () => void;

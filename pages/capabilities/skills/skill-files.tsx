@@ -96,7 +96,7 @@ export function SkillFiles({ workspaceSlug, skillSlug, onFileCountChange }: Skil
         }
         await tree.reload();
       }
-      // The click that took the focus away may have started the next input.
+      // The click that ended this input may have started another one, which must stay.
       setInput((current) => (current === ended ? undefined : current));
       return true;
     },

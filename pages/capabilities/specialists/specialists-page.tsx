@@ -19,7 +19,7 @@ export interface EditorTarget {
 }
 
 interface SpecialistsPageProps {
-  /** The owner holds it, since the button for a new specialist stands in its header. */
+  /** Held by the owner, whose header has the button for a new specialist. */
   editor?: EditorTarget;
   onEditorChange: (editor: EditorTarget | undefined) => void;
   onStartConversation: StartConversation;
