@@ -48,7 +48,9 @@ import { type ConversationActions, ConversationActionsProvider } from "./turns/c
 import { WaitingCards } from "./waiting-cards.tsx";
 import { workAtomFamily } from "./work.ts";
 
-/** The list is as wide as the window, so that it scrolls everywhere. All else stands in the column of its text. */
+/**
+ * The message list is as wide as the view, so that the wheel scrolls it everywhere. All else is as wide as its text.
+ */
 const COLUMN = [
   "flex h-full flex-col [--agent-content-width:880px]",
   "[&>:not([data-agent-presentation])]:mx-auto [&>:not([data-agent-presentation])]:w-full",
@@ -59,7 +61,7 @@ export function AgentView({ sessionId }: { sessionId: string }) {
   const store = useStore();
   const compose = (text: string) => {
     addToDraft(store, sessionId, text);
-    // When the composer has read the new draft, so that the caret goes to its end.
+    // Focuses the composer only after it has taken over the new draft, so that the caret goes to the end.
     requestAnimationFrame(() => getComposerInput(sessionId)?.focus());
   };
   return (
@@ -188,7 +190,7 @@ function HistoryNotice({ sessionId }: { sessionId: string }) {
   );
 }
 
-/** The frame around the view treats an unused work differently. */
+/** Tells the frame around this view that the work is unused: it looks different then. */
 function useNewWorkMark(sessionId: string, isNewWork: boolean): void {
   const setNewWork = useSetAtom(newWorkSessionIdAtom);
   useEffect(() => {

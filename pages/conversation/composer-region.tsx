@@ -6,7 +6,7 @@ import { CancelButton, RunControls } from "./controls/run-controls.tsx";
 import { BackgroundTaskControls } from "./delegation/background-task-controls.tsx";
 import { SessionMediaHistory } from "./session-media-history.tsx";
 
-/** While the agent waits for an answer, its card is the one place to write in. The run can still be stopped. */
+/** While a card asks the person something, it replaces the composer. Only the button that stops the run stays. */
 export function ComposerRegion({ sessionId }: { sessionId: string }) {
   const isQuestionOpen = useAtomValue(pendingAskUserRequestsAtom).has(sessionId);
   const isPlanOpen = useAtomValue(pendingPlanApprovalsAtom).has(sessionId);

@@ -1,5 +1,5 @@
-// Which conversation gets the commands that the whole window hears, such as the shortcut that stops a reply: the one that the
-// person last used.
+// Which conversation gets the commands that the whole window hears, such as the shortcut that stops a reply: the one
+// that the person last used.
 import type { TabEntry } from "../rules/tabs.ts";
 import { useShortcut } from "../shell/commands/shortcut-registry.ts";
 import { FOCUS_INPUT_EVENT } from "../shell/tabs/composer-focus.ts";
@@ -19,7 +19,7 @@ export function getActiveConversationTarget(): ConversationTarget | undefined {
   return active;
 }
 
-/** Leaves alone what another conversation has set meanwhile. */
+/** Does nothing if another conversation has become the target meanwhile. */
 export function clearActiveConversationTarget({ kind, sessionId }: ConversationTarget): void {
   if (active?.kind === kind && active.sessionId === sessionId) active = undefined;
 }
@@ -28,7 +28,7 @@ export function conversationTargetFromTab(tab: TabEntry | null | undefined): Con
   return tab?.type === "agent" || tab?.type === "chat" ? { kind: tab.type, sessionId: tab.sessionId } : undefined;
 }
 
-/** Of a work and the chat beside it, the one that the person used last gets the focus. */
+/** Focuses the work or the chat beside it, whichever the person used last. */
 export function focusConversationInput(tab: TabEntry | null | undefined): void {
   window.dispatchEvent(new CustomEvent(FOCUS_INPUT_EVENT, { detail: active ?? conversationTargetFromTab(tab) }));
 }
@@ -41,7 +41,7 @@ export function parseConversationTargetEvent(event: Event): ConversationTarget |
   return isTarget ? { kind, sessionId } : undefined;
 }
 
-// A work and the chat beside it can each be searched. The one that the person last used hears the keys.
+// The shortcut for searching goes to the work or to the chat beside it, whichever the person used last.
 export function useFindInWork(search: () => void): void {
   useShortcut("file-find", () => active?.kind !== "chat" && search());
 }

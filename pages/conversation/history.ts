@@ -13,14 +13,14 @@ import { sessionFamily, sessionMapAtom } from "../state/session-cells.ts";
 import { keepKnownMessages } from "./turns/messages/known-messages.ts";
 
 interface LoadState {
-  /** The load under way. A newer one takes its place, and the answer to the older one no longer counts. */
+  /** Identifies the latest load. The answer to an older one is ignored. */
   current?: object;
   hasFailed: boolean;
 }
 
 const loadStatesAtom = sessionMapAtom<LoadState>();
 const NO_MESSAGES: SDKMessage[] = [];
-/** Among the latest messages of the person, an answer may still find its place, and a failure go. */
+/** Messages from the third-last user message on may still change: an answer may be added, or a failure removed. */
 const SAID_IN_FLUX = 3;
 
 export interface SessionHistory {
@@ -60,7 +60,7 @@ export async function loadSessionHistory(store: Store, sessionId: string): Promi
     const earlier = since && loaded[0]?.uuid === since ? known.slice(0, settled) : NO_MESSAGES;
     batch(store, (get, set) => {
       setState(set, { hasFailed: false });
-      // What was changed here meanwhile is newer than the answer.
+      // The page has changed its messages meanwhile, so this answer is outdated.
       if (get(sessionMessageCacheAtom).get(sessionId) !== before) return;
       const later = known.slice(earlier.length);
       const read = [...keepKnownMessages(loaded, later), ...notStoredYet(later, loaded)];
@@ -74,8 +74,8 @@ export async function loadSessionHistory(store: Store, sessionId: string): Promi
 }
 
 /**
- * How many of the messages no run changes any more. A work may have grown long, and the core would be busy for seconds with
- * reading all of it after each run.
+ * How many messages at the beginning won't change any more. They are not read again after each run, which would keep
+ * the core busy for seconds in a long work.
  */
 function countSettled(messages: SDKMessage[]): number {
   const said = messages.flatMap((message, index) =>
@@ -95,10 +95,10 @@ export function changeHistory(
   if (changed !== messages) writeHistory(set, sessionId, changed);
 }
 
-/** Messages that the person has just sent: the core may answer before it has stored them. */
+/** The ids of messages that the person has just sent, and that the core may not have stored yet. */
 const sentAhead = new Set<string>();
 
-/** How often the person has said something here. The list then goes to its end, wherever it was. */
+/** How many messages the person has sent from this page. When this grows, the list scrolls to its end. */
 export const spokenCountsAtom = sessionMapAtom<number>();
 
 export function showAhead(cells: { get: Getter; set: Setter }, sessionId: string, message: SDKUserMessage): void {
@@ -126,7 +126,7 @@ function writeHistory(set: Setter, sessionId: string, messages: SDKMessage[]): v
   set(sessionMessageCacheAtom, (cache) => setBoundedMapEntry(cache, sessionId, messages));
 }
 
-/** The messages of a finished run are part of the history now. */
+/** Drops the live messages of a finished run, since they are part of the history now. */
 function tidyFinishedRun(get: Getter, set: Setter, sessionId: string): void {
   const runState = runStateAtomFamily(sessionId);
   const state = get(runState);

@@ -97,7 +97,7 @@ function Thumbnail({ sessionId, entry }: { sessionId: string; entry: SessionMedi
   useEffect(() => {
     let isWanted = true;
     if (!isPicture) return;
-    // Without an answer the sign stays.
+    // If that fails, the icon stays.
     pageBridge.resolveFilePath(localPath, { sessionId }).then(
       (file) => isWanted && setAddress(file?.url),
       () => {},

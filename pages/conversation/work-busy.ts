@@ -5,7 +5,9 @@ import { sessionFamily } from "../state/session-cells.ts";
 import { isRunControlPendingAtomFamily } from "./controls/pause-run.ts";
 import { workAtomFamily } from "./work.ts";
 
-/** A run is under way, waits to be continued, or is just being paused or continued: earlier messages stay as they are. */
+/**
+ * A run is under way, waits to be continued, or is just being paused or continued: earlier messages stay as they are.
+ */
 export const isWorkBusyAtomFamily = sessionFamily((sessionId) =>
   atom(
     (get) =>
@@ -15,5 +17,8 @@ export const isWorkBusyAtomFamily = sessionFamily((sessionId) =>
   ),
 );
 
-/** The same for the messages of a long conversation. They learn of it a moment later, so that the page never waits for them. */
+/**
+ * The same for the messages of a conversation. It changes a moment later, so that redrawing many messages never blocks
+ * the page.
+ */
 export const WorkBusyContext = createContext(false);

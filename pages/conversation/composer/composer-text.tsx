@@ -31,9 +31,9 @@ const PLACEHOLDERS = {
   chooseModel: "先选一个Velmora模型，再开始工作。",
 };
 
-/** In characters. With the person's consent, a longer text is pasted as a file. */
+/** In characters. If the person has chosen so in the settings, a longer text is pasted as a file. */
 const LONG_TEXT = 2000;
-/** Far longer ones always are: each letter that is typed beside them would take its time. */
+/** In characters. Texts longer than this always become files: in the text field they would slow down typing. */
 const HUGE_TEXT = 50_000;
 
 const PREPARE_EVERY_MS = 1000;

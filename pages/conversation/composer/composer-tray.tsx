@@ -1,4 +1,5 @@
-// What goes along with the next message: the files that wait for it, a quote, and the paths that the whole work may use.
+// What goes along with the next message: the files that wait for it, a quote, and the paths that the whole work may
+// use.
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import type { ReactNode } from "react";
 import { AttachmentChip } from "../../rendering/parts/attachment-chip.tsx";
@@ -21,7 +22,7 @@ import {
 import { attachedPathsAtomFamily } from "./attachments/session-attachments.ts";
 import { QuoteChip } from "./quotes/quote-chip.tsx";
 
-/** From here on, a person has to look for a file among the others. */
+/** With more files than this, the tray says how many there are. */
 const MANY = 4;
 
 /** How many things stand in the tray. */

@@ -27,7 +27,7 @@ import { ComposerTray, useTraySize } from "./composer-tray.tsx";
 import { QUEUE, QueuedMessageList } from "./queue/queued-message-list.tsx";
 import { ContextUsageMeter } from "./usage/context-usage-meter.tsx";
 
-/** As long as the composer, but for what the guide's button needs of the window's corner. */
+/** As wide as the composer, but it leaves the window's corner to the guide's button. */
 const LINE_BESIDE_GUIDE = [
   "fixed top-[anchor(--composer-line_top)] bottom-[anchor(--composer-line_bottom)] left-[anchor(--composer-line_left)]",
   "right-[max(anchor(--composer-line_right),var(--spacing-corner-side))] flex items-center justify-end gap-2 pb-4",
@@ -118,13 +118,13 @@ function Queue({ sessionId }: { sessionId: string }) {
   );
 }
 
-/** Whatever leaves a list of the composer may take the focus with it. */
+/** Brings the focus back to the text when a list changes: the focused entry may have been removed. */
 function useFocusReturns(listLength: number): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above
   useEffect(() => returnFocusToComposer(), [listLength]);
 }
 
-/** A new work is in no list until it is used. Whoever leaves it with something in its composer must find it again. */
+/** An unused work isn't listed. If the person leaves one with something in its composer, it is listed from then on. */
 function useUnsentStaysReachable(sessionId: string): void {
   const store = useStore();
   useEffect(
@@ -147,7 +147,7 @@ function useDrop(onDrop: (data: DataTransfer) => Promise<void>) {
   return {
     isOver,
     events: {
-      // The queue keeps to itself what is dragged over it, also the end of that.
+      // The queue handles drags over it itself. Only here does the composer learn that a drag has moved on to it.
       onDragEnterCapture: ({ target }: DragEvent) => {
         if ((target as Element).closest(QUEUE)) setIsOver(false);
       },

@@ -1,5 +1,5 @@
-// Some model channels accept no texts with certain words. A draft with such a word stays in the composer, and a request that the
-// core has refused for one brings its message back. In both cases a notice says where the words are.
+// Some model channels accept no texts with certain words. A draft with such a word stays in the composer, and a request
+// that the core has refused for one brings its message back. In both cases a notice says where the words are.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { type ContentPolicy, type ContentReview, scanContent } from "@velmora/shared/utils/content-scan.ts";
 import { atom, type Getter, type Setter, useAtomValue, useStore } from "jotai";
@@ -42,7 +42,7 @@ function policyOf(get: Getter, sessionId: string): ContentPolicy | undefined {
   return get(workAtomFamily(sessionId)).channel?.officialCloud?.contentPolicy;
 }
 
-/** The last thing that happened was a refused request. */
+/** The review of the last request, if that was refused. */
 function findRefusal(messages: SDKMessage[]): ShownReview["review"] | undefined {
   const last = messages.findLast((message) => message.type === "user" || message.type === "assistant");
   return last?.type === "assistant" && last._errorCode === "content_review_required" ? last._contentReview : undefined;
@@ -56,7 +56,7 @@ export function isHeldBack(cells: { get: Getter; set: Setter }, sessionId: strin
   return isHeld;
 }
 
-/** How long each conversation was when a message was sent from here last. */
+/** How many messages each conversation had when the last message was sent from this page. */
 const lastSentAtom = sessionMapAtom<number>();
 
 export function rememberSent({ get, set }: { get: Getter; set: Setter }, sessionId: string): void {

@@ -15,20 +15,24 @@ import { retryLastMessage } from "./retry-reply.ts";
 
 const COMPACT_COMMAND = "/compact";
 
-/** For a reply that found no room: makes room, and asks for the reply once more. */
+/** For a reply that failed because the context was full: compacts the context, and asks for the reply again. */
 export async function compactAndRetry(store: Store, sessionId: string): Promise<void> {
   const { messages } = store.get(sessionHistoryAtomFamily(sessionId));
   const failed = messages.findLast((message) => message.type === "assistant");
   if (!(await compactSession(store, sessionId))) return;
   await until(store, sessionRunningAtomFamily(sessionId), ({ running }) => !running);
   const status = store.get(runStateAtomFamily(sessionId))?.contextCompaction?.status;
-  // A waiting message goes on from here by itself. What the core holds to be small enough may still be too much for the model:
-  // then the person sees that again.
+  // If a message waits, it is sent next, and nothing is retried. "noop" means that the core found nothing to compact:
+  // if the
+  // context is still too long for the model, the person sees the failure again.
   const isNext = store.get(queuedMessagesAtomFamily(sessionId)).length === 0;
   if (isNext && (status === "success" || status === "noop")) await retryLastMessage(store, sessionId, failed?.uuid);
 }
 
-/** Makes room in the model's context. It is a run of its own, shown as progress and not as a message. True when it has begun. */
+/**
+ * Compacts the model's context in a run of its own, which is shown as progress and not as a message. True if it has
+ * begun.
+ */
 export async function compactSession(store: Store, sessionId: string): Promise<boolean> {
   const work = readyWork(store.get, sessionId);
   if (!work || store.get(sessionRunningAtomFamily(sessionId)).running) return false;

@@ -13,7 +13,10 @@ import { syncWithCore } from "../sending/sync-with-core.ts";
 
 const requestsAtom = sessionMapAtom<"pause" | "resume">();
 
-/** A pause or a continuation is on its way. The request to continue lasts as long as the run, so it counts until that begins. */
+/**
+ * True while a pause or a continuation is being asked for. The request to continue only returns when the run ends, so
+ * it counts as pending only until the run has begun.
+ */
 export const isRunControlPendingAtomFamily = sessionFamily((sessionId) =>
   atom((get) => {
     const request = get(requestsAtom).get(sessionId);
@@ -36,7 +39,7 @@ export async function resumeSessionRun(store: Store, sessionId: string): Promise
   await control(store, sessionId, "resume", () => pageBridge.resumeAgent(sessionId));
 }
 
-/** A run that goes on has not failed. The core forgets the failure too. */
+/** Removes the failure at the end, since the run goes on. The core removes it as well. */
 function withoutFailure(messages: SDKMessage[]): SDKMessage[] {
   const last = messages.at(-1);
   return last?.type === "assistant" && last.error ? messages.slice(0, -1) : messages;
@@ -55,7 +58,7 @@ async function control(
     toast.error(getIpcErrorMessage(error, kind === "pause" ? "任务未能暂停，请再试一次" : "任务未能继续，请再试一次"));
     await Promise.all([syncWithCore(store, sessionId), loadSessionHistory(store, sessionId)]);
   } finally {
-    // A pause that follows a long continuation has taken its place.
+    // A later pause may have replaced this request, which lasts as long as its run.
     store.set(requestsAtom, (all) => (all.get(sessionId) === kind ? removeMapKey(all, sessionId) : all));
   }
 }

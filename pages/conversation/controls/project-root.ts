@@ -17,7 +17,7 @@ export async function restoreProjectRoot(store: Store, sessionId: string): Promi
   await mend(store, sessionId, (projectId) => pageBridge.restoreAgentWorkspaceProjectRoot(projectId));
 }
 
-/** `step` gives the project as it is then, or null when the person has thought better of it. */
+/** `step` returns the changed project, or null if the person has cancelled. */
 async function mend(
   store: Store,
   sessionId: string,

@@ -26,7 +26,7 @@ export async function retryLastMessage(store: Store, sessionId: string, errorUui
   if (!work || before?.running || store.get(isRunControlPendingAtomFamily(sessionId))) return;
   if (work.isInterrupted) return resumeSessionRun(store, sessionId);
   const { messages } = store.get(sessionHistoryAtomFamily(sessionId));
-  // The context may have been compacted since. That command is no instruction.
+  // Looks only before the failed reply: a "/compact" that came after it is no instruction to repeat.
   const failedAt = errorUuid ? messages.findIndex(({ uuid }) => uuid === errorUuid) : -1;
   const asked = failedAt < 0 ? messages : messages.slice(0, failedAt);
   const text = asked.filter(isRealUserMessage).map(getMessageText).at(-1);
@@ -47,7 +47,7 @@ export async function retryLastMessage(store: Store, sessionId: string, errorUui
     set(runState, beginRun(work, before, startedAt));
   });
   try {
-    // A retry is not announced; the request settles when it is over.
+    // The core doesn't announce the start of a retry. The request settles when the run is over.
     await pageBridge.sendAgentMessage({ ...runInput(work, startedAt), ...order, retryOfErrorUuid: errorUuid });
   } catch (error) {
     console.error("[AgentView] 重试失败:", error);

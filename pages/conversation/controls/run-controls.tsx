@@ -103,8 +103,8 @@ export function CancelButton({ sessionId }: { sessionId: string }) {
 }
 
 /**
- * The buttons come and go with the run. Whoever pressed one goes on in the text field, and the second half of a double click, which
- * may meet another button, does nothing.
+ * The buttons change with the run. So a press moves the focus to the text field, and the second click of a double click
+ * does nothing: it may hit another button.
  */
 function usePressing(sessionId: string) {
   const store = useStore();

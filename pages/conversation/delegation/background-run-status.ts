@@ -1,4 +1,5 @@
-// The work that goes on for a conversation beside its own run: the sessions to which it has delegated, and its workflows.
+// The work that goes on for a conversation beside its own run: the sessions to which it has delegated, and its
+// workflows.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { WorkflowRunView } from "@velmora/shared/types/workflow.ts";
 import { type Atom, type Getter, useAtomValue } from "jotai";
@@ -20,12 +21,12 @@ const REQUESTS: Atom<ReadonlyMap<string, unknown>>[] = [
 
 export type BackgroundWorkflowRun = Pick<WorkflowRunView, "status" | "startedAt" | "name" | "phase">;
 
-/** The runs of each work's workflows, newest first. Whoever reads them from the core puts them here. */
+/** The runs of each work's workflows, newest first. The views that read them from the core set this. */
 export const sessionWorkflowRunsAtom = sessionMapAtom<readonly BackgroundWorkflowRun[]>();
 
 export interface BackgroundRunStatus {
   running: boolean;
-  /** Nothing runs, and something can be continued. */
+  /** Nothing is running, but something can be continued. */
   paused: boolean;
   /** Some of it can't go on without the person. */
   waiting: boolean;

@@ -1,5 +1,5 @@
-// A specialist at work on a message that named it. The person reads its reply and answers its questions here, without leaving
-// the conversation. Only the card follows the specialist's stream, so nothing around it is drawn again.
+// A specialist at work on a message that named it. The person reads its reply and answers its questions here, without
+// leaving the conversation. Only the card follows the specialist's stream, so nothing around it is drawn again.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { useAtomValue } from "jotai";
 import { Bot, Check } from "lucide-react";
@@ -43,7 +43,7 @@ export default memo(function DelegationTaskCard({ session, onMention }: Delegati
   const isRunning = status === "running";
   const state = waitingFor ? "waiting" : status;
   const handoff = findHandoff(record.messages);
-  // A failure stands in the transcript too, and is told only once.
+  // A failure is also a message of the transcript. It is left out here, so that it isn't shown twice.
   const reply = findReply(record.messages.filter((message) => !(streamError && "error" in message && message.error)));
   const stop = () =>
     pageBridge

@@ -9,7 +9,10 @@ import { useConversationActions } from "../turns/conversation-actions.ts";
 
 const DelegationTaskCard = lazy(() => import("./delegation-task-card.tsx"));
 
-/** Every message of the person reads this, so it changes only with these works. */
+/**
+ * The works that were delegated by naming a specialist. Every user message reads this cell, so it changes only when
+ * they do.
+ */
 const mentionedChildrenAtomFamily = sessionFamily((sessionId) =>
   steadyAtom(
     (get) => (get(delegatedChildrenAtom).get(sessionId) ?? []).filter((child) => child.sourceMentionMessageUuid),

@@ -54,7 +54,7 @@ export function ChangedFiles({ sessionId, record: { messages, filesPath } }: Tas
   );
 }
 
-/** Nothing can be forked or sent again from here: these are another work's messages. */
+/** No actions: these messages belong to another work, and can't be forked or sent again from here. */
 const NO_ACTIONS = {};
 
 export function TaskProcess({ sessionId, record, isRunning }: TaskPartProps & { isRunning: boolean }) {

@@ -41,7 +41,7 @@ export function AskUserQuestionCard(props: AskUserQuestionCardProps) {
     const index = (from + steps + count) % count;
     list.current?.querySelectorAll("button")[index]?.focus();
     highlight(index);
-    // Among several answers, passing one by must not change it.
+    // With several answers allowed, the arrow keys only move, and don't choose.
     if (multiSelect) return;
     if (index < options.length) choose(options[index]!.label);
     else if (!showCustom) onChange(toggleCustomAnswer);
@@ -152,7 +152,7 @@ interface CustomAnswerProps {
   value: string;
   onChange(value: string): void;
   onEnter(): void;
-  /** Out of an empty field, the arrow keys lead on. */
+  /** Called for an arrow key in the empty field: it moves on to another option. */
   onLeave(steps: number): void;
 }
 

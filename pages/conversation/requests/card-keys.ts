@@ -1,5 +1,5 @@
-// The cards that wait for the person can be answered by keys alone, without the focus. So they must tell which keys are theirs:
-// a "1" that is typed into a note, or an Enter that presses some button, must never approve a plan.
+// The cards that wait for the person can be answered by keys alone, without the focus. So they must tell which keys are
+// theirs: a "1" that is typed into a note, or an Enter that presses some button, must never approve a plan.
 import { atom, useAtomValue, useStore } from "jotai";
 import { useEffect, useEffectEvent, useSyncExternalStore } from "react";
 import { agentDraftAtomFamily } from "../../state/composer.ts";
@@ -13,7 +13,7 @@ import { getActiveConversationTarget } from "../conversation-target.ts";
 
 type CardKind = "question" | "permission" | "plan";
 
-/** Of several cards, one gets the keys. */
+/** Which card gets the keys, if there are several. */
 export const cardWithKeysAtomFamily = sessionFamily((sessionId) =>
   atom((get): CardKind | null => {
     if (get(pendingAskUserRequestsAtom).has(sessionId)) return "question";
@@ -26,7 +26,7 @@ const TEXT_FIELD = "input, textarea, select, [contenteditable=true]";
 const OVERLAY = "[role=menu], [role=listbox], [role=dialog], [role=alertdialog]";
 const CONTROL = "button, a[href], summary, [role=button], [role=switch], [role=tab], [role=slider]";
 
-/** A control that leaves Enter to its card; Space presses it. */
+/** For a button that is pressed by Space only: Enter is left to its card. */
 export const LEAVES_ENTER = { "data-leaves-enter": true };
 
 function isKeyForCard(event: KeyboardEvent): boolean {
@@ -34,7 +34,8 @@ function isKeyForCard(event: KeyboardEvent): boolean {
   if (event.defaultPrevented || event.isComposing) return false;
   if (event.repeat && !key.startsWith("Arrow")) return false;
   if (/^\d$/.test(key) && (event.ctrlKey || event.metaKey || event.altKey)) return false;
-  // What had the focus in a chat beside the work may have gone, and the person types on.
+  // Without a focus, the keys may still be meant for the chat beside the work, whose focused element may have been
+  // removed.
   if (target === document.body && getActiveConversationTarget()?.kind === "chat") return false;
   if (!(target instanceof Element)) return true;
   if (target.closest(`${TEXT_FIELD}, ${OVERLAY}`)) return false;
@@ -55,13 +56,13 @@ export function useIsTextFocused(): boolean {
   return useSyncExternalStore(onFocusChange, () => document.activeElement?.matches(TEXT_FIELD) ?? false);
 }
 
-/** Someone who was writing when the card took the composer's place goes on typing for a moment. */
+/** The card ignores keys for this long: someone who was typing when it replaced the composer doesn't stop at once. */
 const TYPING_PAUSE_MS = 500;
 
 /** True for a key that the card has used. */
 export type CardKeys = (key: string) => boolean;
 
-/** Gives whether the keys are the card's. */
+/** Returns whether this card gets the keys. */
 export function useCardKeys(
   sessionId: string,
   kind: CardKind,

@@ -223,7 +223,10 @@ function FeedbackField({ value, onChange, isDisabled, onSend, onClose }: Feedbac
 /** The requests whose plans have been opened. */
 const openedPlans = new Set<string>();
 
-/** Nobody should decide on a plan that they don't see. Whoever closes it has seen it. */
+/**
+ * Opens the plan once, since nobody should decide on a plan that they haven't seen. After that it stays closed if it is
+ * closed.
+ */
 function useOpenOnce(open: (() => void) | undefined, requestId: string): void {
   const openPlan = useEffectEvent(() => open?.());
   useEffect(() => {
@@ -244,7 +247,10 @@ function usePlanDocument(sessionId: string, planDocument: ExitPlanRequest["planD
   return {
     isShown,
     tooltip: isShown ? "收起计划预览" : `在右侧查看 ${displayName}`,
-    /** A page of its own, as some choose for files, would hide the card. */
+    /**
+     * Always beside the conversation, even if the person opens files as pages of their own: a page would hide this
+     * card.
+     */
     openBeside: () => {
       invalidateFilePreviewCache(sessionId, filePath);
       setTargets((all) => setMapKey(all, sessionId, target));

@@ -1,4 +1,5 @@
-// The frame that all cards share in which the agent waits for the person: what it is about, how to go on, and a way out.
+// The frame that all cards share in which the agent waits for the person: what it is about, how to go on, and a way
+// out.
 import { X } from "lucide-react";
 import { type ReactNode, useEffect, useRef } from "react";
 import { Button } from "../../ui/button.tsx";
@@ -7,7 +8,10 @@ import { SINGLE_CLICKS } from "../../ui/single-clicks.ts";
 import { Tooltip } from "../../ui/tooltip.tsx";
 
 interface RequestCardProps {
-  /** What a card that has the keys shows now. Where a change leaves nothing with the focus, the card takes it. */
+  /**
+   * Names what the card shows now; given only while the card gets the keys. If a change removes the focused element,
+   * the card takes the focus.
+   */
   step?: string;
   icon: ReactNode;
   title: string;

@@ -15,7 +15,7 @@ interface ResponseOptions<Request> {
   logLabel: string;
 }
 
-/** Answers a request once. It leaves the page when the core has settled it; until then, and after a refusal, it stays. */
+/** Answers a request once. The request is shown until the core has accepted the answer. */
 export function useResponse<Request extends { requestId: string }>(options: ResponseOptions<Request>) {
   const { sessionId, cell, logLabel } = options;
   const store = useStore();

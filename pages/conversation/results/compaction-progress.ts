@@ -15,7 +15,7 @@ export interface SideProgress {
 
 type CompactionState = Pick<RunState, "isCompacting" | "contextCompaction">;
 
-/** A success is worth a word only until the run has gone on. */
+/** A successful compaction is shown only until the run goes on. */
 export function deriveCompactionProgress(
   liveMessages: SDKMessage[],
   { isCompacting = false, contextCompaction: state }: CompactionState,

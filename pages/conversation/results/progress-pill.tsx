@@ -1,5 +1,5 @@
-// A small sign at the end of the list: which task the agent is at, or how a compaction stands. It opens to the whole, and goes by
-// itself when all is done.
+// A small sign at the end of the list: which task the agent is at, or how a compaction stands. It opens to the whole,
+// and goes by itself when all is done.
 import { ArrowDown, Ban, Check, CircleAlert, CircleX, ListTodo, TriangleAlert } from "lucide-react";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { useMessageList } from "../../rendering/list/message-list-scroller.tsx";
@@ -62,11 +62,11 @@ export function ProgressPill(props: ProgressPillProps) {
 
 type Shown = Pick<ProgressPillProps, "activities" | "progress">;
 
-/** Keeps what is finished for a moment, so that one can see that it is. */
+/** Keeps showing finished tasks for a moment, so that people can see that they are done. */
 function useLingering({ activities, isStreaming, progress }: ProgressPillProps) {
   const [isOpen, setIsOpen] = useState(false);
   const [isFading, setIsFading] = useState(false);
-  /** What has been shown long enough. */
+  /** The key of the outcome that has been shown long enough. */
   const [dismissed, setDismissed] = useState("");
   const last = useRef<Shown>(undefined);
   const hasTasks = activities.length > 0;
@@ -81,7 +81,7 @@ function useLingering({ activities, isStreaming, progress }: ProgressPillProps) 
   const key = current && isOver ? signature : "";
   useEffect(() => {
     setIsFading(false);
-    // The next outcome may have the same words.
+    // Otherwise a later outcome with the same words would not be shown.
     if (!key) setDismissed("");
     if (!key || key === dismissed) return;
     const fade = setTimeout(() => setIsFading(true), STAY_MS - FADE_MS);

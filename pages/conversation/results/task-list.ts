@@ -12,7 +12,7 @@ export interface TaskActivity {
   result?: string;
 }
 
-/** What delegated agents do with their own lists stays with them. */
+/** The turn's changes to the agent's own list. Those that delegated agents make to theirs are left out. */
 export function collectTurnTaskActivities({ assistantMessages, turnMessages }: AssistantTurn): TaskActivity[] {
   const delegated = new Set<string | null>();
   const blocks: ContentBlock[] = [];
@@ -26,7 +26,7 @@ export function collectTurnTaskActivities({ assistantMessages, turnMessages }: A
   return readActivities(blocks, collectResults(turnMessages));
 }
 
-/** What was refused has changed nothing. */
+/** Leaves out calls that have failed, since they have changed nothing. */
 function readActivities(blocks: ContentBlock[], results: Map<string, CallResult>): TaskActivity[] {
   return blocks.flatMap((block) => {
     if (!isTaskCall(block)) return [];
@@ -130,7 +130,7 @@ function readTask(result = ""): Record<string, unknown> | undefined {
     const { task } = JSON.parse(result);
     return isRecord(task) ? task : undefined;
   } catch {
-    // A plain sentence: the call's own id has to do.
+    // The result is a plain sentence without an id: the id of the call is used instead.
     return undefined;
   }
 }

@@ -29,15 +29,15 @@ export interface Artifact extends FileActivity {
   path: string;
   name: string;
   kind: FileKind;
-  /** It was made for the person, and not on the way. */
+  /** The file is a result for the person, not an intermediate one. */
   isResult: boolean;
 }
 
 const NO_ARTIFACTS: Artifact[] = [];
 
 /**
- * A card watches a cell of its own, so that a file of the present run redraws no finished turn. Pictures that the turn shows
- * anyway are left out.
+ * The files of one turn. Each turn has its own cell, so that finished turns aren't redrawn when the present run writes
+ * a file. Pictures that the turn shows anyway are left out.
  */
 export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMessage[]): Atom<Artifact[]> {
   const reports = [...collectToolReports(turnMessages).results.values()];
@@ -46,7 +46,8 @@ export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMess
   const placeOf = (path: string) => references.findIndex((reference) => isReferredFile(path, reference));
   const recorded = listRecordedFiles(turnMessages);
   const shared = new Set(recorded.flatMap(({ path, isShared }) => (isShared ? [path] : [])));
-  // Whoever changes sources that were there before is programming. Otherwise a script is only a means.
+  // If existing source files were changed, the turn was about programming, and code is a result. Otherwise scripts are
+  // only a means.
   const isProgramming = recorded.some(({ path, isNew }) => !isNew && isSourceFile(path));
   return steadyAtom(
     (get) => {
@@ -62,7 +63,8 @@ export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMess
       const isOfTurn = (path: string, activity: FileActivity) => {
         if (missing?.has(path) || pictures.has(baseName(path)) || AGENT_NOTES.test(path)) return false;
         if (placeOf(path) >= 0) return true;
-        // Beside the project, the work's own folder is for drafts. What another run may have made belongs to whoever names it.
+        // In a project, files in the work's own folder are drafts. A file that another run may have made counts only if
+        // the reply names it.
         const isDraft = ownFolder !== base && isSameOrInside(ownFolder, path);
         return !isDraft && (activity.versions !== undefined || !shared.has(path));
       };
@@ -89,10 +91,10 @@ export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMess
 /** Plans and the like. */
 const AGENT_NOTES = /[/\\]\.context[/\\]/;
 
-/** What the reply names comes first, in its order. */
+/** Files that the reply names come first, in the order in which it names them. */
 const order = (place: number) => (place < 0 ? Number.MAX_SAFE_INTEGER : place);
 
-/** The last that the agent itself has said. */
+/** The last text of the agent itself, not of a delegated one. */
 function findReply(messages: SDKMessage[]): string {
   const texts = messages.map((message) =>
     message.type === "assistant" && !message.parent_tool_use_id ? (getMessageText(message)?.trim() ?? "") : "",

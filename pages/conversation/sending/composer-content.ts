@@ -1,5 +1,5 @@
-// What a person has prepared in the composer, as one thing: it leaves the composer when the key is pressed, and comes back
-// whole when it cannot be sent. Whatever was written or attached meanwhile stays.
+// What a person has prepared in the composer, as one thing: it leaves the composer when the key is pressed, and comes
+// back whole when it cannot be sent. Whatever was written or attached meanwhile stays.
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { rewriteSourceToDest } from "@velmora/shared/utils/moved-folder.ts";
 import type { Getter, Setter } from "jotai";
@@ -43,7 +43,7 @@ export function readComposer({ get }: Pick<Cells, "get">, sessionId: string, sug
   };
 }
 
-/** Takes out what was read just before. */
+/** Removes from the composer what `readComposer` has just returned. */
 export function takeFromComposer({ set }: Pick<Cells, "set">, sessionId: string, content: ComposerContent): void {
   if (!content.isSuggestion) {
     set(agentDraftsAtom, (drafts) => removeMapKey(drafts, sessionId));
@@ -68,14 +68,14 @@ export function returnToComposer(cells: Cells, sessionId: string, content: Compo
     ...present,
   ]);
   if (!quote) return;
-  // The composer has one place for a quote. The older one goes on as part of the text.
+  // The composer can hold only one quote. If there is one already, the returning one becomes part of the text.
   if (get(quotedSelectionAtom).has(sessionId)) addToDraft(cells, sessionId, quote.text.replace(/^/gm, "> "));
   else set(quotedSelectionAtom, (quotes) => setMapKey(quotes, sessionId, quote));
 }
 
-/** The work's own folder has moved, and files of it are named in what the person has prepared. */
+/** Changes the paths in the draft and its attachments after the work's own folder was moved. */
 export function moveContent({ get, set }: Cells, sessionId: string, source: string, target: string): void {
-  // A project's own folder stays where it is.
+  // The folder of a project doesn't move.
   if (baseName(source) !== sessionId) return;
   const follow = (text: string) => rewriteSourceToDest(text, source, target);
   const draft = get(agentDraftsAtom).get(sessionId);
@@ -107,7 +107,7 @@ export function addToDraft({ get, set }: Cells, sessionId: string, text: string,
   );
 }
 
-/** A message that was on its way, as it would stand in the composer. Its files are saved already. */
+/** Turns a message that could not be sent back into the composer's content. Its files are saved already. */
 export function toComposerContent({ text, attachments = [], quotedSelection }: MessageParts): ComposerContent {
   return {
     text,
@@ -120,7 +120,7 @@ export function toComposerContent({ text, attachments = [], quotedSelection }: M
   };
 }
 
-/** The message is on its way: what the page held for its attachments can go. */
+/** Frees what the page holds for the attachments, once the message is on its way. */
 export function releaseAttachments(attachments: PendingAttachment[]): void {
   for (const { id, previewUrl } of attachments) {
     pendingAttachmentData.delete(id);

@@ -50,7 +50,10 @@ const canGoOnAtomFamily = sessionFamily((sessionId) =>
   }),
 );
 
-/** The core goes on by itself. This helps where it could not, for instance because no window was there. */
+/**
+ * Normally the core sends the next message by itself. This does so where it could not, for instance because no window
+ * was open.
+ */
 export function useQueueGoesOn(sessionId: string): void {
   const store = useStore();
   const next = useAtomValue(queuedMessagesAtomFamily(sessionId))[0];
@@ -64,7 +67,7 @@ async function sendNext(store: Store, sessionId: string, message: QueuedMessage)
   const work = readyWork(store.get, sessionId);
   if (!work || isSubmitting(message.id)) return;
   try {
-    // Behind whatever the core has started meanwhile, never into it: that may be this very message.
+    // "after_current": the core may have started this very message meanwhile, and it must not be added to its own run.
     const disposition = await submitMessage(work, message, { dispatch: "after_current" });
     if (disposition === "queued") letQueueRest(store, sessionId);
     else removeFromQueue(store, sessionId, message.id);
@@ -75,7 +78,9 @@ async function sendNext(store: Store, sessionId: string, message: QueuedMessage)
   }
 }
 
-/** A message that is back after its run had begun could not be run, so the queue rests. */
+/**
+ * Reads the queue from the core. If a message has come back to it, its run has failed to start, and the queue rests.
+ */
 export async function syncQueue(store: Store, sessionId: string): Promise<void> {
   const queue = queuedMessagesAtomFamily(sessionId);
   const shownBefore = new Set(store.get(queue).map(({ id }) => id));
@@ -97,7 +102,8 @@ export async function syncQueue(store: Store, sessionId: string): Promise<void> 
     const held = waiting.flatMap((entry) => {
       const { queueMessageId: id } = entry.input;
       const message = known.get(id);
-      // One that has left the list meanwhile was sent or taken back.
+      // A message that has disappeared from the page during the request was sent or taken back, so it isn't added
+      // again.
       return message ? [message] : shownBefore.has(id) ? [] : [readQueuedMessage(entry)];
     });
     const heldIds = new Set(held.map(({ id }) => id));

@@ -1,4 +1,5 @@
-// Messages that wait behind a run. The core keeps the queue; this page shows a mirror of it, and each step below changes both.
+// Messages that wait behind a run. The core keeps the queue; this page shows a mirror of it, and each step below
+// changes both.
 import type { AgentSubmitResult } from "@velmora/shared/types/agent-session.ts";
 import { createUserMessage } from "@velmora/shared/utils/user-message.ts";
 import type { Getter, Setter } from "jotai";
@@ -89,7 +90,7 @@ export async function dispatchQueuedMessage(
   return disposition;
 }
 
-/** It stands among the live messages, where the run goes on below it. */
+/** Shows the message among the live ones, so that the run goes on below it. */
 function showInjectedMessage({ get, set }: Cells, sessionId: string, message: QueuedMessage): void {
   const { rawUserMessage = "" } = composeMessage(message);
   const shown = createUserMessage(rawUserMessage, message.id);
@@ -97,8 +98,8 @@ function showInjectedMessage({ get, set }: Cells, sessionId: string, message: Qu
   set(agentMessagesAtom, (all) => setMapKey(all, sessionId, appendOnce(all.get(sessionId) ?? [], shown)));
 }
 
-// What the person does with a waiting message. Each is first taken out of the core's queue; if it isn't there any more, it is
-// already on its way.
+// What the person does with a waiting message. Each is first taken out of the core's queue; if it isn't there any more,
+// it is already on its way.
 
 const dispatching = new Set<string>();
 

@@ -1,5 +1,5 @@
-// Sends what stands in the composer, on the road that fits the moment: it starts a run, waits behind the present one, or joins
-// a run that only waits for its background tasks. Whatever is refused comes back to the composer.
+// Sends what stands in the composer, on the road that fits the moment: it starts a run, waits behind the present one,
+// or joins a run that only waits for its background tasks. Whatever is refused comes back to the composer.
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
@@ -27,7 +27,7 @@ import {
 import { dispatchQueuedMessage, removeFromQueue, submitMessage } from "./queue.ts";
 import { startRun } from "./start-run.ts";
 
-/** `suggestion` is sent in place of the draft. It settles when the core has taken the message, and never rejects. */
+/** `suggestion` is sent instead of the draft. Resolves when the core has taken the message, and never rejects. */
 export async function sendComposerMessage(store: Store, sessionId: string, suggestion?: string): Promise<void> {
   const work = readyWork(store.get, sessionId);
   const content = readComposer(store, sessionId, suggestion);
@@ -51,7 +51,8 @@ export async function sendComposerMessage(store: Store, sessionId: string, sugge
       giveBack(store, sessionId, content);
       return;
     }
-    // The history is read again after every run. Whoever is quick doesn't have to press the key twice.
+    // Waits while the history is being read, as it is after every run. Otherwise a message sent right then would be
+    // refused.
     await until(store, sessionHistoryAtomFamily(sessionId), ({ isLoaded, isLoading }) => isLoaded && !isLoading);
     rememberSent(store, sessionId);
     const message = createQueuedMessage(content.text, crypto.randomUUID(), Date.now(), content.quote, saved);
@@ -67,7 +68,7 @@ function isTimeToSend(store: Store, { sessionId, isInterrupted }: ReadyWork): bo
 
 const turns = new Map<string, Promise<void>>();
 
-/** A message whose files take long to save is not overtaken by the next one. */
+/** Sends the messages of a work one after the other, even if the files of one take long to save. */
 function inTurn(sessionId: string, step: () => Promise<void>): Promise<void> {
   const turn = (turns.get(sessionId) ?? Promise.resolve()).then(step);
   turns.set(sessionId, turn);
@@ -100,7 +101,7 @@ async function waitBehindRun(store: Store, work: ReadyWork, message: QueuedMessa
   store.set(queuedMessagesAtomFamily(work.sessionId), (queue) => [...queue, message]);
   try {
     const disposition = await submitMessage(work, message, { dispatch: "after_current" });
-    // A specialist who is named in it has begun already.
+    // Not queued after all, for instance because the message names a specialist, who has begun already.
     if (disposition !== "queued") removeFromQueue(store, work.sessionId, message.id);
   } catch (error) {
     removeFromQueue(store, work.sessionId, message.id);

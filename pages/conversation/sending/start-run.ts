@@ -1,5 +1,5 @@
-// The one way in which this page starts a run. The work looks busy at once; if the core does not take the message, everything
-// that was written here is taken back.
+// The one way in which this page starts a run. The work looks busy at once; if the core does not take the message,
+// everything that was written here is taken back.
 import type { AgentSendMessageInput } from "@velmora/shared/types/agent-session.ts";
 import { inferAgentSdkContextWindow, inferContextWindow } from "@velmora/shared/utils/models/context-window.ts";
 import { createUserMessage } from "@velmora/shared/utils/user-message.ts";
@@ -14,7 +14,7 @@ import { showAhead, takeBack } from "../history.ts";
 import type { ReadyWork, Work } from "../work.ts";
 import { syncWithCore } from "./sync-with-core.ts";
 
-/** What differs from run to run. The rest follows from the work. */
+/** The input of a run, without the members that follow from its work. */
 export type SentMessage = Omit<
   AgentSendMessageInput,
   "sessionId" | "channelId" | "modelId" | "agentRuntime" | "workspaceId" | "startedAt" | "permissionModeOverride"
@@ -22,7 +22,7 @@ export type SentMessage = Omit<
 
 export type StartResult =
   | { isTaken: true }
-  /** No run has begun, and the core has not stored the message. */
+  /** The run has not begun, and the core has not stored the message. */
   | { isTaken: false; reason: string };
 
 /** Shows the message and starts its run. It settles when the run has begun, or when it is clear that it won't. */
@@ -83,8 +83,9 @@ function estimateContextWindow({ modelId, channel }: Work): number | undefined {
 }
 
 /**
- * The request itself stays open until the run is over, maybe for hours. A refusal may also come as an error and an end without
- * a beginning, so only a run that was announced counts as begun: what fails afterwards is part of the conversation.
+ * The request itself stays open until the run is over, maybe for hours. A refusal may also come as an error and an end
+ * without a beginning, so only a run that was announced counts as begun: what fails afterwards is part of the
+ * conversation.
  */
 export function requestRun(input: AgentSendMessageInput): Promise<StartResult> {
   const { sessionId, startedAt } = input;

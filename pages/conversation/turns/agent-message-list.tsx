@@ -1,4 +1,5 @@
-// The transcript of a work: every turn is drawn, the newest text stays in sight, and whoever reads further up stays there.
+// The transcript of a work: every turn is drawn, the newest text stays in sight, and whoever reads further up stays
+// there.
 
 import { useAtomValue, useStore } from "jotai";
 import {
@@ -107,7 +108,10 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
   );
 });
 
-/** False at first. What is long to draw then comes after the view around it, so that neither holds up the page for long. */
+/**
+ * False for the first drawing, then true. The list is drawn after the view around it, so that neither blocks the page
+ * for long.
+ */
 function useNextTask(): boolean {
   const [isThere, setThere] = useState(false);
   useEffect(() => {
@@ -117,7 +121,7 @@ function useNextTask(): boolean {
   return isThere;
 }
 
-/** Whoever says something wants to see what comes of it. */
+/** Scrolls to the end when the person has sent a message. */
 function useGoToOwnMessage(sessionId: string, list: RefObject<MessageList | null>): void {
   const count = useAtomValue(spokenCountsAtom).get(sessionId) ?? 0;
   const seen = useRef(count);
@@ -128,7 +132,7 @@ function useGoToOwnMessage(sessionId: string, list: RefObject<MessageList | null
   }, [count, list]);
 }
 
-/** A workflow from the library is to be filled in from its top. */
+/** A work that holds only a workflow's card is shown from its top, since the person has to fill the card in. */
 function useBeginsWithCard(list: RefObject<MessageList | null>, hasOnlyCard: boolean): void {
   useEffect(() => {
     if (!hasOnlyCard || !list.current) return;
@@ -151,7 +155,10 @@ interface TurnRowsProps {
   run: ShownRun;
 }
 
-/** A turn that ends moves from the live ones to the settled ones, and stays the same row there. The settled ones are made only once. */
+/**
+ * When a turn ends, it moves from the live turns to the settled ones, but keeps its row. Settled rows are created only
+ * once.
+ */
 function TurnRows({ sessionId, turns: { settled, live }, run }: TurnRowsProps) {
   const { isRunning, isQuiet, isStopped, startedAt } = run;
   // A run that was stopped before its first word has left no answer.

@@ -42,13 +42,13 @@ export interface AssistantTurnCardProps {
   isLive: boolean;
   /** Counts the time of the run, from its start if that is known. */
   timer?: { startedAt?: number };
-  /** The person has stopped it. */
+  /** The person has stopped the run. */
   isStopped: boolean;
   /** Nothing stands below it. */
   isLatest: boolean;
 }
 
-/** Finished turns keep their object, so they are not drawn again while another one grows. */
+/** Memoised: finished turns stay the same objects, so they are not drawn again while another one grows. */
 export const AssistantTurnCard = memo((props: AssistantTurnCardProps) => {
   const { turn, isLive, timer, isStopped, isLatest } = props;
   const { sessionId } = useConversationActions();

@@ -15,7 +15,7 @@ import { shownRunAtomFamily } from "./shown-run.ts";
 import { TurnHeader } from "./turn-header.tsx";
 import { hasVisibleContent } from "./turn-list-view.ts";
 
-/** Stands for the agent until its first word is there. Later it only says when a step takes long. */
+/** Shown until the agent's first word arrives. After that it only says when a step takes long. */
 export function RunPlaceholder({ sessionId }: { sessionId: string }) {
   const { isRunning, isQuiet, startedAt, model, retrying } = useAtomValue(shownRunAtomFamily(sessionId));
   const { modelId } = useAtomValue(workAtomFamily(sessionId));

@@ -39,7 +39,10 @@ export function RunSummaryLine({ durationMs, usage, completed = true }: RunSumma
   );
 }
 
-/** Drawn only when the tooltip opens: the first number that is written for people takes the browser a while. */
+/**
+ * A component of its own, so that it is drawn only when the tooltip opens: the browser is slow to format its first
+ * number.
+ */
 function RunFigures({ durationMs, usage }: RunSummaryLineProps) {
   return formatRunSummaryTooltip(durationMs, usage);
 }

@@ -3,7 +3,10 @@ import { steadyAtom } from "../../state/cells.ts";
 import { runStateAtomFamily, stoppedByUserAtom } from "../../state/runs.ts";
 import { sessionFamily } from "../../state/session-cells.ts";
 
-/** What the list shows of the run. Token counts change with every answer and are none of its business. */
+/**
+ * What the list shows of the run. Token counts are left out, since the list would be redrawn with each of their
+ * changes.
+ */
 export const shownRunAtomFamily = sessionFamily((sessionId) =>
   steadyAtom(
     (get) => {
@@ -17,7 +20,7 @@ export const shownRunAtomFamily = sessionFamily((sessionId) =>
         retrying,
         isCompacting,
         contextCompaction,
-        /** A compaction says by itself how it stands. */
+        /** True during a compaction, which has its own progress display. */
         isQuiet: isCompacting === true || (compactInFlight === true && contextCompaction !== undefined),
       };
     },

@@ -1,5 +1,5 @@
-// From the messages of a work to what its list draws: the turns, which of them the present run is writing, and what the rail and
-// the banner say about them.
+// From the messages of a work to what its list draws: the turns, which of them the present run is writing, and what the
+// rail and the banner say about them.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { getSDKCompactStatus } from "@velmora/shared/utils/compact-status.ts";
 import { useMemo, useRef } from "react";
@@ -43,7 +43,7 @@ export function useListedTurns(input: ListedTurnsInput): ListedTurns {
   }, [messages, liveMessages, modelId, isRunning, startedAt]);
 }
 
-/** A compaction shows as progress beside the list, and an answer without a word not at all. */
+/** A compaction is shown as progress beside the list. A live answer is hidden until it has some content. */
 function isHidden(turn: AgentTurn, isLive: boolean): boolean {
   switch (turn.type) {
     case "system":
@@ -69,7 +69,7 @@ export interface TurnOutline {
   stickyMessages: StickyMessage[];
 }
 
-/** It is made again only when turns come or go, and when a run ends: not while a turn grows. */
+/** Computed again only when turns are added or removed and when a run ends, not while a turn grows. */
 export function useTurnOutline({ settled, live }: ListedTurns, isRunning: boolean, avatar: string): TurnOutline {
   const turns = [...settled, ...live];
   const keys = turns.map(getMessageKey).join("\n");

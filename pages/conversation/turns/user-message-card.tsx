@@ -56,7 +56,7 @@ function UserMessageCard({ message }: { message: SDKMessage }) {
   const images = files.filter(({ filename }) => isImagePath(filename));
   const documents = files.filter((file) => !images.includes(file));
   const { uuid, _createdAt: createdAt } = message;
-  // The editor has them itself.
+  // The editor shows the quotes itself.
   const shownQuotes = isEditing ? [] : quotes;
   const canEdit = resend && uuid && !isFromTask && !raw.includes("<workflow_result>");
   return (
@@ -140,7 +140,9 @@ function AttachedFileChip({ file, sessionId }: { file: AttachedFile; sessionId: 
   );
 }
 
-/** It alone follows the run, so that no other part of an old message is drawn again when one begins. */
+/**
+ * A component of its own, since it depends on whether a run is active: the rest of the message needn't be drawn again.
+ */
 function EditButton({ onEdit }: { onEdit: () => void }) {
   const isBusy = use(WorkBusyContext);
   return (

@@ -17,7 +17,7 @@ interface AttachmentTreesProps {
   paths: AttachedPath[];
   showsSaved: boolean;
   onShowsSavedChange(showsSaved: boolean): void;
-  /** The person goes on elsewhere. */
+  /** Called when an action leads the person somewhere else. */
   onLeave(): void;
 }
 
@@ -35,7 +35,7 @@ export default function AttachmentTrees({
     onLeave();
     insertFileMention([{ path, name, isDirectory, scope: "session" }]);
   };
-  /** An attachment follows its file, or it would name a place where nothing is. */
+  /** When a file was renamed, moved or deleted, its attachment is changed too: it would name a path that is gone. */
   const follow = (left: string, newPath?: string) =>
     runAttachmentStep(async () => {
       if (left === newPath) return;

@@ -1,4 +1,5 @@
-// Manages what is attached to a work: files and folders that stay where they are, and that every message of the work may use.
+// Manages what is attached to a work: files and folders that stay where they are, and that every message of the work
+// may use.
 import { useAtomValue } from "jotai";
 import { FilePlus, FolderPlus, Paperclip, X } from "lucide-react";
 import { lazy, Suspense, useRef, useState } from "react";
@@ -48,7 +49,7 @@ export function AttachmentsPopover({ sessionId, isOpen, onOpenChange }: Attachme
         className="flex w-88 flex-col p-3"
         onEscapeKeyDown={(event) => (event.target as HTMLElement).matches("[data-renaming]") && event.preventDefault()}
         onCloseAutoFocus={(event) => {
-          // The focus has gone where the person went.
+          // An action has already moved the focus elsewhere.
           if (hasLeft.current) event.preventDefault();
           hasLeft.current = false;
         }}

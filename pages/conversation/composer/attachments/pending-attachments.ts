@@ -1,5 +1,5 @@
-// The files that wait above the composer for the next message. Those without a path exist only here: their bytes are kept beside
-// the list, and pictures have an address that must be given back.
+// The files that wait above the composer for the next message. Those without a path exist only here: their bytes are
+// kept beside the list, and pictures have an address that must be given back.
 import type { FilePickResult, LargeFileRef } from "@velmora/shared/types/files.ts";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
@@ -43,8 +43,8 @@ const tell = (show: (text: string) => unknown, text: string, names: readonly str
   names.length > 0 && show(text + formatFileList(names));
 
 /**
- * Pasted or dropped files. They belong to the message from this moment on, even if it is sent before they have been read. Large
- * ones are taken by their path, where it is known.
+ * Adds pasted or dropped files. They go along with the message even if it is sent before they have been read. Large
+ * files are named by their path, where it is known, instead of being read.
  */
 export async function addAttachmentFiles(
   store: Store,
@@ -136,7 +136,10 @@ export function attachLongPaste(store: Store, sessionId: string, text: string): 
   toast.success("已将超长文本转为附件", { description: `${file.filename}，点击附件可预览编辑。` });
 }
 
-/** A text from the clipboard, which may still be changed: from now on it lies in a file, and is read again when it is sent. */
+/**
+ * A text from the clipboard, which may still be changed: from now on it lies in a file, and is read again when it is
+ * sent.
+ */
 export async function writeClipboardDraft(
   store: Store,
   sessionId: string,

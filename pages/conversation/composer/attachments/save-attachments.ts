@@ -1,5 +1,5 @@
-// Makes the attachments of a message readable for the agent: files that exist only on this page are saved into the work's
-// folder, all others are named by their path.
+// Makes the attachments of a message readable for the agent: files that exist only on this page are saved into the
+// work's folder, all others are named by their path.
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { toast } from "sonner";
 import { getUnsavedText } from "../../../files/unsaved-drafts.ts";
@@ -79,7 +79,7 @@ async function readPending({ id }: PendingAttachment): Promise<string | undefine
   try {
     return await pendingAttachmentData.get(id);
   } catch {
-    // Whoever reads the file reports it.
+    // The error was reported where the file was read.
     return undefined;
   }
 }

@@ -1,5 +1,5 @@
-// How the composer's editor answers keys, the clipboard, drops and clicks. It comes before everything else in the editor, the
-// command menu included.
+// How the composer's editor answers keys, the clipboard, drops and clicks. It comes before everything else in the
+// editor, the command menu included.
 import { Extension } from "@tiptap/core";
 import { Plugin } from "@tiptap/pm/state";
 import { readFileDragData } from "../../../rules/file-drag.ts";
@@ -17,7 +17,7 @@ export interface InputRules extends Omit<PasteRules, "isFormatted"> {
   onImageClick?: (path: string) => void;
 }
 
-/** The rules are asked for at each event, so that they may change. */
+/** `getRules` is called at each event, since the rules may change. */
 export function createBehaviour(isFormatted: boolean, getRules: () => InputRules): Extension {
   return Extension.create({
     name: "composerBehaviour",
@@ -34,7 +34,7 @@ export function createBehaviour(isFormatted: boolean, getRules: () => InputRules
             },
             handlePaste: (_view, event) => handlePaste(editor, event.clipboardData, { ...getRules(), isFormatted }),
             transformPasted: (slice) => findPastedChips(slice, editor.schema),
-            // Files go to whoever stands around the editor. Their names are no text.
+            // Dropped files are handled by the component around the editor. Here they would be inserted as text.
             handleDrop: (_view, { dataTransfer }) =>
               dataTransfer !== null && (dataTransfer.files.length > 0 || readFileDragData(dataTransfer) !== null),
             handleDOMEvents: {

@@ -78,7 +78,10 @@ export function findPastedChips({ content, openStart, openEnd }: Slice, schema: 
   return new Slice(withChips(content), openStart, openEnd);
 }
 
-/** What was copied last from a field like this one: its chips know more than the tokens for them say. */
+/**
+ * The last content that was copied from a composer. It is kept because chips hold more than the tokens in the copied
+ * text.
+ */
 let lastCopied: { text: string; isFormatted: boolean; content: unknown } | undefined;
 
 function pasteCopied(editor: Editor, text: string, isFormatted: boolean): boolean {

@@ -1,5 +1,5 @@
-// Keeps an editor and the draft that its host holds the same. The host hands back every text that the editor has reported; such
-// an echo must not touch the editor, or the caret would jump.
+// Keeps an editor and the draft that its host holds the same. The host hands back every text that the editor has
+// reported; such an echo must not touch the editor, or the caret would jump.
 import type { Editor } from "@tiptap/core";
 import { htmlToMarkdown } from "../../../rendering/html-to-markdown.ts";
 import { plainTextToParagraphHtml } from "../message-html.ts";
@@ -7,10 +7,10 @@ import { plainTextToParagraphHtml } from "../message-html.ts";
 export interface Draft {
   value: string;
   onChange(text: string): void;
-  /** The same with its chips. */
+  /** The text as HTML, with its chips. */
   htmlValue?: string;
   onHtmlChange?: (html: string) => void;
-  /** Whose draft it is. */
+  /** The work or chat that the draft belongs to. */
   draftScopeKey?: string;
   /** Grows whenever someone else has changed the draft. */
   draftSyncVersion?: number;
@@ -21,9 +21,9 @@ const EMPTY = "<p></p>";
 export interface DraftLink {
   /** Hands the editor's content to the host. */
   report(host: Pick<Draft, "onChange" | "onHtmlChange">): void;
-  /** The same when the editor goes, for what it has not reported yet. */
+  /** Called when the editor is removed: hands over what it has not reported yet. */
   reportRest(host: Pick<Draft, "onChange" | "onHtmlChange">): void;
-  /** Shows what the host holds, if it is not the editor's own. */
+  /** Shows the host's text, unless it is only an echo of what the editor has reported. */
   show(draft: Draft): void;
 }
 

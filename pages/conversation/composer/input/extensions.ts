@@ -1,5 +1,5 @@
-// What the composer's editor can hold. Plain input knows paragraphs, line breaks and chips; formatted input also knows what
-// Markdown can say.
+// What the composer's editor can hold. Plain input knows paragraphs, line breaks and chips; formatted input also knows
+// what Markdown can say.
 import type { AnyExtension } from "@tiptap/core";
 import CodeBlockLowlight from "@tiptap/extension-code-block-lowlight";
 import Link from "@tiptap/extension-link";
@@ -8,7 +8,7 @@ import Underline from "@tiptap/extension-underline";
 import StarterKit, { type StarterKitOptions } from "@tiptap/starter-kit";
 import { common, createLowlight } from "lowlight";
 
-/** Replaced by extensions of our own, or left out. */
+/** Parts of the kit that we replace by our own extensions, or don't want. */
 const NEVER: Partial<StarterKitOptions> = { codeBlock: false, link: false, underline: false, dropcursor: false };
 
 const PLAIN: Partial<StarterKitOptions> = {

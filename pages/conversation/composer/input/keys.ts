@@ -30,7 +30,7 @@ export function handleComposerKey(editor: Editor, event: KeyboardEvent, rules: K
   return true;
 }
 
-/** To an input method that offers candidates, to a block of code, or to the command menu. */
+/** True if the key is meant for an input method, a block of code or the command menu. */
 function belongsElsewhere(editor: Editor, event: KeyboardEvent): boolean {
   const { view, state } = editor;
   return (

@@ -1,9 +1,9 @@
-// A message goes to one specialist. Whoever names another one means that one, however it came into the text.
+// A message goes to one specialist only. When another one is named, the earlier name is removed from the text.
 import type { Node } from "@tiptap/pm/model";
 import type { EditorState, Transaction } from "@tiptap/pm/state";
 import { MENTION } from "./mention-node.tsx";
 
-/** Takes the earlier ones out of a text that has just got another. */
+/** Removes the earlier specialists after a change that has added one. */
 export function keepOneSpecialist(
   changes: readonly Transaction[],
   before: EditorState,

@@ -1,5 +1,5 @@
-// The text field of the composers. What is typed becomes the message text after every change; files, skills and the like stand in
-// it as chips, and as tokens in the text.
+// The text field of the composers. What is typed becomes the message text after every change; files, skills and the
+// like stand in it as chips, and as tokens in the text.
 import { insertPlainText } from "./clipboard.ts";
 import "./rich-text-input.css";
 import { type Editor, EditorContent, useEditorState } from "@tiptap/react";
@@ -36,7 +36,7 @@ export interface RichTextInputProps extends Draft, Omit<InputRules, "onImageClic
   autoFocusTrigger?: unknown;
   /** A long text can be folded. */
   collapsible?: boolean;
-  /** Chips and the command menu. Without a word on it, they are there when a project or folder is. */
+  /** Whether there are chips and the command menu. By default, if there is a project or a folder. */
   enableMentions?: boolean;
   /** For a text that is Markdown already: it stays as it is written. */
   isPlain?: boolean;
@@ -132,13 +132,13 @@ const FOCUS_DELAY_MS = 100;
 const HAS_THE_FOCUS =
   "input, textarea, [contenteditable=true], [role=dialog], [role=alertdialog], [role=menu], [data-radix-popper-content-wrapper]";
 
-/** Not while the person writes somewhere else, or is at an open dialog or menu. */
+/** Focuses the field, unless the person is writing elsewhere, or a dialog or menu is open. */
 function useAutoFocus(editor: Editor, isEnabled: boolean, trigger: unknown): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: each new trigger asks for the focus
   useEffect(() => {
     if (!isEnabled) return;
     const timer = setTimeout(() => {
-      // At once: the editor's own command waits for the next frame, and would close a menu that was opened meanwhile.
+      // Not by the editor's own command: that waits for the next frame, and would close a menu opened meanwhile.
       if (!document.activeElement?.closest(HAS_THE_FOCUS)) editor.view.focus();
     }, FOCUS_DELAY_MS);
     return () => clearTimeout(timer);

@@ -22,8 +22,8 @@ interface EditorRules extends InputRules, Draft {
 }
 
 /**
- * Makes the editor when its field appears, and ends it with the field. What it can hold is settled then; everything else is
- * read from the latest properties.
+ * Makes the editor when the field appears, and destroys it with the field. Whether it holds formatted text and chips
+ * can't change later; everything else is read from the latest properties.
  */
 export function useComposerEditor(
   latest: RefObject<EditorRules>,

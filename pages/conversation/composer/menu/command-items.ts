@@ -52,7 +52,7 @@ export const ROOT_ITEMS: readonly RootItem[] = [
 interface PageFace {
   title: string;
   empty: string;
-  /** Of each entry. The entries of the first page have icons of their own. */
+  /** The icon of every entry. Entries of the first page have icons of their own. */
   icon?: LucideIcon;
   /** Marks the kind of chip that an entry becomes. */
   trigger: string;
@@ -86,7 +86,7 @@ export function listSpecialistItems(agents: readonly AgentPersona[]): CommandIte
     }));
 }
 
-/** The name goes along, so that a message still shows it when the specialist is gone. */
+/** The id holds the name too, so that a message can still show it after the specialist was deleted. */
 export const specialistChipId = (agentId: string, name: string) => `${agentId}~${encodeURIComponent(name)}`;
 
 export function listSkillItems({ skills, librarySkills = [] }: WorkspaceCapabilities): CommandItem[] {

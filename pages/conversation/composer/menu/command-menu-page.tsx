@@ -29,7 +29,7 @@ interface CommandMenuPageProps {
   onChoose(id: string, label: string): void;
   onChooseFile(file: FileSearchEntry): void;
   onBack(): void;
-  /** Enter behind a "/" that was only text, as in "是/否". */
+  /** Called for Enter when no command matches: the "/" was only text, as in "是/否". */
   onNoCommand: MenuKeys;
 }
 
@@ -58,7 +58,7 @@ export function CommandMenuPage({
 
   const fileKeys = useRef<MenuKeys>(null);
   useImperativeHandle(ref, () => (event) => {
-    // The files of an earlier search are not what the person means.
+    // Ignores Enter until the search has ended: the files that are still shown are those of an earlier one.
     if (page === "files" && event.key === "Enter" && (entries.isLoading || !hasFiles)) return true;
     if (fileKeys.current?.(event)) return true;
     if (isRoot && items.length === 0 && event.key === "Enter") return onNoCommand(event);

@@ -1,5 +1,5 @@
-// The "/" menu of the composer, at the caret. Its first page lists commands; those behind it hold what can be mentioned. The
-// focus stays in the text, so that one can go on typing to search.
+// The "/" menu of the composer, at the caret. Its first page lists commands; those behind it hold what can be
+// mentioned. The focus stays in the text, so that one can go on typing to search.
 import type { Editor } from "@tiptap/core";
 import { type Ref, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
@@ -37,7 +37,7 @@ interface CommandMenuProps {
 
 export function CommandMenu({ ref, editor, typed, rootItems, places, actions }: CommandMenuProps) {
   const { query, range } = typed;
-  // What had been typed when a page was opened is no search on that page.
+  // `base` is what had been typed when the page was opened. Only what follows it is searched for on that page.
   const [{ page, base }, setPlace] = useState<{ page: CommandPage; base: string }>({ page: "root", base: "" });
   const box = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {

@@ -1,5 +1,5 @@
-// Watches the composer for a "/" that opens the command menu: at the start of a word, or right after Chinese text, but not
-// inside an English word, a path or an address.
+// Watches the composer for a "/" that opens the command menu: at the start of a word, or right after Chinese text, but
+// not inside an English word, a path or an address.
 import type { Editor, Range } from "@tiptap/core";
 import { PluginKey } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
@@ -21,7 +21,7 @@ export interface CommandMenuListener {
 const PLUGIN = new PluginKey("command-menu");
 const QUERY_CLASS = "command-query";
 
-/** How much of the text before the "/" counts. */
+/** How many characters before the "/" are looked at. */
 const CONTEXT_LENGTH = 512;
 const WORD_END = /[\s,.;!?，。！？；、]/;
 
@@ -71,7 +71,7 @@ export function createCommandSuggestion({
   };
 }
 
-/** The "/" that the button has written, with the blank before it. Nobody has typed it, so it goes with the menu. */
+/** Where the menu's button has inserted a "/", with the blank before it. It is removed when the menu closes. */
 const insertedMarks = new WeakMap<EditorView, Range>();
 
 export function openCommandMenu(editor: Editor): void {

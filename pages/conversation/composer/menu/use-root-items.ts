@@ -10,12 +10,12 @@ async function askForSpecialists(): Promise<boolean> {
   try {
     return (await pageBridge.agentMarket.getState()).previewEnabled;
   } catch {
-    // The menu is of use without them.
+    // The menu also works without specialists.
     return false;
   }
 }
 
-/** The first page of the command menu. For the text field, so that it is known before the menu opens. */
+/** The first page of the command menu. The text field calls this, so that the page is known before the menu opens. */
 export function useRootItems(): readonly RootItem[] {
   const [items, setItems] = useState<readonly RootItem[]>(WITHOUT_SPECIALISTS);
   useEffect(() => {

@@ -2,7 +2,7 @@ import { useSetAtom } from "jotai";
 import { useEffect } from "react";
 import { modelChannelsAtom } from "../../../state/models.ts";
 
-/** Whoever opens the list sees it as it is now. A connection that is not in it may be a new one. */
+/** Reads the model connections again: when their list opens, or when the chosen one is missing and may be new. */
 export function useChannelReload(isWanted: boolean): void {
   const setChannels = useSetAtom(modelChannelsAtom);
   useEffect(() => {

@@ -9,7 +9,7 @@ import { workAtomFamily } from "../../work.ts";
 import { isFastModeOfferedAtomFamily } from "./reasoning.ts";
 import { toggleCodexFastMode } from "./run-settings.ts";
 
-/** Only for models that have a faster way to answer. */
+/** Shown only for models that can answer faster. */
 export function FastModeButton({ sessionId }: { sessionId: string }) {
   const store = useStore();
   const isOffered = useAtomValue(isFastModeOfferedAtomFamily(sessionId));

@@ -45,7 +45,8 @@ function ModelList({ models, search, selectedId, onSelect }: ModelListProps) {
   const [family, setFamily] = useState(ALL);
   const [isComplete, setIsComplete] = useState(false);
   const section = useRef<HTMLElement>(null);
-  // It stands above its button: a list that became shorter would take the search field away from whoever writes in it.
+  // The list never gets shorter while it is open: it stands above its button, so the search field at its top would
+  // move.
   useLayoutEffect(() => {
     const { style, offsetHeight } = section.current!;
     style.minHeight = `${offsetHeight}px`;

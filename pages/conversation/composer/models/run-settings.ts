@@ -1,5 +1,6 @@
-// What the person changes about how a work is done: its model, how hard it thinks, and whether it plans first. Each change is
-// shown at once. When the core refuses it, just this change is taken back, and only if nothing newer has taken its place.
+// What the person changes about how a work is done: its model, how hard it thinks, and whether it plans first. Each
+// change is shown at once. When the core refuses it, just this change is taken back, and only if nothing newer has
+// taken its place.
 import { VELMORA_PERMISSION_MODES, type VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { ReasoningLevel } from "@velmora/shared/types/model-channel.ts";
@@ -22,7 +23,7 @@ import { agentSessionsAtom, sessionsByIdAtom } from "../../../state/sessions.ts"
 import { workAtomFamily } from "../../work.ts";
 import { isFastModeOfferedAtomFamily, reasoningAtomFamily } from "./reasoning.ts";
 
-/** The present turn goes on as it is; the change holds from the next one. */
+/** True while the agent is at work: then a change only holds from the next turn on. */
 function isDeferred(store: Store, sessionId: string): boolean {
   const { running, backgroundWaiting } = store.get(sessionRunningAtomFamily(sessionId));
   return running || backgroundWaiting === true;
@@ -41,7 +42,7 @@ export function selectSessionModel(store: Store, sessionId: string, { channelId,
   } else {
     store.set(runStateAtomFamily(sessionId), (state) => state && { ...state, contextWindow: undefined });
   }
-  // The choice goes along with every message, so it holds here even when it can't be written down.
+  // A failure is only reported: the model is sent with every message, so the choice holds even if it isn't stored.
   const report = (error: unknown) => {
     console.error("[AgentView] 保存模型选择失败:", error);
     toast.error("模型选择没能保存", {

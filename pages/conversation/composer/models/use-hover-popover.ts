@@ -1,12 +1,12 @@
 import { type MouseEvent, useEffect, useRef, useState } from "react";
 
 const CLOSE_DELAY_MS = 150;
-/** Whoever comes with the pointer to click finds the popover open already, and means to open it. */
+/** Someone who wants to open the popover by a click finds it open already. A click this soon doesn't close it. */
 const OPENING_CLICK_MS = 600;
 
 /**
- * A popover that opens under the pointer and stays while the pointer is on it or its button. `onDismiss` is called when it is
- * closed on purpose: by a click on the button or outside, or by Escape.
+ * A popover that opens under the pointer and stays while the pointer is on it or its button. `onDismiss` is called when
+ * it is closed on purpose: by a click on the button or outside, or by Escape.
  */
 export function useHoverPopover(onDismiss?: () => void) {
   const [isOpen, setIsOpen] = useState(false);

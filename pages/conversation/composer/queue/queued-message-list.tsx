@@ -12,7 +12,7 @@ import { SINGLE_CLICKS } from "../../../ui/single-clicks.ts";
 import { Tooltip } from "../../../ui/tooltip.tsx";
 import { labelQuoteTokens } from "./quote-labels.ts";
 
-/** Finds the list. */
+/** The selector of the list. */
 export const QUEUE = "[data-message-queue]";
 
 type Placement = "before" | "after";

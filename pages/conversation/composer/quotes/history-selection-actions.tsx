@@ -41,7 +41,7 @@ export function HistorySelectionActions({ sessionId }: { sessionId: string }) {
     setSelected(null);
   };
   const quote = ({ quote: record }: HistorySelection) => {
-    // Where the quote can't stand in the text, it waits beside it.
+    // A quote that can't be put into the text becomes a chip beside it.
     if (!getComposerInput(sessionId)?.insertAgentHistoryQuoteMention(record)) {
       setQuotes((quotes) => setMapKey(quotes, sessionId, record));
     }
@@ -78,10 +78,10 @@ const SELECTION_KEYS = [
   "PageUp",
   "PageDown",
 ];
-/** Whoever is there has the selection for something else. */
+/** While the focus is in one of these, a selection is not meant for quoting. */
 const ELSEWHERE = `[contenteditable=true], [data-input-mode], ${SELECTION_POPOVER}`;
 
-/** Reports the selection once it stands still. Returns what ends the watch. */
+/** Reports the selection once it has stopped changing. Returns the function that stops watching. */
 function watchSelection(root: HTMLElement, onSelect: (selected: HistorySelection | null) => void): () => void {
   let timer: ReturnType<typeof setTimeout>;
   let isSelecting = false;

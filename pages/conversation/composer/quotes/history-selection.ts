@@ -1,4 +1,5 @@
-// Reads the text that the person has selected in the conversation, and where it stands, so that it can be shown there again.
+// Reads the text that the person has selected in the conversation, and where it stands, so that it can be shown there
+// again.
 import type { QuotedSelection, QuoteRole } from "../../../rules/selection-quotes.ts";
 import { textOffsetWithin } from "../../turns/text-offsets.ts";
 
@@ -109,7 +110,7 @@ function extractSelectionText(range: Range, root: Element, limit: number): Extra
     if (parentElement?.closest(EXCLUDED)) return null;
     const rest = limit - text.length;
     text += node.data.slice(from, to);
-    // Three clicks on a paragraph reach to the code below it, past the block's head.
+    // A triple click on a paragraph can select the header of the code block below it, which is not part of the text.
     if (parentElement && getComputedStyle(parentElement).userSelect === "none") continue;
     const isCut = text.length > limit;
     extracted = {

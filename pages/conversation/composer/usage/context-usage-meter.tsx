@@ -22,7 +22,8 @@ export function ContextUsageMeter({ sessionId }: { sessionId: string }) {
   const state = useAtomValue(sessionUsageAtomFamily(sessionId));
   const { channel } = useAtomValue(workAtomFamily(sessionId));
   const counts = useLastCounts(state);
-  // The core compacts by what the channel says, and a guess from the model's name may be far off.
+  // The channel's own figure comes first, since the core compacts by it. The other one may be guessed from the model's
+  // name.
   const usage = readContextUsage({
     ...counts,
     contextWindow: channel?.officialCloud?.contextWindow || counts.contextWindow,
@@ -88,7 +89,7 @@ export function ContextUsageMeter({ sessionId }: { sessionId: string }) {
   );
 }
 
-/** A run that has not counted yet leaves the last counts standing. */
+/** The last known counts, while the present run has none yet. */
 function useLastCounts(state: RunState): TokenCounts {
   const [last, setLast] = useState<TokenCounts>(state);
   const isCounted = (state.inputTokens ?? 0) > 0;
@@ -132,7 +133,7 @@ function ContextUsageRing({ usage: { input, window } }: { usage: ContextUsage })
 interface CompactButtonProps {
   isBusy: boolean;
   isWarning: boolean;
-  /** It was pressed once, and asks for a second press. */
+  /** The button was pressed once, and waits for a second press as confirmation. */
   isArmed: boolean;
   onArm(isArmed: boolean): void;
   onCompact(): void;

@@ -47,7 +47,7 @@ const LIFETIME_MS = { supported: 60_000, unsupported: 15_000 };
 /** By connection, and by the time of its last change. */
 const reads = new Map<string, { quota: Promise<PlanQuota>; settled?: PlanQuota }>();
 
-/** Never rejects: a failure is an answer that says so. Answers are used again for a short time. */
+/** Never rejects: a failure becomes an answer that says so. Answers are cached for a short time. */
 function readChannelPlanQuota(channelId: string, channelUpdatedAt: number): Promise<PlanQuota> {
   const key = `${channelId}:${channelUpdatedAt}`;
   const known = reads.get(key);
@@ -74,7 +74,7 @@ function isOutdated(quota: PlanQuota | undefined): boolean {
   );
 }
 
-/** Read whenever the person looks. What was read before stays until the new answer is there. */
+/** Reads the quota whenever the person opens its display. The last answer stays until the new one arrives. */
 export function usePlanQuota(channel: ModelChannel | undefined, isLooking: boolean): PlanQuota | undefined {
   const [read, setRead] = useState<{ channelId: string; quota: PlanQuota }>();
   const { id: channelId, updatedAt } = isPlanQuotaChannel(channel) ? channel : {};

@@ -47,7 +47,7 @@ import { ProjectRootActions } from "./project-root-actions.tsx";
 
 interface ErrorMessageProps {
   message: SDKAssistantMessage;
-  /** Nothing has been said since. Of an older failure only the words are left. */
+  /** Nothing has been said since. An older failure shows its text only, without actions. */
   isLatest: boolean;
   /** The failure is all that the turn holds. */
   standalone?: boolean;
@@ -117,7 +117,7 @@ export function ErrorMessage({ message, isLatest, standalone = false }: ErrorMes
 
 type Effect = (payload?: string) => void;
 
-/** What each action does here. An action that is missing leads to nothing that exists, and is not offered. */
+/** What each action does here. Actions that are not in the map are not offered. */
 function useRecoveries(messageUuid: string | undefined, isLatest: boolean): Map<TypedErrorActionKind, Effect> {
   const { retry, retryInNewSession, compact } = useConversationActions();
   const setModelPickerOpen = useSetAtom(modelPickerOpenAtom);

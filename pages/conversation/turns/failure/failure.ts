@@ -61,7 +61,8 @@ export function describeFailure(message: SDKAssistantMessage, offered: RecoveryK
     };
   }
   const actions = offer(ownActions);
-  // Whoever comes back from the settings must still be able to go on with the work.
+  // An action that only opens the settings is not enough: the person also needs a way to go on with the work
+  // afterwards.
   const hasWayOn = actions.some(({ action }) => action !== "settings" && action !== "open_channel_settings");
   const plainWords = sayPlainly(code, raw);
   return {

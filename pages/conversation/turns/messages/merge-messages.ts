@@ -1,5 +1,5 @@
-// The stored messages and those of the present run as one list. A live message takes the place of the stored one with the same
-// id. Each message gets its key here, which is why messages must never be frozen.
+// The stored messages and those of the present run as one list. A live message takes the place of the stored one with
+// the same id. Each message gets its key here, which is why messages must never be frozen.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { useMemo } from "react";
 import { type KeyedMessage, stableMessageKey } from "./row-keys.ts";
@@ -12,7 +12,7 @@ interface PlacedMessages {
 
 const NOTHING: PlacedMessages = { messages: [], places: new Map() };
 
-/** While a run streams, only its own messages are gone through. */
+/** While a run streams, only its own messages are merged again. */
 export function useMergedMessages(stored: SDKMessage[], live: SDKMessage[]): SDKMessage[] {
   const placed = useMemo(() => placeMessages(NOTHING, stored), [stored]);
   return useMemo(() => (live.length > 0 ? placeMessages(placed, live).messages : placed.messages), [placed, live]);

@@ -1,4 +1,5 @@
-// What came back from each tool call. A result may arrive in a later turn than its call, so calls look it up here, by id.
+// What came back from each tool call. A result may arrive in a later turn than its call, so calls look it up here, by
+// id.
 import type { SDKMessage, SDKSystemMessage, SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
 import type { WrittenFile } from "@velmora/shared/types/files.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
@@ -47,7 +48,10 @@ export function collectToolReports(messages: SDKMessage[]): ToolReports {
   return { results, usages };
 }
 
-/** What the agent loop says of the calls that were still waiting when the run was stopped. They have neither worked nor failed. */
+/**
+ * What the agent loop says of the calls that were still waiting when the run was stopped. They have neither worked nor
+ * failed.
+ */
 const NEVER_BEGUN = "Operation aborted";
 
 const readResults = oncePerMessage((message: SDKUserMessage) =>
@@ -93,14 +97,14 @@ function textOfResult(content: unknown): string | undefined {
 const ToolReportsContext = createContext<readonly ToolReports[]>([]);
 export const ToolReportsProvider = ToolReportsContext.Provider;
 
-/** For the provider. While a run streams, only the live messages are read again. */
+/** The value for the provider. While a run streams, only the live messages are read again. */
 export function useToolReports(stored: SDKMessage[], live: SDKMessage[]): readonly ToolReports[] {
   const ofStored = useSteadyReports(stored);
   const ofLive = useSteadyReports(live);
   return useMemo(() => [ofStored, ofLive], [ofStored, ofLive]);
 }
 
-/** Nobody hears of new messages before another call has come back. */
+/** Stays the same object until another call has returned, so that other messages redraw nothing. */
 function useSteadyReports(messages: SDKMessage[]): ToolReports {
   const reports = useMemo(() => collectToolReports(messages), [messages]);
   const last = useRef(reports);
@@ -114,7 +118,7 @@ function sameReports(a: ToolReports, b: ToolReports): boolean {
 
 export type FindToolResult = (toolUseId: string) => ToolResult | undefined;
 
-/** Whoever uses it is drawn again when another call has come back. */
+/** A component that uses this is drawn again whenever another call has returned. */
 export function useToolResults(): FindToolResult {
   const lists = use(ToolReportsContext);
   return (id) => lists.find(({ results }) => results.has(id))?.results.get(id);

@@ -1,5 +1,5 @@
-// What a turn of the agent consists of: its steps and its answer, with the steps of delegated agents below the call that
-// started them, and the failure that ended it.
+// What a turn of the agent consists of: its steps and its answer, with the steps of delegated agents below the call
+// that started them, and the failure that ended it.
 import type {
   ContentBlock,
   SDKAssistantMessage,
@@ -59,8 +59,8 @@ export interface IndexedBlock {
 export type TurnSegment = { type: "process-group"; items: IndexedBlock[] } | { type: "block"; item: IndexedBlock };
 
 /**
- * The steps are one group; the texts after the last step are the answer, each on its own. A model may also say the last word
- * first and then call a tool: when the turn is over and nothing has followed, that is the answer.
+ * All steps form one group. Texts after the last step are the answer. Some models write the answer first and then call
+ * a tool: if the turn is over and no text has followed, that text is the answer.
  */
 export function segmentTurnBlocks(blocks: ContentBlock[], isOver = false): TurnSegment[] {
   const items = blocks.map((block, index) => ({ block, index })).filter(({ block }) => !isTaskCall(block));

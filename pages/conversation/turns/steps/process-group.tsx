@@ -30,10 +30,10 @@ export function ProcessGroup({ items, expansionKey, isStreaming, isLast, renderB
   const findResult = useToolResults();
   const { stopScroll } = useMessageList();
   const blocks = items.map(({ block }) => block);
-  // While the turn grows, the agent still sees to it.
+  // While the turn is live, no failures are counted: the agent may still deal with them.
   const failures = isStreaming ? 0 : countFailures(blocks, findResult);
   const toggle = () => {
-    // What opens grows downwards, under the reader's eyes.
+    // Stops following the end of the list, so that the group opens downwards and the reader's place stays.
     if (!isExpanded && !isStreaming) stopScroll();
     setExpanded(!isExpanded);
   };
@@ -80,7 +80,7 @@ function ToolSigns({ blocks }: { blocks: ContentBlock[] }) {
   );
 }
 
-/** Opens at its full height and closes slowly. What is closed for good is not there at all. */
+/** Opens at once and closes with an animation. After that, the content is removed from the page. */
 function Collapsible({ isOpen, children }: { isOpen: boolean; children: ReactNode }) {
   const [isMounted, setMounted] = useState(isOpen);
   useEffect(() => {

@@ -5,10 +5,10 @@ import type { FindToolResult } from "../messages/tool-results.ts";
 type Input = Record<string, unknown>;
 
 interface RunningTitle {
-  /** Matches the tool's name in lower case. The first row that does so speaks. */
+  /** Matches the tool's name in lower case. The first row that matches is used. */
   name: RegExp;
   title: string;
-  /** Says more, if the call's input allows it. */
+  /** Details from the call's input, if it has any. */
   detail?: (input: Input) => string | undefined;
 }
 

@@ -25,7 +25,7 @@ import { type ToolResult, useToolResults } from "../messages/tool-results.ts";
 const FILE_TOOLS = ["Read", "Edit", "Write"];
 const DELAYED_ROWS = 10;
 const DELAY_MS = 30;
-/** What took less would read as nothing. */
+/** Shorter durations are not shown: they would read as 0. */
 const SHOWN_DURATION_MS = 50;
 
 interface ToolCallProps {

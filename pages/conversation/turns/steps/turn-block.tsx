@@ -19,7 +19,7 @@ export interface TurnBlockProps {
   childBlocks?: ContentBlock[];
 }
 
-/** Blocks of a live turn are often new objects with the old content. */
+/** Compares by content: the blocks of a live turn are often new objects that say the same. */
 export const TurnBlock = memo(DrawnBlock, (a, b) => {
   const { block: oldBlock, ...oldProps } = a;
   const { block: newBlock, ...newProps } = b;
