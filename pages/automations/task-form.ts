@@ -1,5 +1,5 @@
-// One opening of the editor: its form, and the saves that keep the stored task equal to it. It lives as long as the editor's
-// cell holds its draft, also while another view covers the editor.
+// One opening of the editor: its form, and the saves that keep the stored task equal to it. It lives as long as the
+// editor's cell holds its draft, also while another view covers the editor.
 import type { Automation } from "@velmora/shared/types/automation.ts";
 import { atom } from "jotai";
 import type { Store } from "jotai/vanilla";

@@ -1,4 +1,5 @@
-// A work's managed browser beside its conversation: toolbar, tabs, the place for the picture, and what the agent did last.
+// A work's managed browser beside its conversation: toolbar, tabs, the place for the picture, and what the agent did
+// last.
 import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import { useAtomValue, useSetAtom } from "jotai";
 import { ShieldAlert } from "lucide-react";

@@ -1,5 +1,5 @@
-// What the page knows of each work's managed browser. The core pushes whole states. A browser that has begun shows itself, and
-// one that the person has minimised stays so until they open it.
+// What the page knows of each work's managed browser. The core pushes whole states. A browser that has begun shows
+// itself, and one that the person has minimised stays so until they open it.
 import type { BrowserClosedNotice, BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import { atom, type Getter } from "jotai";
 import { isTextList, storedAtom } from "../state/cells.ts";

@@ -1,4 +1,5 @@
-// The choices of the conversation that is shown. Where it has made none, it follows the default, also when that changes.
+// The choices of the conversation that is shown. Where it has made none, it follows the default, also when that
+// changes.
 import { type Atom, atom, type Getter, type PrimitiveAtom, useAtomValue, useSetAtom } from "jotai";
 import { createContext, createElement, type ReactNode, use, useCallback } from "react";
 import { selectedChatModelAtom } from "../state/chat.ts";

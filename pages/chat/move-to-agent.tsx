@@ -1,4 +1,5 @@
-// A chat that has turned into a task moves into a new work: by the button under a reply, or when the model recommends it.
+// A chat that has turned into a task moves into a new work: by the button under a reply, or when the model recommends
+// it.
 import { atom, useAtom, useSetAtom } from "jotai";
 import { ArrowRight, Bot, Sparkles, X } from "lucide-react";
 import { useState } from "react";

@@ -1,5 +1,5 @@
-// One conversation while a view shows it: what is loaded of it, and everything that the person can do with it. The functions
-// never change, so rows that get them aren't drawn again.
+// One conversation while a view shows it: what is loaded of it, and everything that the person can do with it. The
+// functions never change, so rows that get them aren't drawn again.
 import type { AttachmentRecord, ConversationMessage } from "@velmora/shared/types/chat.ts";
 import { atom } from "jotai";
 import type { Store } from "jotai/vanilla";

@@ -1,4 +1,5 @@
-// The files that wait in a chat's input. Their bytes lie beside the list, and pictures have an address that must be given back.
+// The files that wait in a chat's input. Their bytes lie beside the list, and pictures have an address that must be
+// given back.
 import { atom } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { releaseAttachments } from "../conversation/sending/composer-content.ts";

@@ -1,4 +1,5 @@
-// The message or note that a quoted text comes from. A chat's model gets it along with the quote: it knows nothing of the work.
+// The message or note that a quoted text comes from. A chat's model gets it along with the quote: it knows nothing of
+// the work.
 import { atom } from "jotai";
 import { buildQuotedBlock, type QuotedSelection } from "../rules/selection-quotes.ts";
 

@@ -1,5 +1,5 @@
-// The messages that a chat view has loaded, and how new answers of the core join them. What is on the screen stays as it is,
-// so that no row is drawn again or leaves under the reader's eyes.
+// The messages that a chat view has loaded, and how new answers of the core join them. What is on the screen stays as
+// it is, so that no row is drawn again or leaves under the reader's eyes.
 import type { ConversationMessage } from "@velmora/shared/types/chat.ts";
 
 export interface ShownMessage extends ConversationMessage {

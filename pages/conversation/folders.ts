@@ -1,5 +1,5 @@
-// The folders and files that a work may use beside its own: what the person attached to it or to its project. They are the
-// places where a path in the conversation is looked for, and what a run is told of.
+// The folders and files that a work may use beside its own: what the person attached to it or to its project. They are
+// the places where a path in the conversation is looked for, and what a run is told of.
 import { atom, useAtomValue, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
@@ -64,7 +64,9 @@ export function listBasePaths(folders: WorkFolders): string[] {
   return uniqueNonEmptyStrings([workingFolder, ...sessionFolders, ...projectFolders, ...files]);
 }
 
-/** Reads the folders of the work that is shown. A place that can't be read stays unknown, and the conversation goes on. */
+/**
+ * Reads the folders of the work that is shown. A place that can't be read stays unknown, and the conversation goes on.
+ */
 export function useWorkFolders(sessionId: string): void {
   const store = useStore();
   const { record, workspaceId, workspace } = useAtomValue(workAtomFamily(sessionId));

@@ -1,5 +1,6 @@
-// What holds for a work right now, as everything in its conversation needs it: its project, the model that answers next, and
-// what its runs may do. The work's record goes first, then what was chosen for it on this page, then the defaults.
+// What holds for a work right now, as everything in its conversation needs it: its project, the model that answers
+// next, and what its runs may do. The work's record goes first, then what was chosen for it on this page, then the
+// defaults.
 import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";

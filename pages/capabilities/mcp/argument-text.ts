@@ -1,8 +1,8 @@
 // The arguments of a command as one line, the way every guide prints them.
 
 /**
- * As a shell does: at blanks, unless quotes hold a piece together. Backslashes stay, for the paths of Windows. A comma before
- * a blank belongs to it, since people also write lists.
+ * As a shell does: at blanks, unless quotes hold a piece together. Backslashes stay, for the paths of Windows. A comma
+ * before a blank belongs to it, since people also write lists.
  */
 export function splitArguments(line: string): string[] {
   const pieces = line.match(/(?:"[^"]*"|'[^']*'|\S)+/g) ?? [];

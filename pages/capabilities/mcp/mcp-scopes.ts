@@ -67,8 +67,8 @@ function toMcpConfigRows(scope: McpScope, servers: McpSet): McpConfigRow[] {
 }
 
 /**
- * Changes this one entry of what the scope holds now. A new server, which has no `read` entry, never replaces one; and one that
- * was deleted, or in which somebody else has changed the same, is left as it is.
+ * Changes this one entry of what the scope holds now. A new server, which has no `read` entry, never replaces one; and
+ * one that was deleted, or in which somebody else has changed the same, is left as it is.
  */
 export async function saveToMcpScope(
   { scope, scopeId }: McpScope,

@@ -1,5 +1,5 @@
-// Saves an existing server a moment after its form has changed. No way of leaving the form loses a change: what can't be saved
-// is there again at the next opening.
+// Saves an existing server a moment after its form has changed. No way of leaving the form loses a change: what can't
+// be saved is there again at the next opening.
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { saveTyped } from "../../drafts/save-typed.ts";
 import { isSameData, tellKept } from "../../drafts/use-draft.ts";

@@ -1,5 +1,5 @@
-// The one way in which pages read and change a project's MCP servers. The core takes the configuration whole, so a change
-// reads it afresh, touches one entry, and has the project to itself until it is written.
+// The one way in which pages read and change a project's MCP servers. The core takes the configuration whole, so a
+// change reads it afresh, touches one entry, and has the project to itself until it is written.
 import type { WorkspaceCapabilities, WorkspaceMcpConfig } from "@velmora/shared/types/workspace.ts";
 import { createTurns } from "../parts/turns.ts";
 import { findMcpEntry, type McpSet, type StoredMcpEntry, withMcpEntry } from "./mcp-entries.ts";

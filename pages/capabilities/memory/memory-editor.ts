@@ -1,5 +1,6 @@
 // Opens and saves the memory files of one project. Typed text is saved a moment after the last key, and before anything
-// takes its place. Text that can't be saved stays: in the editor, and for the next time that the project's panel is shown.
+// takes its place. Text that can't be saved stays: in the editor, and for the next time that the project's panel is
+// shown.
 import type { FileReadResult, FileTreeNode } from "@velmora/shared/types/skill.ts";
 import type { WorkspaceMemorySummary } from "@velmora/shared/types/workspace.ts";
 import { toast } from "sonner";

@@ -35,8 +35,8 @@ interface ReloadingProps {
 }
 
 /**
- * Covers a list while it is read again. The list stays beneath, so that a switch keeps the focus and the page its place; and
- * a reload that is over in a moment doesn't make it blink.
+ * Covers a list while it is read again. The list stays beneath, so that a switch keeps the focus and the page its
+ * place; and a reload that is over in a moment doesn't make it blink.
  */
 export function Reloading({ loading, text, children }: ReloadingProps) {
   const [isSlow, setIsSlow] = useState(false);

@@ -1,4 +1,5 @@
-// The current project's skills and MCP servers, and what the page does with them. A failed action says so and changes nothing.
+// The current project's skills and MCP servers, and what the page does with them. A failed action says so and changes
+// nothing.
 import type { SkillMeta } from "@velmora/shared/types/skill.ts";
 import { useAtomValue, useSetAtom } from "jotai";
 import { useCallback, useState } from "react";

@@ -1,5 +1,5 @@
-// The text field of the composer that is on the screen, for the rest of the conversation: a quote goes into it, and a place in it
-// can be shown.
+// The text field of the composer that is on the screen, for the rest of the conversation: a quote goes into it, and a
+// place in it can be shown.
 import type { Ref } from "react";
 import { FOCUS_INPUT_EVENT } from "../../shell/tabs/composer-focus.ts";
 import { getActiveConversationTarget } from "../conversation-target.ts";
@@ -22,8 +22,8 @@ export function publishComposerInput(sessionId: string): Ref<RichTextInputHandle
 }
 
 /**
- * Something that had the focus has gone. The person goes on writing, unless they have gone elsewhere already, or are selecting a
- * text: that would be undone.
+ * Something that had the focus has gone. The person goes on writing, unless they have gone elsewhere already, or are
+ * selecting a text: that would be undone.
  */
 export function returnFocusToComposer(event?: Event): void {
   event?.preventDefault();

@@ -1,4 +1,5 @@
-// What every text field of a work shares: where its command menu finds files, skills and the like, and how its chips answer.
+// What every text field of a work shares: where its command menu finds files, skills and the like, and how its chips
+// answer.
 import { useAtomValue, useSetAtom } from "jotai";
 import { useMemo } from "react";
 import { sendWithCmdEnterAtom } from "../../shell/commands/shortcut-registry.ts";

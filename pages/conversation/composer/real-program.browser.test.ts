@@ -1,4 +1,5 @@
-// What goes into a message: everything that the composer takes must reach the model and the transcript as it was put in.
+// What goes into a message: everything that the composer takes must reach the model and the transcript as it was put
+// in.
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { CDPSession } from "playwright-core";

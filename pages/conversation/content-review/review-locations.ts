@@ -1,5 +1,5 @@
-// Finds the places of a content review again: in the draft, or in what the conversation shows. The core names a text by its hash,
-// so that nothing of it has to travel.
+// Finds the places of a content review again: in the draft, or in what the conversation shows. The core names a text by
+// its hash, so that nothing of it has to travel.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { type ContentPolicy, type ContentReviewHit, scanContent } from "@velmora/shared/utils/content-scan.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";

@@ -23,8 +23,7 @@ export async function compactAndRetry(store: Store, sessionId: string): Promise<
   await until(store, sessionRunningAtomFamily(sessionId), ({ running }) => !running);
   const status = store.get(runStateAtomFamily(sessionId))?.contextCompaction?.status;
   // If a message waits, it is sent next, and nothing is retried. "noop" means that the core found nothing to compact:
-  // if the
-  // context is still too long for the model, the person sees the failure again.
+  // if the context is still too long for the model, the person sees the failure again.
   const isNext = store.get(queuedMessagesAtomFamily(sessionId)).length === 0;
   if (isNext && (status === "success" || status === "noop")) await retryLastMessage(store, sessionId, failed?.uuid);
 }

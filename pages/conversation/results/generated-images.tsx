@@ -1,4 +1,5 @@
-// The pictures that the agent has made in a turn. They are shown from their files: a stored result loses its picture data.
+// The pictures that the agent has made in a turn. They are shown from their files: a stored result loses its picture
+// data.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { IMAGE_GENERATION_TOOL } from "@velmora/shared/utils/generated-images.ts";
 import { useMemo } from "react";

@@ -1,5 +1,5 @@
-// A card for each task that a turn has created in a project of the team edition's cloud, with its present state where that
-// can be asked for.
+// A card for each task that a turn has created in a project of the team edition's cloud, with its present state where
+// that can be asked for.
 
 import type { VelmoraMvpIssue } from "@velmora/shared/team/issue.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";

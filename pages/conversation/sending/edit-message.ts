@@ -12,8 +12,8 @@ import { requestRun, runInput } from "./start-run.ts";
 import { syncWithCore } from "./sync-with-core.ts";
 
 /**
- * Replaces an earlier message and goes on from there. The conversation is cut only when the new run has begun. A refusal is
- * thrown, for the editor to show.
+ * Replaces an earlier message and goes on from there. The conversation is cut only when the new run has begun. A
+ * refusal is thrown, for the editor to show.
  */
 export async function resendEditedMessage(
   store: Store,

@@ -1,6 +1,6 @@
-// After a message could not be sent, the page must not go on with the next one, or try again and again by itself. The queue
-// rests until a run of the work has ended, also one that the person starts with another message, or until the person touches
-// the queue.
+// After a message could not be sent, the page must not go on with the next one, or try again and again by itself. The
+// queue rests until a run of the work has ended, also one that the person starts with another message, or until the
+// person touches the queue.
 import { atom, type Getter, type Setter } from "jotai";
 import { removeMapKey, setMapKey } from "../../state/collections.ts";
 import { sessionSendCounterAtom } from "../../state/runs.ts";

@@ -1,5 +1,5 @@
-// What the messages of a conversation can do beyond being read. The view provides it; elsewhere, for instance where another
-// work's messages are shown inside a card, nothing is offered.
+// What the messages of a conversation can do beyond being read. The view provides it; elsewhere, for instance where
+// another work's messages are shown inside a card, nothing is offered.
 import { createContext, use } from "react";
 import type { MessageParts } from "../../rules/message-parts.ts";
 

@@ -12,7 +12,10 @@ import { createTextRange, positionAtTextOffset } from "./text-offsets.ts";
 export const quoteNavigationAtom = atom<{ sessionId: string; quote: QuotedSelection } | null>(null);
 
 const HIGHLIGHT = "velmora-agent-history-quote";
-/** In a message that has just been drawn, code gets its language late, and diagrams their words: until then places are shifted. */
+/**
+ * In a message that has just been drawn, code gets its language late, and diagrams their words: until then places are
+ * shifted.
+ */
 const SETTLING_MS = 1000;
 const withoutSpace = (text = "") => text.replace(/\s+/g, "");
 

@@ -1,4 +1,5 @@
-// Gives a new work another project. What has been written and attached goes along, and the files of the work's own folder with it.
+// Gives a new work another project. What has been written and attached goes along, and the files of the work's own
+// folder with it.
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";

@@ -17,7 +17,10 @@ import { attachPath, copyToProject, detachPath, type PathKind, uploadToWork } fr
 
 type Scope = FileDragEntry["scope"];
 
-/** Without a work it is about the current project. `useWorkFolders` does the loading. Every action rejects when it fails. */
+/**
+ * Without a work it is about the current project. `useWorkFolders` does the loading. Every action rejects when it
+ * fails.
+ */
 export function useSessionAttachments(sessionId = "") {
   const store = useStore();
   const { workspace: project } = useAtomValue(workAtomFamily(sessionId));

@@ -1,5 +1,5 @@
-// Chips in the composer's text: files, skills, other works and the like. Each is one character wide for the caret. Its HTML
-// form is what drafts keep and what the message text is made of.
+// Chips in the composer's text: files, skills, other works and the like. Each is one character wide for the caret. Its
+// HTML form is what drafts keep and what the message text is made of.
 import Mention from "@tiptap/extension-mention";
 import { NodeViewWrapper, ReactNodeViewRenderer } from "@tiptap/react";
 import type { SuggestionOptions } from "@tiptap/suggestion";

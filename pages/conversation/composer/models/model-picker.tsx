@@ -1,4 +1,5 @@
-// The composer's button for the model: it opens the models to choose from, and behind them the other settings of the run.
+// The composer's button for the model: it opens the models to choose from, and behind them the other settings of the
+// run.
 import { VELMORA_PERMISSION_MODE_CONFIG } from "@velmora/shared/config/permission-modes.ts";
 import { getModelRecommendation } from "@velmora/shared/utils/models/model-recommendations.ts";
 import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";

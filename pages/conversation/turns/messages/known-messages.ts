@@ -1,5 +1,5 @@
-// Messages that come again from the core are new objects, though most of them say what they said before. Whoever draws them
-// compares objects, so the known ones stay.
+// Messages that come again from the core are new objects, though most of them say what they said before. Whoever draws
+// them compares objects, so the known ones stay.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 
 /** The loaded list, with the known object in place of each message that has not changed. */

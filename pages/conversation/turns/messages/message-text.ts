@@ -1,5 +1,5 @@
-// What the cards of a conversation read out of a message: its text, its time, the marks that the system leaves in messages
-// which it wrote itself, and thinking that a model wrote into its text.
+// What the cards of a conversation read out of a message: its text, its time, the marks that the system leaves in
+// messages which it wrote itself, and thinking that a model wrote into its text.
 import type { ContentBlock, SDKMessage, TextBlock, ThinkingBlock } from "@velmora/shared/types/agent-message.ts";
 import { WORKFLOW_RESULT_MARKER } from "@velmora/shared/types/workflow.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";

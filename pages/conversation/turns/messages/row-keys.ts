@@ -1,5 +1,5 @@
-// Keys under which messages and rows are recognised from one drawing to the next. What has no id of its own gets one that
-// lasts as long as its object.
+// Keys under which messages and rows are recognised from one drawing to the next. What has no id of its own gets one
+// that lasts as long as its object.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentTurn } from "./agent-turn.ts";
 

@@ -1,4 +1,5 @@
-// Which groups of steps the reader has opened. A new run begins with all of them closed, unless the person wants them kept.
+// Which groups of steps the reader has opened. A new run begins with all of them closed, unless the person wants them
+// kept.
 import { atom, useAtom, useAtomValue, useStore } from "jotai";
 import { createContext, use, useEffect } from "react";
 import { setMapKey, setMember } from "../../../state/collections.ts";
