@@ -8,7 +8,7 @@ import { Button } from "../ui/button.tsx";
 import { classNames } from "../ui/class-names.ts";
 import { Tooltip } from "../ui/tooltip.tsx";
 
-/** By extension. A kind of file that has none is asked for again: the person may install one. */
+/** By extension. Kinds of files without an application are not remembered: the person may install one. */
 const knownApps = new Map<string, DefaultAppInfo>();
 
 export function useDefaultAppForFile(filePath?: string, access?: FileAccess): DefaultAppInfo | null {

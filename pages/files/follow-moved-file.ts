@@ -7,7 +7,7 @@ import { sessionPathAtom } from "../state/sessions.ts";
 import { getPreviewEditorState, storePreviewEditorState } from "./preview-editors.ts";
 import { resolvePreviewCacheKey, resolvePreviewFilePath } from "./preview-paths.ts";
 
-/** The path may be a folder's. What was typed must be on disk by now. */
+/** The path may also be a folder's. Save unsaved text before calling this. */
 export function followMovedFile(store: Store, left: string, newPath: string): void {
   if (left === newPath) return;
   for (const [sessionId, target] of store.get(previewTargetAtom)) {

@@ -1,13 +1,13 @@
-// What previews have loaded, so that a file which is shown again appears at once. Each window has its own; nothing is written to
-// disk.
+// What previews have loaded, so that a file which is shown again appears at once. Each window has its own; nothing is
+// written to disk.
 import { RecentMap } from "../rules/recent-map.ts";
 
 export interface PreviewContentKey {
   sessionId: string;
   kind: "preview" | "diff";
-  /** As the caller gave it. */
+  /** The path as the caller gave it. */
   filePath: string;
-  /** Another number asks for the file afresh. */
+  /** A new number makes the file load again. */
   version: number;
   location: string;
 }
@@ -17,11 +17,11 @@ export interface PreviewContentEntry {
   newContent: string;
   /** Where the file was found. Absent when it was not, or could not be read. */
   resolvedPath?: string;
-  /** Of the file when it was loaded. Absent when nothing came of that, so that it is tried again. */
+  /** The file's stamp when it was loaded. Absent if loading failed, so that it is tried again. */
   stamp?: string;
   /** The file goes on after `newContent`. */
   isCut?: true;
-  /** A text that would be written back with the bytes that it had. */
+  /** The file is a text that can be written back without changing any other byte. */
   isEditable?: boolean;
   isBinary?: boolean;
   /** The two versions are too large to be compared. */
@@ -38,7 +38,7 @@ export interface PreviewContentEntry {
 const ADDRESS_LIFETIME_MS = 50 * 60_000;
 
 const contents = new RecentMap<PreviewContentEntry>(50);
-/** An entry that is stored again for a later version is no younger for it. */
+/** When each entry was loaded. Storing an entry again for a later version doesn't change that. */
 const loadTimes = new WeakMap<PreviewContentEntry, number>();
 
 const partsOf = ({ sessionId, kind, filePath, version, location }: PreviewContentKey) =>
@@ -50,7 +50,7 @@ export function getCachedPreviewContent(key: PreviewContentKey): PreviewContentE
   return hasAddress && Date.now() - loadTimes.get(entry!)! > ADDRESS_LIFETIME_MS ? undefined : entry;
 }
 
-/** Also with an address that has run out: what is on the screen has been loaded from it. */
+/** True also for an entry whose address has expired: what is on the screen was loaded from it before. */
 export function hasPreviewContent(key: PreviewContentKey): boolean {
   return contents.get(...partsOf(key)) !== undefined;
 }
@@ -64,7 +64,7 @@ export function dropSessionPreviewContent(sessionId: string): void {
   contents.drop(sessionId);
 }
 
-/** Of every version and location. What shows changes stays. */
+/** Drops the file's entries of every version and location, but not those that show its changes. */
 export function invalidateFilePreviewCache(sessionId: string, filePath: string): void {
   contents.drop(sessionId, "preview", filePath);
 }

@@ -1,5 +1,5 @@
-// How a person left the files that they were editing or reading in previews, and the order in which changes are saved. When a work
-// is forgotten, its epoch moves on: whatever began before that changes nothing any more.
+// How a person left the files that they were editing or reading in previews, and the order in which changes are saved.
+// When a work is forgotten, its epoch moves on: whatever began before that changes nothing any more.
 
 import { RecentMap } from "../rules/recent-map.ts";
 import { onSessionForgotten } from "../state/session-cells.ts";
@@ -11,10 +11,10 @@ export interface ScrollOffsets {
   left: number;
 }
 
-/** What a draft was made from and is written to. */
+/** The file that a draft was made from, and that it is saved to. */
 export interface EditedFile {
   path: string;
-  /** With its mark and its own line ends. */
+  /** The file's text with its byte-order mark and its own line ends. */
   raw: string;
   stamp: string;
 }
@@ -61,12 +61,13 @@ export function storePreviewEditorState(sessionId: string, cacheKey: string, sta
   editors.set(copyOf(state), sessionId, cacheKey);
 }
 
-/** The texts are shared: copying a long one at every key would be felt. */
+/** Copies everything but the texts: copying a long text with every key press would slow down typing. */
 function copyOf({ draft, lastSavedDraft, file, ...places }: PreviewEditorState): PreviewEditorState {
   return { ...structuredClone(places), draft, lastSavedDraft, ...(file && { file: { ...file } }) };
 }
 
-// --- Scroll positions --------------------------------------------------------------------------------------------------
+// --- Scroll positions
+// --------------------------------------------------------------------------------------------------
 
 /** The variant tells the views of one file apart. */
 const scrollPositions = new Map<string, Map<string, ScrollOffsets>>();
@@ -90,7 +91,8 @@ export function storePreviewScroll(
   else positions.delete(viewOf(filePath, variant));
 }
 
-// --- Epochs and saving -------------------------------------------------------------------------------------------------
+// --- Epochs and saving
+// -------------------------------------------------------------------------------------------------
 
 const epochs = new Map<string, number>();
 

@@ -21,7 +21,7 @@ export function mergeCandidateBasePaths(
   return uniqueNonEmptyStrings([...(paths ?? []), ...further]);
 }
 
-/** Only a missing base gives way to the next one. An empty one leaves the path as it stands. */
+/** Takes the first base that is not missing. If that is empty, the path stays as it is. */
 export function resolvePreviewFilePath(target: PreviewTarget, fallbackFolder: string): string {
   const { filePath } = target;
   const base = (target.previewOnly ? target.basePaths?.[0] : target.gitRoot) ?? target.dirPath ?? fallbackFolder;
@@ -29,7 +29,7 @@ export function resolvePreviewFilePath(target: PreviewTarget, fallbackFolder: st
   return `${base.replace(/[/\\]+$/, "")}/${filePath.replace(/^[/\\]+/, "")}`;
 }
 
-/** As a person reads it: from the project on, when the file lies in one of the places that it was looked for. */
+/** The path for display: relative to the outermost of the file's known folders that holds it, else the whole path. */
 export function shownPath({ filePath, dirPath = "", basePaths = [] }: PreviewFile): string {
   const [outermost] = [...basePaths, dirPath]
     .filter((base) => isSameOrInside(base, filePath))

@@ -1,4 +1,5 @@
-// The edited files whose latest text is not on disk yet. A page that closes unmounts nothing, so they are written from here.
+// The edited files whose latest text is not on disk yet. A page that closes unmounts nothing, so they are written from
+// here.
 
 import { isSameOrInside } from "../rules/paths.ts";
 
@@ -8,10 +9,10 @@ export type SaveOutcome = "saved" | "failed" | "asked";
 interface UnsavedDraft {
   readonly sessionId: string;
   readonly hasChanges: boolean;
-  /** As it would be written; nothing once there is nothing to write any more. */
+  /** The text that is to be written, or undefined if everything is saved. */
   unsaved(): { filePath: string; content: string } | undefined;
   saveNow(): Promise<SaveOutcome>;
-  /** The page stands still until it is done. */
+  /** Blocks the page until the text is written. */
   saveAtOnce(): void;
 }
 
@@ -23,12 +24,12 @@ export function markUnsaved(draft: UnsavedDraft): void {
   addEventListener("beforeunload", saveAll);
 }
 
-/** For whoever reads a file that the person may have edited a moment ago. */
+/** The newest text of a file that the person may be editing. */
 export function getUnsavedText(path: string): string | undefined {
   return [...drafts].map((draft) => draft.unsaved()).find((text) => text?.filePath === path)?.content;
 }
 
-/** For a page that closes of its own accord, and can wait; or for a file or folder that is about to leave its place. */
+/** Saves all drafts, or those in a place that is about to be moved or deleted. For callers that can wait. */
 export function saveUnsavedDrafts(place?: string): Promise<SaveOutcome[]> {
   const isWanted = (draft: UnsavedDraft) => !place || isSameOrInside(place, draft.unsaved()?.filePath ?? "");
   return Promise.all([...drafts].filter(isWanted).map((draft) => draft.saveNow()));
@@ -36,7 +37,7 @@ export function saveUnsavedDrafts(place?: string): Promise<SaveOutcome[]> {
 
 const saveAll = () => saveAtOnce();
 
-/** Of one work, or of all. */
+/** Saves the drafts of one work, or of all, and blocks the page until that is done. */
 export function saveAtOnce(sessionId?: string): void {
   for (const draft of drafts) if (!sessionId || draft.sessionId === sessionId) draft.saveAtOnce();
 }

@@ -1,4 +1,5 @@
-// Which text input takes the next dictated text: the one that had the focus last, also while the focus is on a button meanwhile.
+// Which text input takes the next dictated text: the one that had the focus last, also while the focus is on a button
+// meanwhile.
 
 let target: string | null = null;
 

@@ -55,7 +55,7 @@ export default function QuickTaskApp() {
     for (const file of given ?? []) void read(file);
   }
 
-  /** The field is free for the next task at once: the main window may take its time to open. */
+  /** Empties the field at once, so that the next task can be typed while the main window is still opening. */
   async function submit(): Promise<void> {
     if (!canSubmit) return;
     setFailure("");
@@ -143,7 +143,10 @@ export default function QuickTaskApp() {
   );
 }
 
-/** Each showing focuses the field. Escape hides the panel, and so does losing the focus to anything but its own file dialog. */
+/**
+ * Each showing focuses the field. Escape hides the panel, and so does losing the focus to anything but its own file
+ * dialog.
+ */
 function usePanelFocus(field: RefObject<HTMLElement | null>) {
   const input = useRef<HTMLInputElement>(null);
   const isChoosing = useRef(false);
@@ -165,7 +168,7 @@ function usePanelFocus(field: RefObject<HTMLElement | null>) {
     });
     for (const end of ["change", "cancel"]) input.current?.addEventListener(end, onDialogEnd, { signal });
     signal.addEventListener("abort", pageBridge.onQuickTaskFocus(resume));
-    // The first showing may have been told before this page listened.
+    // The panel may have been shown before this page was listening.
     resume();
     return () => ended.abort();
   }, [field]);

@@ -1,5 +1,5 @@
-// Writes the HTML of our editors, and of what people paste, as Markdown. The HTML is parsed in a document of its own, in which
-// no script runs and no picture loads: beside the bridge to the core, foreign HTML must never come alive.
+// Writes the HTML of our editors, and of what people paste, as Markdown. The HTML is parsed in a document of its own,
+// in which no script runs and no picture loads: beside the bridge to the core, foreign HTML must never come alive.
 import {
   codeFence,
   escapeStoredText,

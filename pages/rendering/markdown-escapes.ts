@@ -9,7 +9,10 @@ export function escapeText(text: string): string {
 
 const ENTITY_START = /&(?=#?\w+;)/g;
 
-/** Leaves nothing that would be read as something else. Bars are left to a table's cell, which escapes all that it holds. */
+/**
+ * Leaves nothing that would be read as something else. Bars are left to a table's cell, which escapes all that it
+ * holds.
+ */
 export function escapeStoredText(text: string, isInCell: boolean): string {
   return text
     .replace(isInCell ? /[\\`*_[\]<>~$]/g : /[\\`*_[\]<>~$|]/g, "\\$&")
@@ -35,7 +38,9 @@ export function linkDestination(address: string): string {
   return `<${address.replace(/[<>\r\n]/g, encodeURIComponent)}>`;
 }
 
-/** What stands between the parentheses of a link or picture, so that backslashes and entities in it are read back too. */
+/**
+ * What stands between the parentheses of a link or picture, so that backslashes and entities in it are read back too.
+ */
 export function linkTarget(address: string, title: string): string {
   const guard = (text: string) => text.replace(/\\(?=[!-/:-@[-`{-~]|$)/g, "\\\\").replace(ENTITY_START, "\\&");
   return linkDestination(guard(address)) + (title && ` "${guard(title).replaceAll('"', '\\"')}"`);

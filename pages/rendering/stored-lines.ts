@@ -1,5 +1,5 @@
-// A line of text in the form that is stored. Whether asterisks mean emphasis depends on what stands beside them, and that is known
-// only when the whole line is there. Until then, signs that no text holds say where they open and close.
+// A line of text in the form that is stored. Whether asterisks mean emphasis depends on what stands beside them, and
+// that is known only when the whole line is there. Until then, signs that no text holds say where they open and close.
 
 const [OPEN, CLOSE] = ["\uFDD0", "\uFDD1"];
 export const HARD_BREAK = "\uFDD2";

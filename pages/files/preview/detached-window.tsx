@@ -48,7 +48,10 @@ function closeByKey(event: KeyboardEvent): void {
   closeWhenSaved().catch((error) => console.error("[DetachedPreviewApp] 关闭窗口失败:", error));
 }
 
-/** One key must not throw away a text that is nowhere else. The window's own button still closes it. */
+/**
+ * The window stays open if something could not be saved: one key press must not lose a text. Its own close button still
+ * works.
+ */
 async function closeWhenSaved(): Promise<void> {
   const outcomes = await saveUnsavedDrafts();
   if (outcomes.includes("failed")) toast.error(SAVE_FAILURE);
@@ -56,7 +59,7 @@ async function closeWhenSaved(): Promise<void> {
 }
 
 function DetachedPreviewApp() {
-  /** A text says why there is no request. */
+  /** A text means that there is no request, and says why. */
   const [request, setRequest] = useState<DetachedPreviewData | string>();
   useEffect(() => void loadRequest().then(setRequest), []);
   if (request === undefined) return <PreviewNote>正在打开预览...</PreviewNote>;

@@ -1,5 +1,5 @@
-// The editing of one file in a preview: its draft, and when that is written. The state lies in the shared store, where the next
-// preview of the file finds it, even while this one's last save is still under way.
+// The editing of one file in a preview: its draft, and when that is written. The state lies in the shared store, where
+// the next preview of the file finds it, even while this one's last save is still under way.
 import type { ResolvedTextFile } from "@velmora/shared/types/files.ts";
 import { meetStored } from "../../rules/draft-meeting.ts";
 import { forgetKeptDraft, keepDraft, readKeptDraft } from "../../state/kept-drafts.ts";
@@ -23,18 +23,20 @@ export interface EditorView extends Pick<PreviewEditorState, "editing" | "source
   saveStatus: "idle" | "saving" | "saved" | "error";
   /** A save that the person asked for is under way. */
   saving: boolean;
-  /** Editing has ended, and the draft stands for the file until it is written. */
+  /** Editing has ended. Until the draft is written, it is shown in place of the file. */
   isLeaving: boolean;
 }
 
 interface DraftEditorOptions {
   sessionId: string;
   cacheKey: string;
-  /** The file is no longer what previews show. Its content comes along where it is known. */
+  /** The file has changed, so previews must load it again. `file` is its new content, where that is known. */
   onFileChanged(file?: ResolvedTextFile): void;
   /** A save has failed, and there is no editor on the screen to say so. */
   onUnseenFailure(): void;
-  /** Another program has changed or removed the file under the draft. Nothing is written until the person has chosen. */
+  /**
+   * Another program has changed or removed the file under the draft. Nothing is written until the person has chosen.
+   */
   onConflict(ways: Record<"keepMine" | "takeTheirs", () => void>, isGone: boolean): void;
 }
 
@@ -42,7 +44,7 @@ export class DraftEditor {
   readonly #options: DraftEditorOptions;
   readonly #epoch: number;
   readonly #listeners = new Set<() => void>();
-  /** Counts when the store has let the state go. */
+  /** This editor's own copy, used once the shared store has dropped the state. */
   #ownState = createPreviewEditorState();
   #view: EditorView;
   #autosave?: ReturnType<typeof setTimeout>;
@@ -79,13 +81,13 @@ export class DraftEditor {
     };
   };
 
-  /** Where the person is in the text. Nothing is drawn anew for it. */
+  /** Stores where the person is in the text, without drawing anything again. */
   remember(change: Partial<PreviewEditorState>): void {
     this.#ownState = { ...this.state, ...change };
     if (!this.#isForgotten) storePreviewEditorState(this.#options.sessionId, this.#options.cacheKey, this.#ownState);
   }
 
-  /** The file is read afresh: what is shown may be older than what the first letter would replace. */
+  /** Starts editing. The file is read again first, since the shown text may be outdated. */
   async enterEdit(shown: { path: string; stamp?: string }, scroll: ScrollOffsets): Promise<void> {
     if (!this.hasChanges && !this.#restoreKept()) {
       const file = await pageBridge.resolveAndReadFile(shown.path, this.#access).catch(() => null);
@@ -107,9 +109,9 @@ export class DraftEditor {
     this.#scheduleAutosave();
   }
 
-  /** What was loaded while editing replaces a draft without changes, and never one with. */
+  /** Takes over the file's new content, unless the draft has changes. */
   async adoptLoadedContent(loaded: ResolvedTextFile): Promise<void> {
-    // The file's own window may have closed meanwhile.
+    // A draft may have been left by the file's own window, which has closed meanwhile.
     if (this.#restoreKept()) {
       this.#show();
       return this.#scheduleAutosave();
@@ -157,13 +159,16 @@ export class DraftEditor {
     return { filePath: file.path, content: toFileText(draft, file.raw), stamp: file.stamp, draft };
   }
 
-  /** What somebody else has written meanwhile stays, and the draft waits for the next opening. Then the person is asked. */
+  /**
+   * Saves without waiting, for a page that closes. If the file was changed by somebody else, the draft is kept instead,
+   * and the person is asked at the next opening.
+   */
   saveAtOnce(): void {
     const text = this.unsaved();
     if (!text) return;
     const { filePath, content, stamp, draft } = text;
     const saved = pageBridge.writeTextFileSync({ filePath, content, access: this.#access, mayCreate: true, stamp });
-    // The closing may be held back, and the page go on.
+    // The page may stay open after all, so the state must be right.
     if (saved) this.#noteSaved(text, saved);
     else keepDraft(this.#options.cacheKey, { draft, file: this.state.file } satisfies KeptDraft);
   }
@@ -229,7 +234,7 @@ export class DraftEditor {
     return saved ? this.#noteSaved(text, saved) : this.#meetStored(text, mayCreate);
   }
 
-  /** Nothing was written. Either it could not be, or the file is no longer the one that the draft was made from. */
+  /** Called when nothing was written: either writing failed, or the file has changed since the draft was made. */
   async #meetStored(text: UnsavedText, mayCreate: boolean): Promise<SaveOutcome> {
     const { filePath, content, stamp } = text;
     const found = await pageBridge.resolveAndReadFile(filePath, this.#access).catch(() => null);
@@ -248,7 +253,7 @@ export class DraftEditor {
       if (file) this.remember({ lastSavedDraft: toEditorText(file.raw), file });
       if ((await this.#save(!file)) === "failed") this.#options.onUnseenFailure();
     };
-    // The reload brings it.
+    // The preview's reload brings the stored text.
     const takeTheirs = () => {
       this.remember({ lastSavedDraft: this.state.draft });
       this.#noteSettled();
@@ -272,7 +277,8 @@ export class DraftEditor {
   #noteSaved({ filePath, content, draft }: UnsavedText, stamp: string): "saved" {
     this.remember({ lastSavedDraft: draft, file: { path: filePath, raw: content, stamp } });
     this.#noteSettled();
-    // Without an editor on the screen, the file may change again before anybody looks at it.
+    // The content is only handed on while the editor is shown. Otherwise the file may have changed again before anybody
+    // looks.
     this.#options.onFileChanged(this.#listeners.size > 0 ? { resolvedPath: filePath, content, stamp } : undefined);
     this.#show({ saveStatus: "saved" });
     clearTimeout(this.#savedShown);

@@ -29,7 +29,7 @@ const readText =
   };
 const readTextStart = readText(MAX_PREVIEW_TEXT_CHARS);
 
-/** First the file is found, so that everything that follows means the same one. */
+/** Finds the file first, so that all later requests are about the same one. */
 const foundFirst =
   (load: (file: { resolvedPath: string; url: string }, access: FileAccess) => ReturnType<Loader>): Loader =>
   async (filePath, access) => {
@@ -58,7 +58,7 @@ const LOADERS: Record<PreviewKind, Loader> = {
   }),
 };
 
-/** What is known already is handed back as it is, as long as nobody has written the file anew. */
+/** Returns `known` itself if the file hasn't changed since. */
 export async function loadPreview(file: PreviewedFile, known?: PreviewContentEntry): Promise<PreviewContentEntry> {
   const { filePath, previewOnly } = file;
   try {
@@ -78,7 +78,7 @@ export function toTextEntry({ content, isNotUtf8, ...file }: ResolvedTextFile): 
   return { ...EMPTY, ...file, newContent: content, isEditable: !file.isBinary && !isNotUtf8 };
 }
 
-/** Of a file that was loaded only as far as it is shown. */
+/** The whole text of a file of which only the beginning was loaded. */
 export async function readWholeText(
   { sessionId }: PreviewedFile,
   { resolvedPath, newContent }: PreviewContentEntry,
@@ -94,7 +94,7 @@ function accessOf({ sessionId, filePath, basePaths, dirPath }: PreviewedFile): F
   };
 }
 
-/** The file's own folder leads to its repository. That of the work may lie anywhere else. */
+/** The repository is looked for from the file's own folder, since the work's folder may lie elsewhere. */
 async function loadChanges(file: PreviewedFile): ReturnType<Loader> {
   const { sessionId, baseRef, gitRoot, dirPath } = file;
   const wanted = gitRoot ? resolvePreviewFilePath(file, dirPath) : file.filePath;

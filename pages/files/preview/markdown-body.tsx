@@ -22,7 +22,10 @@ interface MarkdownBodyProps {
   onExit(): void;
 }
 
-/** A name may really hold a "%20" or a "#". Without a file, the person is told so. */
+/**
+ * Tries several readings of the link, since a file name may really contain "%20" or "#". If there is no file, the
+ * person is told.
+ */
 async function findLinkedFile(target: string, access: FileAccess): Promise<string | undefined> {
   const path = target.replace(/#.*$/, "");
   for (const candidate of uniqueNonEmptyStrings([path, decodePercent(path), target])) {

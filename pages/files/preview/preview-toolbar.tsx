@@ -60,7 +60,7 @@ export function PreviewToolbar({ shown, onEdit, onExit, onRefresh, children }: P
   );
 }
 
-/** Where there is no room, the end stays: it tells one file from another. */
+/** A long path is cut at its beginning, since its end tells one file from another. */
 export function PathLine({ file, className }: { file: PreviewTarget; className?: string }) {
   return (
     <p

@@ -99,7 +99,9 @@ function TextButton(props: ButtonProps) {
   );
 }
 
-/** The outline is as it was once the reader has gone. */
+/**
+ * Closes the outline while the reader is too narrow for it. When the reader is closed, the outline is as it was before.
+ */
 function useOutlineGivesWay() {
   const store = useStore();
   const reader = useRef<HTMLElement>(null);

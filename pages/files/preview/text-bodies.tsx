@@ -50,7 +50,7 @@ export function ChangesBody({ name, entry }: { name: string; entry: PreviewConte
   );
 }
 
-/** Without this, a line that follows would mark the last one as changed, too. */
+/** Ends the last line with a newline. Without it, a line added below would mark that one as changed as well. */
 function endLastLine(text: string): string {
   return text && !text.endsWith("\n") ? `${text}\n` : text;
 }

@@ -6,7 +6,7 @@ export function toEditorText(raw: string): string {
   return withoutMark(raw).replace(/\r\n?/g, "\n");
 }
 
-/** The lines before and after what was changed end as they did; those in between as most of the file's do. */
+/** Unchanged lines keep their line ends. Changed ones get the line end that most lines of the file have. */
 export function toFileText(text: string, raw: string): string {
   const mark = raw.startsWith(MARK) ? MARK : "";
   if (!raw.includes("\r")) return mark + text;

@@ -2,7 +2,10 @@ import { useCallback, useState } from "react";
 import type { PreviewTarget } from "../../state/files.ts";
 import { buildOpenFileContext, resolvePreviewFilePath } from "../preview-paths.ts";
 
-/** For what stands around a preview and acts on its file: the one that the preview has found, once it has. */
+/**
+ * The file that a preview shows, for the toolbar around it: the file as named, until the preview has found where it
+ * really is.
+ */
 export function useFoundFile(sessionId: string, target: PreviewTarget, folder: string) {
   const named = resolvePreviewFilePath(target, folder);
   const [found, setFound] = useState<{ named: string; path: string }>();

@@ -1,5 +1,5 @@
-// What a preview shows: from the cache when it is there. Whenever the work's version moves on, the file is looked at, and loaded
-// anew if somebody has written it.
+// What a preview shows: from the cache when it is there. Whenever the work's version moves on, the file is looked at,
+// and loaded anew if somebody has written it.
 import { useAtomValue, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect, useEffectEvent, useMemo, useState } from "react";
@@ -17,7 +17,7 @@ import { loadPreview, type PreviewedFile } from "./load-preview.ts";
 
 export interface PreviewContent {
   version: number;
-  /** What was loaded last. While `isStale`, that is an earlier version, or nothing. */
+  /** What was loaded last. While `isStale` is true, this is an earlier version, or undefined. */
   entry?: PreviewContentEntry;
   isStale: boolean;
 }
@@ -29,9 +29,9 @@ export function usePreviewContent(file: PreviewedFile): PreviewContent {
   const cached = useMemo(() => getCachedPreviewContent(keyOf(file, version)), [file, version]);
   const [loaded, setLoaded] = useState(cached && { version, entry: cached });
   if (cached && loaded?.version !== version) setLoaded({ version, entry: cached });
-  // The version may have moved on before the page has been drawn again.
+  // Reads the version from the store, which may be newer than the one that was drawn.
   const isLatest = useEffectEvent((asked: number) => asked === versionOf(store, file));
-  // Whoever asks for the file afresh has taken it out of the cache.
+  // Not if the entry was removed from the cache: that means that the file must be read again.
   const known = useEffectEvent(() =>
     loaded && hasPreviewContent(keyOf(file, loaded.version)) ? loaded.entry : undefined,
   );
@@ -51,7 +51,10 @@ export function usePreviewContent(file: PreviewedFile): PreviewContent {
   return { version, entry: loaded?.entry, isStale: loaded?.version !== version };
 }
 
-/** Has every preview of the work load again. This file's needs no reading when its content is handed in. */
+/**
+ * Makes every preview of the work load again. If `content` is given, this file's preview shows it without reading the
+ * file.
+ */
 export function refreshPreviews(store: Store, file: PreviewedFile, content?: PreviewContentEntry): void {
   if (file.previewOnly) invalidateFilePreviewCache(file.sessionId, file.filePath);
   if (content) setCachedPreviewContent(keyOf(file, versionOf(store, file) + 1), content);

@@ -42,7 +42,7 @@ export function usePreviewEditing(file: PreviewedFile, { entry, isStale }: Previ
     if (isStale || !entry?.resolvedPath) return;
     const { resolvedPath, stamp = "", newContent: content, isCut } = entry;
     if (entry.isEditable) void editor?.adoptLoadedContent({ resolvedPath, stamp, content, isCut });
-    // Another program has made it a file that an edit would harm.
+    // Another program has changed the file into one that can't be edited without damage.
     else if (editor?.state.editing && !editor.hasChanges) editor.exitEdit();
   }, [editor, entry, isStale]);
 

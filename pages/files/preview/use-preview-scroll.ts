@@ -6,10 +6,13 @@ import { resolvePreviewCacheKey } from "../preview-paths.ts";
 import type { PreviewedFile } from "./load-preview.ts";
 
 const STEADY_FRAMES = 3;
-/** A viewer that is still loading has a steady height too. It gets so many frames to grow to the place. */
+/**
+ * How many frames to wait for the content to become high enough. A viewer that is still loading has a steady height,
+ * too.
+ */
 const PATIENT_FRAMES = 180;
 
-/** `shown` is missing while the file loads, and while an editor has its own place. */
+/** `shown` is undefined while the file loads, and while an editor keeps its own position. */
 export function usePreviewScroll(
   body: RefObject<HTMLElement | null>,
   file: PreviewedFile,
@@ -22,7 +25,7 @@ export function usePreviewScroll(
   const recordNow = useEffectEvent(record);
   const recorded = useEffectEvent(() => getPreviewScroll(...key));
 
-  // Before the browser tells that a text which has just become shorter was scrolled.
+  // A layout effect, to run before the browser's scroll event for a text that has just become shorter.
   useLayoutEffect(() => {
     const frame = body.current;
     if (!shown || !frame) return;
@@ -43,10 +46,10 @@ export function usePreviewScroll(
     };
     isRestoring.current = place !== undefined;
     restore();
-    // Whoever scrolls meanwhile has chosen another place.
+    // If the person scrolls or clicks meanwhile, the old position is not restored.
     for (const type of ["wheel", "pointerdown", "keydown"])
       frame.addEventListener(type, () => (isRestoring.current = false), options);
-    // The browser tells of scrolling once a frame.
+    // The browser sends one scroll event per frame, so this needs no limit of its own.
     frame.addEventListener("scroll", () => isRestoring.current || recordNow(offsetsOf(scrollerIn(frame))), options);
     return () => {
       following.abort();

@@ -58,7 +58,10 @@ const nameOf = (index: number) => PICTURE_NAME + index;
 const putBack = (text: string, pictures: string[]): Pieces =>
   text.split(PICTURE_NAMES).map((piece, index) => (index % 2 === 1 ? pictures[Number(piece)]! : piece));
 
-/** Short names stand for the pasted pictures meanwhile. Their megabytes are neither escaped nor parsed on the way. */
+/**
+ * Converts the document with short names in place of pasted pictures, so that their megabytes are neither escaped nor
+ * parsed.
+ */
 function withPictures(content: Fragment, schema: Schema, convert: (html: string) => string): Pieces {
   const pictures: string[] = [];
   const { nodes, marks } = DOMSerializer.fromSchema(schema);
@@ -75,7 +78,7 @@ function withPictures(content: Fragment, schema: Schema, convert: (html: string)
 
 const pasted = new WeakMap<Node, boolean>();
 
-/** Such an address is the same in HTML and in Markdown. */
+/** True for a picture whose whole address is pasted data. That needs no escaping in HTML or Markdown. */
 function isPasted(image: Node): boolean {
   if (!pasted.has(image))
     pasted.set(image, PASTED_PICTURE.exec(image.attrs.src)?.[0].length === image.attrs.src.length);

@@ -29,7 +29,7 @@ export async function renameEntry(
     );
 }
 
-/** What is still to be written would not find its file any more. */
+/** Saves open edits first: afterwards their file would be gone. */
 async function saveBeforeLeaving(path: string): Promise<void> {
   const outcomes = await saveUnsavedDrafts(path);
   if (outcomes.some((outcome) => outcome !== "saved")) throw new Error("里面还有没保存的修改");

@@ -1,4 +1,5 @@
-// Folders as a tree that lists what is opened and draws what is in sight. It stands in an element with `data-scroll-area`.
+// Folders as a tree that lists what is opened and draws what is in sight. It stands in an element with
+// `data-scroll-area`.
 import type { FileAccess } from "@velmora/shared/types/files.ts";
 import { useAtomValue, useStore } from "jotai";
 import { useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from "react";
@@ -148,7 +149,7 @@ export function FileBrowser({ label, roots, access, onFilePreview, onAddToChat, 
   );
 }
 
-/** Roots and access count by what they say, so callers may make them anew at each drawing. */
+/** Roots and access are compared by content, so callers may pass new objects at each drawing. */
 function useTreeModel(roots: FileTreeRoot[], access: FileAccess, { filterEntry }: FileTreeOptions): TreeModel {
   const [model] = useState(() => new TreeModel());
   const version = useAtomValue(workspaceFilesVersionAtom);

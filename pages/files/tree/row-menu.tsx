@@ -62,7 +62,7 @@ export function RowMenu(props: RowMenuProps) {
   const { entry, access, count, readOnly, onContinueEditing, onSaveToProject, onRemoveReference } = props;
   const { path, isDirectory } = entry;
   const isAlone = count === 1;
-  /** An action that takes the focus along runs when the menu has let go of it. */
+  /** An action that moves the focus. It runs after the menu has closed, which would take the focus back. */
   const leadsAway = useRef<EntryAction>(null);
   const item = (
     label: string,

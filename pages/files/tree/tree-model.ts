@@ -1,4 +1,5 @@
-// What a file tree knows: the listed folders, which of them are open, and what is selected. It gives all that as flat rows.
+// What a file tree knows: the listed folders, which of them are open, and what is selected. It gives all that as flat
+// rows.
 import type { DirectoryEntry } from "@velmora/shared/types/files.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import type { FileDragEntry } from "../../rules/file-drag.ts";
@@ -47,13 +48,13 @@ interface Folder {
   isOpen: boolean;
   children?: FileTreeEntry[];
   hasFailed?: boolean;
-  /** Files have changed while it was closed. */
+  /** Files have changed while the folder was closed, so it must be listed again. */
   isStale?: boolean;
-  /** The number of the listing that it shows. */
+  /** The number of the listing that is shown. Answers to older ones are ignored. */
   listing: number;
 }
 
-/** A folder that the agent has just made may fill a moment later. */
+/** An empty folder is listed once more after this time: the agent may have just created it, and add files next. */
 const SECOND_LOOK_MS = 800;
 
 export const keyOf = ({ rootPath, path }: { rootPath: string; path: string }) => `${rootPath}\0${path}`;
@@ -74,7 +75,7 @@ export class TreeModel {
     return () => void this.#listeners.delete(listener);
   };
 
-  /** Changes come all the time while an agent works: one reload runs, and one waits. */
+  /** Files change all the time while an agent works, so at most one reload runs and one waits. */
   reload(source = this.#source): Promise<void> {
     this.#source = { ...source, roots: dedupeByPath(source.roots.filter(({ path }) => path)) };
     if (this.#isReloadWaiting) return this.#reloading;
@@ -100,7 +101,7 @@ export class TreeModel {
     this.#layOut();
     if (!isOpen) return;
     await this.#listIfNeeded(entry, "加载子目录失败");
-    // Open folders inside it were out of sight, and missed the reloads.
+    // Open folders inside this one were not reloaded while it was closed.
     const inner = this.#view.rows.filter((row) => row.isOpen && isSameOrInside(entry.path, row.entry.path));
     await Promise.all(inner.map((row) => this.#listIfNeeded(row.entry, "刷新子目录失败")));
     if (isFirst && folder.children?.length === 0) {
@@ -156,7 +157,7 @@ export class TreeModel {
       if (listing > folder.listing) Object.assign(folder, { children, listing, hasFailed: false });
     } catch (error) {
       console.error(`[FileTreeItem] ${failure}:`, error);
-      // It closes, so that the next click tries again.
+      // Closes the folder, so that the next click tries again.
       if (!folder.children) Object.assign(folder, { isOpen: false, hasFailed: true });
     }
   }
@@ -192,7 +193,7 @@ export class TreeModel {
   }
 }
 
-/** What lies in another of the folders goes along with that one. */
+/** Leaves out paths that lie inside another one of the list, since they are moved or deleted together with it. */
 export function outermostPaths(paths: string[]): string[] {
   return paths.filter((path) => !paths.some((other) => other !== path && isSameOrInside(other, path)));
 }

@@ -46,7 +46,7 @@ export function useTreeKeyboard(
     draw,
     onKeyDown,
     setCurrent: (row: TreeRow) => setCurrentKey(row.key),
-    /** Under its new name, an entry is another row. */
+    /** Makes the renamed entry the current one again: with its new name it is another row. */
     follow: ({ rootPath }: FileTreeEntry, path: string) => setCurrentKey(keyOf({ rootPath, path })),
     focusCurrent: () => currentElement()?.focus(),
   };

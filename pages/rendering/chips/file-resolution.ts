@@ -1,4 +1,5 @@
-// Finds out for a chip whether its file exists, and where. Nothing is asked before the chip comes into sight or is pointed at.
+// Finds out for a chip whether its file exists, and where. Nothing is asked before the chip comes into sight or is
+// pointed at.
 import type { ResolvedFile } from "@velmora/shared/types/files.ts";
 import { useStore } from "jotai";
 import { type RefObject, useCallback, useEffect, useRef, useState } from "react";
@@ -48,7 +49,7 @@ export function useFileResolution(
         answers.set(key, { path: answer, version });
         setKnown({ key, path: answer });
       })
-      // Nobody knows, then. The next look asks again.
+      // Without an answer the file stays unknown, and the next look asks again.
       .catch(() => {})
       .finally(() => {
         if (asking.current === key) asking.current = undefined;

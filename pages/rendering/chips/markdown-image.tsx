@@ -1,5 +1,5 @@
-// A picture in a message. Those on this computer are read through the core; until then, and when they can't be, a chip of the
-// file stands in their place. Pictures from the web load directly.
+// A picture in a message. Those on this computer are read through the core; until then, and when they can't be, a chip
+// of the file stands in their place. Pictures from the web load directly.
 import { decodePercent } from "@velmora/shared/utils/mention-tokens.ts";
 import { useAtomValue, useStore } from "jotai";
 import { type ComponentProps, useEffect, useState } from "react";
@@ -79,7 +79,7 @@ function useLocalPicture(source: string): [picture: string | undefined, onBroken
       const address = `data:${MEDIA_TYPES[extension] ?? "image/png"};base64,${data}`;
       if (isWanted) setLoaded({ source, address });
     };
-    // Without the picture its chip stays, which says more.
+    // If the picture can't be loaded, its chip stays.
     const tryLoading = () => void load().catch(() => {});
     tryLoading();
     const unsubscribe = store.sub(workspaceFilesVersionAtom, tryLoading);

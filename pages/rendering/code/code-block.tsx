@@ -1,4 +1,5 @@
-// A fenced block of code: its language, a copy button, and the code, coloured once it comes near the visible part of the page.
+// A fenced block of code: its language, a copy button, and the code, coloured once it comes near the visible part of
+// the page.
 import "./code.css";
 import { Check, Copy } from "lucide-react";
 import {
@@ -83,7 +84,7 @@ interface CodePartProps {
   text: string;
   /** The colours that are known so far. */
   lines: HighlightedCode["lines"];
-  /** Out of sight it has neither colours nor a layout. */
+  /** The part may drop its colours and its layout while it is out of sight. */
   mayRest: boolean;
 }
 
@@ -114,7 +115,7 @@ const CodePart = memo(
     before.text === after.text && before.mayRest === after.mayRest && sameList(before.lines, after.lines),
 );
 
-/** Far from the visible part of the page. What is selected there stays as it is. */
+/** True while the part is far from the visible area. Selected text never rests, or the selection would be lost. */
 function useIsResting(part: RefObject<Element | null>, mayRest: boolean): boolean {
   const [isNear, setIsNear] = useState(false);
   useEffect(() => {
@@ -137,7 +138,7 @@ interface CodeLineProps {
 
 const CodeLine = memo(({ text, tokens = [] }: CodeLineProps) => {
   if (text.length > LONGEST_COLOURED_LINE) return <LongLine text={text} />;
-  // The colours may be those of a moment ago.
+  // The colours may belong to an older text of this line, while the code is growing.
   const known = tokens.map(({ content }) => content).join("");
   const isCurrent = text.startsWith(known);
   return (
@@ -186,7 +187,7 @@ function useWasNearView(element: RefObject<Element | null>): boolean {
   return wasNear;
 }
 
-/** The colours of the newest code that has any. While it grows, they follow in steps. */
+/** The latest colours. While the code grows, they are updated in steps. */
 function useColouring(code: string, language: string, isWanted: boolean): HighlightedCode | undefined {
   const [colouring, setColouring] = useState<HighlightedCode>();
   const [growing] = useState(() => createGrowingCode(setColouring));

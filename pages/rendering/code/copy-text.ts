@@ -15,8 +15,8 @@ export async function copyText(text: string): Promise<void> {
 const SHOWN_MS = 2000;
 
 /**
- * For copy buttons: whether their text was copied just now, and what copies it. A failure is only logged. A text that has to be
- * fetched first is given as a function.
+ * For copy buttons: whether their text was copied just now, and what copies it. A failure is only logged. A text that
+ * has to be fetched first is given as a function.
  */
 export function useCopy(text: string | (() => Promise<string>), failure: string): [copied: boolean, copy: () => void] {
   const [copied, setCopied] = useState(false);

@@ -1,5 +1,5 @@
-// Guesses the language of code that names none. The guesser is large and slow: it is loaded when first needed, and looks only
-// at the beginning of a text, once.
+// Guesses the language of code that names none. The guesser is large and slow: it is loaded when first needed, and
+// looks only at the beginning of a text, once.
 
 const MIN_RELEVANCE = 5;
 const LOOKED_AT = 2000;

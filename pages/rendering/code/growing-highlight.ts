@@ -1,4 +1,5 @@
-// Colours code that grows: finished lines keep their colours, and the grammar goes on from the state in which they ended.
+// Colours code that grows: finished lines keep their colours, and the grammar goes on from the state in which they
+// ended.
 import type { GrammarState, HighlighterCore } from "shiki/types";
 import { LONGEST_COLOURED_LINE } from "./code-parts.ts";
 import type { HighlightedPart } from "./highlight-worker.ts";
@@ -25,7 +26,8 @@ export function createGrowingHighlight(highlighter: HighlighterCore, theme = "gi
         theme,
         colorReplacements: READABLE,
         grammarState: state,
-        // A line that is given up half-way colours all that follow it wrong, and the first one of a language may take long.
+        // A line that is given up half-way colours all that follow it wrong, and the first one of a language may take
+        // long.
         tokenizeTimeLimit: 10_000,
         tokenizeMaxLineLength: LONGEST_COLOURED_LINE,
       });

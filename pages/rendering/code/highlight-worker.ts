@@ -19,7 +19,7 @@ export interface HighlightRequest {
 }
 
 export interface HighlightedPart extends HighlightedCode {
-  /** The lines before this one are as they were in the last answer about the block. */
+  /** The first line that has changed since the last answer about this block. */
   first: number;
 }
 

@@ -1,5 +1,5 @@
-// Colours code. The grammars are heavy, so all of it happens in a worker: code in a message gets its colours without ever holding up
-// the page. The worker starts with the first code that comes into sight.
+// Colours code. The grammars are heavy, so all of it happens in a worker: code in a message gets its colours without
+// ever holding up the page. The worker starts with the first code that comes into sight.
 import { RecentMap } from "../../rules/recent-map.ts";
 import type { HighlightedPart, HighlightRequest, HighlightResponse } from "./highlight-worker.ts";
 import { resolveLanguage } from "./languages.ts";
@@ -82,7 +82,9 @@ export interface GrowingCode {
   stop(): void;
 }
 
-/** Colours code that may grow, again and again, but never faster than anybody could see. Only what is new is looked at. */
+/**
+ * Colours code that may grow, again and again, but never faster than anybody could see. Only what is new is looked at.
+ */
 export function createGrowingCode(onColoured: (code: HighlightedCode) => void): GrowingCode {
   const block = crypto.randomUUID();
   let wanted: { code: string; language: string } | undefined;

@@ -1,5 +1,5 @@
-// A diagram's source may come from anywhere, and its picture becomes part of the page. So nothing in it may run, lead anywhere or
-// load anything: no scripts, no links, no outside pictures, fonts or styles.
+// A diagram's source may come from anywhere, and its picture becomes part of the page. So nothing in it may run, lead
+// anywhere or load anything: no scripts, no links, no outside pictures, fonts or styles.
 
 const INSIDE = /url\(\s*["']?#/gi;
 const LEADS_OUT = /url\(|src\(|image\(|image-set\(|@import|\\/i;

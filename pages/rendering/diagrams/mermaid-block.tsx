@@ -67,7 +67,7 @@ function DiagramPicture({ svg, zoom }: { svg: string; zoom: number }) {
     const root = host.current!.shadowRoot ?? host.current!.attachShadow({ mode: "open" });
     root.innerHTML = `<style>${PICTURE_STYLES}</style>${svg}`;
     const { style, width } = root.querySelector("svg")!;
-    // Some pictures fit themselves into their frame. They grow from there.
+    // A picture with a `max-width` adapts to its frame. Its zoom starts from that width.
     const ownWidth = style.maxWidth ? `min(100%, ${style.maxWidth})` : `${width.baseVal.value}px`;
     style.width = `calc(${ownWidth} * var(--zoom))`;
     style.maxWidth = "none";

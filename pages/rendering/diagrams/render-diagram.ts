@@ -1,4 +1,5 @@
-// Draws diagrams: simple flowcharts with a fast renderer, everything else with the complete one. Both are loaded when needed.
+// Draws diagrams: simple flowcharts with a fast renderer, everything else with the complete one. Both are loaded when
+// needed.
 import { cleanDiagramSvg } from "./clean-svg.ts";
 import { isSimpleFlowchart } from "./simple-flowchart.ts";
 

@@ -1,5 +1,5 @@
-// The fast renderer leaves out in silence whatever it doesn't know: Chinese names, groups, notes, some arrows. So it only gets
-// flowcharts in which it reads every sign.
+// The fast renderer leaves out in silence whatever it doesn't know: Chinese names, groups, notes, some arrows. So it
+// only gets flowcharts in which it reads every sign.
 
 const LETTER = '[^"[\\](){}|#*~`]';
 const LABEL = `(?:"${LETTER}+"|(?![/\\\\])${LETTER}+)`;

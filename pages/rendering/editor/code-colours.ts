@@ -1,5 +1,5 @@
-// Lays the highlighter's colours over the editor's code. While someone types they move with the text; a moment later the block
-// that has changed, and no other, is coloured anew.
+// Lays the highlighter's colours over the editor's code. While someone types they move with the text; a moment later
+// the block that has changed, and no other, is coloured anew.
 import type { Node } from "@tiptap/pm/model";
 import { Plugin, PluginKey } from "@tiptap/pm/state";
 import { Decoration, DecorationSet, type EditorView } from "@tiptap/pm/view";

@@ -1,5 +1,5 @@
-// The keys for the beginning and the end of a document. Where a table stands there, the browser would go past it, into the text on
-// its other side.
+// The keys for the beginning and the end of a document. Where a table stands there, the browser would go past it, into
+// the text on its other side.
 import { Extension } from "@tiptap/core";
 import { GapCursor } from "@tiptap/pm/gapcursor";
 import { Selection } from "@tiptap/pm/state";

@@ -39,13 +39,13 @@ export function createDocumentExtensions(
     codeBlock,
     MarkdownKit.configure({
       codeBlock: false,
-      // It would add a paragraph at the first click, which counts as an edit.
+      // This extension would add a paragraph at the first click, which would count as an edit.
       trailingNode: false,
       dropcursor: { color: "var(--accent)" },
       link: {
         openOnClick: false,
         isAllowedUri: (address) => !/^(?:javascript|vbscript|data):/i.test(address.replace(/[\s\p{C}]/gu, "")),
-        // A file's name such as "notes.md" is no address.
+        // A file name such as "notes.md" must not become a link.
         shouldAutoLink: (address) => TYPED_ADDRESS.test(address),
       },
       ...kit,
@@ -84,7 +84,7 @@ export function createDocumentEditor(
   return new Editor({
     ...options,
     onBeforeCreate({ editor }) {
-      // It takes a document as it is, though its types don't say so.
+      // The editor also accepts a document node here, though its types don't say so.
       Object.assign(editor.options, { content: read(editor) });
     },
   });

@@ -1,4 +1,5 @@
-// Writes the rich editor's document as Markdown, by way of a syntax tree: its writer knows what has to be escaped where.
+// Writes the rich editor's document as Markdown, by way of a syntax tree: its writer knows what has to be escaped
+// where.
 import type { Mark, Node } from "@tiptap/pm/model";
 import type * as Tree from "mdast";
 import { gfmToMarkdown } from "mdast-util-gfm";
@@ -8,7 +9,10 @@ import { imageTag, linkTarget, videoTag } from "../markdown-escapes.ts";
 import { markdownToEditorHtml, readFrontMatter } from "./markdown-to-editor-html.ts";
 import { hasContent, isList, readSource, type SourceBlock, type SourceText, writeWithSource } from "./source-text.ts";
 
-/** Every typed letter writes all that was changed since. The blocks that it left alone are the same objects as before. */
+/**
+ * The text of each block. The document is written after every letter, but unchanged blocks are the same objects as
+ * before.
+ */
 const written = new WeakMap<Node, string>();
 
 export function documentToMarkdown(doc: Node, source?: SourceText): string {
@@ -18,7 +22,7 @@ export function documentToMarkdown(doc: Node, source?: SourceText): string {
       if (lists.length > 0) return write([block!, ...lists], replaced?.text);
       if (!written.has(block!)) {
         const whole = write([block!], replaced?.text);
-        // The definitions of links, which say what the text of a part means.
+        // The definitions of links. The text of a part may refer to them.
         const hidden = source?.blocks.filter(({ nodes }) => nodes.length === 0).map(({ text }) => text) ?? [];
         written.set(block!, replaced ? keepUnchanged(block!, replaced, whole, hidden.join("\n\n")) : whole);
       }
@@ -30,7 +34,7 @@ export function documentToMarkdown(doc: Node, source?: SourceText): string {
   return doc.firstChild?.type.name === "horizontalRule" && isOpened ? text.replace(/^---/, "***") : text;
 }
 
-/** A list keeps its bullets. */
+/** Writes blocks as Markdown. A list gets the same bullets as the text that it replaces. */
 function write(blocks: Node[], replaced = ""): string {
   const [, bullet, , mark] = /^ {0,3}(?:([-+*])|(\d+)([.)]))\s/.exec(replaced) ?? [];
   const bullets = { bullet: bullet ?? "-", bulletOrdered: mark ?? "." } as Pick<Options, "bullet" | "bulletOrdered">;
@@ -43,7 +47,9 @@ function write(blocks: Node[], replaced = ""): string {
 /** Longer ones would be felt at every letter. */
 const MAX_KEPT_LENGTH = 50_000;
 
-/** What of the block was not changed stays as it was read, unless that would read as something else. */
+/**
+ * Keeps the original text of those parts of the block that were not changed, unless it would then mean something else.
+ */
 function keepUnchanged(
   block: Node,
   { nodes: [before], parts, text: source }: SourceBlock,
@@ -69,7 +75,7 @@ function writePart(block: Node, before: Node, index: number, source: string): st
       const start = Number(/^\s*(\d+)/.exec(source)?.[1] ?? 1);
       return write([whole.type.create({ ...whole.attrs, start }, part)], source);
     }
-    // Below its head and the line under that.
+    // A row of a table can only be written below the table's head: it is the third line then.
     const rows = index > 0 ? [whole.firstChild!, part] : part;
     return write([whole.type.create(whole.attrs, rows)]).split("\n")[index > 0 ? 2 : 0]!;
   };
@@ -131,7 +137,7 @@ function toBlock(node: Node): Tree.BlockContent {
 
 function toItem(item: Node): Tree.ListItem {
   if (item.type.name !== "taskItem") return { type: "listItem", spread: false, children: toBlocks(item.children) };
-  // The tree's own box is lost when no text follows it.
+  // The box is written by hand: the writer leaves out the box of an empty task.
   const line = toLine(item.firstChild!, false);
   const box = html(`[${item.attrs.checked ? "x" : " "}]${line.length > 0 ? " " : ""}`);
   const first: Tree.Paragraph = { type: "paragraph", children: [box, ...line] };

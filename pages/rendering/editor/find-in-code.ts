@@ -1,5 +1,5 @@
-// Lets the find bar search the code viewer. That draws only the rows in sight, so matches are counted in its text, and marked in
-// whatever rows it has drawn.
+// Lets the find bar search the code viewer. That draws only the rows in sight, so matches are counted in its text, and
+// marked in whatever rows it has drawn.
 import type { FileContents, FileDiffMetadata } from "@pierre/diffs";
 import { FIND_CONTENT_EVENT, offerOwnSearch, revealMark, type Search, type Span, TextMarks } from "./find-marks.ts";
 

@@ -1,5 +1,5 @@
-// Finds a pattern in what is shown below an element, and marks it. Plain elements are marked here. An editor and the code viewer
-// draw their own content, and offer a search of their own.
+// Finds a pattern in what is shown below an element, and marks it. Plain elements are marked here. An editor and the
+// code viewer draw their own content, and offer a search of their own.
 
 export interface FindOptions {
   caseSensitive: boolean;
@@ -141,8 +141,8 @@ export function revealMark(mark: Element | null | undefined): void {
 }
 
 /**
- * Marks in text nodes that someone else has drawn. Each such node stays where it is, emptied, with the marked pieces behind it:
- * React can go on changing and removing it.
+ * Marks in text nodes that someone else has drawn. Each such node stays where it is, emptied, with the marked pieces
+ * behind it: React can go on changing and removing it.
  */
 export class TextMarks implements MarkedPart {
   readonly #marks = new Map<number, HTMLElement[]>();

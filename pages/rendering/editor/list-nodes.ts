@@ -3,7 +3,8 @@ import { Node } from "@tiptap/core";
 import { TaskItem, TaskList } from "@tiptap/extension-list";
 
 const taskItem = TaskItem.extend({
-  // The box belongs to the view. The kit's own HTML has it too, and takes the first `div` of an item for all its content.
+  // The box belongs to the view. The kit's own HTML has it too, and takes the first `div` of an item for all its
+  // content.
   parseHTML: () => [{ tag: 'li[data-type="taskItem"]', priority: 51 }],
   renderHTML: ({ HTMLAttributes }) => ["li", { ...HTMLAttributes, "data-type": "taskItem" }, 0],
 }).configure({

@@ -1,5 +1,5 @@
-// Shows a Markdown text as a document and, on request, lets it be edited in place. Markdown goes in and Markdown comes out: no
-// host sees the editor's own document.
+// Shows a Markdown text as a document and, on request, lets it be edited in place. Markdown goes in and Markdown comes
+// out: no host sees the editor's own document.
 import "../markdown/markdown.css";
 import "./editor.css";
 import type { Editor } from "@tiptap/core";
@@ -155,11 +155,11 @@ function useRichEditor(
   return editor;
 }
 
-/** The text that the host knows, then those that it was told of and hasn't handed back yet. It may do so late. */
+/** The text that the host has, followed by those that were reported to it and may still come back from it. */
 const shownTexts = new WeakMap<Editor, string[]>();
 const REMEMBERED_TEXTS = 30;
 
-/** Reports edits, and takes a text that is not the editor's own. */
+/** Reports edits to the host, and shows the host's text if it didn't come from this editor. */
 function useValue(editor: Editor | null, value: string, latest: Latest, area: RefObject<HTMLElement | null>): void {
   useLayoutEffect(() => {
     if (!editor) return;
@@ -182,7 +182,7 @@ function useValue(editor: Editor | null, value: string, latest: Latest, area: Re
 
     const [scroller, selection] = [area.current!, selectionOf(editor)];
     const position = scrollPositionOf(scroller);
-    // A new state has no history: undo must not bring back what the host has replaced.
+    // The new state has no history, so that undo can't bring back the text that the host has replaced.
     const doc = readInto(editor, value);
     editor.view.updateState(EditorState.create({ doc, plugins: editor.state.plugins }));
     select(editor, selection);
@@ -198,7 +198,10 @@ function select({ view, state: { doc, tr } }: Editor, { from, to }: EditorSelect
   view.dispatch(tr.setSelection(TextSelection.between(within(from), within(Math.max(from, to)))));
 }
 
-/** A host disables the editor while it saves. That neither breaks off a word that is being composed nor costs the focus. */
+/**
+ * Switches editing on or off. A host switches it off while it saves: this must not break off an input method or lose
+ * the focus.
+ */
 function useEditable(editor: Editor | null, isEditable: boolean): void {
   const hadFocus = useRef(false);
   useLayoutEffect(() => {

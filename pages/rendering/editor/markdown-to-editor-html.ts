@@ -1,5 +1,5 @@
-// Reads Markdown into the HTML that the editors' nodes understand. What an editor can't show as a node of its own travels as a raw
-// block or a raw piece of a line, with the text that is to be written back.
+// Reads Markdown into the HTML that the editors' nodes understand. What an editor can't show as a node of its own
+// travels as a raw block or a raw piece of a line, with the text that is to be written back.
 import { FULL_WIDTH_MARKS } from "@velmora/shared/utils/mention-tokens.ts";
 import MarkdownIt, { type Env, type Token } from "markdown-it";
 import cjkFriendly from "markdown-it-cjk-friendly";
@@ -128,7 +128,10 @@ const { linkify } = parser;
 linkify.set({ fuzzyLink: false, fuzzyEmail: false }).add("//", null);
 const [match, matchAtStart] = [linkify.match.bind(linkify), linkify.matchAtStart.bind(linkify)];
 const ADDRESS_END = new RegExp(`[${FULL_WIDTH_MARKS}]`, "g");
-/** The finder knows neither names before a host nor placeholders, and would tear such an address in two. */
+/**
+ * False if the address goes on with "@", "{" or ":": the link finder doesn't know these, and would cut the address in
+ * two.
+ */
 const isWhole = (text: string, { lastIndex }: { lastIndex: number }) =>
   !/^(?:[@{]|:\S)/.test(text.slice(lastIndex, lastIndex + 2));
 linkify.match = (text) => {
@@ -150,7 +153,7 @@ const element = (tag: string, attributes: Record<string, string>) => {
 const rawBlock = (markdown: string, html: string) =>
   element("div", { "data-type": "raw-html-block", "data-markdown": markdown, "data-html": html });
 
-/** Raw blocks lie side by side in the document, never inside each other. */
+/** A raw block, but only its HTML inside another raw block, since they can't be nested. */
 const raw = (markdown: string, html: string, environment: Environment) =>
   environment.isShown ? html : rawBlock(markdown, html);
 
@@ -203,7 +206,7 @@ for (const [type, render] of Object.entries(RENDERERS)) {
 }
 parser.renderer.rules.softbreak = (tokens, index, _options, environment: Environment = {}) => {
   if (environment.keepsLineBreaks) return "<br>";
-  // Chinese has no blanks between its words.
+  // A line break between Chinese characters means no blank.
   const [before = "", after = ""] = [tokens[index - 1]?.content, tokens[index + 1]?.content];
   return CHINESE.test(before.slice(-1)) && CHINESE.test(after.charAt(0)) ? "" : " ";
 };

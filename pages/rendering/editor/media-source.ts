@@ -3,7 +3,10 @@ import type { FileAccess } from "@velmora/shared/types/files.ts";
 import { decodePercent } from "@velmora/shared/utils/mention-tokens.ts";
 import { uniqueNonEmptyStrings } from "../../rules/paths.ts";
 
-/** The files around a document. An editor without them shows its sources as they are written, and follows no link to a file. */
+/**
+ * The files around a document. An editor without them shows its sources as they are written, and follows no link to a
+ * file.
+ */
 export interface FileAccessReference {
   /** Read whenever a source is resolved. */
   readonly current: FileAccess | undefined;

@@ -1,5 +1,5 @@
-// Blocks that the Markdown parser doesn't know by itself. They are rules of the parser, not changes to the text before it, so that
-// none of them can ever touch code.
+// Blocks that the Markdown parser doesn't know by itself. They are rules of the parser, not changes to the text before
+// it, so that none of them can ever touch code.
 import type { MarkdownIt, StateBlock } from "markdown-it";
 
 type BlockRule = (state: StateBlock, first: number, end: number, isProbe: boolean) => boolean;

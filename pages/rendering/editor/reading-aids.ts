@@ -1,4 +1,5 @@
-// What the outline and the find bar need in a read-only editor. Ids and marks are decorations: they never reach its document.
+// What the outline and the find bar need in a read-only editor. Ids and marks are decorations: they never reach its
+// document.
 import { Extension } from "@tiptap/core";
 import type { Node } from "@tiptap/pm/model";
 import { Plugin, PluginKey } from "@tiptap/pm/state";

@@ -45,7 +45,10 @@ function markTasks({ tokens }: StateCore): void {
   });
 }
 
-/** The parser drops the cells that a row has more than its table. Mostly a bar was meant as text, so they join the last cell. */
+/**
+ * The parser drops the cells that a row has more than its table. Mostly a bar was meant as text, so they join the last
+ * cell.
+ */
 function keepSurplusCells({ tokens, src }: StateCore): void {
   let lines: string[] | undefined;
   tokens.forEach((token, index) => {
@@ -160,7 +163,10 @@ function readOwnTags(pieces: Token[], isParagraph: boolean): void {
   }
 }
 
-/** A link without text or without an address can't be a mark, and keeps its brackets unseen. A data address is never a link. */
+/**
+ * A link without text or without an address can't be a mark, and keeps its brackets unseen. A data address is never a
+ * link.
+ */
 function keepOddLinks(pieces: Token[]): void {
   pieces.forEach((opening, index) => {
     if (opening.type !== "link_open") return;

@@ -1,5 +1,6 @@
-// A person changes a word, and all else in the file stays to the letter: its bullets, the breaks of its lines, its empty lines. So
-// every block remembers the text that it was read from, and only a block that was changed is written anew.
+// A person changes a word, and all else in the file stays to the letter: its bullets, the breaks of its lines, its
+// empty lines. So every block remembers the text that it was read from, and only a block that was changed is written
+// anew.
 import type { Editor } from "@tiptap/core";
 import { Fragment, type Node, DOMParser as NodeParser, type Schema } from "@tiptap/pm/model";
 import { type MarkdownBlock, readMarkdownBlocks } from "./markdown-to-editor-html.ts";
@@ -77,7 +78,7 @@ interface Part {
   isKept: boolean;
 }
 
-/** Without an empty line between them, two blocks stay apart only as what they were. */
+/** Two blocks without an empty line between them stay separate only if both still are of the same kind. */
 function mayStayClose(above: Part, below: Part, { blocks }: SourceText): boolean {
   if (/\n\s*\n/.test(blocks[below.slot!]!.before)) return true;
   return [above, below].every(({ nodes, slot, isKept }) => isKept || nodes[0]!.type === blocks[slot!]!.nodes[0]!.type);
@@ -110,7 +111,7 @@ function compare(nodes: Node[], blocks: readonly SourceBlock[]): Part[] {
     const own = nodes.slice(node, node + blocks[slot]!.nodes.length);
     return { nodes: own, slot, isKept: !isOpen(blocks, slot) || node + own.length === nodes.length };
   };
-  // What stands below all changes needs no search.
+  // The blocks below the last change are the same as before, and need no search.
   const tail: Part[] = [];
   while (slotEnd > 0 && isAt(nodeEnd - blocks[slotEnd - 1]!.nodes.length, slotEnd - 1)) {
     slotEnd--;

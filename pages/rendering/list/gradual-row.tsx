@@ -1,11 +1,12 @@
-// Lets a long list open at once. Rows out of sight get their content afterwards, the nearest first, whenever the page has time.
+// Lets a long list open at once. Rows out of sight get their content afterwards, the nearest first, whenever the page
+// has time.
 import "./list.css";
 import { type ComponentProps, type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { EMPTY_ROW, restSoon } from "./resting-rows.ts";
 
 interface GradualRowProps extends ComponentProps<"div"> {
-  /** It has its content from the start. A change means nothing to a row that is there. */
+  /** The row has its content from the start. Later changes of this have no effect. */
   isUrgent: boolean;
 }
 
@@ -39,7 +40,7 @@ export function GradualPart({ isUrgent, isTableRow, children }: GradualPartProps
   );
 }
 
-/** Whether to draw what belongs into the element, which is marked as an empty row until then. */
+/** Tells whether the element may be filled. Until then it is marked as an empty row. */
 function useTurn<Empty extends HTMLElement>(isUrgent: boolean): [isDrawn: boolean, element: RefObject<Empty | null>] {
   const [isDrawn, setDrawn] = useState(isUrgent);
   const element = useRef<Empty>(null);
@@ -60,7 +61,10 @@ function useTurn<Empty extends HTMLElement>(isUrgent: boolean): [isDrawn: boolea
 /** Rows and parts without content. */
 const waiting = new Map<Element, () => void>();
 let newest: Element | undefined;
-/** From top to bottom. The parts of a row come when that is drawn, which may be out of turn. */
+/**
+ * Whether `waiting` is ordered from top to bottom. Parts of a row are added when the row is drawn, which may break the
+ * order.
+ */
 let isOrdered = true;
 
 function add(row: Element, draw: () => void): void {
@@ -83,7 +87,7 @@ function putInOrder(): void {
 
 export const hasEmptyRows = () => waiting.size > 0;
 
-/** For someone who goes there or looks into it. */
+/** Draws a row out of turn, because something scrolls to it or reads its content. */
 export function drawNow(row: Element): void {
   const draw = waiting.get(row);
   waiting.delete(row);
@@ -92,11 +96,11 @@ export function drawNow(row: Element): void {
 
 /** One task draws at least a row, and no further one after this time. */
 const TASK_MS = 15;
-/** Even a busy page gets on with it: with what is near the window, and with the rest. */
+/** How long drawing can be put off on a busy page: for rows near the visible part, and for the rest. */
 const LONGEST_WAIT_MS = { near: 50, far: 1000 };
-/** In heights of the window. */
+/** How far away "near" is, in heights of the window. */
 const NEAR = 0.5;
-/** So long after each letter and each step of scrolling, only what is near is drawn: all else would hold up the person. */
+/** For this long after typing or scrolling, only rows near the visible part are drawn, so that the page stays quick. */
 const BUSY_MS = 500;
 let busyUntil = 0;
 for (const sign of ["input", "keydown", "wheel", "touchmove"]) {
@@ -131,7 +135,7 @@ function drawSome(): void {
 /** So many rows above and below the upper edge of the window are compared. */
 const REACH = 20;
 
-/** The row that is nearest to the window. In sight, the text there grows upwards and downwards. */
+/** The waiting row that is nearest to the visible part. */
 function findNext(): { row: Element; distance: number } | undefined {
   if (!isOrdered) putInOrder();
   const rows = [...waiting.keys()];

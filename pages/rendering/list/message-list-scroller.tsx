@@ -44,8 +44,8 @@ export function MessageListContent({ className, children, ...props }: ComponentP
 }
 
 /**
- * The follower watches the content alone. What grows below the list must not cover the newest text either. And where that shrinks,
- * the browser moves the list up, which the follower would take for the reader's way.
+ * Keeps the list at its end when its frame changes height: the follower only watches the content. When the frame grows,
+ * the browser scrolls the list, and the follower must not take that for the reader's scrolling.
  */
 function useFollowsFrame(): void {
   const { scrollRef, scrollToBottom, state } = useStickToBottomContext();
@@ -64,7 +64,7 @@ function useFollowsFrame(): void {
   }, [scrollRef, scrollToBottom, state]);
 }
 
-/** As the follower does it when the content shrinks: until the scrolling that comes of it has been heard. */
+/** Makes the follower ignore the next scroll event, in the same way as it does itself when the content shrinks. */
 function ignoreScrolling(state: MessageList["state"], difference: number): void {
   state.resizeDifference = difference;
   requestAnimationFrame(() =>
@@ -74,7 +74,10 @@ function ignoreScrolling(state: MessageList["state"], difference: number): void 
   );
 }
 
-/** The follower doesn't hear the wheel over code and tables, and while the list grows it can't tell the reader's way from its own. */
+/**
+ * Stops following when the wheel turns up. The follower doesn't notice this over code and tables, nor while the list
+ * grows.
+ */
 function useWheelLeaves(): void {
   const { scrollRef, stopScroll } = useStickToBottomContext();
   useEffect(() => {
@@ -82,7 +85,7 @@ function useWheelLeaves(): void {
     if (!list) return;
     const onWheel = ({ deltaY, target }: WheelEvent) => {
       if (deltaY >= 0 || list.scrollTop === 0) return;
-      // A box that can go up itself does that first.
+      // A scrollable box inside the list scrolls first.
       for (let box = target as Element | null; box && box !== list; box = box.parentElement)
         if (box.scrollTop > 0) return;
       stopScroll();

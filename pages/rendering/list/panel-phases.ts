@@ -1,5 +1,5 @@
-// When the panel of the rail opens and closes: not at every touch of the pointer, and not while it moves from the rail into the
-// panel.
+// When the panel of the rail opens and closes: not at every touch of the pointer, and not while it moves from the rail
+// into the panel.
 import { useEffect, useState } from "react";
 
 const DELAYS = { open: 180, close: 40, vanish: 80 };
@@ -46,7 +46,7 @@ function createPhases(publish: (phase: PanelPhase) => void): [actions: Omit<Pane
   const actions = {
     hover() {
       if (phase !== "closed") enter("open");
-      // On its way along the markers the pointer comes again and again.
+      // The timer isn't restarted: a pointer that moves along the markers enters many of them.
       else if (!timer) later(DELAYS.open, () => enter("open"));
     },
     leave: () => (phase === "closed" ? stop() : later(DELAYS.close, vanish)),

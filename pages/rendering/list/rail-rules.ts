@@ -76,7 +76,10 @@ interface ScrollGeometry {
 
 const SPACE_ABOVE = 32;
 
-/** The scroll position that puts the target a little below the top, or in the middle where it fits, as far as the content reaches. */
+/**
+ * The scroll position that puts the target a little below the top, or in the middle where it fits, as far as the
+ * content reaches.
+ */
 export function computeScrollTarget(geometry: ScrollGeometry, alignment: "start" | "center" = "start"): number {
   const { scrollTop, scrollHeight, viewportHeight, containerTop, targetTop, targetHeight = 0 } = geometry;
   const isCentred = alignment === "center" && targetHeight < viewportHeight;

@@ -1,5 +1,5 @@
-// A long conversation costs nothing while it is out of sight: once a row has been laid out, the browser skips it there, and
-// remembers its height. So the list neither slows down a reply that streams in below, nor changes its length.
+// A long conversation costs nothing while it is out of sight: once a row has been laid out, the browser skips it there,
+// and remembers its height. So the list neither slows down a reply that streams in below, nor changes its length.
 import { type RefObject, useEffect } from "react";
 
 /** A row that has no content yet. It rests after it got one. */

@@ -12,8 +12,8 @@ interface Step {
 }
 
 /**
- * The message at the upper edge, and the way down to the words there: what stands above them in the same message may get its height
- * late. At the end of the list nothing has to be remembered.
+ * The message at the upper edge, and the way down to the words there: what stands above them in the same message may
+ * get its height late. At the end of the list nothing has to be remembered.
  */
 interface Place {
   messageId: string;
@@ -51,7 +51,7 @@ export function ScrollPositionKeeper({ id, ready }: ScrollPositionKeeperProps): 
     const place = places.get(id);
     if (!place || !returnToPlace(place)) void scrollToBottom("instant");
     const record = () => {
-      // On the way to a place, that one counts.
+      // While the list is scrolling to a place, that place is the one to remember.
       if (holds.has(list)) return;
       const now = readPlace(list, content);
       if (now) places.set(id, now);
@@ -83,7 +83,7 @@ function readPlace(list: HTMLElement, content: Element): Place | undefined {
   return describePlace(row, box, edge);
 }
 
-/** `edge` is where the upper edge of the list is or will be, as seen from the message. */
+/** `edge` is the height in the window at which the upper edge of the list is, or will be. */
 function describePlace(row: HTMLElement, target: Element, edge: number): Place {
   const steps: Step[] = [];
   for (let box = target; box !== row; box = box.parentElement!) {
@@ -93,12 +93,13 @@ function describePlace(row: HTMLElement, target: Element, edge: number): Place {
   return { messageId: row.dataset.messageId!, top: row.getBoundingClientRect().top - edge, steps };
 }
 
-/** While a list goes to a place: what ends that. */
+/** For each list that is being scrolled to a place: the function that ends this. */
 const holds = new WeakMap<HTMLElement, () => void>();
 const letGo = (list: HTMLElement | null) => list && holds.get(list)?.();
 
 /**
- * Goes there, and again at once each time the content changes its height, until the reader moves. False if there is no such place.
+ * Scrolls to the place, and again whenever the content changes its height, until the reader does something. False if
+ * there is no such place.
  */
 function holdPlace(
   { scrollRef, contentRef, stopScroll }: MessageList,
@@ -134,7 +135,7 @@ function holdPlace(
     for (const move of MOVES) window.removeEventListener(move, end, { capture: true });
   };
   const timer = setTimeout(end, SETTLING_MS);
-  // Also what is pressed beside the list may lead elsewhere in it.
+  // Listens on the window, since a control beside the list may also scroll it elsewhere.
   for (const move of MOVES) window.addEventListener(move, end, { passive: true, capture: true });
   holds.set(list, end);
   return true;
@@ -147,11 +148,11 @@ export function goTo(messageList: MessageList, target: Element, top: number): vo
   const place = describePlace(row, target, target.getBoundingClientRect().top - top);
   stopFollowing(messageList);
   const id = shownIds.get(messageList.scrollRef.current!);
-  // On the way past empty rows there is nothing to see, and their heights change.
+  // No smooth scrolling past empty rows: there is nothing to see, and their heights change on the way.
   if (holdPlace(messageList, place, hasEmptyRows() ? "instant" : calmly()) && id) places.set(id, place);
 }
 
-/** Before the list is scrolled by other means than its follower. */
+/** Call this before scrolling the list without its follower. */
 export function stopFollowing({ state, stopScroll }: MessageList): void {
   stopScroll();
   Object.assign(state, { animation: undefined, velocity: 0, accumulated: 0 });

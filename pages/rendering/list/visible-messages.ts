@@ -90,7 +90,10 @@ export function findDrawnMessage(list: HTMLElement, id: string): HTMLElement | n
   return message;
 }
 
-/** The first message that reaches below the upper edge of the list. It looks at a few rows only, so it may be asked at each step. */
+/**
+ * The first message that reaches below the upper edge of the list. It looks at a few rows only, so it may be asked at
+ * each step.
+ */
 export function findTopMessage(list: HTMLElement, content: Element): HTMLElement | undefined {
   return findRowAt(content, list.getBoundingClientRect().top);
 }

@@ -1,5 +1,5 @@
-// Chinese sentences have no blanks, so a bare web address seems to go on after its end, and takes the rest of the sentence with it.
-// It ends at the first full-width mark.
+// Chinese sentences have no blanks, so a bare web address seems to go on after its end, and takes the rest of the
+// sentence with it. It ends at the first full-width mark.
 import { FULL_WIDTH_MARKS } from "@velmora/shared/utils/mention-tokens.ts";
 
 const ADDRESS = `(?:(?<![A-Za-z])https?://|(?<![^\\s*_~(])www\\.)[^\\s<${FULL_WIDTH_MARKS}]+(?=[${FULL_WIDTH_MARKS}])`;

@@ -24,7 +24,10 @@ export class BlockBoundary extends Component<BlockBoundaryProps, { failedText: s
   }
 }
 
-/** The browser takes long to lay out a long line: such a text stands in pieces, each with the end of its line if that is near. */
+/**
+ * The browser takes long to lay out a long line: such a text stands in pieces, each with the end of its line if that is
+ * near.
+ */
 const PIECE = /[\s\S]{1,4000}[^\n]{0,4000}\n?/gu;
 
 export const PlainBlock = ({ text }: { text: string }) => (

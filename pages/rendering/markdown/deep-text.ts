@@ -1,5 +1,5 @@
-// Text that the parser can't read in any time: quotes and lists within each other by the hundred, or thousands of opened brackets and
-// asterisks in one line, as in code that nobody has marked as such.
+// Text that the parser can't read in any time: quotes and lists within each other by the hundred, or thousands of
+// opened brackets and asterisks in one line, as in code that nobody has marked as such.
 import { findCode } from "./markdown-blocks.ts";
 
 const MARKER = "(?:>|[-+*](?=\\s)|\\d{1,9}[.)](?=\\s))";

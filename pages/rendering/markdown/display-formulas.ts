@@ -1,5 +1,6 @@
-// The parser knows a large formula only when both its "$$" stand on lines of their own. Written otherwise, it would swallow the
-// rest of the message, or shrink to a small one. So each closed pair gets its lines, within its list item or quote.
+// The parser knows a large formula only when both its "$$" stand on lines of their own. Written otherwise, it would
+// swallow the rest of the message, or shrink to a small one. So each closed pair gets its lines, within its list item
+// or quote.
 
 /** Small formulas right behind one another, as in "$a$$b$". */
 const SMALL_FORMULAS = "(?<!\\$)\\$[^\\s$](?:[^$\\n]*[^\\s$])?(?:\\$\\$[^\\s$](?:[^$\\n]*[^\\s$])?)+\\$(?!\\$)";

@@ -1,5 +1,5 @@
-// Draws the blocks of a Markdown text, each as a piece of its own: a reply that grows changes its last one only. Finished texts
-// take the same road, so that nothing is made anew when a reply ends.
+// Draws the blocks of a Markdown text, each as a piece of its own: a reply that grows changes its last one only.
+// Finished texts take the same road, so that nothing is made anew when a reply ends.
 import type { Root } from "mdast";
 import { memo, type ReactNode, useMemo, useState } from "react";
 import Markdown, { type Components } from "react-markdown";
@@ -64,7 +64,7 @@ interface SectionProps extends DrawnBlocksProps {
 
 const Section = memo(({ text, definitions, isLast, goesOn, isGrowing, ...settings }: SectionProps) => {
   const [cutBlocks] = useState(createBlockCutter);
-  // What others follow is final, and quicker to draw in one piece.
+  // A section that was never the last one won't change any more, so it is drawn in one piece, which is faster.
   const [wasLast] = useState(isLast);
   const blocks = wasLast || hasLargeTable(text) ? cutBlocks(text) : [text];
   return blocks.map((block, index) => (
@@ -149,7 +149,7 @@ function rehypeGoesOn() {
   };
 }
 
-/** Of a block of code the parser sees the first line only: it says all about the others. */
+/** Puts the code into its block: the parser only gets the first line, to save time. */
 function remarkFillCode(code: string | undefined) {
   return ({ children: [block] }: Root) => {
     if (code !== undefined && block?.type === "code") block.value = code;

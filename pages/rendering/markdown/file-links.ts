@@ -1,4 +1,5 @@
-// Names of files often have blanks. Models write them into links as they are, where Markdown wants angle brackets around them.
+// Names of files often have blanks. Models write them into links as they are, where Markdown wants angle brackets
+// around them.
 import { isAbsoluteFilePath, isRelativeLink, splitLineSuffix } from "./file-paths.ts";
 
 /** Brackets in a name come in pairs. */

@@ -1,5 +1,5 @@
-// Neither the parser nor the browser can take a line of hundreds of thousands of characters at once. It is broken into lines of the
-// same paragraph, which can be drawn by themselves (see "markdown-sections").
+// Neither the parser nor the browser can take a line of hundreds of thousands of characters at once. It is broken into
+// lines of the same paragraph, which can be drawn by themselves (see "markdown-sections").
 import { findCode } from "./markdown-blocks.ts";
 
 /** In characters. */

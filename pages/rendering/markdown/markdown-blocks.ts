@@ -1,5 +1,5 @@
-// Cuts a text into its top-level blocks. Each is drawn by itself, so that a reply which grows changes its last block only, and
-// only that one is read again.
+// Cuts a text into its top-level blocks. Each is drawn by itself, so that a reply which grows changes its last block
+// only, and only that one is read again.
 
 import remarkCjkFriendly from "remark-cjk-friendly";
 import remarkGfm from "remark-gfm";
@@ -54,7 +54,10 @@ interface Cut {
   type?: string;
 }
 
-/** Code and tables may be very long. They are told from the rest without the parser, which would take its time over them. */
+/**
+ * Code and tables may be very long. They are told from the rest without the parser, which would take its time over
+ * them.
+ */
 function cutBlocks(text: string): Cut[] {
   const cuts: Cut[] = [];
   let done = 0;

@@ -102,7 +102,9 @@ export function MarkdownInlineCode({ className, children }: ComponentProps<"code
   return <code>{children}</code>;
 }
 
-/** A folder, or an address such as "/api/users", stays as it was written: its last part alone would say something else. */
+/**
+ * A folder, or an address such as "/api/users", stays as it was written: its last part alone would say something else.
+ */
 function PossibleFile({ path, children }: { path: string; children: ReactElement }) {
   const place = useRef<HTMLElement>(null);
   const { resolved } = useFileResolution(splitLineSuffix(path).path, useBasePaths(), place);

@@ -1,5 +1,5 @@
-// Cuts a long text into sections that can be read and drawn by themselves, without a look at what they hold: a page that shows it
-// begins with those in sight.
+// Cuts a long text into sections that can be read and drawn by themselves, without a look at what they hold: a page
+// that shows it begins with those in sight.
 import { findCode, hasFarReferences, ODD_LINE_ENDS } from "./markdown-blocks.ts";
 
 /** In characters, at the least. */
@@ -7,7 +7,10 @@ const SECTION = 8000;
 /** A text of fewer sections is cut between its blocks only. */
 const FEWEST = 3;
 
-/** Behind an empty line, text that is neither indented nor an item ends every list and quote. Items are looked at more closely. */
+/**
+ * Behind an empty line, text that is neither indented nor an item ends every list and quote. Items are looked at more
+ * closely.
+ */
 const BREAK =
   /\n(?:[ \t]*\n(?=[^\s>])(?!(?:[-+*]|\d{1,9}[.)])?(?:\s|$)|\d{1,9}$)|(?=(?:(?:[-+*]|\d{1,9}[.)]) )?[^\s>]))/g;
 /** A line of a paragraph, whatever stands around it. */
@@ -25,7 +28,9 @@ export interface Section {
   goesOn: boolean;
 }
 
-/** Together they are the text, but for the empty lines in between. A text that goes on keeps all but its last section. */
+/**
+ * Together they are the text, but for the empty lines in between. A text that goes on keeps all but its last section.
+ */
 export function cutSections(text: string): readonly Section[] {
   if (text.length < SECTION || ODD_LINE_ENDS.test(text) || hasFarReferences(text)) return [{ text, goesOn: false }];
   const sections: Section[] = [];
@@ -59,8 +64,8 @@ function hasOpenMark(section: string, mark: RegExp): boolean {
 }
 
 /**
- * Whether the line behind this newline begins a new block, or goes on within one: after a line of a paragraph, or as a further item of
- * a list. The numbers of a list that is cut begin with that of its first item. Undefined for all else.
+ * Whether the line behind this newline begins a new block, or goes on within one: after a line of a paragraph, or as a
+ * further item of a list. The numbers of a list that is cut begin with that of its first item. Undefined for all else.
  */
 function findPlace(text: string, newline: number, sectionStart: number): "new" | "within" | undefined {
   const nextEnd = text.indexOf("\n", newline + 1);
@@ -92,7 +97,7 @@ interface ItemAbove {
   outside?: string;
 }
 
-/** The item before the line that ends here, or that is this line: what stands between is indented. */
+/** The nearest list item at or above the line that ends at `end`, if all lines between them are indented. */
 function findItemAbove(text: string, end: number): ItemAbove | undefined {
   let isApart = false;
   let [indent, outermost] = [Number.POSITIVE_INFINITY, ""];

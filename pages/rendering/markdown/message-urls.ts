@@ -18,7 +18,10 @@ export function parseMentionUrl(url: string): { kind: MentionKind; value: string
   return kind ? { kind, value: match![2]! } : null;
 }
 
-/** Scripts and other schemes become empty. A drive letter only looks like a scheme, and so does a file name before a line. */
+/**
+ * Scripts and other schemes become empty. A drive letter only looks like a scheme, and so does a file name before a
+ * line.
+ */
 export function transformMessageUrl(url: string): string {
   if (url.startsWith("mention://")) return url;
   const decoded = decodePercent(url);

@@ -1,4 +1,5 @@
-// A message's text is changed in places before it is read as Markdown, and code never is. What is code is decided here alone.
+// A message's text is changed in places before it is read as Markdown, and code never is. What is code is decided here
+// alone.
 
 /** `change` sees names in place of all code. */
 export function changeProse(text: string, change: (prose: string) => string): string {

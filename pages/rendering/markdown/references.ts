@@ -1,4 +1,5 @@
-// Links may take their address from another place of the text: "[1]: https://…". What is drawn by itself gets the lines that it needs.
+// Links may take their address from another place of the text: "[1]: https://…". What is drawn by itself gets the lines
+// that it needs.
 import { findCode } from "./markdown-blocks.ts";
 
 const DEFINITION =

@@ -8,7 +8,10 @@ let characters: Intl.Segmenter | undefined;
 /** How much of what waits is shown in the time of a frame. */
 const SHARE = { streaming: 1 / 8, ended: 1 / 4 };
 const FRAME_MS = 1000 / 60;
-/** A long text takes longer than that to draw. So many times as long the page then has for all else, such as what a person types. */
+/**
+ * A long text takes longer than that to draw. So many times as long the page then has for all else, such as what a
+ * person types.
+ */
 const REST = 3;
 const LONGEST_REST_MS = 500;
 
@@ -50,7 +53,7 @@ export function useSmoothStreamingText({ content, isStreaming, minDelay = 10 }: 
 
     if (content !== state.seen) {
       const goesOn = content.startsWith(state.seen);
-      // What comes after a pause grows evenly, too.
+      // Restarts the clock after a pause, so that the new text also grows evenly.
       if (state.shown === state.seen) state.lastStep = performance.now();
       state.seen = content;
       if (!goesOn) show(content);
@@ -77,7 +80,7 @@ export function useSmoothStreamingText({ content, isStreaming, minDelay = 10 }: 
 /** Where the character ends that stands so far behind the start. */
 function endOfCharacter(text: string, start: number, count: number): number {
   characters ??= new Intl.Segmenter(LOCALES, { granularity: "grapheme" });
-  // No character is longer.
+  // Longer than any single character that people see.
   const margin = 64;
   const from = start + Math.max(0, count - margin);
   const found = characters.segment(text.slice(from, start + count + margin)).containing(start + count - 1 - from)!;

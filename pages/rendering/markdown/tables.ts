@@ -1,5 +1,5 @@
-// Tables may be very long. Like code, they are told from the rest without the parser, and drawn in groups of rows: a table that grows
-// is read again in its last group only.
+// Tables may be very long. Like code, they are told from the rest without the parser, and drawn in groups of rows: a
+// table that grows is read again in its last group only.
 
 /** With a stroke at the start of each line, and nothing right behind it. */
 const TABLE =

@@ -1,4 +1,5 @@
-// Tells the parts of a text whether it is still being written. What takes long, such as guessing a language, waits for the end.
+// Tells the parts of a text whether it is still being written. What takes long, such as guessing a language, waits for
+// the end.
 import { createContext, useEffect, useRef, useState } from "react";
 
 export const TextIsGrowingContext = createContext(false);

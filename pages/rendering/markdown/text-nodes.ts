@@ -44,8 +44,8 @@ const LINES_OF_TEXT = ["paragraph", "heading", "tableCell"];
 const isLineBreak = (node: Nodes) => node.type === "html" && /^<br\s*\/?>$/i.test(node.value);
 
 /**
- * Raw HTML is shown as it was written. A block of it gets a paragraph, or it would stick to the text around it. A table's cell has
- * no other way to break its line.
+ * Raw HTML is shown as it was written. A block of it gets a paragraph, or it would stick to the text around it. A
+ * table's cell has no other way to break its line.
  */
 export function remarkHtmlParagraphs() {
   const breakLines = (parent: Parents) => {

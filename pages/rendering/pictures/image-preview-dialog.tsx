@@ -1,4 +1,5 @@
-// Shows a picture, or several in turn, over the whole window, and lets the person edit it where the caller takes the result.
+// Shows a picture, or several in turn, over the whole window, and lets the person edit it where the caller takes the
+// result.
 import { ChevronLeft, ChevronRight, Download, Pencil, X } from "lucide-react";
 import { Dialog as Kit } from "radix-ui";
 import { type KeyboardEvent, lazy, type MouseEvent, Suspense, useState } from "react";

@@ -1,4 +1,5 @@
-// Where things lie in a picture that is being edited. The picture itself is never turned: only what is shown and delivered is.
+// Where things lie in a picture that is being edited. The picture itself is never turned: only what is shown and
+// delivered is.
 
 export interface Size {
   width: number;
@@ -24,7 +25,10 @@ export function turnedSize({ width, height }: Size, rotation: number): Size {
   return rotation % 180 === 0 ? { width, height } : { width: height, height: width };
 }
 
-/** `shown` is given in shares of the turned picture's width and height, so that neither zoom nor pixel ratio comes into it. */
+/**
+ * `shown` is given in shares of the turned picture's width and height, so that neither zoom nor pixel ratio comes into
+ * it.
+ */
 export function pointInPicture(shown: Point, picture: Size, rotation: number): Point {
   let { x, y } = shown;
   for (let turned = 0; turned < rotation; turned += 90) [x, y] = [y, 1 - x];

@@ -1,4 +1,5 @@
-// The surfaces of the image editor: the picture, and above it what was drawn on it. A step that gets no surface is given up.
+// The surfaces of the image editor: the picture, and above it what was drawn on it. A step that gets no surface is
+// given up.
 import { type Area, type Point, type Size, turnedSize, workingSize } from "./picture-geometry.ts";
 
 type Surface = CanvasRenderingContext2D;

@@ -1,5 +1,5 @@
-// Excerpts of files and diffs of texts. The viewer behind them is large: it is loaded with the first one that is opened, and the
-// plain text stands in its place until then.
+// Excerpts of files and diffs of texts. The viewer behind them is large: it is loaded with the first one that is
+// opened, and the plain text stands in its place until then.
 import { lazy, type ReactNode, Suspense } from "react";
 import type { NumberedText } from "./numbered-lines.ts";
 import { PlainBlock } from "./result-blocks.tsx";

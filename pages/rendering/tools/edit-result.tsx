@@ -25,7 +25,9 @@ export function EditResultView({ input, result, isError, basePath }: ToolResultP
   );
 }
 
-/** Looks into the file for the edits' places, unless the call names its line. Without an answer a diff counts from 1. */
+/**
+ * Looks into the file for the edits' places, unless the call names its line. Without an answer a diff counts from 1.
+ */
 function useEditLines(
   edits: readonly TextEdit[],
   path: string,

@@ -47,7 +47,9 @@ export function highlightPattern(text: string, pattern: string): TextPiece[] {
   return end < text.length || pieces.length === 0 ? [...pieces, { text: text.slice(end), isMatch: false }] : pieces;
 }
 
-/** It repeats a group that itself holds a repetition or an alternative: there are too many ways to match the same text. */
+/**
+ * It repeats a group that itself holds a repetition or an alternative: there are too many ways to match the same text.
+ */
 function isSlowPattern(pattern: string): boolean {
   // One entry for each open group: whether it can match in several ways.
   const groups = [false];

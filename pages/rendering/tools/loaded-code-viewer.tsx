@@ -1,5 +1,5 @@
-// The viewer for excerpts and diffs, set up for the page's looks. Only what is in sight is drawn, and long texts are coloured in
-// workers, so that a file of thousands of lines opens at once.
+// The viewer for excerpts and diffs, set up for the page's looks. Only what is in sight is drawn, and long texts are
+// coloured in workers, so that a file of thousands of lines opens at once.
 import { type FileDiffMetadata, i18n, parseDiffFromFile } from "@pierre/diffs";
 import { File, FileDiff, Virtualizer, WorkerPoolContextProvider } from "@pierre/diffs/react";
 import { useAtomValue } from "jotai";

@@ -15,7 +15,7 @@ interface ToolActivityItemProps {
   result?: string;
   isError?: boolean;
   isCompleted: boolean;
-  /** Lets the row slide in. The first ones of a list follow each other. */
+  /** Lets the row slide in. The first rows of a list come in one after the other. */
   animate?: boolean;
   index?: number;
 }

@@ -1,4 +1,5 @@
-// Reading the input of a tool call. It comes from a model: any member may be missing, or hold something else than it should.
+// Reading the input of a tool call. It comes from a model: any member may be missing, or hold something else than it
+// should.
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 
 export type ToolInput = Readonly<Record<string, unknown>>;

@@ -1,5 +1,5 @@
-// The one line that says what a tool call does: the agent's own words for it when there are any, else the tool and what it
-// works on.
+// The one line that says what a tool call does: the agent's own words for it when there are any, else the tool and what
+// it works on.
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
 import { lastSegment } from "../markdown/file-paths.ts";
