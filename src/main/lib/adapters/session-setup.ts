@@ -145,7 +145,7 @@ export async function createLoopSession(
     customTools: buildTools(setup, cwd),
     resources: {
       appendSystemPrompt: [],
-      skillsOverride: createVelmoraSkillsOverride(query.additionalSkillPaths ?? []),
+      skillsOverride: createVelmoraSkillsOverride(query.additionalSkillPaths ?? [], query.customTools),
       agentsFilesOverride: () => ({ agentsFiles: query.projectInstructionFiles ?? [] }),
       systemPromptOverride: () => [query.systemPrompt, CODEMODE_GUIDANCE].filter(Boolean).join("\n\n"),
       extensionFactories: [

@@ -14,6 +14,14 @@ const FRONT_MATTER = /^---[ \t]*\r?\n(?:[\s\S]*?\r?\n)?(?:---|\.\.\.)[ \t]*(?:\r
 /** The model isn't told of such a skill; people name it. */
 const ONLY_BY_NAME = /^disable-model-invocation:[ \t]*true[ \t]*\r?$/im;
 
+/** What these are for goes through one tool. A run without it isn't told of them either. */
+const TOOL_OF_SKILL: Readonly<Record<string, string>> = {
+  "agent-collaboration": "mcp__collaboration__delegate_agent",
+  "computer-routines": "ComputerRunRecipe",
+  "find-skills": "mcp__collaboration__create_library_skill",
+  "skill-creator": "mcp__collaboration__create_library_skill",
+};
+
 interface LoadedSkills {
   skills: Skill[];
   diagnostics: ResourceDiagnostic[];
@@ -23,14 +31,20 @@ interface LoadedSkills {
  * The skills of these folders, each a skill or a folder of skills, read as the program's own lists read them. The loader gets no
  * folders: it would drop skills whose front matter isn't strict YAML, and takes long. Links can't lead to skills elsewhere.
  */
-export function createVelmoraSkillsOverride(folders: readonly string[]): () => LoadedSkills {
+export function createVelmoraSkillsOverride(
+  folders: readonly string[],
+  tools: readonly { name: string }[] = [],
+): () => LoadedSkills {
+  const names = new Set([undefined, ...tools.map(({ name }) => name)]);
+  const forThisRun = (skill: Skill) =>
+    names.has(TOOL_OF_SKILL[basename(skill.baseDir)]) ? skill : { ...skill, disableModelInvocation: true };
   const roots = [...new Set(folders.map(resolveGuardedRealPath))];
   const isAllowed = (path: string) => {
     const real = resolveGuardedRealPath(path);
     return roots.some((root) => isPathWithinRoot(real, root));
   };
   return () => ({
-    skills: folders.flatMap(listSkillFolders).filter(isAllowed).flatMap(readSkill),
+    skills: folders.flatMap(listSkillFolders).filter(isAllowed).flatMap(readSkill).map(forThisRun),
     diagnostics: folders
       .filter((folder) => !existsSync(folder))
       .map((path) => ({ type: "error", message: "Skill path does not exist", path })),

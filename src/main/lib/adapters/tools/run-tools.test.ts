@@ -213,6 +213,13 @@ describe("skills", () => {
     expect(withoutLink.skills.map(({ name }) => name)).toEqual(["A: B", "b"]);
   });
 
+  test("are kept from a model that lacks the tool for them", async () => {
+    const { baseDir } = await skill("agent-collaboration", "");
+    const isHidden = (...tools: { name: string }[]) =>
+      createVelmoraSkillsOverride([baseDir], tools)().skills[0]!.disableModelInvocation;
+    expect([isHidden(), isHidden({ name: "mcp__collaboration__delegate_agent" })]).toEqual([true, false]);
+  });
+
   test.each([
     ["---\na: 1\n...\nbody", "body"],
     ["---\n---\nbody", "body"],
