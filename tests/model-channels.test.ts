@@ -12,7 +12,7 @@ import * as credentials from "../src/main/lib/models/channel-credentials.ts";
 import * as channelManager from "../src/main/lib/models/channel-manager.ts";
 import { installSecureStorage } from "../src/main/lib/models/safe-storage.ts";
 import { RunCredential } from "../src/main/lib/orchestrator/run-stages/credential.ts";
-import { initializePersonalDesktop } from "../src/personal/desktop-account.ts";
+import { DesktopAccount } from "../src/personal/desktop-account.ts";
 import { openPersonalService, type PersonalTestService, registerIn } from "../src/personal/test-personal-service.ts";
 
 let service: PersonalTestService;
@@ -24,7 +24,7 @@ beforeEach(async () => {
   vi.stubEnv("VELMORA_PERSONAL_API_URL", service.origin);
   await registerIn(service.account());
   installSecureStorage(service.host.secrets);
-  await initializePersonalDesktop(service.root, service.desktopServices());
+  await new DesktopAccount().open(service.root, service.desktopServices());
   channels = channelManager.listChannels();
   return () => vi.unstubAllEnvs();
 });

@@ -2,14 +2,14 @@
 import type { PersonalAccountSnapshot, PersonalPayments } from "@velmora/shared/types/personal.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type { Account } from "./account.ts";
-import { getPersonalDesktop, type PersonalDesktop } from "./desktop-account.ts";
+import type { DesktopAccount, PersonalDesktop } from "./desktop-account.ts";
 
 const NO_WORK = { works: [], projects: [], skills: [], connections: [], approvals: [], activeId: null };
 
-export async function readAccountSnapshot(): Promise<PersonalAccountSnapshot> {
+export async function readAccountSnapshot(of: DesktopAccount): Promise<PersonalAccountSnapshot> {
   let desktop: PersonalDesktop;
   try {
-    desktop = getPersonalDesktop();
+    desktop = of.opened;
   } catch (error) {
     return { user: null, origin: "", models: [], quota: null, ...NO_WORK, notice: errorMessage(error, "") };
   }

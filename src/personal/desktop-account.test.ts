@@ -10,11 +10,12 @@ import { installSecureStorage } from "../main/lib/models/safe-storage.ts";
 import { configureVelmoraDataPaths, getConfigDir, getCurrentDataPaths } from "../main/lib/storage/config-paths.ts";
 import { dataPathsBelow } from "../main/lib/storage/data-paths.ts";
 import type { PersonalRequest, PersonalResponse } from "./contracts.ts";
-import * as desktop from "./desktop-account.ts";
+import { DesktopAccount, type PersonalDesktopServices } from "./desktop-account.ts";
 import { accountScope } from "./store.ts";
 import { openPersonalService, PASSWORD, type PersonalTestService, registerIn } from "./test-personal-service.ts";
 
 let service: PersonalTestService;
+let desktop: DesktopAccount;
 beforeEach(async () => {
   vi.spyOn(console, "log").mockImplementation(() => {});
   service = await openPersonalService();
@@ -28,9 +29,10 @@ afterEach(() => {
 });
 
 /** A launch of the program. */
-async function start(changes: Partial<desktop.PersonalDesktopServices> = {}): Promise<void> {
+async function start(changes: Partial<PersonalDesktopServices> = {}): Promise<void> {
   configureVelmoraDataPaths(dataPathsBelow(service.root));
-  await desktop.initializePersonalDesktop(service.root, { ...service.desktopServices(), ...changes });
+  desktop = new DesktopAccount();
+  await desktop.open(service.root, { ...service.desktopServices(), ...changes });
 }
 
 /** The account pages, and what they see of a relaunch. */
@@ -38,6 +40,7 @@ async function openPages(revokeRemoteControl: () => unknown = () => {}) {
   const { host } = service;
   const window = await host.windows.create({ url: "/index.html", width: 1, height: 1 });
   const off = registerPersonalDesktopIpc({
+    account: desktop,
     channel: host.channel,
     app: host.app,
     dialogs: host.dialogs,
@@ -100,7 +103,7 @@ describe("the start", () => {
         models: ids.map((id) => ({ id, name: `${id} 2`, protocol: "openai", family: "glm" })),
       });
     await models(["scripted-openai"]);
-    await desktop.refreshPersonalModels();
+    await desktop.refreshModels();
     expect(channelManager.listChannels().map(({ enabled }) => enabled)).toEqual([false, true, false]);
     expect(channelManager.listChannels()[1]).toMatchObject({
       name: "Velmora个人 · scripted-openai",
@@ -108,7 +111,7 @@ describe("the start", () => {
       officialCloud: { keyId: before[1]?.officialCloud?.keyId, family: "GLM" },
     });
     await models(["scripted-openai", "scripted-anthropic"]);
-    await desktop.refreshPersonalModels();
+    await desktop.refreshModels();
     expect(channelManager.listChannels().map(({ id }) => id)).toEqual(before.map(({ id }) => id));
     expect(channelManager.listChannels().map(({ enabled }) => enabled)).toEqual([true, true, false]);
   });
@@ -142,7 +145,7 @@ describe("the start", () => {
   test("without a login, or with one that can't be used, the program starts signed out and says why", async () => {
     await start();
     expect(getConfigDir()).toBe(join(service.root, "signed-out"));
-    expect([desktop.hasPersonalAccount(), await desktop.getFreshAccountToken()]).toEqual([false, null]);
+    expect([desktop.isSignedIn, await desktop.getFreshToken()]).toEqual([false, null]);
     await registerIn(service.account());
     await service.stop();
     await start();
@@ -154,7 +157,7 @@ describe("the start", () => {
     expect(statSync(service.file).size).toBeGreaterThan(0);
     await service.start();
     await start();
-    expect(desktop.hasPersonalAccount()).toBe(true);
+    expect(desktop.isSignedIn).toBe(true);
   });
 
   test("a failed start is told to the account pages", async () => {
@@ -172,15 +175,15 @@ test("the guide's calls go to the service with the account's token, whatever hos
   await registerIn(service.account());
   await start();
   const schema = z.object({ user: z.object({ username: z.string() }) });
-  const reply = await desktop.requestPersonalCompanionAuthenticated({
+  const reply = await desktop.requestAuthenticated({
     path: "https://elsewhere.example/api/auth/me?a=1",
     query: { b: 2, c: undefined },
     schema,
   });
   expect(reply.user.username).toBe("lin");
-  expect(desktop.getPersonalCompanionSession()).toMatchObject({ status: "authenticated", user: { username: "lin" } });
+  expect(desktop.getSession()).toMatchObject({ status: "authenticated", user: { username: "lin" } });
   const upload = { method: "POST", path: "/api/chat/voice/transcribe", formData: new FormData(), schema } as const;
-  await expect(desktop.requestPersonalVoiceAuthenticated(upload)).rejects.toThrow("请求中没有录音文件");
+  await expect(desktop.requestVoice(upload)).rejects.toThrow("请求中没有录音文件");
 });
 
 describe("requests of the account pages", () => {
@@ -302,7 +305,7 @@ describe("requests of the account pages", () => {
     await pages.relaunched();
     expect(work).toEqual(["held before logout 1", "allowed", "held before logout 2"]);
     await start();
-    expect(desktop.hasPersonalAccount()).toBe(false);
+    expect(desktop.isSignedIn).toBe(false);
     pages.close();
     expect(await (await openPages()).ask({ action: "login", username: "lin", password: "another-1" })).toMatchObject({
       restarting: true,

@@ -54,24 +54,110 @@ export interface PersonalDesktop {
   remoteOrigin?: string;
 }
 
-let desktop: PersonalDesktop | undefined;
-let startFailure = "个人账号尚未就绪";
-
-/** Fails when the program can't start. The account pages then learn why from `getPersonalDesktop`. */
-export async function initializePersonalDesktop(dataRoot: string, services: PersonalDesktopServices): Promise<void> {
-  desktop = undefined;
-  try {
-    desktop = await openDesktop(dataRoot, services);
-  } catch (error) {
-    startFailure = errorMessage(error, startFailure);
-    throw error;
-  }
+export interface CompanionRequest<Schema extends z.ZodType> extends SendOptions {
+  path: string;
+  query?: Record<string, string | number | boolean | null | undefined>;
+  method?: string;
+  body?: unknown;
+  schema: Schema;
 }
 
-/** Throws what kept the account from starting. */
-export function getPersonalDesktop(): PersonalDesktop {
-  if (!desktop) throw new Error(startFailure);
-  return desktop;
+export interface VoiceRequest<Schema extends z.ZodType> extends SendOptions {
+  method: "POST";
+  path: "/api/chat/voice/transcribe";
+  formData: FormData;
+  schema: Schema;
+}
+
+export class DesktopAccount {
+  #opened: PersonalDesktop | undefined;
+  #startFailure = "个人账号尚未就绪";
+
+  /** Fails when the program can't start. The account pages then learn why from `opened`. */
+  async open(dataRoot: string, services: PersonalDesktopServices): Promise<void> {
+    try {
+      this.#opened = await openDesktop(dataRoot, services);
+    } catch (error) {
+      this.#startFailure = errorMessage(error, this.#startFailure);
+      throw error;
+    }
+  }
+
+  /** Throws what kept the account from starting. */
+  get opened(): PersonalDesktop {
+    if (!this.#opened) throw new Error(this.#startFailure);
+    return this.#opened;
+  }
+
+  get isSignedIn(): boolean {
+    return Boolean(this.#opened?.account.user);
+  }
+
+  /** Of the phone remote control. */
+  get remoteOrigin(): string | undefined {
+    return this.#opened?.remoteOrigin;
+  }
+
+  async refreshModels(): Promise<void> {
+    await loadModels(this.opened);
+  }
+
+  /** An access token that the service has just accepted; null when signed out. */
+  async getFreshToken(): Promise<string | null> {
+    const account = this.#opened?.account;
+    if (!account?.user) return null;
+    await account.request("/api/auth/me");
+    return account.bearer || null;
+  }
+
+  /** The signed-in user in the form that the guide and issue reports know. */
+  getSession() {
+    const user = this.#opened?.account.user;
+    if (!user) return { status: "anonymous", reason: "signed-out" } as const;
+    return {
+      status: "authenticated",
+      user: {
+        id: user.id,
+        username: user.username,
+        display_name: user.username,
+        tenant_identity_id: null,
+        tenant_identity_name: null,
+        email: user.email ?? "",
+        phone: null,
+        role: "MEMBER",
+        tenant_id: null,
+        tenant_role: null,
+        monthly_cost: null,
+        created_at: new Date(0).toISOString(),
+      },
+    } as const;
+  }
+
+  /** For the guide and issue reports. */
+  async requestAuthenticated<Schema extends z.ZodType>(request: CompanionRequest<Schema>): Promise<z.output<Schema>> {
+    const account = this.#requireSignedIn("请先登录个人账号");
+    const { path, query = {}, method, body, signal, timeoutMs, schema } = request;
+    // Of a full address only path and query count: the call always goes to the personal service.
+    const url = new URL(path, account.origin);
+    for (const [name, value] of Object.entries(query)) if (value != null) url.searchParams.set(name, String(value));
+    const options = { signal, timeoutMs };
+    return schema.parse(await account.request(url.pathname + url.search, body, account.bearer, method, options));
+  }
+
+  async requestVoice<Schema extends z.ZodType>(request: VoiceRequest<Schema>): Promise<z.output<Schema>> {
+    const account = this.#requireSignedIn("请先登录Velmora后使用语音输入");
+    const { method, path, formData, signal, timeoutMs, schema } = request;
+    if (method !== "POST" || path !== "/api/chat/voice/transcribe" || !(formData instanceof FormData)) {
+      throw new Error("个人语音请求无效");
+    }
+    return schema.parse(await account.request(path, formData, account.bearer, method, { signal, timeoutMs }));
+  }
+
+  #requireSignedIn(refusal: string): Account {
+    const account = this.#opened?.account;
+    if (!account?.user) throw new Error(refusal);
+    return account;
+  }
 }
 
 async function openDesktop(dataRoot: string, services: PersonalDesktopServices): Promise<PersonalDesktop> {
@@ -176,92 +262,8 @@ function pointSkillsTo(folder: string): void {
   }
 }
 
-// --- For the rest of the core ------------------------------------------------------------------------------------------
-
-export async function refreshPersonalModels(): Promise<void> {
-  await loadModels(getPersonalDesktop());
-}
-
 async function loadModels(target: PersonalDesktop): Promise<void> {
   const { account, channels } = target;
   target.models = await account.models();
   syncModelChannels(channels, ownerId(account)!, account.gateway, target.models);
-}
-
-export function hasPersonalAccount(): boolean {
-  return Boolean(desktop?.account.user);
-}
-
-/** An access token that the service has just accepted; null when signed out. */
-export async function getFreshAccountToken(): Promise<string | null> {
-  if (!desktop?.account.user) return null;
-  await desktop.account.request("/api/auth/me");
-  return desktop.account.bearer || null;
-}
-
-export function getRemoteControlOrigin(): string | undefined {
-  return desktop?.remoteOrigin;
-}
-
-/** The signed-in user in the form that the guide and issue reports know. */
-export function getPersonalCompanionSession() {
-  const user = desktop?.account.user;
-  if (!user) return { status: "anonymous", reason: "signed-out" } as const;
-  return {
-    status: "authenticated",
-    user: {
-      id: user.id,
-      username: user.username,
-      display_name: user.username,
-      tenant_identity_id: null,
-      tenant_identity_name: null,
-      email: user.email ?? "",
-      phone: null,
-      role: "MEMBER",
-      tenant_id: null,
-      tenant_role: null,
-      monthly_cost: null,
-      created_at: new Date(0).toISOString(),
-    },
-  } as const;
-}
-
-export interface CompanionRequest<Schema extends z.ZodType> extends SendOptions {
-  path: string;
-  query?: Record<string, string | number | boolean | null | undefined>;
-  method?: string;
-  body?: unknown;
-  schema: Schema;
-}
-
-export async function requestPersonalCompanionAuthenticated<Schema extends z.ZodType>(
-  request: CompanionRequest<Schema>,
-): Promise<z.output<Schema>> {
-  if (!desktop?.account.user) throw new Error("请先登录个人账号");
-  const { account } = desktop;
-  const { path, query = {}, method, body, signal, timeoutMs, schema } = request;
-  // Of a full address only path and query count: the call always goes to the personal service.
-  const url = new URL(path, account.origin);
-  for (const [name, value] of Object.entries(query)) if (value != null) url.searchParams.set(name, String(value));
-  const options = { signal, timeoutMs };
-  return schema.parse(await account.request(url.pathname + url.search, body, account.bearer, method, options));
-}
-
-export interface VoiceRequest<Schema extends z.ZodType> extends SendOptions {
-  method: "POST";
-  path: "/api/chat/voice/transcribe";
-  formData: FormData;
-  schema: Schema;
-}
-
-export async function requestPersonalVoiceAuthenticated<Schema extends z.ZodType>(
-  request: VoiceRequest<Schema>,
-): Promise<z.output<Schema>> {
-  if (!desktop?.account.user) throw new Error("请先登录Velmora后使用语音输入");
-  const { account } = desktop;
-  const { method, path, formData, signal, timeoutMs, schema } = request;
-  if (method !== "POST" || path !== "/api/chat/voice/transcribe" || !(formData instanceof FormData)) {
-    throw new Error("个人语音请求无效");
-  }
-  return schema.parse(await account.request(path, formData, account.bearer, method, { signal, timeoutMs }));
 }

@@ -14,11 +14,12 @@ import {
   type PersonalSuccess,
   personalRequestSchema,
 } from "./contracts.ts";
-import { getPersonalDesktop, refreshPersonalModels } from "./desktop-account.ts";
+import type { DesktopAccount } from "./desktop-account.ts";
 import { getPersonalMemory } from "./memory.ts";
 import { flushPersonalUsage, getUsageRecords, recordPersonalUsage } from "./store.ts";
 
 export interface PersonalRequestServices {
+  account: DesktopAccount;
   /** Opens the program anew, in the new account's folder. */
   relaunch(): void;
   /** Tells the guide that someone signed in or out. */
@@ -62,6 +63,7 @@ export function createPersonalRequests(
     return { restarting: true };
   }
   const { revokeRemoteControl } = services;
+  const withSnapshot = async (): Promise<Reply> => ({ snapshot: await readAccountSnapshot(services.account) });
 
   const handlers: Handlers = {
     snapshot: withSnapshot,
@@ -96,7 +98,7 @@ export function createPersonalRequests(
 
     quota: withSnapshot,
     models: async () => {
-      await refreshPersonalModels();
+      await services.account.refreshModels();
       return withSnapshot();
     },
     "token-activity": async ({ timezone }, account) => ({ tokenActivity: await account.tokenActivity(timezone) }),
@@ -161,7 +163,7 @@ export function createPersonalRequests(
 
   async function answer(request: PersonalRequest): Promise<PersonalResponse> {
     if (request.action === "snapshot") return { ok: true, ...(await withSnapshot()) };
-    const { account } = getPersonalDesktop();
+    const { account } = services.account.opened;
     if (changing) throw new Error("账号正在切换，请稍后");
     if (!account.user && !WITHOUT_LOGIN.includes(request.action)) throw new Error("请先登录个人账号");
     const handler = handlers[request.action] as (request: PersonalRequest, account: Account) => Promise<Reply>;
@@ -179,10 +181,6 @@ export function createPersonalRequests(
 
 function failure(error: unknown): PersonalFailure {
   return { ok: false, error: error instanceof z.ZodError ? "请检查输入格式" : errorMessage(error, "操作失败") };
-}
-
-async function withSnapshot(): Promise<Reply> {
-  return { snapshot: await readAccountSnapshot() };
 }
 
 async function withUsageRecords(date?: string): Promise<Reply> {

@@ -27,7 +27,7 @@ import { installSecureStorage } from "../../src/main/lib/models/safe-storage.ts"
 import { openTestWorld, until, WORKSPACE } from "../../src/main/lib/orchestrator/test-agent-services.ts";
 import { createTestRunTools } from "../../src/main/lib/tools/test-run-tools.ts";
 import { writeWorkspaces } from "../../src/main/lib/workspaces/workspace-index.ts";
-import { initializePersonalDesktop } from "../../src/personal/desktop-account.ts";
+import { DesktopAccount } from "../../src/personal/desktop-account.ts";
 import { openPersonalService, registerIn } from "../../src/personal/test-personal-service.ts";
 
 const FAMILIES: [family: ModelFamily, protocol: ModelProtocol, dialect: string | undefined, model: string][] = [
@@ -72,7 +72,7 @@ test("no maker refuses a request", { timeout: 240_000 }, async () => {
   Object.assign(world.services.tools, { buildPiBuiltinTools: createTestRunTools() });
   world.services.hooks.delegation = connectDelegation(world.events);
   world.services.models.authorizeOfficialModel = authorizeOfficialModel;
-  await initializePersonalDesktop(service.root, service.desktopServices());
+  await new DesktopAccount().open(service.root, service.desktopServices());
   // The account has a data folder of its own.
   writeWorkspaces([WORKSPACE]);
   const channelOf = (model: string) => channelManager.listChannels().find(({ models }) => models[0]?.id === model)!;

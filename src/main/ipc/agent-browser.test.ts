@@ -5,6 +5,7 @@ import { ManagedBrowser } from "../lib/browser/managed-browser.ts";
 import { useTestDataRoot } from "../lib/storage/test-data-root.ts";
 import { agentBrowserHandlers } from "./agent-browser.ts";
 import { type CoreServices, registerHandlers } from "./handlers.ts";
+import { createTestContext } from "./test-context.ts";
 
 const host = createFakeHost();
 const running = new Set<string>();
@@ -14,7 +15,7 @@ const agents = {
 };
 const browser = new ManagedBrowser({ host, getMainWindow: host.windows.first });
 const services = { agents, browser } as unknown as CoreServices;
-const context = { host, getMainWindow: host.windows.first, services };
+const context = createTestContext(host, services, host.windows.first);
 registerHandlers(host.channel, agentBrowserHandlers(context));
 
 const beginRun = (triggeredBy?: "automation") =>

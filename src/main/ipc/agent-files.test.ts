@@ -20,6 +20,7 @@ import { useTestDataRoot } from "../lib/storage/test-data-root.ts";
 import { writeWorkspaces } from "../lib/workspaces/workspace-index.ts";
 import { agentFileHandlers } from "./agent-files.ts";
 import { type CoreServices, registerHandlers } from "./handlers.ts";
+import { createTestContext } from "./test-context.ts";
 
 const OUTSIDE = "访问路径超出当前会话的授权范围";
 const WHOLE = "不能删除、移动或重命名整个项目文件夹";
@@ -52,7 +53,7 @@ beforeEach(() => {
   };
   const services = { agents: { sessions }, guard: createPathGuard(sessions) } as unknown as CoreServices;
   host = createFakeHost();
-  registerHandlers(host.channel, agentFileHandlers({ host, services, getMainWindow: () => null }));
+  registerHandlers(host.channel, agentFileHandlers(createTestContext(host, services)));
 });
 afterEach(() => {
   vi.restoreAllMocks();

@@ -20,6 +20,7 @@ import { agentRunHandlers } from "./agent-runs.ts";
 import { agentSessionHandlers } from "./agent-sessions.ts";
 import { agentWorkspaceHandlers } from "./agent-workspaces.ts";
 import { type AtHandServices, registerHandlers } from "./handlers.ts";
+import { createTestContext } from "./test-context.ts";
 
 beforeEach(() => {
   for (const method of ["log", "warn", "error"] as const) vi.spyOn(console, method).mockImplementation(() => {});
@@ -44,7 +45,7 @@ function serve(world: TestWorld, watcher = createWatcher()) {
     computerUse: new ComputerUse(host),
     guard: createPathGuard(world.sessions),
   };
-  const context = { host, services, getMainWindow: () => null };
+  const context = createTestContext(host, services);
   for (const family of [agentSessionHandlers, agentRunHandlers, agentWorkspaceHandlers]) {
     registerHandlers(host.channel, family(context));
   }

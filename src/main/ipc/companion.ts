@@ -1,18 +1,16 @@
 // The guide. Only the main window's own page may ask.
 import type { CompanionRequests } from "@velmora/shared/channels/companion.ts";
 import type { Caller } from "../../host/host.ts";
-import { getPersonalCompanionSession, requestPersonalCompanionAuthenticated } from "../../personal/desktop-account.ts";
 import { type Handlers, type IpcContext, isFromMainWindow } from "./handlers.ts";
 
-export function companionHandlers({ getMainWindow }: IpcContext): Handlers<keyof CompanionRequests> {
-  const auth = { getSession: getPersonalCompanionSession, requestAuthenticated: requestPersonalCompanionAuthenticated };
+export function companionHandlers({ getMainWindow, account }: IpcContext): Handlers<keyof CompanionRequests> {
   const serviceFor = (from: Caller) => {
     if (!isFromMainWindow(from, getMainWindow)) throw new Error("不受信任的页面");
     return import("../lib/support/companion-service.ts");
   };
   return {
-    "companion:catalog": async (from) => (await serviceFor(from)).loadCompanionCatalog(auth, "personal"),
+    "companion:catalog": async (from) => (await serviceFor(from)).loadCompanionCatalog(account, "personal"),
     "companion:agent-turn": async (from, input) =>
-      (await serviceFor(from)).runCompanionAgentTurn(auth, "personal", input),
+      (await serviceFor(from)).runCompanionAgentTurn(account, "personal", input),
   };
 }

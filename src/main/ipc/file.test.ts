@@ -19,6 +19,7 @@ import { useTestDataRoot } from "../lib/storage/test-data-root.ts";
 import { writeWorkspaces } from "../lib/workspaces/workspace-index.ts";
 import { fileHandlers } from "./file.ts";
 import { type CoreServices, registerHandlers } from "./handlers.ts";
+import { createTestContext } from "./test-context.ts";
 
 let data: ReturnType<typeof useTestDataRoot>;
 let folder: string;
@@ -40,7 +41,7 @@ beforeEach(() => {
   };
   const services = { guard: createPathGuard(sessions) } as unknown as CoreServices;
   host = createFakeHost();
-  registerHandlers(host.channel, fileHandlers({ host, services, getMainWindow: () => null }));
+  registerHandlers(host.channel, fileHandlers(createTestContext(host, services)));
 });
 afterEach(() => {
   vi.restoreAllMocks();

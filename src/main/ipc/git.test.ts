@@ -19,6 +19,7 @@ import { createPathGuard } from "../lib/access/path-guard.ts";
 import { useTestDataRoot } from "../lib/storage/test-data-root.ts";
 import { gitHandlers } from "./git.ts";
 import { type CoreServices, registerHandlers } from "./handlers.ts";
+import { createTestContext } from "./test-context.ts";
 
 vi.setConfig({ testTimeout: 30_000 });
 
@@ -51,7 +52,7 @@ beforeEach(() => {
     sessions: { latestMessages: () => transcript.toReversed() },
   } as unknown as CoreServices["agents"];
   const services = { guard, agents } as CoreServices;
-  registerHandlers(host.channel, gitHandlers({ host, services, getMainWindow: () => null }));
+  registerHandlers(host.channel, gitHandlers(createTestContext(host, services)));
 });
 afterEach(() => {
   vi.restoreAllMocks();

@@ -4,6 +4,7 @@ import { SYNC_MEMBERS } from "@velmora/shared/channels/bridge/bridge.ts";
 import type { Requests, SyncSends } from "@velmora/shared/channels/index.ts";
 import { errorMessage, isForPerson } from "@velmora/shared/utils/error-message.ts";
 import type { Caller, Channel, Host, HostWindow, Off } from "../../host/host.ts";
+import type { DesktopAccount } from "../../personal/desktop-account.ts";
 import type { PathGuard } from "../lib/access/path-guard.ts";
 import type { Automations } from "../lib/automations/automations.ts";
 import type { BridgeRegistry } from "../lib/bridges/bridge-registry.ts";
@@ -19,6 +20,7 @@ import type { PresenceService } from "../lib/feishu/presence.ts";
 import type { WorkspaceWatcher } from "../lib/files/workspace-watcher.ts";
 import type { AgentServices } from "../lib/run/contracts.ts";
 import type { BotServices, RunHooks } from "../lib/run/run-needs.ts";
+import type { Updater } from "../lib/updater/auto-updater.ts";
 import type { GlobalShortcuts } from "../lib/windows/global-shortcuts.ts";
 import type { OnDemand } from "../lib/windows/on-demand.ts";
 import type { QuickTaskWindow } from "../lib/windows/quick-task-window.ts";
@@ -40,6 +42,8 @@ export type SomeHandlers = Partial<Handlers<keyof Exchanges>>;
 export interface IpcContext {
   host: Host;
   getMainWindow(): HostWindow | null;
+  account: DesktopAccount;
+  updater: Updater;
   /** Throws when the start has failed before they were made. */
   readonly services: CoreServices;
 }

@@ -28,14 +28,14 @@ import { settingsHandlers } from "./settings.ts";
 import { storageHandlers } from "./storage.ts";
 import { systemHandlers } from "./system.ts";
 import { systemPromptHandlers } from "./system-prompt.ts";
-import { type UpdaterContext, updaterHandlers } from "./updater.ts";
+import { updaterHandlers } from "./updater.ts";
 import { userProfileHandlers } from "./user-profile.ts";
 import { voiceDictationHandlers } from "./voice-dictation.ts";
 import { weChatHandlers } from "./wechat.ts";
 import { windowHandlers } from "./window.ts";
 import { workflowHandlers } from "./workflow.ts";
 
-type Family = (context: UpdaterContext) => Partial<Handlers<keyof Exchanges>>;
+type Family = (context: IpcContext) => Partial<Handlers<keyof Exchanges>>;
 
 const FAMILIES: readonly Family[] = [
   workflowHandlers,
@@ -79,7 +79,7 @@ const registered = new WeakMap<IpcContext["host"], Set<Family>>();
  * A family that cannot be made keeps no other from being served; the first failure is thrown at the end. Called again, it
  * registers what is missing.
  */
-export function registerIpcHandlers(context: UpdaterContext): void {
+export function registerIpcHandlers(context: IpcContext): void {
   const { host } = context;
   host.channel.setMissingHandlerMessage("此功能暂不可用");
   const done = registered.get(host) ?? new Set();

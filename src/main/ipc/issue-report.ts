@@ -6,7 +6,6 @@ import { reportContextSchema, reportDraftSchema } from "@velmora/shared/types/is
 import { parseWithSchema } from "@velmora/shared/utils/schema.ts";
 import * as z from "zod";
 import type { Caller } from "../../host/host.ts";
-import { getPersonalCompanionSession, requestPersonalCompanionAuthenticated } from "../../personal/desktop-account.ts";
 import { getCurrentDataPaths } from "../lib/storage/config-paths.ts";
 import type { IssueReportService } from "../lib/support/issue-report-service.ts";
 import { type Handlers, type IpcContext, isFromMainWindow } from "./handlers.ts";
@@ -42,26 +41,23 @@ export function issueReportHandlers(context: IpcContext): Handlers<keyof IssueRe
   };
 }
 
-async function createService({ host, getMainWindow, services }: IpcContext): Promise<IssueReportService> {
+async function createService({ host, getMainWindow, account, services }: IpcContext): Promise<IssueReportService> {
   const { IssueReportService } = await import("../lib/support/issue-report-service.ts");
-  return new IssueReportService(
-    { getSession: getPersonalCompanionSession, requestAuthenticated: requestPersonalCompanionAuthenticated },
-    {
-      version: host.app.version,
-      packaged: host.app.packaged,
-      installationPath: join(getCurrentDataPaths().hostUserData, "issue-report-installation-id"),
-      sessions: services.agents.sessions,
-      async hostVersion() {
-        const asked = getMainWindow()?.page.run(BROWSER_VERSION);
-        // A report without it is still worth sending.
-        return String((await asked?.catch(() => null)) || "unknown");
-      },
-      async saveExport(defaultPath, text) {
-        const filters = [{ name: "诊断包", extensions: ["json"] }];
-        const path = await host.dialogs.save({ defaultPath, filters }, getMainWindow() ?? undefined);
-        if (path) await writeFile(path, text, { mode: 0o600 });
-        return Boolean(path);
-      },
+  return new IssueReportService(account, {
+    version: host.app.version,
+    packaged: host.app.packaged,
+    installationPath: join(getCurrentDataPaths().hostUserData, "issue-report-installation-id"),
+    sessions: services.agents.sessions,
+    async hostVersion() {
+      const asked = getMainWindow()?.page.run(BROWSER_VERSION);
+      // A report without it is still worth sending.
+      return String((await asked?.catch(() => null)) || "unknown");
     },
-  );
+    async saveExport(defaultPath, text) {
+      const filters = [{ name: "诊断包", extensions: ["json"] }];
+      const path = await host.dialogs.save({ defaultPath, filters }, getMainWindow() ?? undefined);
+      if (path) await writeFile(path, text, { mode: 0o600 });
+      return Boolean(path);
+    },
+  });
 }

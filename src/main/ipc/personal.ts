@@ -1,11 +1,13 @@
 // The account pages' requests. Only the main window's own page may send them.
 import type { App, Channel, Dialogs, HostWindow, Off } from "../../host/host.ts";
 import { PERSONAL_CHANNEL } from "../../personal/contracts.ts";
+import type { DesktopAccount } from "../../personal/desktop-account.ts";
 import { createPersonalRequests } from "../../personal/personal-requests.ts";
 import { withPendingMigrationFile } from "../lib/migration/migration-open-queue.ts";
 import { isFromMainWindow, registerHandlers } from "./handlers.ts";
 
 export interface PersonalIpcOptions {
+  account: DesktopAccount;
   channel: Channel;
   app: Pick<App, "argv" | "relaunch" | "quit">;
   dialogs: Pick<Dialogs, "save">;
@@ -18,6 +20,7 @@ const RELAUNCH_DELAY_MS = 250;
 
 /** Also works after a failed start of the account: its pages then learn what is wrong. */
 export function registerPersonalDesktopIpc({
+  account,
   channel,
   app,
   dialogs,
@@ -25,6 +28,7 @@ export function registerPersonalDesktopIpc({
   revokeRemoteControl,
 }: PersonalIpcOptions): Off {
   const answer = createPersonalRequests({
+    account,
     revokeRemoteControl,
     showSaveDialog: (options) => dialogs.save(options, getMainWindow() ?? undefined),
     notifyCompanion() {

@@ -6,8 +6,9 @@ import { createFakeHost, type FakeHost } from "../../host/fake/fake-host.ts";
 import { getAppTempDir } from "../lib/storage/config-paths.ts";
 import { useTestDataRoot } from "../lib/storage/test-data-root.ts";
 import { buildScreenshotHtml } from "../lib/windows/screenshot-document.ts";
-import { type CoreServices, registerHandlers } from "./handlers.ts";
+import { registerHandlers } from "./handlers.ts";
 import { previewHandlers } from "./preview.ts";
+import { createTestContext } from "./test-context.ts";
 
 let data: ReturnType<typeof useTestDataRoot>;
 let host: FakeHost;
@@ -15,7 +16,7 @@ beforeEach(() => {
   for (const level of ["warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
   data = useTestDataRoot();
   host = createFakeHost({ folder: getAppTempDir() });
-  registerHandlers(host.channel, previewHandlers({ host, services: {} as CoreServices, getMainWindow: () => null }));
+  registerHandlers(host.channel, previewHandlers(createTestContext(host)));
 });
 afterEach(() => {
   vi.restoreAllMocks();

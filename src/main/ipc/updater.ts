@@ -1,14 +1,8 @@
 // Requests about new versions of the program.
 import type { UpdaterRequests } from "@velmora/shared/channels/updater.ts";
-import type { Updater } from "../lib/updater/auto-updater.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 
-/** It answers also when the start has failed before the services were made. */
-export interface UpdaterContext extends IpcContext {
-  updater: Updater;
-}
-
-export function updaterHandlers(context: UpdaterContext): Handlers<keyof UpdaterRequests> {
+export function updaterHandlers(context: IpcContext): Handlers<keyof UpdaterRequests> {
   const { updater } = context;
 
   function isAnyAgentWorking(): boolean {

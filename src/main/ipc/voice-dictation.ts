@@ -1,6 +1,5 @@
 // Requests of a page that dictates.
 import type { VoiceDictationRequests } from "@velmora/shared/channels/voice-dictation.ts";
-import { requestPersonalVoiceAuthenticated } from "../../personal/desktop-account.ts";
 import { getVoiceDictationSettings, updateVoiceDictationSettings } from "../lib/dictation/dictation-settings.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 
@@ -21,7 +20,7 @@ export function voiceDictationHandlers(context: IpcContext): Handlers<keyof Voic
       const { startPlatformAsrSession } = await dictation();
       if (!window.alive()) throw new Error("语音输入窗口不存在");
       const { language } = getVoiceDictationSettings();
-      startPlatformAsrSession(sessionId, language, window.page, requestPersonalVoiceAuthenticated);
+      startPlatformAsrSession(sessionId, language, window.page, (request) => context.account.requestVoice(request));
     },
     "voice-dictation:send-audio": async (_from, { sessionId, data }) =>
       (await dictation()).sendPlatformAsrAudio(sessionId, data),

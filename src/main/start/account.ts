@@ -1,6 +1,5 @@
 // Opens the personal account with what it needs of the core.
 import { join } from "node:path";
-import { initializePersonalDesktop } from "../../personal/desktop-account.ts";
 import {
   createChannel,
   getChannelById,
@@ -16,8 +15,8 @@ import { holdWork } from "./hold-work.ts";
 import type { StartContext } from "./start-context.ts";
 
 export function openAccount(context: StartContext): Promise<void> {
-  const { host, dataRoot, say } = context;
-  return initializePersonalDesktop(dataRoot, {
+  const { account, host, dataRoot, say } = context;
+  return account.open(dataRoot, {
     packaged: host.app.packaged,
     version: host.app.version,
     secrets: host.secrets,

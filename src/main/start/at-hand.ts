@@ -1,12 +1,16 @@
 // What keeps the program at hand from other applications: global shortcuts, the quick task and dictation.
 import type { GlobalShortcutId } from "@velmora/shared/types/quick-task.ts";
-import { hasPersonalAccount as isSignedIn } from "../../personal/desktop-account.ts";
 import type { AtHandServices } from "../ipc/handlers.ts";
 import { createGlobalShortcuts } from "../lib/windows/global-shortcuts.ts";
 import { onDemand } from "../lib/windows/on-demand.ts";
 import type { StartContext, StartStep } from "./start-context.ts";
 
-export function createAtHand({ host, mainWindow }: Pick<StartContext, "host" | "mainWindow">): AtHandServices {
+export function createAtHand({
+  account,
+  host,
+  mainWindow,
+}: Pick<StartContext, "account" | "host" | "mainWindow">): AtHandServices {
+  const isSignedIn = () => account.isSignedIn;
   return {
     shortcuts: createGlobalShortcuts(host),
     quickTask: onDemand(async () => {

@@ -33,10 +33,11 @@ import type { StartContext } from "./start-context.ts";
 import { workflowHooks } from "./workflows.ts";
 
 export async function connectServices({
+  account,
   host,
   getMainWindow,
   mainWindow,
-}: Pick<StartContext, "host" | "getMainWindow" | "mainWindow">): Promise<CoreServices> {
+}: Pick<StartContext, "account" | "host" | "getMainWindow" | "mainWindow">): Promise<CoreServices> {
   const browser = new ManagedBrowser({ host, getMainWindow });
   const computerUse = new ComputerUse(host);
   const agents = connectAgentServices({
@@ -91,7 +92,7 @@ export async function connectServices({
     watcher,
     browser,
     computerUse,
-    atHand: createAtHand({ host, mainWindow }),
+    atHand: createAtHand({ account, host, mainWindow }),
   };
 }
 

@@ -1,7 +1,6 @@
 // Takes over the data of the older personal edition, with what that needs of the core's stores.
 import { existsSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { getPersonalDesktop } from "../../personal/desktop-account.ts";
 import type { CurrentStores } from "../../personal/import-v1.ts";
 import { listChannels } from "../lib/models/channel-manager.ts";
 import { resolveSkillDir, toggleWorkspaceSkill } from "../lib/skills/workspace-skills.ts";
@@ -23,12 +22,12 @@ export const CURRENT_STORES: Omit<CurrentStores, "sessions" | "secrets"> = {
   isProjectTemplate,
 };
 
-export async function importOlderEdition({ host, services }: StartContext): Promise<void> {
+export async function importOlderEdition({ account, host, services }: StartContext): Promise<void> {
   // Today's data folder lies inside the account's, beside the older files.
   const accountFolder = dirname(getConfigDir());
   if (!existsSync(join(accountFolder, "work.json"))) return;
   const { importPersonalV1 } = await import("../../personal/import-v1.ts");
   const stores = { ...CURRENT_STORES, sessions: services.agents.sessions, secrets: host.secrets };
   if (await importPersonalV1(accountFolder, stores)) return;
-  getPersonalDesktop().startupNotice = "部分旧版数据未能导入，下次启动时会重试";
+  account.opened.startupNotice = "部分旧版数据未能导入，下次启动时会重试";
 }

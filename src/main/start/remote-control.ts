@@ -1,5 +1,4 @@
 // The phone's remote control at start, at the end of a login, and at quit.
-import { getFreshAccountToken, getRemoteControlOrigin } from "../../personal/desktop-account.ts";
 import { recordPersonalUsage } from "../../personal/store.ts";
 import { registerHandlers } from "../ipc/handlers.ts";
 import { remoteControlHandlers } from "../ipc/remote-control.ts";
@@ -8,7 +7,7 @@ import type { StartContext } from "./start-context.ts";
 
 let remote: RemoteControl | undefined;
 
-export function setupRemoteControl({ host, getMainWindow, services: { agents, hooks } }: StartContext): void {
+export function setupRemoteControl({ account, host, getMainWindow, services: { agents, hooks } }: StartContext): void {
   remote = new RemoteControl({
     agents,
     hooks,
@@ -17,9 +16,9 @@ export function setupRemoteControl({ host, getMainWindow, services: { agents, ho
       return page?.alive() ? page : undefined;
     },
     recordUsage: recordPersonalUsage,
-    remoteOrigin: getRemoteControlOrigin(),
+    remoteOrigin: account.remoteOrigin,
     appVersion: host.app.version,
-    getFreshToken: getFreshAccountToken,
+    getFreshToken: () => account.getFreshToken(),
   });
   registerHandlers(host.channel, remoteControlHandlers(remote, getMainWindow));
   remote.restore().catch((error) => console.error("[手机直连] 恢复配对失败:", error));

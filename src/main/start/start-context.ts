@@ -1,13 +1,13 @@
 // What each step of the start-up and of quitting gets.
 import type { Host } from "../../host/host.ts";
-import type { CoreServices } from "../ipc/handlers.ts";
-import type { UpdaterContext } from "../ipc/updater.ts";
+import { DesktopAccount } from "../../personal/desktop-account.ts";
+import type { CoreServices, IpcContext } from "../ipc/handlers.ts";
 import { Updater } from "../lib/updater/auto-updater.ts";
 import { type AppTray, createAppTray } from "../lib/windows/tray.ts";
 import type { FirstWindow } from "./first-window.ts";
 import { ServicesNotReadyError } from "./quit.ts";
 
-export interface StartContext extends UpdaterContext, FirstWindow {
+export interface StartContext extends IpcContext, FirstWindow {
   host: Host;
   /** The account's own folder lies below it. */
   dataRoot: string;
@@ -41,6 +41,7 @@ export function createStartContext(host: Host, dataRoot: string, first: FirstWin
     host,
     dataRoot,
     getMainWindow: first.mainWindow.get,
+    account: new DesktopAccount(),
     updater: new Updater(),
     provide(made) {
       services = made;

@@ -2,7 +2,6 @@
 
 import { setVelmoraVersion } from "@velmora/core/providers/user-agent.ts";
 import { completeEnvironment } from "../../host/start-state.ts";
-import { hasPersonalAccount } from "../../personal/desktop-account.ts";
 import { registerIpcHandlers } from "../ipc/index.ts";
 import { registerPersonalDesktopIpc } from "../ipc/personal.ts";
 import { listAttachedFolders } from "../lib/access/named-folders.ts";
@@ -34,6 +33,7 @@ import { revokeRemoteControl, setupRemoteControl } from "./remote-control.ts";
 import type { StartContext, StartStep } from "./start-context.ts";
 import { startUpdater } from "./updater.ts";
 
+const isSignedIn = ({ account }: StartContext) => account.isSignedIn;
 const say = (text: string) => (context: StartContext) => context.say(text);
 
 export const START_STEPS: readonly StartStep[] = [
@@ -55,15 +55,15 @@ export const START_STEPS: readonly StartStep[] = [
   { name: "removeProviderVariables", run: () => removeProviderVariables() },
   { name: "sayPreparingWorkspaces", run: say("正在整理工作空间…") },
   { name: "seedDefaultSkills", isolated: true, run: () => seedDefaultSkills() },
-  { name: "importPersonalV1", isolated: true, when: hasPersonalAccount, run: importOlderEdition },
-  { name: "ensureDefaultWorkspace", when: hasPersonalAccount, run: () => ensureDefaultWorkspace() },
+  { name: "importPersonalV1", isolated: true, when: isSignedIn, run: importOlderEdition },
+  { name: "ensureDefaultWorkspace", when: isSignedIn, run: () => ensureDefaultWorkspace() },
   {
     name: "ensureSkillLibraryForActiveScope",
     isolated: true,
-    when: hasPersonalAccount,
+    when: isSignedIn,
     run: () => ensureSkillLibraryForActiveScope({ previewEnabled: isAgentMarketPreviewEnabled() }),
   },
-  { name: "seedDefaultPersonalAgents", isolated: true, when: hasPersonalAccount, run: seedDefaultPersonalAgents },
+  { name: "seedDefaultPersonalAgents", isolated: true, when: isSignedIn, run: seedDefaultPersonalAgents },
   { name: "upgradeDefaultSkillsInWorkspaces", isolated: true, run: () => upgradeDefaultSkillsInWorkspaces() },
   { name: "seedProjectFilesInWorkspaces", isolated: true, run: () => seedProjectFilesInWorkspaces() },
   { name: "installApplicationMenu", run: ({ host }) => installApplicationMenu(host) },
@@ -71,10 +71,10 @@ export const START_STEPS: readonly StartStep[] = [
   {
     name: "registerPersonalDesktopIpc",
     channels: true,
-    run: ({ host: { app, channel, dialogs }, getMainWindow }) =>
-      registerPersonalDesktopIpc({ app, channel, dialogs, getMainWindow, revokeRemoteControl }),
+    run: ({ account, host: { app, channel, dialogs }, getMainWindow }) =>
+      registerPersonalDesktopIpc({ account, app, channel, dialogs, getMainWindow, revokeRemoteControl }),
   },
-  { name: "setupRemoteControl", isolated: true, when: hasPersonalAccount, run: setupRemoteControl },
+  { name: "setupRemoteControl", isolated: true, when: isSignedIn, run: setupRemoteControl },
   {
     name: "markRunningDelegationsAsInterrupted",
     isolated: true,
@@ -111,17 +111,17 @@ export const START_STEPS: readonly StartStep[] = [
     isolated: true,
     run: ({ host }) => syncFeishuSyncSleepBlocker(host.power, getSettings()),
   },
-  { name: "startAllBridges", isolated: true, when: hasPersonalAccount, run: startAllBridges },
+  { name: "startAllBridges", isolated: true, when: isSignedIn, run: startAllBridges },
   {
     name: "startBridgeSelfHealing",
     isolated: true,
-    when: hasPersonalAccount,
+    when: isSignedIn,
     run: ({ host, services }) => services.bots.registry.startBridgeSelfHealing(host.power),
   },
   {
     name: "startScheduler",
     isolated: true,
-    when: hasPersonalAccount,
+    when: isSignedIn,
     run: ({ services }) => services.automations.scheduler.startScheduler(),
   },
   { name: "initAutoUpdater", isolated: true, channels: true, when: ({ host }) => host.app.packaged, run: startUpdater },
