@@ -152,13 +152,16 @@ export function buildFileActivity(
   return activity;
 }
 
-/** The files of one run. A run's id is the time of its start, so its messages span it, also when a stop has left it no result. */
+/**
+ * The files of one run. A run's id is the time of its start, so that its files can be told by the times of its
+ * messages, even if a stop has left it without a result.
+ */
 export function collectRunArtifacts(
   messages: SDKMessage[],
   changes: FileChange[],
   base?: string,
 ): Map<string, FileActivity> {
-  // What the core has written down is more exact than what this page has seen.
+  // The core's own record of changed files is more exact than what this page has seen.
   if (listRecordedFiles(messages).length > 0) return buildFileActivity(messages, [], base);
   const times = messages.flatMap((message) => message._createdAt ?? []);
   const begin = Math.min(...times);

@@ -9,12 +9,12 @@ type Completion = Pick<
 >;
 type Session = Pick<AgentSessionMeta, "sourceDelegationId"> | undefined;
 
-/** Delegated work reports to the work above it, not to the person. */
+/** False for a delegated work: it reports to the work above it, not to the person. */
 export function isNotifiableCompletion({ completion, session }: { completion: Completion; session: Session }): boolean {
   return completion.triggeredBy !== "delegation" && !session?.sourceDelegationId;
 }
 
-/** What a person who looks elsewhere should hear of the end; null when they know, or it isn't one. */
+/** What to tell a person who is looking elsewhere; null if they know already, or if the run hasn't really ended. */
 export function endToRemindOf(input: {
   completion: Completion;
   session: Session;

@@ -1,8 +1,8 @@
-// What a person has typed meets what is stored, which somebody else may have changed meanwhile: an agent, another program, another
-// window. Neither side may be lost.
+// What a person has typed meets what is stored, which somebody else may have changed meanwhile: an agent, another
+// program, another window. Neither side may be lost.
 
 interface Meeting<Value> {
-  /** What the draft began with. */
+  /** What was stored when the draft began. */
   read: Value;
   /** What is stored at this moment. */
   now: Value;
@@ -10,8 +10,8 @@ interface Meeting<Value> {
 }
 
 /**
- * "same": there is nothing to do. "take": nothing was typed, and what is stored now takes its place. "write": only the person has
- * changed it. "ask": both have, and the person chooses between them.
+ * "same": there is nothing to do. "take": nothing was typed, and what is stored now takes its place. "write": only the
+ * person has changed it. "ask": both have, and the person chooses between them.
  */
 export type MeetingOutcome = "same" | "take" | "write" | "ask";
 

@@ -9,7 +9,7 @@ export function dropSideAt(fraction: number, current: DropSide | null): DropSide
   return current ?? (fraction < 0.5 ? "before" : "after");
 }
 
-/** The same list when nothing moves. */
+/** Returns the same list if nothing moves. */
 export function moveBeside(ids: string[], dragged: string, target: string, side: DropSide): string[] {
   if (dragged === target || !ids.includes(dragged) || !ids.includes(target)) return ids;
   const others = ids.filter((id) => id !== dragged);

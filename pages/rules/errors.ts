@@ -9,10 +9,10 @@ export function getIpcErrorMessage(error: unknown, fallback: string): string {
   return isForPerson(message) ? message : fallback;
 }
 
-/** The runtime's own words for a service that is out of reach, or too slow. */
+/** The messages of Node.js for a service that can't be reached, or is too slow. */
 const NO_CONNECTION = ["fetch failed", "The operation was aborted due to timeout"];
 
-/** For a refusal of the personal service: every other text is meant for the person already. */
+/** Explains a refusal of the personal service. Only network errors need it: all other texts are written for people. */
 export function explainRefusal(text: string): string {
   return NO_CONNECTION.includes(text) ? "暂时无法连接个人服务" : text;
 }

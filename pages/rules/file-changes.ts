@@ -19,7 +19,7 @@ export function fileChangeKind(toolName: string, existedBefore: boolean | undefi
   return toolName === "Write" && existedBefore === false ? "created" : "edited";
 }
 
-/** A known file keeps its place, and what was created stays "created". A run may change very many. */
+/** Adds changes to the list. A file that is listed keeps its place, and a created file stays "created". */
 export function addFileChanges(
   changes: readonly FileChange[],
   added: readonly FileChange[],

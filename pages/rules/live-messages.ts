@@ -1,5 +1,5 @@
-// The live messages of a run: how pieces of an answer, and whole messages, take their place in the list. A stored message
-// is never copied afterwards, since views recognise it by identity.
+// The live messages of a run: how pieces of an answer, and whole messages, take their place in the list. A stored
+// message is never copied afterwards, since views recognise it by identity.
 import type { SDKAssistantMessage, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentStreamDelta } from "@velmora/shared/types/agent-stream.ts";
 import { applyAssistantDeltasToPreview } from "@velmora/shared/utils/assistant-preview.ts";
@@ -76,7 +76,10 @@ function isPartial(message: SDKMessage): boolean {
   return message.type === "assistant" && message._partial === true;
 }
 
-/** What the core says a run has produced so far comes first, and holds over the pieces that the page has caught of it. */
+/**
+ * Joins what the core says a run has produced so far with what this page has received of it. Where both differ, the
+ * core's counts.
+ */
 export function catchUp(heard: SDKMessage[], produced: SDKMessage[], startedAt: number): SDKMessage[] {
   const known = new Set(produced.map((message) => message.uuid));
   return [

@@ -1,5 +1,6 @@
-// A message of the person's with all that it refers to: files, quotes, and whatever stands in its text as a chip. Whoever sends it,
-// keeps it waiting, repeats it or changes it takes it apart and puts it together here, so that nothing is lost on the way.
+// A message of the person's with all that it refers to: files, quotes, and whatever stands in its text as a chip.
+// Whoever sends it, keeps it waiting, repeats it or changes it takes it apart and puts it together here, so that
+// nothing is lost on the way.
 import type { AgentMessageMentions, AgentSendMessageInput } from "@velmora/shared/types/agent-session.ts";
 import { WORKFLOW_RESULT_MARKER } from "@velmora/shared/types/workflow.ts";
 import { splitBotMessage } from "@velmora/shared/utils/bot-rules.ts";
@@ -29,9 +30,9 @@ export interface MessageParts {
   fileReferenceBlock?: string;
   attachments?: SentAttachment[];
   additionalDirectories?: string[];
-  /** Of a workflow's result, whose text is only its notice: what the agent is to read. */
+  /** The result of a workflow, for the agent to read. The message's text is only a notice then. */
   workflowResult?: string;
-  /** What the program has put around all this, as around a message from a chat bot. */
+  /** What the program has put around the message, for instance for one from a chat bot. */
   frame?: { before: string; after: string };
 }
 
@@ -39,7 +40,10 @@ export interface MessageParts {
 export type ComposedMessage = Pick<AgentSendMessageInput, "userMessage" | "rawUserMessage" | "additionalDirectories"> &
   AgentMessageMentions;
 
-/** Quotes of the conversation are written out here and no earlier: wherever a message waits, they are short labels. */
+/**
+ * Writes a message as the core gets it. Only here are quotes of the conversation written out: before that, they are
+ * short tokens.
+ */
 export function composeMessage(message: MessageParts): ComposedMessage {
   const { text, quotedSelection, fileReferenceBlock, additionalDirectories, workflowResult, frame } = message;
   if (workflowResult) return { userMessage: workflowResult, rawUserMessage: WORKFLOW_RESULT_MARKER + text };
@@ -59,7 +63,10 @@ export function composeMessage(message: MessageParts): ComposedMessage {
 }
 
 const FILES_BLOCK = /^<attached_files>([\s\S]*?)<\/attached_files>\s*/;
-/** A name may hold a colon, too. The path begins at its root, but for some of older messages. */
+/**
+ * A line is a name, a colon and a path. Names may contain a colon, so a rooted path is looked for first. Older messages
+ * may have relative ones.
+ */
 const FILE_LINES = [/^-\s+(.*?):\s+((?:\/|\\\\|[A-Za-z]:[/\\]).+)$/, /^-\s+(.*?):\s+(.+)$/];
 
 export interface AttachedFile {
@@ -67,7 +74,7 @@ export interface AttachedFile {
   path: string;
 }
 
-/** Of what stands between the marks of such a block. */
+/** Reads the lines between the marks of a block of attached files. */
 export function listAttachedFiles(lines: string): AttachedFile[] {
   return lines.split("\n").flatMap((line) => {
     const match = FILE_LINES.map((pattern) => pattern.exec(line.trim())).find(Boolean);

@@ -28,7 +28,7 @@ export function pathsEqual(a: string, b: string, caseInsensitive = false): boole
   return normalizePathForCompare(a, caseInsensitive) === normalizePathForCompare(b, caseInsensitive);
 }
 
-/** No root holds nothing. */
+/** False for an empty root. */
 export function isSameOrInside(root: string, path: string, caseInsensitive = false): boolean {
   if (!root) return false;
   const [outer, inner] = [root, path].map((value) => normalizePathForCompare(value, caseInsensitive));

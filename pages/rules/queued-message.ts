@@ -31,7 +31,7 @@ export function createQueuedMessage(
   };
 }
 
-/** Of a message that only the core still knows, with everything that went along with it. */
+/** Reads a message from the core's queue, with everything that goes along with it. */
 export function readQueuedMessage({ input, queuedAt }: QueuedAgentMessage): QueuedMessage {
   const { rawUserMessage, userMessage, queueMessageId, additionalDirectories } = input;
   if (rawUserMessage?.startsWith(WORKFLOW_RESULT_MARKER)) {

@@ -7,7 +7,7 @@ export class RecentMap<Value extends object> {
     this.#limit = limit;
   }
 
-  /** A hit becomes the newest entry. */
+  /** Makes the entry the newest one. */
   get(...key: unknown[]): Value | undefined {
     const value = this.#entries.get(JSON.stringify(key));
     if (value) this.set(value, ...key);

@@ -4,7 +4,7 @@ import type { SessionStreamEvent } from "./stream-events.ts";
 
 export interface ContextCompactionStatus {
   status: "running" | "success" | "failed" | "noop";
-  /** It began after a whole turn: to the person, the work is done. */
+  /** The compaction began after a complete turn, so the work is done as far as the person is concerned. */
   afterCompletedTurn?: boolean;
   summary?: string;
   message?: string;
@@ -26,7 +26,7 @@ export interface RunState {
   /** The last run ended while background tasks were still at work. */
   backgroundWaiting?: boolean;
   model?: string;
-  /** These two say which run it is. */
+  /** `startedAt` and `runGeneration` identify the run. */
   startedAt?: number;
   runGeneration?: number;
   /** The context of the main agent's last turn: input, cache reads and cache writes. */
@@ -103,7 +103,7 @@ export function sameRunSummary(a: RunState, b: RunState): boolean {
   return SUMMARY_FIELDS.every((field) => a[field] === b[field]);
 }
 
-/** What stays of a finished run that nobody looks at: enough for the context meter, or nothing. */
+/** What is kept of a finished run: the values for the context meter, or undefined if there are none. */
 export function reduceFinishedRun(state: RunState): RunState | undefined {
   const { contextCompaction } = state;
   if (state.inputTokens === undefined) return contextCompaction && { running: false, contextCompaction };
@@ -140,7 +140,7 @@ export function reduceRunState(state: RunState, event: SessionStreamEvent, now: 
       return {
         ...state,
         isCompacting: true,
-        // In the middle of a turn, the agent goes on with its work.
+        // After a compaction in the middle of a turn, the agent goes on working.
         compactInFlight: state.compactInFlight === true || event.afterCompletedTurn === true,
         contextCompaction: { status: "running", afterCompletedTurn: event.afterCompletedTurn },
       };
@@ -167,7 +167,7 @@ function sameFields(a: RunState, b: RunState): boolean {
   return (Object.keys(b) as (keyof RunState)[]).every((field) => a[field] === b[field]);
 }
 
-/** The result sums up the whole run, so its counts only stand in where the last turn's own are missing. */
+/** The result's counts are those of the whole run, so they are used only if the counts of the last turn are missing. */
 function completeRun(state: RunState, usage: EventOf<"complete">["usage"]): RunState {
   const { retrying: _over, ...next } = state;
   if (usage?.costUsd !== undefined) next.costUsd = usage.costUsd;
@@ -248,14 +248,14 @@ function reduceRetry(state: RunState, event: SessionStreamEvent, now: () => numb
   }
 }
 
-/** A first attempt after a settled series begins a new one; every other attempt goes on counting. */
+/** When the present series of attempts began. The first attempt after a series that has ended begins a new one. */
 function recoveryStart(previous: RetryStatus | undefined, attempt: number | undefined, begins: number): number {
   const isUnderWay = previous?.phase === "scheduled" || previous?.phase === "running";
   if (!previous || (attempt === 1 && !isUnderWay)) return begins;
   return previous.recoveryStartedAt ?? begins;
 }
 
-/** Later news of an attempt keep the time at which it began, and how long it had waited. */
+/** Updates an attempt in the history, or adds it. Its start time and its delay stay as they were first reported. */
 export function upsertRetryAttempt(history: RetryAttemptData[], attempt: RetryAttemptData): RetryAttemptData[] {
   const index = history.findIndex((known) => known.attempt === attempt.attempt);
   const known = history[index];

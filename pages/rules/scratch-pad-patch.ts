@@ -1,5 +1,5 @@
-// The scratch pad is saved twice a second while someone types. The megabytes of its pasted pictures don't travel each time: a save
-// only says where the file has them already.
+// The scratch pad is saved twice a second while someone types. The megabytes of its pasted pictures don't travel each
+// time: a save only says where the file has them already.
 import type { ScratchPadPatch } from "@velmora/shared/channels/scratch-pad.ts";
 
 /** A text, cut so that every second piece is the data address of a picture. */

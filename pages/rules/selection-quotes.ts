@@ -1,6 +1,6 @@
-// Quotes taken along with a message. A quote waits as a chip beside the composer, or as a token in its text; in the message that is
-// sent it is a tagged block, which the agent reads and the message list turns back into a chip. Every character of these forms
-// is binding: stored messages hold them.
+// Quotes taken along with a message. A quote waits as a chip beside the composer, or as a token in its text; in the
+// message that is sent it is a tagged block, which the agent reads and the message list turns back into a chip. Every
+// character of these forms is binding: stored messages hold them.
 import { baseName } from "./paths.ts";
 
 export interface QuotedSelection {
@@ -50,7 +50,8 @@ function readPlace({ selectionStart, selectionEnd, turn }: MaybePlace): Selectio
   return isPlace ? { selectionStart, selectionEnd, turn } : null;
 }
 
-// --- Tokens ------------------------------------------------------------------------------------------------------------
+// --- Tokens
+// ------------------------------------------------------------------------------------------------------------
 
 const TOKEN_START = "&quote:";
 const TOKEN = /&quote:[A-Za-z0-9\-_.!~*'()%]+/g;
@@ -119,7 +120,8 @@ export function expandAgentHistoryQuoteTokens(text: string): string {
   });
 }
 
-// --- Blocks ------------------------------------------------------------------------------------------------------------
+// --- Blocks
+// ------------------------------------------------------------------------------------------------------------
 
 export function buildQuotedBlock(quote: QuotedSelection): string {
   const { sourceType = "file", filePath, sourceLabel = filePath, messageId = "", messageRole = "" } = quote;
@@ -170,7 +172,10 @@ export function extractQuotedBlocks(message: string): { quotes: QuotedBlockChip[
 
 const LEADING_BLOCK = /^<(quoted_file|quoted_context)[^>]*>[\s\S]*?<\/\1>\s*/;
 
-/** The quotes at the beginning of a message, as they stand there and as they read, and what the person wrote behind them. */
+/**
+ * The quotes at the beginning of a message, as they stand there and as they read, and what the person wrote behind
+ * them.
+ */
 export function splitLeadingQuotes(message: string) {
   const quotes: { label: string; text: string }[] = [];
   let text = message;

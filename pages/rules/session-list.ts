@@ -36,8 +36,8 @@ export function mergeSessionLists<Session extends Dated>(
 }
 
 /**
- * What the list is after a reload. Archived works that were not asked for stay, and what this page has just deleted does
- * not come back with an answer that was under way.
+ * What the list is after a reload. Archived works that were not asked for stay, and what this page has just deleted
+ * does not come back with an answer that was under way.
  */
 export function joinReloadedSessions(
   local: readonly AgentSessionMeta[],
@@ -131,7 +131,7 @@ export function groupWorksByProject({ sessions, workspaces, draftIds, filter, ar
   return groups;
 }
 
-/** What matches, followed by the parents of found sub-works, so that these are shown in their place. */
+/** The works that match, followed by the parents of matching sub-works, which are shown below them. */
 function withParents(
   candidates: AgentSessionMeta[],
   isMatch: (session: AgentSessionMeta) => boolean,
@@ -145,7 +145,10 @@ function withParents(
   return [...matches];
 }
 
-/** A sub-work stands under its topmost parent, and on its own where the parent is not in the list. Pinned works come first. */
+/**
+ * A sub-work stands under its topmost parent, and on its own where the parent is not in the list. Pinned works come
+ * first.
+ */
 function nestSubWorks(sessions: AgentSessionMeta[]): WorkEntry[] {
   const byId = new Map(sessions.map((session) => [session.id, session]));
   const topmostParentOf = (session: AgentSessionMeta) => {

@@ -34,7 +34,7 @@ export function computeSessionStatuses(input: StatusInput): Map<string, SessionS
   return statuses;
 }
 
-/** It was stopped or paused, by a person or by its parent, and has nothing to show. */
+/** The work was stopped or paused, by the person or by the work above it, so its end is no news. */
 function wasCutShort({ stoppedByUser, durablePending, delegationStatus }: StatusFields = {}): boolean {
   const wasEnded = delegationStatus === "cancelled" || delegationStatus === "interrupted";
   return wasEnded || stoppedByUser === true || durablePending === true;

@@ -75,7 +75,10 @@ export function streamPayloadToEvents(payload: AgentStreamPayload): SessionStrea
 
 type Delta = Extract<AgentStreamPayload, { kind: "sdk_delta" }>["delta"]["deltas"][number];
 
-/** A tool call is seen when it begins, when its arguments are complete, and again with the whole message. */
+/**
+ * The start of a tool call is reported up to three times: when it begins, when its arguments are complete, and with the
+ * whole message.
+ */
 export function toolStartsFromDelta(delta: Delta): SessionStreamEvent[] {
   if ((delta.type !== "toolcall_start" && delta.type !== "toolcall_end") || !delta.toolCall) return [];
   const { id, name, arguments: input = {} } = delta.toolCall;

@@ -97,7 +97,7 @@ export function openTab(tabs: TabEntry[], target: TabToOpen, restore?: PreviewRe
   return show(restore.lastView === "preview" ? preview : work, work, preview);
 }
 
-/** A work's preview goes with it. The tab that takes the closed one's place becomes active, else the last one. */
+/** Closes a tab, and with a work also its preview. The next tab becomes active, or else the last one. */
 export function closeTab(tabs: TabEntry[], activeTabId: string | null, tabId: string): TabList {
   const index = tabs.findIndex((tab) => tab.id === tabId);
   const closed = tabs[index];

@@ -13,13 +13,13 @@ export const replaceConversationAtom = atom(null, (_get, set, meta: Conversation
   set(conversationsAtom, (all) => all.map((other) => (other.id === meta.id ? meta : other))),
 );
 
-/** Of the active tab, when that is a chat. */
+/** The chat that the active tab shows, if any. */
 export const currentConversationIdAtom = atom<string | null>(null);
 
 const isModelChoice = (value: unknown): value is ModelChoice =>
   isPlainRecord(value) && typeof value.channelId === "string" && typeof value.modelId === "string";
 
-/** For conversations without a choice of their own. */
+/** The model of conversations that haven't chosen one. */
 export const selectedChatModelAtom = storedAtom<ModelChoice | null>("velmora-selected-model", null, isModelChoice);
 
 // Drafts, by conversation: the text, and a number that tells the input to read it again.
@@ -27,12 +27,12 @@ export const selectedChatModelAtom = storedAtom<ModelChoice | null>("velmora-sel
 export const chatDraftsAtom = keptMapAtom("chat", isText);
 export const chatDraftRevisionAtom = atom(new Map<string, number>());
 
-/** For the input itself. A blank text is no draft. */
+/** Used by the input while the person types. A blank text is removed. */
 export const typeChatDraftAtom = atom(null, (_get, set, id: string, text: string) =>
   set(chatDraftsAtom, (drafts) => (text.trim() ? setMapKey(drafts, id, text) : removeMapKey(drafts, id))),
 );
 
-/** For everybody else. */
+/** Used by everybody else: also makes the input read the new text. */
 export const replaceChatDraftAtom = atom(null, (_get, set, id: string, text: string) => {
   set(typeChatDraftAtom, id, text);
   set(chatDraftRevisionAtom, (revisions) => bumpMapKey(revisions, id));

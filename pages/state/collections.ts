@@ -11,7 +11,7 @@ export function removeMapKey<Key, Value>(map: Map<Key, Value>, key: Key): Map<Ke
   return copy;
 }
 
-/** Adds one to the counter under the key. Whoever watches it loads again. */
+/** Adds one to the counter under the key, which makes its readers load again. */
 export function bumpMapKey<Key>(map: Map<Key, number>, key: Key): Map<Key, number> {
   return new Map(map).set(key, (map.get(key) ?? 0) + 1);
 }
@@ -43,7 +43,7 @@ export function setMember<Value>(set: Set<Value>, value: Value, present: boolean
   return copy;
 }
 
-/** With the item when the list lacks it, and without it otherwise. */
+/** Adds the item if the list lacks it, and removes it otherwise. */
 export function toggled<Item>(items: readonly Item[], item: Item): Item[] {
   return items.includes(item) ? items.filter((other) => other !== item) : [...items, item];
 }

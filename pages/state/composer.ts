@@ -67,7 +67,7 @@ onSessionForgotten((set, id) => {
 export const sessionAttachedFilesAtom = sessionMapAtom<string[]>("work");
 export const sessionAttachedDirsAtom = sessionMapAtom<string[]>("work");
 
-/** The core's record has other lists than the page, as after a move to another project. */
+/** Takes over the attached paths from the core's record, for instance after a move to another project. */
 export const takeAttachedPathsAtom = atom(null, (_get, set, record: AgentSessionMeta) => {
   set(sessionAttachedFilesAtom, (all) => setMapKey(all, record.id, record.attachedFiles ?? []));
   set(sessionAttachedDirsAtom, (all) => setMapKey(all, record.id, record.attachedDirectories ?? []));
@@ -121,7 +121,7 @@ export const pendingAutoSendAtomFamily = sessionFamily((id) =>
 // Permission mode
 
 export const planModeSessionsAtom = sessionSetAtom("work");
-/** What the view chose or the run reported; it goes before the mode of the work's record. */
+/** What was chosen here, or reported by the run. It takes precedence over the mode in the work's record. */
 export const sessionPermissionModeAtom = sessionMapAtom<VelmoraPermissionMode>("work");
 export const defaultPermissionModeAtom = atom(VELMORA_DEFAULT_PERMISSION_MODE);
 export const sessionRecordPermissionModeAtomFamily = sessionFamily((id) =>

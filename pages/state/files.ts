@@ -10,7 +10,7 @@ export const sessionFileChangesAtom = sessionMapAtom<FileChange[]>();
 export const sessionLiveFileChangesAtom = sessionMapAtom<FileChange[]>();
 /** The current run's start time as text: marks file changes with their run. */
 export const sessionCurrentRunIdAtom = sessionMapAtom<string>();
-/** By path, when the agent last began to write it. Entries fade after a minute. */
+/** When the agent last began to write each file, by path. Entries are removed after a minute. */
 export const recentlyChangedFilesAtom = sessionMapAtom<Map<string, number>>("work");
 
 /** Previews of files and changes load again when their work's number changes. */

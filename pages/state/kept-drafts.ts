@@ -1,5 +1,5 @@
-// Typed text that could not be saved before its form or its page closed. It waits until the place where it was typed is opened
-// again: in the page's storage, to outlast the page, or else here.
+// Typed text that could not be saved before its form or its page closed. It waits until the place where it was typed is
+// opened again: in the page's storage, to outlast the page, or else here.
 const PREFIX = "velmora-draft:";
 /** The accounts of one machine share the page's storage, and each has projects of the same names. */
 const OWNER = "velmora-draft-owner";
@@ -19,12 +19,12 @@ function keyOf(place: string): string {
   return owner ? `${PREFIX}${owner}:${place}` : PREFIX + place;
 }
 
-/** Keys and passwords have no place in the page's storage: `stored` is the draft without them, or nothing. */
+/** `stored` is what may go into the page's storage: the draft without keys and passwords, or null. */
 export function keepDraft(place: string, draft: unknown, stored: unknown = draft): void {
   drafts.set(place, draft);
   try {
     if (stored) localStorage.setItem(keyOf(place), JSON.stringify(stored));
-    // Another window may go on with it, and end it.
+    // From now on only the storage counts: another window may continue the draft, and end it.
     if (stored === draft) drafts.delete(place);
   } catch (error) {
     console.error(`[页面存储] 无法保留草稿 ${place}:`, error);

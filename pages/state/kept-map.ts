@@ -1,13 +1,14 @@
-// Cells of texts that wait to be sent, such as what stands in a composer. They outlast the page, like what is typed in a form.
+// Cells of texts that wait to be sent, such as what stands in a composer. They outlast the page, like what is typed in
+// a form.
 import type { PrimitiveAtom } from "jotai";
 import { isPlainRecord, lazyAtom } from "./cells.ts";
 import { forgetKeptDraft, keepDraft, readKeptDraft } from "./kept-drafts.ts";
 
 const SAVE_EVERY_MS = 2000;
-/** What is older was left. */
+/** Older entries are dropped. */
 const MOST_ENTRIES = 100;
 
-/** Only what `isWorthIt` is kept. */
+/** A cell whose entries are stored, as far as `isWorthIt` says so. */
 export function keptMapAtom<Value>(
   place: string,
   isWorthIt: (value: unknown) => value is Value,

@@ -1,9 +1,9 @@
-// Puts the person's own files into a work or its project. The folder watcher tells of them as well, and what it tells while a
-// run is under way would otherwise count as made by the agent.
+// Puts the person's own files into a work or its project. The folder watcher tells of them as well, and what it tells
+// while a run is under way would otherwise count as made by the agent.
 import type { SavedFile, SaveFilesToSessionInput, SaveFilesToWorkspaceInput } from "@velmora/shared/types/files.ts";
 import { normalizePathForCompare } from "../rules/paths.ts";
 
-/** Rather more than the watcher waits at the longest. */
+/** Longer than the longest delay of the folder watcher. */
 const TOLD_WITHIN_MS = 3000;
 
 const placed = new Set<string>();
@@ -25,7 +25,7 @@ function note(saved: SavedFile[]): SavedFile[] {
   return saved;
 }
 
-/** True for the watcher's first word about such a file. What it tells later is news. */
+/** True for the watcher's first report about such a file. Later reports are real changes. */
 export function forgetPlaced(path: string): boolean {
   return placed.delete(normalizePathForCompare(path));
 }

@@ -18,7 +18,7 @@ export interface AskUserAnswer {
   showCustom: boolean;
 }
 
-/** A half-given answer, so that it survives a look at another work. */
+/** An unfinished answer. It is kept while the person looks at another work. */
 export interface AskUserDraft {
   /** The question shown. */
   activeTab: number;
@@ -34,7 +34,7 @@ export const askUserDraftsAtom = keptMapAtom(
   (value): value is AskUserDraft => isPlainRecord(value) && isPlainRecord(value.answers),
 );
 
-/** What shall be changed in a plan, as far as it is written. */
+/** What the person has written so far about changes to a plan. */
 export interface PlanFeedback {
   text: string;
   /** The field for it is open. */

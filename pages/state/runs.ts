@@ -138,5 +138,5 @@ export const delegationGroupStatusAtomFamily = sessionFamily((id) =>
 
 /** The last error that the run's stream reported. */
 export const agentStreamErrorsAtom = sessionMapAtom<string>("work");
-/** Whoever shows a work's stored messages reads them again when its number changes. */
+/** A view that shows a work's stored messages reads them again when the work's number changes. */
 export const sessionSendCounterAtom = sessionMapAtom<number>("work");

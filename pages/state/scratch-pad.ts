@@ -7,8 +7,8 @@ import { tabsAtom } from "./tabs.ts";
 /** The file's text when it was read. */
 export const scratchPadSourceAtom = atom("");
 /**
- * The editor's HTML; null until something has been written. While the person types it lags behind: it is brought up to date when
- * the pad is saved, moved or closed.
+ * The editor's HTML; null until something has been written. While the person types it lags behind: it is brought up to
+ * date when the pad is saved, moved or closed.
  */
 export const scratchPadContentAtom = atom<string | null>(null);
 /** False until the file has been read. Before that there is no editor, and so nothing that could replace the file. */
@@ -17,7 +17,7 @@ export const scratchPadLoadedAtom = atom(false);
 export const scratchPadStoredAtom = atom<StoredPad | null>(null);
 export const scratchPadSaveFailsAtom = atom(false);
 
-/** The pad after one edit. Writing it out takes time, which is spent only when somebody asks. */
+/** The pad after one edit. Converting it takes time, so that is done only when somebody needs the text. */
 export interface ScratchPadEdit {
   toHtml(): string;
   toMarkdown(): Pieces;
@@ -28,7 +28,7 @@ export const scratchPadEditAtom = atom<ScratchPadEdit | null>(null);
 /** The pad stands beside the work, and has no tab meanwhile. */
 export const scratchPadSplitOpenAtom = atom(false);
 
-/** The pad gets its tab back. The active tab stays what it is. */
+/** Moves the pad back into its tab, without making that the active one. */
 export const closeScratchPadSplitAtom = atom(null, (_get, set) => {
   set(scratchPadSplitOpenAtom, false);
   set(tabsAtom, (tabs) => (tabs.some(({ id }) => id === SCRATCH_TAB_ID) ? tabs : [makeScratchTab(), ...tabs]));

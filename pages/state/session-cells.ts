@@ -15,7 +15,10 @@ type Forget = (set: Setter, sessionId: string) => void;
 const forgetters: Record<Lifetime, Forget[]> = { view: [], work: [] };
 
 const families: AtomFamily<string, Atom<unknown>>[] = [];
-/** A work's own page still shows while the work is forgotten, and makes cells anew. They go with the next deletion. */
+/**
+ * The page of a deleted work is still shown for a moment, and may create cells again. These are removed with the next
+ * deletion.
+ */
 let lastDeleted: string[] = [];
 
 export function sessionMapAtom<Value>(
@@ -39,7 +42,10 @@ export function sessionFamily<Cell extends Atom<unknown>>(make: (sessionId: stri
   return family;
 }
 
-/** For what lies outside the cells: caches, object addresses. It runs before the cells are emptied. */
+/**
+ * Registers a clean-up for things that are not in cells, such as caches and object addresses. It runs before the cells
+ * are emptied.
+ */
 export function onSessionForgotten(forget: Forget, lifetime: Lifetime = "view"): void {
   forgetters[lifetime].unshift(forget);
 }

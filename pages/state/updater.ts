@@ -15,7 +15,7 @@ export function isUpdateDownloadFailure(update: UpdateStatus): boolean {
 
 export const checkForUpdatesAtom = atom(null, async (_get, set) => {
   await pageBridge.updater.checkForUpdates();
-  // A program that is not installed has its answer, but sends no event.
+  // Asked for once, since a program that isn't installed never sends an event.
   set(updaterStatusAtom, await pageBridge.updater.getStatus());
 });
 
@@ -29,7 +29,7 @@ export function subscribeUpdaterStatus(onStatus: (status: UpdateStatus) => void)
   });
   updater.getStatus().then(
     (status) => isFirstWanted && onStatus(status),
-    // The next event tells it.
+    // If that fails, the next event brings the status.
     () => {},
   );
   return () => {

@@ -1,5 +1,5 @@
-// How these pages read from the core. Only the newest reply counts, and what was read belongs to the function that read it:
-// given another function, as for another project, the page starts empty.
+// How these pages read from the core. Only the newest reply counts, and what was read belongs to the function that read
+// it: given another function, as for another project, the page starts empty.
 import { atom, useAtomValue } from "jotai";
 import { useCallback, useEffect, useEffectEvent, useRef, useState } from "react";
 import { capabilitiesVersionAtom } from "./files.ts";
@@ -18,7 +18,7 @@ interface LoadState<Data> {
 }
 
 export interface Loaded<Data> extends LoadState<Data> {
-  /** Ends when the newest load has. Never rejects. */
+  /** Resolves when the newest load has ended. Never rejects. */
   reload(): Promise<void>;
   /** Shows a change before the next load confirms it. */
   update(change: (data: Data) => Data): void;

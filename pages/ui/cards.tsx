@@ -39,7 +39,9 @@ export function Card({ dimmed = false, className, ...props }: ComponentProps<"ar
   );
 }
 
-/** The card's name, whose button covers the whole card. Other controls of the card must be `relative` to lie above it. */
+/**
+ * The card's name, whose button covers the whole card. Other controls of the card must be `relative` to lie above it.
+ */
 export function CardOpener({ onOpen, children }: { onOpen: () => void; children: string }) {
   return (
     <button

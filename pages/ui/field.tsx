@@ -3,7 +3,7 @@ import { Label } from "./label.tsx";
 
 interface FieldProps {
   label: string;
-  /** What the person should know about it. */
+  /** A hint about the control. */
   note?: ReactNode;
   /** Draws the control, with the id that the label points at. Controls that name themselves stand in a row. */
   children: ReactNode | ((id: string) => ReactNode);

@@ -1,12 +1,16 @@
-// Keeps the place of someone without a mouse. A dialog gives the focus back when it closes: most are opened by menus and
-// shortcuts, where the kit knows of no trigger. And where a view has gone with its focused button, Tab goes on in what took its place.
+// Keeps the place of someone without a mouse. A dialog gives the focus back when it closes: most are opened by menus
+// and shortcuts, where the kit knows of no trigger. And where a view has gone with its focused button, Tab goes on in
+// what took its place.
 import { useEffect, useLayoutEffect, useRef } from "react";
 
 export const FLOATING = "[role=dialog], [role=alertdialog], [role=menu], [role=listbox]";
 
-/** The place in the page itself: a menu that opened the dialog is gone by the time that this closes. */
+/**
+ * The last focused element that is in no dialog or menu. A menu that has opened a dialog is gone when the dialog
+ * closes.
+ */
 let lastInPage: HTMLElement | null = null;
-/** What it lay in, from the inside out. */
+/** The elements around it, from the inside out. */
 let boxes: HTMLElement[] = [];
 globalThis.document?.addEventListener("focusin", ({ target }) => {
   if (!(target instanceof HTMLElement) || target.closest(FLOATING)) return;
@@ -21,7 +25,7 @@ globalThis.document?.addEventListener("keydown", ({ key }) => {
   if (!box || box.hasAttribute("tabindex")) return box?.focus();
   box.tabIndex = -1;
   box.addEventListener("blur", () => box.removeAttribute("tabindex"), { once: true });
-  // The browser then takes the step from here.
+  // The browser now moves the focus on from here.
   box.focus({ preventScroll: true });
 });
 
@@ -30,7 +34,7 @@ interface FocusHandlers {
   onCloseAutoFocus?: (event: Event) => void;
 }
 
-/** Takes the handlers of the dialog's own user, who goes first. */
+/** The dialog's own handlers are called first. */
 export function useFocusReturn({ onOpenAutoFocus, onCloseAutoFocus }: FocusHandlers): Required<FocusHandlers> {
   const opener = useRef<Element | null>(null);
   return {
@@ -49,7 +53,9 @@ export function useFocusReturn({ onOpenAutoFocus, onCloseAutoFocus }: FocusHandl
   };
 }
 
-/** For what takes the focus without being a dialog. Whatever in it takes the focus has to do so in an effect. */
+/**
+ * Gives the focus back when something closes that is no dialog. What takes the focus inside it must do so in an effect.
+ */
 export function useFocusBack(isOpen: boolean): void {
   const opener = useRef<Element | null>(null);
   useLayoutEffect(() => {

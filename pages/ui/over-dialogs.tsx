@@ -3,12 +3,13 @@ import { DismissableLayer } from "radix-ui/internal";
 import { type ComponentProps, useEffect, useRef } from "react";
 import { createPortal } from "react-dom";
 
-/** What is to be pressed in it needs `pointer-events: auto`, since a dialog turns them off for the body. */
+/** Its buttons need `pointer-events: auto`, since an open dialog switches pointer events off for the whole body. */
 export function OverDialogs(props: ComponentProps<"div">) {
   const layer = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const ended = new AbortController();
-    // A dialog listens on the document, to take the focus back and to stop scrolling. React has heard the event by then.
+    // Stops events before they reach the document, where dialogs listen to take back the focus and to stop scrolling.
+    // React has handled them by then.
     const keepFromDialogs = (event: Event) => {
       const place = event.type === "focusout" ? (event as FocusEvent).relatedTarget : event.target;
       if (place instanceof Node && layer.current?.contains(place)) event.stopPropagation();

@@ -24,7 +24,7 @@ function followPointer(press: ReactPointerEvent<HTMLElement>, onMove: (distance:
 
   overrideStyle(document.body, "cursor", "col-resize", signal);
   overrideStyle(document.body, "user-select", "none", signal);
-  // A frame would swallow the pointer as soon as it passes over it.
+  // An `<iframe>` would take the pointer's events as soon as the pointer is over it.
   for (const inner of document.querySelectorAll("iframe")) overrideStyle(inner, "pointer-events", "none", signal);
   handle.setPointerCapture(pointerId);
   signal.addEventListener("abort", () => {

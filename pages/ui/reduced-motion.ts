@@ -1,4 +1,4 @@
-/** For motion that a script makes. The style sheet stops all other. */
+/** For animations by script. All others are stopped by the style sheet. */
 export function prefersReducedMotion(): boolean {
   return globalThis.matchMedia?.("(prefers-reduced-motion: reduce)").matches ?? false;
 }

@@ -1,12 +1,12 @@
 import type { MouseEvent } from "react";
 
 /**
- * For an element whose buttons act on what lies there now. When that makes way for the next thing, the second half of a double click
- * would act on something that nobody has looked at.
+ * For an element whose content may be replaced after a click, such as a list of requests. The second click of a double
+ * click is ignored, since it would hit something that the person hasn't seen yet.
  */
 export const SINGLE_CLICKS = {
   onClickCapture(event: MouseEvent) {
-    // A dialog that was opened from here only seems to lie within.
+    // React also passes on events from dialogs that were opened from here. They are left alone.
     if (event.detail > 1 && event.currentTarget.contains(event.target as Node)) event.stopPropagation();
   },
 };

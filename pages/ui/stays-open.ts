@@ -1,5 +1,5 @@
-// When a dialog stays open. With typed text in it, neither a click beside it nor Escape closes it: its buttons do. An input
-// method takes Escape for itself, and so does a field that is marked `data-own-escape`.
+// When a dialog stays open. With typed text in it, neither a click beside it nor Escape closes it: its buttons do. An
+// input method takes Escape for itself, and so does a field that is marked `data-own-escape`.
 import { createContext, useContext, useEffect, useState } from "react";
 
 /** The forms in a dialog that hold typed text. */
@@ -15,7 +15,7 @@ export function useStaysOpen(isTyped: boolean): void {
   }, [forms, isTyped]);
 }
 
-/** For the dialog itself: what to hand down to its content, and how it answers. */
+/** Used by the dialog itself: what it passes to its content, and how it reacts to attempts to close it. */
 export function useClosing() {
   const [forms] = useState(() => new Set<object>());
   return {

@@ -1,5 +1,5 @@
-// The context menu of something small that a long text holds many times. The kit's menus listen to every key press of the page,
-// open or not, so hundreds of them would hold up whoever types: this one is made when it is first opened.
+// The context menu of something small that a long text holds many times. The kit's menus listen to every key press of
+// the page, open or not, so hundreds of them would hold up whoever types: this one is made when it is first opened.
 import { Slot } from "radix-ui";
 import { type ComponentProps, type MouseEvent, type ReactElement, type ReactNode, useRef, useState } from "react";
 import { createPortal } from "react-dom";

@@ -22,7 +22,10 @@ export function useBusy(): [busy: boolean, run: Run] {
   return [busy, run];
 }
 
-/** The same for a page that shows itself why the last one failed, until the next. Without `fallback` it shows every error's text. */
+/**
+ * Like `useBusy`, and also holds the last error for the page to show. Without `fallback`, the text of every error is
+ * shown.
+ */
 export function useRequests(fallback?: string) {
   const [isBusy, run] = useBusy();
   const [error, setError] = useState("");

@@ -1,6 +1,9 @@
 import type { Plugin } from "vite";
 
-/** For the build: our fonts lie on this computer, so text waits for them instead of appearing in another font first. */
+/**
+ * A plug-in of the build: text waits for our fonts instead of appearing in another one first. They are local, so that
+ * is quick.
+ */
 export function waitForFonts(): Plugin {
   return {
     name: "wait-for-fonts",

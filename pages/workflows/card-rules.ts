@@ -50,7 +50,7 @@ export function describeStages({ phases, actors, steps, dependencies }: Workflow
   });
 }
 
-/** Nothing for a step that is at work: it shows that without words. */
+/** Undefined for a running step, which is shown by an animation. */
 export function describeStep(
   step: Pick<WorkflowStepView, "status" | "sessionId">,
   run: Pick<WorkflowRunView, "status" | "pendingActions">,

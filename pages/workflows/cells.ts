@@ -27,5 +27,8 @@ export const hasWorkflowCardsAtomFamily = sessionFamily((sessionId) =>
   }),
 );
 
-/** What the person has entered, by draft. It is not the card's own, since an adjusted draft's card moves to a later turn. */
+/**
+ * What the person has entered, by draft. Not in the card's own state, since the card of an adjusted draft moves to a
+ * later turn.
+ */
 export const enteredValuesAtomFamily = sessionFamily(() => atom(new Map<string, WorkflowValues>()));

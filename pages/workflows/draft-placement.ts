@@ -45,7 +45,7 @@ function draftIdIn(text: string | undefined): string | undefined {
     const { draftId } = JSON.parse(text ?? "");
     return typeof draftId === "string" ? draftId : undefined;
   } catch {
-    // It names no draft.
+    // The result doesn't name a draft.
     return undefined;
   }
 }

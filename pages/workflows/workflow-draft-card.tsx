@@ -101,13 +101,14 @@ export const WorkflowDraftCard = memo(({ draft, onCompose }: WorkflowDraftCardPr
   );
 });
 
-/** What the person has entered holds over the defaults, also over those of an adjusted draft. */
+/** Values that the person has entered replace the defaults, even after the draft was adjusted. */
 function useValues({ id, sessionId, parameters, values: ofThisRun = {} }: WorkflowDraft) {
   const [entered, setEntered] = useAtom(enteredValuesAtomFamily(sessionId));
   const own = new Map(Object.entries(entered.get(id) ?? {}));
   const readValue = ({ key, type, defaultValue = "" }: WorkflowParameter): Value => {
     const value = own.get(key) ?? ofThisRun[key] ?? defaultValue;
-    // A default may be of the other kind, and an adjustment may change a parameter's type: what shows is what is sent.
+    // Converts the value to the parameter's type, so that the shown value is the one that is sent: a default may have
+    // the wrong type.
     if (type !== "number") return String(value);
     return String(value).trim() !== "" && Number.isFinite(Number(value)) ? Number(value) : "";
   };

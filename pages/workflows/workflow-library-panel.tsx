@@ -54,7 +54,7 @@ export default function WorkflowLibraryPanel() {
     );
   const remove = (id: string) =>
     void send(() => pageBridge.deleteSavedWorkflow(id).then(() => setRemovingId(undefined)));
-  // The form then stands there anyway.
+  // Without saved workflows, the form for a new one is always open.
   const isEmpty = saved?.length === 0;
   const goalField = useRef<HTMLTextAreaElement>(null);
   const wanted = search.toLowerCase();

@@ -208,7 +208,7 @@ function StepDetails({ steps, onOpenSession }: Pick<WorkflowRunView, "steps"> & 
   ));
 }
 
-/** The clock stands still unless the run is at work. */
+/** The clock only runs while the run is active. */
 function Elapsed({ run: { status, startedAt, completedAt } }: { run: WorkflowRunView }) {
   const now = useNow(isAtWork(status));
   return (

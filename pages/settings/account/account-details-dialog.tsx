@@ -17,7 +17,9 @@ const SECTIONS: Record<AccountSection, { title: string; Panel: ComponentType<Acc
   identity: { title: "我的名片与账号安全", Panel: IdentityPanel },
 };
 
-/** Credit, bills, gifts, and who the person is. It stands only while it is open, so each opening reads the account anew. */
+/**
+ * Credit, bills, gifts, and who the person is. It stands only while it is open, so each opening reads the account anew.
+ */
 export default function AccountDetailsDialog({ section }: { section: AccountSection }) {
   const setSection = useSetAtom(accountDialogSectionAtom);
   const account = usePersonalAccount();

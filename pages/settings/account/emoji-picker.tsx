@@ -1,5 +1,5 @@
-// The emoji picker in Chinese and in the present look. Its catalogue ships with the pages; by default it would come from
-// the internet.
+// The emoji picker in Chinese and in the present look. Its catalogue ships with the pages; by default it would come
+// from the internet.
 import i18n from "emoji-picker-element/i18n/zh_CN";
 import Picker from "emoji-picker-element/picker";
 import dataSource from "emoji-picker-element-data/zh/emojibase/data.json?url";

@@ -2,7 +2,7 @@
 
 export function explainInvalid(field: HTMLInputElement, patternHint = "请填写 6 位数字。"): void {
   const { validity, minLength } = field;
-  // An explanation from the time before counts as a fault of its own.
+  // An old explanation must be cleared first: the browser would count it as a fault.
   if (validity.valueMissing) field.setCustomValidity("请填写这一项。");
   else if (validity.tooShort) field.setCustomValidity(`至少需要 ${minLength} 个字符。`);
   else if (validity.typeMismatch) field.setCustomValidity("请填写完整的邮箱地址，例如 name@example.com。");

@@ -59,7 +59,7 @@ function PaymentQr({ order }: { order: PaymentOrder }) {
     const { default: qrcode } = await import("qrcode");
     return qrcode.toDataURL(link, { width: QR_SIZE, margin: 2, errorCorrectionLevel: "M" });
   }, [link]);
-  // Each snapshot is another try for a picture that has failed.
+  // A picture that has failed is tried again with each new snapshot of the order.
   const { data: picture, failure } = useLoad(draw, { version: order });
   return (
     <div

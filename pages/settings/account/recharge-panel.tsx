@@ -26,7 +26,7 @@ export function RechargePanel({ account }: AccountPanelProps) {
   const { config, orders = [], error } = snapshot?.payments ?? {};
   const [choice, setChoice] = useState<AmountChoice>({ isCustom: false, text: "" });
   const [selectedId, setSelectedId] = useState<string>();
-  /** Names the decision to pay this amount, so that another try after a lost reply makes no second order. */
+  /** The id of this decision to pay. It is sent again after a lost reply, so that the service makes no second order. */
   const intent = useRef<string>(undefined);
   const order = orders.find(({ id }) => id === selectedId) ?? pickRechargeOrder(orders);
   const now = useOrderPoll(order, account);
@@ -158,7 +158,8 @@ function AmountButton(props: ButtonProps) {
 function useOrderPoll(order: PaymentOrder | undefined, { busy, run }: PersonalAccount): number {
   const [now, setNow] = useState(Date.now);
   const isBusy = useEffectEvent(() => busy);
-  // Not the order itself: every snapshot brings a new one, and the count would never get to a verification.
+  // The effect depends on the id, not on the order: that is a new object with every snapshot, which would restart the
+  // count.
   const pendingId = order?.status === "PENDING" ? order.id : undefined;
   useEffect(() => {
     if (!pendingId) return;

@@ -45,7 +45,7 @@ export function SignInPanel({ isReady, problem, onRetry }: SignInPanelProps) {
   const [mode, setMode] = useState<SignInMode>("login");
   const [submitting, setSubmitting] = useState(false);
   const [sending, setSending] = useState(false);
-  /** Null until the person has done something: until then the start's own problem shows. */
+  /** Null until the person has done something. Until then, the problem from the program's start is shown. */
   const [ownError, setError] = useState<string | null>(null);
   const error = ownError ?? problem;
   const [info, setInfo] = useState("");
@@ -62,19 +62,19 @@ export function SignInPanel({ isReady, problem, onRetry }: SignInPanelProps) {
   const hasEmail = mode !== "login";
   const copy = MODES[mode];
   const otherWay = OTHER_WAYS[mode];
-  /** Then the message stands at the code's field, and moves nothing that the person is about to press. */
+  /** If true, the message is shown at the code's field, where it doesn't move any button. */
   const isAboutCode = hasEmail && !submitting;
 
   useEffect(() => {
     if (challengeId) codeField.current?.focus();
   }, [challengeId]);
 
-  // The fields were locked while the form was sent, which took the focus from them.
+  // Brings the focus back: the fields were disabled while the form was being sent.
   useEffect(() => {
     if (!submitting && ownError && mode === "login") passwordField.current?.select();
   }, [submitting, ownError, mode]);
 
-  /** A code belongs to one address: with another one everything about it is void. */
+  /** Forgets the verification code, since it is only valid for the address that it was sent to. */
   const forgetCode = () => {
     setCode("");
     setChallengeId("");

@@ -15,7 +15,7 @@ export function UpdateRailButton() {
   const [isOpen, setOpen] = useState(false);
   const onOpenChange = (opens: boolean) => {
     setOpen(opens);
-    // The card's own button says so when a check fails.
+    // A failure is shown by the card's own button.
     if (opens && status === "idle") checkForUpdates().catch(() => {});
   };
   return (

@@ -5,7 +5,7 @@ import { useCallback, useEffect, useState } from "react";
 import { explainRefusal } from "../../rules/errors.ts";
 
 const REOPENING = "正在退出并重新打开登录页…";
-/** Their page gives its own answer. */
+/** Actions whose page shows the result itself. */
 const OWN_FEEDBACK: readonly string[] = ["redeem", "invite-bind"];
 
 export type PersonalAccount = ReturnType<typeof usePersonalAccount>;

@@ -13,11 +13,11 @@ const AFTER_WORKFLOW_CHANGE_MS = 1500;
 interface WorkCost {
   used?: string;
   hasCollaborators?: boolean;
-  /** The last look has failed; the amount is that from before. */
+  /** The last request has failed, so the amount is an older one. */
   isStale?: boolean;
 }
 
-/** It keeps its amount, so give it a `key` for each session. */
+/** Use the session's id as `key`: the badge would otherwise go on showing the amount of another session. */
 export function WorkCostBadge({ sessionId }: { sessionId: string }) {
   const store = useStore();
   const running = useAtomValue(sessionRunningAtomFamily(sessionId));

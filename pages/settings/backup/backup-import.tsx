@@ -9,12 +9,12 @@ const BackupImportDialog = lazy(() => import("./backup-import-dialog.tsx"));
 export function BackupImport() {
   const store = useStore();
   const isOpen = useAtomValue(backupImportOpenAtom);
-  // It stays when it is closed: a file that is still being read is shown at the next opening.
+  // The dialog stays mounted when it is closed, so that a file that is still being read is shown at the next opening.
   const [wasOpen, setWasOpen] = useState(false);
   if (isOpen && !wasOpen) setWasOpen(true);
 
   useEffect(() => {
-    // The core hands the path out once, so a reply counts also when this effect is over.
+    // The core gives out the path only once, so the reply is used even if this effect has ended.
     const takeFile = async () => {
       const path = await pageBridge.migrationConsumePendingFile().catch(() => null);
       if (!path) return;

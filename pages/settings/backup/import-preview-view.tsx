@@ -87,10 +87,10 @@ export function ImportPreviewView({ preview, control, onGiveUp }: ImportPreviewV
   );
 }
 
-/** Asked for anew with each preview, since that draws this view anew. */
+/** Loaded again with each preview, because this view is then mounted again. */
 function useLocalWorkspaces(): AgentWorkspace[] {
   const [workspaces, setWorkspaces] = useState<AgentWorkspace[]>([]);
-  // Without the list, only merging into another project is not offered.
+  // If that fails, only the choice to merge into another project is missing.
   useEffect(() => void pageBridge.listAgentWorkspaces().then(setWorkspaces, () => {}), []);
   return workspaces;
 }

@@ -31,7 +31,7 @@ const INITIAL: ImportState = {
   importResult: null,
 };
 
-/** The core drops what it still holds after an hour, so a failure changes nothing. */
+/** A failure doesn't matter, since the core drops unfinished imports after an hour. */
 const cancel = (importId: string) => void pageBridge.migrationCancelImport(importId).catch(() => {});
 
 export type BackupImportControl = ReturnType<typeof useBackupImport>;
@@ -42,7 +42,7 @@ export function useBackupImport(filePath: string | null) {
   const change = useCallback((changes: Partial<ImportState>) => setState((now) => ({ ...now, ...changes })), []);
   /** The import that the core holds for this page. */
   const pendingId = useRef<string>(null);
-  /** A later file takes the place of all that is under way. */
+  /** Counts the chosen files: answers about an earlier file are ignored. */
   const generation = useRef(0);
 
   const release = useCallback(() => {
@@ -84,7 +84,7 @@ export function useBackupImport(filePath: string | null) {
     const { importPreview, pathMappings, workspaceMappings, conflictResolution } = state;
     if (!importPreview) return;
     const own = generation.current;
-    // From here on it is the core's: closing the dialog must not cancel it.
+    // The import has begun, so closing the dialog must not cancel it any more.
     pendingId.current = null;
     change({ importConfirming: true });
     const importResult = await pageBridge
@@ -93,7 +93,7 @@ export function useBackupImport(filePath: string | null) {
         (summary): ImportOutcome => ({ success: true, summary }),
         (error) => failure(error, "导入失败"),
       );
-    // One that failed midway has brought things too.
+    // An import that has failed midway may also have added things.
     await showWhatCame(store);
     change({ importConfirming: false, ...(own === generation.current && { importPreview: null, importResult }) });
   }
@@ -136,7 +136,7 @@ function firstChoices({ pathCheckResults, workspaces }: BackupImportPreview): Pa
   };
 }
 
-/** The preview knows only the clashes with the project of the same name. */
+/** True if there may be conflicts. The preview only knows those with the project of the same name. */
 function mayConflict({ importPreview, workspaceMappings }: ImportState): boolean {
   return (importPreview?.workspaces ?? []).some((workspace) => {
     const mapping = workspaceMappings.find(({ sourceSlug }) => sourceSlug === workspace.workspaceSlug);

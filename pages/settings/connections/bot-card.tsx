@@ -22,7 +22,7 @@ interface BotCardProps {
   onStart: (bot: Bot) => void;
   /** Resolves when the bot is stopped. */
   onStop: (bot: Bot) => Promise<unknown>;
-  /** It was saved or removed. Ends when the list shows it. */
+  /** The bot was saved or removed. Resolves when the list shows that. */
   onChanged: () => Promise<unknown>;
 }
 
@@ -59,7 +59,7 @@ export function BotCard({ platform, bot, state, onStart, onStop, onChanged }: Bo
           {isOpen ? "▾" : "▸"}
         </span>
       </div>
-      {/* Hidden, not gone: what was typed stays. */}
+      {/* Hidden instead of removed, so that what was typed stays. */}
       <div hidden={!isOpen} className="border-line border-t">
         <BotForm platform={platform} bot={bot} onChanged={onChanged} />
       </div>
@@ -88,7 +88,7 @@ function BotForm({ platform, bot, onChanged }: Pick<BotCardProps, "platform" | "
   const [test, setTest] = useState<BotConnectionTest | "running">();
   const [isAsking, setAsking] = useState(false);
   const credentialId = typedId.trim();
-  // The core finds the stored secret by the id.
+  // The stored secret is only valid together with the stored id.
   const hasSecret = secret.trim() !== "" || (bot.hasSecret && credentialId === bot.credentialId);
 
   async function runTest() {
@@ -104,7 +104,8 @@ function BotForm({ platform, bot, onChanged }: Pick<BotCardProps, "platform" | "
     const allowedSenderIds = senders.split(/\s+/).filter(Boolean);
     try {
       await platform.save({ ...stored, name: name.trim(), enabled: true, credentialId, secret, allowedSenderIds });
-      // It may be about other credentials. From now on the status tells.
+      // The result of the last test may be about other credentials. From now on, the status says how the bot is
+      // connected.
       setTest(undefined);
       toast.success(aboutBot(name, "已保存"));
       await onChanged();

@@ -44,7 +44,7 @@ export function FeishuInitializer() {
   useEffect(() => {
     const report = () => {
       const activeSessionId = store.get(currentAgentSessionIdAtom) ?? store.get(currentConversationIdAtom);
-      // The next report comes soon.
+      // A failure doesn't matter: the next report follows soon.
       pageBridge.reportFeishuPresence({ activeSessionId, lastInteractionAt: Date.now() }).catch(() => {});
     };
     const timer = setInterval(report, PRESENCE_INTERVAL_MS);

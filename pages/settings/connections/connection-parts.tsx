@@ -22,7 +22,7 @@ const STATUS_STYLES: Record<ConnectionStatus, { dot: string; label: string }> = 
 
 interface StatusProps {
   status: ConnectionStatus;
-  /** In place of the status's own. */
+  /** Replaces the status's own text. */
   label?: string;
 }
 

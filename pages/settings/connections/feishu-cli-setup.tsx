@@ -1,4 +1,5 @@
-// Feishu's command-line tool lets the agent work in documents, calendar and mail. The agent installs it, when it is told how.
+// Feishu's command-line tool lets the agent work in documents, calendar and mail. The agent installs it, when it is
+// told how.
 import { BOT_LINKS } from "@velmora/shared/config/bot-addresses.ts";
 import { useState } from "react";
 import { SettingsCard, SettingsSection } from "../../ui/settings-layout.tsx";

@@ -43,7 +43,7 @@ function FeishuConnectionSettingsTab() {
   const { bots, reload, add, addBlank } = useBots(FEISHU_PLATFORM);
   const [statuses, setStatuses] = useAtom(feishuBotStatusesAtom);
   const [isRegistering, setRegistering] = useState(false);
-  /** Nothing when it fails: the statuses that the core pushes still come. */
+  /** Undefined if that fails. The core still reports changes by itself. */
   const refresh = useCallback(async (): Promise<BotStatusMap | undefined> => {
     const answer = await pageBridge.getFeishuMultiStatus().catch(() => undefined);
     if (answer) setStatuses(answer.bots);

@@ -31,7 +31,7 @@ export function FeishuQrRegistrationDialog({ onRegistered, onClose }: Registrati
   useEffect(() => {
     let isClosed = false;
     const subscriptions = [
-      // The picture may be drawn only after the end.
+      // The picture of the code may be finished only after the dialog was closed.
       pageBridge.onFeishuRegisterQrcode((code) =>
         setView((now) => (now.kind === "idle" || now.kind === "qrcode" ? { kind: "qrcode", code } : now)),
       ),
@@ -51,7 +51,7 @@ export function FeishuQrRegistrationDialog({ onRegistered, onClose }: Registrati
     return () => {
       isClosed = true;
       for (const unsubscribe of subscriptions) unsubscribe();
-      // The code then expires by itself.
+      // If that fails, the code expires by itself.
       pageBridge.cancelFeishuRegistration().catch(() => {});
     };
   }, []);

@@ -83,7 +83,7 @@ function DingTalkDot() {
 function WeChatDot() {
   const [{ status }, setStatus] = useAtom(weChatStatusAtom);
   useEffect(() => {
-    // What was known stays when the question fails.
+    // If that fails, the last known status stays.
     pageBridge.getWeChatStatus().then(setStatus, () => {});
     return pageBridge.onWeChatStatusChanged(setStatus);
   }, [setStatus]);

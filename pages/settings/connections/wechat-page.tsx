@@ -42,7 +42,7 @@ export function WeChatConnectionPage() {
     return pageBridge.onWeChatStatusChanged((changed) => {
       setStatus(changed);
       if (changed.status === "connected") setHasCredentials(true);
-      // What was known stays when the question fails.
+      // If that fails, the last known answer stays.
       if (changed.status === "disconnected") readCredentials().then(setHasCredentials, () => {});
     });
   }, [setStatus]);

@@ -15,7 +15,9 @@ import { describeRuntime } from "./environment-rows.ts";
 
 const report = (error: unknown) => console.error("[EnvironmentCheckPanel] 检测失败:", error);
 
-/** Whether an agent can run its commands on Windows. Detecting again lets the core notice what was installed meanwhile. */
+/**
+ * Whether an agent can run its commands on Windows. Detecting again lets the core notice what was installed meanwhile.
+ */
 export function EnvironmentCheckPanel({ autoDetectOnMount = true }: { autoDetectOnMount?: boolean }) {
   const [runtime, setRuntime] = useAtom(runtimeStatusAtom);
   const setManifest = useSetAtom(installerManifestAtom);
@@ -23,7 +25,7 @@ export function EnvironmentCheckPanel({ autoDetectOnMount = true }: { autoDetect
   const hasNode = useAtomValue(nodeAvailableAtom);
   const [isDetecting, run] = useBusy();
 
-  // The status doesn't wait for it. Without a manifest every installer is offered.
+  // The check doesn't wait for the manifest. Without it, every installer is offered.
   const fetchManifest = () => void pageBridge.fetchInstallerManifest().then(setManifest, () => {});
   const detect = () => {
     fetchManifest();

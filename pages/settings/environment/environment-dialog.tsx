@@ -8,7 +8,7 @@ const EnvironmentCheckPanel = lazy(async () => ({
   default: (await import("./environment-check-panel.tsx")).EnvironmentCheckPanel,
 }));
 
-/** A message that was refused for want of a shell leads here. Each opening detects anew. */
+/** Opens when a message was refused because there is no shell. Each opening checks the computer again. */
 export function EnvironmentDialog() {
   const [isOpen, setOpen] = useAtom(environmentDialogOpenAtom);
   return (

@@ -15,7 +15,7 @@ export function describeSupport(result: EnvironmentCheckResult | null): Environm
   const failed = result ? "error" : "checking";
   const isNodeUsable = nodejs?.installed && nodejs.meetsMinimum;
   const isNodeOld = isNodeUsable && !nodejs.meetsRecommended;
-  /** A tool that is there must not read as missing. */
+  /** For a tool that is installed, but too old: it must not be called missing. */
   const tooOld = (tool: typeof nodejs | typeof git) =>
     tool?.installed ? `v${tool.version ?? "?"}（版本过低）` : undefined;
   const isGitUsable = git?.installed && git.meetsRequirement;

@@ -47,7 +47,7 @@ export function InstallerDownloadControl({
       launch(filePath);
     } catch (failure) {
       const error = getIpcErrorMessage(failure, errorMessage(failure));
-      // The bridge puts its own words before the core's.
+      // The bridge adds a prefix to the core's message.
       show({ status: /(?:^|: )cancelled$/.test(error) ? "cancelled" : "failed", error });
     }
   };

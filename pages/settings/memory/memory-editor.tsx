@@ -23,12 +23,12 @@ const ORIGINS: Record<PersonalMemorySource["kind"], string> = {
   explicit: "你明确要求记住",
   automatic: "从工作中自动学习",
 };
-/** The page's error line tells it already. */
+/** Thrown after a failure that the page's error line already shows. */
 const REPORTED = new Error("reported");
 const NO_HISTORY = "读取历史失败";
 
 interface MemoryEditorProps {
-  /** As it is stored now: Velmora goes on learning while the person types. */
+  /** The stored entry, which may change while the person types: Velmora goes on learning. */
   entry: PersonalMemoryEntry;
   revision: number;
   memory: PersonalMemory;

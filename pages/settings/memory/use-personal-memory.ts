@@ -14,7 +14,7 @@ export function usePersonalMemory() {
   /** Counts the requests, so that a slow reload can't undo a change that came after it. */
   const newest = useRef(0);
 
-  /** True when it worked. A `quiet` request locks nothing: the person may be typing or clicking already. */
+  /** True if it worked. During a `quiet` request nothing is disabled, since the person may be typing. */
   const send = useCallback(async (request: PersonalRequest, quiet = false): Promise<boolean> => {
     const number = ++newest.current;
     if (!quiet) setBusy(true);

@@ -14,7 +14,7 @@ import type { ShortcutDefinition } from "../../shell/commands/shortcut-table.ts"
 
 type Notice = readonly [title: string, description?: string];
 
-/** What a change says, by how far it gets. */
+/** The notices of a change, depending on how far it gets. */
 interface Notices {
   notStored: Notice;
   /** The system has refused the keys. Absent where none are to be registered. */
@@ -50,7 +50,7 @@ const ALL_RESET: Notices = {
   done: ["已经用回所有原来的按键"],
 };
 
-/** Under which the keys of this system are stored. */
+/** The name under which this system's keys are stored. */
 export function shortcutPlatform(): "mac" | "win" {
   return isMac() ? "mac" : "win";
 }
@@ -107,7 +107,7 @@ async function change(store: Store, shortcutOverrides: ShortcutOverrides, notice
   return true;
 }
 
-/** Gives what there is to warn of. */
+/** Returns a warning, if there is one. */
 async function registerGlobally(notices: Notices, onlyId?: string): Promise<Notice | undefined> {
   let status: GlobalShortcutStatus;
   try {

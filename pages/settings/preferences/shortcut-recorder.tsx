@@ -35,17 +35,20 @@ interface ShortcutRecorderProps {
   onClose: () => void;
 }
 
-/** Records from the moment it is drawn. As long as it stands, no key runs a command, and Escape closes only it. */
+/**
+ * Starts recording as soon as it is shown. While it is shown, keys run no commands, and Escape only closes the
+ * recorder.
+ */
 export function ShortcutRecorder({ id, onSave, onClose }: ShortcutRecorderProps) {
   const [{ text, isDone }, setRecording] = useState<Recording>({ text: "", isDone: false });
   const [isSaving, run] = useBusy();
   const status = useRef<HTMLSpanElement>(null);
-  // The button that was pressed is gone. From here Tab leads to the next ones.
+  // The pressed button has been replaced by this recorder, so the focus moves here.
   useEffect(() => status.current!.focus(), []);
 
   const hear = useEffectEvent((event: KeyboardEvent) => {
     const isEscape = event.type === "keydown" && event.key === "Escape";
-    // Afterwards the keys are needed to reach the buttons.
+    // Once the combination is complete, keys are no longer recorded: they are needed to reach the buttons.
     if (isDone && !isEscape) return;
     event.preventDefault();
     event.stopPropagation();

@@ -23,7 +23,7 @@ import { ShortcutKeys, ShortcutRecorder } from "./shortcut-recorder.tsx";
 const HIDDEN = ["toggle-mode", "voice-dictation"];
 const GLOBAL_HINT = "这些按键在Velmora窗口外也能用；选组合时留意系统和其他应用已占用的按键。";
 
-/** What these keys do in this window, where the table says something else. */
+/** Texts that replace those of the shortcut table on this page. */
 const OWN_WORDS: Record<string, Partial<Pick<ShortcutDefinition, "name" | "description">>> = {
   "new-session": { name: "新建工作", description: "在当前项目中创建一项新工作" },
   "close-tab": { description: "关闭当前工作或预览标签" },
@@ -100,7 +100,7 @@ function ShortcutRow({ shortcut, isRecorded, onRecord }: ShortcutRowProps) {
   const recordButton = useRef<HTMLButtonElement>(null);
   const wasRecorded = useRef(false);
   useLayoutEffect(() => {
-    // The recorder went with the focus, unless another row's button was pressed.
+    // Brings the focus back to the row's button if the closed recorder had it.
     if (wasRecorded.current && !isRecorded && document.activeElement === document.body) recordButton.current?.focus();
     wasRecorded.current = isRecorded;
   }, [isRecorded]);

@@ -46,7 +46,7 @@ export function VisionRelayGroup() {
           label={SWITCH_LABEL}
           on={isOn}
           disabled={!relay || (!isOn && choices.length === 0)}
-          // Without a model the switch would do nothing.
+          // Switching on also chooses a model, since it would have no effect without one.
           onChange={(enabled) => save({ ...relay, ...(enabled && (chosen ?? choices[0])?.route), enabled })}
           className="personal-pref-switch"
         />

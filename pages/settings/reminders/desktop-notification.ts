@@ -19,7 +19,8 @@ export function showDesktopNotification(
   enabled: boolean,
   { force, playSound, soundType, sounds = {}, onNavigate }: NotificationOptions = {},
 ): void {
-  // The first sound takes a while, and what a person has watched needs no notice when they turn away meanwhile.
+  // Decided before the sound, which may take a while: if the person was watching, they need no notice, even if they
+  // look away then.
   const isWanted = enabled && (force || !document.hasFocus());
   setTimeout(async () => {
     if (playSound && soundType)

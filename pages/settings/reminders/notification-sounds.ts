@@ -51,7 +51,8 @@ export async function playNotificationSound(id: string | undefined): Promise<voi
   const sound = normalizeNotificationSound(id);
   if (sound === "none") return;
   try {
-    // The browser starts its audio for this. A new context would hold up the page until that is done.
+    // This call makes the browser start its audio in the background. Otherwise, creating the context would block the
+    // page.
     if (!context) await navigator.mediaDevices.enumerateDevices();
     context ??= openAudio();
     if (!(await isAwake(context))) return;
@@ -64,7 +65,7 @@ export async function playNotificationSound(id: string | undefined): Promise<voi
   }
 }
 
-/** Browsers keep audio asleep until someone has used the page, and then don't even say so. */
+/** False if the browser doesn't play audio yet, because nobody has used the page. It doesn't report that by itself. */
 async function isAwake(audio: AudioContext): Promise<boolean> {
   if (audio.state === "suspended") {
     await Promise.race([audio.resume(), new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT))]);

@@ -14,7 +14,7 @@ import {
 
 export interface OrphanQuestion {
   label: string;
-  /** Of the button that shows the clean-up running. */
+  /** The key of the button that shows the progress. */
   key: string;
   categories: StorageCategoryKey[];
 }

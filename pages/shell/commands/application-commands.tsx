@@ -48,8 +48,8 @@ export function ApplicationCommands() {
   useEffect(() => pageBridge.onMenuCloseTab(() => onMenuClose()), []);
   useEffect(() => pageBridge.onVoiceDictationInsertText(({ text }) => deliverDictatedText(store, text)), [store]);
 
-  // The bridge keeps these until someone listens. Before that the project must be known and the last tabs be back, or the
-  // work would begin outside its project and be replaced.
+  // The bridge keeps these events until there is a listener. It is added only once the projects are known and the last
+  // tabs are restored: a new work would otherwise lack its project, and be replaced by the restored tab.
   const areWorkspacesLoaded = useAtomValue(workspacesLoadedAtom);
   const areTabsRestored = useAtomValue(tabsRestoredAtom);
   const isReady = areWorkspacesLoaded && areTabsRestored;

@@ -15,12 +15,12 @@ import { agentSessionsAtom, currentWorkspaceAtom, currentWorkspaceIdAtom } from 
 import { openTabAtom } from "../tabs/navigation.ts";
 
 const TITLE_LENGTH = 30;
-/** A work without a usable model never sends. */
+/** The wait ends after this time, since a work without a usable model never sends. */
 const SENDING_LIMIT_MS = 10_000;
 
 let lastSent = Promise.resolve();
 
-/** One after another: a work sends only while it is open, and the next one takes its place. */
+/** Opens the tasks one after another: a work sends its message only while it is open, and the next task replaces it. */
 export function openQuickTask(store: Store, task: QuickTask): Promise<void> {
   const opened = lastSent.then(() => open(store, task));
   lastSent = opened.then((sessionId) => (sessionId ? whenSent(store, sessionId) : undefined));
@@ -64,7 +64,7 @@ async function open(store: Store, task: QuickTask): Promise<string | undefined> 
   } catch (error) {
     console.error("[快速任务] 创建会话失败:", error);
     offerAgain(store, task, error);
-    // Nothing was said in it.
+    // Removes the work again, since it is still empty.
     if (session) pageBridge.deleteAgentSession(session.id).catch(console.error);
     return undefined;
   }

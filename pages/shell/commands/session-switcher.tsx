@@ -187,7 +187,7 @@ interface SectionProps {
   /** The index of its first row. */
   first: number;
   highlight: number;
-  /** Of a thousand rows, those that are far away only keep their place. */
+  /** True for rows near the highlighted one. All others are left empty, as there may be thousands. */
   isNear(index: number): boolean;
 }
 

@@ -15,7 +15,7 @@ export const sendWithCmdEnterAtom = atom(false);
 
 interface Handler {
   callback: () => void;
-  /** While it is registered, it runs in place of all others. */
+  /** While this handler is registered, the others are not called. */
   exclusive: boolean;
 }
 
@@ -79,7 +79,10 @@ export function restShortcuts(): () => void {
   };
 }
 
-/** Until the returned function is called, something lies over the page. The keys close it, and open nothing behind it. */
+/**
+ * Call this when something covers the page: until the returned function is called, keys can close it, but open nothing
+ * behind it.
+ */
 export function coverShortcuts(): () => void {
   covers++;
   return () => {
@@ -110,8 +113,8 @@ function indexCombos(): void {
 }
 
 /**
- * The first row of the table that matches is meant, whether or not anybody listens: the same keys never mean one thing
- * now and another later.
+ * Runs the first row of the table that matches, even if nobody listens to it. So the same keys always mean the same
+ * thing.
  */
 export function dispatchShortcut(event: KeyboardEvent): void {
   if (event.isComposing || recorders > 0 || isKeyOfEditor(event)) return;
@@ -125,7 +128,9 @@ export function dispatchShortcut(event: KeyboardEvent): void {
   for (const handler of exclusive ? [exclusive] : [...registered]) handler.callback();
 }
 
-/** An editable text names in `data-own-keys` the letters that it keeps for itself when they come with the command key. */
+/**
+ * An editable text names in `data-own-keys` the letters that it keeps for itself when they come with the command key.
+ */
 export function isKeyOfEditor({ target, key, metaKey, ctrlKey, shiftKey, altKey }: KeyboardEvent): boolean {
   const element = target as HTMLElement | null;
   if (!element?.isContentEditable || !(metaKey || ctrlKey) || shiftKey || altKey) return false;

@@ -1,7 +1,7 @@
 import { Provider } from "jotai";
 import { type ReactNode, useEffect, useState } from "react";
 
-/** Everything inside begins again, with empty cells, when the core switches to the data of another account. */
+/** When the core switches to the data of another account, everything inside is mounted again, with empty cells. */
 export function DataScopeBoundary({ children }: { children: ReactNode }) {
   const [scope, setScope] = useState(0);
   useEffect(() => pageBridge.onAgentDataScopeChanged(() => setScope((current) => current + 1)), []);

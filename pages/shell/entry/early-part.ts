@@ -1,5 +1,6 @@
-// Parts of the window that load from its first moment on. `lazy` serves those that wait until somebody wants them: React holds
-// back for 300 ms what follows its fallback, and at the start of the program one such pause would follow the other.
+// Parts of the window that load from its first moment on. `lazy` serves those that wait until somebody wants them:
+// React holds back for 300 ms what follows its fallback, and at the start of the program one such pause would follow
+// the other.
 import { useEffect, useReducer } from "react";
 
 export interface EarlyPart<Module> {

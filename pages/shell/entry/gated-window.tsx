@@ -1,5 +1,5 @@
-// The main window's tree. What stands behind the sign-in gate is a part of its own, which loads while the account is being
-// read. Until both are there, the document shows its start-up screen.
+// The main window's tree. What stands behind the sign-in gate is a part of its own, which loads while the account is
+// being read. Until both are there, the document shows its start-up screen.
 import type { ReactNode } from "react";
 import { PersonalAuthGate, requestAccount } from "../../settings/account/personal-auth-gate.tsx";
 import { TabErrorBoundary } from "../tabs/tab-error-boundary.tsx";

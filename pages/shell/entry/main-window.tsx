@@ -21,7 +21,10 @@ import { TabStatePersistence } from "../tabs/tab-state-persistence.tsx";
 import { ThemeInitializer } from "../theme/theme-initializer.tsx";
 import { DataScopeBoundary } from "./data-scope-boundary.tsx";
 
-/** A notice often speaks of the very buttons that it would cover. A view with buttons at its foot names what is above them. */
+/**
+ * Keeps notices above the buttons at the foot of a view, since a notice is often about these. The view names the
+ * anchor.
+ */
 const ABOVE_CONTROLS = "max(anchor(--above-controls bottom, 46px) + 12px, var(--corner-height) + 6px)";
 const BESIDE_PANELS = "max(var(--browser-toast-right, 58px), var(--beside-guide, 0px))";
 

@@ -37,7 +37,10 @@ export function ContentSwitcher() {
   );
 }
 
-/** A conversation shows at once. Any other page follows when there is time, as long as the tab that it replaces is still there. */
+/**
+ * Shows a conversation at once. Other pages are drawn when there is time; until then the last tab stays, if it still
+ * exists.
+ */
 function useShownTab() {
   const active = useAtomValue(activeTabAtom);
   const lateId = useDeferredValue(active?.id);

@@ -23,7 +23,7 @@ export function SplitLayout({ sessionId, children }: SplitLayoutProps) {
   const isReading = useIsOpen("reader", sessionId);
   const hasBrowser = useIsOpen("browser", sessionId) && !isReading;
   const hasScratch = useIsOpen("scratch", sessionId) && !hasBrowser;
-  // Where another pane takes the reader's place, nothing slides.
+  // No animation if another pane replaces the reader.
   const [isClosing, endClosing] = useClosing(sessionId, isReading, !hasBrowser && !hasScratch);
   const hasReader = isReading || isClosing;
   const isSplit = isReading || hasBrowser || hasScratch;

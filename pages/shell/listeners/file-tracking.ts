@@ -1,4 +1,5 @@
-// Notices which files a run changes: through the agent's own tools, through git commands, and through the folder watcher.
+// Notices which files a run changes: through the agent's own tools, through git commands, and through the folder
+// watcher.
 import type { Getter, Setter } from "jotai";
 import {
   addFileChanges,
@@ -42,7 +43,7 @@ export function trackFileEvent(
   else finishToolCall(context, sessionId, event, set);
 }
 
-/** A call is seen several times while it is being written; the last sighting counts. */
+/** A call is reported several times while it is being written. The last report counts. */
 function noteToolCall(
   { fileCalls, gitCalls }: ListenerContext,
   sessionId: string,
@@ -63,7 +64,7 @@ function noteToolCall(
       const call = fileCalls.get(toolUseId);
       if (call) call.existedBefore = file !== null;
     })
-    // Without an answer the file counts as edited.
+    // If that fails, the file counts as edited.
     .catch(() => {});
 }
 
@@ -117,7 +118,7 @@ function runIdOf(get: Getter, sessionId: string): string {
 export interface PreviewContext {
   filePath: string;
   dirPath: string;
-  /** It lies outside git, so there are no changes to compare. */
+  /** The file is outside git, so only its content can be shown, and no changes. */
   previewOnly: boolean;
   inDiffScope: boolean;
   basePaths?: string[];
@@ -174,7 +175,10 @@ async function workspaceFilesPath(
   return path;
 }
 
-/** What the watcher saw change belongs to a running work, unless two of them could have done it. */
+/**
+ * Counts changes that the folder watcher reports as made by the running work, unless two running works could have made
+ * them.
+ */
 export async function handleWorkspaceFilesChanged(context: ListenerContext, reported: string[] = []): Promise<void> {
   const paths = reported.filter((path) => isRootedPath(path) && !forgetPlaced(path));
   const running = [...context.store.get(runningSessionIdsAtom)];
@@ -225,7 +229,7 @@ async function workspaceAttachments(slug: string | undefined) {
     ]);
     return { directories, files, complete: true };
   } catch {
-    // An incomplete picture would count files of others as this work's own.
+    // Marked as incomplete: with only some of the folders known, files of others would count as this work's own.
     return { directories: [], files: [], complete: false };
   }
 }

@@ -1,4 +1,5 @@
-// Another program may have changed the file that is read here: the person comes back from it, and the window gets the focus.
+// Another program may have changed the file that is read here: the person comes back from it, and the window gets the
+// focus.
 import type { Store } from "jotai/vanilla";
 import { bumpMapKey } from "../../state/collections.ts";
 import { sessionPreviewVersionAtom } from "../../state/files.ts";

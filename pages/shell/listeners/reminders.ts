@@ -14,7 +14,7 @@ type RequestEvent = Extract<
   { type: "permission_request" | "ask_user_request" | "exit_plan_mode_request" }
 >;
 
-/** These come even while the window is in front: the work stands still until someone answers. */
+/** This reminder is shown even if the window is in front, since the work can't go on until someone answers. */
 export function remindOfRequest(context: ListenerContext, sessionId: string, event: RequestEvent): void {
   const { title, text, kind } = describeRequest(event);
   remind(context, sessionId, title, text, kind, true);

@@ -85,11 +85,12 @@ export function handleStreamComplete(context: ListenerContext, completion: Agent
     }
   });
   if (!goesOn) forgetToolCalls(context, sessionId);
-  // The agent may have cancelled a paused child, which has no run that could tell of it.
+  // The agent may have cancelled a paused sub-work. That has no run whose end would report it, so the list is read
+  // again.
   if (store.get(delegationGroupStatusAtomFamily(sessionId)).paused) context.refreshSessions();
 
   const notice = describeCompletion(completion);
-  // Children are paused with their parent, whose view says so once for all.
+  // Sub-works are paused together with the work above them, and one notice for that work is enough.
   if (notice?.kind === "info" && completion.triggeredBy !== "delegation") toast.info(notice.text);
   if (notice?.kind === "warning") toast.warning(notice.text, { duration: WARNING_DURATION });
   return true;

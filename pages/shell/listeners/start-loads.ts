@@ -1,5 +1,5 @@
-// What was going on before this page opened: runs at work, messages that wait behind them, and questions that nobody has
-// answered yet. All of it arrives while live events already come in.
+// What was going on before this page opened: runs at work, messages that wait behind them, and questions that nobody
+// has answered yet. All of it arrives while live events already come in.
 import { catchUp } from "../../rules/live-messages.ts";
 import { readQueuedMessage } from "../../rules/queued-message.ts";
 import { mergeRunStarted } from "../../rules/run-identity.ts";
@@ -48,7 +48,7 @@ async function loadActiveRuns({ store, completedRuns }: ListenerContext, flushSt
   });
 }
 
-/** A question that was settled while this answer was under way stays away. */
+/** Requests that were settled while this answer was on its way are left out. */
 async function loadPendingRequests({ store, settledIds }: ListenerContext): Promise<void> {
   const { permissions, askUsers, exitPlans } = await pageBridge.getPendingRequests();
   const isOpen = ({ requestId }: { requestId: string }) => !settledIds.has(requestId);

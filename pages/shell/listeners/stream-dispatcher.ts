@@ -1,5 +1,5 @@
-// Applies one event of a run's stream to the page's state: the live messages, what is known of the run, the questions that
-// wait, and the files that change. Events of a run that the page no longer follows are dropped.
+// Applies one event of a run's stream to the page's state: the live messages, what is known of the run, the questions
+// that wait, and the files that change. Events of a run that the page no longer follows are dropped.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentStreamDelta, AgentStreamEvent, VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import type { Getter, Setter } from "jotai";
@@ -62,7 +62,7 @@ function applyStreamEvent(
     }
   }
   const record = get(sessionsByIdAtom).get(sessionId);
-  // A question brings a work back that was put away.
+  // An archived work returns to the list when it asks the person something.
   const isBack = record?.archived && payload.kind === "velmora_event" && "request" in payload.event;
   if (!record || isBack) context.refreshSessions();
   if (payload.kind === "sdk_delta" && !takeDelta(sessionId, payload.delta, get, set)) return;
@@ -72,7 +72,7 @@ function applyStreamEvent(
   for (const event of streamPayloadToEvents(payload)) applySessionEvent(context, sessionId, event, get, set);
 }
 
-/** False for a run that has already ended: its announcement came late. */
+/** False for a run that has already ended: its start was reported late. */
 function startRun(
   { completedRuns }: ListenerContext,
   sessionId: string,
@@ -86,7 +86,7 @@ function startRun(
   const before = get(runStateAtomFamily(sessionId));
   const after = applyRunStart(before, run);
   set(runStateAtomFamily(sessionId), after);
-  // An error of the last run says nothing about this one.
+  // Removes the error of the last run.
   if (after !== before) set(agentStreamErrorsAtom, (errors) => removeMapKey(errors, sessionId));
   set(unviewedCompletionsAtom, (ids) => setMember(ids, sessionId, false));
   return true;
@@ -163,7 +163,10 @@ function takeMessage(sessionId: string, message: SDKMessage, get: Getter, set: S
   return true;
 }
 
-/** Fills in what the views read. The message is this page's own copy, and nobody has seen it yet. */
+/**
+ * Adds the fields that the views need. The message may be changed here, since it is a fresh copy that nobody has seen
+ * yet.
+ */
 function completeMessage(message: SDKMessage, state: RunState | undefined, origin: MessageOrigin): void {
   message._createdAt ??= (message.type === "assistant" ? state?.startedAt : undefined) ?? Date.now();
   message._velmoraLiveRunStartedAt ??= state?.startedAt;
@@ -186,7 +189,7 @@ function applySessionEvent(
 
   if (event.type !== "prompt_suggestion") {
     if (!before?.running) set(unviewedCompletionsAtom, (ids) => setMember(ids, sessionId, false));
-    // A late word about a run that has ended must not make the work look busy for ever.
+    // A late event of a run that has ended is ignored: the work would look busy for ever.
     if (before || !context.completedRuns.has(sessionId)) {
       set(runState, reduceRunState(before ?? { running: true }, event));
     }

@@ -21,13 +21,13 @@ const ROW_HEIGHT = 40;
 const SHORTEST_SEARCH = 2;
 const SEARCH_FAILED = "工作内容暂时没能查到，请再试一次。";
 
-/** It exists while it is open, so every opening begins afresh. */
+/** Mounted only while it is open, so it is empty at every opening. */
 export default function CommandPalette() {
   const store = useStore();
   const setOpen = useSetAtom(commandPaletteOpenAtom);
   const hasActed = useRef(false);
   useResultFileIndex();
-  // The page knows archived works only once it has asked for them.
+  // The list of works lacks the archived ones until they are asked for.
   useEffect(() => {
     reloadSessions(store, { withArchived: true }).catch((error) => console.error("[查找] 读取工作列表失败:", error));
   }, [store]);
@@ -201,7 +201,7 @@ function EntryContent({ entry }: { entry: PaletteEntry }) {
   );
 }
 
-/** The answer to a search that was overtaken, or whose query has changed, is dropped. */
+/** Searches the transcripts. Answers to an earlier query are ignored. */
 function useContentSearch() {
   const latest = useRef(0);
   const [hits, setHits] = useState<AgentSessionSearchHit[]>([]);

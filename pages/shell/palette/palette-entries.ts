@@ -16,7 +16,7 @@ export type PaletteEntry =
 const MAX_WORKS = 20;
 const EXTRA_WORDS: Record<string, string> = { sound: "提示音 声音", notifications: "收到桌面通知时" };
 
-/** What Enter does at once. Before anything was typed it changes no setting; -1 where nothing else is there. */
+/** The entry that Enter chooses at first. Without a query this is never a setting; -1 if there is nothing else. */
 export function firstChoice(entries: readonly PaletteEntry[], query: string): number {
   return query.trim() ? 0 : entries.findIndex((entry) => !("toggle" in entry));
 }

@@ -1,4 +1,5 @@
-// The project's files beside a work: a strip of buttons, or a column with the trees, which lies over the work where there is no room.
+// The project's files beside a work: a strip of buttons, or a column with the trees, which lies over the work where
+// there is no room.
 import { useAtom } from "jotai";
 import { FilePlus, FolderSymlink, PanelRightOpen, Plus, Search } from "lucide-react";
 import { type DragEvent, lazy, Suspense, useEffect, useState } from "react";
@@ -36,7 +37,7 @@ export function ProjectDirectoryRail({ sessionId, collapsed, narrow }: ProjectDi
   const overlay = wantsOverlay && expanded && narrow;
   const isStrip = collapsed && !overlay;
   if (isStrip && wantsSearch) setWantsSearch(false);
-  // A window that becomes narrow again folds it, and so does another work.
+  // Resets the overlay when it ends, so that it doesn't come back when the window gets narrow again.
   useEffect(() => (overlay ? () => setOverlay(false) : undefined), [overlay, setOverlay]);
 
   const expand = (withSearch: boolean) => {

@@ -47,7 +47,7 @@ export default function RailPanel({ sessionId, model, focusSearch, onCollapse }:
   const handOver = ({ path, name, isDirectory }: FileTreeEntry) => {
     if (!sessionId) return;
     if (getComposerInput(sessionId)) return insertFileMention([{ path, name, isDirectory, scope: "session" }]);
-    // A preview fills the page, and no composer listens.
+    // While a preview fills the page, there is no composer to take the mention: it is put into the draft.
     mention(store, sessionId, [{ path, name, isDirectory }]);
     goToWork(sessionId);
   };

@@ -30,7 +30,7 @@ export const renameWorkAtom = atom(null, async (_get, set, id: string, title: st
   set(tabsAtom, (tabs) => renameSessionTabs(tabs, id, title));
 });
 
-/** The sub-works follow, as far as their pin differs. */
+/** Pins or unpins the work, and those of its sub-works that differ. */
 export const pinWorkAtom = atom(null, async (get, set, id: string, withSubWorks = true) => {
   const followers = withSubWorks ? get(subWorksAtom)(id).filter((child) => !child.archived) : [];
   const record = await pageBridge.togglePinAgentSession(id);
@@ -60,7 +60,7 @@ export const archiveWorkAtom = atom(null, async (get, set, id: string) => {
   }
 });
 
-/** The sub-works go first, so that none is left without its parent when the core refuses half-way. */
+/** Deletes the sub-works first. If the core refuses one, the others still have their parent. */
 export const removeWorkAtom = atom(null, async (get, set, id: string, withSubWorks: boolean) => {
   const followers = withSubWorks ? get(subWorksAtom)(id).map((child) => child.id) : [];
   for (const workId of [...followers, id]) {
@@ -70,8 +70,8 @@ export const removeWorkAtom = atom(null, async (get, set, id: string, withSubWor
 });
 
 /**
- * The core has moved the work and all that belongs to it: whatever the page held about them is void. Only what the person has
- * written and not sent yet goes along.
+ * Moves a work and its sub-works to another project. The page then forgets what it held about them, except for unsent
+ * text and attachments.
  */
 export const moveWorkAtom = atom(null, async (get, set, id: string, targetWorkspaceId: string) => {
   const source = get(sessionPathAtom).get(id);

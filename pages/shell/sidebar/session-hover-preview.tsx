@@ -23,12 +23,12 @@ import { Spinner } from "../../ui/spinner.tsx";
 import { UserAvatar } from "../../ui/user-avatar.tsx";
 import { useHoverIntent } from "./use-hover-intent.ts";
 
-/** Comes with the first preview: the window's first paint needs no Markdown. */
+/** Loaded with the first preview, to keep the start of the window quick. */
 const CompactMarkdown = lazy(() => import("../../ui/compact-markdown.tsx"));
 
 /**
- * Shows a work's conversation in short while the pointer rests on its row. One panel serves the whole list: it finds the
- * row by `data-session-id`.
+ * Shows a work's conversation in short while the pointer rests on its row. One panel serves the whole list: it finds
+ * the row by `data-session-id`.
  */
 export function SessionHoverPreview({ children }: { children: ReactNode }) {
   const isEnabled = useAtomValue(sessionHoverPreviewAtom);
@@ -119,7 +119,7 @@ function OutlinePanel({ session, row, isLeaving, onEnter, onLeave }: OutlinePane
   );
 }
 
-/** Read once; a failure leaves nothing behind, so that the next look tries again. */
+/** Reads the outline once. After a failure, the next look tries again. */
 function useOutline(sessionId: string) {
   const store = useStore();
   const items = useAtomValue(sessionMiniMapCacheAtom).get(sessionId);

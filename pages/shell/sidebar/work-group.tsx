@@ -8,7 +8,7 @@ import { WorkRow } from "./work-row.tsx";
 
 const ENTRIES_SHOWN = 3;
 
-/** The first works of a project, and further down those that matter now, by themselves or through a sub-work. */
+/** The first works of a project, and all others that matter now, or have a sub-work that does. */
 export function shownEntries(entries: WorkEntry[], matters: (sessionId: string) => boolean): WorkEntry[] {
   return entries.filter(
     ({ session, children }, index) =>

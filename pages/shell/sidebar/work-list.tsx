@@ -51,7 +51,7 @@ export function WorkList() {
 
   const sessions = useAtomValue(agentSessionsAtom);
   const workspaces = useAtomValue(workspacesAtom);
-  // Without the projects, every work would stand among the temporary ones.
+  // Waits for the projects: without them, every work would be listed among the temporary ones.
   const isReady = useAtomValue(workspacesLoadedAtom) && (isRead || sessions.length > 0);
   const draftIds = useAtomValue(draftSessionIdsAtom);
   const currentId = useAtomValue(currentAgentSessionIdAtom);
@@ -228,7 +228,7 @@ export function WorkList() {
   );
 }
 
-/** Whoever has made a project goes on in its first work. */
+/** After a project was made, the popover doesn't take the focus back: the person goes on in its first work. */
 function ProjectManager() {
   const [isOpen, setOpen] = useState(false);
   const goesOn = useRef(false);
@@ -248,7 +248,7 @@ function ProjectManager() {
       <PopoverContent
         align="start"
         className="w-76"
-        // In a field, Escape only gives up the name.
+        // In a text field, Escape only cancels the renaming.
         onEscapeKeyDown={(event) => event.target instanceof HTMLInputElement && event.preventDefault()}
         onCloseAutoFocus={(event) => {
           if (!goesOn.current) return;

@@ -86,7 +86,7 @@ export function WorkMenus({ children, ...actions }: WorkMenusProps) {
             align="start"
             onCloseAutoFocus={(event) => {
               event.preventDefault();
-              // A dialog that the menu has opened may already be written in.
+              // Doesn't take the focus from a dialog that was opened by the menu.
               if (!document.activeElement?.closest("[role$=dialog]")) opener.current?.focus();
             }}
           >

@@ -151,7 +151,7 @@ export function WorkspaceSelector({ onCreated }: WorkspaceSelectorProps) {
 function DeletionWarning({ project }: { project: AgentWorkspace }) {
   const [works, setWorks] = useState<number>();
   const tasks = useAtomValue(automationsAtom).filter(({ workspaceId }) => workspaceId === project.id).length;
-  // The page's own list lacks the archived ones.
+  // Asks the core, since the page's own list lacks the archived works.
   useEffect(() => {
     pageBridge.listAgentSessions().then(
       (all) => setWorks(all.filter(({ workspaceId }) => workspaceId === project.id).length),
@@ -178,7 +178,7 @@ function ProjectRow({ workspace, canDelete, isOtherRenamed, onRename, onDelete, 
   const notePress = () => {
     endsRenaming.current = isOtherRenamed;
   };
-  /** A press that has taken the focus from the name of another project does nothing more. */
+  /** A click that has ended the renaming of another project doesn't also choose this one. */
   const choose = () => {
     if (!endsRenaming.current) selectProject(id);
     endsRenaming.current = false;

@@ -65,7 +65,7 @@ async function loadAgentSettings(store: Store): Promise<void> {
     store.set(selectedChatModelAtom, null);
   }
 
-  // The settings keep up with connections that came or went. A member without a value is removed.
+  // Updates the settings if connections were added or removed. An undefined member removes the setting.
   const repairs = {
     ...(!sameList(channelIds, settings.agentChannelIds ?? []) && { agentChannelIds: channelIds }),
     ...(choice?.channelId !== settings.agentChannelId && { agentChannelId: choice?.channelId }),

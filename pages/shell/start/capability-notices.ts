@@ -40,7 +40,7 @@ export function describeCapabilityChanges(changes: CapabilityChange[]): Capabili
 }
 
 export function followCapabilities(store: Store, slug: string | undefined): () => void {
-  // Changes are told only against a view that was there before them.
+  // The last known state. Without one, there is nothing to compare with, and no notice.
   let view: WorkspaceCapabilities | null = null;
   let isFollowing = true;
   const read = async (tell: boolean) => {

@@ -1,4 +1,5 @@
-// A notice often speaks of the very control that was pressed, and would appear over it: it moves up to where it covers none.
+// A notice often speaks of the very control that was pressed, and would appear over it: it moves up to where it covers
+// none.
 import { useEffect, useEffectEvent, useState } from "react";
 import { useSonner } from "sonner";
 import { useWindowEvent } from "../../ui/window-event.ts";
@@ -8,7 +9,10 @@ type Box = Pick<DOMRect, "left" | "right" | "top" | "bottom">;
 const CONTROLS = "button, input, select, textarea, [contenteditable=true]";
 const STEP = 8;
 
-/** How far a notice has to move up to cover nothing of this. Nothing when the lower half of the window has no such place. */
+/**
+ * How far a notice has to move up to cover none of these boxes. Undefined if there is no such place in the lower half
+ * of the window.
+ */
 export function findClearLift(notice: Box, needed: readonly Box[], windowHeight: number): number | undefined {
   const covers = (lift: number) =>
     needed.some(
@@ -19,7 +23,10 @@ export function findClearLift(notice: Box, needed: readonly Box[], windowHeight:
   return undefined;
 }
 
-/** In pixels, anew with each notice. Where a page is full of controls, at least the one that was pressed stays free. */
+/**
+ * How far to lift the notices, in pixels; computed for each new notice. On a page full of controls, at least the one
+ * that was pressed stays uncovered.
+ */
 export function useNoticeLift(): number {
   const newest = useSonner().toasts[0]?.id;
   const [lift, setLift] = useState(0);
@@ -45,7 +52,7 @@ export function useNoticeLift(): number {
   });
   useWindowEvent("resize", place);
   useEffect(() => {
-    // The list draws the notice a moment after it is told here.
+    // The notice is drawn only after this hook has run, so its box is measured in the next frame.
     const frame = newest === undefined ? undefined : requestAnimationFrame(place);
     return () => cancelAnimationFrame(frame ?? 0);
   }, [newest]);

@@ -12,7 +12,9 @@ import {
   shortcutOverridesAtom,
 } from "../commands/shortcut-registry.ts";
 
-/** Takes over what the person prefers, once when the window opens; later changes come from this window's own switches. */
+/**
+ * Takes over what the person prefers, once when the window opens; later changes come from this window's own switches.
+ */
 export function PreferencesInitializer() {
   const store = useStore();
   useEffect(() => {

@@ -12,7 +12,9 @@ import {
 } from "../../state/scratch-pad.ts";
 import { activeTabIdAtom } from "../../state/tabs.ts";
 
-/** Saves the scratch pad, also when it is no longer shown. Reading it is left to its page, so the start pays nothing. */
+/**
+ * Saves the scratch pad, also when it is no longer shown. Reading it is left to its page, so the start pays nothing.
+ */
 export function ScratchPadInitializer() {
   const store = useStore();
   useEffect(() => saveEdits(store), [store]);
@@ -29,7 +31,8 @@ function saveEdits(store: Store): () => void {
   let isMounted = true;
   const unsaved = () => (store.get(scratchPadEditAtom) === saved ? null : store.get(scratchPadEditAtom));
 
-  // Further edits don't put a save off: whoever types without a pause must not have more to lose.
+  // Further edits don't delay a save that is planned. Otherwise nothing would be saved while someone types without a
+  // pause.
   const saveSoon = (delay = SAVE_DELAY) => {
     if (isMounted && unsaved()) timer ??= setTimeout(save, delay);
   };
@@ -46,7 +49,7 @@ function saveEdits(store: Store): () => void {
       const [pieces, before, stored] = [edit.toMarkdown(), saved, store.get(scratchPadStoredAtom)];
       store.set(scratchPadStoredAtom, null);
       if (!(await pageBridge.saveScratchPad(toPatch(pieces, stored)))) throw new Error("文件没有写入");
-      // A blocking save may have overtaken this one.
+      // A newer blocking save may have finished before this one.
       if (saved !== before) return true;
       saved = edit;
       store.set(scratchPadStoredAtom, describeStored(pieces));

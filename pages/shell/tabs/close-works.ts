@@ -31,7 +31,7 @@ export const closeWorksAtom = atom(null, (get, set, ids: Iterable<string>, { del
     set(recentWorkIdsAtom, (recent) => recent.filter(isLeft));
     set(recentSessionIdsAtom, (recent) => recent.filter(isLeft));
   }
-  // An archived work goes on running, and must read so when it is brought back.
+  // An archived work goes on running, so its run state is kept until it returns to the list.
   const running = get(runningSessionIdsAtom);
   set(
     forgetSessionsAtom,

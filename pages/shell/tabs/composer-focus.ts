@@ -9,7 +9,7 @@ import { openTabAtom, selectTabTargetAtom } from "./navigation.ts";
 
 export const FOCUS_INPUT_EVENT = "velmora:focus-input";
 
-/** After the view has been drawn, unless the person has gone on to another tab by then. */
+/** Focuses the composer once the view is drawn, unless the person has switched to another tab by then. */
 const focusComposerAtom = atom(null, (get, _set, tabId: string) => {
   const later = (step: () => void) => requestAnimationFrame(() => requestAnimationFrame(step));
   later(() => {
@@ -17,7 +17,7 @@ const focusComposerAtom = atom(null, (get, _set, tabId: string) => {
   });
 });
 
-/** Goes to the work's open tab. False when it has none; then nothing changes. */
+/** Switches to the work's tab. False if it has none: then nothing changes. */
 const focusSessionAtom = atom(null, (get, set, sessionId: string): boolean => {
   const tab = get(tabsAtom).find((candidate) => candidate.type === "agent" && candidate.sessionId === sessionId);
   if (!tab) return false;

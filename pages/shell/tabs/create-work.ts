@@ -21,7 +21,7 @@ export interface NewWork {
   /** The current project when absent; an empty text means none. */
   workspaceId?: string;
   specialistId?: string;
-  /** Kept out of every list until it is used. */
+  /** The work is not listed until it is used. */
   draft?: boolean;
 }
 
@@ -49,7 +49,7 @@ export const createWorkAtom = atom(null, async (get, set, options: NewWork = {})
   }
 });
 
-/** One that was made before and left as it was. */
+/** An unused work with the same settings, which was created earlier. */
 function findUnusedWork(get: Getter, wishes: Pick<AgentSessionMeta, "channelId" | "workspaceId" | "modelId">) {
   const drafts = get(draftSessionIdsAtom);
   const isUnused = (session: AgentSessionMeta) => {
@@ -62,8 +62,8 @@ function findUnusedWork(get: Getter, wishes: Pick<AgentSessionMeta, "channelId" 
 }
 
 /**
- * A work in which nothing was ever said is hidden after the next start, also one in which the person was just writing. What they
- * have written goes on in the next new work.
+ * After a restart, works without any message are hidden, even if the person had typed something in one. This moves such
+ * a text into the new work.
  */
 async function takeLostText(cells: { get: Getter; set: Setter }, sessionId: string): Promise<void> {
   const known = cells.get(sessionsByIdAtom);
@@ -79,7 +79,7 @@ async function takeLostText(cells: { get: Getter; set: Setter }, sessionId: stri
   }
 }
 
-/** A work whose specialist is refused would stay behind, empty. */
+/** Assigns the specialist. If the core refuses, the new work is deleted, since it would stay empty. */
 async function assignOrRemove(sessionId: string, specialistId: string) {
   try {
     return await pageBridge.agentMarket.assignSessionSpecialist(sessionId, specialistId);

@@ -9,7 +9,7 @@ import { createWorkAtom } from "./create-work.ts";
 import { openTabAtom } from "./navigation.ts";
 import { PageSpinner } from "./page-spinner.tsx";
 
-/** Nothing is open: goes to a work that was made and never used, or makes one, so that the person can type. */
+/** Shown while nothing is open: opens an unused work, or creates one, so that the person can type. */
 export function EmptyTabsPlaceholder() {
   const store = useStore();
   const areWorkspacesLoaded = useAtomValue(workspacesLoadedAtom);
@@ -36,7 +36,7 @@ export function EmptyTabsPlaceholder() {
   );
 }
 
-/** False when the core refused to make one. */
+/** False if the core has refused to create a work. */
 async function openEmptyWork(store: Store, isWanted: () => boolean): Promise<boolean> {
   const draft = await findUnusedDraft(store).catch((error) => {
     console.error("[空标签页] 查找草稿工作失败:", error);

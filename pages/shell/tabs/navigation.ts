@@ -43,7 +43,10 @@ export const selectTabTargetAtom = atom(null, (get, set, tab: TabEntry | null) =
   if (workspaceId && workspaceId !== get(currentWorkspaceIdAtom)) set(selectWorkspaceAtom, workspaceId);
 });
 
-/** `restorePreview` puts the work's file preview back as it was left. A question must not open behind it. */
+/**
+ * `restorePreview` reopens the work's file preview as it was left. Leave it out to show a question: the preview would
+ * cover it.
+ */
 export const openTabAtom = atom(null, (get, set, target: TabToOpen, { restorePreview = true } = {}) => {
   // Chats open in the drawer beside a work.
   if (target.type === "chat") return;

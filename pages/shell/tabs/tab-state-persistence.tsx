@@ -45,7 +45,7 @@ async function restoreTabs(store: Store, isMounted: () => boolean): Promise<void
   const chosen =
     wanted.map((id) => candidates.find((tab) => tab.id === id)).find((tab) => tab !== undefined) ?? candidates[0];
   if (!chosen || !isMounted()) return;
-  // The list of works is loaded without those that were put away.
+  // An archived work isn't in the loaded list.
   const record = findArchived(chosen);
   batch(store, (_get, set) => {
     if (record) set(agentSessionsAtom, (sessions) => prependSession(sessions, record));
@@ -63,7 +63,7 @@ function readSavedWorks(saved: SavedTabState | undefined): TabEntry[] {
   return saved.tabs.filter(isWork).map(({ id, sessionId, title }) => ({ id, type: "agent", sessionId, title }));
 }
 
-/** Nothing is saved before the restore is over: the empty start would replace what is to be restored. */
+/** Saves the open tabs from now on. Call this after they were restored, or the empty start would be saved over them. */
 function saveTabChanges(store: Store): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const currentState = () => ({ tabState: toPersistedTabState(store.get(tabsAtom), store.get(activeTabIdAtom)) });

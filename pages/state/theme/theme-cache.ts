@@ -29,6 +29,6 @@ function write(key: string, value: string): void {
   try {
     localStorage.setItem(key, value);
   } catch {
-    // Without storage the next start begins with paper, until the settings have arrived.
+    // If storage fails, the next start begins with the default look until the settings have arrived.
   }
 }

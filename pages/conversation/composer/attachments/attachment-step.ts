@@ -1,7 +1,7 @@
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../../rules/errors.ts";
 
-/** Every change of the attachments says when it has failed. */
+/** Runs a change of the attachments, and shows a notice if it fails. */
 export async function runAttachmentStep(step: () => Promise<void>): Promise<void> {
   try {
     await step();
