@@ -22,6 +22,7 @@ test("an agent makes, changes and deletes a task, and can touch nothing but what
   const { automation } = await call("create_automation", input);
   const { id } = automation;
   expect(automation).not.toHaveProperty("channelId");
+  expect(automation).toHaveProperty("nextRun", expect.stringMatching(/^\d{4}\/\d+\/\d+ \d+:/));
   await call("update_automation", { id, active: false, maxRuns: 0, workspaceId: "other" });
   expect(task(id)).toMatchObject({ name: "晨报", maxRuns: 3, workspaceId: "w1", sourceSessionId: "s" });
   expect(await call("list_automations", { active: true })).toEqual({ automations: [] });

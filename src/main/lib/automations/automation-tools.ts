@@ -181,13 +181,15 @@ function requireAutomation(store: AutomationStore, id: string): Automation {
 
 /** Without model, rights and chats, which are the person's to choose. */
 function summarizeAutomation(automation: Automation, withHistory = true) {
-  const { runCount = 0, consecutiveFailures = 0, prompt, runHistory } = automation;
+  const { runCount = 0, consecutiveFailures = 0, prompt, runHistory, nextRunAt } = automation;
   return {
     ...pickGiven(automation, ["id", "name", "active", ...SCHEDULE_FIELDS, "maxRuns"]),
     runCount,
     agentRuntime: "pi",
     ...pickGiven(automation, ["completedAt", "sessionMode", "workspaceId", "sourceSessionId", "lastSessionId"]),
     ...pickGiven(automation, ["createdAt", "updatedAt", "nextRunAt", "lastRunAt"]),
+    // Models misread timestamps, and are to tell the person when the task runs.
+    ...(nextRunAt && { nextRun: new Date(nextRunAt).toLocaleString("zh-CN") }),
     consecutiveFailures,
     prompt,
     ...(withHistory && { runHistory }),
