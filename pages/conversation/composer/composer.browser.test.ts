@@ -311,6 +311,16 @@ it("takes back what the menu's button has written when the menu is not wanted, a
   expect(await field().innerText()).toBe("先看/");
 });
 
+it("shows the whole command menu in a low window", async () => {
+  await open();
+  await page.setViewportSize({ width: 800, height: 560 });
+  await type("/");
+  await menu().getByText("Esc 关闭").waitFor();
+  const { y, height } = (await menu().boundingBox())!;
+  expect(y).toBeGreaterThan(0);
+  expect(y + height).toBeLessThan(560);
+});
+
 it("says in a sentence what the core refuses, keeps what was there, and works at the next try", async () => {
   await open();
   await type("还在写");

@@ -79,7 +79,7 @@ export function CommandMenuPage({
 
   return (
     <>
-      <div className="flex h-10 items-center gap-1.5 px-3 font-medium text-sm">
+      <div className="flex h-10 shrink-0 items-center gap-1.5 px-3 font-medium text-sm">
         {!isRoot && (
           <Button
             variant="ghost"
@@ -96,7 +96,7 @@ export function CommandMenuPage({
         {page === "skills" && <span className="font-normal text-ink-soft text-xs">继续输入以搜索</span>}
         {entries.isLoading && <Spinner className="ml-auto size-3.5" />}
       </div>
-      <div className="h-88 max-h-[calc(100vh-12rem)] overflow-y-auto px-1 pb-1">
+      <div className="h-88 min-h-0 overflow-y-auto px-1 pb-1">
         {page === "files" && hasFiles && (
           <FileListBoundary>
             <FileMentionList

@@ -74,7 +74,10 @@ export function CommandMenu({ ref, editor, typed, rootItems, places, actions }: 
       role="dialog"
       aria-label={uiCopy.commandMenu}
       onMouseDown={(event) => event.preventDefault()}
-      className={classNames(FLOATING, "fixed z-60 w-84 max-w-[calc(100vw-2rem)] animate-appear overflow-hidden")}
+      className={classNames(
+        FLOATING,
+        "fixed z-60 flex w-84 max-w-[calc(100vw-2rem)] animate-appear flex-col overflow-hidden",
+      )}
     >
       <CommandMenuPage
         key={page}

@@ -1,11 +1,16 @@
 const MARGIN = 8;
 const GAP = 4;
 
-/** Puts a floating box above the caret, or below it where there is no room above. */
+/** Puts a floating box above the caret, or below it where only there is room. In a low window it takes what room there is. */
 export function placeAtCaret(box: HTMLElement, caret: DOMRect | null): void {
   if (!caret) return;
+  box.style.maxHeight = "";
   const { offsetWidth: width, offsetHeight: height } = box;
+  const above = caret.top - GAP - MARGIN;
+  const below = window.innerHeight - caret.bottom - GAP - MARGIN;
+  const isAbove = height <= above || above >= below;
+  const maxHeight = isAbove ? above : below;
   const left = Math.max(MARGIN, Math.min(caret.left, window.innerWidth - width - MARGIN));
-  const top = caret.top >= height + GAP ? caret.top - height - GAP : caret.bottom + GAP;
-  Object.assign(box.style, { left: `${left}px`, top: `${top}px` });
+  const top = isAbove ? caret.top - GAP - Math.min(height, above) : caret.bottom + GAP;
+  Object.assign(box.style, { left: `${left}px`, top: `${top}px`, maxHeight: `${maxHeight}px` });
 }
