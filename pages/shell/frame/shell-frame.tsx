@@ -34,9 +34,9 @@ import { PersonalSidebar } from "../sidebar/personal-sidebar.tsx";
 import { WorkList } from "../sidebar/work-list.tsx";
 import { FOCUS_INPUT_EVENT } from "../tabs/composer-focus.ts";
 import { ContentSwitcher } from "./content-switcher.tsx";
+import { expandListAtom, frameLayoutAtom } from "./frame-layout.ts";
 import { PersonalTopBar } from "./personal-top-bar.tsx";
 import { useSidePanelRequests } from "./side-panel-requests.ts";
-import { useFrameLayout } from "./use-frame-layout.ts";
 import { WindowControls } from "./window-controls.tsx";
 
 const CommandPalette = lazy(() => import("../palette/command-palette.tsx"));
@@ -48,7 +48,8 @@ export function ShellFrame() {
   const section = useAtomValue(sidebarSectionAtom);
   const sessionId = useAtomValue(currentAgentSessionIdAtom);
   const isWindows = isWindowsPlatform();
-  const { hideList, isReading, expandList, rail, railRoom } = useFrameLayout();
+  const { hideList, isReading, rail, railRoom } = useAtomValue(frameLayoutAtom);
+  const expandList = useSetAtom(expandListAtom);
   const arePreferencesOpen = useAtomValue(preferencesOpenAtom);
   const isClassic = useAtomValue(interfaceVariantAtom) === "classic";
   const openPreferences = useSetAtom(openPreferencesAtom);

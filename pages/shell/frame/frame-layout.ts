@@ -1,0 +1,74 @@
+// What the frame has room for beside the open work: the work list at its left, and the project directory at its right.
+import { atom } from "jotai";
+import { atomWithLazy } from "jotai/utils";
+import { computeRailLayout, DRAWER_WIDTH, makeRoomForList, RAIL_CLOSED } from "../../rules/frame-layout.ts";
+import { setMapKey } from "../../state/collections.ts";
+import { currentPreviewPanelOpenAtom, previewPanelOpenAtom } from "../../state/files.ts";
+import { projectRailStateAtom, sidebarCollapsedAtom } from "../../state/layout.ts";
+import { sidebarSectionAtom, sideDrawerAtom } from "../../state/navigation.ts";
+import { activeTabAtom } from "../../state/tabs.ts";
+import { isNewWorkAtom } from "./new-work.ts";
+
+const DEFAULT_WIDTH = 1440;
+/** At its smallest, the composer of a running work has no room for all its buttons. */
+const ROOM_BESIDE_DRAWER = 120;
+
+const readWindowWidth = () => window.innerWidth || DEFAULT_WIDTH;
+const windowWidthAtom = atomWithLazy(readWindowWidth);
+windowWidthAtom.onMount = (setWidth) => {
+  const update = () => setWidth(readWindowWidth());
+  update();
+  window.addEventListener("resize", update);
+  return () => window.removeEventListener("resize", update);
+};
+
+/** What stands in the frame, before anything gives way. */
+const frameContentAtom = atom((get) => {
+  const tab = get(activeTabAtom);
+  const isNewWork = get(isNewWorkAtom);
+  const rail = get(projectRailStateAtom);
+  // A new work has no directory yet, but keeps its room free, so that nothing moves with the first message.
+  const hasRail = get(sidebarSectionAtom) === "work" && (isNewWork || tab?.type === "agent" || tab?.type === "preview");
+  return {
+    isNewWork,
+    hasRail,
+    rail: hasRail ? rail : { ...rail, expanded: false },
+    isReading: hasRail && !isNewWork && tab?.type === "agent" && get(currentPreviewPanelOpenAtom),
+  };
+});
+
+/** The window without the drawer. */
+const frameWidthAtom = atom(
+  (get) => get(windowWidthAtom) - (get(sideDrawerAtom) ? DRAWER_WIDTH + ROOM_BESIDE_DRAWER : 0),
+);
+
+export const frameLayoutAtom = atom((get) => {
+  const { isNewWork, hasRail, rail, isReading } = get(frameContentAtom);
+  const { hideList, collapseTree, autoCollapse } = computeRailLayout(
+    get(frameWidthAtom),
+    isReading,
+    rail,
+    get(sidebarCollapsedAtom),
+  );
+  const railWidth = collapseTree ? RAIL_CLOSED : rail.width;
+  return {
+    hideList,
+    isReading,
+    rail: hasRail && !isNewWork && { collapsed: collapseTree, narrow: autoCollapse },
+    railRoom: hasRail && isNewWork ? railWidth : 0,
+  };
+});
+
+/**
+ * Shows the work list again. Where there is no room for it, first the drawer closes, then the directory and the
+ * preview.
+ */
+export const expandListAtom = atom(null, (get, set) => {
+  const { rail, isReading } = get(frameContentAtom);
+  const tab = get(activeTabAtom);
+  if (computeRailLayout(get(frameWidthAtom), isReading, rail, false).hideList) set(sideDrawerAtom, null);
+  const { collapseRail, closePreview } = makeRoomForList(get(windowWidthAtom), isReading, rail);
+  if (collapseRail) set(projectRailStateAtom, { expanded: false });
+  if (closePreview && tab) set(previewPanelOpenAtom, (panels) => setMapKey(panels, tab.sessionId, false));
+  set(sidebarCollapsedAtom, false);
+});
