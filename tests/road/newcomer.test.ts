@@ -57,6 +57,10 @@ test("the first tutorial ends with a real file, without any model", async () => 
   await app.page.getByRole("heading", { name: "欢迎使用Velmora！" }).waitFor();
   const goal = layer().getByLabel("告诉Quibby你想做什么");
   await goal.waitFor();
+  await app.page.setViewportSize({ width: 800, height: 600 });
+  const chapters = app.page.getByRole("navigation", { name: "手册章节" });
+  await expect.poll(() => overlap(layer().getByLabel("选择陪办教程"), chapters)).toBe(false);
+  await app.page.setViewportSize({ width: 1280, height: 800 });
   await moment("first-start");
   await goal.fill("写周报");
   await press("开始陪办");
@@ -131,6 +135,8 @@ test("the other tutorials can be walked, one of them through a failure, a restar
 
   await openMenu();
   await press(/^认识技能/);
+  await lin.button("折叠侧栏").click();
+  await follow(lin.button("展开工作列表"));
   for (const entry of ["技能与应用", "MCP", "智能体"]) await followIntoMenu(entry);
   await shown("这件事，你已经做到了。");
   await openMenu();

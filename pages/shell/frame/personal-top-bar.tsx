@@ -65,7 +65,13 @@ export function PersonalTopBar({ isWindows, listHidden, onExpand }: PersonalTopB
     <header className={classNames("drag-region flex h-12 shrink-0 items-center gap-1 px-3", isWindows && "pr-[126px]")}>
       {listHidden && (
         <Tooltip content="展开工作列表" side="bottom">
-          <Button variant="ghost" size="icon-sm" aria-label="展开工作列表" onClick={onExpand}>
+          <Button
+            variant="ghost"
+            size="icon-sm"
+            aria-label="展开工作列表"
+            data-companion="show-list"
+            onClick={onExpand}
+          >
             <PanelLeftOpen />
           </Button>
         </Tooltip>
@@ -81,6 +87,7 @@ export function PersonalTopBar({ isWindows, listHidden, onExpand }: PersonalTopB
             variant="ghost"
             size="icon-sm"
             aria-label={newWorkLabel}
+            data-companion="new-work"
             onClick={() => createWork({ draft: true, workspaceId: workspace?.id })}
           >
             <SquarePen />

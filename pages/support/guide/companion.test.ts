@@ -228,13 +228,16 @@ test.each([
 const WINDOW = { width: 1280, height: 800 };
 const COMPOSER = { left: 264, top: 577, width: 972, height: 223 };
 const RAIL = { left: 940, top: 48, width: 340, height: 752 };
-test.each<[string, Box[][], object]>([
+const RESULT = { left: 376, top: 426, width: 772, height: 80 };
+test.each<[string, Box[][], object, Box[]?]>([
   ["with nothing in its way", [[]], { right: 28, bottom: 96, maxHeight: 692 }],
   ["above the composer", [[COMPOSER]], { right: 28, bottom: 235, maxHeight: 553 }],
   ["beside the files", [[COMPOSER, RAIL]], { right: 352, bottom: 235, maxHeight: 553 }],
+  ["above the newest result", [[COMPOSER]], { right: 28, bottom: 386 }, [RESULT]],
+  ["over a result that leaves it less than its height", [[COMPOSER]], { bottom: 235 }, [{ ...RESULT, top: 290 }]],
   ["over a dialog, but not over its fields", [[{ ...WINDOW, left: 0, top: 0 }], [RAIL]], { right: 352, bottom: 96 }],
-])("a card stands %s", (_name, keepClear, place) => {
-  expect(placeCard({ width: 336, height: 280 }, WINDOW, keepClear)).toMatchObject(place);
+])("a card stands %s", (_name, keepClear, place, wished) => {
+  expect(placeCard({ width: 336, height: 280 }, WINDOW, keepClear, wished)).toMatchObject(place);
 });
 
 test.each([

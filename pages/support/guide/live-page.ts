@@ -28,6 +28,9 @@ import {
   resolveCompanionTarget,
 } from "./targets.ts";
 
+/** What leads to an entry of the closed menu: its button, or first the list of works, in which that stands. */
+const MENU_WAYS = [marked("nav-tools"), marked("show-list")];
+
 const readFrame = () => document.querySelector<HTMLElement>("[data-companion-view]")?.dataset ?? {};
 export const findNewWorkButton = () => findVisible(companionTargetSelectors["work.new"]).at(0);
 
@@ -41,7 +44,7 @@ export function createLivePage(edition: CompanionEdition): CompanionPage {
       const rect = boxOf(element);
       return {
         rect,
-        isFallback: element.matches(marked("nav-tools")),
+        isFallback: element.matches(MENU_WAYS.join()),
         get hasValue() {
           return hasTextOrValue(element);
         },
@@ -85,7 +88,7 @@ function endsWithFailure(root: HTMLElement): boolean {
   return Boolean(findLastMessage(root)?.querySelector("[data-agent-error]"));
 }
 
-/** While a reply is watched, only its conversation counts. An entry of a closed menu is stood in for by the menu's button. */
+/** While a reply is watched, only its conversation counts. An entry of a closed menu is stood in for by the way there. */
 export function findCompanionTarget(
   step: CompanionStep | undefined,
   edition: CompanionEdition,
@@ -94,7 +97,7 @@ export function findCompanionTarget(
   const selector = step && resolveCompanionTarget(step.target, edition);
   if (!step || !selector) return undefined;
   const found = findVisible(selector);
-  if (isMenuEntry(step.target)) return found[0] ?? findVisible(marked("nav-tools"))[0];
+  if (isMenuEntry(step.target)) return found[0] ?? MENU_WAYS.flatMap(findVisible)[0];
   if (watchedSession === undefined || step.target.endsWith("chat.files")) return found[0];
   return found.find(
     (element) => element.closest<HTMLElement>(CONVERSATION)?.dataset.companionSession === watchedSession,

@@ -8,7 +8,8 @@ const HEADERS = "header.drag-region";
 const PANELS = "aside[aria-label]";
 /** A view with controls at its foot marks what stands above them. */
 const ABOVE_CONTROLS = ".above-controls";
-const FORMS = "main form";
+const FORMS = "main form, main nav";
+const RESULTS = '[aria-label="工作成果"]';
 const CHAT_INPUT = '[data-input-mode="chat"]';
 
 /** Less and less of the page, since a small window may have no room beside it all; but always the open lists and dialogs. */
@@ -29,6 +30,9 @@ export function* listNeededPlaces(target: Box | null): Generator<Box[]> {
   yield [...open, ...controls.filter((control) => feet.some((foot) => isWithin(control, foot)))];
   yield open;
 }
+
+/** What an answer has delivered last: one likes to open it at once. */
+export const listResults = () => findShown(RESULTS).slice(-1).map(boxOf);
 
 /** For a card that is called over a dialog. */
 export function* listDialogControls(target: Box | null): Generator<Box[]> {

@@ -21,16 +21,24 @@ const LEAST_HEIGHT = 160;
 
 /**
  * As near to the lower right corner as there is room. Each list of `keepClear` holds what must not be covered, and a later one
- * holds less: it counts only when the ones before it leave no room. Nothing when none does.
+ * holds less: it counts only when the ones before it leave no room. Nothing when none does. What is `wished` clear, too, is so only
+ * where the card keeps its whole height.
  */
-export function placeCard(card: Size, window: Size, keepClear: Iterable<Box[]>): Placement | undefined {
+export function placeCard(
+  card: Size,
+  window: Size,
+  keepClear: Iterable<Box[]>,
+  wished: Box[] = [],
+): Placement | undefined {
   for (const boxes of keepClear) {
-    const place = findRoom(card, window, boxes);
+    const place =
+      findRoom(card, window, [...boxes, ...wished], card.height) ??
+      findRoom(card, window, boxes, Math.min(LEAST_HEIGHT, card.height));
     if (place) return place;
   }
 }
 
-function findRoom(card: Size, window: Size, boxes: Box[]): Placement | undefined {
+function findRoom(card: Size, window: Size, boxes: Box[], least: number): Placement | undefined {
   const side = Math.min(SIDE, (window.width - card.width) / 2);
   const ends = [window.width - side, ...boxes.map(({ left }) => left - GAP)];
   const feet = [window.height - CORNER_BOTTOM, ...boxes.map(({ top }) => top - GAP)];
@@ -41,7 +49,7 @@ function findRoom(card: Size, window: Size, boxes: Box[]): Placement | undefined
       const above = inColumn.filter(({ top }) => top < foot + GAP);
       const ceiling = Math.max(GAP, ...above.map(({ top, height }) => top + height + GAP));
       const room = Math.floor(foot - ceiling);
-      if (foot > feet[0]! || room < Math.min(LEAST_HEIGHT, card.height)) return [];
+      if (foot > feet[0]! || room < least) return [];
       const missing = Math.max(0, card.height - room);
       const way = ends[0]! - end + feet[0]! - foot;
       const place = { right: Math.round(window.width - end), bottom: Math.ceil(window.height - foot), maxHeight: room };

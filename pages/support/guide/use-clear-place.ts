@@ -9,7 +9,7 @@ import {
   useState,
 } from "react";
 import type { Companion } from "./companion.ts";
-import { listDialogControls, listNeededPlaces } from "./needed-places.ts";
+import { listDialogControls, listNeededPlaces, listResults } from "./needed-places.ts";
 import { followPage } from "./page-watch.ts";
 import { type Box, placeCard } from "./placement.ts";
 
@@ -29,7 +29,7 @@ export function useClearPlace<T extends HTMLElement>(
     // Its content is measured, which no place changes; so measuring and placing cannot feed each other.
     const size = { width: card.offsetWidth, height: card.scrollHeight };
     const window = { width: innerWidth, height: innerHeight };
-    const clear = placeCard(size, window, listNeededPlaces(target));
+    const clear = placeCard(size, window, listNeededPlaces(target), listResults());
     guide.noteRoom(clear !== undefined);
     const place = clear ?? (guide.state.isCalled && placeCard(size, window, listDialogControls(target)));
     if (place) document.body.style.setProperty(BESIDE_GUIDE, `${place.right + size.width + 30}px`);

@@ -171,7 +171,7 @@ function Chapter({ index }: { index: number }) {
         {goal}
       </p>
       <Body />
-      <div className="flex justify-between border-line border-t pt-5">
+      <nav aria-label="翻到别的章节" className="flex justify-between border-line border-t pt-5">
         {index === 0 ? (
           <span />
         ) : (
@@ -182,7 +182,7 @@ function Chapter({ index }: { index: number }) {
         <Button onClick={() => (isLast ? jump("开始工作") : goTo(index + 1))}>
           {isLast ? "开始工作 →" : "下一步 →"}
         </Button>
-      </div>
+      </nav>
     </>
   );
 }
