@@ -2,8 +2,9 @@
 import { AUTOMATION_DEFAULT_PERMISSION_MODE } from "@velmora/shared/config/automation-defaults.ts";
 import type { Automation } from "@velmora/shared/types/automation.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import * as z from "zod";
 import { getAutomationsPath } from "../storage/config-paths.ts";
-import { rebuildList } from "../storage/lost-records.ts";
+import { defineRecordList } from "../storage/record-list.ts";
 import { readJsonFileForUpdate, readJsonFileOrFail, writeJsonFileAtomic } from "../storage/safe-file.ts";
 
 const VERSION = 2;
@@ -72,23 +73,26 @@ export class AutomationFile {
 
 const newIndex = (automations: Automation[]): AutomationIndex => ({ version: VERSION, automations });
 
+/** What the scheduler and the pages rely on. */
+const LIST = defineRecordList<Automation>(
+  "automations",
+  z.looseObject({
+    id: z.string(),
+    name: z.string(),
+    prompt: z.string(),
+    scheduleType: z.string(),
+    runHistory: z.array(z.unknown()).optional(),
+  }),
+);
 /** One bad task must not cost the others. */
-const READING = { accepts: isIndex, rebuild: (damaged: string) => rebuildList(damaged, isAutomation, newIndex) };
+const READING = { accepts: isIndex, rebuild: LIST.rebuildWith(newIndex) };
 
 function isIndex(value: unknown): boolean {
-  if (!isRecord(value)) return false;
-  if (typeof value.version !== "number") {
+  if (isRecord(value) && typeof value.version !== "number") {
     console.warn("[定时任务] 索引文件缺少有效 version 字段，将忽略其内容");
     return false;
   }
-  return Array.isArray(value.automations) && value.automations.every(isAutomation);
-}
-
-/** What the scheduler and the pages rely on. */
-function isAutomation(value: unknown): boolean {
-  if (!isRecord(value)) return false;
-  const { id, name, prompt, scheduleType, runHistory = [] } = value;
-  return [id, name, prompt, scheduleType].every((text) => typeof text === "string") && Array.isArray(runHistory);
+  return LIST.accepts(value);
 }
 
 /** Whether there was anything to bring up to date. A newer build's file stays as it is. */

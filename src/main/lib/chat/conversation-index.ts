@@ -1,10 +1,10 @@
 // The list of chat conversations, in "conversations.json". It is read from the disk each time.
 import { randomUUID } from "node:crypto";
 import type { ConversationMeta } from "@velmora/shared/types/chat.ts";
-import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import * as z from "zod";
 import { getConversationsDir, getConversationsIndexPath } from "../storage/config-paths.ts";
-import { rebuildList } from "../storage/lost-records.ts";
 import { defineFields } from "../storage/record-fields.ts";
+import { defineRecordList } from "../storage/record-list.ts";
 import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
 
 const INDEX_VERSION = 1;
@@ -22,16 +22,11 @@ const FIELDS = defineFields<ConversationMeta>("对话", {
 });
 const NEW_TITLE = "新对话";
 
-const isConversation = (value: unknown) => isRecord(value) && typeof value.id === "string";
-
-const isIndex = (value: unknown) =>
-  isRecord(value) && Array.isArray(value.conversations) && value.conversations.every(isConversation);
-
+const LIST = defineRecordList<ConversationMeta>("conversations", z.looseObject({ id: z.string() }));
 /** One bad record must not cost the others. */
 const READING = {
-  accepts: isIndex,
-  rebuild: (damaged: string): ConversationIndex | null =>
-    rebuildList(damaged, isConversation, (conversations: ConversationMeta[]) => ({ conversations })),
+  accepts: LIST.accepts,
+  rebuild: LIST.rebuildWith((conversations): ConversationIndex => ({ conversations })),
 };
 
 /** In the order of their creation. */

@@ -2,10 +2,10 @@
 import { randomUUID } from "node:crypto";
 import { BUILTIN_DEFAULT_ID, BUILTIN_DEFAULT_PROMPT } from "@velmora/shared/config/builtin-system-prompt.ts";
 import type { SystemPrompt, SystemPromptConfig, SystemPromptInput } from "@velmora/shared/types/system-prompt.ts";
-import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import * as z from "zod";
 import { getSystemPromptsPath } from "../storage/config-paths.ts";
-import { rebuildList } from "../storage/lost-records.ts";
 import { defineFields } from "../storage/record-fields.ts";
+import { defineRecordList } from "../storage/record-list.ts";
 import { readJsonFileForUpdate, readJsonFileOrFail, writeJsonFileAtomic } from "../storage/safe-file.ts";
 
 const CONFIG_FIELDS = defineFields<SystemPromptConfig>("系统提示词配置", {
@@ -90,12 +90,14 @@ function change<Result>(edit: (config: SystemPromptConfig) => Result): Result {
   return result;
 }
 
-const isPrompt = (value: unknown) => isRecord(value) && typeof value.id === "string";
-const isConfig = (value: unknown) => isRecord(value) && Array.isArray(value.prompts) && value.prompts.every(isPrompt);
+const LIST = defineRecordList<SystemPrompt>("prompts", z.looseObject({ id: z.string() }));
+const READING = {
+  accepts: LIST.accepts,
+  rebuild: LIST.rebuildWith((prompts): Partial<SystemPromptConfig> => ({ prompts })),
+};
 
 function readConfig(read: typeof readJsonFileForUpdate): SystemPromptConfig {
-  const rebuild = (damaged: string) => rebuildList(damaged, isPrompt, (prompts: SystemPrompt[]) => ({ prompts }));
-  return complete(read<Partial<SystemPromptConfig>>(getSystemPromptsPath(), { accepts: isConfig, rebuild }) ?? {});
+  return complete(read(getSystemPromptsPath(), READING) ?? {});
 }
 
 function complete(stored: Partial<SystemPromptConfig>): SystemPromptConfig {

@@ -10,9 +10,10 @@ import type {
   ModelChannel,
   OfficialCloudMetadata,
 } from "@velmora/shared/types/model-channel.ts";
+import * as z from "zod";
 import { getChannelsPath } from "../storage/config-paths.ts";
-import { rebuildList } from "../storage/lost-records.ts";
 import { defineFields } from "../storage/record-fields.ts";
+import { defineRecordList } from "../storage/record-list.ts";
 import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
 import { CONFIG_VERSION, migrateChannels } from "./channel-migrations.ts";
 import { lazySafeStorage } from "./safe-storage.ts";
@@ -170,19 +171,13 @@ function soundChannel(stored: ModelChannel): ModelChannel {
   return { ...channel, models, name: channel.name ?? models[0]?.name ?? channel.id, baseUrl: channel.baseUrl ?? "" };
 }
 
-function isChannelsConfig(value: unknown): boolean {
-  const { channels } = (value ?? {}) as Partial<ChannelsConfig>;
-  return Array.isArray(channels) && channels.every(isChannel);
-}
-
-function isChannel(value: unknown): boolean {
-  const { id, models } = (value ?? {}) as Partial<ModelChannel>;
-  return typeof id === "string" && Array.isArray(models) && models.every((model) => typeof model?.id === "string");
-}
+const LIST = defineRecordList<ModelChannel>(
+  "channels",
+  z.looseObject({ id: z.string(), models: z.array(z.looseObject({ id: z.string() })) }),
+);
 
 /** Works and scheduled tasks know their model by its channel, so what is whole in a damaged file is kept. */
 const READING = {
-  accepts: isChannelsConfig,
-  rebuild: (damaged: string): ChannelsConfig | null =>
-    rebuildList(damaged, isChannel, (channels: ModelChannel[]) => ({ ...emptyConfig(), channels })),
+  accepts: LIST.accepts,
+  rebuild: LIST.rebuildWith((channels): ChannelsConfig => ({ ...emptyConfig(), channels })),
 };

@@ -6,7 +6,7 @@ import { migratePermissionMode } from "@velmora/shared/config/permission-modes.t
 import type { AgentSessionIndex, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import * as z from "zod";
 import { getAgentSessionsIndexPath } from "../storage/config-paths.ts";
-import { findWholeRecords } from "../storage/lost-records.ts";
+import { defineRecordList } from "../storage/record-list.ts";
 import { readJsonFileForUpdate, writeJsonFileAtomic } from "../storage/safe-file.ts";
 import { createIndexText } from "./index-text.ts";
 import { findLostSessions } from "./lost-sessions.ts";
@@ -15,9 +15,8 @@ import { assertTeamAssociation } from "./team-association.ts";
 
 const INDEX_VERSION = 2;
 
-/** What every operation relies on. All other members are optional, and newer versions may add some. */
-const recordSchema = z.looseObject({ id: z.string().min(1) });
-const indexSchema = z.looseObject({ sessions: z.array(recordSchema) });
+/** All other members are optional, and newer versions may add some. */
+const LIST = defineRecordList<AgentSessionMeta>("sessions", z.looseObject({ id: z.string().min(1) }));
 
 export interface IndexFile {
   load(): AgentSessionIndex;
@@ -57,13 +56,13 @@ export function createIndexFile(): IndexFile {
     if (kept?.path === path && kept.stamp === stampOf(path)) return kept.index;
     kept = undefined;
     const stored = readJsonFileForUpdate<AgentSessionIndex>(path, {
-      accepts: (value) => indexSchema.safeParse(value).success,
+      accepts: LIST.accepts,
       rebuild(damaged) {
-        const sessions = findLostSessions(findWhole(damaged));
+        const sessions = findLostSessions(LIST.findWhole(damaged));
         return sessions.length > 0 ? newIndex(sessions) : null;
       },
       complete(backup, damaged) {
-        const whole = findWhole(damaged);
+        const whole = LIST.findWhole(damaged);
         const older = backup.sessions.filter(({ id }) => !whole.some((session) => session.id === id));
         return { ...backup, sessions: findLostSessions([...older, ...whole]) };
       },
@@ -81,10 +80,6 @@ export function createIndexFile(): IndexFile {
   };
 
   return { load, write: (sessions) => save({ ...load(), sessions }) };
-}
-
-function findWhole(damaged: string): AgentSessionMeta[] {
-  return findWholeRecords(damaged, (record) => recordSchema.safeParse(record).success);
 }
 
 const newIndex = (sessions: AgentSessionMeta[]): AgentSessionIndex => ({

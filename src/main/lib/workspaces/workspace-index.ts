@@ -7,8 +7,8 @@ import * as z from "zod";
 import { getAgentWorkspacesIndexPath } from "../storage/config-paths.ts";
 import { isFolderName } from "../storage/folder-name.ts";
 import { renameWithRetry } from "../storage/fs-retry.ts";
-import { findWholeRecords } from "../storage/lost-records.ts";
 import { defineFields } from "../storage/record-fields.ts";
+import { defineRecordList } from "../storage/record-list.ts";
 import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
 import { findLostWorkspaces } from "./lost-workspaces.ts";
 import { workspacePath } from "./workspace-paths.ts";
@@ -21,9 +21,10 @@ interface WorkspaceIndex {
   workspaces: AgentWorkspace[];
 }
 
-/** What every operation relies on. A file without it counts as damaged. */
-const recordSchema = z.looseObject({ id: z.string(), slug: z.custom<string>(isFolderName) });
-const indexSchema = z.looseObject({ workspaces: z.array(recordSchema) });
+const LIST = defineRecordList<AgentWorkspace>(
+  "workspaces",
+  z.looseObject({ id: z.string(), slug: z.custom<string>(isFolderName) }),
+);
 
 const FIELDS = defineFields<AgentWorkspace>("项目", {
   text: ["name", "projectRootPath", "externalPath"],
@@ -39,7 +40,7 @@ export const wasWorkspaceListRebuilt = () => wasRebuilt;
 /** In the order that the user sees and sets. */
 export function listAgentWorkspaces(): AgentWorkspace[] {
   const index = soundIndex(
-    readJsonFileSafe<WorkspaceIndex>(getAgentWorkspacesIndexPath(), { accepts: isIndex, complete: completeIndex }),
+    readJsonFileSafe<WorkspaceIndex>(getAgentWorkspacesIndexPath(), { accepts: LIST.accepts, complete: completeIndex }),
   );
   return isCurrent(index) ? index.workspaces : readWorkspacesForChange();
 }
@@ -78,7 +79,7 @@ const ownFilesPath = (slug: string) => workspacePath(slug, "workspace-files");
 export function readWorkspacesForChange(): AgentWorkspace[] {
   const index = soundIndex(
     readJsonFileForUpdate(getAgentWorkspacesIndexPath(), {
-      accepts: isIndex,
+      accepts: LIST.accepts,
       rebuild: rebuildIndex,
       complete: completeIndex,
     }),
@@ -102,8 +103,6 @@ export function writeWorkspaces(workspaces: readonly AgentWorkspace[]): void {
   }
 }
 
-const isIndex = (value: unknown) => indexSchema.safeParse(value).success;
-
 function soundIndex(index: WorkspaceIndex | null): WorkspaceIndex {
   if (!index) return { version: INDEX_VERSION, workspaces: [] };
   const sound = index.workspaces.map((stored) => FIELDS.dropBad(stored));
@@ -111,7 +110,7 @@ function soundIndex(index: WorkspaceIndex | null): WorkspaceIndex {
 }
 
 function rebuildIndex(damaged: string): WorkspaceIndex | null {
-  const workspaces = findLostWorkspaces(findWhole(damaged));
+  const workspaces = findLostWorkspaces(LIST.findWhole(damaged));
   if (workspaces.length === 0) return null;
   wasRebuilt = true;
   return { version: INDEX_VERSION, workspaces };
@@ -119,15 +118,11 @@ function rebuildIndex(damaged: string): WorkspaceIndex | null {
 
 /** The project that was made last may be missing in the backup. */
 function completeIndex(backup: WorkspaceIndex, damaged: string): WorkspaceIndex {
-  const whole = findWhole(damaged);
+  const whole = LIST.findWhole(damaged);
   const older = backup.workspaces.filter(({ id }) => !whole.some((workspace) => workspace.id === id));
   const found = findLostWorkspaces([...whole, ...older]);
   wasRebuilt = true;
   return found.length > 0 ? { ...backup, workspaces: found } : backup;
-}
-
-function findWhole(damaged: string): AgentWorkspace[] {
-  return findWholeRecords(damaged, (record) => recordSchema.safeParse(record).success);
 }
 
 function isCurrent({ version = 1 }: WorkspaceIndex): boolean {
