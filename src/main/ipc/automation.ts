@@ -7,7 +7,7 @@ import {
   validateScheduleComplete,
 } from "../lib/automations/automation-checks.ts";
 import { pickGiven, SCHEDULE_FIELDS } from "../lib/automations/automation-store.ts";
-import { assertNonBlank } from "../lib/tools/json-tools.ts";
+import { assertNonBlank } from "../lib/tools/check-arguments.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 
 export function automationHandlers(context: IpcContext): Handlers<keyof AutomationRequests> {

@@ -6,7 +6,8 @@ import { findLastAnswer } from "../run/last-answer.ts";
 import { Type } from "../run/parameter-types.ts";
 import type { BuiltinToolContext } from "../run/run-tool-context.ts";
 import { sessionOf } from "../run/service-access.ts";
-import { assertNonBlank, jsonToolFamily, oneOf, optionalText, text } from "../tools/json-tools.ts";
+import { assertNonBlank } from "../tools/check-arguments.ts";
+import { jsonToolFamily, oneOf, optionalText, text } from "../tools/json-tools.ts";
 import {
   KINDS_OF_FIELD,
   SCHEDULE_TYPES,

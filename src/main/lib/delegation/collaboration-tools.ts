@@ -4,7 +4,8 @@ import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.t
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { PI_EXTENDED_THINKING_LEVELS } from "@velmora/shared/utils/models/reasoning-profiles.ts";
 import { Type } from "../run/parameter-types.ts";
-import { assertNonBlank, jsonToolFamily, oneOf, optionalText, text, textList } from "../tools/json-tools.ts";
+import { assertNonBlank } from "../tools/check-arguments.ts";
+import { jsonToolFamily, oneOf, optionalText, text, textList } from "../tools/json-tools.ts";
 import { answerBlockedEvent } from "./blocked-events.ts";
 import type { CollaborationToolContext } from "./delegation-context.ts";
 import { DELEGATION_ROLES, MAX_RUNNING_DELEGATIONS_PER_PARENT } from "./delegation-records.ts";

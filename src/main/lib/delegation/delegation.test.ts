@@ -2,7 +2,7 @@ import { afterEach, expect, test } from "vitest";
 import type { AgentServices } from "../run/contracts.ts";
 import { truncateText } from "../run/last-answer.ts";
 import { agentServices, setAgentServices } from "../run/service-access.ts";
-import { assertNonBlank } from "../tools/json-tools.ts";
+import { assertNonBlank } from "../tools/check-arguments.ts";
 import {
   createDelegationCompletion,
   type DelegationRecord,

@@ -7,7 +7,7 @@ import { truncateText } from "../run/last-answer.ts";
 import { agentServices, sessionOf } from "../run/service-access.ts";
 import type { CreateSessionInput } from "../sessions/session-store.ts";
 import { snapshotAgentPersona } from "../specialists/specialist-runtime.ts";
-import { assertNonBlank } from "../tools/json-tools.ts";
+import { assertNonBlank } from "../tools/check-arguments.ts";
 import { startChildRun } from "./child-runs.ts";
 import { type CollaborationToolContext, getCurrentParentPermissionMode } from "./delegation-context.ts";
 import {

@@ -2,7 +2,7 @@
 import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { agentServices, sessionOf } from "../run/service-access.ts";
-import { assertNonBlank } from "../tools/json-tools.ts";
+import { assertNonBlank } from "../tools/check-arguments.ts";
 import { markDelegationFinished, runChild, startChildRun, storeStatus } from "./child-runs.ts";
 import { type CollaborationToolContext, getCurrentParentPermissionMode } from "./delegation-context.ts";
 import {

@@ -1,4 +1,4 @@
-// For tools that must not act on arguments that break their schema.
+// For tools that must not act on arguments that break their schema, or on a text without a word.
 import type { Static, TSchema } from "typebox";
 
 export async function checkArguments<Schema extends TSchema>(schema: Schema, input: unknown): Promise<Static<Schema>> {
@@ -6,4 +6,10 @@ export async function checkArguments<Schema extends TSchema>(schema: Schema, inp
   if (Check(schema, input)) return input as Static<Schema>;
   const [{ instancePath = "", message = "" } = {}] = Errors(schema, input);
   throw new Error(`参数无效：${`${instancePath.slice(1)} ${message}`.trim()}`);
+}
+
+export function assertNonBlank(value: unknown, field: string): string {
+  const text = typeof value === "string" ? value.trim() : "";
+  if (!text) throw new Error(`${field} 不能为空`);
+  return text;
 }

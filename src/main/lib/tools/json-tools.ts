@@ -1,4 +1,4 @@
-// What families of tools share that answer in JSON: their form, their parameters, and the check of a text.
+// What families of tools share that answer in JSON: their form and their parameters.
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import type { Static, TObject, TProperties } from "typebox";
@@ -36,9 +36,3 @@ export const optionalText = (description: string) => Type.Optional(text(descript
 export const textList = (description: string) => Type.Array(Type.String(), { description });
 export const oneOf = <Value extends string>(values: readonly Value[], description?: string) =>
   Type.Unsafe<Value>(Type.String({ enum: values, description }));
-
-export function assertNonBlank(value: unknown, field: string): string {
-  const text = typeof value === "string" ? value.trim() : "";
-  if (!text) throw new Error(`${field} 不能为空`);
-  return text;
-}
