@@ -49,7 +49,8 @@ export function createApp(options: HostOptions, browser: Pick<BrowserAccess, "cl
     },
     onQuitRequest: (listener) => events.on("quitRequest", listener),
     quit() {
-      // The work is paused first, which takes its time. Who starts the program meanwhile gets one of their own afterwards.
+      // Runs are paused before the program ends, which takes a while. If somebody starts it again meanwhile, that start
+      // waits until this one has ended.
       instance?.refuseStarts();
       if (quitting || askListeners((event) => events.emit("quitRequest", event))) return;
       quitting = true;

@@ -1,6 +1,6 @@
 import type { ApplicationMenu } from "./host.ts";
 
-/** The windows are a browser's, and so is the menu above them. */
+/** Does nothing: the windows belong to a browser, which has its own menu. */
 export const applicationMenu: ApplicationMenu = {
   available: () => false,
   set() {

@@ -13,7 +13,7 @@ const LAUNCHER_ID = "application://velmora.desktop";
 const TASK_BAR = {
   class: "{56FDF344-FD6D-11D0-958A-006097C9A090}",
   interface: "{EA1AFB91-9E28-4B86-90E9-9E9F8A5EEFAF}",
-  /** Places in the table of its methods. */
+  /** The places of these methods in the object's table. */
   init: 3,
   setOverlay: 18,
 };
@@ -37,7 +37,7 @@ export function createBadge(platform: NodeJS.Platform, system: DesktopSystem | n
 }
 
 function createLauncherBadge(): Badge {
-  /** It stays open: a launcher takes the number away together with whoever has sent it. */
+  /** The connection stays open, because a launcher removes the number when its sender disconnects. */
   let bus: Promise<SessionBus | null> | undefined;
   return {
     async set(count) {

@@ -11,7 +11,7 @@ import type { Capture, CapturedPage } from "./host.ts";
 import { APP_HOST, FILE_HOST_ENDING } from "./server/origins.ts";
 
 const RESOURCE_PATIENCE_MS = 5000;
-/** Low, so that the document alone says how high it is. */
+/** Low, so that the page's height is that of the document, and not of the window. */
 const VIEW_HEIGHT = 100;
 
 const MEASURE = `(async () => {

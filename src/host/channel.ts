@@ -23,7 +23,7 @@ export function createChannel(): ChannelRegistry {
   const listeners = new Map<string, Set<Listener>>();
   let describeMissing = missingHandlerMessage;
   let held: Promise<void> | null = null;
-  // A request belongs to nobody: what a run keeps in its async context must not leak into it.
+  // Runs handlers outside any async context, so that the context of a run doesn't leak into a page's request.
   const outside = AsyncLocalStorage.snapshot();
 
   function register<T>(table: Map<string, T>, name: string, handler: T): Off {

@@ -2,7 +2,7 @@
 import type { BrowserAccess, PageAccess } from "./browser/access.ts";
 import type { Clipboard, ClipboardContent } from "./host.ts";
 
-/** A native library: whatever keeps it from loading must not keep the program from starting. */
+/** A native library. It is loaded late, so that the program starts even if the library can't be loaded. */
 const library = () => import("@mariozechner/clipboard");
 
 export const systemClipboard: Clipboard = {
@@ -30,7 +30,7 @@ export const systemClipboard: Clipboard = {
 };
 
 export function createPageClipboard(browser: Pick<BrowserAccess, "page">): Clipboard {
-  /** A page may use the clipboard only with the focus; it must not go on believing that it has it. */
+  /** A page may use the clipboard only while it is focused. So the focus is faked for a moment, and then taken back. */
   async function run(expression: string): Promise<unknown> {
     const page = browser.page();
     if (!page) throw new Error("剪贴板不可用：没有打开的窗口。");

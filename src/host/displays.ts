@@ -3,7 +3,7 @@ import type { BrowserAccess } from "./browser/access.ts";
 import type { Displays } from "./host.ts";
 
 const READ_DISPLAYS = `(async () => {
-  // A page that was opened by hand would ask the person first.
+  // In a browser that the host doesn't drive, this would first ask the person for permission.
   const { state } = await navigator.permissions.query({ name: "window-management" });
   if (state !== "granted") {
     const { width, height, availLeft = 0, availTop = 0, availWidth, availHeight } = screen;

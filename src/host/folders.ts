@@ -14,7 +14,7 @@ const FOLDERS = {
 };
 
 export interface FoldersOptions {
-  /** Null where the system is not to be asked: the folders then lie in `home`. */
+  /** Null if the system must not be asked. The folders then lie in `home`. */
   run: RunProgram | null;
   home?: string;
   platform?: NodeJS.Platform;

@@ -66,7 +66,7 @@ export interface App {
   lock(dataFolder: string): Promise<boolean>;
   /** A later start on the same data folder hands over its arguments and ends. Early ones wait for the first listener. */
   onSecondStart(listener: (start: { argv: string[]; cwd: string }) => void): Off;
-  /** Called for every request to quit. Who holds one back calls `quit` again when ready. */
+  /** Called for every request to quit. A listener that holds it back calls `quit` again when it is ready. */
   onQuitRequest(listener: (event: Holdable) => void): Off;
   /** Asks, lets pages save, closes them one by one, ends the browser and then the process. */
   quit(): void;
@@ -97,7 +97,7 @@ export interface WindowOptions {
   /** Shown only when `show` is called. The system may still show a minimised window in its bar. */
   hidden?: boolean;
   maximized?: boolean;
-  /** Stands until the page has a title of its own. */
+  /** Shown until the page sets its own title. */
   title?: string;
   /** Colour of the window until its page has loaded. */
   background?: string;
@@ -125,18 +125,18 @@ export interface HostWindow {
   restore(): void;
   isVisible(): boolean;
   isMinimized(): boolean;
-  /** Also of a window that is hidden or minimised, and comes back so. */
+  /** True also for a hidden or minimised window that will be maximised when it is shown again. */
   isMaximized(): boolean;
   isFocused(): boolean;
   isFullScreen(): boolean;
-  /** Over when the system has followed. */
+  /** Resolves when the system has done so. */
   leaveFullScreen(): Promise<void>;
   /** In the window's normal state, also while it is maximized or minimized. */
   bounds(): Rect;
   setBounds(bounds: Partial<Rect>): void;
   /** Asks "close" listeners first. */
   close(): void;
-  /** Asks nobody, but lets the page save. */
+  /** Closes the window without asking the "close" listeners. The page can still save. */
   destroy(): void;
   alive(): boolean;
   on(event: "ready" | "show" | "focus" | "blur" | "moved" | "resized" | "closed", listener: () => void): Off;
@@ -194,7 +194,7 @@ export interface Panel {
   /** For a panel without a page. */
   setText(text: string): void;
   isVisible(): boolean;
-  /** False once it is closed or its browser has ended. Its owner then makes another. */
+  /** False once the panel is closed or its browser has ended. The owner must then create another one. */
   alive(): boolean;
   destroy(): void;
 }
@@ -275,7 +275,7 @@ export interface Capture {
 }
 
 export interface CapturedPage extends AsyncDisposable {
-  /** Once its fonts and pictures have come, or have been waited for long enough. */
+  /** The document's height, measured after its fonts and pictures have loaded, or after a time limit. */
   readonly height: number;
   /** A stretch of the document as a PNG, with `scale` pixels for each of the document's. */
   capture(part: { top: number; height: number; scale: number }): Promise<Buffer>;
@@ -407,7 +407,7 @@ export interface TrayOptions {
   icon: string;
   /** Asked each time somebody opens the menu. */
   menu(): TrayEntry[];
-  /** Where a click doesn't open the menu. */
+  /** Called for a click, on systems where that doesn't open the menu. */
   onClick(): void;
   /** The icon has gone without being closed. */
   onLost?(): void;

@@ -40,7 +40,7 @@ export async function claimInstance(
   onSecondStart: (start: SecondStart) => void,
 ): Promise<Instance | null> {
   const address = socketAddress(dataFolder);
-  // A holder that does not answer is still starting, or just ending.
+  // If the process that holds the lock doesn't answer, it is still starting, or about to end.
   for (let tries = 0; tries < TRIES; tries++) {
     const lock = takeLock(join(dataFolder, "instance.lock"));
     if (lock) return hold(lock, await listen(address, onSecondStart));
@@ -72,7 +72,7 @@ function takeLock(file: string): DatabaseSync | null {
     database.close();
     if (/locked/.test(String(error))) return null;
     if (!/not a database|malformed/.test(String(error))) throw error;
-    // It holds no data, and nobody holds it: whoever did would have made this "locked".
+    // The file is damaged. It can be removed, since it holds no data, and nobody has locked it.
     rmSync(file);
     return takeLock(file);
   }
@@ -86,7 +86,7 @@ function socketAddress(dataFolder: string): string {
 }
 
 async function listen(address: string, onSecondStart: (start: SecondStart) => void): Promise<Server> {
-  // What a killed holder left behind.
+  // Removes the socket that a killed process has left behind.
   if (process.platform !== "win32") rmSync(address, { force: true });
   const server = createServer((socket) => {
     let message = "";

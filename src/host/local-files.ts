@@ -35,7 +35,7 @@ export function createLocalFiles(portSuffix: () => string): LocalFilesServer {
     },
 
     async answerFile(request, response, token) {
-      // Any page may read what it was given the address of; the token is the key.
+      // Any page that knows the address may read the file: the token in it can't be guessed.
       response.setHeader("Access-Control-Allow-Origin", "*");
       response.setHeader("Access-Control-Expose-Headers", "Accept-Ranges, Content-Length, Content-Range");
       if (request.method !== "GET" && request.method !== "HEAD") {

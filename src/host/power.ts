@@ -8,7 +8,7 @@ import { blockSleep } from "./sleep-blocker.ts";
 const TICK_MS = 5000;
 /** Timers stand still while the computer sleeps; the clock doesn't. */
 const SLEEP_GAP_MS = 30_000;
-/** The browser tells only whether there was no input for so long. */
+/** The browser only tells whether there was any input within this time. */
 const IDLE_THRESHOLD_S = 120;
 
 interface Presence {
@@ -70,7 +70,7 @@ export function createPower(browser: Pick<BrowserAccess, "page">, platform = pro
 function nextPresence({ idle, locked }: Presence): string {
   return `(async () => {
     if (!("IdleDetector" in self)) return null;
-    // A page that was opened by hand would ask the person first.
+    // In a browser that the host doesn't drive, this would first ask the person for permission.
     const { state } = await navigator.permissions.query({ name: "idle-detection" });
     if (state !== "granted") return null;
     const done = new AbortController();

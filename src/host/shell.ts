@@ -28,7 +28,7 @@ const WINDOWS_TRASH = `$ErrorActionPreference = 'Stop'; Add-Type -AssemblyName M
 $kind = if (Test-Path -LiteralPath $env:VELMORA_VALUE -PathType Container) { 'DeleteDirectory' } else { 'DeleteFile' }
 [Microsoft.VisualBasic.FileIO.FileSystem]::$kind($env:VELMORA_VALUE, 'OnlyErrorDialogs', 'SendToRecycleBin')`;
 
-/** It reads its command line by rules of its own, and ends with code 1 although all went well. */
+/** The explorer parses its command line in its own way, and ends with code 1 even if it has succeeded. */
 const EXPLORER = "explorer.exe";
 
 const COMMANDS: Partial<Record<NodeJS.Platform, SystemCommands>> = {
@@ -62,7 +62,7 @@ const LINUX_COMMANDS: SystemCommands = {
   trash: (path) => ["gio", "trash", path],
 };
 
-/** An opener may stay for as long as what it has opened; one that has not failed by then has done its work. */
+/** Some programs run as long as what they have opened. One that hasn't failed after this time counts as successful. */
 const OPENING_MS = 3000;
 
 export interface ShellOptions {
@@ -99,7 +99,7 @@ export function createShell({ browser, run, scheme, platform = process.platform 
       try {
         await finish(commands.showInFolder, file);
       } catch {
-        // Without a file manager that marks files, the folder itself has to do.
+        // If no file manager can select the file, its folder is opened.
         await open(commands.openPath, dirname(file)).catch((error) => console.warn("[host]", error.message));
       }
     },

@@ -136,7 +136,7 @@ async function startHandOpened({ folder, pagesFolder }: HostOptions, channel: Ch
   updateStartState({ pageSession: cookie.value });
 
   function invite(): void {
-    // Not for the log file: the key opens the program.
+    // Printed to the terminal only, not to the log file, because the address holds a key to the program.
     tellPerson(
       "There is no display. Open this address, which works once, in Chromium, Chrome or Edge on this computer:",
       `  http://${APP_HOST}:${server.port}/?key=${door.key()}`,

@@ -49,7 +49,8 @@ export async function childMain(needs: ChildNeeds): Promise<void> {
   };
   shim.start(script);
   if (!(await goesOn())) return;
-  // One answer at a time: a replay that brings several at once must move the script as they did when they came singly.
+  // Handles one answer at a time. A replay brings several at once, and the script must take the same way as when they
+  // came singly.
   const reader = createInterface({ input });
   for await (const line of reader) {
     if (line.trim()) shim.deliver(line);

@@ -9,7 +9,10 @@ import type {
   WorkflowSandboxResponse,
 } from "./protocol.ts";
 
-/** The end of a script abandons what is in flight, as the slower one of a race. When that is all there was, nothing is done. */
+/**
+ * When a script ends, steps that are still running are dropped, such as the slower one of a race. If the script has
+ * waited for none at all, it has done nothing, and this is reported.
+ */
 const NOTHING_AWAITED = "脚本没有等任何一个步骤交付就结束了。每次 ask，以及调用它的函数，都要用 await 等待。";
 
 /** The handler never throws: a line that the engine can't take fails the run. */

@@ -15,7 +15,7 @@ export interface EntryFileWarning {
 }
 
 export interface EntryFile {
-  /** Without links: through one, the process would not be allowed to read it. */
+  /** The real path: the process isn't allowed to read the file through a link. */
   path: string;
   location: "project" | "tmpdir";
 }

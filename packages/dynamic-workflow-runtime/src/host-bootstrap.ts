@@ -66,7 +66,7 @@ export function hostBootstrap(): HostShim {
       ) as WireError;
       complete({ ok: false, error: { name, message, stack, code, violations, finalText } });
     } catch {
-      // Not even its description could be made.
+      // The error could not even be described.
       complete({ ok: false });
     }
   }

@@ -20,13 +20,16 @@ export function createCodec(): Codec {
 
   type Tag = "absent" | "number" | "bigint" | "date" | "text" | "bytes" | "object";
 
-  /** Several times as fast as `encode`. Memory that is asked for and never written costs nothing. */
+  /**
+   * Several times as fast as `encode`. It asks for more memory than needed, but memory that is never written costs
+   * nothing.
+   */
   function encodeLong(text: string): Uint8Array {
     const bytes = new Uint8Array(text.length * 3);
     return bytes.subarray(0, encoder.encodeInto(text, bytes).written);
   }
 
-  /** Gives the value itself back when JSON can carry it as it is, else a changed copy. */
+  /** Returns the value itself if JSON can carry it as it is, or else a changed copy. */
   function createPacker(segments: Uint8Array[] | null) {
     let tagged = false;
     const tag = (kind: Tag, value?: unknown) => {

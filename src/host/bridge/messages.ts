@@ -8,7 +8,7 @@ export type FromPage =
   | [kind: "state", state: PageState]
   /** The page wanted to open an address outside the application. */
   | [kind: "leave", url: string]
-  /** How a script that the core sent has ended. */
+  /** The result of a script that the core has sent. */
   | [kind: "ran", id: number, value: unknown]
   | [kind: "broke", id: number, reason: string];
 

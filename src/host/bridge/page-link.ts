@@ -33,7 +33,10 @@ export class PageLink {
   readonly #expressions = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   #lastExpression = 0;
   #socket: WebSocket | null = null;
-  /** What is held back until the page has loaded. Null while nothing is: sent at once, or dropped without a page. */
+  /**
+   * Events that wait until the page has loaded. Null if none have to wait: they are sent at once, or dropped if there
+   * is no page.
+   */
   #waiting: Waiting[] | null = null;
   #limit: NodeJS.Timeout | undefined;
 
@@ -49,7 +52,7 @@ export class PageLink {
     this.#hold(ABSENCE_LIMIT_MS, () => this.forgetPage());
   }
 
-  /** Nobody will come: what waits is dropped, and so are events to come. */
+  /** The page won't load any more: drops the events that wait, and all later ones. */
   forgetPage(): void {
     clearTimeout(this.#limit);
     this.#waiting = null;
@@ -144,7 +147,7 @@ export class PageLink {
     } catch (error) {
       frame = codec.encode(["failure", id, (error as Error).message] satisfies ToPage);
     }
-    // Behind waiting events, so that a page never takes an old event for news.
+    // Queued behind the waiting events, so that the page never gets an old event after a newer reply.
     if (only && this.#waiting?.length) this.#waiting.push({ frame, only });
     else only?.send(frame);
   }

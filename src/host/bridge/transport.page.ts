@@ -25,7 +25,7 @@ export function connectPage(settings: TransportSettings): PageLine {
   const { codec, ask } = settings;
   /** A socket needs twice as long for large messages, and every other message waits behind them. */
   const LARGE = 8 * 1024 * 1024;
-  /** What browsers still deliver after a page has gone. */
+  /** How many bytes browsers still send after a page has closed. */
   const KEEPALIVE_LIMIT = 60_000;
   const RECONNECT_MS = 500;
 
@@ -108,7 +108,10 @@ export function connectPage(settings: TransportSettings): PageLine {
     void empty(outbox);
   }
 
-  /** A lost connection has lost replies and events: only a fresh page shows the truth. Nobody types into the old one. */
+  /**
+   * After the connection was lost: shows a notice, and reloads the page as soon as the core answers. Replies and events
+   * are missing by then, so the old page may be outdated.
+   */
   function reloadWhenPossible(): void {
     const notice = document.createElement("dialog");
     notice.textContent = "与程序的连接已断开，正在等待它重新启动…";

@@ -5,7 +5,7 @@ import type { HostWindow } from "../host.ts";
 export interface BrowserAccess {
   /** The given window's page, else any live application page. Null while there is none. */
   page(window?: HostWindow): PageAccess | null;
-  /** A panel's page will do for what shows nothing in the page itself. */
+  /** Also a panel's page, for callers that show nothing in the page. */
   panelPage?(): PageAccess | null;
   /** Opens an address in the person's own browser, when that one shows the program; false when it does not. */
   openBeside(url: string): boolean;

@@ -62,7 +62,7 @@ export class ProtocolClient {
     return this.#events.on(`${sessionId} ${event}`, listener);
   }
 
-  /** Fails what a session that has ended still waits for: the browser never answers it. */
+  /** Rejects the commands of a session that has ended, since the browser never answers them. */
   abandon(sessionId: string, reason: Error): void {
     for (const [id, waiting] of this.#waiting) {
       if (waiting.sessionId !== sessionId) continue;

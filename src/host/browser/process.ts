@@ -40,13 +40,13 @@ export interface BrowserOptions {
   /** Address of the first window, which gets no tabs and no address bar. Without one it starts with no page at all. */
   app?: string;
   headless: boolean;
-  /** A headless browser draws none unless a person is to drag them. */
+  /** Whether a headless browser draws scroll bars, for a person to drag. */
   scrollbars?: boolean;
-  /** The profile holds sign-ins, which the person's keyring is to protect. For others there is no reason to ask it. */
+  /** Encrypts the profile's sign-ins with the person's keyring. Profiles without sign-ins don't need this. */
   keyring?: boolean;
   /** Further flags of the command line. */
   flags?: string[];
-  /** Lets a test join. Only tests may set it: any program on this computer could. */
+  /** Lets a test connect to the browser. Only for tests, since any program on this computer could connect. */
   openPort: boolean;
   /** "NAME ADDRESS" pairs: hosts that lead to a server of ours. */
   hosts: string[];
@@ -54,9 +54,12 @@ export interface BrowserOptions {
 
 export interface BrowserProcess {
   readonly client: ProtocolClient;
-  /** True once it has ended with a complaint, not by handing over to another one or by closing its last window. */
+  /**
+   * True if the browser has ended with an error, and not because it has handed over to another one or closed its last
+   * window.
+   */
   hasFailed(): boolean;
-  /** Ends it in order, by force if it takes too long. */
+  /** Asks the browser to end, and kills it if that takes too long. */
   end(): Promise<void>;
 }
 

@@ -17,7 +17,7 @@ export function prepareProfile(folder: string): void {
   try {
     writeFileSync(join(settings, "Preferences"), JSON.stringify(PREFERENCES), { flag: "wx", mode: 0o600 });
   } catch (error) {
-    // The browser has added its own since the first start.
+    // The file exists: the browser has written its own settings since the first start.
     if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
   }
 }
@@ -31,6 +31,6 @@ function removeForeignLock(folder: string): void {
   try {
     if (!readlinkSync(lock).startsWith(`${hostname()}-`)) rmSync(lock);
   } catch {
-    // There is none.
+    // There is no lock.
   }
 }

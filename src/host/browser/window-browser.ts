@@ -17,14 +17,17 @@ const PERMISSIONS = [
   "windowManagement",
 ];
 
-/** How long to wait for what is on its way out: a closing window, or a browser that still writes its profile to the disk. */
+/**
+ * How often to wait for something that is about to end: a closing window, or a browser that is still writing its
+ * profile.
+ */
 const RETRIES = 20;
 const RETRY_MS = 250;
 
-/** A browser that complains, for example about the display, seldom changes its mind. */
+/** Fewer attempts after an error, for example about the display, since it seldom goes away. */
 const RETRIES_AFTER_FAILURE = 3;
 
-/** For a popup that loads nothing. */
+/** How long to wait for the address of a popup, which may load nothing at all. */
 const POPUP_PATIENCE_MS = 1000;
 
 export interface WindowBrowserOptions extends Omit<BrowserOptions, "app"> {
@@ -117,7 +120,7 @@ export class WindowBrowser {
         return await this.#openFrom(opener, place);
       } catch (error) {
         if (attempt === RETRIES) throw error;
-        // It is just closing; soon another one is the last.
+        // The page was just closing. Another one is tried after a pause.
         await pause(RETRY_MS);
       }
     }
@@ -141,7 +144,7 @@ export class WindowBrowser {
 
   async #start(look: WindowLook): Promise<PageSession> {
     for (let attempt = 1; ; attempt++) {
-      // Without a window it ends by itself, but may need a moment.
+      // A browser without windows ends by itself, but may need a moment.
       await this.#process?.end();
       const process = startBrowser({ ...this.#options, app: startPage(look) });
       this.#process = process;
@@ -190,7 +193,7 @@ export class WindowBrowser {
     const page = new Promise<PageSession>((resolve, reject) => {
       this.#expected = { openerId, resolve, reject };
     });
-    // Whoever asked may have failed before it came to wait.
+    // Avoids an unhandled rejection if the caller has failed before awaiting this.
     page.catch(() => {});
     return page;
   }

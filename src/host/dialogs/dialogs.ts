@@ -6,14 +6,14 @@ import { showErrorWindow } from "./error-window.ts";
 import { chooseInPage, type ShowView, saveInPage } from "./own-dialogs.ts";
 import type { SystemDialogs } from "./system-dialogs.ts";
 
-/** Without system dialogs there is no screen for them, or a test answers dialogs in the page. */
+/** `system` is null if there is no screen, or if a test answers the dialogs in the page. */
 export function createDialogs(browser: Pick<BrowserAccess, "page">, system: SystemDialogs | null): Dialogs {
   const showIn = (window?: HostWindow): ShowView => {
     return async (view) => {
       const { showDialog } = await import(new URL("dialog.page.ts", import.meta.url).href);
       const page = browser.page(window) ?? browser.page();
       if (!page) throw new Error("没有打开的窗口可以显示对话框。");
-      // A page that goes away takes its dialog along, which then counts as cancelled.
+      // If the page closes, its dialog counts as cancelled.
       return page.run(`(${showDialog})(${JSON.stringify(view)})`).catch(() => null) as Promise<DialogAnswer>;
     };
   };

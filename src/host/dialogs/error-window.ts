@@ -17,7 +17,7 @@ export async function showErrorWindow(title: string, message: string): Promise<v
     await showPage(program, page, tmpdir());
   } catch (error) {
     if (process.platform !== "linux") throw error;
-    // What it is to tell of may be a full disk. This folder lies in memory.
+    // In case the error is a full disk, a folder in memory is tried as well.
     await showPage(program, page, "/dev/shm");
   }
 }

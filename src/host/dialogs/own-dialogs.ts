@@ -19,7 +19,7 @@ export async function chooseInPage(show: ShowView, options: OpenDialogOptions): 
     filters,
   });
   if (!answer) return [];
-  // The open folder itself is meant when none inside it is marked.
+  // If no folder is selected in the list, the open folder itself is chosen.
   const names = folders && answer.names.length === 0 ? ["."] : answer.names;
   return names.slice(0, multiple ? undefined : 1).map((name) => join(answer.folder, name));
 }
@@ -72,7 +72,8 @@ async function browse(
       if (view.choose === "files" && typed?.isFile()) return { folder: dirname(path), names: [basename(path)] };
       if (view.choose === "folders" && typed?.isDirectory()) return { folder: path, names: [] };
       if (view.choose === "save" && typed?.isDirectory()) return { folder: path, names: answer.choose };
-      // Nothing else may be taken in its place: the person sees where the path still leads.
+      // The typed path doesn't exist. The dialog shows the nearest folder that does, instead of choosing something
+      // else.
       folder = await nearestFolder(path);
     } else if (answer && "choose" in answer) {
       const [first] = answer.choose;
@@ -95,7 +96,7 @@ async function listFolder(folder: string, onlyFolders: boolean, filters: FileFil
   const found = (await readdir(folder, { withFileTypes: true }).catch(() => [])).filter(({ name }) => name[0] !== ".");
   const entries = await Promise.all(
     found.map(async (entry) => {
-      // Only a link has to be followed: in a folder with thousands of files, each look counts.
+      // Only links need a `stat`, which would be slow for a folder with thousands of files.
       const info = entry.isSymbolicLink() ? await stat(join(folder, entry.name)).catch(() => null) : entry;
       return { name: entry.name, folder: info?.isDirectory() ?? false };
     }),

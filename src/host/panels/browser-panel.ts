@@ -5,7 +5,7 @@ import { BrowserGoneError } from "../browser/pipe.ts";
 import type { HostWindow, Panel, PanelOptions, Rect, Windows } from "../host.ts";
 import { type SystemWindows, waitFor } from "./system-windows.ts";
 
-/** The browser makes no smaller window. A smaller panel is the top left corner of one. */
+/** The browser's smallest window. Of a smaller panel, only the top left corner of such a window is shown. */
 const SMALLEST = { width: 240, height: 100 };
 const FIND_LIMIT_MS = 5000;
 const FOLLOW_LIMIT_MS = 1000;
@@ -72,7 +72,7 @@ function panelOf(window: HostWindow, appearance: Appearance): Panel {
     isDestroyed = true;
     window.destroy();
   }
-  // What has made it a panel is lost with the browser; its owner makes another.
+  // The changes that made the window a panel are lost when the browser ends. The owner then creates another panel.
   window.page.on("gone", destroy);
   // One that has kept its frame can be brought back from the system's bar.
   window.on("show", () => {
@@ -102,7 +102,7 @@ function panelOf(window: HostWindow, appearance: Appearance): Panel {
   };
 }
 
-/** Where the system lets nobody change a window, it keeps its frame and is minimised while hidden. */
+/** For systems where the window can't be changed: it keeps its frame, and is minimised instead of hidden. */
 function framed(window: HostWindow): Appearance {
   return {
     async show(place) {
@@ -121,7 +121,7 @@ function frameless(window: HostWindow, system: SystemWindows, id: number, kind: 
     const { width, page } = (await window.page.run(MEASURE)) as { width: number; page: [number, number] };
     const size = system.size(id);
     const side = Math.max(0, Math.round((size.width - page[0]) / 2));
-    // The browser may still count a thin frame of the system's that is gone.
+    // Rounded, since the browser may still include the system's thin frame, which is already gone.
     const scale = Math.round((size.width / width) * 20) / 20 || 1;
     return { side, top: Math.max(0, Math.round(size.height - page[1] - side)), scale };
   }
@@ -154,7 +154,7 @@ function frameless(window: HostWindow, system: SystemWindows, id: number, kind: 
       for (const delay of CUT_AGAIN_MS) setTimeout(cut, delay).unref();
       if (kind === "indicator") return;
       system.activate(id);
-      // Else the window has the focus, and its page hasn't.
+      // Otherwise only the window would have the focus, but not its page.
       window.focus();
     },
     hide: () => system.hide(id),

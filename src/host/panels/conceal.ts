@@ -28,7 +28,7 @@ export function createConcealer(system: () => SystemWindows, page: Page): Concea
   page.on("gone", () => {
     id = 0;
   });
-  // It has come back in a new browser, behind the person's back.
+  // The page was loaded again in a new browser, whose window is visible, so it is hidden again.
   page.on("loaded", () => {
     if (shouldHide && !id) void find();
   });

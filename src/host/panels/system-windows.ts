@@ -21,7 +21,10 @@ export interface SystemWindows {
 
 const LOOK_MS = 15;
 
-/** Asks until the answer is something, or the time is over. The system follows the browser in its own time. */
+/**
+ * Repeats the question until there is an answer, or the time is over: the system learns of the browser's changes with a
+ * delay.
+ */
 export async function waitFor<Answer>(ask: () => Answer | Promise<Answer>, limitMs: number): Promise<Answer> {
   const end = performance.now() + limitMs;
   for (;;) {

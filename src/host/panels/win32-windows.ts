@@ -14,7 +14,7 @@ const STYLES = {
 };
 const LWA_ALPHA = 2;
 const HWND_TOPMOST = -1;
-/** Neither sized, nor moved, nor activated. */
+/** Flags that only raise the window: no new size, no new place, no focus. */
 const ONLY_RAISE = 0x1 | 0x2 | 0x10;
 
 export function createWin32Windows(user: User32): SystemWindows {
@@ -31,7 +31,7 @@ export function createWin32Windows(user: User32): SystemWindows {
     },
     foreground: () => user.GetForegroundWindow(),
     activate(window) {
-      // Only who shares the input of the foreground window may name another one.
+      // Windows only lets a thread change the foreground window if it is attached to the input of the present one.
       const threads = [user.GetCurrentThreadId(), user.GetWindowThreadProcessId(user.GetForegroundWindow(), null)];
       user.AttachThreadInput(...threads, 1);
       user.SetForegroundWindow(window);

@@ -62,7 +62,7 @@ export function createX11Windows(native: Native, x11: X11): SystemWindows {
     async hide(window, isMinimized = false) {
       const states = statesOf(window);
       attempt(() => x.XWithdrawWindow(display, window, 0));
-      // Until the window manager has let go of it, that would undo what is changed.
+      // Waits until the window manager no longer manages the window. Before that, it would undo the changes.
       const isGone = await waitFor(() => !listOf("_NET_CLIENT_LIST").includes(window), WITHDRAW_LIMIT_MS);
       // It has taken the states along. From them the browser knows that nobody sees the page, and how large it was.
       if (isMinimized && isGone) attempt(() => setProperty(window, "_NET_WM_STATE", "ATOM", [...states, atom(HIDDEN)]));

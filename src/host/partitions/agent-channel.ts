@@ -25,7 +25,7 @@ export class AgentChannel implements ViewDevtools {
       session.tell("DOM.enable");
       return session;
     });
-    // The next command tells of it.
+    // A failure shows at the next command.
     this.#session.catch(() => {});
   }
 
@@ -37,7 +37,7 @@ export class AgentChannel implements ViewDevtools {
         session.end();
         return session.client.send("Target.detachFromTarget", { sessionId: session.id });
       })
-      // The page has gone before.
+      // The page may have closed before.
       .catch(() => {});
   }
 

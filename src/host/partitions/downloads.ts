@@ -35,7 +35,7 @@ export async function receiveDownloads(client: ProtocolClient, options: Download
       console.error("[host] a download could not be saved:", error);
       download?.onEnd("interrupted", download.name);
     }
-    // What can't be removed now goes at the next start.
+    // If that fails, the file is removed at the next start.
     await rm(file, { force: true }).catch(() => {});
     release();
   }
@@ -67,7 +67,8 @@ async function place(file: string, folder: string, wanted: string): Promise<stri
     const name = `${stem}${count ? ` (${count})` : ""}${extension}`;
     const target = join(folder, name);
     try {
-      // Neither replaces a file. A link fails across volumes, and on some file systems.
+      // Neither way replaces an existing file. Links don't work across volumes, nor on some file systems, so the file
+      // is copied then.
       await link(file, target).catch(() => copyFile(file, target, constants.COPYFILE_EXCL));
       return name;
     } catch (error) {

@@ -248,12 +248,12 @@ export class Navigation {
     });
     page.on<{ entry: { source: string; text: string } }>("Log.entryAdded", ({ entry }) => {
       const url = entry.source === "security" && BROWSER_WORDS.localRefused.exec(entry.text)?.[1];
-      // The core is to hear of it all the same.
+      // Tells the core of the refused address as well.
       if (url) isRefused(url);
     });
     page.on<{ eventId: number; errorType: string; requestURL: string }>("Security.certificateError", (error) => {
       const isTrusted = rules.trustsCertificate(URL.parse(error.requestURL)?.hostname ?? "");
-      // The load itself only says that it was cancelled.
+      // Remembered here, since the load itself only reports that it was cancelled.
       if (!isTrusted && this.#load) this.#load.certificateError = `net::${error.errorType}`;
       page.tell("Security.handleCertificateError", {
         eventId: error.eventId,

@@ -10,10 +10,13 @@ import type { TargetSession } from "./target-session.ts";
 import { Targets } from "./targets.ts";
 import { BrowserView, type ViewServices } from "./view.ts";
 
-/** Whoever closes the last tab often opens the next one at once. */
+/** How long the browser stays after its last tab was closed, since people often open another one right away. */
 const IDLE_MS = 2000;
 
-/** A browser that finds its profile in use ends at once: the one of a killed core needs a moment to go. */
+/**
+ * How often to try: the browser of a killed core may still use the profile for a moment, and a second one then ends at
+ * once.
+ */
 const START_ATTEMPTS = 8;
 const RETRY_MS = 400;
 
@@ -119,7 +122,7 @@ export class BrowserPartition implements Partition {
     ]);
     // When its last window closes, the browser forgets the cookies without an expiry. This one stays, empty.
     (await targets.create()).tell("Runtime.runIfWaitingForDebugger");
-    // One by one: a cookie that the browser refuses must not cost the others.
+    // Set one by one, so that a cookie that the browser refuses doesn't affect the others.
     await Promise.allSettled(
       this.#sessionCookies.splice(0).map((cookie) => client.send("Storage.setCookies", { cookies: [cookie] })),
     );
@@ -146,7 +149,7 @@ export class BrowserPartition implements Partition {
     });
     if (accepted) return;
     page.client.send("Target.closeTarget", { targetId: page.targetId }).catch(() => {});
-    // Its opener stands still for as long as it waits.
+    // The new window must go on at once, because its opener is blocked until then.
     page.tell("Runtime.runIfWaitingForDebugger");
   }
 

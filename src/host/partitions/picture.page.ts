@@ -61,7 +61,7 @@ export function drawPictures(transport: PageTransport, channel: string): void {
     root.append(make("style", { textContent: STYLE }), canvas, keys);
     // Not in the body, whose children the page watches for dialogs.
     document.documentElement.append(frame);
-    // What is typed for a site is none of the page's business.
+    // Keeps keys that are typed for a site from reaching the window's own page.
     for (const type of ["keydown", "keyup", "paste"]) {
       frame.addEventListener(type, (event) => {
         if (event.defaultPrevented || event.composedPath()[0] !== keys) event.stopPropagation();
@@ -232,7 +232,7 @@ export function drawPictures(transport: PageTransport, channel: string): void {
       form.onkeydown = ({ key }) => {
         if (key === "Escape") answer(false);
       };
-      // A site must not take the keys of somebody who is writing elsewhere in the window.
+      // Only if the picture had the focus: a site must not take the focus from a text elsewhere in the window.
       const hadKeys = document.activeElement === frame;
       setCover(form);
       field.setSelectionRange(0, text.length);

@@ -22,7 +22,10 @@ const KEY_COMMANDS: Record<string, string> = { a: "selectAll", c: "copy", x: "cu
 
 /** A list or a file chooser that opens later than this after the person's own click is not theirs. */
 const GESTURE_MS = 5000;
-/** A page that is busy, or asks a question, takes nothing; the answer must not wait behind that. */
+/**
+ * How long to wait for a page to take an input. A busy page, or one that asks a question, takes none, and the answer
+ * must not be blocked by that.
+ */
 const PATIENCE_MS = 500;
 
 export interface TakeoverOptions extends Pick<Host, "dialogs" | "clipboard"> {
@@ -61,7 +64,9 @@ export class Takeover {
     return this.#question;
   }
 
-  /** In its order: keys that overtake a click would go to the field that had the focus before. */
+  /**
+   * Passes the inputs on in their order. A key that overtakes a click would go to the field that was focused before.
+   */
   take(input: PersonInput): void {
     this.#passed = this.#passed
       .then(() => this.#pass(input))

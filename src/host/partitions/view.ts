@@ -41,7 +41,7 @@ export class BrowserView implements View {
       onHidden: () => this.#parts?.takeover.dismissQuestion(),
     });
     this.#prepared = Promise.resolve(page).then((session) => this.#prepare(session, services));
-    // Whoever waits for the view hears of the reason first.
+    // Closed only afterwards, so that callers that wait for the view first get the reason.
     this.#prepared.catch(() => setImmediate(() => this.close()));
     const preparedPage = this.#prepared.then((parts) => parts.page);
     preparedPage.catch(() => {});
@@ -142,7 +142,7 @@ export class BrowserView implements View {
         takeover.dismissQuestion();
         return step(navigation);
       },
-      // The view has ended, and has said so.
+      // The view has ended, which its event has already reported.
       () => {},
     );
   }
@@ -163,7 +163,7 @@ export class BrowserView implements View {
     this.#parts = { page, navigation, frames, takeover };
     page.on("Inspector.targetCrashed", () => {
       this.devtools.refusal = CRASHED;
-      // Its last picture stays, and looks alive.
+      // The last picture of the crashed page stays visible, so the title says what has happened.
       navigation.setTitle(CRASHED);
     });
     page.on("Inspector.targetReloadedAfterCrash", () => {
@@ -185,6 +185,6 @@ export class BrowserView implements View {
 }
 
 function closePage({ client, targetId }: TargetSession): void {
-  // It may have closed itself meanwhile.
+  // The page may have closed itself meanwhile.
   client.send("Target.closeTarget", { targetId }).catch(() => {});
 }

@@ -11,7 +11,7 @@ export interface AppPagesOptions {
   pagesFolder: string;
   cookie: SessionCookie;
   findLink(secret: string): PageLink | undefined;
-  /** Has the first word on requests for pages; true when it has answered. */
+  /** Called first for each request for a page. True if it has answered the request. */
   intercept?(request: IncomingMessage, response: ServerResponse, url: URL): Promise<boolean>;
 }
 
@@ -28,7 +28,8 @@ export function createAppPages({ pagesFolder, cookie, findLink, intercept }: App
     } else if (!hasCookie(request, cookie)) {
       sendStatus(response, 403);
     } else if (url.pathname === `${HOST_PATH}/ready`) {
-      // A driven page that has lost its connection. It would be gone if the core were.
+      // A driven page that has lost its connection asks whether it can reload. It always can: the page only exists as
+      // long as the core.
       sendStatus(response, 204);
     } else {
       await servePage(request, response, url.pathname);

@@ -16,7 +16,7 @@ export function acceptSocket(
   patienceMs = PATIENCE_MS,
 ): void {
   const refuse = (): void => socket.close(SOCKET_REFUSED);
-  // In two halves: a core that was busy all the while then has time to read what has come.
+  // Waits in two steps: if the core was busy during the first one, it can still read what has arrived.
   let timer = setTimeout(() => {
     timer = setTimeout(refuse, patienceMs / 2);
   }, patienceMs / 2);

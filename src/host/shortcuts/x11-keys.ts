@@ -13,7 +13,7 @@ const STATE_AT = 80;
 const KEYCODE_AT = 84;
 const ASYNCHRONOUS = 1;
 const POLLIN = 1;
-/** The end of the process waits for a thread that waits, so none waits longer. */
+/** The longest wait of the thread: the process can only end after it. */
 const WAIT_MS = 400;
 
 interface Key {
@@ -29,7 +29,7 @@ export function createX11Keys(native: Native, onPress: (id: number) => void): Ke
   const held = new Map<number, Key>();
   let isListening = false;
   const event = Buffer.alloc(X_EVENT_SIZE);
-  // Else a key that stays down is told as released and pressed again and again.
+  // Without this, a key that is held down is reported as released and pressed again and again.
   x.XkbSetDetectableAutoRepeat(display, 1, null);
 
   /** Sleeps until the server has something to say: a timer that is quick enough would keep an idle core busy. */

@@ -10,7 +10,7 @@ export interface Helper<Message> {
 
 export interface HelperListeners<Message> {
   onMessage?(message: Message): void;
-  /** Once, however it has ended. */
+  /** Called once, however the script has ended. */
   onEnd(): void;
 }
 

@@ -18,14 +18,15 @@ export function connectToParent(onMessage: (value: unknown, ports: Port[]) => vo
   process.on("uncaughtExceptionMonitor", (error) => {
     send({ kind: "fatal", name: error.name, message: error.message, stack: error.stack });
   });
-  // Programs may lead groups of their own. When this process is killed, only the core can still end them.
+  // Reports each program that is started here, since it may have its own process group: if this process is killed, only
+  // the core can end it.
   subscribe("child_process", (message) => {
     const program = (message as { process: ChildProcess }).process;
     const tell = (isRunning: boolean) => send({ kind: "program", pid: program.pid!, isRunning });
     program.once("spawn", () => tell(true)).once("exit", () => tell(false));
   });
   outliveConsole();
-  // Without the core nobody needs the work, or could stop it.
+  // Ends with the core, since nobody would need the work any more, or could stop it.
   process.on("disconnect", () => killProcessTree(process.pid));
   return { post: link.post };
 }

@@ -30,7 +30,7 @@ function killQuietly(target: number): void {
   try {
     process.kill(target, "SIGKILL");
   } catch {
-    // It has ended already, or leads no group.
+    // The process has ended already, or leads no group.
   }
 }
 

@@ -38,7 +38,7 @@ interface Frame {
 /** A page that hangs is not asked to save any longer. */
 export const SAVE_PATIENCE_MS = 4000;
 
-/** Another load has taken the place of this one. */
+/** The error of a load that was replaced by another one. */
 const ABORTED = "net::ERR_ABORTED";
 
 export class DrivenPage implements Page {
@@ -90,7 +90,7 @@ export class DrivenPage implements Page {
 
   reload(): void {
     const reloading = this.#session ? this.#go("Page.reload", {}) : this.load(this.#url);
-    // Listeners of "failed" know already.
+    // The failure is reported by the event "failed".
     reloading.catch(() => {});
   }
 
@@ -103,7 +103,7 @@ export class DrivenPage implements Page {
     try {
       await this.#options.openWindow();
       if (old) await endInOrder(old);
-      // Listeners of "failed" hear of it.
+      // The failure is reported by the event "failed".
       await this.load(this.#url).catch(() => {});
     } catch (error) {
       old?.end();
@@ -193,7 +193,7 @@ export class DrivenPage implements Page {
     const over = loaded.finally(() => {
       for (const off of offs) off();
     });
-    // Nobody waits any more when the load has failed before.
+    // Avoids an unhandled rejection if the load has failed before.
     over.catch(() => {});
     return over;
   }

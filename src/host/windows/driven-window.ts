@@ -44,7 +44,7 @@ export class DrivenWindow implements HostWindow {
   #hidden: boolean;
   #focused = false;
   #ready = false;
-  /** Nobody is asked any more: listeners have agreed, or the core closes the window itself. */
+  /** "agreed": the listeners have allowed the close. "decided": the core closes the window itself, without asking. */
   #closing: "no" | "agreed" | "decided" = "no";
 
   constructor({ window, browser, link, page, visible, concealer, staysMinimized = false }: DrivenWindowOptions) {
@@ -172,7 +172,7 @@ export class DrivenWindow implements HostWindow {
     session.on("Page.javascriptDialogOpening", ({ type }) => {
       if (type !== "beforeunload") return;
       const accept = this.page.isLoading || this.#isAllowedToClose();
-      // A test that has joined the browser may have answered already.
+      // A test that is connected to the browser may have answered already.
       session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
     });
     // The window can be seen before its page has loaded.
@@ -213,7 +213,7 @@ export class DrivenWindow implements HostWindow {
     clearInterval(this.#looking);
     this.#frame.detach();
     this.#setFocused(false);
-    // A page without a bridge cannot hold its close, but whoever listens must hear of it.
+    // A page without a bridge can't prevent being closed, but the listeners are still called.
     this.#isAllowedToClose();
     this.#events.emit("closed");
   }

@@ -39,7 +39,7 @@ export function createDrivenWindows({
     const caller = {} as { -readonly [key in keyof Caller]: Caller[key] };
     const link = new PageLink(channel, caller);
     const { bridgeScript } = options;
-    // The browser starts meanwhile.
+    // Not awaited, so that the browser starts at the same time.
     const script = bridgeScript ? buildPageScript({ secret: link.secret, origin, bridgeScript }) : null;
     const answerSave = async (question: string): Promise<string | undefined> => {
       const [name, value] = codec.decode(question) as [string, unknown];
@@ -58,7 +58,7 @@ export function createDrivenWindows({
     caller.page = window.page;
     open.set(window, link);
     window.on("closed", () => open.delete(window));
-    // Listeners of "failed" hear of it.
+    // The failure is reported by the event "failed".
     window.page.load(options.url).catch(() => {});
     return window;
   }

@@ -54,7 +54,7 @@ export function createHandOpenedWindow({ id, window: options, link, present }: H
     else if (state === "focus" || state === "blur") setFocused(state === "focus");
   });
   link.on("lost", () => setFocused(false));
-  // Nobody will see it, and whoever waits for it must go on.
+  // Nobody can see a page without a bridge, but callers that wait for it must go on.
   if (!options.bridgeScript) setImmediate(onLoaded);
 
   const page: Page = {

@@ -34,7 +34,7 @@ export async function answerSyncCalls(
     } catch (error) {
       console.error("[host] a blocking call of a page failed:", error);
     } finally {
-      // Also for pauses that nobody asked for: a page must never stay still.
+      // Also after pauses that have another reason, since a page must never stay blocked.
       session.send("Debugger.resume").catch(() => {});
     }
   });

@@ -117,5 +117,8 @@ function indexKey(metadata: ToolCallMetadata | undefined): string {
   return index === undefined || Number.isNaN(index) ? "" : String(index);
 }
 
-/** Without them the tool says which are missing, and the model can try again. */
+/**
+ * Arguments that can't be parsed become an empty record: the tool then says which are missing, and the model can try
+ * again.
+ */
 const parseArguments = (text: string) => parseJsonRecord(text) ?? {};

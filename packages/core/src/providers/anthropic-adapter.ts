@@ -17,7 +17,7 @@ import { describeFailure, type ProviderFailure, parsePayload } from "./stream-pa
 import { getVelmoraUserAgent, requiresVelmoraUserAgent } from "./user-agent.ts";
 
 const PROTOCOL_VERSION = "2023-06-01";
-/** With its thoughts. The limit is taken from the room that the conversation has. */
+/** In tokens, thoughts included. The provider subtracts this limit from the room that is left for the conversation. */
 const LONGEST_ANSWER = 32_000;
 
 type ContentBlock = Record<string, unknown> & { type: string };

@@ -23,7 +23,7 @@ interface GooglePart {
   inlineData?: { mimeType: string; data: string };
   functionCall?: { id?: string; name: string; args?: Record<string, unknown> };
   functionResponse?: { name: string; response: Record<string, unknown> };
-  /** Of the thought before a call. The call is refused without it. */
+  /** The signature of the thought before a call. The provider refuses the call without it. */
   thoughtSignature?: string;
 }
 

@@ -62,7 +62,7 @@ export class OpenAIAdapter implements ProviderAdapter {
 }
 
 const STOP_REASONS: Record<string, string> = { tool_calls: "tool_use", length: "max_tokens" };
-/** The provider's own review has ended the answer. */
+/** The reasons with which the provider says that its own review has ended the answer. */
 const REVIEWS = ["content_filter", "sensitive"];
 
 const isMistral = ({ api }: ModelManner) => api === "mistral-conversations";
@@ -104,7 +104,10 @@ function withImages(text: string, images: ImageAttachmentData[]): string | objec
   return text ? [...parts, { type: "text", text }] : parts;
 }
 
-/** Some want the field in every answer. No model takes the thoughts of another one. */
+/**
+ * The thoughts of an earlier answer. Some providers want the field in every answer, but no model accepts another one's
+ * thoughts.
+ */
 function earlierThoughts(
   { reasoning, model }: ProviderHistoryMessage,
   { manner, modelId }: Pick<StreamRequestInput, "manner" | "modelId">,
@@ -148,7 +151,7 @@ interface StreamPayload {
 interface Delta {
   content?: string | ContentPart[] | null;
   reasoning_content?: string | null;
-  /** Another name for it at local servers and relays. */
+  /** The name that local servers and relays use for `reasoning_content`. */
   reasoning?: string | null;
   tool_calls?: ToolCallPiece[] | null;
 }

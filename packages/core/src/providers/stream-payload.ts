@@ -1,7 +1,7 @@
 // What all protocols share when they read a streamed payload.
 import { parseJsonRecord } from "@velmora/shared/utils/parse-json.ts";
 
-/** The payload of a "data:" line as a record; undefined when it is none. Its members may still be missing. */
+/** The payload of a "data:" line as a record; undefined if it isn't one. Any member may be missing. */
 export function parsePayload<Payload extends object>(data: string): Partial<Payload> | undefined {
   return parseJsonRecord(data) as Partial<Payload> | undefined;
 }

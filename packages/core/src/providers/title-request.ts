@@ -11,7 +11,7 @@ const TITLE_TIMEOUT_MS = 60_000;
 /** Some models always think first, and their thoughts count. */
 const TITLE_MAX_TOKENS = 4096;
 
-/** Whom to ask, and the whole prompt: instruction and user message. */
+/** The model to ask, and the whole prompt: instruction and user message. */
 export type TitleRequestInput = Pick<StreamRequestInput, "baseUrl" | "apiKey" | "modelId" | "manner"> & {
   prompt: string;
 };

@@ -17,7 +17,7 @@ export const FILE_REQUESTS = {
     request("file:resolve-and-read").as<
       (filePath: string, access?: FileAccess, maxLength?: number) => ResolvedTextFile | null
     >(3),
-  /** For whoever only wants to know whether it has changed. */
+  /** Where the file lies, and its stamp, to find out whether it has changed. */
   findFile: request("file:find").as<(filePath: string, access?: FileAccess) => FoundFile | null>(2),
   /** Those of the paths that no longer exist. */
   filterMissingFilePaths: request("file:missing-batch").as<(filePaths: string[], access?: FileAccess) => string[]>(2),

@@ -7,7 +7,7 @@ export const QUICK_TASK_REQUESTS = {
   /** Hides the quick-task window and opens the task in the main window. */
   submitQuickTask: request("quick-task:submit").as<(input: QuickTask) => Nothing>(1),
   hideQuickTask: request("quick-task:hide").as<() => Nothing>(0),
-  /** After the panel's file dialog: a window manager gives the focus back to ordinary windows only. */
+  /** Focuses the panel after its file dialog: a window manager gives the focus back to ordinary windows only. */
   refocusQuickTask: request("quick-task:refocus").as<() => Nothing>(0),
   /** After a change of the shortcuts in the settings. */
   reregisterGlobalShortcuts: request("quick-task:reregister-global-shortcuts").as<() => GlobalShortcutStatus>(0),

@@ -3,9 +3,9 @@
 
 export interface Request<Channel extends string, Call> {
   readonly channel: Channel;
-  /** So many arguments are always sent, absent ones included: some handlers count them. */
+  /** How many arguments are always sent, including absent ones: some handlers check the number. */
   readonly size: number;
-  /** Never there: it carries the type. */
+  /** Never set: it only carries the type. */
   readonly call?: Call;
 }
 
@@ -39,5 +39,5 @@ export type Calls<Table extends RequestTable> = {
   ) => Promise<ReturnType<CallOf<Table[Member]>>>;
 };
 
-/** What a page calls that stands still until it has the answer. */
+/** The calls that block the page until the answer is there. */
 export type BlockingCalls<Table extends RequestTable> = { readonly [Member in keyof Table]: CallOf<Table[Member]> };

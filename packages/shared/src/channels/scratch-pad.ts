@@ -1,7 +1,10 @@
 // The user's one page of notes.
 import { type ByChannel, request } from "./request.ts";
 
-/** A text made of new pieces, and of ranges of the text that was last loaded or saved. That one had this length. */
+/**
+ * A text that consists of new pieces and of ranges of the text that was last loaded or saved, with the length of that
+ * one.
+ */
 export interface ScratchPadPatch {
   baseLength: number;
   pieces: (string | [from: number, to: number])[];

@@ -1,7 +1,7 @@
 // The rules that the fields of all team records share, so that a record reads like its table.
 import * as z from "zod";
 
-/** Every place that runs this has it, but the shared code knows no platform. */
+/** `URL` exists wherever this runs, but the types of the shared code know neither Node.js nor browsers. */
 declare const URL: { canParse(address: string): boolean };
 
 /** Zod's own limits count code points; these count UTF-16 units, as the cloud does. */

@@ -196,9 +196,9 @@ export interface SDKSystemMessage extends MessageBase {
 export interface ChangedFile {
   path: string;
   updatedAt: number;
-  /** It wasn't there before the run. */
+  /** The file didn't exist before the run. */
   isNew?: true;
-  /** Another run was at work there, too: a delegated one, for instance. Either may have changed the file. */
+  /** Another run was working in the same folders, for instance a delegated one. Either may have changed the file. */
   isShared?: true;
 }
 

@@ -39,7 +39,7 @@ export type AgentRuntimeMethod = (typeof AGENT_RUNTIME_METHODS)[keyof typeof AGE
 
 export interface AgentRuntimeEnvelope {
   protocolVersion: typeof AGENT_RUNTIME_PROTOCOL_VERSION;
-  /** Draws the line between an agent process and the one before it. */
+  /** Identifies the agent process, so that messages of an earlier one can be told apart. */
   bootId: string;
   kind: "request" | "response" | "event";
   /** On requests and responses. */
@@ -103,7 +103,7 @@ export interface AgentQueryData {
   persistedMessageUuids?: string[];
   /** Compact the session's context instead of running a prompt. */
   compactRequest?: boolean;
-  /** The run is written down and ends as paused, without asking a model. */
+  /** The run is only recorded, and ends as paused at once, without asking a model. */
   beginsPaused?: boolean;
 
   model?: string;
@@ -126,7 +126,10 @@ export interface AgentQueryData {
   cwd?: string;
   additionalDirectories?: string[];
   systemPrompt?: string;
-  /** Parts of it that may change while a work goes on, by name. Of these, only what has changed is told anew. */
+  /**
+   * Those parts of the system prompt that may change while a session goes on, by name. Only the changed ones are sent
+   * to the model again.
+   */
   systemPromptSections?: Record<string, string>;
   projectInstructionFiles?: { path: string; content: string }[];
   projectInstructionScope?: { projectRoot: string; initialSources: ProjectInstructionSource[] };

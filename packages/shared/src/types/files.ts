@@ -138,7 +138,7 @@ export interface InstalledEditor {
 
 export interface FoundFile {
   resolvedPath: string;
-  /** The same as long as nobody has written the file anew. */
+  /** Changes whenever the file is written. */
   stamp: string;
 }
 
@@ -152,7 +152,7 @@ export interface ResolvedTextFile extends FoundFile {
   content: string;
   /** The file goes on after `content`, which is as long as was asked for. */
   isCut?: true;
-  /** Written back, the text would not give the same bytes. */
+  /** The file is not valid UTF-8: writing the text back would change other bytes. */
   isNotUtf8?: true;
   /** It is no text, and `content` is empty. */
   isBinary?: true;
@@ -162,9 +162,9 @@ export interface TextToSave {
   filePath: string;
   content: string;
   access?: FileAccess;
-  /** Also where no file is any more. The path must be a whole one, and its folder exist. */
+  /** Creates the file if it doesn't exist. The path must be absolute, and its folder must exist. */
   mayCreate?: boolean;
-  /** Of the file that the text is meant to replace. One that somebody else has written since stays as it is. */
+  /** The stamp of the file that the text is meant to replace. If the file has been written since, nothing is saved. */
   stamp?: string;
 }
 

@@ -36,9 +36,9 @@ export interface PersonalCatalogModel {
   display_discount?: string;
 }
 
-/** What needs a provider of its own at the service. */
+/** The abilities for which the service needs a provider of their own. */
 export type ProvidedAbility = "voice" | "image" | "video";
-/** Those that have none yet, each with the sentence that tells the person where to name one. */
+/** The abilities without a provider, each with a sentence that tells the person where to enter one. */
 export type MissingAbilities = Partial<Record<ProvidedAbility, string>>;
 
 /** One request to a model, as it was booked. Amounts in yuan are decimal texts throughout. */

@@ -42,9 +42,9 @@ export interface WorkflowDraft extends WorkflowDefinition {
   /** The saved workflow it came from, or was last saved as. */
   sourceWorkflowId?: string;
   sourceVersion?: number;
-  /** Of this run alone. They stand before the defaults, and are not saved. */
+  /** Values for this run only. They replace the defaults, and are not saved. */
   values?: WorkflowValues;
-  /** Once there, the draft can no longer be changed. */
+  /** Set when the draft was run. It can no longer be changed then. */
   runId?: string;
 }
 
@@ -109,7 +109,7 @@ export interface WorkflowRunView {
   steps: WorkflowStepView[];
   result?: unknown;
   error?: string;
-  /** The same in the words of whoever can mend the script: the agent. Absent where they are no others. */
+  /** The error as the agent needs it to mend the script. Absent if it doesn't differ from `error`. */
   scriptError?: string;
   /** Files that the result names. */
   artifacts: string[];

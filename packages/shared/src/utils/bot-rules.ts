@@ -1,7 +1,7 @@
 // Rules of the chat bots that the core and the pages both need.
 import type { FeishuSessionMirrorSettings } from "../types/settings.ts";
 
-/** Whatever is stored, a mirror that is off names no bot. */
+/** Removes the bot from settings in which the mirror is switched off. */
 export function normalizeFeishuSessionMirrorSettings(
   stored: FeishuSessionMirrorSettings | undefined,
 ): FeishuSessionMirrorSettings {

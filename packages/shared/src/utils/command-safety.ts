@@ -94,7 +94,10 @@ const CHANGING_OPTIONS: Record<string, RegExp> = {
   file: /^(?:-\w*C|--co)/,
 };
 
-/** "git branch" and "git tag" make something of a plain word, unless one of the second kind of options is there. */
+/**
+ * "git branch" and "git tag" create something when they get a plain word, unless an option of `LISTING_BY_PATTERN`
+ * makes them list.
+ */
 const LISTING_OPTION =
   /^(?:-[ailrv]+|--(?:all|remotes|verbose|show-current|ignore-case|sort|format|(?:no-)?(?:column|color|abbrev))(?:=.*)?)$/;
 const LISTING_BY_PATTERN = /^(?:-l|-n\d*|--(?:list|(?:no-)?contains|(?:no-)?merged|points-at)(?:=.*)?)$/;
@@ -119,7 +122,7 @@ function hasOnlyReadingOptions(command: string): boolean {
 
 const QUOTED = /'([^']*)'|"((?:\\.|[^"\\])*)"|\\(.)/gs;
 
-/** The words as the program receives them, or nothing when the shell would fill in variables or braces first. */
+/** The words as the program receives them. Undefined if the shell would first replace variables or braces. */
 function readWords(command: string): string[] | undefined {
   // Quotes can hide an option. What only had to be quoted for the shell's sake becomes "_", which no option contains.
   const text = command.replace(QUOTED, (_, single?: string, double?: string, escaped?: string) => {

@@ -130,7 +130,7 @@ function foldCase(unit: number): number {
   const known = folded[unit]!;
   if (known !== 0) return known;
   const upper = String.fromCharCode(unit).toUpperCase();
-  // As in a pattern without regard to case, no other letter becomes an ASCII one.
+  // A letter outside ASCII never becomes an ASCII one, as in regular expressions with the flag "i".
   const usable = upper.length === 1 && (unit < 0x80 || upper.charCodeAt(0) >= 0x80);
   const result = usable ? upper.charCodeAt(0) : unit;
   folded[unit] = result;

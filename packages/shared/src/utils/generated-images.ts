@@ -13,7 +13,7 @@ export interface GeneratedImage {
 }
 
 const MARKER_START = "[VELMORA_IMAGE_ATTACHMENT:";
-/** Also one that a streaming text has only begun. */
+/** Also matches a marker at the end that is still being streamed. */
 const MARKER = /\[VELMORA_IMAGE_ATTACHMENT:(?:(\{[^\n{}]*\})\]\n?|[^\n\]]*(?:\]\n?|$))/g;
 
 export function formatImageMarker({ localPath, filename, mediaType, hint }: GeneratedImage): string {
@@ -30,7 +30,7 @@ export function readImageMarkers(text: string): GeneratedImage[] {
       const image: unknown = JSON.parse(json);
       return isGeneratedImage(image) ? [image] : [];
     } catch {
-      // It only looks like a marker.
+      // Not JSON, so this is no marker.
       return [];
     }
   });

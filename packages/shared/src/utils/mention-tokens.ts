@@ -108,7 +108,10 @@ export function extractMentionTokens(text: string): MentionTokens {
   };
 }
 
-/** For the model, where nothing goes along in lists: an earlier message has its files by their paths, and people by their names. */
+/**
+ * The text for a model that gets no lists beside it, as with earlier messages: files are named by their paths, people
+ * by name.
+ */
 export function tellMentions(text: string): string {
   return replaceTokens(text, findTokens(text), (token) => {
     if (token.kind === "file") return sayFile(token);
@@ -116,7 +119,7 @@ export function tellMentions(text: string): string {
   });
 }
 
-/** For a person, where there is no room for chips: a file and the like by its name alone. A token knows no title of a work. */
+/** The text for people where chips can't be shown: each token becomes a name. `titleOf` gives the title of a work. */
 export function nameMentions(text: string, titleOf?: (sessionId: string) => string | undefined): string {
   return replaceTokens(text, findTokens(text), ({ kind, value, label }) => {
     if (kind === "file" || kind === "agent") return `@${label}`;
@@ -141,7 +144,7 @@ export interface MentionReference {
   referenceType: MentionKind;
   id: string;
   label: string;
-  /** The id with whatever the token says beside it. */
+  /** The id, with everything else that the token says. */
   raw: string;
 }
 

@@ -1,6 +1,9 @@
-// A work's folder has moved, and texts name files in it: messages, drafts and lists.
+// Changes the paths in messages, drafts and lists after a work's folder was moved.
 
-/** In every notation of a path: as it is, as a Windows path inside a JSON text, and percent-encoded as in a chip's token or a link. */
+/**
+ * Replaces the folder in every form in which a path is written: as it is, as a Windows path in JSON, and
+ * percent-encoded.
+ */
 export function rewriteSourceToDest(content: string, sourceDir: string, destDir: string): string {
   const [source = "", destination = ""] = [sourceDir, destDir].map((path) => path.replace(/[/\\]+$/, ""));
   if (!source || source === destination) return content;

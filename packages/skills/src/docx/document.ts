@@ -18,7 +18,7 @@ export interface WordDocument {
   findStyle(id: string | undefined): Element | undefined;
 }
 
-/** What lies around blocks without being one. */
+/** Elements that may contain blocks, but are none themselves. */
 const WRAPPERS = ["w:sdt", "w:sdtContent", "w:customXml", "w:ins", "w:moveTo"] as const;
 
 export function openDocument(bytes: Uint8Array): WordDocument {

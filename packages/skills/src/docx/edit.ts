@@ -1,5 +1,5 @@
-// Changes an existing Word document in its own XML, so that everything else about it stays as it is. What is new takes its
-// look from a neighbour.
+// Changes an existing Word document in its own XML, so that everything else about it stays as it is. New parts look
+// like their neighbours.
 import * as z from "zod/mini";
 import { Problem } from "../shared/commands.ts";
 import { position } from "../shared/operations.ts";
@@ -57,7 +57,7 @@ export function changeDocument(document: WordDocument, operations: readonly Word
   const body = child(file.xml(file.main).documentElement, "w:body")!;
   const pictures = listPictures(document);
   const rowsOf = new Map<Element, Element[]>();
-  /** After which elements something was put already: the next one comes behind it. */
+  /** The last element that was inserted after each place: the next one goes after it. */
   const lastBehind = new Map<Element | undefined, Element>();
 
   function block(number: number): Element {
@@ -158,7 +158,7 @@ export function changeDocument(document: WordDocument, operations: readonly Word
           throw new Problem(`第 ${number} 块的这一行有 ${places.length} 格，却给了 ${cells.length} 项。`);
         }
         dropIdentity(copy);
-        // A header row's copy is no header.
+        // The copy of a header row must not be a header itself.
         for (const mark of descendants(copy, "w:tblHeader")) remove(mark);
         const last = lastBehind.get(source) ?? source;
         insertAfter(copy, last);

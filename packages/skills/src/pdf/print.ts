@@ -9,7 +9,7 @@ export interface Print {
   missing: string[];
 }
 
-/** A file brings its own look, and numbers its pages itself if it wants to. */
+/** A file keeps its own look. Page numbers are only added to pages that we have made. */
 export function printPage(page: PageJob["page"]): Promise<Print> {
   return withPage({ page, purpose: "生成 PDF " }, async ({ print, missing }) => ({
     bytes: await print({

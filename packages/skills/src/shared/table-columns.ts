@@ -6,8 +6,8 @@ const NUMERIC = /^[-+−]?[¥$€£]?[\d,，]*\.?\d+\s*[%‰万亿元]*$/;
 const NARROWEST = 6;
 const WIDEST = 44;
 /**
- * So many letters, or half as many Chinese characters, stay together. Names of places may cost the table a little of its size,
- * those of people and columns more.
+ * Texts up to this many Latin letters, or half as many Chinese characters, are not broken. To keep them whole, the
+ * table's letters may shrink: a little for names of places, more for names of people and columns.
  */
 const KEPT_TOGETHER = [
   { letters: 16, leastScale: 0.8 },
@@ -41,7 +41,7 @@ export function shareWidth(
   });
   const { needs, scale } = attempts.find((attempt) => attempt.scale >= attempt.leastScale)!;
   const widths = needs.map((need) => need * scale);
-  // Whoever would get less than it needs keeps that, and the others share the rest.
+  // A column that would get less than it needs gets just that, and the others share the rest.
   let sharing = widths.map((_, column) => column);
   for (;;) {
     const rest = width - sum(widths.filter((_, column) => !sharing.includes(column)));

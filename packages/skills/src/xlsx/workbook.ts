@@ -112,8 +112,8 @@ export class Workbook {
   }
 
   /**
-   * What is made of another sheet, its `source`, stands before it in a new workbook: whoever opens that looks for results. An
-   * old one keeps its order, which some of its names count on.
+   * In a new workbook, a sheet that was made from another one, its `source`, is put before that, since people look for
+   * results first. In an existing workbook the order stays, because some of its names depend on it.
    */
   addSheet(name: string, source?: string): Sheet {
     if (!name || name.length > 31 || FORBIDDEN_IN_NAMES.test(name)) {

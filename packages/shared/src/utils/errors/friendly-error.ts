@@ -1,4 +1,4 @@
-// Rewords a raw error text for the user. The raw text is lost here, so whoever shows the result keeps it beside it.
+// Rewords a raw error text for the user. The result doesn't contain the raw text: callers keep that for the details.
 import { hasOnOneLine } from "./error-patterns.ts";
 import { stripProviderMeta } from "./provider-errors.ts";
 import { CHOOSE_MODEL_HINT } from "./typed-errors.ts";

@@ -8,21 +8,21 @@ export const CONTEXT_FULL_CODE = "prompt_too_long";
 export const PROCESS_EXIT_CODE = "process_exit";
 
 const TRANSIENT_CODES = ["service_error", "service_unavailable", "provider_error", "network_error", "rate_limited"];
-/** These pass by themselves: another attempt or another model helps. */
+/** True for failures that pass by themselves, so that another attempt or another model helps. */
 export const isTransientFailure = (code: string | undefined): code is string =>
   code !== undefined && TRANSIENT_CODES.includes(code);
 export const TRANSIENT_FAILURE_TEXT = "已完成的内容已保留。可以继续尝试，或切换模型后继续。";
 
 export const tellsOfProcessExit = (raw: string): boolean => /^Agent runtime (?:exited|fatal error)/.test(raw);
 
-/** For failures whose own words tell a person nothing. */
+/** A plain sentence for failures whose own text wouldn't help a person. */
 export function sayPlainly(code: string | undefined, raw: string): string | undefined {
   if (code === CONTEXT_FULL_CODE) return "当前对话已经超出模型的上下文。";
   if (tellsOfProcessExit(raw)) return "执行这项工作的进程意外退出了，已完成的步骤都已保留。";
   return undefined;
 }
 
-/** The one text for those who see no details beside it. What is written for a person stays as it is. */
+/** A failure in a single text, where no details can be shown. A text that was written for people stays as it is. */
 export function describeInOneText({ message, error, _errorCode, _errorTitle }: SDKAssistantMessage): string {
   const text = contentTexts(message.content).join("\n");
   const raw = error?.message ?? text;

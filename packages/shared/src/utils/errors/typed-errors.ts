@@ -78,11 +78,11 @@ export function mapSDKErrorToTypedError(errorCode: string, message: string, orig
   return special ? special.error(failure) : ordinaryError(failure);
 }
 
-/** How the agent loop tells of a reply that the provider's own review has ended. */
+/** The agent loop's message for a reply that was ended by the provider's own review. */
 const REFUSED_BY_MODEL =
   /^(?:Provider finish_reason: content_filter|Provider stopped with: sensitive|Response incomplete: content_filter|The model refused to complete the request)/;
 
-/** Where the person has named the provider, the service says what to mend, and where. */
+/** The service's advice when the person has entered the provider: it says what to correct, and where. */
 const OWN_PROVIDER_ADVICE = /MODEL_UPSTREAM_REJECTED：([^。\n]{1,500}。)/;
 
 interface SpecialOutcome {

@@ -1,4 +1,4 @@
-// The model that new works start with. It also takes the place of one that is offered no longer.
+// Chooses the model that new works start with, and that replaces a model which is no longer offered.
 import type { ModelChannel } from "../../types/model-channel.ts";
 import { RECOMMENDED_MODEL_ID } from "./model-recommendations.ts";
 

@@ -35,13 +35,16 @@ export function messagesThinking(
   return { thinking: { type: "enabled", budget_tokens: Math.min(THINKING_BUDGET, Math.floor(maxTokens / 2)) } };
 }
 
-/** Nobody keeps these answers, so the thoughts have to come whole, to go back with a tool's result. */
+/**
+ * The provider doesn't store these answers. So the thoughts are asked for in full, to be sent back with a tool's
+ * result.
+ */
 export function responsesThinking({ isOn, effort = "none" }: Thinking): object {
   if (!isOn) return { reasoning: { effort } };
   return { reasoning: { effort, summary: "auto" }, include: ["reasoning.encrypted_content"] };
 }
 
-/** By the catalogue's name for a server's way. */
+/** By the name that the model catalogue has for the server's format. */
 const COMPLETIONS_FORMATS: Record<string, (isOn: boolean, effort?: string) => object> = {
   deepseek: (isOn) => ({ thinking: { type: isOn ? "enabled" : "disabled" } }),
   zai: (isOn) => ({ thinking: isOn ? { type: "enabled", clear_thinking: false } : { type: "disabled" } }),
