@@ -27,7 +27,7 @@ export class ActiveRuns {
     return this.#runs.get(run.sessionId) === run;
   }
 
-  /** Leaves the run of a later start alone. */
+  /** Removes the run, unless a later run of the session has taken its place. */
   release(run: ActiveRun): void {
     if (this.isRegistered(run)) this.#runs.delete(run.sessionId);
   }
@@ -39,7 +39,7 @@ export class ActiveRuns {
     return generation;
   }
 
-  /** A run that the user has stopped no longer counts, though it may still be ending. */
+  /** False as soon as the user has stopped the run, even if it is still ending. */
   isActive(sessionId: string): boolean {
     return this.#runs.get(sessionId)?.stop.aborted === false;
   }
@@ -62,7 +62,9 @@ export class ActiveRuns {
     return this.#runs.get(sessionId)?.liveMessages() ?? [];
   }
 
-  /** Ends what the session does. Its start must be marked as stopped before. */
+  /**
+   * Ends the session's run and what its agent does in the browser. Its start must have been marked as stopped before.
+   */
   async stop(sessionId: string): Promise<void> {
     const { adapter, services } = this.#needs;
     services.hooks.hideComputerUseOverlay(sessionId);
@@ -71,7 +73,7 @@ export class ActiveRuns {
     await adapter.abort(sessionId);
   }
 
-  /** The run ends so that it can be resumed. */
+  /** Ends the run in such a way that it can be resumed. */
   async pause(sessionId: string): Promise<void> {
     this.#needs.services.hooks.hideComputerUseOverlay(sessionId);
     await this.#needs.adapter.pause(sessionId);
@@ -106,7 +108,7 @@ export class ActiveRuns {
       sessions,
       delegation: services.hooks.delegation,
     });
-    // What the agent has said before stands before the message.
+    // Saves what the agent has said so far, so that the transcript has it before the new message.
     run.save();
     sessions.appendSDKMessages(sessionId, [createUserMessage(rawUserMessage || userMessage, uuid)]);
     run.join(uuid);
@@ -131,7 +133,7 @@ export class ActiveRuns {
     return uuid;
   }
 
-  /** For a run that is in progress or paused; the session's own mode is the caller's. */
+  /** Changes the mode of the run that is in progress or paused. The caller changes the mode in the session's record. */
   async updateSessionPermissionMode(sessionId: string, mode: VelmoraPermissionMode): Promise<void> {
     const run = this.#runs.get(sessionId);
     if (!run || run.stop.aborted) return this.#keepModeForResume(sessionId, mode);
@@ -151,7 +153,7 @@ export class ActiveRuns {
       sessions.updateAgentSessionMeta(sessionId, { durableInput: { ...durableInput, permissionModeOverride: mode } });
   }
 
-  /** For the rest of the run. */
+  /** Changes the mode for the rest of the run. */
   async switchMode(run: ActiveRun, mode: VelmoraPermissionMode): Promise<void> {
     const { adapter } = this.#needs;
     run.permissionMode = mode;
@@ -159,7 +161,7 @@ export class ActiveRuns {
       this.#keepModeForResume(run.sessionId, mode);
       await adapter.setPermissionMode(run.sessionId, VELMORA_PERMISSION_MODE_CONFIG[mode].sdkMode);
     } catch (error) {
-      // The core decides about tools, so the new mode holds all the same.
+      // The new mode applies even so, because the core decides about tool calls by `run.permissionMode`.
       console.error("[Agent 编排] SDK 权限模式切换失败:", error);
     }
   }
@@ -172,7 +174,7 @@ export class ActiveRuns {
     }
   }
 
-  /** The message goes to a session of its own, whether or not this one is running. */
+  /** Starts the specialist in a session of its own, whether or not this session is running. */
   async #startMentionedSpecialist(input: AgentQueueMessageInput, uuid: string): Promise<void> {
     const { sessionId, userMessage, rawUserMessage, mentionedAgentIds = [] } = input;
     const { sessions, services, events } = this.#needs;

@@ -1,4 +1,4 @@
-// The one door through which agent runs are started, steered and stopped.
+// The service with which the rest of the program starts, steers and stops agent runs.
 import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import type {
   AgentEnqueueMessageInput,
@@ -117,7 +117,7 @@ export class RunningAgentService implements AgentService {
   async submitOrEnqueueAgentMessage(input: AgentEnqueueMessageInput, page: Page): Promise<AgentSubmitResult> {
     const { sessionId, queueMessageId: uuid, dispatch, mentionedAgentIds = [] } = input;
     this.#follow(sessionId, page);
-    // A specialist works in a session of its own, and waits for nobody.
+    // Never queued: a specialist works in a session of its own, which doesn't have to wait for this run.
     const isForSpecialist =
       mentionedAgentIds.length > 0 && takesSpecialists(this.#needs.sessions.getAgentSessionMeta(sessionId));
     if ((dispatch === "now" || isForSpecialist) && this.isAgentSessionActive(sessionId)) {
@@ -188,7 +188,8 @@ export class RunningAgentService implements AgentService {
     return this.listActiveAgentSessionSnapshots().map((run) => {
       const { sessionId } = run;
       if (!this.#streams.followerOf(sessionId)) this.#streams.take(sessionId, page);
-      // Pieces that still wait are in the messages already; behind them they would be written twice.
+      // Sends the events that still wait, because `messages` below holds their text too. Sent later, it would show up
+      // twice.
       this.#streams.flush(sessionId);
       const messages = this.getLiveAgentSessionSDKMessages(sessionId);
       return messages.length > 0 ? { ...run, messages } : run;
@@ -213,7 +214,7 @@ export class RunningAgentService implements AgentService {
       await this.#starts.afterStop(sessionId);
       return rewindSession(sessionId, assistantMessageUuid, {
         ...this.#needs,
-        // An interrupted run would bring back what was dropped.
+        // Resuming an interrupted run would bring back the messages that are dropped here.
         isRunning: (id) =>
           this.#starts.isReserved(id) || this.#needs.sessions.getAgentSessionMeta(id)?.durablePending === true,
         listActive: () => this.listActiveAgentSessionSnapshots().map((run) => run.sessionId),
@@ -236,7 +237,7 @@ export class RunningAgentService implements AgentService {
     const isKnown = (sessionId: string) => sessions.getAgentSessionMeta(sessionId) !== undefined;
     return new RunQueue({
       isBusy: (sessionId) =>
-        // A run that ends in another account's folder must not start messages there.
+        // True if a run that still uses an earlier account's folder asks: no message may start there.
         getAgentDataDir() !== withoutAgentDataScope(getAgentDataDir) ||
         this.#starts.isReserved(sessionId) ||
         sessions.getAgentSessionMeta(sessionId)?.durablePending === true,
@@ -246,7 +247,8 @@ export class RunningAgentService implements AgentService {
       reserveRunGeneration: (sessionId) => this.#runs.reserveRunGeneration(sessionId),
       sendStarted: (page, status) => page.send("agent:queued-message-status", status),
       startRun: (input, page, start) => {
-        // The message carries the mode of the moment when it was written; the person may have chosen another since.
+        // The message was saved with the mode of that moment. If the person has chosen another one since, that one is
+        // used.
         const chosen = sessions.getAgentSessionMeta(input.sessionId)?.permissionMode;
         return this.#launcher.runForPage(chosen ? { ...input, permissionModeOverride: chosen } : input, page, start);
       },

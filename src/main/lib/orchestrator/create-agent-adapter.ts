@@ -7,7 +7,7 @@ const RUNS_IN_CORE = ["in-process", "off"];
 
 export async function createAgentAdapter(utility: Utility): Promise<AgentAdapter> {
   if (!RUNS_IN_CORE.includes(process.env.VELMORA_AGENT_RUNTIME ?? "")) return new PiUtilityAdapter(utility);
-  // Only now, as the agent loop takes long to load.
+  // Imported here and not at the top, because the agent loop takes long to load.
   const { PiAgentAdapter } = await import("../adapters/pi-agent-adapter.ts");
   return new PiAgentAdapter();
 }

@@ -29,7 +29,7 @@ export async function createProject(
       deleteAgentWorkspace(id);
       if (projectRootPath) watcher.releaseFolder(projectRootPath);
     } catch (undoing) {
-      // The person sees why the first session could not be made.
+      // Only logged: the person should see the first error, which says why the session could not be made.
       console.error("[项目创建] 首个会话创建失败后的项目回滚失败:", undoing);
     }
     throw error;

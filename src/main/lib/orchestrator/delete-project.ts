@@ -31,11 +31,11 @@ export async function deleteProject(workspaceId: string, needs: ProjectDeletionN
   for (const folder of folders) needs.watcher.releaseFolder(folder);
 }
 
-/** Also those that a task, a chat or a workflow makes meanwhile. */
+/** Looks for sessions anew after each deletion, because a task, a chat or a workflow may create more meanwhile. */
 async function deleteSessions(project: AgentWorkspace, needs: SessionDeletionNeeds): Promise<void> {
   for (let [id] = sessionsOf(project, needs); id; [id] = sessionsOf(project, needs)) {
     await deleteSession(id, needs);
-    // Other work gets its turn: there may be hundreds.
+    // Lets other work run in between, since there may be hundreds of sessions.
     await setImmediate();
   }
 }

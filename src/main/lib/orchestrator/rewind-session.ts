@@ -19,9 +19,9 @@ import { collectAttachedDirectories } from "./query/attached-directories.ts";
 
 export interface RewindNeeds {
   sessions: SessionStore;
-  /** Every session with a run in progress. */
+  /** The ids of all sessions with a run in progress. */
   listActive(): string[];
-  /** Or has a run that can be resumed. */
+  /** Whether the session has a run in progress, or one that can be resumed. */
   isRunning(sessionId: string): boolean;
 }
 
@@ -35,7 +35,8 @@ export async function rewindSession(
   };
   refuseWhileRunning();
   const session = sessions.getAgentSessionMeta(sessionId);
-  // A talk that has grown too long has only its file left, and going back is the way out.
+  // A conversation that has become too long for the model has no `sdkSessionId` any more, only its file. It must still
+  // be possible to rewind it, since that makes it shorter.
   if (!session?.sdkSessionId && !session?.piSessionFile) throw new Error("会话没有 SDK session ID，无法回退");
 
   const rootOf = (workspaceId?: string) => (workspaceId ? getAgentWorkspace(workspaceId)?.projectRootPath : undefined);
@@ -44,7 +45,7 @@ export async function rewindSession(
     const own = await resolveLocalProjectRoot(root);
     for (const other of listActive()) {
       const otherRoot = other === sessionId ? undefined : rootOf(sessions.getAgentSessionMeta(other)?.workspaceId);
-      // A root that is gone can't be the same.
+      // If the other project's folder is gone, it can't be the same folder.
       const resolved = otherRoot && (await resolveLocalProjectRoot(otherRoot).catch(() => ""));
       if (resolved === own) throw new Error("同一项目的其他会话正在运行，请先停止同项目的其他会话后再回退文件");
     }
@@ -60,11 +61,14 @@ export async function rewindSession(
     return { remainingMessages: kept.length, fileRewind };
   }
   const remainingMessages = await sessions.rewindAgentSession(sessionId, assistantMessageUuid, refuseWhileRunning);
-  // Files stay as they are.
+  // Only the conversation is rewound here, never files.
   return { remainingMessages, fileRewind: { canRewind: false } };
 }
 
-/** For a session of the retired runtime. The conversation goes back even when its files can't. */
+/**
+ * Restores files, which is possible only in sessions of the retired runtime. The conversation is rewound even if this
+ * fails.
+ */
 function restoreFiles(
   session: AgentSessionMeta,
   assistantMessageUuid: string,
@@ -84,7 +88,7 @@ function restoreFiles(
   }
 }
 
-/** In the form in which two roots are compared. */
+/** The real path of a project's folder, in a form that can be compared with that of another one. */
 async function resolveLocalProjectRoot(path: string): Promise<string> {
   const status = await getLocalProjectRootStatus(path);
   if (status !== "available") throw createLocalProjectRootUnavailableError(path, status);

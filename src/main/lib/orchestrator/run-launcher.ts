@@ -1,5 +1,5 @@
-// Launches the run of a message, for a page or for a caller without one. Each run holds the session's start, and stays in the
-// account's data folder in which it began.
+// Launches the run of a message, for a page or for a caller without one. Each run holds the session's start, and stays
+// in the account's data folder in which it began.
 
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import type { AgentSendMessageInput, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
@@ -118,7 +118,10 @@ export class RunLauncher {
     for (const listener of this.#endListeners) quietly("onRunEnded", () => listener(run));
   }
 
-  /** Nothing of the session is read before everything that came earlier is over. */
+  /**
+   * Waits until all earlier starts and stops of the session are over, and only then does `work`, which reads its
+   * records.
+   */
   #hold(start: SessionStart, work: () => Promise<void>): Promise<void> {
     return withAgentDataScope(async () => {
       start.begin();
@@ -152,7 +155,10 @@ export class RunLauncher {
     await this.#needs.sessions.prepareEditedAgentMessage(input.sessionId, messageUuid);
   }
 
-  /** A person works in the session now, whoever created it. */
+  /**
+   * Marks the session as in use: neither archived nor finished. If a person works in it, it also stops being a mere
+   * result of a scheduled task.
+   */
   #beginWork(session: AgentSessionMeta | undefined, { triggeredBy }: AgentSendMessageInput): void {
     if (!session) return;
     const graduates = triggeredBy !== "automation" && session.sourceAutomationId && !session.automationGraduated;

@@ -1,5 +1,5 @@
-// Tells everybody of one run, from its beginning to its one end: whoever has started it, the page that follows it, the usage
-// log, the queue.
+// Tells everybody of one run, from its beginning to its one end: whoever has started it, the page that follows it, the
+// usage log, the queue.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSendMessageInput } from "@velmora/shared/types/agent-session.ts";
 import type { AgentStreamCompletePayload } from "@velmora/shared/types/agent-stream.ts";
@@ -22,7 +22,7 @@ export interface RunReporterNeeds {
   tellEnd: RunEndListener;
 }
 
-/** Whoever has started a run. */
+/** Who has started the run. */
 export interface RunCaller {
   /** Names the caller in the usage log. */
   source: string;
@@ -47,7 +47,7 @@ export interface RunEndDetails {
   runGeneration?: number;
   resultSubtype?: string;
   resultErrors?: string[];
-  /** Why the run has failed, also when the transcript alone tells the user. Pages don't get it. */
+  /** Why the run has failed. Also set if pages get no error because the transcript already shows it. */
   errorText?: string;
 }
 
@@ -74,7 +74,7 @@ export class RunReporter {
     this.#needs = needs;
   }
 
-  /** The user's message is saved; for a resumed run: the run is registered. */
+  /** Reports the beginning: after the user's message was saved, or after a resumed run was registered. */
   began(run: RunBeginning): void {
     const { sessionId, modelId, workspaceId } = this.#input;
     const { startedAt, runGeneration, userMessageUuid } = run;
@@ -84,7 +84,10 @@ export class RunReporter {
     this.#caller.announce(run);
   }
 
-  /** A title often comes after the run; the page that showed the run still wants it. */
+  /**
+   * Reports the session's new title. It often comes after the run's end, so it also goes to the page that followed the
+   * run.
+   */
   titled(title: string): void {
     const { sessionId } = this.#input;
     quietly("onTitleUpdated", () => this.#caller.headless?.onTitleUpdated?.(title));
@@ -93,13 +96,13 @@ export class RunReporter {
     if (target?.alive()) target.send("agent:title-updated", { sessionId, title });
   }
 
-  /** The user should be told. `ended` follows. */
+  /** Shows the error to the user. `ended` must still be called. */
   failed(error: string, runGeneration?: number): void {
     this.#needs.services.recordUsage("run.error", { error, runGeneration }, this.#input.sessionId);
     this.#showError(error, runGeneration);
   }
 
-  /** The run threw, and nobody has been told of its end. */
+  /** Reports an unexpected exception, and with it the run's end. */
   crashed(error: unknown): void {
     const { startedAt, runGeneration } = this.#input;
     console.error(`[Agent 服务] ${this.#caller.headless ? "runAgentHeadless" : "runAgent"} 未处理异常:`, error);
@@ -109,8 +112,8 @@ export class RunReporter {
   }
 
   /**
-   * Counts once. The order is fixed; a step that fails is logged, and the next ones still run. `readMessages` gives the run's
-   * own messages from the transcript, its request included.
+   * Reports the end of the run. Only the first call has an effect. If one of the steps fails, that is logged, and the
+   * next ones still run. `readMessages` returns the run's own messages from the transcript, including the user's.
    */
   ended(readMessages: () => SDKMessage[], { errorText = this.#errorText, ...details }: RunEndDetails): void {
     if (this.#hasEnded) return;

@@ -1,5 +1,5 @@
-// Stops, pauses and resumes the work of a session as a whole: its own run, the sessions to which it delegated tasks, its
-// workflows, and a run that an earlier process left unfinished.
+// Stops, pauses and resumes the work of a session as a whole: its own run, the sessions to which it delegated tasks,
+// its workflows, and a run that an earlier process left unfinished.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { Page } from "../../../host/host.ts";
 import type { RunServices } from "../run/run-needs.ts";
@@ -32,7 +32,8 @@ export class SessionControl {
       const { sessions, starts, services } = this.#needs;
       const { durablePending, sourceDelegationId } = sessions.getAgentSessionMeta(sessionId) ?? {};
       await starts.stop(sessionId, () => this.#stop(sessionId));
-      // Only afterwards: the workflow stops its steps, and would wait for this very stop.
+      // Must come after the session's own stop: the workflow stops its steps, this session among them, and would wait
+      // for it.
       if (durablePending && sourceDelegationId) await services.hooks.controlWorkflowOfStep(sessionId, "cancel");
     });
   }
@@ -65,7 +66,7 @@ export class SessionControl {
     };
 
     await Promise.all([attempt(() => runs.stop(sessionId)), stopWhatItStarted()]);
-    // A tool that was under way may have started one more.
+    // Again, since a tool that was still running may have started another child or workflow meanwhile.
     await stopWhatItStarted();
 
     let isAborted = true;
@@ -75,7 +76,7 @@ export class SessionControl {
       await abortInterruptedRun(sessionId, sessions);
       isAborted = true;
     });
-    // What could not be given up stays as it is, so that the next stop tries again.
+    // If the interrupted run could not be given up, its message stays in the queue, and the next stop tries again.
     if (isAborted && admittedMessageId) queue.drop(sessionId, admittedMessageId);
     await attempt(() => {
       const now = sessions.getAgentSessionMeta(sessionId);
@@ -102,7 +103,7 @@ export class SessionControl {
       };
       await services.hooks.controlSessionWorkflows(sessionId, "pause");
       await Promise.all([runs.pause(sessionId), pauseChildren()]);
-      // A tool that was under way may have started one more.
+      // Again, since a tool that was still running may have started another child meanwhile.
       await pauseChildren();
       await services.hooks.controlSessionWorkflows(sessionId, "pause");
     });
@@ -135,7 +136,7 @@ export class SessionControl {
       const channelId = durableInput?.channelId ?? session.channelId;
       if (!channelId) throw new Error("请先配置任务使用的模型。");
       const start = starts.reserve(sessionId);
-      // The session's own run doesn't wait for them.
+      // Not awaited: the session's own run can go on before its children do.
       delegation
         .resumePendingDelegations(sessionId, steps)
         .catch((error) => console.error(`[Agent 服务] 恢复子会话失败: sessionId=${sessionId}`, error));

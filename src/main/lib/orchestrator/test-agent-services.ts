@@ -45,13 +45,13 @@ export const CHANNEL: ModelChannel = {
 export const WORKSPACE: AgentWorkspace = { id: "w1", name: "网站", slug: "site", createdAt: 1, updatedAt: 1 };
 
 export interface TestWorldOptions<Adapter> {
-  /** The scripted adapter when absent. */
+  /** A scripted adapter if absent. */
   adapter?: Adapter;
   scripts?: Script[];
-  /** Keeps the data of an earlier world, as after a restart. */
+  /** The data folder of an earlier world, to play a restart. */
   root?: string;
   host?: ReturnType<typeof createFakeHost>;
-  /** Of a model server, for a real adapter. */
+  /** The address of a model server, for tests with a real adapter. */
   modelUrl?: string;
   teamCloud?: TeamCloud;
 }
@@ -142,7 +142,7 @@ export function openTestWorld<Adapter extends AgentAdapter = ScriptedAdapter>(op
   };
 }
 
-/** The data stays with the world that made it. */
+/** Uses the data of an earlier world. Only that one deletes it. */
 function reopen(root: string) {
   configureVelmoraDataPaths(dataPathsBelow(root));
   return { root, remove: () => {} };
@@ -162,7 +162,7 @@ export function describeMessage(message: SDKMessage): string {
   return `${error}: ${text}`;
 }
 
-/** Waits until something holds, without a fixed time. */
+/** Waits until the condition is true, however long that takes within the test's time limit. */
 export async function until(holds: () => boolean, what = "the condition"): Promise<void> {
   const deadline = Date.now() + 10_000;
   while (!holds()) {

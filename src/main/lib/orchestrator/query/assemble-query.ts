@@ -28,7 +28,7 @@ import { buildSdkRuntimeEnv } from "./run-environment.ts";
 
 export interface AssembledQuery {
   query: AgentQuery;
-  /** The message with everything in front of it but the history. */
+  /** The message with all context in front of it, except for the conversation's history. */
   contextualMessage: string;
   hint: SessionHint;
   computerUseTools: ReadonlySet<string>;
@@ -42,7 +42,7 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
   console.log(`[Agent 编排] Resume 状态: sdkSessionId=${session.sdkSessionId ?? "无"}, sessionId=${sessionId}`);
   if (session.resumeAtMessageUuid) sessions.updateAgentSessionMeta(sessionId, { resumeAtMessageUuid: undefined });
 
-  // It may take seconds, so it is begun early and awaited late.
+  // Started first and awaited last, because it may take seconds.
   const memoryTurn = startMemoryTurn(order, needs);
   const facts = await collectFacts(order, needs);
   const tools = await collectTools(order, facts, needs);
@@ -93,7 +93,7 @@ function limits(): Pick<AgentQuery, "maxTurns" | "maxBudgetUsd"> {
   };
 }
 
-/** A new run has none of these. */
+/** The members that only a compaction or a resumed run has. */
 function kindOfRun(
   { run, input }: RunOrder,
   sessions: SessionStore,

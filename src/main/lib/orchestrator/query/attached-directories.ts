@@ -1,4 +1,5 @@
-// The folders that a run may reach besides its working folder, what the person has attached, and how the model is told of both.
+// The folders that a run may reach besides its working folder, what the person has attached, and how the model is told
+// of both.
 import { dirname } from "node:path";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";

@@ -2,7 +2,7 @@ import type { OrchestratorNeeds } from "../run-stages/order.ts";
 
 const PUBLISH = "确认发布";
 
-/** True only when the person chooses to publish: a text of their own, a stop and no answer are all a no. */
+/** True only if the person chooses to publish. Any other answer, a stop or no answer at all counts as a no. */
 export async function confirmProjectPlan(
   { questions, events }: Pick<OrchestratorNeeds, "questions" | "events">,
   sessionId: string,

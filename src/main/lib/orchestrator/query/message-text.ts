@@ -11,9 +11,9 @@ export interface MessageTextContext {
   workspaceSlug: string | undefined;
   /** Whether the agent can hand work to specialists. */
   collaborationAvailable: boolean;
-  /** Absent when the agent won't get this text as a message of its own. */
+  /** Absent if the text doesn't reach the agent as a message of its own. */
   messageUuid?: string;
-  /** The message joins the run that is under way. */
+  /** True if the message joins a run that is in progress. */
   joinsRun?: boolean;
   sessions: SessionReader;
   delegation: DelegationServices;
@@ -42,7 +42,7 @@ function buildMentionedToolsPrompt(
   return [
     "<mentioned_tools>",
     "用户在消息中明确引用了以下工具，请在本次回复中主动调用：",
-    // The agent loop puts the text of each in front of the message.
+    // The agent loop replaces each of these lines by the skill's text.
     ...mentionedSkills.map((slug) => {
       const name = workspaceSlug && findRunSkillName(slug, workspaceSlug, resolveSessionSpecialist(session));
       return name

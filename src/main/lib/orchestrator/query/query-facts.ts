@@ -15,12 +15,12 @@ export interface QueryFacts {
   modelId: string;
   proxyUrl: string | undefined;
   cwd: string;
-  /** The folders that the run may reach besides. */
+  /** The folders that the run may use besides its working folder. */
   directories: string[];
-  /** The workspace's. */
+  /** The MCP servers of the workspace. */
   mcpConfig: WorkspaceMcpConfig | undefined;
   specialist: SpecialistSnapshot | undefined;
-  /** A specialist has its own, and no use of the workspace's. */
+  /** The MCP servers of the specialist, which then replace those of the workspace. */
   specialistServers: Readonly<Record<string, McpServerEntry>> | undefined;
 }
 

@@ -18,9 +18,9 @@ import type { QueryFacts } from "./query-facts.ts";
 import type { QueryTools } from "./query-tools.ts";
 import { buildUnheardMessagesPrompt } from "./unheard-messages.ts";
 
-// --- The message -------------------------------------------------------------------------------------------------------
+// --- The message -----------------------------------------------------------------------------------------------------
 
-/** The message with everything in front of it but the history. */
+/** The message with all context in front of it, except for the conversation's history. */
 export function buildContextualMessage(
   order: RunOrder,
   { cwd, specialistServers }: QueryFacts,
@@ -46,7 +46,10 @@ export function buildContextualMessage(
   return `${context}\n\n${message}`;
 }
 
-/** A message that is tried again is in the agent's memory with all that it refers to, if it has reached the agent before. */
+/**
+ * What the message mentions. Nothing if a failed message is sent again that the agent's memory already holds: what it
+ * mentions is in the memory too.
+ */
 export function mentionsOf({ input, message, session }: RunOrder): AgentMessageMentions {
   return input.retryOfErrorUuid && !message.uuid && remembersTranscript(session) ? {} : input;
 }
@@ -63,12 +66,15 @@ export function buildPrompt(
     : buildContextPrompt(sessions, sessionId, contextualMessage, hint, channel.officialCloud?.contextWindow);
 }
 
-/** The agent loop's memory may hold nothing of it, as when the first message since a move to another project was edited. */
+/**
+ * Whether the agent loop's memory holds anything of the conversation. It may be empty, for instance if the first
+ * message after a move to another project was edited.
+ */
 function remembersTranscript({ sdkSessionId, piEntryBindings = {} }: AgentSessionMeta): boolean {
   return sdkSessionId !== undefined && Object.keys(piEntryBindings).length > 0;
 }
 
-// --- The system prompt -------------------------------------------------------------------------------------------------
+// --- The system prompt -----------------------------------------------------------------------------------------------
 
 export function buildSystemPrompts(
   order: RunOrder,
@@ -132,7 +138,10 @@ export async function readInstructions(
   }
 }
 
-/** Only the message's own text may allow changes of the memory, never what the run puts around it. */
+/**
+ * Gets what the personal service remembers for this message. Only the message's own text is passed on, without the
+ * context that the program adds, because it may permit changes of the memory.
+ */
 export async function startMemoryTurn({ run, input, message }: RunOrder, { services, sessions }: OrchestratorNeeds) {
   const messageId = input.userMessageUuid ?? message.uuid ?? crypto.randomUUID();
   const interactive = !isUnattended(input.triggeredBy) && !input.resumePending;

@@ -12,7 +12,7 @@ import { tellOfUnavailableServer } from "./unavailable-server.ts";
 
 export interface QueryTools {
   builtin: BuiltinTools;
-  /** The built-in ones and those of servers. */
+  /** The built-in tools and those of MCP servers. */
   all: CustomToolDefinition[];
   /** The names of those that act on the computer's desktop. */
   computerUseTools: ReadonlySet<string>;
@@ -25,7 +25,8 @@ export async function collectTools(order: RunOrder, facts: QueryFacts, needs: Or
   const names = builtin.tools.map(({ name }) => name);
   return {
     builtin,
-    // Of two tools with one name the agent would find neither. A server of the person's may be called "workflow" too.
+    // Leaves out tools of MCP servers that are named like a built-in one: if two tools have the same name, the agent
+    // loop finds neither.
     all: [...builtin.tools, ...connected.filter(({ name }) => !names.includes(name))],
     computerUseTools: new Set(names.filter((name) => name.startsWith("Computer"))),
   };

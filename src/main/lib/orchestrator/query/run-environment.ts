@@ -1,5 +1,5 @@
-// The environment in which a run's tools start programs. It is the only place that holds the run's credential: the core's
-// own environment never does, since every child process inherits that, and several runs share it.
+// The environment in which a run's tools start programs. It is the only place that holds the run's credential: the
+// core's own environment never does, since every child process inherits that, and several runs share it.
 import { normalizeAnthropicBaseUrlForSdk } from "@velmora/core/providers/base-urls.ts";
 import { getVelmoraUserAgent } from "@velmora/core/providers/user-agent.ts";
 import type { AgentRuntimeEnv } from "@velmora/shared/types/agent-runtime.ts";
@@ -47,7 +47,7 @@ export function buildSdkRuntimeEnv(
     ...PROVIDER_SWITCHES[provider],
     CLAUDE_CONFIG_DIR: getSdkConfigDir(),
     VELMORA_HOME: getAgentDataDir(),
-    // Scripts of skills run on it: the "node" of a project may be another one, or missing.
+    // The program's own Node.js, for scripts of skills. The "node" of a project may be another version, or missing.
     VELMORA_NODE: process.execPath,
     ...agentSdkAuthEnv(provider, apiKey, getVelmoraUserAgent()),
     ...(baseUrl &&
@@ -56,7 +56,7 @@ export function buildSdkRuntimeEnv(
       }),
     ...(process.platform === "win32" && { CLAUDE_BASH_NO_LOGIN: "1" }),
   };
-  // Empty, so that no value of the core's reaches the run in another way.
+  // Sets all other model settings to empty, or the run would inherit those of the core's environment.
   for (const name of Object.keys(coreEnv)) if (isModelSetting(name)) own[name] ??= "";
 
   const { windowsShellPreference } = getSettings();

@@ -4,7 +4,7 @@ import { randomUUID } from "node:crypto";
 import type { SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
 import type { OrchestratorNeeds } from "../run-stages/order.ts";
 
-/** Once for each work and reason, not at every message. */
+/** What has been reported already, so that a work shows each reason once and not at every message. */
 const told = new Set<string>();
 
 export function tellOfUnavailableServer(

@@ -1,6 +1,6 @@
-// What the person sees of the last turn, but the model doesn't: a message that was stopped in its first second never reached
-// the agent loop's memory, and a reply that was stopped or failed half-way is kept back there. The person may refer to both,
-// so the next prompt brings them along.
+// What the person sees of the last turn, but the model doesn't: a message that was stopped in its first second never
+// reached the agent loop's memory, and a reply that was stopped or failed half-way is kept back there. The person may
+// refer to both, so the next prompt brings them along.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { tellMentions } from "@velmora/shared/utils/mention-tokens.ts";
 import type { SessionStore } from "../../sessions/session-store.ts";

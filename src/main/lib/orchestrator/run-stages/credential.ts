@@ -1,12 +1,14 @@
-// The credential of one run. The run asks for fresh ones while it works; each is given back, also one that arrives after
-// the run has ended.
+// The credential of one run. The run asks for fresh ones while it works; each is given back, also one that arrives
+// after the run has ended.
 import { setTimeout as sleep } from "node:timers/promises";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { isTransientNetworkError } from "@velmora/shared/utils/errors/error-patterns.ts";
 
-/** The local service is back about a second after it has ended. */
+/** How long to retry while a person waits. After a crash, the local service is back in about a second. */
 const PATIENCE_MS = 5000;
-/** Nobody is there to send the message again. The agent loop has about as much patience with a model. */
+/**
+ * How long to retry if no person is there to send the message again: about as long as the agent loop retries a model.
+ */
 const UNATTENDED_PATIENCE_MS = 10 * 60_000;
 const RETRY_MS = 250;
 const UNATTENDED_RETRY_MS = 5000;
@@ -29,7 +31,10 @@ export class RunCredential {
     this.#pause = pause;
   }
 
-  /** The run's first one. A message that has waited its turn is not given up because the service is restarting. */
+  /**
+   * Gets the run's first credential. Retries for a while if the service can't be reached, since it may just be
+   * restarting.
+   */
   async open({ isUnattended = false } = {}): Promise<string> {
     const [patience, retry] = isUnattended ? [UNATTENDED_PATIENCE_MS, UNATTENDED_RETRY_MS] : [PATIENCE_MS, RETRY_MS];
     for (const limit = Date.now() + patience; ; await this.#pause(retry)) {
@@ -50,7 +55,7 @@ export class RunCredential {
     }
     const previous = this.#current;
     this.#current = credential;
-    // The request that waits for the new one need not wait for this.
+    // Not awaited, so that the model request can go on with the new credential at once.
     if (previous !== undefined && previous !== credential) void this.#release(previous);
     return credential;
   }

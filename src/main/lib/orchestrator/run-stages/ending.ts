@@ -1,5 +1,5 @@
-// The end of a registered run, whichever way it comes: save the messages, write the session's record, release the run, tell
-// whoever started it. A step that fails is logged, and the next ones still run.
+// The end of a registered run, whichever way it comes: save the messages, write the session's record, release the run,
+// tell whoever started it. A step that fails is logged, and the next ones still run.
 import type { SDKAssistantMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { CONTEXT_FULL_CODE } from "@velmora/shared/utils/errors/plain-failure.ts";
@@ -58,7 +58,10 @@ export class RunEnding {
     }
   }
 
-  /** Requests to the user that the run leaves behind are refused, so that no card stays on a page. */
+  /**
+   * Removes the run from the active ones. Questions and approvals that still wait are refused, so that their cards
+   * disappear.
+   */
   release(): void {
     const { run } = this.#order;
     if (!this.#runs.isRegistered(run)) return;
@@ -69,11 +72,11 @@ export class RunEnding {
     attempt("隐藏电脑操作提示", () => services.hooks.hideComputerUseOverlay(run.sessionId));
   }
 
-  /** The transcript tells the user, so there is no error beside the completion. */
+  /** Handles a failure that the adapter has reported. The transcript shows it, so pages get no separate error. */
   #reportedFailure(failed: SDKAssistantMessage, result: QueryResult): void {
     const { run } = this.#order;
     const { error: _, ...reply } = failed;
-    // What the failed answer says already stays as an ordinary reply.
+    // If the failed answer has some text already, that stays as an ordinary reply.
     if (reply.message.content.some((block) => block.type === "text" && block.text.trim())) {
       run.keep(reply);
       publishMessage(reply, run, this.#context.emit);
@@ -106,8 +109,9 @@ export class RunEnding {
   }
 
   /**
-   * A conversation that stays too long can't be taken up again; the next message brings the recent history along. Where only
-   * its summary has failed, the next attempt may make room.
+   * Whether the agent loop's memory of the conversation has become too long for the model. It is dropped then, and the
+   * next message brings the recent history along. If only the summary has failed, the memory stays: the next attempt
+   * may succeed.
    */
   #hasOutgrownMemory({ code }: RunFailure, result: QueryResult | undefined): boolean {
     const hasFailedSummary = result?.compaction === "failed" || isCompactCommand(this.#order.input.userMessage);
@@ -121,7 +125,7 @@ export class RunEnding {
     reporter.ended(readMessages, { startedAt, runGeneration, ...details });
   }
 
-  /** A plan that nobody has approved yet can be carried out with one click. */
+  /** Offers to carry out a plan that nobody has approved yet. */
   #suggestPlan(): void {
     const { run } = this.#order;
     if (!run.beganPlanning || !run.isPlanning) return;
@@ -150,7 +154,7 @@ function resultOf(result: QueryResult | undefined): RunEndDetails {
   return result?.subtype ? { resultSubtype: result.subtype, resultErrors: result.errors } : {};
 }
 
-/** For callers that wait for the run: a result may say by its kind alone that the work was not done. */
+/** The error for callers that wait for the run. Some results say only by their subtype that the work was not done. */
 function describeFailedResult({ subtype, errors }: QueryResult): string | undefined {
   if (!subtype?.startsWith("error")) return undefined;
   return errors?.[0] ?? `Agent 本轮异常结束（${subtype}）`;

@@ -43,7 +43,7 @@ export async function executeRun(order: RunOrder, needs: OrchestratorNeeds, runs
       return;
     }
     run.changes = collectChanges(assembled.query.additionalDirectories ?? []);
-    // The name comes when it comes; the run doesn't wait for it.
+    // Not awaited: the title may come after the run.
     void needs.titles.autoGenerateTitle(
       { sessionId, userMessage: message.text, channelId: channel.id, modelId: assembled.query.model ?? "" },
       (title) => reporter.titled(title),
@@ -92,7 +92,7 @@ function announcePlanMode({ run, workspace }: RunOrder, { events }: Orchestrator
   ensurePlanFolder(workspace, sessionId);
 }
 
-/** Follows the query, and asks once more when the agent loop can be helped over what has hindered it. */
+/** Runs the query. If it fails for a reason that can be removed, removes that and runs it a second time. */
 async function follow(
   assembled: AssembledQuery,
   order: RunOrder,
@@ -116,13 +116,15 @@ async function follow(
     return await ask();
   } catch (error) {
     const changes = stop.aborted ? undefined : await clearTheWay(error, assembled, order, needs);
-    // That may take a while. A stop in the meantime has found no query to end.
+    // If the user has stopped the run while `clearTheWay` was at work, the query must not be started again.
     if (!changes || stop.aborted) throw error;
     return ask(changes);
   }
 }
 
-/** Gives what the next attempt needs to be asked differently, or nothing when it would fail in the same way. */
+/**
+ * Removes the reason of the failure and returns what the second attempt must change. Undefined if that would fail too.
+ */
 async function clearTheWay(
   error: unknown,
   assembled: AssembledQuery,
@@ -132,7 +134,7 @@ async function clearTheWay(
   const { sessions } = needs;
   const { sessionId } = order.run;
   if (errorMessage(error) === UNFINISHED_RUN) {
-    // The session doesn't know of it, as after a full disk.
+    // The record has an unfinished run that the session doesn't know of, for instance because the disk was full.
     console.warn(`[Agent 编排] 放弃未登记的中断任务: sessionId=${sessionId}`);
     await abortInterruptedRun(sessionId, sessions, order.message.uuid);
     return {};
@@ -153,7 +155,7 @@ function withoutMemory(
   const fresh = { resumeSessionId: undefined, durableResume: undefined, persistedMessageUuids: undefined };
   if (query.compactRequest) return fresh;
   const uuid = query.initialUserMessageUuid ?? input.userMessageUuid;
-  // A resumed run brings no message: it was to go on with this one.
+  // A resumed run brings no message of its own, so the one that it was working on is sent again.
   const resumed = input.resumePending
     ? sessions.messagesSince(run.sessionId, uuid).find((message) => message.uuid === uuid)
     : undefined;

@@ -1,5 +1,5 @@
-// A failed run leaves one line in the transcript: a short title, an explanation, and buttons that help. This module makes
-// that line, whichever way the run failed.
+// A failed run leaves one line in the transcript: a short title, an explanation, and buttons that help. This module
+// makes that line, whichever way the run failed.
 
 import { randomUUID } from "node:crypto";
 import type { SDKAssistantMessage } from "@velmora/shared/types/agent-message.ts";
@@ -37,7 +37,7 @@ const CONTENT_GUARD_CODES: readonly string[] = [
 export interface RunFailure {
   record: SDKAssistantMessage;
   code: string;
-  /** What whoever waits for the run is told. */
+  /** The error for callers that wait for the run. */
   text: string;
 }
 
@@ -79,7 +79,7 @@ export function reportedFailure({ error, _channelModelId, _channelProvider }: SD
   const typed = mapSDKErrorToTypedError(code, friendlyErrorMessage(sentence), failure);
   const details = [
     ...(typed.details ?? []),
-    // Of what passes by itself the user also gets the provider's own words.
+    // For failures that pass by themselves, the details also quote the provider.
     ...(isTransientFailure(typed.code) || (sentence !== failure && typed.originalError)
       ? [typed.originalError ?? typed.message]
       : []),

@@ -31,9 +31,9 @@ export interface QueryResult {
   terminalReason?: SDKResultMessage["terminal_reason"];
   errors?: string[];
   hasVisibleMessages: boolean;
-  /** What became of the latest attempt to make room in the agent loop's memory. */
+  /** The state of the latest attempt to summarise the conversation. */
   compaction?: "under way" | "done" | "failed";
-  /** The adapter reported that the run has failed. What comes after it is not shown. */
+  /** Set if the adapter has reported that the run failed. Messages after it are not shown. */
   failure?: SDKAssistantMessage;
 }
 
@@ -59,7 +59,7 @@ export async function followQuery(messages: AsyncIterator<SDKMessage>, context: 
       }
     }
   } catch (error) {
-    // A query that nobody reads any more must not go on.
+    // Ends the query, which would otherwise go on without a reader.
     await messages.return?.().catch(ignore);
     throw error;
   } finally {
@@ -69,7 +69,7 @@ export async function followQuery(messages: AsyncIterator<SDKMessage>, context: 
 
 function ignore(): void {}
 
-/** Once started, it ends the waiting for messages after a time, but not before those that are there already. */
+/** Limits how long to wait for further messages once `start` was called. Messages that are there already still come. */
 function createDrain() {
   const over = Promise.withResolvers<void>();
   let timer: NodeJS.Timeout | undefined;
@@ -129,13 +129,13 @@ function handleMessage(received: SDKMessage, context: FollowContext, result: Que
   if (message.type !== "user" || hasToolResult(message)) publishMessage(message, run, emit);
 }
 
-/** Pages drop what an older run left behind, so everything live says to which run it belongs. */
+/** Sends a message to the pages, with the run that it belongs to: pages ignore messages of an older run. */
 export function publishMessage(message: SDKMessage, run: ActiveRun, emit: FollowContext["emit"]): void {
   const { startedAt: _velmoraLiveRunStartedAt, runGeneration: _velmoraLiveRunGeneration } = run;
   emit({ kind: "sdk_message", message: { ...message, _velmoraLiveRunStartedAt, _velmoraLiveRunGeneration } });
 }
 
-/** Answers and results say which model they came from. */
+/** Adds the model to answers and results. */
 function stampMessage(message: SDKMessage, context: FollowContext): SDKMessage {
   if (message.type !== "assistant" && message.type !== "result") return message;
   const { run, modelId, provider } = context;
@@ -149,7 +149,10 @@ function readErrors({ errors }: SDKResultMessage): string[] | undefined {
   return Array.isArray(errors) ? errors.filter((text) => typeof text === "string" && text.trim()) : undefined;
 }
 
-/** A failure is also told when the memory was still too long after a summary. */
+/**
+ * The agent loop also reports a failure if the memory is still too long after a summary. That doesn't count here: the
+ * summary itself was made.
+ */
 function followCompaction(
   { subtype, compact_result }: SDKSystemMessage,
   before: QueryResult["compaction"],

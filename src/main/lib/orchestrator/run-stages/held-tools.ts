@@ -5,8 +5,9 @@ import { type AgentQuery, createAbortError } from "../../run/agent-adapter.ts";
 type Tools = Pick<AgentQuery, "canUseTool" | "customTools">;
 
 /**
- * From the moment when one of the signals fires, no tool and no approval begins. The call gets no answer: a refusal would be
- * told to the model, which would go on. It ends with the run, and a resumed run sees that it was cut off.
+ * As soon as one of the signals fires, no further tool runs and nobody is asked for approval. Such a call gets no
+ * answer, because a refusal would reach the model, which would go on working. It ends with the run, and a resumed run
+ * sees that it was cut off.
  */
 export function holdWhenEnding({ canUseTool, customTools }: Tools, ending: readonly AbortSignal[]): Tools {
   const guard = async (signal: AbortSignal | undefined) => {

@@ -1,5 +1,5 @@
-// A run that an earlier process, or a failed attempt, left unfinished. What it had shown is in its record alone, since a
-// transcript gets a run's messages at each result.
+// A run that an earlier process, or a failed attempt, left unfinished. The transcript gets a run's messages only at
+// each result, so what such a run has shown since then is in its record alone.
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { OpenRecordOptions } from "../../adapters/record/record-file.ts";
@@ -9,8 +9,8 @@ import type { SessionStore, SessionTranscripts } from "../../sessions/session-st
 import { getSdkConfigDir } from "../../storage/config-paths.ts";
 
 /**
- * Gives it up; what it had shown stays in the transcript, at its end or before a newer message. Fails when the record can't
- * be opened, or when what it holds can't be saved. The run can then be given up later.
+ * Gives the run up. What it had shown is saved to the transcript, at its end or before `newerMessage`. Fails if the
+ * record can't be opened or the messages can't be saved; the run can then be given up later.
  */
 export function abortInterruptedRun(sessionId: string, sessions: SessionStore, newerMessage?: string): Promise<void> {
   return withPendingRecord(sessionId, async (record) => {
@@ -20,11 +20,15 @@ export function abortInterruptedRun(sessionId: string, sessions: SessionStore, n
   });
 }
 
-/** For the start after a crash: whoever decides whether a run goes on must see what it has done so far. */
+/**
+ * Called at start, after a crash: saves what the interrupted runs had shown, so that people can see it before they
+ * decide whether to resume them.
+ */
 export async function saveStepsOfInterruptedRuns(sessions: SessionStore): Promise<void> {
   for (const { id, durablePending } of sessions.listAgentSessions()) {
     if (!durablePending) continue;
-    // The start waits for no agent process that is still ending. Its steps come when the run is resumed or given up.
+    // Doesn't wait for an agent process that is still ending. The messages of its run are saved when it is resumed or
+    // given up.
     await withPendingRecord(id, (record) => saveShownMessages(id, record, sessions), { waitMs: 0 }).catch((error) =>
       console.error(`[Agent 编排] 保存中断任务的步骤失败 (${id}):`, error),
     );
@@ -59,7 +63,10 @@ function saveShownMessages(
   persistSDKMessages(transcripts, sessionId, missing, { beforeMessage: newerMessage });
 }
 
-/** A run that comes to its end tells them itself. Without them its messages can't be edited or gone back to. */
+/**
+ * Saves which entry of the agent loop's memory belongs to which message. Without that, the messages can't be edited or
+ * rewound to. A run that ends normally reports this itself.
+ */
 function saveEntryBindings(sessionId: string, record: RunRecord, sessions: SessionStore): void {
   const session = sessions.getAgentSessionMeta(sessionId);
   if (!session?.piSessionFile || session.piSessionFile !== record.pending()?.sessionFile) return;

@@ -1,5 +1,5 @@
-// The records that a run is handed through its stages: what the orchestrator works with, what was asked for, and what was
-// found out about it.
+// The records that a run is handed through its stages: what the orchestrator works with, what was asked for, and what
+// was found out about it.
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import type { AgentSendMessageInput, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
@@ -24,11 +24,11 @@ export interface OrchestratorNeeds {
   permissions: PermissionService;
   questions: AskUserService;
   plans: ExitPlanService;
-  /** A credential for the channel's model. Whoever asks gives it back. */
+  /** Gets a credential for the channel's model. The caller must release it. */
   authorizeOfficialModel(channelId: string, sessionId: string): Promise<string>;
 }
 
-/** A message that somebody wants to have run. */
+/** A message that is to be run. */
 export interface MessageRequest {
   input: AgentSendMessageInput;
   /** Aborted when the user stops this start. */
@@ -40,7 +40,10 @@ export interface MessageRequest {
   extraTools?: readonly CustomToolDefinition[];
 }
 
-/** The message as it stands in the transcript. A resumed run has none of its own. */
+/**
+ * The message as it is in the transcript. Without a uuid, the run has no message of its own there, as when it is
+ * resumed.
+ */
 export interface RunMessage {
   text: string;
   uuid?: string;
@@ -53,7 +56,7 @@ export interface CheckedRun {
   apiKey: string;
 }
 
-/** All that carrying out a checked message takes. */
+/** A checked message, with all that is needed to run it. */
 export interface RunOrder extends MessageRequest, CheckedRun {
   run: ActiveRun;
   session: AgentSessionMeta;

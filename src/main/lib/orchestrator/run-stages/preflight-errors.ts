@@ -11,7 +11,7 @@ import {
 } from "../../sessions/project-root-error.ts";
 
 const OPEN_CHANNEL_SETTINGS: TypedErrorAction = { key: "s", label: "打开渠道设置", action: "open_channel_settings" };
-/** For a work whose model is gone: the person chooses another one and goes on. */
+/** Offered if the model of a work is gone: the person can choose another one. */
 const CHOOSE_MODEL: TypedErrorAction[] = [
   { key: "m", label: "重新选择模型", action: "select_model" },
   { key: "r", label: "再试一次", action: "retry" },
@@ -90,7 +90,7 @@ const MISSING_CREDENTIALS: Partial<Record<string, [title: string, message: strin
   xai: ["xAI 尚未登录", "此渠道没有可用的 xAI 登录凭据。请在渠道设置中登录 xAI 后再试。"],
 };
 
-/** For channels that came over from an import without their key. */
+/** The error for a channel without a key. Imported channels may have none. */
 export function getMissingChannelCredentialError(
   channel: Pick<ModelChannel, "apiKey" | "provider">,
 ): TypedError | null {
@@ -110,7 +110,7 @@ export function enterpriseSeatError(error: unknown): TypedError | null {
   return { ...problem("enterprise_seat_required", "企业 AI 坐席不可用", detail, [retry]), canRetry: true };
 }
 
-/** The service's own words where they say what to do. */
+/** What the person can do about the refusal. Some refusals of the service say so themselves. */
 function wayOutOf(refusal: string): string {
   if (refusal === FULL_DISK_TEXT || refusal.startsWith("模型配置有误")) return refusal;
   return refusal.includes("登录已失效")

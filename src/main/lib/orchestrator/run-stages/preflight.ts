@@ -1,5 +1,5 @@
-// What must hold before a run may begin. Each check that fails ends the message with a reason and, where there is one, a
-// button that helps.
+// What must hold before a run may begin. Each check that fails ends the message with a reason and, where there is one,
+// a button that helps.
 import type { AgentSendMessageInput, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { TypedError } from "@velmora/shared/types/typed-error.ts";
 import type { RunServices } from "../../run/run-needs.ts";
@@ -11,7 +11,7 @@ import type { CheckedRun, MessageRequest } from "./order.ts";
 import { enterpriseSeatError, getMissingChannelCredentialError, preflightErrors } from "./preflight-errors.ts";
 import { RunStoppedError, unlessStopped, untilPaused } from "./stop.ts";
 
-/** Enough for a run that is paused before it asks a model. */
+/** Stands in for the credential if the run is paused before it asks a model. */
 const NO_CREDENTIAL = "paused-before-authorization";
 
 export class PreflightError extends Error {

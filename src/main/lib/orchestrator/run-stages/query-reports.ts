@@ -39,7 +39,7 @@ export function createQueryReports(
         sessions.updateAgentSessionMeta(sessionId, {
           sdkSessionId,
           ...(piSessionFile && { piSessionFile }),
-          // The messages so far are not in this conversation's file.
+          // These entry ids belong to the earlier conversation file.
           ...(isOther && { piEntryBindings: undefined }),
         });
         console.log(`[Agent 编排] 已保存 SDK session_id: ${sdkSessionId}`);
@@ -52,7 +52,8 @@ export function createQueryReports(
     onDurablePending: (durablePending) =>
       write("任务状态", () => {
         if (run.durablePending === durablePending) return;
-        // Before the conversation is open, this may be the adapter's refusal because of an earlier, unfinished run.
+        // If an earlier run is still unfinished, the adapter refuses this one and reports that run as pending. Its
+        // record must not be replaced by this message.
         const earlier = sessions.getAgentSessionMeta(sessionId);
         if (durablePending && earlier?.durablePending && !isOpen && !input.resumePending) return;
         const durableInput = durablePending ? toDurableInput() : undefined;

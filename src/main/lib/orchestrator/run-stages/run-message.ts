@@ -1,5 +1,5 @@
-// One message of a session, from the first check to its completion: the message is saved, the run is checked, prepared and
-// followed, and its end is written down. Whatever happens, there is exactly one completion.
+// One message of a session, from the first check to its completion: the message is saved, the run is checked, prepared
+// and followed, and its end is written down. Whatever happens, there is exactly one completion.
 
 import { randomUUID } from "node:crypto";
 import { VELMORA_DEFAULT_PERMISSION_MODE } from "@velmora/shared/config/permission-modes.ts";
@@ -46,7 +46,7 @@ export async function runMessage(request: MessageRequest, needs: OrchestratorNee
   }
   const stored = sessions.getAgentSessionMeta(sessionId);
   if (!stored) throw new Error(`Agent 会话不存在: ${sessionId}`);
-  // The adapter would refuse it too, but only after it was saved.
+  // The adapter would refuse it as well, but only after the message was saved.
   if (stored.durablePending && !input.resumePending && !isCompactCommand(input.userMessage)) {
     refuse(UNFINISHED_RUN);
     return;
@@ -91,7 +91,7 @@ export async function runMessage(request: MessageRequest, needs: OrchestratorNee
   }
 }
 
-/** Nothing when there is nothing to run: the message was refused or stopped, or a specialist answers it. */
+/** Returns nothing if there is nothing to run: the message was refused or stopped, or a specialist answers it. */
 async function checkMessage(
   identity: NewRun,
   request: MessageRequest,
@@ -133,7 +133,7 @@ function modeAfterChecks(input: AgentSendMessageInput, before: AgentSessionMeta,
   return switched ?? input.permissionModeOverride ?? saved ?? VELMORA_DEFAULT_PERMISSION_MODE;
 }
 
-/** The run never began. */
+/** For runs that end before they have begun. */
 const noMessages = () => [];
 
 /** Saves the message, unless it is in the transcript already: as that of a failed run, or from before a crash. */
@@ -141,7 +141,7 @@ async function takeMessage(input: AgentSendMessageInput, sessions: SessionStore)
   const { sessionId, retryOfErrorUuid, userMessageUuid, rawUserMessage, userMessage } = input;
   const text = rawUserMessage || userMessage;
   if (input.resumePending) {
-    // A run that goes on has not failed.
+    // The run goes on, so its error message is removed.
     const [last] = sessions.latestMessages(sessionId);
     if (last?.type === "assistant" && last.error && last.uuid) removeFailure(sessions, sessionId, last.uuid);
     return { text };
@@ -165,7 +165,10 @@ function removeFailure(sessions: SessionStore, sessionId: string, uuid: string):
   }
 }
 
-/** The last user message, if its failed run never reached the agent loop. The new run then stands for it. */
+/**
+ * The uuid of the last user message if it never reached the agent loop, because its run failed before. The new run then
+ * takes it over.
+ */
 function findUnplacedMessage(sessions: SessionStore, sessionId: string): string | undefined {
   const bindings = sessions.getAgentSessionMeta(sessionId)?.piEntryBindings;
   for (const message of sessions.latestMessages(sessionId)) {
