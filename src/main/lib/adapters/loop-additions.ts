@@ -1,5 +1,5 @@
-// The four places where limits, instructions and media take part in a run: its guard, extensions of the agent loop, layers
-// around each model request, and a step before a prompt is placed.
+// The four places where limits, instructions and media take part in a run: its guard, extensions of the agent loop,
+// layers around each model request, and a step before a prompt is placed.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { scanContent } from "@velmora/shared/utils/content-scan.ts";
 import type { AgentLoop, ExtensionFactory, StreamFn } from "../agent-loop/agent-loop.ts";
@@ -16,11 +16,11 @@ import { unknownToolExtension } from "./tools/unknown-tool.ts";
 
 export interface LoopAdditions {
   guard: RunGuard;
-  /** They may only register things: the loader calls them again whenever it looks for new skills. */
+  /** They may only register things, because the loader calls them again whenever it looks for new skills. */
   extensionFactories: ExtensionFactory[];
   /** The layers around the provider's own stream function. */
   wrapStream(inner: StreamFn, loop: Pick<AgentLoop, "createAssistantMessageEventStream">): StreamFn;
-  /** The prompt with its media in place. */
+  /** Uploads the pictures that the prompt attaches, and returns the prompt with their links. */
   prepareMedia(prompt: string): Promise<string>;
   /** The prompt with the format that its final answer must have. */
   appendOutputFormat(prompt: string): string;
@@ -53,14 +53,14 @@ export function createLoopAdditions(context: LoopAdditionsContext): LoopAddition
     ],
     wrapStream(inner, { createAssistantMessageEventStream }) {
       const linked = media ? withMediaLinks(inner, media, createAssistantMessageEventStream) : inner;
-      // Outside: what is refused must not have been uploaded.
+      // Content protection is the outer layer, so that the pictures of a refused request are not uploaded.
       return policy ? withContentProtection(linked, policy) : linked;
     },
     async prepareMedia(prompt) {
       if (!media || listAttachedMedia(prompt).length === 0) return prompt;
-      // Its request will be refused, and its pictures must not leave before.
+      // The request with this prompt will be refused, so its pictures must not be uploaded.
       if (policy && scanContent(prompt, policy).total > 0) return prompt;
-      // The one of the latest request may have expired by now.
+      // Renews the credential, since that of the latest request may have expired by now.
       await query.freshOfficialApiKey?.();
       return syncAttachedMedia(media, prompt, roots);
     },

@@ -1,5 +1,5 @@
-// Turns the events of the agent loop into the messages of a run, and keeps back how it ends until that is certain: a failed
-// reply may be repeated, and a turn may be followed by another one.
+// Turns the events of the agent loop into the messages of a run. How the run ends is held back until it is certain: a
+// failed reply may be repeated, and another turn may follow.
 import type { SDKMessage, SDKResultMessage, SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
 import { parseContentError } from "@velmora/shared/utils/content-scan.ts";
 import { mapSDKErrorToTypedError } from "@velmora/shared/utils/errors/typed-errors.ts";
@@ -41,17 +41,17 @@ export class LoopEvents {
   readonly #options: LoopEventsOptions;
   readonly #uuid = createPiAssistantUuidTracker();
   readonly #callIds: ToolCallIds;
-  /** Messages shown and not yet in the durable record. */
+  /** Messages that were shown but are not in the run record yet. */
   readonly #receipts = new Map<AgentMessage, SDKMessage>();
   readonly #uuids = new Map<AgentMessage, string>();
-  /** All replies of the run: its usage is theirs. */
+  /** All replies of the run; the result adds up their usage. */
   readonly #replies: AssistantMessage[] = [];
-  /** The latest failed reply, as long as its request may be repeated. */
+  /** The latest failed reply, as long as its request may still be repeated. */
   #held: HeldFailure | undefined;
-  /** The same once it is final. */
+  /** The failed reply as a message, once its request is not repeated any more. */
   #failure: SDKMessage | undefined;
   #result: SDKResultMessage | undefined;
-  /** The agent loop may solve a request that was too long by compacting. */
+  /** True while the agent loop may still compact the conversation, after a request that was too long. */
   #awaitsOverflowRecovery = false;
   #hasCompletedTurn = false;
 
@@ -71,8 +71,8 @@ export class LoopEvents {
         fail(error);
       }
     });
-    // Runs after the session has stored the message, and the agent loop waits for it: a reply is on disk before its tools
-    // start.
+    // The agent loop waits for this listener, and the session has stored the message by then. So a reply is on disk
+    // before its tools start.
     const offAgent = session.agent.subscribe((event) => {
       if (event.type === "message_end") this.#checkpoint(event.message);
     });
@@ -82,7 +82,7 @@ export class LoopEvents {
     };
   }
 
-  /** Under which uuid a message of the agent loop is known outside. */
+  /** Notes the uuid under which pages and transcript know a message of the agent loop. */
   bind(message: AgentMessage, uuid: string): void {
     this.#uuids.set(message, uuid);
   }
@@ -91,7 +91,7 @@ export class LoopEvents {
     return this.#uuids.get(message);
   }
 
-  /** The run goes on after this turn, or ends without a result. */
+  /** Drops the failure and the result of this turn: the run goes on after it, or ends without a result. */
   forgetOutcome(): void {
     this.#held = undefined;
     this.#awaitsOverflowRecovery = false;
@@ -103,7 +103,7 @@ export class LoopEvents {
     this.#result = result;
   }
 
-  /** What closes the stream: the last failed reply, if it was final, and the result. */
+  /** The last messages of the stream: the last failed reply, if its request was not repeated, and the result. */
   takeOutcome(): SDKMessage[] {
     const outcome = [this.#failure, this.#result].filter((message) => message !== undefined);
     this.forgetOutcome();
@@ -112,11 +112,11 @@ export class LoopEvents {
 
   #handle(event: AgentSessionEvent): void {
     const { state, session, recorder, push } = this.#options;
-    // What still happens while a run is paused happens again when it resumes.
+    // Ignored, because whatever a paused run still does is done again when it resumes.
     if (state.ending === "pause") return;
     switch (event.type) {
       case "agent_start":
-        // A turn follows the one that failed, for a message that waited: the failure belongs before it.
+        // Another turn begins after the failed one, for a message that was waiting. The failure is shown before it.
         if (this.#failure) push(this.#failure);
         this.#failure = undefined;
         break;
@@ -189,7 +189,8 @@ export class LoopEvents {
       if (message.stopReason === "toolUse") state.credentials?.prepare();
       if (message.stopReason === "error") this.#noteError(message);
       if (isAbortedAssistantMessage(message) && (state.turn.isCutOff || message.content.length === 0)) {
-        // Cut off for another message, or by a stop before it said anything: shown as far as it came, but not counted.
+        // The reply was cut off, by another message or by a stop. What it says so far is shown, but doesn't count for
+        // limits.
         if (shown && uuid && message.content.length > 0) {
           push(shown);
           this.#uuids.set(message, uuid);
@@ -199,14 +200,14 @@ export class LoopEvents {
       }
       const window = session.model?.contextWindow;
       if (shown && (message.stopReason === "error" || shouldDeferPiOverflowTerminalMessage(message, window))) {
-        // The uuid stays, so that a repeated attempt goes on under it.
+        // The uuid isn't reset, so that a repeated request continues the same message on the page.
         this.#held = { reply: message, shown };
         return;
       }
     }
 
     state.additions.guard.recordMessage(message);
-    // The core has recorded the prompt itself.
+    // The user's own message isn't reported: the core has saved it already.
     if (shown && (shown.type !== "user" || hasToolResult(shown))) {
       push(shown);
       this.#receipts.set(message, shown);
@@ -240,7 +241,7 @@ export class LoopEvents {
     state.requests.follow(message, promptUuid !== undefined);
     recorder.checkpoint({ promptPlaced: isPrompt || undefined, promptUuid, message: this.#receipts.get(message) });
     this.#receipts.delete(message);
-    // At a limit, queued messages would still bring one more request each.
+    // At a limit, each queued message would still cause one more request.
     if (state.additions.guard.shouldStopBeforeNextTurn()) session.agent.clearAllQueues();
   }
 
@@ -269,7 +270,7 @@ export class LoopEvents {
       this.#settleOverflow(!event.aborted && event.result !== undefined && event.willRetry);
     }
     if (event.result && !event.aborted) {
-      // Nothing else would store it before the next message.
+      // Stores the summary now. Otherwise it would only be stored with the next message.
       recorder.checkpoint();
       const { summary, estimatedTokensAfter } = event.result;
       const isEstimated = event.reason === "manual" && estimatedTokensAfter !== undefined;
@@ -290,7 +291,7 @@ export class LoopEvents {
     this.#settleFailure(isResolved || state.ending !== undefined || state.turn.isCutOff === true);
   }
 
-  /** Makes the failure that was held back final, unless its request is repeated. */
+  /** If the request isn't repeated, the failure that was held back becomes final. */
   #settleFailure(willRetry: boolean): void {
     const failure = this.#held;
     this.#held = undefined;

@@ -34,7 +34,7 @@ interface ReadyQuery {
   recorder: SessionRecorder;
   events: LoopEvents;
   chain: PromptChain;
-  /** The run that an earlier process left. */
+  /** The unfinished run of an earlier process. */
   unfinished?: StoredRun;
   completed?: StoredRun;
 }
@@ -43,14 +43,14 @@ export class LoopQuery {
   readonly #state: QueryState;
   readonly #sink: MessageSink<SDKMessage>;
   readonly #ready = Promise.withResolvers<ReadyQuery>();
-  /** Settles when everything the run does by itself is over. */
+  /** The query's own work. Settles when it is over. */
   #work: Promise<void> | undefined;
   #record: RunRecord | undefined;
   #session: AgentSession | undefined;
   #route: RequestRoute | undefined;
   #unsubscribe: (() => void) | undefined;
   #readyQuery: ReadyQuery | undefined;
-  /** Asked for before the query was ready. */
+  /** The query was paused before it was ready. */
   #beginsPaused: boolean;
   #cleaning: Promise<void> | undefined;
 
@@ -94,20 +94,23 @@ export class LoopQuery {
     this.#state.inbox.close();
     this.#ready.reject(createAbortError());
     this.#session?.abortCompaction();
-    // Together: the record waits for the work that the session stops.
+    // Both at once, because the record waits for the work that stopping the session ends.
     const stopping = this.#session?.abort().catch((error) => console.error("[Pi SDK] 停止会话失败:", error));
     await Promise.all([this.#record?.abort(), stopping]);
     await this.#work;
   }
 
-  /** Ends the run so that it can be resumed. What is under way is cut off by the clean-up. */
+  /** Ends the run so that it can be resumed. The clean-up then cuts off what is still going on. */
   async pause(): Promise<void> {
     this.#beginsPaused = true;
     if (this.#readyQuery) this.#suspend(this.#readyQuery);
     await this.#work;
   }
 
-  /** In one step, so that the run can't take itself for finished in between. */
+  /**
+   * Saves the state and marks the run as paused without a pause in between, in which the run could come to its normal
+   * end.
+   */
   #suspend({ recorder, record, session }: ReadyQuery): void {
     if (this.#state.isOver || this.#state.ending) return;
     try {
@@ -136,13 +139,13 @@ export class LoopQuery {
     options.onAccepted?.();
   }
 
-  /** Runs once, whoever asks first: the end of the stream, or a reader who leaves and thereby stops the run. */
+  /** Runs only once, whether the stream has ended or its reader has left, which stops the run. */
   cleanUp(): Promise<void> {
     this.#cleaning ??= this.#cleanUpOnce();
     return this.#cleaning;
   }
 
-  /** Lets go of everything at once; a run that is under way can be resumed. */
+  /** Releases everything at once. A run that is in progress can be resumed later. */
   dispose(): void {
     if (!this.#state.isOver) this.#state.ending ??= "pause";
     this.#unsubscribe?.();
@@ -150,7 +153,7 @@ export class LoopQuery {
     this.#ready.reject(createAbortError());
     this.#session?.dispose();
     this.#record?.close();
-    // Waits for requests that are still ending, and nobody has to wait with it.
+    // Not awaited: it waits for requests that are still ending.
     void this.#route?.close();
   }
 
@@ -197,7 +200,7 @@ export class LoopQuery {
       throw new Error(UNFINISHED_RUN);
     }
     if (!recovery && query.durableResume) {
-      // The run had ended, but the core did not get to know of it.
+      // The run had ended, but the core never learned of it.
       query.onDurablePending?.(false);
       throw new Error("该会话没有可恢复的任务。");
     }
@@ -207,7 +210,7 @@ export class LoopQuery {
       query.onDurablePending?.(true);
     }
 
-    // The first request follows soon.
+    // Fetches the credential of the first model request, which follows soon.
     if (!completed && !this.#beginsPaused) this.#state.credentials?.prepare();
     const manager = await openSessionManager(loop, query, record, recovery);
     this.#throwIfEnding();
@@ -258,7 +261,7 @@ export class LoopQuery {
     this.#end();
   }
 
-  /** A run that had completed, though the core did not get to know of it. */
+  /** Reports the result of a run that had ended without the core learning of it. */
   #replay({ chain, session }: ReadyQuery): void {
     const replies = chain.replaySavedMessages();
     this.#state.query.onDurablePending?.(false);

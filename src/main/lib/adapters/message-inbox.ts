@@ -1,23 +1,23 @@
-// The messages that reach a run while it works. The agent loop queues texts and forgets where they came from; here each one
-// keeps the id under which it was accepted, until the conversation holds it.
+// The messages that reach a run while it works. The agent loop queues texts and forgets where they came from; here each
+// one keeps the id under which it was accepted, until the conversation holds it.
 import type { AgentMessage, AgentSession } from "../agent-loop/agent-loop.ts";
 import { createAbortError } from "../run/agent-adapter.ts";
 import type { QueuedInput } from "./record/run-record.ts";
 
 export interface InterruptPrompt {
   input: QueuedInput;
-  /** Resolves when the message is placed as the next prompt. */
+  /** Resolves when the message has become the next prompt. */
   accepted: PromiseWithResolvers<void>;
 }
 
 export class MessageInbox {
   #isOpen = true;
   readonly #interrupts: InterruptPrompt[] = [];
-  /** Handed to the agent loop and not yet in the conversation. */
+  /** Messages that the agent loop has been given but not yet put into the conversation. */
   readonly #handed = new Map<AgentMessage, QueuedInput>();
   #promptId: string | undefined;
 
-  /** Joins the work under way, or follows it. */
+  /** Gives the message to the agent loop, which puts it into the current turn or after it. */
   hand(session: AgentSession, input: QueuedInput): void {
     const message: AgentMessage = {
       role: "user",
@@ -25,7 +25,7 @@ export class MessageInbox {
       timestamp: Date.now(),
     };
     this.#handed.set(message, input);
-    // Not the session's own `steer`, which would put in skills once more.
+    // The session's own `steer` isn't used, because it would insert the text of skills a second time.
     if (input.priority === "now" || input.interrupt) session.agent.steer(message);
     else session.agent.followUp(message);
   }
@@ -47,7 +47,9 @@ export class MessageInbox {
     return id;
   }
 
-  /** What the agent loop has not placed. Otherwise it would wait there for a prompt that may never come. */
+  /**
+   * Takes back the messages that the agent loop hasn't put into the conversation. Left there, they might wait for ever.
+   */
   takeBack(session: AgentSession): QueuedInput[] {
     session.agent.clearAllQueues();
     const left = [...this.#handed.values()];
@@ -73,7 +75,7 @@ export class MessageInbox {
     return this.#isOpen;
   }
 
-  /** Nothing joins the query any more. */
+  /** From now on, no message can join the query. */
   close(): void {
     this.#isOpen = false;
     for (const { accepted } of this.#interrupts.splice(0)) accepted.reject(createAbortError());

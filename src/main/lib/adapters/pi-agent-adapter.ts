@@ -1,4 +1,5 @@
-// Runs queries in this process: inside an agent process one at a time, in the core (when runs stay there) one per session.
+// Runs queries in this process: inside an agent process one at a time, in the core (when runs stay there) one per
+// session.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { QueuedUserMessage } from "@velmora/shared/types/agent-runtime.ts";
 import type { AgentAdapter, AgentQuery, QueuedMessageSendOptions } from "../run/agent-adapter.ts";
@@ -13,7 +14,7 @@ export class PiAgentAdapter implements AgentAdapter {
     return createQueryStream<SDKMessage>({
       start: (sink) => {
         query = new LoopQuery(input, sink);
-        // Before anything is awaited, so that a stop right after the start finds it.
+        // Must happen before the first `await`, so that a stop right after the start finds the query.
         this.#queries.set(input.sessionId, query);
         query.start();
       },
@@ -46,7 +47,7 @@ export class PiAgentAdapter implements AgentAdapter {
     await query.sendQueuedMessage(message, options);
   }
 
-  /** The core decides about approvals, so there is nothing to change here. */
+  /** Does nothing: the core decides about approvals. */
   async setPermissionMode(): Promise<void> {}
 
   dispose(): void {

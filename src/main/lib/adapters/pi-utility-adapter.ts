@@ -1,5 +1,5 @@
-// Runs every query in an agent process of its own. What can't cross the boundary (approvals, the execution of custom tools,
-// fresh credentials, callbacks) stays here and is served to the process as requests and events.
+// Runs every query in an agent process of its own. What can't cross the boundary (approvals, the execution of custom
+// tools, fresh credentials, callbacks) stays here and is served to the process as requests and events.
 
 import { randomUUID } from "node:crypto";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
@@ -32,9 +32,9 @@ interface PendingQuery {
   sink: MessageSink<SDKMessage>;
   /** Settles when the process has taken the query. */
   started: Promise<boolean>;
-  /** The process is gone, or on its way out: nothing more is asked of it. */
+  /** The process has ended or is about to, so it gets no further requests. */
   runtimeFailed: boolean;
-  /** Approvals and tools at work for the process, by the id of its request. */
+  /** The approvals and tool calls that are being carried out for the process, by request id. */
   serving: Map<string, AbortController>;
 }
 
@@ -114,7 +114,8 @@ export class PiUtilityAdapter implements AgentAdapter {
     await pending.client.sendRequest(
       AGENT_RUNTIME_METHODS.QUERY_SEND_QUEUED_MESSAGE,
       { sessionId, message, options },
-      // An interrupting message may have to wait for a compaction. If it were given up here, it would still be answered.
+      // No time limit: an interrupting message may have to wait for a compaction. After a time-out it would still be
+      // answered.
       { queryId: pending.queryId, timeoutMs: Number.POSITIVE_INFINITY },
     );
     onAccepted?.();
@@ -194,7 +195,8 @@ export class PiUtilityAdapter implements AgentAdapter {
       this.#fail(pending, error);
     }
     await pending.client.stop();
-    // The run's own end has come before the answer; this one counts only when the process had forgotten the query.
+    // Usually the run has ended by itself before the answer came. This only matters if the process didn't know the
+    // query.
     pending.sink.end();
   }
 
@@ -299,7 +301,7 @@ export function serializeQueryInput(input: AgentQuery): SerializedAgentQuery {
   };
 }
 
-/** As plain data: schemas may come with functions of the library that built them. */
+/** The tool as plain data, because its schema may hold functions of the library that has built it. */
 function describeTool(tool: CustomToolDefinition): CustomToolDescriptor {
   return JSON.parse(JSON.stringify(tool));
 }

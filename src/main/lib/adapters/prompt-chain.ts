@@ -1,5 +1,5 @@
-// Places the prompts of a run on its session, one after another: the first one, messages that interrupt, the continuation
-// after a compaction, and whatever still waits when a turn has ended.
+// Places the prompts of a run on its session, one after another: the first one, messages that interrupt, the
+// continuation after a compaction, and whatever still waits when a turn has ended.
 import { randomUUID } from "node:crypto";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { parseContentError } from "@velmora/shared/utils/content-scan.ts";
@@ -32,9 +32,9 @@ export interface PromptChainOptions {
 
 interface Prompt {
   content: string;
-  /** The uuid of the user message that it stands for. */
+  /** The uuid of the user message that this prompt was made from. */
   id?: string;
-  /** Skills are put in when the prompt is placed, unless that was done when it was accepted. */
+  /** True if the text of skills must still be inserted when the prompt is placed. */
   needsSkills?: boolean;
   interrupt?: InterruptPrompt;
 }
@@ -42,9 +42,9 @@ interface Prompt {
 export class PromptChain {
   readonly #options: PromptChainOptions;
   #continuations = 0;
-  /** With it the task goes on after a compaction, once no message interrupts any more. */
+  /** Continues the task after a compaction, once no interrupting message is left. */
   #continuation: Prompt | undefined;
-  /** Messages that interrupt at the same time share one abort. */
+  /** The abort that is in progress. Messages that interrupt at the same time share it. */
   #cuttingOff: Promise<void> | undefined;
 
   constructor(options: PromptChainOptions) {
@@ -52,14 +52,15 @@ export class PromptChain {
   }
 
   /**
-   * Gives the agent loop what an earlier process had accepted. Messages that come later then follow it. When that process
-   * died before the core had its answer, the core has taken the message back, and the person may have sent it again.
+   * Gives the agent loop the messages that an earlier process had accepted, so that later ones follow them. If that
+   * process died before it could tell the core, the core has taken the message back and the person may have sent it
+   * again, so it is dropped.
    */
   restoreQueue(): void {
     const { state, session, record } = this.#options;
     const known = state.query.persistedMessageUuids;
     for (const input of record.queuedInputs()) {
-      // An instruction given when resuming is no message of the transcript.
+      // Instructions that were given when resuming are not in the transcript, so they can't be missing there.
       const isMessage = input.interrupt !== undefined;
       if (isMessage && known && !known.includes(input.id)) record.cancelQueuedInput(input.id);
       else state.inbox.hand(session, input);
@@ -113,7 +114,7 @@ export class PromptChain {
       if (reply && message.uuid) {
         events.bind(reply, message.uuid);
         replies.push(reply);
-        // Limits count on over a resume.
+        // Replies from before the interruption count for the limits too.
         state.additions.guard.recordMessage(reply);
       }
       if (!message.uuid || !persisted.has(message.uuid)) push(message);
@@ -122,7 +123,7 @@ export class PromptChain {
     return replies;
   }
 
-  /** Takes a message into the turn under way, or after it. */
+  /** Adds a message to the current turn, or after it. */
   accept(input: QueuedInput): void {
     const { state, session, record } = this.#options;
     record.enqueue(input);
@@ -133,7 +134,7 @@ export class PromptChain {
   async interrupt(input: QueuedInput): Promise<void> {
     const { state, session } = this.#options;
     const accepted = state.inbox.interrupt(input);
-    // Before it has begun, the agent loop can't be interrupted.
+    // The agent loop can't be interrupted before it has begun the turn.
     if (session.isStreaming) this.#cutOff();
     else if (!state.turn.isDone) state.turn.cutOffAtStart = true;
     await accepted;
@@ -178,7 +179,10 @@ export class PromptChain {
     }
   }
 
-  /** When nothing is left, the inbox closes in the same step: no message is accepted and then forgotten. */
+  /**
+   * The next prompt. If there is none, the inbox is closed in the same step, so that no message is accepted and then
+   * forgotten.
+   */
   #next(): Prompt | undefined {
     const { state, session } = this.#options;
     const interrupt = state.inbox.nextInterrupt();
@@ -231,7 +235,10 @@ export class PromptChain {
     if (!state.ending) this.#withdrawRefusedPrompt(firstNew);
   }
 
-  /** A prompt that the content review refused must not stand in the way of the next one. */
+  /**
+   * Removes a prompt that the content review has refused from the conversation, or the next prompt would be refused as
+   * well.
+   */
   #withdrawRefusedPrompt(firstNew: number): void {
     const { session, state } = this.#options;
     const manager = session.sessionManager;
@@ -252,7 +259,7 @@ export class PromptChain {
     session.refreshContext();
   }
 
-  /** After the agent has asked for it. */
+  /** Compacts the conversation, as the agent has asked for, and then continues the task. */
   async #compactAndGoOn(): Promise<void> {
     const { state, session, events, push } = this.#options;
     try {
@@ -275,7 +282,7 @@ export class PromptChain {
     }
   }
 
-  /** Read only now: while a message ends, its entry doesn't exist yet. */
+  /** Called after the turn: while a message is ending, it has no entry yet. */
   #reportBindings(): void {
     const { state, session, events } = this.#options;
     const bindings: Record<string, string> = {};

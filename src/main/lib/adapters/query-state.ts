@@ -16,11 +16,11 @@ export interface QueryState {
   readonly additions: LoopAdditions;
   readonly inbox: MessageInbox;
   readonly requests: OpenRequests;
-  /** Of a channel whose requests each have a credential of their own. */
+  /** Present if each request of the channel needs a credential of its own. */
   readonly credentials?: CredentialAhead;
   /** When the core began to count the run. */
   readonly startedAt: number;
-  /** Somebody wants its end: for good, or so that the run can be resumed. Once it is set, it stays. */
+  /** Set once, if the query is to be stopped for good or paused so that the run can be resumed. */
   ending?: "stop" | "pause";
   isOver: boolean;
   turn: Turn;
@@ -30,10 +30,10 @@ export interface QueryState {
 export interface Turn {
   /** The agent loop is done with the prompt. */
   isDone?: boolean;
-  /** Its reply is cut off for a message that waits. */
+  /** Its reply is cut off because another message interrupts it. */
   isCutOff?: boolean;
-  /** The same, as soon as the agent loop has begun with it. */
+  /** The reply is to be cut off as soon as the agent loop has begun it. */
   cutOffAtStart?: boolean;
-  /** The agent has asked for a compaction at the turn's end. */
+  /** The agent has asked to compact the conversation at the end of the turn. */
   wantsCompaction?: boolean;
 }

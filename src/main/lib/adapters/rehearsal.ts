@@ -1,5 +1,5 @@
-// A process that waits for its query rehearses one: a prompt goes the whole way to the model request, which is given up before it
-// leaves. Much of the agent loop's code is loaded and compiled only on that way.
+// Warms up a process that waits for its query: a prompt goes the whole way to the model request, which is cancelled
+// before it is sent. Much of the agent loop's code is only loaded and compiled on that way.
 import { tmpdir } from "node:os";
 import type { AgentLoop } from "../agent-loop/agent-loop.ts";
 import { createPlainSession } from "../agent-loop/plain-session.ts";
@@ -7,10 +7,10 @@ import { buildModel } from "./models/pi-model-registry.ts";
 import { buildBuiltinToolDefinitions } from "./tools/builtin-tools.ts";
 import { buildVelmoraProductToolDefinitions } from "./tools/product-tools.ts";
 
-/** One for each protocol in which models are asked. */
+/** One provider for each protocol. */
 const PROVIDERS = ["anthropic", "openai", "openai-responses"];
 
-/** Leaves no file, and stops between two protocols when it isn't needed any more. */
+/** Writes no file. Stops after the current protocol if the process is needed for a real query. */
 export async function rehearse(loop: AgentLoop, agentDir: string, isNeeded: () => boolean): Promise<void> {
   for (const provider of PROVIDERS) if (isNeeded()) await askNobody(loop, agentDir, provider);
 }

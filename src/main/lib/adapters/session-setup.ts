@@ -48,7 +48,10 @@ export function agentDirOf(query: AgentQuery): string {
   return query.piAgentDir ?? dirname(query.piSessionDir);
 }
 
-/** Opens the session to continue, or makes a new one. After an interruption the record, not the file, is the truth. */
+/**
+ * Opens the session to continue, or makes a new one. After an interruption, the run record counts and not the session's
+ * file.
+ */
 export async function openSessionManager(
   loop: AgentLoop,
   query: AgentQuery,
@@ -70,7 +73,10 @@ export async function openSessionManager(
   return manager;
 }
 
-/** Left alone, the agent loop would write the file with the first message only, and an earlier stop would lose it. */
+/**
+ * Writes the file at once. The agent loop itself would write it only with the first message, so an earlier stop would
+ * lose the session.
+ */
 async function createSessionFile(loop: AgentLoop, cwd: string, folder: string): Promise<SessionManager> {
   const draft = loop.SessionManager.create(cwd, folder);
   const file = draft.getSessionFile()!;
@@ -90,7 +96,9 @@ export async function findSessionFile(folder: string, sessionId: string): Promis
   return name && join(folder, name);
 }
 
-/** A power cut may leave a file without its content. The agent loop would refuse it, or begin an empty one anew. */
+/**
+ * Whether the file holds a session. After a power cut it may be empty; the agent loop would refuse it or start anew.
+ */
 async function holdsSession(path: string): Promise<boolean> {
   await using file = await open(path);
   for await (const line of file.readLines({ autoClose: false })) {
@@ -120,8 +128,9 @@ export async function createLoopSession(
     compaction: {
       enabled: true,
       reserveTokens: calculatePiAutoCompactionReserveTokens(contextWindow),
-      // Its estimate takes Chinese for a third of what it is. In a small window, its usual number would leave no room. In
-      // others a smaller number would have even the shortest talk compacted, since the tools count, too.
+      // The agent loop counts Chinese text as a third of its real size. So in a small window its usual number would
+      // leave no room. In larger windows the usual number stays: the tools count as well, and with a smaller one even
+      // the shortest conversation would be compacted.
       keepRecentTokens: contextWindow < 100_000 ? Math.floor(contextWindow / 10) : 20_000,
     },
     retry: {
@@ -177,7 +186,7 @@ export async function createLoopSession(
   return { session, loader };
 }
 
-/** The deferred tools that a search has found in this conversation, as far as their servers are still on. */
+/** The deferred tools that the agent has found in this conversation, if their servers are still connected. */
 function foundTools(manager: SessionManager, { customTools = [] }: AgentQuery): string[] {
   const declared = manager
     .getBranch()
@@ -217,7 +226,10 @@ function buildTools({ loop, state, manager, recorder }: SessionSetup, cwd: strin
   return compactRequest ? tools : tools.map((tool) => recorder.wrap(tool));
 }
 
-/** Scripts that call tools, and the search for deferred tools. What they register becomes durable like the rest. */
+/**
+ * Adds the tools that let the agent run scripts, and search for deferred tools. Like all tools, they go through the run
+ * record.
+ */
 function scriptTools(loop: AgentLoop, recorder: SessionRecorder | undefined): ExtensionFactory {
   return async (api) => {
     const recordingApi = new Proxy(api, {
@@ -229,13 +241,16 @@ function scriptTools(loop: AgentLoop, recorder: SessionRecorder | undefined): Ex
         return typeof member === "function" ? member.bind(target) : member;
       },
     });
-    // Without `models`: scripts would call other providers with keys that they find in the person's environment.
+    // No `models`: scripts would call other providers with keys from the person's environment.
     await loop.createCodemodeExtension({ mode: "on", models: false })(recordingApi);
     await loop.createToolSearchExtension()(recordingApi);
   };
 }
 
-/** A resumed run keeps the memory with which it began: a change would cost what the provider has cached of the whole talk. */
+/**
+ * The sections of the system prompt. A resumed run keeps the memory that it began with, since any change would make the
+ * provider's cache of the whole conversation useless.
+ */
 function promptSections(manager: SessionManager, { systemPromptSections, durableResume }: AgentQuery) {
   const told = manager
     .getBranch()
@@ -245,7 +260,10 @@ function promptSections(manager: SessionManager, { systemPromptSections, durable
   return { ...systemPromptSections, ...(durableResume && memory && { memory }) };
 }
 
-/** Also in place of the agent loop's own: it would tell the model who serves it, by a name that is ours and internal. */
+/**
+ * Sets the sections of the system prompt, also those that the agent loop fills itself: they would tell the model an
+ * internal name of this program.
+ */
 function addPromptSections(sections: Record<string, string>): ExtensionFactory {
   return (api) => {
     api.on("before_agent_start", ({ systemPromptOptions }) => {
@@ -254,7 +272,7 @@ function addPromptSections(sections: Record<string, string>): ExtensionFactory {
   };
 }
 
-/** For providers whose reasoning fields the agent loop doesn't fill itself. */
+/** Adds the reasoning settings for providers whose fields the agent loop doesn't fill itself. */
 function reasoningExtensions(query: AgentQuery): ExtensionFactory[] {
   const { provider = "", model, thinkingLevel, openAIThinkingLevel, officialModelLimits } = query;
   if (officialModelLimits?.dialect) return [];
@@ -282,7 +300,7 @@ function installStreamLayers(
   agent.streamFunction = additions.wrapStream(provider, loop);
 }
 
-/** At a limit, the results of the tools under way end the turn. */
+/** When a limit is reached, the results of the running tools end the turn. */
 function installRuntimeGuardHooks({ agent }: AgentSession, { additions }: QueryState): void {
   const earlier = agent.afterToolCall;
   agent.afterToolCall = async (call, signal) => {

@@ -1,5 +1,5 @@
-// Compacting the context of a run: at the agent's own request, after which the run goes on by itself, and the test whether a
-// failed request was simply too long.
+// Compacting the context of a run: at the agent's own request, after which the run goes on by itself, and the test
+// whether a failed request was simply too long.
 import { AGENT_RUNTIME_LABEL } from "@velmora/shared/config/agent-runtime.ts";
 import type { SDKResultMessage, SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
 import { isPromptTooLongError } from "@velmora/shared/utils/errors/error-patterns.ts";
@@ -36,7 +36,10 @@ export function buildCurrentSessionCompactionTool(request: () => void, canUseToo
   );
 }
 
-/** `CompactContext` and `AskUserQuestion` change what the other calls of their batch would rest on, so they stand alone. */
+/**
+ * `CompactContext` and `AskUserQuestion` must be the only call of their reply: the other calls would rely on a context
+ * or an answer that these two change.
+ */
 export function installCurrentSessionCompactionHooks(session: AgentSession): void {
   const { agent } = session;
   const earlier = agent.beforeToolCall;
@@ -60,7 +63,7 @@ export function refuseInBatch(toolName: string, batch: readonly string[]): strin
   return undefined;
 }
 
-/** Compacts an idle session. "noop" when there was nothing to compact, which `report` then says. */
+/** Compacts an idle session. If there was nothing to compact, `report` is told so, and the result is "noop". */
 export async function compactCurrentSessionAfterTurn(
   session: AgentSession,
   report: (message: SDKSystemMessage) => void,

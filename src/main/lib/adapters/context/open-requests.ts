@@ -1,17 +1,17 @@
-// What the person has asked for in a run and not been answered yet. A summary made in the middle of the work tells it in words
-// of its own, and may leave out what mattered to the person, so the messages stand behind it as they were.
+// The messages of a run that the agent hasn't answered yet. A summary made in the middle of the work may leave out what
+// mattered to the person, so these messages are put behind it word for word.
 import type { AgentMessage, ExtensionFactory } from "../../agent-loop/agent-loop.ts";
 import { isAssistantPiMessage } from "../messages/loop-messages.ts";
 import { fitIntoWindow } from "./summary-room.ts";
 
-/** Of the context window. A long message may be why there was no room left. */
+/** How much of the context window these messages may take. One of them may be the reason why there was no room left. */
 const SHARE = 0.15;
 
 export class OpenRequests {
   #messages: AgentMessage[] = [];
   #isAnswered = false;
 
-  /** The conversation has gained this message. */
+  /** Called for each new message of the conversation. */
   follow(message: AgentMessage, isFromPerson: boolean): void {
     if (isAssistantPiMessage(message)) this.#isAnswered = message.stopReason === "stop";
     if (!isFromPerson) return;
@@ -30,11 +30,11 @@ export class OpenRequests {
     };
   }
 
-  /** Each request to the model gets them in the same place, so that the provider finds what it has cached. */
+  /** Puts the messages behind the summary, always in the same place, so that the provider's cache stays valid. */
   putBack(messages: AgentMessage[], contextWindow: number): AgentMessage[] {
     const summary = messages.findLastIndex(({ role }) => role === "compactionSummary");
     if (summary < 0) return messages;
-    // These are copies.
+    // The agent loop hands out copies, so messages are compared by their time.
     const kept = new Set(messages.flatMap(({ role, timestamp }) => (role === "user" ? [timestamp] : [])));
     const missing = this.#messages.filter(({ timestamp }) => !kept.has(timestamp));
     return messages.toSpliced(summary + 1, 0, ...fitIntoWindow(missing, contextWindow * SHARE));

@@ -11,10 +11,10 @@ import { isPathWithinRoot, resolveGuardedRealPath } from "../../storage/real-pat
 const SKILL_COMMAND_PATTERN = /\/skill:([A-Za-z0-9][A-Za-z0-9._-]*)/g;
 const FRONT_MATTER = /^---[ \t]*\r?\n(?:[\s\S]*?\r?\n)?(?:---|\.\.\.)[ \t]*(?:\r?\n\s*|$)/;
 
-/** The model isn't told of such a skill; people name it. */
+/** Marks a skill that the model isn't told of. Only people can name it. */
 const ONLY_BY_NAME = /^disable-model-invocation:[ \t]*true[ \t]*\r?$/im;
 
-/** What these are for goes through one tool. A run without it isn't told of them either. */
+/** Skills that are useful only with a certain tool. Without that tool, the model isn't told of them. */
 const TOOL_OF_SKILL: Readonly<Record<string, string>> = {
   "agent-collaboration": "mcp__collaboration__delegate_agent",
   "computer-routines": "ComputerRunRecipe",
@@ -28,8 +28,9 @@ interface LoadedSkills {
 }
 
 /**
- * The skills of these folders, each a skill or a folder of skills, read as the program's own lists read them. The loader gets no
- * folders: it would drop skills whose front matter isn't strict YAML, and takes long. Links can't lead to skills elsewhere.
+ * Finds the skills in these folders, each of which is a skill or holds several. They are read in the same way as for
+ * the program's own lists, and not by the loader, which is slow and drops skills whose front matter isn't strict YAML.
+ * Links that lead out of a folder are ignored.
  */
 export function createVelmoraSkillsOverride(
   folders: readonly string[],
@@ -61,7 +62,7 @@ function readSkill(baseDir: string): Skill[] {
     const text = readFileSync(filePath, "utf8");
     const { name, description = name } = parseSkillFrontmatter(text, basename(baseDir), true);
     const disableModelInvocation = ONLY_BY_NAME.test(FRONT_MATTER.exec(text.replace(/^\uFEFF/, ""))?.[0] ?? "");
-    // The loader finds out itself where a skill comes from.
+    // The loader fills in `sourceInfo` itself.
     return [{ name, description, filePath, baseDir, disableModelInvocation, sourceInfo: undefined as never }];
   } catch (error) {
     console.error(`[Pi SDK] Skill 读取失败: ${filePath}`, error);
@@ -80,7 +81,7 @@ export async function preparePromptWithVelmoraSkills(
 ): Promise<string> {
   const names = mentions.length > 0 ? mentions : extractSkillCommandNames(prompt);
   if (names.length === 0) return prompt;
-  // Skills that were added or changed during the run count too.
+  // Reads the skills again, since some may have been added or changed during the run.
   await loader.reload();
   const known = buildSkillLookup(loader.getSkills().skills);
   const wanted = new Map<string, Skill>();

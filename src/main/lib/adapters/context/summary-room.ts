@@ -1,22 +1,23 @@
-// Shortens the texts of which a summary is made, when the model couldn't read them all at once. Whoever changes to a model
-// with a smaller window would otherwise have a conversation that is too long to go on, and too long to be compacted.
+// Shortens the messages that are to be summarised if they don't all fit into the model's window. Otherwise, after a
+// change to a model with a smaller window, a conversation could be too long to continue and also too long to be
+// compacted.
 import type { AgentMessage, ExtensionFactory } from "../../agent-loop/agent-loop.ts";
 
-/** The rest is for the instructions and the summary itself. */
+/** The share of the window for these messages. The rest is for the instructions and the summary. */
 const USABLE_SHARE = 0.75;
 const OMISSION = "\n[……此处省略……]\n";
 
 export function summaryRoomExtension(contextWindow: number): ExtensionFactory {
   return (api) => {
     api.on("session_before_compact", ({ preparation }) => {
-      // Each of them has a request of its own.
+      // The two lists are summarised in separate requests.
       preparation.messagesToSummarize = fitIntoWindow(preparation.messagesToSummarize, contextWindow);
       preparation.turnPrefixMessages = fitIntoWindow(preparation.turnPrefixMessages, contextWindow);
     });
   };
 }
 
-/** Only the longest texts lose something, and keep their beginning and end. */
+/** Only the longest texts are shortened, and keep their beginning and end. */
 export function fitIntoWindow(messages: AgentMessage[], contextWindow: number): AgentMessage[] {
   const sizes: number[] = [];
   mapTexts(messages, (text) => {
@@ -27,7 +28,7 @@ export function fitIntoWindow(messages: AgentMessage[], contextWindow: number): 
   return limit === undefined ? messages : mapTexts(messages, (text) => shorten(text, limit));
 }
 
-/** How long each text may be at most; nothing when all fit. */
+/** The greatest length that a text may have. Undefined if all texts fit as they are. */
 function findLimit(sizes: readonly number[], room: number): number | undefined {
   let left = room;
   for (const [index, size] of sizes.toSorted((a, b) => a - b).entries()) {
@@ -51,7 +52,7 @@ function estimateTokens(text: string): number {
   return wide * 0.7 + (text.length - wide) / 4;
 }
 
-/** The agent loop itself shortens the results of tools. */
+/** Changes all texts except the results of tools, which the agent loop shortens itself. */
 function mapTexts(messages: AgentMessage[], change: (text: string) => string): AgentMessage[] {
   return messages.map((message) => {
     if (message.role === "user") {

@@ -6,11 +6,11 @@ import { isUnder } from "../../storage/real-path.ts";
 
 const WRITTEN = "文件已写入；正文保存在工作文件中，精确修改前请读取文件。";
 
-/** `roots` begins with the folder against which relative paths are resolved. */
+/** `roots` are the folders of the run. Relative paths are resolved against the first one. */
 export function contentCompactionExtension(roots: readonly string[]): ExtensionFactory {
   return (api) => {
     api.on("session_before_compact", ({ preparation }) => {
-      // A write may stand in one of the lists, and its result in the other.
+      // The call that writes a file may be in one list, and its result in the other.
       const { messagesToSummarize, turnPrefixMessages } = preparation;
       const messages = prepareContentCompaction([...messagesToSummarize, ...turnPrefixMessages], roots);
       preparation.messagesToSummarize = messages.slice(0, messagesToSummarize.length);
@@ -37,7 +37,7 @@ export function prepareContentCompaction(messages: AgentMessage[], roots: readon
   });
 }
 
-/** Any doubt leaves the text where it is. */
+/** Whether the file is certainly still there. If in doubt, its text stays in the conversation. */
 function holdsFile(path: string, roots: readonly string[]): boolean {
   try {
     const file = realpathSync.native(resolve(roots[0] ?? "", path));

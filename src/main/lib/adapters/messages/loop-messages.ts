@@ -1,5 +1,5 @@
-// Turns what the agent loop reports into the messages of a run: its own messages, the steps of tools that were called by
-// other tools, and the end of a run.
+// Turns what the agent loop reports into the messages of a run: its own messages, the steps of tools that were called
+// by other tools, and the end of a run.
 import { randomUUID } from "node:crypto";
 import type {
   ContentBlock,
@@ -18,7 +18,7 @@ import { displayToolName, normalizeToolUseInput } from "./tool-display.ts";
 
 type ToolExecutionEvent = Extract<AgentSessionEvent, { type: `tool_execution_${string}` }>;
 
-/** Null for whatever is no message of a conversation. */
+/** Null for everything that isn't a message of a conversation. */
 export function convertPiMessage(
   message: unknown,
   sessionId: string,
@@ -47,8 +47,8 @@ export function convertPiMessage(
 }
 
 /**
- * The steps of a tool execution. A call made by another tool has no message of its own in the agent loop, so its start
- * and end become messages here.
+ * The messages for the start and end of a tool call that another tool has made. The agent loop has no message for such
+ * a call.
  */
 export function convertPiToolExecutionEvent(event: ToolExecutionEvent, sessionId: string): SDKMessage[] {
   const parent = event.parentToolCallId ?? null;

@@ -1,4 +1,4 @@
-// The agent loop repeats failed model requests by itself. Here its repetitions become reports for the person.
+// Turns the agent loop's reports about repeated model requests into messages for the person.
 import type { RetryAttemptData, RetryProgress, RetryUpdate } from "@velmora/shared/types/agent-stream.ts";
 import { stripProviderMeta } from "@velmora/shared/utils/errors/provider-errors.ts";
 import type { AgentSessionEvent } from "../../agent-loop/agent-loop.ts";
@@ -7,7 +7,7 @@ type RetryEvent = Extract<AgentSessionEvent, { type: "auto_retry_start" | "auto_
 
 const UNKNOWN_ERROR = "未知错误";
 
-/** Zero or one update: only numbered attempts are reported. */
+/** At most one update. Only attempts that have a number are reported. */
 export function mapPiNativeRetryEvent(
   event: RetryEvent,
   { runStartedAt }: { runStartedAt: number },

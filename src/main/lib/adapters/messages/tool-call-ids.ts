@@ -1,12 +1,12 @@
-// A tool call and its result find each other by the call's id: in the next request, in the run's record and on the page. Some
-// model services leave it out, or count anew in each reply.
+// A tool call and its result find each other by the call's id: in the next request, in the run's record and on the
+// page. Some model services leave it out, or count anew in each reply.
 import { randomUUID } from "node:crypto";
 import type { AssistantMessage, SessionEntry } from "../../agent-loop/agent-loop.ts";
 
 export interface ToolCallIds {
-  /** Gives the calls of a reply, finished or not, ids of their own where they have none. */
+  /** Gives the tool calls of a reply an id if they have none. The reply may still be unfinished. */
   settle(reply: AssistantMessage): void;
-  /** No later reply may have the ids of this one. */
+  /** Makes sure that no later reply uses the ids of this one. */
   keep(reply: AssistantMessage): void;
 }
 

@@ -11,14 +11,14 @@ export interface DirectModel {
   adapter: ProviderAdapter;
   /** What each request begins with. */
   target: { baseUrl: string; modelId: string; manner: ModelManner };
-  /** Its provider refuses pictures. */
+  /** True if the model's provider refuses pictures. */
   isBlind: boolean;
 }
 
 export async function findDirectModel(channel: ModelChannel, modelId: string): Promise<DirectModel> {
   const { provider, officialCloud } = channel;
   const manner = await resolvePiModelDefaults(provider, modelId, officialCloud);
-  // A channel may be older than its model's move to the newer protocol.
+  // The channel may have been saved before its model moved to the newer protocol.
   const isMoved = provider === "openai" && manner.api === "openai-responses";
   return {
     adapter: getAdapter(isMoved ? manner.api : provider),

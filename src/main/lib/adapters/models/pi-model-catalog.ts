@@ -1,5 +1,5 @@
-// Finds a channel's model in the agent loop's catalogue, which knows its window, prices, input kinds and reasoning. Model
-// ids differ between providers, so a Claude model is also found by its family and version.
+// Finds a channel's model in the agent loop's catalogue, which knows its window, prices, input kinds and reasoning.
+// Model ids differ between providers, so a Claude model is also found by its family and version.
 import { OPENAI_MAX_PROFILE } from "@velmora/shared/utils/models/reasoning-profiles.ts";
 import { type Api, loadModelCatalog, type Model, type ModelCatalog } from "../../agent-loop/agent-loop.ts";
 import { candidatePiProviders, stripAgentSdkContextSuffix } from "./pi-providers.ts";
@@ -28,7 +28,7 @@ export async function findPiCatalogModel(
   return undefined;
 }
 
-/** A provider whose entries can't be read counts as one without any, and the search goes on. */
+/** If a provider's entries can't be read, it counts as having none, and the search goes on. */
 function getCatalogModels(catalog: ModelCatalog, provider: string): CatalogModel[] {
   try {
     return catalog.getBuiltinModels(provider) ?? [];
@@ -109,7 +109,10 @@ function getCodexCatalogModels(catalog: ModelCatalog): CatalogModel[] {
   return mergeCodexModels(getCatalogModels(catalog, "openai-codex"));
 }
 
-/** A patch without an entry to change becomes one itself, if it says enough. */
+/**
+ * Applies the patches to the catalogue's entries. A patch without such an entry becomes one itself if it has enough
+ * members.
+ */
 export function mergeCodexModels(models: CatalogModel[]): CatalogModel[] {
   const merged = new Map(models.map((model) => [model.id, model]));
   for (const patch of CODEX_MODEL_PATCHES) {

@@ -1,6 +1,6 @@
-// How a channel's model wants to be asked: its kind of API and fields, reasoning levels, window, limits, prices and input
-// kinds. Whoever asks a model, be it for a work, a chat or a title, takes this from here. What the channel's service says
-// holds; where it says nothing, the model's reasoning profile does, then the model catalogue.
+// How a channel's model is to be asked: its protocol and fields, reasoning levels, window, limits, prices and kinds of
+// input. All requests to models use this, whether for a work, a chat or a title. What the channel's service says comes
+// first, then the model's reasoning profile, then the model catalogue.
 import type {
   ModelDialect,
   ModelInputKind,
@@ -38,11 +38,14 @@ export interface PiCompatFlags {
 
 export interface PiModelDefaults {
   api: string;
-  /** The maker whose own server answers, by its name in the model catalogue. Unknown behind a relay. */
+  /**
+   * The company that made the model, if its own server answers, by its name in the model catalogue. Absent if the
+   * server is a relay, since nobody knows what is behind it.
+   */
   maker?: string;
-  /** False when the model can't think, or nobody knows how to ask it to. */
+  /** False if the model has no reasoning, or if it isn't known how to ask for it. */
   reasoning: boolean;
-  /** The provider's value of each level. Null: not offered; a model with null for "off" always thinks. */
+  /** The provider's value for each level. Null: the level isn't offered. If "off" is null, the model always reasons. */
   thinkingLevelMap?: EffortMap;
   compat: PiCompatFlags;
   input: ModelInputKind[];

@@ -1,5 +1,5 @@
-// Registers a channel's model with the agent loop, for one session. Every session has a runtime of its own, so runs never
-// share a credential or a registration.
+// Registers a channel's model with the agent loop, for one session. Every session has a runtime of its own, so runs
+// never share a credential or a registration.
 import {
   normalizeAnthropicBaseUrlForSdk,
   normalizeOpenAIBaseUrlForSdk,
@@ -22,7 +22,7 @@ export interface ModelBuildInput {
   apiKey?: string;
   /** What the cloud says about an official model. */
   officialModelLimits?: OfficialCloudMetadata;
-  /** Gives each request of an official channel a credential of its own. */
+  /** Gets a new credential. Present if each request of the channel needs one of its own. */
   freshOfficialApiKey?: () => Promise<string>;
 }
 
@@ -45,8 +45,8 @@ export async function buildModel(
     allowModelNetwork: false,
     refreshOnCreate: false,
   });
-  // The agent loop gives a model only thoughts that have come from the same name. So a fork, which is another session, must
-  // find it again.
+  // The agent loop only sends thoughts back to the provider name that they came from. So the name must not depend on
+  // the session: a fork needs the same one.
   const name = `velmora-${provider}`;
   const id = modelId || "default";
   const credential = resolvePiApiKey(provider, input.apiKey ?? "");
@@ -104,14 +104,17 @@ function buildPiRequestHeaders(provider: string, credential: string): Record<str
   };
 }
 
-/** The agent loop would run a value that begins with "!" as a command, and fill in environment variables for "$NAME". */
+/**
+ * Protects a value from the agent loop, which would run it as a command if it begins with "!", and fill in environment
+ * variables for "$NAME".
+ */
 function asLiteral(value: string): string {
   return value.replaceAll("$", "$$$$").replace(/^!/, "$!");
 }
 
 /**
- * Gives every request a new credential. A summary brings the one that its own look-up has just got. The header fixed at
- * the registration would still name the first credential, which has been revoked by then.
+ * Gives every request a new credential. A summary has already looked one up, and passes it along. The header from the
+ * registration is replaced as well: it holds the first credential, which has been revoked by then.
  */
 function renewCredentials(runtime: ModelRuntime, freshApiKey: () => Promise<string>): void {
   const lookUp = runtime.getAuth.bind(runtime);

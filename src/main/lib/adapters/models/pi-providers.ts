@@ -5,7 +5,7 @@ export type PiApi = "anthropic-messages" | "openai-completions" | "openai-respon
 
 interface ProviderRule {
   api: PiApi;
-  /** Searched in this order, before all others. */
+  /** The catalogues to search first, in this order. */
   catalogs?: string[];
   noDeveloperRole?: true;
 }
@@ -13,7 +13,7 @@ interface ProviderRule {
 const MOONSHOT = ["moonshotai-cn", "moonshotai"];
 const ZAI_CODING = ["zai-coding-cn", "zai"];
 
-/** A provider that isn't listed speaks the Anthropic protocol, and no catalogue is preferred. */
+/** Providers that aren't listed use the Anthropic protocol, and have no preferred catalogue. */
 const RULES: Record<string, ProviderRule> = {
   anthropic: { api: "anthropic-messages", catalogs: ["anthropic"] },
   "anthropic-compatible": { api: "anthropic-messages", catalogs: ["anthropic"] },
@@ -58,7 +58,7 @@ export function toReasoningTransport(api: string): ReasoningTransport {
   return "other";
 }
 
-/** The suffix names a model's variant with a large context window to us, never to its provider. */
+/** Removes the suffix that marks a model's variant with a large context window. Providers don't know it. */
 export function stripAgentSdkContextSuffix(modelId: string): string;
 export function stripAgentSdkContextSuffix(modelId: string | undefined): string | undefined;
 export function stripAgentSdkContextSuffix(modelId: string | undefined): string | undefined {

@@ -11,7 +11,7 @@ import {
 import type { ExtensionFactory, SimpleStreamOptions } from "../../agent-loop/agent-loop.ts";
 
 export interface ReasoningRequestSettings {
-  /** Without one, it is found by the request's model. */
+  /** If absent, the profile is found by the request's model. */
   profile?: ReasoningProfile;
   thinkingLevel?: ReasoningLevel;
 }
@@ -37,7 +37,7 @@ function rewriteRequests(rewrite: (body: unknown) => unknown): ExtensionFactory 
   };
 }
 
-/** DeepSeek takes a switch and an effort of its own; whatever the body says about thinking gives way to them. */
+/** DeepSeek has its own switch and its own effort. Other members of the body that are about thinking are removed. */
 export function injectDeepSeekReasoningLevel(body: unknown, settings: ReasoningRequestSettings): unknown {
   const found = findLevel(body, settings, "anthropic-messages", "deepseek-output-effort");
   if (!found) return body;
@@ -48,7 +48,7 @@ export function injectDeepSeekReasoningLevel(body: unknown, settings: ReasoningR
     : body;
 }
 
-/** An effort that the body already has stays, unless the model must not reason. */
+/** Sets the effort. If the body has one already, that stays, unless the model must not reason. */
 export function injectOpenAIReasoningLevel(body: unknown, settings: ReasoningRequestSettings): unknown {
   const found = findLevel(body, settings, "openai-responses", "openai-reasoning-effort");
   if (!found || found.effort === null) return body;
@@ -65,7 +65,7 @@ export function injectCodexFastMode(body: unknown): unknown {
   return { ...body, service_tier: CODEX_FAST_MODE_SERVICE_TIER };
 }
 
-/** For a stream function that calls the provider directly. */
+/** Adds the fast mode to the options of a stream function that calls the provider directly. */
 export function withCodexFastModeServiceTier(options: SimpleStreamOptions = {}): SimpleStreamOptions {
   return { ...options, serviceTier: CODEX_FAST_MODE_SERVICE_TIER } as SimpleStreamOptions;
 }

@@ -22,13 +22,13 @@ INSERT INTO run (one) VALUES (1);
 PRAGMA user_version = ${FORMAT_VERSION};`;
 
 export interface OpenRecordOptions {
-  /** How long to wait for an earlier owner. */
+  /** How long to wait if another process still owns the record. */
   waitMs?: number;
 }
 
 /**
- * A damaged record is set aside, since the conversation itself lies in its session file. One that is in use or of a newer
- * version is refused.
+ * Opens the record. A damaged one is renamed and a new one begun, since the conversation itself is in the session's
+ * file. Fails if the record is in use, or was written by a newer version.
  */
 export async function openRecordFile(
   folder: string,
@@ -67,7 +67,7 @@ function openDatabase(file: string): DatabaseSync {
   }
 }
 
-/** The damaged files stay for whoever wants to look into them. */
+/** Renames the damaged files, so that they can still be examined. */
 async function setAside(file: string): Promise<void> {
   const aside = `${file}.corrupt-${Date.now()}`;
   console.warn(`[Pi SDK] 任务记录已损坏，另存为 ${aside}`);

@@ -18,7 +18,7 @@ export interface AdmittedRun {
 }
 
 export interface StoredRun extends AdmittedRun {
-  /** The run's own prompt has entered the conversation. */
+  /** Whether the run's own prompt is already part of the conversation. */
   promptPlaced: boolean;
   /** The agent loop's session at the last checkpoint. */
   sessionId?: string;
@@ -26,13 +26,13 @@ export interface StoredRun extends AdmittedRun {
   leafId?: string;
 }
 
-/** A message accepted for the run and not yet placed. */
+/** A message that the run has accepted, but that isn't part of the conversation yet. */
 export interface QueuedInput {
   id: string;
   /** The text as it will be placed. */
   content: string;
   priority: "now" | "next";
-  /** Absent on an instruction that was given when resuming. */
+  /** Absent for an instruction that was given when resuming. */
   interrupt?: boolean;
 }
 
@@ -56,7 +56,7 @@ export interface Checkpoint {
   lines: string[];
   from: number;
   promptPlaced?: boolean;
-  /** The user message that the conversation now holds; it no longer waits. */
+  /** The user message that has now become part of the conversation, and so is no longer queued. */
   prompt?: PlacedPrompt;
   receipts?: UiReceipt[];
 }
@@ -67,7 +67,7 @@ type RunStatus = "pending" | "completed" | "aborted" | "failed";
 type CallStatus = "started" | "completed" | "failed" | "aborted";
 type ToolReceipt = { ok: true; result: unknown } | { ok: false; error: string };
 
-/** How a new run is refused. */
+/** The error if a session gets a new run while it has an unfinished one. */
 export const UNFINISHED_RUN = "该会话有未完成任务，请先恢复或取消。";
 const CLOSED_MESSAGE = "The run record is closed";
 
@@ -112,7 +112,7 @@ export class RunRecord {
     return lineAt(n) === last.line && lineAt(0) === header?.line ? n + 1 : 0;
   }
 
-  /** Starts a new run. What an earlier one left goes, except its session. */
+  /** Starts a new run, and deletes all of an earlier one except for its session. */
   admit(input: AdmittedRun): void {
     const change = () => {
       if (this.#status() === "pending") throw new Error(UNFINISHED_RUN);
@@ -148,7 +148,7 @@ export class RunRecord {
     });
   }
 
-  /** An id that is queued already is not queued again. */
+  /** Does nothing if the id is queued already. */
   enqueue(input: QueuedInput): void {
     const insert = "INSERT OR IGNORE INTO queued_input (id, value) VALUES (?, ?)";
     this.#onDisk(() => this.#run(insert, input.id, JSON.stringify(input)));
@@ -192,8 +192,8 @@ export class RunRecord {
   }
 
   /**
-   * One tool call. A finished call returns its stored result; one that was cut off runs again only when that is safe.
-   * `ledgerId` is the id of the session entry that asked for the call, a colon, and the call's id.
+   * Carries out one tool call. If it was finished before, it returns the stored result; if it was cut off, it runs
+   * again only if that is safe. `ledgerId` is the id of the session entry with the call, a colon, and the call's id.
    */
   tool(
     ledgerId: string,
@@ -215,7 +215,7 @@ export class RunRecord {
     return result;
   }
 
-  /** Closes a call that a hook refused, though an earlier process had started it. */
+  /** Marks a call as ended that an earlier process had started, and that a hook has refused now. */
   async cancelBlockedTool(ledgerId: string): Promise<void> {
     const call = this.#calls.get(ledgerId);
     call?.abort.abort();
@@ -230,7 +230,7 @@ export class RunRecord {
     await this.#current?.settled;
   }
 
-  /** Lets go of the record. A pending run stays pending, and its open calls stay started. */
+  /** Closes the record. A pending run stays pending, and its unfinished calls stay marked as started. */
   close(): void {
     if (!this.#isOpen) return;
     this.#isOpen = false;
@@ -252,7 +252,7 @@ export class RunRecord {
     }
   }
 
-  /** An aborted run is settled already; a closed record keeps its run pending. */
+  /** An aborted run has its status already, and after the record was closed its run stays pending. */
   #settle(status: RunStatus, error: string | null = null): void {
     if (!this.#isOpen) return;
     this.#onDisk(() => this.#run("UPDATE run SET status = ?, error = ? WHERE status = 'pending'", status, error));
@@ -276,7 +276,7 @@ export class RunRecord {
       throw new Error(error);
     }
 
-    // On disk before the tool acts, so that it is known after a crash that it may have acted.
+    // Written to disk before the tool runs, so that after a crash it is known that it may have run.
     if (!stored) {
       const parent = ledgerId.includes("/") ? ledgerId.slice(0, ledgerId.lastIndexOf("/")) : null;
       const input = JSON.stringify(normalizePiToolResultDetails(args));
@@ -345,8 +345,8 @@ export class RunRecord {
   }
 
   /**
-   * Waits until the device has this change and all before it. The others survive a crash of this process at once, and a
-   * power cut soon after.
+   * Makes the change and waits until it is really on the disk, with all changes before it. Other changes survive a
+   * crash of this process, but a power cut may lose the last of them.
    */
   #onDisk(change: () => void): void {
     this.#database.exec("PRAGMA synchronous = FULL");
@@ -363,14 +363,15 @@ export class RunRecord {
       change();
       this.#run("COMMIT");
     } catch (error) {
-      // On a full disk the database has rolled back by itself, and would say so in place of the real reason.
+      // On a full disk the database has already rolled back by itself. Another rollback would fail and hide the real
+      // error.
       if (this.#database.isTransaction) this.#run("ROLLBACK");
       throw error;
     }
   }
 }
 
-/** Where a session's record lies. An id may come from an imported file, so it must not lead anywhere else. */
+/** The folder of a session's record. Ids may come from an imported file, so they must not lead to another place. */
 export function recordFolder(piSessionDir: string, sessionId: string): string {
   if (!sessionId || sessionId === "." || sessionId === ".." || /[/\\]/.test(sessionId)) {
     throw new Error(`Invalid session id: ${JSON.stringify(sessionId)}`);
@@ -378,7 +379,7 @@ export function recordFolder(piSessionDir: string, sessionId: string): string {
   return join(piSessionDir, "durable", sessionId);
 }
 
-/** Members without a value are left out: the agent loop tells an absent one from null. */
+/** Removes members without a value, because the agent loop treats an absent member differently from null. */
 function toStoredResult(result: unknown): unknown {
   if (typeof result !== "object" || result === null || Array.isArray(result))
     return normalizePiToolResultDetails(result);

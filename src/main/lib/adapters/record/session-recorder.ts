@@ -19,20 +19,20 @@ type AssistantEntry = MessageEntry & { message: AssistantMessage };
 const REPLAY_SAFE_TOOLS = new Set(["read", "grep", "find", "ls", "tool_search", "AskUserQuestion", "ExitPlanMode"]);
 
 export interface SessionCheckpoint {
-  /** A user message has entered the conversation. */
+  /** True when a user message has become part of the conversation. */
   promptPlaced?: boolean;
-  /** Its uuid, when it has one. */
+  /** The uuid of that message, if it has one. */
   promptUuid?: string;
-  /** A message that was shown; it is shown again when the run resumes elsewhere. */
+  /** A message that was shown to the person. It is shown again if the run is resumed in another process. */
   message?: SDKMessage;
 }
 
 export class SessionRecorder {
   readonly #record: RunRecord;
   readonly #manager: SessionManager;
-  /** Shown since the last checkpoint. */
+  /** Steps that were shown since the last checkpoint. */
   #nestedSteps: SDKMessage[] = [];
-  /** Lines of the session that the record holds; unknown before the first checkpoint. */
+  /** How many lines of the session the record holds. Undefined before the first checkpoint. */
   #stored: number | undefined;
   #leafId: string | null | undefined;
 
@@ -41,12 +41,15 @@ export class SessionRecorder {
     this.#manager = manager;
   }
 
-  /** A step of a call that another tool made. The session has no entry for it, so the next checkpoint keeps it. */
+  /**
+   * Notes a step of a call that another tool has made. The session has no entry for it, so the next checkpoint saves
+   * it.
+   */
   noteNestedStep(message: SDKMessage): void {
     this.#nestedSteps.push(message);
   }
 
-  /** Writes what is new since the last checkpoint; nothing when nothing is. */
+  /** Saves what has changed since the last checkpoint, if anything. */
   checkpoint({ promptPlaced, promptUuid, message }: SessionCheckpoint = {}): void {
     const sessionFile = this.#manager.getSessionFile();
     const header = this.#manager.getHeader();
@@ -83,7 +86,7 @@ export class SessionRecorder {
     this.#leafId = leafId;
   }
 
-  /** The same tool, each call of which is executed once, whatever happens to the process. */
+  /** Wraps the tool, so that each of its calls runs only once, even if the process ends in between. */
   wrap(tool: LoopTool): LoopTool {
     return {
       ...tool,
@@ -105,10 +108,11 @@ export class SessionRecorder {
   }
 
   /**
-   * Answers the tool calls that an interrupted run left open. True when the run had already given its final answer.
+   * Answers the tool calls that an interrupted run left open. Returns true if the run had already given its final
+   * answer.
    *
-   * A reply that was cut off or failed is passed over: its calls may hold half of their arguments. A reply that reached
-   * the output limit may too, so its calls are answered without being run.
+   * Replies that were cut off or have failed are skipped, because the arguments of their calls may be incomplete. That
+   * may also be the case if a reply has reached the output limit, so its calls are answered without being run.
    */
   async restoreTools(
     loop: AgentLoop,

@@ -20,17 +20,18 @@ export function withContentProtection(inner: StreamFn, policy: ContentPolicy): S
     });
 }
 
-/** The text itself is not repeated; pages find it by its hash. */
+/** The refused text isn't part of the error; pages find it by its hash. */
 function createRefusal(content_review: object): Error {
   const code = "MODEL_CONTENT_REVIEW_REQUIRED";
-  // The agent loop repeats whatever mentions a number like 500. With an exponent it is the same number, but not to the loop.
+  // The agent loop repeats a request if its error mentions a number like 500. Written with an exponent, the number has
+  // the same value, but the agent loop doesn't recognise it.
   const record = JSON.stringify({ error: { code, retryable: false, content_review } }, (_name, value) =>
     typeof value === "number" ? rawJSON(`${value}e0`) : value,
   );
   return new Error(`${record}\n[pi-error-meta status=422 code=${code}]`);
 }
 
-/** Newer than the type checker's library. */
+/** `rawJSON` is missing in the type checker's library. */
 const { rawJSON } = JSON as unknown as { rawJSON(text: string): unknown };
 
 function hashOfText(payload: unknown, { path, key }: ContentReviewHit): string | undefined {
@@ -53,8 +54,8 @@ const OPAQUE_MEMBERS = new Map([
 ]);
 
 /**
- * The payload without pictures and encrypted reasoning: in their letters, a short term turns up by chance. Everything else
- * keeps its place, within its text as well.
+ * The payload without pictures and encrypted reasoning, since their data may contain a short term by chance. All else
+ * stays in its place, also within texts.
  */
 function blankData(value: unknown): unknown {
   if (typeof value === "string") {

@@ -1,14 +1,16 @@
-// Every model request has a credential of its own. The next one is fetched while the tools of a reply are at work, so that the
-// request after them doesn't wait for it.
+// Every model request has a credential of its own. The next one is fetched while the tools of a reply are at work, so
+// that the request after them doesn't wait for it.
 
 export interface CredentialAhead {
-  /** A credential that no request has had yet. */
+  /** Gives a credential that no request has used yet. */
   take(): Promise<string>;
-  /** The last request is over, and another one follows soon. The credential that it had may be revoked now. */
+  /**
+   * Call this when a request has ended and another one follows soon. Fetching a credential revokes the one before it.
+   */
   prepare(): void;
 }
 
-/** Tools may take hours, and a credential lives for minutes. */
+/** How long a fetched credential is used. It expires after a few minutes, while tools may run for hours. */
 const USABLE_MS = 60_000;
 
 export function fetchCredentialsAhead(fetchCredential: () => Promise<string>, now = Date.now): CredentialAhead {
@@ -17,14 +19,15 @@ export function fetchCredentialsAhead(fetchCredential: () => Promise<string>, no
     async take() {
       const ahead = next;
       next = undefined;
-      // Awaited in any case: each one revokes the one before it, so no other may be fetched meanwhile.
+      // Always awaited, even if it is too old by then: each credential revokes the one before it, so two must not be
+      // fetched at a time.
       const ready = await ahead;
       return ready && now() - ready.fetchedAt < USABLE_MS ? ready.credential : fetchCredential();
     },
     prepare() {
       next ??= fetchCredential().then(
         (credential) => ({ credential, fetchedAt: now() }),
-        // The request itself tries again, and tells why it can't be made.
+        // A failure is ignored here: the request fetches its own credential, and reports the reason if that fails too.
         () => undefined,
       );
     },

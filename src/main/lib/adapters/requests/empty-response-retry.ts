@@ -21,7 +21,7 @@ const CONTINUATION_PROMPTS = [
   "Your reply was empty again. Do not end the turn silently: either call the next tool needed for the current task, or write the reply to the user now.",
 ];
 
-/** Calls that only tell the person how far the work is. Some models make them together with their last words. */
+/** Tools that only show the person the progress. Some models call them together with their last words. */
 const TASK_TOOLS: readonly string[] = ["TaskCreate", "TaskUpdate"];
 
 /** What the gateway answers when the provider behind it sent nothing. */
@@ -83,7 +83,10 @@ export function isEmptyAssistantResponse(message: AssistantMessage): boolean {
   });
 }
 
-/** The reply before said something, and called nothing whose result would have to be told. */
+/**
+ * Whether the last reply was already the answer: it has text, and calls no tool whose result the model would have to
+ * report on.
+ */
 function hasAnsweredAlready({ messages }: TranscriptContext): boolean {
   const last = messages.findLast(({ role }) => role !== "toolResult" && role !== "system");
   if (last?.role !== "assistant") return false;
@@ -106,17 +109,17 @@ export function carriesVisibleContent(event: AssistantMessageEvent): boolean {
 }
 
 interface Attempt {
-  /** A request that fails early has not even begun a reply. */
+  /** False if the request failed before the reply had begun. */
   began: boolean;
-  /** Something visible came, and everything so far has been forwarded. */
+  /** True once the reply has shown something. All events so far have been forwarded then. */
   committed: boolean;
-  /** What came before anything visible. */
+  /** The events that came before that. */
   held: AssistantMessageEvent[];
   end: AssistantMessageEvent | undefined;
   message: AssistantMessage;
 }
 
-/** Reads one attempt to its end. Its events are held back until it shows something. */
+/** Reads one attempt to its end. Its events are held back until the reply shows something. */
 async function forwardAttempt(
   inner: AssistantMessageEventStream,
   output: AssistantMessageEventStream,
@@ -145,7 +148,7 @@ async function forwardAttempt(
   return { began, committed, held, end, message: await inner.result() };
 }
 
-/** Always built from the caller's own context, so that exactly one reminder is added. */
+/** `context` must be the original one, so that only one reminder is added. */
 export function withContinuationPrompt(context: TranscriptContext, attempt: number): TranscriptContext {
   const text = CONTINUATION_PROMPTS[Math.min(attempt, CONTINUATION_PROMPTS.length) - 1]!;
   const reminder = { role: "user" as const, content: [{ type: "text" as const, text }], timestamp: Date.now() };

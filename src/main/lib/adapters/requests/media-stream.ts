@@ -1,5 +1,5 @@
-// The layer around each model request that decides about its pictures: which of them travel, which are looked at first, and
-// that all of them travel as links.
+// A layer around each model request that handles its pictures: it decides which are sent and which are described by
+// another model first, and replaces all that are sent by links.
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type {
@@ -65,7 +65,10 @@ export function withMediaLinks(
   };
 }
 
-/** The pictures leave as links. What the caller changes or refuses comes first, so nothing refused is uploaded. */
+/**
+ * Replaces the pictures by links. The caller's own `onPayload` runs first, so that pictures which it removes or refuses
+ * are not uploaded.
+ */
 function withLinks(
   options: SimpleStreamOptions | undefined,
   media: MediaStreamContext,
@@ -88,7 +91,8 @@ async function prepareMessages(
   inner: StreamFn,
   media: MediaStreamContext,
 ): Promise<Message[]> {
-  // A summary has no tools. It holds the conversation as one text, in which references to pictures mean nothing.
+  // Requests for a summary have no tools. They contain the conversation as one text, so references to pictures would
+  // mean nothing there.
   if (!messages.some((message) => message.role === "system" && message.toolsAdded?.length)) return messages;
   const { sessionId, dataDir } = media;
   const place = { sessionId, dataDir, modelKey: `${media.baseUrl}:${model.id}` };
@@ -136,7 +140,7 @@ async function observe(model: Model<Api>, options: SimpleStreamOptions, inner: S
   return { text: contentTexts(answer.content).join("\n"), usage: answer.usage };
 }
 
-/** A refusal of the content review is told as such, also when it met the observer. */
+/** The error text. If the content review refused the request that describes a picture, its own error is used. */
 function explain(error: unknown): string {
   const cause = error instanceof ImageAnalysisPaused && error.cause instanceof Error ? error.cause.message : "";
   if (cause.includes("MODEL_CONTENT_REVIEW_REQUIRED")) return cause;

@@ -1,4 +1,4 @@
-// The way that the model requests of one run take: through the run's own proxy, or directly.
+// Sends the model requests of one run through the run's own proxy, or directly.
 import type { StreamFn } from "../../agent-loop/agent-loop.ts";
 import type { AgentQuery } from "../../run/agent-adapter.ts";
 

@@ -1,10 +1,10 @@
-// A service that is busy says how long it wants to be left alone. The agent loop repeats a request after a time of its own,
-// which then becomes as long.
+// A busy service says how long to wait before the next request. The agent loop has its own pause before it repeats a
+// request, which is made as long as that.
 import type { AgentSession, ExtensionFactory } from "../../agent-loop/agent-loop.ts";
 
 export interface RetryPause {
   settings: AgentSession["settingsManager"];
-  /** The usual pause before the first repetition; it doubles with each. */
+  /** The pause before the first repetition. It doubles with each further one. */
   baseMs: number;
   /** How often the request has been repeated. */
   repeated(): number;
@@ -20,7 +20,7 @@ export function followRetryAfter({ settings, baseMs, repeated }: RetryPause): Ex
   };
 }
 
-/** In milliseconds; given in seconds or as a date. */
+/** The number of milliseconds. The header has seconds or a date. */
 function readRetryAfter(headers: Readonly<Record<string, string>>): number {
   const value = headers["retry-after"] ?? "";
   const seconds = Number(value);

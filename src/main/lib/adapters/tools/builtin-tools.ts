@@ -15,10 +15,13 @@ import { resolveToolPath } from "./tool-path.ts";
 import { wrapToolWithPermission } from "./tool-permission.ts";
 import { createWslBashOperations } from "./wsl-bash.ts";
 
-/** Every transcript keeps these texts. */
+/** Limited, because these texts are stored in the transcript. */
 const MAX_KEPT_BYTES = 100_000;
 
-/** The agent loop takes every text for UTF-8. A file keeps the character set and the mark that it has. */
+/**
+ * How files are read and written for edits. The agent loop treats all text as UTF-8, but a file should keep its
+ * character set and its byte order mark.
+ */
 export const EDIT_OPERATIONS = {
   access: (path: string) => access(path, constants.R_OK | constants.W_OK),
   readFile: async (path: string) => Buffer.from(decodeText(await readFile(path), { ignoreBOM: true })),
@@ -43,7 +46,10 @@ export function buildBuiltinToolDefinitions(
   return tools.map((tool) => wrapToolWithPermission(tool, { canUseTool }));
 }
 
-/** Pages mark what was made and what was changed. When they hear of the call, it is too late to look whether the file was there. */
+/**
+ * Adds the written file to the result, and whether it existed before. Pages show created and changed files differently,
+ * and couldn't find out afterwards.
+ */
 function namingItsFile(tool: LoopTool, cwd: string, readBefore?: typeof readTextBefore): LoopTool {
   return {
     ...tool,
@@ -56,7 +62,7 @@ function namingItsFile(tool: LoopTool, cwd: string, readBefore?: typeof readText
   };
 }
 
-/** A new text tells nothing of the one that it replaces. */
+/** The text that a write replaces, since the call itself doesn't contain it. */
 async function readTextBefore(path: string): Promise<Pick<WrittenFile, "textBefore">> {
   const info = await stat(path).catch(() => undefined);
   if (!info?.isFile() || info.size > MAX_KEPT_BYTES) return {};
@@ -70,7 +76,7 @@ function createBashOptions(loop: AgentLoop, runtimeEnv?: AgentRuntimeEnv): BashT
   return { ...options, operations: withReadableOutput(loop.createLocalBashOperations(options)) };
 }
 
-/** The agent loop takes all output for UTF-8, and Windows' own programs print GBK. */
+/** Decodes the output. The agent loop treats it as UTF-8, but programs of Windows print GBK. */
 function withReadableOutput(operations: BashOperations): BashOperations {
   return {
     async exec(command, cwd, options) {
@@ -86,11 +92,11 @@ function withReadableOutput(operations: BashOperations): BashOperations {
 
 export function createVelmoraBashToolOptions(runtimeEnv?: AgentRuntimeEnv): BashToolOptions {
   const options: BashToolOptions = {
-    // Commands have no business with the session's file, id or model, nor with the agent loop's own settings.
+    // Commands don't need the session's file, id and model, nor the agent loop's own settings.
     exposeSessionEnvironment: false,
     spawnHook: ({ env: { PI_OFFLINE, PI_CODING_AGENT_DIR, ...env }, ...context }) => ({
       ...context,
-      // Nobody can type into an editor that Git opens for a message. This one takes over the message as it stands.
+      // Git may open an editor for a message, in which nobody can type. This one accepts the message unchanged.
       env: { ...mergeRuntimeEnv(env, runtimeEnv?.env), GIT_EDITOR: "true" },
     }),
   };

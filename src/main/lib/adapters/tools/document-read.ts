@@ -1,4 +1,4 @@
-// The agent's "read", which gives the text of documents as well, page by page like that of any long file.
+// The agent's "read" tool. It also returns the text of documents, a part at a time like that of any long file.
 import { stat } from "node:fs/promises";
 import { extname } from "node:path";
 import type { AgentLoop, LoopTool } from "../../agent-loop/agent-loop.ts";
@@ -9,12 +9,12 @@ const MAX_LINES = 2_000;
 const MAX_CHARACTERS = 50_000;
 const NO_TEXT = "[未提取到文字；扫描文档可能需要 OCR]";
 const SCAN_HINT = "可用 pdf 技能的 pictures 取出各页图片，再用 read 查看";
-/** Letters that the agent loop, which takes every text for UTF-8, shows where the file is something else. */
+/** Characters that show up if a file isn't UTF-8, because the agent loop reads all text as UTF-8. */
 const GARBLED = /[\0\uFFFD]/;
 
 interface ReadInput {
   path: string;
-  /** The first line, from 1 on. */
+  /** The number of the first line to read, counted from 1. */
   offset?: number;
   limit?: number;
 }
@@ -40,7 +40,7 @@ export function createDocumentAwareReadTool(loop: AgentLoop, cwd: string): LoopT
 }
 
 function takeLines(text: string, { offset = 1, limit = MAX_LINES }: ReadInput, noText: string) {
-  // A paragraph is one line, and every part of it must be within reach.
+  // A paragraph is one line, which may be too long to be read at once, so it is cut.
   const lines = text.split("\n").flatMap((line) => line.match(LINE_PIECES) ?? [""]);
   const first = Math.max(0, offset - 1);
   const shown: string[] = [];
@@ -57,14 +57,14 @@ function takeLines(text: string, { offset = 1, limit = MAX_LINES }: ReadInput, n
   return {
     content: [{ type: "text" as const, text: answer }],
     details: { document: true, totalLines: lines.length },
-    // What a script gets.
+    // The form of the result for scripts.
     structuredContent: answer,
   };
 }
 
 const LINE_PIECES = new RegExp(`.{1,${MAX_CHARACTERS}}`, "gsu");
 
-/** A long document is asked for many times in a row, and taking it apart can take seconds. */
+/** Keeps the last text: a long document is read in many calls, and extracting its text can take seconds. */
 function rememberLast(extract: (path: string) => Promise<string>): (path: string) => Promise<string> {
   let last: { key: string; text: string } | undefined;
   return async (path) => {

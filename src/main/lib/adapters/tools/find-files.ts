@@ -6,8 +6,8 @@ import { isAbsolute, join, posix } from "node:path";
 import { rgPath } from "@vscode/ripgrep";
 
 /**
- * Folders end in a separator. The search program lets a pattern win over the ignore files, so the matches are compared with
- * what it lists without one.
+ * Returns folders with a separator at their end. If the search program is given a pattern, it ignores the ignore files.
+ * So it also lists all files without a pattern, and only those in both lists count.
  */
 export async function findFiles(
   pattern: string,
@@ -36,18 +36,18 @@ export async function findFiles(
     .map((path) => join(folder, path));
 }
 
-/** An absolute pattern names the folder itself, by all that stands before its first wildcard. */
+/** Splits off the folder of an absolute pattern: all that comes before its first wildcard. */
 function splitPattern(pattern: string, searched: string): { folder: string; wanted: string } {
   if (!isAbsolute(pattern)) return { folder: searched, wanted: pattern.replace(/^(?:\.\/)+/, "") };
   const known = `${withSlashes(searched)}/`;
-  // The folder's own name may hold brackets.
+  // The folder's name itself may contain brackets, which aren't wildcards.
   const start = pattern.startsWith(known) ? known.length : 0;
   const wildcard = start + pattern.slice(start).search(/[*?[{]|\/?$/);
   const cut = pattern.lastIndexOf("/", wildcard - 1);
   return { folder: pattern.slice(0, cut + 1), wanted: pattern.slice(cut) };
 }
 
-/** Those that hold one of the files, and the empty ones inside them. */
+/** The folders that contain these files, and the empty folders inside them. */
 async function listFolders(root: string, files: readonly string[]): Promise<string[]> {
   const folders = new Set(["."]);
   for (const file of files) {

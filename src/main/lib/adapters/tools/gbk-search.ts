@@ -1,5 +1,5 @@
-// The agent's "grep" in files that an older Chinese program has written. The search program takes every file for UTF-8, so it
-// finds no Chinese word in them, although "read" shows it.
+// Lets the agent's "grep" search files in the older Chinese character set GBK too. The search program reads all files
+// as UTF-8, so it finds no Chinese word in them, although "read" shows their text.
 import { isUtf8 } from "node:buffer";
 import { execFile } from "node:child_process";
 import { readFile, stat } from "node:fs/promises";
@@ -21,7 +21,7 @@ const NOTHING = "No matches found";
 const DEFAULT_LIMIT = 100;
 const LONGEST_LINE = 500;
 
-/** A pattern of Latin letters needs no second search: they are the same in both character sets. */
+/** Patterns of Latin letters need no second search, since they look the same in both character sets. */
 export function searchingGbkToo(tool: LoopTool, cwd: string): LoopTool {
   return {
     ...tool,
@@ -37,7 +37,7 @@ export function searchingGbkToo(tool: LoopTool, cwd: string): LoopTool {
   };
 }
 
-/** As the tool writes its lines. */
+/** Returns the matches as lines in the form that the tool uses. */
 async function findInGbk(
   { pattern, glob, ignoreCase, literal, limit }: Search,
   place: string,
@@ -60,12 +60,12 @@ async function findInGbk(
   return lines;
 }
 
-/** Also what is gone by now, or too large to be a text: it must not cost what the first search has found. */
+/** True also for a file that is gone or too large: such a file must not make the whole search fail. */
 function isInUtf8(file: string): Promise<boolean> {
   return readFile(file).then(isUtf8, () => true);
 }
 
-/** What fails here has been told by the first search. */
+/** Errors are ignored, since the first search has already reported them. */
 function run(args: string[], cwd: string, signal?: AbortSignal): Promise<string> {
   return new Promise((resolve) => {
     execFile(rgPath, args, { cwd, maxBuffer: 2 ** 26, windowsHide: true, signal }, (_error, output) => resolve(output));

@@ -9,7 +9,7 @@ import { flag, list, object, oneOf, text } from "./tool-schemas.ts";
 import { createVisibleTaskList, TASK_STATUSES, type VisibleTask } from "./visible-tasks.ts";
 
 const PLAN_APPROVED = "计划已获批准，计划模式已经结束，系统提示中“计划模式”一节不再适用。现在按计划执行。";
-/** Without the person's own plan mode nothing is refused, and nobody is asked. */
+/** The answer if the agent has planned by itself, without the person's plan mode: nobody is asked for approval. */
 const UNASKED = "本工作是“完全自动”，不会请用户审批计划。用户要先看计划的，把它写进答复并结束本轮，等他回复";
 const BLOCKS = list(text(), "关联区块 ID。");
 
@@ -79,7 +79,7 @@ function conversationTools(): CustomToolDefinition[] {
         },
         { answers: { type: "object", additionalProperties: text() } },
       ),
-      // The approval has asked the person and put the answers into the input.
+      // The approval step has already asked the person and put the answers into the input.
       execute: async (_id, input) => createJsonToolResult({ answers: input.answers ?? {} }),
     },
   ];

@@ -1,10 +1,10 @@
-// Which file the agent loop's own tools take for a path that the model gives them.
+// Finds the file that the agent loop's tools use for a path from the model.
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 
 const UNICODE_SPACES = /[\u00A0\u2000-\u200A\u202F\u205F\u3000]/g;
-/** As the shells on Windows spell "C:\". */
+/** "C:\" in the spelling of shells on Windows. */
 const SHELL_DRIVE = /^\/(?:mnt\/|cygdrive\/)?([a-z])(?:\/|$)/i;
 
 export function resolveToolPath(path: string, cwd: string, platform = process.platform): string {

@@ -1,5 +1,5 @@
-// The one gate before every tool call of a run: it asks for approval, runs the tool with the approved input, and says how
-// the agent loop may schedule and expose the tool.
+// The one gate before every tool call of a run: it asks for approval, runs the tool with the approved input, and says
+// how the agent loop may schedule and expose the tool.
 
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import type { LoopTool } from "../../agent-loop/agent-loop.ts";
@@ -8,7 +8,7 @@ import { displayToolName, normalizePermissionInput, restorePiInput } from "../me
 import { assertValidResult } from "./result-check.ts";
 
 const PARALLEL_TOOLS = new Set(["read", "grep", "find", "ls"]);
-/** Out of reach of scripts: they change the course of the run itself. */
+/** Tools that scripts can't call, because they change the course of the run. */
 const MODEL_ONLY_TOOLS = new Set(["AskUserQuestion", "CompactContext", "EnterPlanMode", "ExitPlanMode"]);
 
 export function wrapToolWithPermission(tool: LoopTool, { canUseTool }: { canUseTool?: CanUseTool }): LoopTool {

@@ -1,5 +1,5 @@
-// Parameter schemas of the tools that every agent process builds, as plain records: a schema library would cost each message
-// a good part of its start-up time.
+// Parameter schemas of the tools that every agent process builds, as plain records: a schema library would cost each
+// message a good part of its start-up time.
 
 type Schema = object;
 

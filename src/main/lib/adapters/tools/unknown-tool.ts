@@ -1,5 +1,5 @@
-// Models know tools by the names of other programs, or nearly by their own. Whoever asks for one that isn't there is told the
-// nearest that is.
+// Models sometimes call a tool by a wrong name, such as that of another program. The refusal then names the most
+// similar tool that exists.
 import type { ExtensionFactory } from "../../agent-loop/agent-loop.ts";
 
 const NAMES_ELSEWHERE: Readonly<Record<string, string>> = {
@@ -9,7 +9,7 @@ const NAMES_ELSEWHERE: Readonly<Record<string, string>> = {
   Task: "mcp__collaboration__delegate_agent",
   Agent: "mcp__collaboration__delegate_agent",
 };
-/** Of the pairs of letters that both names have, from 0 to 1. */
+/** The least share of letter pairs that both names must have, from 0 to 1. */
 const LEAST_LIKENESS = 0.5;
 
 export const unknownToolExtension: ExtensionFactory = (api) => {
@@ -26,7 +26,7 @@ export const unknownToolExtension: ExtensionFactory = (api) => {
   });
 };
 
-/** `declared` are those that the model may call now; a search declares others. */
+/** `declared` are the tools that the model can call now. It finds others with a search. */
 export function describeUnknownTool(wanted: string, declared: readonly string[], all: readonly string[]): string {
   if (all.includes(wanted)) return `工具 ${wanted} 还没有载入，请先用 tool_search 查找它，再调用。`;
   const nearest = findNearest(wanted, declared);
@@ -41,7 +41,7 @@ function findNearest(wanted: string, names: readonly string[]): string | undefin
   return best.likeness >= LEAST_LIKENESS ? best.name : undefined;
 }
 
-/** Letter case, separators and the name of a server in front don't count. */
+/** How similar the names are. Case, separators and the name of a server in front are ignored. */
 function compare(wanted: string, name: string): number {
   return Math.max(...[name, name.replace(/^mcp__.+?__/, "")].map((form) => likeness(pairsOf(wanted), pairsOf(form))));
 }

@@ -32,7 +32,7 @@ export function createVisibleTaskList(earlier: readonly VisibleTask[] = []) {
   const tasks = new Map(earlier.map((task) => [task.id, task]));
   const nextId = () => String(Math.max(0, ...[...tasks.keys()].map(Number).filter(Number.isSafeInteger)) + 1);
   const past = new Set(earlier.filter(({ status }) => ENDED.includes(status)));
-  /** What earlier runs have ended is of no interest any more. */
+  /** Leaves out tasks that earlier runs have finished. */
   const list = () => [...tasks.values()].filter((task) => task.status !== "deleted" && !past.has(task));
 
   const store = (id: string, input: TaskInput, earlier?: VisibleTask): VisibleTask => {
@@ -57,7 +57,7 @@ export function createVisibleTaskList(earlier: readonly VisibleTask[] = []) {
   };
 
   return {
-    /** The tasks are numbered: models write long ids down wrongly. */
+    /** Ids are numbers, because models often copy long ids wrongly. */
     create: (input: TaskInput): VisibleTask => store(firstId(input.id, input.taskId, input.task_id) ?? nextId(), input),
 
     update(input: TaskInput): VisibleTask {
@@ -70,7 +70,7 @@ export function createVisibleTaskList(earlier: readonly VisibleTask[] = []) {
       return task;
     },
 
-    /** Also a deleted one. */
+    /** Also finds deleted tasks. */
     get(input: TaskInput): VisibleTask {
       const id = requireId(firstId(input.taskId, input.task_id, input.id));
       const task = tasks.get(id);
@@ -87,7 +87,7 @@ function describeTasks(tasks: VisibleTask[]): string {
   return `现有任务：${tasks.map(({ id, subject }) => `${id}（${subject}）`).join("、")}。`;
 }
 
-/** As the conversation's last calls have left them. */
+/** Reads the tasks from the last tool calls of the conversation. */
 export function readEarlierTasks(manager: Pick<SessionManager, "getBranch">): VisibleTask[] {
   const tasks = new Map<string, VisibleTask>();
   for (const entry of manager.getBranch()) {

@@ -70,10 +70,10 @@ function buildWslBashArgs(
   return [...distro, "--cd", windowsPathToWslPath(cwd), "--exec", "bash", "-lc", script];
 }
 
-/** Windows programs that a command may call. */
+/** Paths of Windows programs that commands may call. */
 const PROGRAM_KEYS: readonly string[] = ["VELMORA_CLI", "VELMORA_NODE"];
 
-/** The command behind the exports it needs. */
+/** The command, with the exports that it needs in front of it. */
 export function buildWslCommand(command: string, environment: Record<string, string>): string {
   const exports = WSL_EXPORT_ENV_KEYS.filter((name) => environment[name]).map((name) => {
     const value = environment[name]!;
