@@ -230,13 +230,16 @@ export class Database {
       this.#db.exec("COMMIT");
       return result;
     } catch (error) {
-      // SQLite has taken it back already when the disk is full.
+      // If the disk is full, SQLite has already rolled back by itself.
       if (this.#db.isTransaction) this.#db.exec("ROLLBACK");
       throw error;
     }
   }
 
-  /** For what each request to a model notes: a power cut may take the last of it back, so nobody waits for the disk. */
+  /**
+   * A change that doesn't wait for the disk, for what is noted with each model request: a power cut may undo the last
+   * ones.
+   */
   quickly<Result>(work: () => Result): Result {
     this.#db.exec("PRAGMA synchronous = NORMAL");
     try {

@@ -66,7 +66,7 @@ export function createListener({ routes, log, host, intercept }: ServerOptions):
 
   const answer = async (request: IncomingMessage, response: ServerResponse) => {
     const started = performance.now();
-    // What is no address at all finds no route.
+    // An invalid address matches no route.
     const url = URL.parse(request.url ?? "/", "http://service") ?? new URL("http://service");
     const call: Call = {
       id: randomUUID(),
@@ -136,7 +136,7 @@ function fail(call: Call, error: unknown, log: Log): void {
   sendJson(call.response, status, { detail: message }, headers);
 }
 
-/** Of a full disk the person can be told. */
+/** A full disk gets an explanation for the person. Other errors don't. */
 function explain(error: unknown): ServiceError {
   return tellsOfFullDisk(errorMessage(error))
     ? new ServiceError(507, FULL_DISK_TEXT)
@@ -170,7 +170,7 @@ export async function readBytes(call: Call, limit = Number.POSITIVE_INFINITY): P
   if (call.bytes === undefined) {
     const parts: Buffer[] = [];
     let size = 0;
-    // What is too much is read all the same, or the client would not get to hear the refusal.
+    // A body that is too large is read to its end all the same, or the client would never receive the refusal.
     for await (const part of call.request) {
       size += part.length;
       if (size <= limit) parts.push(part);

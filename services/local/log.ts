@@ -23,7 +23,7 @@ export function openLog(path: string): Log {
       try {
         writeSync(file, `${new Date().toISOString()} ${event}${fields.join("")}\n`);
       } catch {
-        // On a full disk the service goes on without its log.
+        // If the disk is full, the service goes on without its log.
       }
     },
     close() {

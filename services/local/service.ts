@@ -50,7 +50,7 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
   if (test && !realpathSync(dataDir).startsWith(realpathSync(tmpdir()) + sep)) {
     throw new Error("测试用的本机服务只能使用系统临时目录");
   }
-  // It may have been there before, with wider rights.
+  // The folder may have existed before, with wider permissions.
   chmodSync(dataDir, 0o700);
   const server = createServer();
   const instance = await listenAsInstance(server, dataDir);
@@ -62,7 +62,7 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
     return {
       origin: originOf(instance),
       async close() {
-        // First, so that a service which stands by finds both ports free.
+        // Closed first, so that another process that takes over finds both ports free.
         await closePhoneServer();
         const closed = new Promise((resolve) => server.close(resolve));
         server.closeAllConnections();

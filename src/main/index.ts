@@ -11,10 +11,10 @@ import { setInstallationFacts } from "./lib/storage/installation-paths.ts";
 import { authorizeVelmoraE2eRuntime } from "./start/e2e-authorization.ts";
 import { writeOutputToFile } from "./start/log-file.ts";
 
-// What the error box tells people to end a hanging program by.
+// The name under which people find the process. The error box names it, in case the program hangs.
 process.title = "Velmora";
 removeProviderVariables();
-// A fault in one corner must not end the work in all others.
+// Errors that nobody has caught are only logged: they must not end runs that have nothing to do with them.
 process.on("uncaughtException", (error) => console.error("[主进程] 未捕获异常:", error));
 process.on("unhandledRejection", (reason) => console.error("[主进程] 未处理的 Promise 拒绝:", reason));
 

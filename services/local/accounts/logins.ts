@@ -67,7 +67,7 @@ export class Logins {
     return this.#find(refreshToken, "refresh")?.loginId === loginId;
   }
 
-  /** Its keys and credentials end with it. An unknown token ends nothing. */
+  /** Ends the login with its keys and credentials. An unknown token changes nothing. */
   close(refreshToken: string): void {
     const loginId = this.#find(refreshToken, "refresh")?.loginId;
     if (loginId) this.#db.run("DELETE FROM logins WHERE id = ?", loginId);
@@ -105,7 +105,10 @@ export class Logins {
     );
   }
 
-  /** Refresh tokens of earlier pairs end here; access tokens may still be under way and run out by themselves. */
+  /**
+   * The first use of a new pair ends the refresh tokens of earlier ones. Their access tokens may still be in use, and
+   * expire by themselves.
+   */
   #use({ loginId, pair, usedPair }: StoredToken): void {
     if (pair > usedPair) this.#db.run("UPDATE logins SET used_pair = ? WHERE id = ?", pair, loginId);
   }

@@ -19,7 +19,7 @@ export async function hashPassword(password: string): Promise<string> {
 
 const NOBODY = `${randomBytes(16).toString("base64url")}.${randomBytes(HASH_BYTES).toString("base64url")}`;
 
-/** Takes as long for an unknown name, given as nothing. */
+/** Without a stored password, for an unknown name, this takes just as long. */
 async function matches(password: string, stored: string = NOBODY): Promise<boolean> {
   const [salt = "", hash = ""] = stored.split(".");
   const derived = await derive(password, Buffer.from(salt, "base64url"), HASH_BYTES, COST);

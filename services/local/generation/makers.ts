@@ -49,7 +49,7 @@ export function outcomeOfFailure(error: unknown): OrderChange {
 const MAX_SAID_LENGTH = 800;
 const MODERATION = /moderation|content[_ ]policy|safety[_ ]system/i;
 const NEVER_CONNECTED = ["ECONNREFUSED", "ENOTFOUND", "EAI_AGAIN", "ENETUNREACH", "UND_ERR_CONNECT_TIMEOUT"];
-/** Said by something that stands before the provider, which may have passed the request on. */
+/** These statuses come from a proxy in front of the provider, which may have passed the request on. */
 const FROM_A_PROXY = [502, 504];
 const VIDEO_STATUS = { queued: "running", in_progress: "running", completed: "completed", failed: "failed" } as const;
 
@@ -115,7 +115,7 @@ export function createMaker(provider: MediaProvider, section: "image" | "video")
       const { b64_json, url } = (await read(answer, pictureSchema)).data[0]!;
       if (b64_json) return [Buffer.from(b64_json, "base64")];
       if (!url) throw new Error(`${host} 没有返回图片`);
-      // It may lie with somebody else, who must not get the key.
+      // Fetched without the key, since the file may lie on somebody else's server.
       const file = await send(url, { signal });
       if (!file.ok || !file.body) throw new Error(`无法下载 ${host} 生成的图片（${file.status}）`);
       return file.body;

@@ -58,7 +58,7 @@ export class Orders {
     this.#ledger = ledger;
     this.#folder = folder;
     mkdirSync(folder, { recursive: true, mode: 0o700 });
-    // On their way when the service ended: nobody knows whether they arrived.
+    // These requests were being sent when the service ended, so nobody knows whether they have arrived.
     db.run("UPDATE orders SET status = 'unknown' WHERE status = 'running' AND provider_job IS NULL");
     this.removeOld();
   }

@@ -35,7 +35,7 @@ export function createVideos({ db, media, origin, orders, work, offer, findMaker
     return follow(orders.change(order, { providerJob: report.providerJob }), maker, report);
   }
 
-  /** What may pass by itself, such as a lost connection, leaves the job as it is. */
+  /** A temporary failure, such as a lost connection, doesn't change the job. */
   async function follow(order: Order, maker: Maker, known?: VideoReport): Promise<Order> {
     try {
       const {
@@ -115,7 +115,7 @@ export function createVideos({ db, media, origin, orders, work, offer, findMaker
       if (order?.model !== model || !hasFile(order)) throw new ServiceError(404, "视频地址无效或已过期");
       const path = orders.pathOf(order);
       response.writeHead(200, { "content-type": "video/mp4", "content-length": (await stat(path)).size });
-      // A download that is given up is nobody's fault, and its reader sees that it is short.
+      // The client has stopped the download, which is no error.
       await pipeline(createReadStream(path), response).catch(() => {});
     },
   };

@@ -68,7 +68,7 @@ function* objectsIn(text: string): Generator<Fields> {
     try {
       yield JSON.parse(text.slice(index, endOfObject(text, index)));
     } catch {
-      // It only looked like one.
+      // Not JSON: the search goes on.
     }
   }
 }

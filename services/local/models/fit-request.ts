@@ -82,8 +82,8 @@ export function withoutThoughts(model: OfferedModel, body: ModelBody): ModelBody
 }
 
 /**
- * A thought whose content was not kept can't go back. What came with it then stands alone, under a name that the provider
- * doesn't know.
+ * Leaves out thoughts whose content was not kept, since the provider would refuse them. The items that came with them
+ * get another id or none: by the old one, the provider would look for the thoughts.
  */
 function withWholeThoughts({ input }: ModelBody): { input: ModelBody[] } {
   let isLost = true;
@@ -101,7 +101,10 @@ function withWholeThoughts({ input }: ModelBody): { input: ModelBody[] } {
   return { input: kept };
 }
 
-/** For calls of other models. Behind a relay nobody knows whether it may go along. */
+/**
+ * Stands in for the missing signature in calls of other models. Only sent where a signature is required, since a relay
+ * may not accept it.
+ */
 const NO_SIGNATURE = "skip_thought_signature_validator";
 
 function withSignatures(messages: unknown, findSignature: FindSignature, mustSign: boolean): unknown {

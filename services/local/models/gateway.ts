@@ -28,7 +28,7 @@ export const PROTOCOL_PATHS: Record<ModelProtocol, string> = {
   "openai-responses": "/responses",
 };
 
-/** Whom a work credential lets ask which model, and for what work. */
+/** What a work credential allows: which account may ask which model, and for which work. */
 interface Permit {
   accountId: number;
   workId: string;
@@ -54,7 +54,7 @@ export interface GatewayOptions {
   offer(): ModelOffer;
   /** Answers for the models that no provider stands behind. */
   answerBuiltIn(question: BuiltInQuestion): ModelStep;
-  /** Whose rules hold for the requests that are answered so. Absent: nobody's. */
+  /** Which provider's rules are applied to requests that are answered in this way. Without it, none are. */
   rulesFor?(model: OfferedModel): ModelFamily;
 }
 
@@ -163,7 +163,7 @@ function parseBody(text: string): ModelBody {
     const body = JSON.parse(text);
     if (body && typeof body === "object") return body;
   } catch {
-    // Told below.
+    // The refusal follows below.
   }
   throw new GatewayError(400, "invalid_request_error", "请求内容不是有效的 JSON");
 }
@@ -214,7 +214,7 @@ async function forward({ call, model, provider, body, entry, signatures }: Forwa
     if (refusal !== undefined) return refuse(call, provider, answer, refusal);
     const contentType = answer.headers.get("content-type") ?? "application/json";
     if (contentType.includes("text/html")) {
-      // The agent takes it for an answer that got lost, and would ask again for minutes.
+      // Refused here, because the agent would take a web page for a lost answer, and repeat the request for minutes.
       const hint = "请检查 models.json 中的 base_url，它常以 /v1 结尾";
       throw new GatewayError(400, "invalid_request_error", `${hostOf(provider)} 回答的是网页，不是模型。${hint}`);
     }

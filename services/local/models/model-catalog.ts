@@ -73,13 +73,13 @@ const APIS: Record<ModelProtocol, string> = {
  */
 const BESIDE_COMPLETIONS = ["openai-responses", "mistral-conversations"];
 
-/** Where a maker wants more than the catalogue says. */
+/** What a maker's server needs beyond what the catalogue says. */
 const ALSO_WANTED: Record<string, ModelDialect["compat"]> = {
   "moonshotai-cn": { requiresReasoningContentOnAssistantMessages: true },
   moonshotai: { requiresReasoningContentOnAssistantMessages: true },
 };
 
-/** What holds for a model wherever it runs. All else in an entry is about its maker's own server. */
+/** The flags that apply to a model wherever it runs. All others only apply to its maker's own server. */
 const EVERYWHERE = ["forceAdaptiveThinking", "supportsTemperature", "requiresReasoningContentOnAssistantMessages"];
 
 /** The makers whose ways the catalogue knows. */

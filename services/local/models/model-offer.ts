@@ -97,7 +97,7 @@ const providerSchema = z.strictObject({
     .regex(/^[!-~]*$/)
     .default(""),
   models: z.array(modelSchema).min(1),
-  /** For an address of one's own before a maker's server, such as a company's. */
+  /** For an address that leads to a maker's own server, such as a company's proxy. */
   dialect: z.enum(KNOWN_MAKERS).optional(),
 });
 const oneModelSchema = providerSchema.pick({ base_url: true, api_key: true }).extend({ model: z.string().min(1) });

@@ -29,7 +29,7 @@ export function createUsageReader(
       const found = findUsage(JSON.parse(json));
       for (const [name, value] of Object.entries(found ?? {})) if (value != null) counts = { ...counts, [name]: value };
     } catch {
-      // Not ours to judge: the client gets the same bytes.
+      // Ignored here: the client gets the same bytes, and can judge them.
     }
   };
 

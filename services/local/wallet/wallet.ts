@@ -98,7 +98,8 @@ export function createWallet({ db, logins, signedIn, offer, missingAbilities, ga
       const { key_id } = await readBody(call, grantSchema);
       const root = rootKey(accountId, key_id);
       const work = workItem(accountId, call.params.id!);
-      // Whoever begins a run is told of a fault in the list at once. The run's own requests would be repeated for a while.
+      // Fails here if "models.json" has a fault, so that the person learns of it at once. The run's own requests would
+      // be repeated for a while.
       offer();
       const id = randomUUID();
       const secret = PERSONAL_KEY_PREFIX + newSecret();

@@ -15,7 +15,7 @@ export function agentBrowserHandlers(context: IpcContext) {
     if (!session) throw new Error("Agent 会话不存在。");
     browser.configs.change(sessionId, {
       profileKey: resolveBrowserProfileKey(session.workspaceId, sessionId),
-      // Looking at a run does not change who drives it.
+      // While a run is active, opening the panel doesn't change who controls the browser.
       executionSource: agent.isAgentSessionActive(sessionId) ? undefined : sourceOf(session),
     });
     return browser;

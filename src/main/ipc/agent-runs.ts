@@ -8,7 +8,7 @@ export function agentRunHandlers({ services }: IpcContext) {
   const answers = createRequestAnswers({ ...services, recordUsage: recordPersonalUsage });
 
   return {
-    /** A page that has just opened also takes over the runs that no living page follows. */
+    /** A new page also takes over the runs whose own page has closed. */
     "agent:active-sessions-snapshot": ({ page }) => agent.followOrphanedAgentStreams(page),
     /** The request stays open until the run is over. */
     "agent:send-message": ({ page }, input) => agent.runAgent(input, page),

@@ -25,7 +25,7 @@ import type { GlobalShortcuts } from "../lib/windows/global-shortcuts.ts";
 import type { OnDemand } from "../lib/windows/on-demand.ts";
 import type { QuickTaskWindow } from "../lib/windows/quick-task-window.ts";
 
-/** What pages may ask for; for the second kind they stand still until they have the answer. */
+/** All requests of pages. Those of the second kind block the page until they are answered. */
 export type Exchanges = Requests & SyncSends;
 
 type Handler<Name extends keyof Exchanges> = (

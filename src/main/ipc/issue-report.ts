@@ -50,7 +50,7 @@ async function createService({ host, getMainWindow, account, services }: IpcCont
     sessions: services.agents.sessions,
     async hostVersion() {
       const asked = getMainWindow()?.page.run(BROWSER_VERSION);
-      // A report without it is still worth sending.
+      // If the version can't be read, the report is sent without it.
       return String((await asked?.catch(() => null)) || "unknown");
     },
     async saveExport(defaultPath, text) {

@@ -9,7 +9,7 @@ export function updaterHandlers(context: IpcContext): Handlers<keyof UpdaterRequ
     try {
       return context.services.agents.agent.hasActiveAgentSessions();
     } catch {
-      // The start has failed before any run was possible. Such a program needs its update most.
+      // The start has failed, so there can't be any runs. The update must be possible then: it may solve the problem.
       return false;
     }
   }

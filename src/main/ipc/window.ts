@@ -12,12 +12,12 @@ export const windowHandlers = (): Handlers<WindowRequest> => ({
   "window:is-maximized": ({ window }) => window.isMaximized(),
   "window:open-work"({ window, page }, work) {
     window.show();
-    // As from the tray: a hidden window may have to load its page anew.
+    // The same event as from the tray. It waits if the hidden window has to load its page again.
     page.send("tray:open-agent-session", work);
   },
 });
 
-/** The page gets its reply first. */
+/** Closes the window a moment later, so that the page gets its reply first. */
 function closeSoon({ window }: Caller): void {
   setImmediate(() => window.close());
 }

@@ -23,7 +23,7 @@ const connection = new Connection(pairing.get("sid") ?? "", pairing.get("key") ?
     isConnected = state === "connected";
     if (isConnected) screen?.load();
     if (state !== "revoked" && state !== "replaced") return;
-    // This phone has no right to the works any more.
+    // The pairing was revoked, or taken over by another phone, so the works must no longer be shown here.
     screen = undefined;
     window.onpopstate = null;
     document.body.replaceChildren(notice);

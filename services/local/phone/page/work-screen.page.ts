@@ -6,7 +6,7 @@ import type { Screen } from "./main.page.ts";
 import { createRequestCard } from "./request-cards.page.ts";
 import { Transcript } from "./transcript.page.ts";
 
-/** Whoever has scrolled further up is reading, and is left there. */
+/** The page only follows new text if the reader is this close to its end. */
 const FOLLOW_PIXELS = 80;
 
 export function createWorkScreen(connection: Connection, sessionId: string, title: string): Screen {
@@ -70,7 +70,7 @@ export function createWorkScreen(connection: Connection, sessionId: string, titl
       heading.textContent = work.title;
       if (takesRunning) running = work.running;
       transcript.replace(work.items);
-      // Its answer was lost, but not the message.
+      // The message has arrived, although its answer was lost.
       if (transcript.has(`user:${box.sendingId()}`)) box.endSending();
       for (const id of cards.keys()) if (!work.pending.some(({ requestId }) => requestId === id)) removeCard(id);
       for (const request of work.pending) addCard(request);
@@ -96,7 +96,7 @@ export function createWorkScreen(connection: Connection, sessionId: string, titl
     else {
       running = event.running;
       if (running) line.textContent = "";
-      // A person's message makes no event.
+      // A message from a person causes no event, so the transcript is read again.
       load(false).catch((error: Error) => {
         line.textContent ||= error.message;
       });

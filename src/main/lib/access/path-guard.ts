@@ -20,8 +20,8 @@ export interface PathGuard {
   /** By the path's real place. A path that doesn't exist is never allowed. */
   isAllowed(path: string, access?: FileAccess): boolean;
   /**
-   * For deleting, renaming and moving: a link stands for itself, not for what it leads to. Whole projects, what they lie
-   * in, and what the program keeps for pages to look at stay as they are.
+   * For deleting, renaming and moving: here a link counts as itself, not as its target. Refuses whole projects, the
+   * folders above them, and files that the program keeps only for display.
    */
   judgeChange(path: string, access?: FileAccess): "allowed" | "outside" | "whole-project";
   /** Other worktrees of a repository that the session may use are allowed too. */

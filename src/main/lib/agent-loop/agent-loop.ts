@@ -106,8 +106,8 @@ export interface ModelCatalog {
 let catalog: Promise<ModelCatalog> | undefined;
 
 /**
- * Loaded at the first question. Whoever has the library has the catalogue with it; the core, which can do without the
- * library, loads the catalogue alone.
+ * Loaded when it is first needed. The library contains the catalogue; the core doesn't need the library, and loads the
+ * catalogue alone.
  */
 export function loadModelCatalog(): Promise<ModelCatalog> {
   if (!loading) return import("@earendil-works/pi-ai/providers/all") as Promise<ModelCatalog>;

@@ -11,7 +11,7 @@ export function createAskUserService(onUnanswered: (request: AskUserRequest) => 
   return {
     handleAskUserQuestion(sessionId, input, signal, send) {
       const questions = readQuestions(input.questions);
-      // Nobody could answer, and the run would wait for it.
+      // Without a question nobody could answer, and the run would wait for ever.
       if (questions.length === 0) return Promise.resolve({ behavior: "deny", message: NO_QUESTION });
       const request = { requestId: randomUUID(), sessionId, questions };
       return pending.ask(request, input, signal, send);

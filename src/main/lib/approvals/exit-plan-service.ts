@@ -39,7 +39,7 @@ export function createExitPlanService(onUnanswered: (request: ExitPlanRequest) =
       const refusals: Partial<Record<string, string>> = {
         approve_bypass: "计划文档在审批期间已变更，请重新提交计划审批",
         deny: "用户拒绝了计划",
-        // The bare words could be read as an approval.
+        // Introduced by a sentence, since the person's words alone could be read as an approval.
         feedback: `用户没有批准计划，要求修改${feedback ? `：${feedback}` : ""}\n仍在计划模式：先改计划文件，再调用 ExitPlanMode。`,
       };
       settle({ behavior: "deny", message: refusals[action] ?? "未知操作" });

@@ -20,7 +20,7 @@ export interface PendingRequestList<Request, Context> {
     signal: AbortSignal | undefined,
     send: (request: Request) => void,
   ): Promise<PermissionDecision>;
-  /** Takes the request out; whoever does must settle it. */
+  /** Removes the request from the list. The caller must then settle it. */
   take(requestId: string): Entry<Request, Context> | undefined;
   getPendingRequests(): Request[];
   clearSessionPending(sessionId: string): void;

@@ -47,7 +47,7 @@ export function readSubmittedPlan({ filePath, contentHash }: PlanDocument): stri
     const bytes = readFileSync(filePath);
     return hashOf(bytes) === contentHash ? bytes.toString() : undefined;
   } catch {
-    // It is gone or locked, which is as good as changed.
+    // A file that is gone or locked counts as changed.
     return undefined;
   }
 }

@@ -56,14 +56,14 @@ export function createRequestAnswers({ agents, hooks, recordUsage }: AnswerNeeds
       } finally {
         tell(page, sessionId, { type: "exit_plan_mode_resolved", requestId });
       }
-      // A bound session keeps its mode.
+      // The mode of a session that is bound to the team edition isn't changed.
       if (!targetMode || isBound(sessions.getAgentSessionMeta(sessionId))) return true;
       try {
         if (sessions.getAgentSessionMeta(sessionId)) {
           sessions.updateAgentSessionMeta(sessionId, { permissionMode: targetMode });
         }
       } catch (error) {
-        // The run has its mode already; only the next one will ask for a plan again.
+        // Only logged: the present run has its new mode already, and only the next one will be in plan mode again.
         console.error(`[IPC] ExitPlanMode 持久化 session 权限模式失败: sessionId=${sessionId}`, error);
       }
       tellPage(page, sessionId, { type: "permission_mode_changed", mode: targetMode });

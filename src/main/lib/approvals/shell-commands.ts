@@ -7,14 +7,17 @@ const HERE_DOCUMENT = /<<(?:<|-?[ \t]*(?:(["'])(.*?)\1|\\(\w+)|([A-Za-z_]\w*)))/
 
 interface HereDocument {
   lastLine: string;
-  /** Then nothing in it is run. */
+  /** The document is quoted, so nothing in it is executed. */
   isQuoted: boolean;
 }
 
 export function splitShellCommands(line: string): string[][] {
   const commands: string[][] = [];
   let announced: HereDocument[] = [];
-  /** One document had no end. Looking on for others would take long, and the rest may as well be commands. */
+  /**
+   * Set when a document has no end. No others are looked for then: that would take long, and the rest may well be
+   * commands.
+   */
   let isLost = false;
   /** Between "((" and "))", where "<<" shifts bits. */
   let isArithmetic = false;

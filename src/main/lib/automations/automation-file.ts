@@ -56,7 +56,7 @@ export class AutomationFile {
         "[定时任务] 索引已迁移至最新版本（sessionMode: new → daily，permissionMode: auto → bypassPermissions）",
       );
     } catch {
-      // It is logged, and the next change migrates again.
+      // The failure is logged. The next change tries the migration again.
     }
   }
 
@@ -84,7 +84,7 @@ const LIST = defineRecordList<Automation>(
     runHistory: z.array(z.unknown()).optional(),
   }),
 );
-/** One bad task must not cost the others. */
+/** A damaged task is left out, and the others are still read. */
 const READING = { accepts: isIndex, rebuild: LIST.rebuildWith(newIndex) };
 
 function isIndex(value: unknown): boolean {

@@ -21,7 +21,7 @@ import { chooseRunSession, type RunAgents } from "./run-session.ts";
 
 export const TICK_INTERVAL_MS = 30_000;
 const FAILURES_TO_PAUSE = 5;
-/** Each has a process of its own. What else is due waits for a later tick. */
+/** Each run has a process of its own. Further tasks that are due wait for a later tick. */
 const MAX_RUNS_AT_ONCE = 10;
 const SKIP_REASON = "上一轮尚未结束";
 const CUT_OFF = "运行已中断。打开这项工作，可以从中断处继续。";
@@ -50,7 +50,9 @@ export class AutomationScheduler {
   readonly #store: AutomationStore;
   readonly #needs: SchedulerNeeds;
   readonly #runningAutomations = new Set<string>();
-  /** What couldn't be stored, as on a full disk, oldest first. It counts all the same. */
+  /**
+   * Runs that couldn't be stored, for instance because the disk was full, oldest first. They count like stored ones.
+   */
   readonly #unrecorded = new Map<string, AutomationRun[]>();
   #timer: NodeJS.Timeout | undefined;
   #tickedAt = 0;
@@ -95,14 +97,14 @@ export class AutomationScheduler {
     const hasClockChanged = now < this.#tickedAt || timeZoneOffset !== this.#timeZoneOffset;
     this.#tickedAt = now;
     this.#timeZoneOffset = timeZoneOffset;
-    // Whoever has travelled means the time of the new place.
+    // After a change of the clock or the time zone, schedules follow the new local time.
     if (hasClockChanged) {
       this.#attempt("调整执行时间失败", () => {
         this.#store.alignNextRuns({ skipsMissed: false });
         this.#needs.agents.tellWindows("automation:changed");
       });
     }
-    // The computer has just woken. What is due waits for the next tick, since without a network it would only fail.
+    // The computer has just woken up, and may not have a network yet. Tasks that are due wait for the next tick.
     if (hasSlept) return;
     for (const id of [...this.#unrecorded.keys()]) this.#recordLate(id);
     const waitingLongest = this.#store
@@ -176,7 +178,9 @@ export class AutomationScheduler {
     }
   }
 
-  /** What a crash has cut off is over: to begin it again from its start could do the same things twice. */
+  /**
+   * Records runs that a crash has cut off as failed. They are not repeated, since that could do the same things twice.
+   */
   #recordCutOffRuns(): void {
     for (const automation of this.#store.listAutomations()) {
       const { id, openRun } = automation;
@@ -191,7 +195,7 @@ export class AutomationScheduler {
     try {
       for (; waiting.length > 0; waiting.shift()) this.#store.appendRun(id, waiting[0]!);
     } catch {
-      // The store has logged it. The next tick tries again.
+      // The store has logged the failure. The next tick tries again.
       return;
     }
     this.#unrecorded.delete(id);

@@ -23,7 +23,7 @@ export function getSessionContextUsageRatio(sessionId: string): number | undefin
       if (used) return calculateContextUsageRatio(used, measure.window);
     }
   } catch {
-    // A transcript that is missing or can't be read has no usage.
+    // The transcript is missing or can't be read.
   }
   return undefined;
 }

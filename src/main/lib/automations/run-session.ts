@@ -28,7 +28,7 @@ function canReuse(automation: Automation, sessionId: string, now: number, { agen
   if (!session) return false;
   if (session.automationGraduated) return refuse("上次会话已被用户接管");
   if (session.workspaceId !== workspaceId) return refuse("上次会话项目已变化", console.warn);
-  // It would take no message until somebody resumes or stops it.
+  // An interrupted run blocks its session until somebody resumes or stops it, so another session is used.
   if (session.durablePending && !agent.isAgentSessionActive(sessionId)) return refuse("上次会话还有未完成的运行");
   if (sessionMode === "reuse") return true;
   if (sessionMode !== "daily" || !lastRunAt || dayOf(lastRunAt) !== dayOf(now)) return false;

@@ -26,7 +26,7 @@ export async function runForChat(
 ): Promise<RunOutcome> {
   if (lastWords.isClosing) return { status: "paused" };
   const { sessionId } = input;
-  // Somebody works in it again.
+  // The session is used again, so it leaves the archive.
   if (sessions.getAgentSessionMeta(sessionId)?.archived) {
     sessions.updateAgentSessionMeta(sessionId, { archived: false });
   }
@@ -45,7 +45,7 @@ export async function runForChat(
       { ...input, userMessageUuid, permissionModeOverride: "bypassPermissions" },
       {
         source,
-        // The outcome tells it too.
+        // The outcome contains the error, too.
         onError() {},
         onComplete(_messages, ended) {
           outcome = ended;

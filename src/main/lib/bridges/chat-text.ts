@@ -4,7 +4,7 @@
 const OWN_TAG =
   /<(?=\s*\/?\s*(?:bridge_context|quoted_message|interactive_card|attached_files|media_references|group_extra|user_message)\b)/gi;
 
-/** What somebody wrote can then neither open nor close one of those blocks. */
+/** Changes such tags in a text from outside, so that it can't open or close one of the program's blocks. */
 export function defuseTags(text: string): string {
   return text.replace(OWN_TAG, "&lt;");
 }

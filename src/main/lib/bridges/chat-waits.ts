@@ -17,7 +17,7 @@ export interface ChatWait {
   sessionId?: string;
   /** The message that the run answers came later. */
   since: number;
-  /** Who has written. Whom the owner has struck off his list meanwhile hears no more. */
+  /** Who has written. If the owner has removed the sender from the list meanwhile, nothing is sent. */
   senderId?: string;
   /** The way back into the chat, sealed, where the platform gives one with each message. */
   returnAddress?: string;
@@ -46,7 +46,7 @@ export class LastWords {
   readonly #unsent = new Set<Promise<unknown>>();
   #phase: "open" | "closing" | "closed" = "open";
 
-  /** The program quits: no run begins for a chat any more. */
+  /** True once the program is quitting. No new run begins for a chat then. */
   get isClosing(): boolean {
     return this.#phase !== "open";
   }
@@ -55,7 +55,7 @@ export class LastWords {
     this.#phase = "closing";
   }
 
-  /** What is left now is for the next start. */
+  /** True once the time for last messages is over. The rest is told at the next start. */
   get isClosed(): boolean {
     return this.#phase === "closed";
   }
@@ -75,7 +75,7 @@ export class LastWords {
     this.beginClosing();
     const late = new AbortController();
     const allSent = (async () => {
-      // What has just ended is about to speak.
+      // Runs that have just ended get the chance to send their message first.
       await setImmediate();
       while (this.#unsent.size > 0 && !late.signal.aborted) await Promise.all(this.#unsent);
     })();

@@ -98,7 +98,7 @@ export class BridgeCommandHandler {
     const title = needs.agents.sessions.getAgentSessionMeta(announced.sessionId)?.title || "新会话";
     const { sessionId } = announced;
     const wait = waits.begin({ chatId, sessionId, since: Date.now(), senderId, returnAddress: seal(returnAddress) });
-    // The message counts, not its notice.
+    // If the notice can't be sent, the run starts all the same.
     await reply(`${workspaceName} → ${title}: ⏳ Agent 处理中...`).catch((error) => log.error("发送提示失败:", error));
 
     // The session or its project may have gone while the notice was sent.

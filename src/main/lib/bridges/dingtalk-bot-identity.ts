@@ -42,7 +42,7 @@ export function migrateDingTalkBindingFile(oldId: string, newId: string): void {
   try {
     if (existsSync(target)) writeJsonFileAtomic(target, mergeBindings(source, target));
     else renameWhenFree(source, target);
-    // A backup would bring the old file back.
+    // The backup is removed as well, or the old file would be restored from it.
     for (const path of [source, `${source}.bak`]) rmSync(path, { force: true });
     log.info(`已迁移 Bot 绑定文件: ${oldId} → ${newId}`);
   } catch (error) {

@@ -37,7 +37,7 @@ export function updateWeChatDefaultWorkspace(defaultWorkspaceId: string): void {
   writeJsonFileAtomic(getWeChatConfigPath(), { ...read(readJsonFileForUpdate), defaultWorkspaceId });
 }
 
-/** For a login that has named nobody. */
+/** Stores the owner for a login that didn't name one. */
 export function saveWeChatOwner(ilinkUserId: string): void {
   const config = read(readJsonFileForUpdate);
   if (!config.credentials) return;
@@ -47,7 +47,7 @@ export function saveWeChatOwner(ilinkUserId: string): void {
 export function clearWeChatCredentials(): void {
   const path = getWeChatConfigPath();
   writeJsonFileAtomic(path, SIGNED_OUT, { skipBackup: true });
-  // It holds the token too.
+  // The backup contains the token as well.
   rmSync(`${path}.bak`, { force: true });
   log.info("凭证已清除");
 }

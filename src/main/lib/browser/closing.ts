@@ -55,7 +55,7 @@ export function reclaimExcessAgentTabs(session: BrowserSession): number {
 }
 
 function disposeTab(tab: Tab): void {
-  // First, so that the end of its page finds nothing left to do.
+  // Removed first, so that the page's own "gone" event finds nothing left to do.
   tab.session.tabs.delete(tab.tabId);
   endAgentOperations(tab, tab.session.tabs.size > 0 ? "浏览器标签已被关闭。" : "浏览器已被关闭。");
   clearTimeout(tab.highlightTimer);

@@ -97,7 +97,7 @@ export async function fill(browser: Browser, sessionId: string, ref: string, tex
   });
 }
 
-/** It goes to whatever has the focus, in whatever document. */
+/** Presses a key, which goes to the focused element of the present document. */
 export async function press(browser: Browser, sessionId: string, input: string, call: AgentCall = {}) {
   const pressed = parseBrowserPressAction(input);
   return perform(browser, sessionId, call, "press", async (turn) => {

@@ -188,7 +188,7 @@ async function loadUrlWithFallback(
   }
 }
 
-/** After a time-out the page may still come. */
+/** Loads a page. After a time-out, it may still arrive later. */
 async function loadUrl({ tab, signal }: Turn, url: string): Promise<LoadResult> {
   try {
     return await withBrowserCdpTimeout(() => tab.view.load(url), "Page.navigate", LOAD_TIMEOUT_MS, signal);

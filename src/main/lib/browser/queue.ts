@@ -59,7 +59,7 @@ export function runTabOperation<Result>(given: Turn, task: (turn: Turn) => Promi
       return task({ tab, signal });
     })
     .finally(() => tab.agentOperations.delete(ending));
-  // Its caller hears of a failure; the next one runs all the same.
+  // A failure only reaches the caller of this operation. The next one runs all the same.
   tab.commandTail = step.then(
     () => {},
     () => {},

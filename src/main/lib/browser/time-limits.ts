@@ -40,7 +40,7 @@ export function throwIfBrowserOperationAborted(signal?: AbortSignal): void {
   if (signal?.aborted) throw toAbortedError(signal);
 }
 
-/** Whoever ends a step may say why. */
+/** The signal's reason, if the code that has ended the step gave one. */
 function toAbortedError({ reason }: AbortSignal): BrowserOperationAbortedError {
   return reason instanceof BrowserOperationAbortedError ? reason : new BrowserOperationAbortedError();
 }

@@ -8,7 +8,7 @@ import { defineFields } from "../storage/record-fields.ts";
 import { readJsonFileForUpdate, readJsonFileOrFail, writeJsonFileAtomic } from "../storage/safe-file.ts";
 
 const PRIVATE = 0o600;
-/** From the time when the search had to be set up. */
+/** The id that the search had in earlier versions, when people had to set it up. */
 const LEGACY_ID = "web-search";
 
 type Fields = Record<string, string>;

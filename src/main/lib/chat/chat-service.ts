@@ -114,7 +114,7 @@ async function answer(
       if (!signals.stop.aborted) throw error;
       end = { stopped: true };
     });
-    // A tool may be all that there was to say.
+    // A reply without text is no failure if it has called a tool.
     if (!soFar.content.trim() && soFar.toolActivities.length === 0 && !signals.stop.aborted) throw new Error(NO_ANSWER);
     const messageId = soFar.content.trim() ? store(end) : undefined;
     signals.soFar = undefined;
@@ -125,7 +125,7 @@ async function answer(
     try {
       store({ stopped: true, error });
     } catch {
-      // The store has logged it, and the page hears of the first failure.
+      // The store has logged this failure. The page is told of the first one.
     }
     signals.soFar = undefined;
     tell("chat:stream:error", { error });

@@ -23,7 +23,7 @@ const FIELDS = defineFields<ConversationMeta>("对话", {
 const NEW_TITLE = "新对话";
 
 const LIST = defineRecordList<ConversationMeta>("conversations", z.looseObject({ id: z.string() }));
-/** One bad record must not cost the others. */
+/** A damaged record is left out, and the others are still read. */
 const READING = {
   accepts: LIST.accepts,
   rebuild: LIST.rebuildWith((conversations): ConversationIndex => ({ conversations })),

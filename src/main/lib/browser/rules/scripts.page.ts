@@ -211,7 +211,7 @@ export function isConditionMet({ kind, value }: BrowserWaitCondition): boolean {
     if (kind === "text") return (document.body?.innerText ?? "").includes(value);
     return document.querySelector(value) !== null;
   } catch {
-    // The selector is none.
+    // The selector is invalid.
     return false;
   }
 }

@@ -107,7 +107,7 @@ export function normalizeBrowserScriptResult(value: unknown): unknown {
     if (text.length <= LIMITS.result) return JSON.parse(text);
     return { truncated: true, preview: text.slice(0, LIMITS.result), totalChars: text.length };
   } catch {
-    // It is no JSON data.
+    // The value can't be written as JSON.
     return String(value).slice(0, LIMITS.result);
   }
 }
