@@ -12,14 +12,14 @@ export interface NewRun {
   sessionId: string;
   startedAt: number;
   runGeneration: number;
-  /** Aborted by the user's stop. */
+  /** The user's stop aborts it. */
   stop: AbortSignal;
 }
 
 interface SaveOptions {
   /** How long the run has taken so far. */
   durationMs?: number;
-  /** The uuid of a user's message: they go before it, and not to the end. */
+  /** The uuid of a user message. The saved messages go before it, and not to the end of the transcript. */
   beforeMessage?: string;
 }
 
@@ -31,21 +31,24 @@ export class ActiveRun {
   readonly runGeneration: number;
   readonly stop: AbortSignal;
   permissionMode: VelmoraPermissionMode;
-  /** The agent is planning. With `beganPlanning`, it decides only what is offered at the end of the run. */
+  /**
+   * Whether the agent is planning. Together with `beganPlanning`, this only decides what is offered at the end of the
+   * run.
+   */
   isPlanning: boolean;
   readonly beganPlanning: boolean;
   /** When the adapter was given the query. */
   queryStartedAt = Date.now();
-  /** What the core last wrote of the run's durable record. */
+  /** The value of `durablePending` that the run has last written to the session's record. */
   durablePending: boolean | undefined;
-  /** Set as soon as its folders are known. */
+  /** Collects the files that the run changes. Set as soon as the run's folders are known. */
   changes: ChangeCollection | undefined;
   readonly #persist: PersistRunMessages;
   #unsaved: SDKMessage[] = [];
-  /** Everything since the last result, saved or not. */
+  /** All messages since the last result, saved or not. */
   #turn: SDKMessage[] = [];
   #preview: SDKAssistantMessage | undefined;
-  /** The reply that was being written when a message joined the turn. It belongs before that message. */
+  /** The reply that was being written when another message joined the turn. It is saved before that message. */
   #interrupted: { replyUuid: string | undefined; messageUuid: string } | undefined;
 
   constructor(
@@ -63,7 +66,7 @@ export class ActiveRun {
     this.#persist = persist;
   }
 
-  /** What the transcript doesn't hold yet. */
+  /** The messages that are not saved yet, and the one that is being written. */
   liveMessages(): SDKMessage[] {
     return this.#preview ? [...this.#unsaved, { ...this.#preview, _partial: true }] : [...this.#unsaved];
   }
@@ -81,7 +84,7 @@ export class ActiveRun {
     this.#preview = undefined;
   }
 
-  /** To be called once everything before the message is saved, and the message itself too. */
+  /** Notes that a message has joined the turn. All before it, and the message itself, must have been saved. */
   join(messageUuid: string): void {
     const replyUuid = this.#preview?.uuid;
     if (replyUuid && replyUuid !== this.#interrupted?.replyUuid) this.#interrupted = { replyUuid, messageUuid };
@@ -95,13 +98,13 @@ export class ActiveRun {
     this.#interrupted = undefined;
   }
 
-  /** Writes down which files have changed, for whoever looks for the run's results later. */
+  /** Adds a message with the changed files, by which the results of the run can be found later. */
   keepChangedFiles(): void {
     const files = this.changes?.end() ?? [];
     if (files.length > 0) this.keep({ type: "system", subtype: "files_changed", files });
   }
 
-  /** Brings the transcript up to date. What can't be saved stays unsaved. */
+  /** Saves the messages that are not in the transcript yet. If that fails, the next call tries again. */
   save(beforeMessage?: string): void {
     this.#persist(this.#unsaved, { durationMs: Date.now() - this.queryStartedAt, beforeMessage });
     this.#unsaved = [];

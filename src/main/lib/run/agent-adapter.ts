@@ -1,5 +1,6 @@
-// The adapter, as a run sees it: a query goes in, a stream of messages comes out, and meanwhile it can be fed, paused and
-// stopped. `PiUtilityAdapter` has each query carried out in an agent process of its own, where `PiAgentAdapter` does it.
+// The adapter, as a run sees it: a query goes in, a stream of messages comes out, and meanwhile it can be fed, paused
+// and stopped. `PiUtilityAdapter` has each query carried out in an agent process of its own, where `PiAgentAdapter`
+// does it.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type {
   AgentQueryData,
@@ -13,8 +14,8 @@ import type { RetryUpdate } from "@velmora/shared/types/agent-stream.ts";
 
 export interface AgentAdapter {
   /**
-   * Nothing happens before the first message is asked for. The end of the stream ends the run, a result alone does not.
-   * Whoever stops reading stops the run.
+   * Starts nothing until the first message is read. The run has ended when the stream ends; a result alone doesn't end
+   * it. If the reader leaves the stream, the run is stopped.
    */
   query(input: AgentQuery): AsyncIterableIterator<SDKMessage>;
   /** Ends the session's run for good. */
@@ -23,26 +24,26 @@ export interface AgentAdapter {
   pause(sessionId: string): Promise<void>;
   suspendAll(): Promise<void>;
   /**
-   * Hands a further user message to the running query, and rejects when none can take it: the message then needs a run
-   * of its own. An interrupting message is accepted when its turn begins.
+   * Passes a further user message to the running query. Rejects if there is none that can take it; the message then
+   * needs a run of its own. An interrupting message counts as accepted when its turn begins.
    */
   sendQueuedMessage(sessionId: string, message: QueuedUserMessage, options?: QueuedMessageSendOptions): Promise<void>;
   setPermissionMode(sessionId: string, mode: string): Promise<void>;
-  /** A query is likely to come soon. */
+  /** Called when a query is likely to come soon, so that a process can be started for it. */
   prepare?(): void;
   dispose(): void;
 }
 
 export interface QueuedMessageSendOptions extends QueuedMessageOptions {
-  /** Called as soon as the message is in the run's hands. */
+  /** Called as soon as the run has taken the message. */
   onAccepted?: () => void;
 }
 
 export type AgentQuery = AgentQueryData & AgentQueryFunctions & { customTools?: CustomToolDefinition[] };
 
 /**
- * The half of a query that stays in the core. For each function here, `PiUtilityAdapter` and the agent process say how it
- * crosses the boundary; the type check names them when one is forgotten.
+ * The part of a query that stays in the core. For each of these functions, `PiUtilityAdapter` and the agent process
+ * define how it is called from there; the type check reports one that is missing.
  */
 export interface AgentQueryFunctions {
   /** Asked before every tool call. Without it, every call is allowed. */

@@ -43,7 +43,9 @@ export class AgentProcessClient {
   readonly #listeners = new Set<(event: AgentRuntimeEnvelope) => void>();
   readonly #requests = new WaitingRequests();
   #handler: AgentRuntimeRequestHandler | undefined;
-  /** The process, and the core's end of its port. What comes after they have been given up does nothing any more. */
+  /**
+   * The process and the core's end of its port. Undefined once they have been given up; late messages are ignored then.
+   */
   #connection: { child: Child; port: Port } | undefined;
   #status: AgentRuntimeState["status"] = "starting";
   #started: Promise<void> | undefined;
@@ -54,12 +56,12 @@ export class AgentProcessClient {
     this.#utility = utility;
   }
 
-  /** Its process is there, or on its way. */
+  /** True if the process is running or being started. */
   get isUsable(): boolean {
     return this.#status === "starting" || this.isReady;
   }
 
-  /** A process may start before it is known whose query it will run. */
+  /** The process may be started before it is known which session will use it. */
   assignTo(sessionId: string): void {
     this.#sessionId = sessionId;
   }
@@ -83,7 +85,7 @@ export class AgentProcessClient {
     return () => void this.#listeners.delete(listener);
   }
 
-  /** Starts the process, unless that has been done. */
+  /** Starts the process first if it isn't running. */
   async call(method: AgentRuntimeMethod, payload?: unknown, options?: AgentRuntimeCallOptions): Promise<unknown> {
     await this.start();
     return this.sendRequest(method, payload, options);
@@ -155,7 +157,7 @@ export class AgentProcessClient {
   async #stop(): Promise<void> {
     this.#status = "stopping";
     if (this.#connection) {
-      // A process that doesn't answer is ended below.
+      // Ignored: a process that doesn't answer is killed below.
       await this.sendRequest(AGENT_RUNTIME_METHODS.SHUTDOWN, undefined, { timeoutMs: SHUTDOWN_TIMEOUT_MS }).catch(
         () => {},
       );
@@ -198,7 +200,7 @@ export class AgentProcessClient {
   #handleExit(code: number | null): void {
     const connection = this.#connection;
     if (!connection) return;
-    // First, so that nobody who hears of it tries to talk to the process.
+    // Cleared first, so that none of the listeners below sends anything to the process.
     this.#connection = undefined;
     this.#handleFailure({
       code: "runtime.process_exit",

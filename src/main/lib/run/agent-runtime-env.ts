@@ -20,7 +20,7 @@ export interface AgentRuntimeEnvOptions {
   bundledOfficePythonPath?: string;
   agentDataDir?: string;
   proxyUrl?: string;
-  /** As found on the machine; absent before anybody has looked. */
+  /** The shells found on this machine. Absent if nobody has looked yet. */
   shells?: WindowsShells;
   windowsShellPreference?: WindowsShellPreference;
 }
@@ -57,7 +57,7 @@ export function buildAgentRuntimeEnv({
   return { ...shell, env: { ...env, PYTHONUTF8: "1", ...withLongPaths(processEnv), ...shell?.env } };
 }
 
-/** Git on Windows refuses paths of 260 characters and more, and a work's own folder takes many of them. */
+/** Lets Git on Windows use paths of more than 260 characters, which the folders of works easily reach. */
 function withLongPaths(processEnv: Environment): Record<string, string> {
   const count = Number(findVariable(processEnv, "GIT_CONFIG_COUNT")) || 0;
   return {
@@ -67,7 +67,10 @@ function withLongPaths(processEnv: Environment): Record<string, string> {
   };
 }
 
-/** With the programs' folders first, the last program's before all, under the name that the environment already uses. */
+/**
+ * The search path, with the folders of `programs` in front, the last one first. The variable keeps its name, such as
+ * "Path".
+ */
 function searchPath(
   processEnv: Environment,
   programs: string[],
@@ -84,7 +87,7 @@ function searchPath(
   return folders.length > 0 ? { [name]: folders.join(pathDelimiter) } : {};
 }
 
-/** In both spellings, since programs differ in which one they read. */
+/** The proxy's variables in upper and lower case, since programs differ in which one they read. */
 function proxyVariables(processEnv: Environment, proxyUrl = ""): Record<string, string> {
   const variables: Record<string, string> = {};
   const set = (name: string, value: string | undefined) => {
@@ -124,7 +127,7 @@ function describeWindowsShell(
   return { shellKind, wslCommand, wslDistro, env: { ...variables(wslCommand), VELMORA_WSL_DISTRO: wslDistro } };
 }
 
-/** Programs of 32 bits see the system's folder under another name. */
+/** For 32-bit programs, Windows has the system's folder under another name. */
 function findWslProgram(env: Environment, pathExists: (path: string) => boolean): string {
   const root = env.SystemRoot || env.SYSTEMROOT || env.windir || env.WINDIR;
   const places = root ? ["System32", "Sysnative"].map((folder) => win32.join(root, folder, "wsl.exe")) : [];

@@ -1,4 +1,4 @@
-// Prompts with which the program itself, not the person, lets a task go on.
+// Prompts with which the program itself, and not the person, continues a task.
 
 export const RESUME_PROMPT =
   "恢复并继续当前已保存的未完成任务。已完成的工具结果仍在上下文中；标为中断且可能生效的操作先检查结果，不要直接重复执行。";
@@ -11,7 +11,7 @@ export const COMPACTION_CONTINUATION_PROMPT = `<velmora_compaction_continuation>
 - 只有原始需求全部完成时才给出最终答复；若确实受阻，明确说明阻塞原因。
 </velmora_compaction_continuation>`;
 
-/** The form of the answer may follow the prompt. */
+/** Compares only the beginning, since a description of the answer's format may follow the prompt. */
 export function isContinuationPrompt(text: string): boolean {
   return [RESUME_PROMPT, COMPACTION_CONTINUATION_PROMPT].some((prompt) => text.startsWith(prompt));
 }

@@ -30,7 +30,7 @@ import type { Page } from "../../../host/host.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
 
 export interface AgentServices {
-  /** A message is likely to come soon. */
+  /** Called when a message is likely to come soon, so that the run can be prepared. */
   prepareRun(): void;
   sessions: SessionStore;
   events: AgentEventBus;
@@ -42,7 +42,7 @@ export interface AgentServices {
   tellWindows<Name extends keyof Events>(event: Name, ...values: Events[Name]): void;
 }
 
-// --- Runs --------------------------------------------------------------------------------------------------------------
+// --- Runs ------------------------------------------------------------------------------------------------------------
 
 export interface AgentService {
   /**
@@ -50,7 +50,7 @@ export interface AgentService {
    * when an edit can't be prepared; every other failure reaches the page as events.
    */
   runAgent(input: AgentSendMessageInput, page: Page): Promise<void>;
-  /** The same for callers without a page. */
+  /** Runs one message for a caller without a page. */
   runAgentHeadless(
     input: AgentSendMessageInput,
     callbacks: HeadlessRunCallbacks,
@@ -60,24 +60,24 @@ export interface AgentService {
   onRunEnded(listener: RunEndListener): () => void;
 
   stopAgent(sessionId: string): Promise<void>;
-  /** For a session that is being deleted: nothing more is written, and no new run begins. */
+  /** Stops the session's run before the session is deleted. Nothing more is written, and no new run begins. */
   stopAgentAndDrain(sessionId: string): Promise<void>;
   pauseAgent(sessionId: string): Promise<void>;
   resumeAgent(sessionId: string, page: Page): Promise<void>;
-  /** At quit: every run can be resumed after the next start. */
+  /** Pauses all runs at quit, so that they can be resumed after the next start. */
   suspendAllAgents(): Promise<void>;
 
-  /** Puts a message into the running turn and gives its uuid. */
+  /** Adds a message to the running turn, and returns its uuid. */
   queueAgentMessage(input: AgentQueueMessageInput): Promise<string>;
   submitOrEnqueueAgentMessage(input: AgentEnqueueMessageInput, page: Page): Promise<AgentSubmitResult>;
-  /** Without a page, the message also waits for a window. */
+  /** Adds a message to the queue. Without a page, it also waits until there is a window. */
   enqueueAgentQueuedMessage(input: AgentEnqueueMessageInput, page?: Page): void;
   cancelAgentQueuedMessage(input: { sessionId: string; messageId: string }): boolean;
   moveAgentQueuedMessage(input: MoveQueuedMessageInput): boolean;
   listQueuedAgentMessages(sessionId: string): QueuedAgentMessage[];
   clearAgentQueuedMessages(sessionId: string): void;
 
-  /** Starting, running, with waiting messages, or with a run that can be resumed. */
+  /** True if the session is starting or running, has messages in its queue, or has a run that can be resumed. */
   isAgentSessionBusy(sessionId: string): boolean;
   isAgentSessionActive(sessionId: string): boolean;
   hasActiveAgentSessions(): boolean;
@@ -86,13 +86,16 @@ export interface AgentService {
   /** What the run has produced since its last save, the message under way included. */
   getLiveAgentSessionSDKMessages(sessionId: string): SDKMessage[];
   listActiveAgentSessionSnapshots(): AgentSessionSnapshot[];
-  /** The same for a page that has just opened: it takes over the runs that no living page follows. */
+  /**
+   * All active runs with their unsaved messages, for a page that has just opened. The page also takes over the runs
+   * that no open page follows.
+   */
   followOrphanedAgentStreams(page: Page): AgentSessionSnapshot[];
   setVisibleAgentSession(page: Page, sessionId: string | null): void;
 
   generateAgentTitle(input: GenerateAgentTitleInput): Promise<string | null>;
   rewindAgentSession(sessionId: string, assistantMessageUuid: string): Promise<RewindSessionResult>;
-  /** For the run that is under way or paused; the session's record is the caller's. */
+  /** Changes the mode of the run that is in progress or paused. The caller changes the session's record. */
   updateAgentPermissionMode(sessionId: string, mode: VelmoraPermissionMode): Promise<void>;
 }
 
@@ -115,7 +118,7 @@ export interface HeadlessRunCallbacks {
   originSessionId?: string;
   /** At most once, just before `onComplete`; never for a run that was stopped or paused. */
   onError(text: string): void;
-  /** Exactly once. The run's own messages, its request included; none when it never began. */
+  /** Called exactly once. `messages` are the run's own, including the user's; undefined if the run never began. */
   onComplete(messages: SDKMessage[] | undefined, outcome: RunOutcome): void;
   onTitleUpdated?(title: string): void;
 }
@@ -126,24 +129,26 @@ export interface RunExtensions {
 
 export type OfficialModelAuthorizer = (channelId: string, sessionId: string, label: string) => Promise<string>;
 
-// --- Events ------------------------------------------------------------------------------------------------------------
+// --- Events ----------------------------------------------------------------------------------------------------------
 
 export type AgentEventHandler = (sessionId: string, payload: AgentStreamPayload) => void;
 export type AgentEventMiddleware = (sessionId: string, payload: AgentStreamPayload, next: () => void) => void;
 
-/** Carries everything that happens in runs. Delivery is synchronous and never throws. */
+/** Carries all events of runs to their listeners. Delivery is synchronous and never throws. */
 export interface AgentEventBus {
   emit(sessionId: string, payload: AgentStreamPayload): void;
-  /** The same for what isn't a message. */
+  /** Sends an event that isn't a message. */
   tell(sessionId: string, event: VelmoraEvent): void;
   /** The returned function ends the subscription. */
   on(handler: AgentEventHandler): () => void;
-  /** Middlewares come before the handlers, in the order in which they were added; each passes the event on with `next`. */
+  /**
+   * Middlewares come before the handlers, in the order in which they were added; each passes the event on with `next`.
+   */
   use(middleware: AgentEventMiddleware): void;
   dispose(): void;
 }
 
-// --- What a run asks of the user ---------------------------------------------------------------------------------------
+// --- What a run asks of the user -------------------------------------------------------------------------------------
 
 export type ApprovalOptions = Partial<ToolApprovalOptions> & { signal?: AbortSignal };
 
@@ -163,12 +168,15 @@ export interface PermissionService extends PendingRequests<PermissionRequest> {
     options: ApprovalOptions,
     send: (request: PermissionRequest) => void,
   ): Promise<PermissionDecision>;
-  /** The request's session, or null when it no longer waits. `alwaysAllow` changes nothing: each approval is for one call. */
+  /**
+   * The request's session, or null when it no longer waits. `alwaysAllow` changes nothing: each approval is for one
+   * call.
+   */
   respondToPermission(requestId: string, behavior: PermissionBehavior, alwaysAllow?: boolean): string | null;
 }
 
 export interface AskUserService extends PendingRequests<AskUserRequest> {
-  /** An answer allows the call, with the answers added to its input. */
+  /** The answers are added to the tool's input, and the call is then allowed. */
   handleAskUserQuestion(
     sessionId: string,
     input: Record<string, unknown>,
@@ -186,7 +194,7 @@ export interface ExitPlanService extends PendingRequests<ExitPlanRequest> {
     send: (request: ExitPlanRequest) => void,
     options?: { planDirectory?: string },
   ): Promise<PermissionDecision>;
-  /** `targetMode` is the mode in which the session goes on; the caller stores it and tells the page. */
+  /** `targetMode` is the session's mode from now on. The caller saves it and tells the page. */
   respondToExitPlanMode(
     response: ExitPlanResponse,
   ): { sessionId: string; targetMode: VelmoraPermissionMode | null } | null;

@@ -20,7 +20,7 @@ export function validateSchemaValue(value: unknown, schema: Schema, path: string
   ];
 }
 
-// --- The value itself --------------------------------------------------------------------------------------------------
+// --- The value itself ------------------------------------------------------------------------------------------------
 
 const IS_OF_TYPE: Record<string, (value: unknown) => boolean> = {
   object: isRecord,
@@ -51,7 +51,7 @@ const COUNT_LIMITS: Limit[] = [
   ["maxItems", (count, limit) => count <= limit, (limit) => `元素数量超出，至多 ${limit}`],
 ];
 
-/** 0.3 is a multiple of 0.1, though not to the last bit. */
+/** Allows for rounding: 0.3 is a multiple of 0.1, but not exactly so as floating-point numbers. */
 const isWhole = (quotient: number) => Math.abs(quotient - Math.round(quotient)) <= 1e-9;
 
 function exceeded(size: number, schema: Schema, limits: Limit[]): string[] {
@@ -85,12 +85,12 @@ function compile(pattern: string): RegExp | undefined {
   try {
     return new RegExp(pattern);
   } catch {
-    // Written for another dialect.
+    // An invalid pattern, perhaps from another dialect of regular expressions, is ignored.
     return undefined;
   }
 }
 
-// --- What it holds -----------------------------------------------------------------------------------------------------
+// --- What it holds ---------------------------------------------------------------------------------------------------
 
 function checkObject(value: unknown, schema: Schema, path: string): OutputValidationFailure[] {
   if (!isRecord(value)) return [];

@@ -10,7 +10,7 @@ export function spokenText(message: SDKMessage): string {
   return contentTexts(message.message.content).join("\n").trim();
 }
 
-/** The last thing that the agent has said, not what it remarked on the way. */
+/** The text of the agent's last message that has any. */
 export function findLastAnswer(newestFirst: Iterable<SDKMessage>): string | undefined {
   for (const message of newestFirst) {
     const text = message.type === "assistant" && spokenText(message);

@@ -30,7 +30,7 @@ export function validateFinalOutput(
   return "error" in parsed ? [{ path: "$", message: parsed.error }] : validateSchemaValue(parsed.value, schema, "$");
 }
 
-/** A message of tool calls alone says nothing; the one before it counts. */
+/** Skips messages that only call tools. */
 function findLastAnswer(messages: readonly unknown[]): string | undefined {
   for (const message of messages.toReversed()) {
     if (!isRecord(message) || message.role !== "assistant" || !Array.isArray(message.content)) continue;
@@ -42,7 +42,7 @@ function findLastAnswer(messages: readonly unknown[]): string | undefined {
 
 const JSON_CODE_FENCE_PATTERN = /^```(?:json)?([\s\S]*)```$/i;
 
-/** Models like to wrap the value in a code block, or in a sentence. */
+/** Finds the JSON value in the answer, since models like to put it in a code block or a sentence. */
 function parseAnswer(answer: string): { value: unknown } | { error: string } {
   const text = JSON_CODE_FENCE_PATTERN.exec(answer)?.[1]?.trim() ?? answer;
   try {
@@ -52,7 +52,7 @@ function parseAnswer(answer: string): { value: unknown } | { error: string } {
     try {
       if (likely !== undefined) return { value: JSON.parse(likely) };
     } catch {
-      // What is wrong with the whole text says more.
+      // The error below describes what is wrong with the whole text, which helps more.
     }
     const reason = error instanceof Error && error.message ? `：${error.message}` : "";
     return { error: `不是有效 JSON${reason}` };

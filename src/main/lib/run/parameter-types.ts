@@ -1,5 +1,5 @@
-// Builds the JSON schemas of tool parameters, typed by TypeBox. That library has some 600 modules, which would hold the core at the
-// first message of a day; it is loaded only where arguments are checked.
+// Builds the JSON schemas of tool parameters, typed by TypeBox. That library has some 600 modules, which would hold the
+// core at the first message of a day; it is loaded only where arguments are checked.
 import type { TSchema, Type as TypeBox } from "typebox";
 
 type Builders = Pick<

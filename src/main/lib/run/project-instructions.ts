@@ -1,5 +1,5 @@
-// Finds the rules that a project has for its agents: the "AGENTS.md" of each folder from the project's root down to the one
-// in question, or the older "CLAUDE.md" where a folder has no other.
+// Finds the rules that a project has for its agents: the "AGENTS.md" of each folder from the project's root down to the
+// one in question, or the older "CLAUDE.md" where a folder has no other.
 
 import { createHash } from "node:crypto";
 import { existsSync, lstatSync, readFileSync, realpathSync, statSync } from "node:fs";
@@ -10,11 +10,11 @@ import { decodeText } from "../files/plain-text.ts";
 import { isPathWithinRoot } from "../storage/real-path.ts";
 
 export interface ProjectInstructionManifest {
-  /** With every link resolved. */
+  /** The real path of the project's folder, without links. */
   projectRoot: string;
-  /** From the root downwards. */
+  /** From the project's root down to the target's folder. */
   sources: ProjectInstructionSource[];
-  /** One for each file that was passed over. */
+  /** One message for each file that was skipped. */
   diagnostics: ProjectInstructionDiagnostic[];
   totalBytes: number;
 }
@@ -24,7 +24,7 @@ export interface ProjectInstructionDiagnostic {
   message: string;
 }
 
-/** The first one that a folder has counts, whatever becomes of it. */
+/** The possible names. Only the first one that exists in a folder is used, even if it can't be read. */
 const INSTRUCTION_FILE_CANDIDATES = [
   { name: "AGENTS.md", kind: "agents" },
   { name: "AGENTS.MD", kind: "agents" },
@@ -38,7 +38,10 @@ const MAX_TOTAL_BYTES = 128 * KIB;
 
 const OUTSIDE = "项目指令目标路径必须位于已授权的项目根目录内";
 
-/** The files that apply in the target's folder; without a target, the root's own. Throws when the target lies elsewhere. */
+/**
+ * Finds the files that apply in the target's folder, or in the project's root if there is no target. Throws if the
+ * target is outside the project.
+ */
 export function resolveProjectInstructions({
   projectRoot,
   targetPath = projectRoot,
@@ -83,7 +86,7 @@ interface Candidate {
 function findCandidate(folder: string): Candidate | undefined {
   for (const { name, kind } of INSTRUCTION_FILE_CANDIDATES) {
     const path = join(folder, name);
-    // A link that leads nowhere doesn't count.
+    // False for a link whose target doesn't exist.
     if (existsSync(path)) return { path, kind };
   }
   return undefined;
@@ -134,9 +137,11 @@ export function formatLegacyMigrationRequirement(sources: readonly ProjectInstru
   ].join("\n");
 }
 
-// --- Paths of a project ------------------------------------------------------------------------------------------------
+// --- Paths of a project ----------------------------------------------------------------------------------------------
 
-/** With every link resolved, and spelled as on the disk. Of a path that doesn't exist yet, that holds for its parents. */
+/**
+ * The real path, spelled as on the disk. If the path doesn't exist yet, this applies to those of its parents that do.
+ */
 export function canonicalizeProjectPath(path: string): string {
   const absolute = resolve(path);
   const missing: string[] = [];
@@ -150,7 +155,7 @@ export function canonicalizeProjectPath(path: string): string {
   }
 }
 
-/** Two paths are the same place when these are equal. */
+/** Two paths lead to the same place if these strings are equal. */
 export function normalizeProjectPathForComparison(path: string): string {
   const canonical = canonicalizeProjectPath(path);
   return process.platform === "win32" ? canonical.toLowerCase() : canonical;

@@ -1,5 +1,5 @@
-// The stream of messages that a query gives its reader. Messages are never lost: those that came before the end, or before
-// a failure, are read first.
+// The stream of messages that a query gives its reader. Messages are never lost: those that came before the end, or
+// before a failure, are read first.
 
 export interface MessageSink<Value> {
   /** Nothing more is taken once the sink has ended or failed. */
@@ -11,13 +11,13 @@ export interface MessageSink<Value> {
 export interface QueryStreamOptions<Value> {
   /** Called when the first message is asked for. It must not throw; failures go into the sink. */
   start(sink: MessageSink<Value>): void;
-  /** Called once, when the stream has ended or its reader has left. The end is told after it. */
+  /** Called once, when the stream has ended or its reader has left. The reader sees the end only after it. */
   cleanUp(): Promise<void>;
 }
 
 /**
- * Written by hand, since an async generator can't be left while it waits: its `return` would only take effect after the
- * next message, and that may never come.
+ * Not an async generator, because that can't be left while it waits: its `return` would only take effect after the next
+ * message, which may never come.
  */
 export function createQueryStream<Value>(options: QueryStreamOptions<Value>): AsyncIterableIterator<Value> {
   const buffer: Value[] = [];

@@ -51,7 +51,7 @@ export function recordAgentRunError(
     }
     appendFileSync(file, `${JSON.stringify(record)}\n`, { mode: 0o600 });
   } catch {
-    // A lost line is better than a second failure on top of the first.
+    // Ignored: the run has already failed, and losing a line of the log is no reason for a second error.
   }
 }
 

@@ -1,5 +1,5 @@
-// The limits of a run, in turns and in money, and the form that its final answer must have. A guard belongs to one query;
-// its counters only grow.
+// The limits of a run, in turns and in money, and the form that its final answer must have. A guard belongs to one
+// query; its counters only grow.
 import type { ResultOverride } from "@velmora/shared/types/agent-message.ts";
 import type { AgentQueryData } from "@velmora/shared/types/agent-runtime.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
@@ -10,7 +10,7 @@ export interface RunGuard {
   recordMessage(message: unknown): void;
   /** True from the moment a limit is reached. */
   shouldStopBeforeNextTurn(): boolean;
-  /** The tool result as it came, or one that ends the turn. */
+  /** Returns the tool result unchanged, or, at a limit, in a form that ends the turn. */
   applyToolResult<Result extends { terminate?: boolean }>(result: Result): Result;
   /** How the run ends when a limit was reached. */
   getLimitResultOverride(): ResultOverride | undefined;
@@ -23,7 +23,7 @@ type Limits = Pick<AgentQueryData, "maxTurns" | "maxBudgetUsd" | "outputFormat">
 export function createRunGuard({ maxTurns, maxBudgetUsd, outputFormat }: Limits): RunGuard {
   let turns = 0;
   let costUsd = 0;
-  /** The first one that is found reached, for good. */
+  /** The first limit that was reached. It stays set. */
   let reached: ResultOverride | undefined;
 
   const findLimit = () => {
@@ -58,7 +58,7 @@ function isPositive(value: unknown): value is number {
   return typeof value === "number" && Number.isFinite(value) && value > 0;
 }
 
-/** Nothing when the model's price is not known. */
+/** Zero if the model's price isn't known. */
 function costOf({ usage }: Record<string, unknown>): number {
   const total = isRecord(usage) && isRecord(usage.cost) ? usage.cost.total : undefined;
   return isPositive(total) ? total : 0;

@@ -1,4 +1,5 @@
-// What a run needs of the rest of the core and a test replaces: models, tools, this machine, and the features that it calls.
+// What a run needs of the rest of the core and a test replaces: models, tools, this machine, and the features that it
+// calls.
 import type {
   AgentRuntimeEnv,
   CustomToolDefinition,
@@ -25,7 +26,7 @@ export interface RunServices {
 export interface ModelServices {
   listChannels(): ModelChannel[];
   getChannelById(id: string): ModelChannel | undefined;
-  /** A credential for the channel's model. Whoever asks releases it. */
+  /** Gets a credential for the channel's model. The caller must release it. */
   authorizeOfficialModel: OfficialModelAuthorizer;
   /** Never fails. */
   releaseChannelRuntimeApiKey(credential: string): Promise<void>;
@@ -43,10 +44,10 @@ export interface ToolServices {
   ): Promise<CustomToolDefinition[]>;
 }
 
-/** Who wants the tools of MCP servers. */
+/** The session or feature that uses the tools of MCP servers. */
 export interface McpToolsUse {
   sessionId: string;
-  /** Whose entries these are, all of them. */
+  /** The owner of these entries, which must be all that it uses. */
   owner: string;
   onUnavailable(server: string, reason: string): void;
 }
@@ -87,25 +88,28 @@ export interface WindowsShells {
   wsl: { available: boolean; error?: string | null };
 }
 
-/** Where a run, a session or a project calls the features. */
+/** The functions of features that a run, a session or a project calls. */
 export interface RunHooks {
   specialists: SpecialistServices;
   delegation: DelegationServices;
   bots: BotServices;
   teams: TeamEdition;
-  /** Of a project that is being deleted. */
+  /** Deletes the scheduled tasks of a project that is being deleted. */
   deleteProjectAutomations(workspaceId: string): void;
   controlSessionWorkflows(
     sessionId: string,
     action: "cancel" | "pause" | "resume",
   ): Promise<{ controlled: boolean; childSessionIds: string[] }>;
-  /** For a child that waits to be resumed. Whether it is a step of an unfinished workflow, which then has seen to it. */
+  /**
+   * For a child session with a run that can be resumed. Returns true if it is a step of an unfinished workflow, which
+   * then resumes or cancels it.
+   */
   controlWorkflowOfStep(sessionId: string, action: "cancel" | "resume"): Promise<boolean>;
   /** Cancels the live workflow of which the session is a step. */
   cancelWorkflowForChild(sessionId: string): Promise<boolean>;
-  /** Ends what the session's agent does in the browser. */
+  /** Stops what the session's agent is doing in the browser. */
   cancelBrowserSession(sessionId: string): void;
-  /** Without a session: of all. */
+  /** Hides the hint for all sessions if none is given. */
   hideComputerUseOverlay(sessionId?: string): void;
   /** Asks the personal service, which may take seconds. */
   personalMemoryTurn(
@@ -122,18 +126,21 @@ export interface BotServices {
   /** With work sync on, a new session gets its Feishu group. */
   ensureSessionMirror(session: AgentSessionMeta): void;
   renameSessionMirror(session: AgentSessionMeta): void;
-  /** Resolves when the run's card stands in the group, at the latest after a few seconds. */
+  /** Resolves when the run's card is in the group, or after a few seconds at the latest. */
   startSessionMirrorRun(sessionId: string): Promise<void>;
   stopSessionMirrorRun(sessionId: string): void;
-  /** Of a project that is being deleted. */
+  /** Removes the chats' links to a project that is being deleted. */
   removeChatBindings(workspaceId: string, sessionIds: string[]): void;
 }
 
 export interface SpecialistServices {
   getSpecialistMcpServers(specialist: SpecialistSnapshot): Record<string, McpServerEntry>;
-  /** A specialist has no use of the workspace's MCP servers. */
+  /** False for the workspace's MCP servers, which specialists don't use. */
   isSpecialistToolAllowed(specialist: SpecialistSnapshot, workspaceSlug: string, toolName: string): boolean;
-  /** What the user confirms before specialists or the skill library are changed, and the input that does exactly that. */
+  /**
+   * Returns what the user has to confirm before specialists or the skill library are changed, and the input that makes
+   * exactly this change.
+   */
   previewSpecialistWrite: WritePreviewer;
   previewSkillLibraryWrite: WritePreviewer;
 }
@@ -148,7 +155,7 @@ export interface WritePreview {
   confirmation: unknown;
   text: string;
   pinnedInput: Record<string, unknown>;
-  /** The write will not be made: lets go of what was kept for it. */
+  /** Called if the change isn't made, to release what was kept for it. */
   discard?(): void;
 }
 
@@ -159,14 +166,14 @@ export interface DelegationServices {
       agentIds: string[];
       messageUuid: string;
       message: string;
-      /** With the tokens of its chips. */
+      /** The message as written, with the tokens of its chips. */
       rawMessage: string;
       references: MessageReferences;
       beforeStart?: () => void;
     },
   ): Promise<AgentSessionMeta>;
   buildMentionedSpecialistsPrompt(agentIds: string[], options: { collaborationAvailable: boolean }): string;
-  /** What the message brings the agent of its specialists' replies: those that it doesn't know. */
+  /** Describes those replies of specialists that the agent doesn't know yet, to be sent along with the message. */
   tellSpecialistReplies(sessionId: string, message: { uuid?: string; joinsRun?: boolean }): string;
   resumePendingDelegation(childSessionId: string): Promise<void>;
   resumePendingDelegations(sessionId: string, exceptSessionIds: readonly string[]): Promise<void>;

@@ -9,7 +9,7 @@ export interface OfficialCloudAccess {
   apiKey: string;
   /** The base address of the model gateway. */
   baseUrl: string;
-  /** Issues short-lived credentials of the session. Each must be released. */
+  /** Issues short-lived credentials for the session. Each of them must be released. */
   workCredential?: { authorize(): Promise<string>; release(credential: string): Promise<void> | void };
 }
 

@@ -1,9 +1,9 @@
-// How tools reach the agent services: they are built far from where those are made.
+// Gives tools access to the agent services, which are created far away from them.
 import type { AgentServices } from "./contracts.ts";
 
 let services: AgentServices | undefined;
 
-/** Once, at start. */
+/** Called once, at start. */
 export function setAgentServices(made: AgentServices): void {
   services = made;
 }

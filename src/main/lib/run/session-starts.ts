@@ -1,37 +1,40 @@
-// Keeps the runs of a session apart. A start is one attempt to run one message, from its reservation to its completion. A
-// session has one at a time. Only after the user's stop is the next one accepted at once; it then waits until the stopped
-// one has reported its end and the stop itself is over, so that neither can touch it.
+// Keeps the runs of a session apart. A start is one attempt to run one message, from its reservation to its completion.
+// A session has one at a time. Only after the user's stop is the next one accepted at once; it then waits until the
+// stopped one has reported its end and the stop itself is over, so that neither can touch it.
 
 export interface SessionStart {
   readonly sessionId: string;
   /** Aborted by the user's stop of this start. */
   readonly stop: AbortSignal;
-  /** Aborted by a pause, which the adapter can't hear of while the run is being prepared. */
+  /**
+   * Aborted by a pause. While the run is being prepared, this is the only way to pause it, since the adapter doesn't
+   * know of it yet.
+   */
   readonly pause: AbortSignal;
   /** Resolves when everything before this start is over. */
   readonly ready: Promise<void>;
-  /** For whoever has reserved the start. Once its run has begun, this does nothing. */
+  /** Gives up a start whose run hasn't begun. Does nothing afterwards. */
   release(): void;
 
   // For the run itself
   begin(): void;
-  /** Lets the next start in. It waits until this one has ended. */
+  /** Allows the next start, which then waits until this one has ended. */
   giveBack(): void;
-  /** Everybody has been told of the completion. */
+  /** Called when the end of the run has been reported to everybody. */
   end(): void;
 }
 
 interface Stop {
-  /** Absent: the session had no start, only work that could be resumed. */
+  /** The start that is being stopped. Absent if the session only had a run that could be resumed. */
   of: AbortController | undefined;
   done: Promise<void>;
   isUnderWay: boolean;
 }
 
 interface SessionState {
-  /** Of the latest start, until it is given back. */
+  /** The stop signal of the latest start, until that allows the next one. */
   current?: AbortController;
-  /** Of the same start. */
+  /** The pause signal of the same start. */
   pause?: AbortController;
   latestStop?: Stop;
   /** Settles when all starts and stops so far are over. */
@@ -42,7 +45,7 @@ export class SessionStarts {
   readonly #sessions = new Map<string, SessionState>();
   readonly #onReleased: (sessionId: string) => void;
 
-  /** `onReleased` hears when a session has no start any more. */
+  /** `onReleased` is called when the session can be started again. */
   constructor(onReleased: (sessionId: string) => void) {
     this.#onReleased = onReleased;
   }
@@ -89,7 +92,7 @@ export class SessionStarts {
     return this.#sessions.get(sessionId)?.current !== undefined;
   }
 
-  /** Also true while a run that has given its start back is still ending. */
+  /** Also true while a run is still ending that has already allowed the next start. */
   isBusy(sessionId: string): boolean {
     return this.#sessions.has(sessionId);
   }
@@ -99,7 +102,10 @@ export class SessionStarts {
     return Boolean(session?.current?.signal.aborted || session?.latestStop?.isUnderWay);
   }
 
-  /** A second stop of the same start joins the first; one of a later start follows it. */
+  /**
+   * If the same start is being stopped already, returns that stop. Otherwise waits for an earlier stop and then runs
+   * `work`.
+   */
   stop(sessionId: string, work: () => Promise<void>): Promise<void> {
     const session = this.#session(sessionId);
     const { current, latestStop } = session;
@@ -126,14 +132,14 @@ export class SessionStarts {
     this.#sessions.get(sessionId)?.pause?.abort();
   }
 
-  /** Resolves when every start so far is over. */
+  /** Pauses all runs, and resolves when they have ended. */
   async pauseAll(): Promise<void> {
     const sessions = [...this.#sessions.values()];
     for (const { pause } of sessions) pause?.abort();
     await Promise.all(sessions.map(({ everything }) => everything));
   }
 
-  /** Waits for the end of a stopped run, not for that of one that nobody has stopped. */
+  /** Waits until a stopped run has ended. Doesn't wait for a run that nobody has stopped. */
   async afterStop(sessionId: string): Promise<void> {
     const session = this.#sessions.get(sessionId);
     const isAtWork = session?.current?.signal.aborted === false;
@@ -151,7 +157,7 @@ export class SessionStarts {
   /** Neither `everything` nor `work` ever rejects. */
   #follow(sessionId: string, session: SessionState, work: Promise<void>): void {
     const everything = Promise.all([session.everything, work]).then(() => {
-      // Nothing has come after it, so the session is at rest.
+      // Nothing has been started or stopped since, so the entry isn't needed any more.
       if (session.everything === everything && !session.current) this.#sessions.delete(sessionId);
     });
     session.everything = everything;

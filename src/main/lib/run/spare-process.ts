@@ -1,5 +1,5 @@
-// One agent process that is started while a person still types, so that their message doesn't wait for it. It has run no query,
-// and serves one query like any other.
+// One agent process that is started while a person still types, so that their message doesn't wait for it. It has run
+// no query, and serves one query like any other.
 import type { Utility } from "../../../host/host.ts";
 import { AgentProcessClient } from "./agent-process-client.ts";
 
@@ -15,13 +15,16 @@ export class SpareProcess {
 
   prepare(): void {
     const client = this.take();
-    // The query that needs a process will try again, and report it.
+    // Ignored here: the query that needs a process starts one itself, and reports the error.
     client.start().catch(() => {});
     const expiry = setTimeout(() => this.end(), UNUSED_FOR_MS).unref();
     this.#spare = { client, environment: JSON.stringify(process.env), expiry };
   }
 
-  /** The spare one, or a new one. The environment names the account's folder, so no process outlives a change of either. */
+  /**
+   * Returns the spare process, or a new one. The environment is compared, because it contains the account's folder: a
+   * process must not be used after a change of the account or the environment.
+   */
   take(): AgentProcessClient {
     const spare = this.#spare;
     if (!spare?.client.isUsable || spare.environment !== JSON.stringify(process.env)) {

@@ -1,6 +1,6 @@
-// Starts a process, and tries again after the one start failure that passes by itself: on Windows the connection to a
-// new process now and then is not there yet. Each start holds the core for a moment, so of many that are wanted at once each
-// waits until other work has passed.
+// Starts a process. On Windows, the connection to a new process is sometimes not there yet; in this case it tries
+// again. Each start blocks the core for a moment, so if many processes are started at once, other work runs between
+// them.
 import { setImmediate, setTimeout as wait } from "node:timers/promises";
 
 export const UTILITY_PROCESS_START_CANCELLED_CODE = "UTILITY_PROCESS_START_CANCELLED";
@@ -8,7 +8,7 @@ const UTILITY_PROCESS_START_RETRY_DELAYS_MS = [25, 100];
 
 export interface UtilityProcessStart<Process> {
   start: () => Process;
-  /** False once nobody wants the process any more. */
+  /** Returns false if the process isn't needed any more. */
   shouldGoOn: () => boolean;
   platform?: NodeJS.Platform;
   sleep?: (ms: number) => Promise<unknown>;

@@ -1,6 +1,6 @@
-// What the team edition settles about runs: those in the sessions of its agents, and those in its projects. It gives the two
-// functions that ask its cloud. The personal edition has none; it starts no such run, but may meet such sessions and
-// projects in a store that both have used.
+// The rules of the team edition for runs in the sessions of its agents and in its projects. The team edition passes in
+// the two functions that ask its cloud. The personal edition has neither and starts no such run, but it may find such
+// sessions and projects if both editions have used the same data folder.
 
 import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import { projectLifecycleCapabilities } from "@velmora/shared/config/project-lifecycle.ts";
@@ -29,19 +29,19 @@ export interface TeamAgentRuntime {
 
 export interface TeamCloud {
   resolveRuntime?(sessionId: string): Promise<TeamAgentRuntime>;
-  /** Without it, the stored status of a project counts. */
+  /** If absent, the stored status of the project is used. */
   resolveProjectStatus?(projectId: string): Promise<string>;
 }
 
-/** What is settled about a run before it begins. An ordinary run has none of this. */
+/** What the team edition prescribes for a run. Empty for ordinary runs. */
 export interface RunBinding {
   /** The agent's role. */
   role?: TeamAgentRuntime;
-  /** Of the workspace's MCP servers only these, held for this run alone. */
+  /** The only MCP servers of the workspace that the run may use. They are reserved for this run. */
   mcpServers?: { names: ReadonlySet<string>; holder: string };
-  /** The run keeps it, also when a plan is approved. */
+  /** The run's mode, which doesn't change, even if a plan is approved. */
   permissionMode?: VelmoraPermissionMode;
-  /** Undefined when the ordinary rules decide. */
+  /** Undefined if the ordinary rules decide about the call. */
   judgeTool?(call: JudgedCall, workspaceSlug: string | undefined): PermissionDecision | undefined;
 }
 
@@ -52,13 +52,13 @@ interface JudgedCall {
 }
 
 export interface TeamEdition {
-  /** Fails when the run may not begin. Nothing for an ordinary session. */
+  /** Fails if the run may not begin. Returns undefined for ordinary sessions. */
   bindRun(
     input: AgentSendMessageInput,
     session: AgentSessionMeta | undefined,
     workspace: AgentWorkspace | undefined,
   ): Promise<{ input: AgentSendMessageInput; binding: RunBinding } | undefined>;
-  /** What of a message may join the session's run. */
+  /** Returns the message without the parts that may not join the session's run. */
   bindMessage(input: AgentQueueMessageInput, session: AgentSessionMeta | undefined): Promise<AgentQueueMessageInput>;
 }
 
@@ -106,7 +106,7 @@ async function resolveRuntime({ id }: AgentSessionMeta, cloud: TeamCloud): Promi
   return runtime;
 }
 
-/** Mentions, attachments and whatever else the sender chose are left out. */
+/** Keeps only the text. Mentions, attachments and the sender's other choices are removed. */
 function withoutChoices(input: AgentSendMessageInput, runtime: TeamAgentRuntime): AgentSendMessageInput {
   const { sessionId, userMessage, startedAt } = input;
   const { channelId, modelId, workspaceId, permissionMode } = runtime;
@@ -135,7 +135,7 @@ function bindingOf(runtime: TeamAgentRuntime): RunBinding {
   };
 }
 
-// --- Tools -------------------------------------------------------------------------------------------------------------
+// --- Tools -----------------------------------------------------------------------------------------------------------
 
 const VELMORA_CLOUD_TOOL_NAMES: ReadonlySet<string> = new Set(
   [

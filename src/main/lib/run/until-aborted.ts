@@ -1,4 +1,4 @@
-/** Fails with the signal's reason as soon as it fires. The work itself goes on, and its outcome is then ignored. */
+/** Fails with the signal's reason as soon as it fires. The work itself goes on, but its result is ignored. */
 export function untilAborted<Result>(
   work: Promise<Result>,
   signal: AbortSignal,

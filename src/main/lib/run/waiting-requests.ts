@@ -1,4 +1,5 @@
-// Requests that wait for their answer over a message port: each ends by its answer, its time limit or its caller.
+// Requests that wait for an answer from another process. Each ends with its answer, at its time limit, or when its
+// caller gives it up.
 
 export interface WaitOptions {
   timeoutMs: number;
@@ -31,7 +32,7 @@ export class WaitingRequests {
         onGivenUp?.(requestId);
       };
       const onAbort = () => giveUp(options.abortError());
-      // No limit stands for "as long as it takes".
+      // Infinity means that there is no time limit.
       const timer = Number.isFinite(timeoutMs)
         ? setTimeout(() => giveUp(options.timeoutError()), timeoutMs)
         : undefined;
@@ -55,7 +56,7 @@ export class WaitingRequests {
     });
   }
 
-  /** Undefined when nobody waits for this answer any more. */
+  /** Undefined if the request has been given up. */
   get(requestId: string | undefined): WaitingRequest | undefined {
     return requestId === undefined ? undefined : this.#waiting.get(requestId);
   }

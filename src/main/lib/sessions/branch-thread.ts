@@ -1,10 +1,10 @@
-// Has a branch of a conversation prepared in a thread of its own: other work goes on meanwhile.
+// Prepares a branch of a conversation in a thread of its own, so that the core isn't blocked.
 import { once } from "node:events";
 import { Worker } from "node:worker_threads";
 import { getSdkConfigDir } from "../storage/config-paths.ts";
 import type { BranchJob, BranchReplies } from "./branch-worker.ts";
 
-/** Fails with what the thread fails with. */
+/** Fails with the thread's error. */
 export async function prepareBranch<Job extends BranchJob>(job: Job): Promise<BranchReplies[Job["kind"]]> {
   const worker = new Worker(new URL("./branch-worker.ts", import.meta.url), {
     workerData: { agentDir: getSdkConfigDir(), job },

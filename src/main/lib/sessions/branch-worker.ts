@@ -1,5 +1,5 @@
-// The thread that prepares a branch of a conversation: it reads transcript and memory, which takes seconds in a long work, and
-// writes the branch's own file. Nothing that the session knows is changed yet.
+// The thread that prepares a branch of a conversation. It reads the transcript and the agent loop's memory, which takes
+// seconds in a long work, and writes the new memory to a file of its own. The session itself isn't changed yet.
 import { existsSync, readFileSync } from "node:fs";
 import { parentPort, workerData } from "node:worker_threads";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
@@ -21,7 +21,7 @@ interface Memory {
 export interface RewindJob extends Memory {
   kind: "rewind";
   transcript: string;
-  /** The answer that becomes the last one. */
+  /** The answer after which the conversation is cut. */
   uuid: string;
   entryId: string;
 }
@@ -29,34 +29,34 @@ export interface RewindJob extends Memory {
 export interface EditJob {
   kind: "edit";
   transcript: string;
-  /** The message of the user that goes, with all behind it. */
+  /** The user message that is removed, with all that follows it. */
   uuid: string;
   /** Absent when its file is gone. */
   memory?: Memory;
-  /** The memory's entries, by the messages that they belong to. */
+  /** Message uuids and the ids of their entries in the agent loop's memory. */
   bindings: Record<string, string>;
 }
 
 export interface ForkJob extends Memory {
   kind: "fork";
   entryId: string;
-  /** Where the new session works, and how the old one's own folder becomes its. */
+  /** The new session's working folder. Paths into `sourceDir` become paths into `destDir`. */
   newCwd: string;
   sourceDir: string;
   destDir: string;
 }
 
-/** In bytes: how much of the transcript stays, and how long it was. */
+/** How many bytes of the transcript stay, and how many it had. */
 export interface Cut {
   keep: number;
   size: number;
   messages: number;
 }
 
-/** By the kind of the job. */
+/** The thread's answer for each kind of job. */
 export interface BranchReplies {
   rewind: { branch: ConversationFile; cut: Cut };
-  /** Without a branch, the memory doesn't know of what goes. */
+  /** `branch` is absent if the removed messages never reached the agent loop's memory. */
   edit: { branch?: ConversationFile; cut: Cut };
   fork: { branch: ConversationFile };
 }
@@ -65,7 +65,7 @@ export type BranchJob = RewindJob | EditJob | ForkJob;
 
 interface Line {
   start: number;
-  /** Absent when it can't be read, as a crash may leave one. */
+  /** Absent if the line can't be read, which may happen after a crash. */
   message?: SDKMessage;
 }
 
@@ -86,7 +86,8 @@ function edit({ memory, transcript, uuid, bindings }: EditJob, branches: Convers
   const { lines, cutAt } = readTranscript(transcript);
   const position = lines.findIndex(({ message }) => message?.uuid === uuid);
   if (userTextOf(lines[position]?.message) === undefined) throw new Error("未找到可编辑的用户消息");
-  // One that was stopped in its first second is not in the agent loop's memory: that is cut where it next knows something.
+  // A message that was stopped in its first second isn't in the agent loop's memory. So the memory is cut at the next
+  // message that is.
   const entryOf = (line?: SDKMessage) => bindings[line?.uuid ?? ""];
   const later = lines.slice(position).flatMap(({ message }) => message ?? []);
   const firstKnown = later.find((line) => entryOf(line) || isReply(line));

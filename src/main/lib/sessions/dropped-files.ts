@@ -1,4 +1,5 @@
-// Saves files that people drop on a conversation or add to a project. No file is ever replaced: a taken name gets a number.
+// Saves files that people drop on a conversation or add to a project. No file is ever replaced: a taken name gets a
+// number.
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { mkdir, writeFile } from "node:fs/promises";
 import { dirname, posix, relative, resolve, win32 } from "node:path";
@@ -18,7 +19,7 @@ import { getLocalProjectRootStatus } from "../workspaces/project-root-status.ts"
 import { getAgentWorkspaceBySlug, getProjectFilesPath } from "../workspaces/workspace-index.ts";
 import { createLocalProjectRootUnavailableError } from "./project-root-error.ts";
 
-/** Into the session's own folder. A file that is too large is left out, but keeps its name. */
+/** Saves files to the session's own folder. If a file is too large, only its name is returned. */
 export function saveFilesToAgentSession({ workspaceSlug, sessionId, files }: SaveFilesToSessionInput): SavedFile[] {
   const folder = getAgentSessionWorkspacePath(requireFolderName(workspaceSlug), requireFolderName(sessionId));
   for (const { filename } of files) resolveSafeWorkspaceFilePath(folder, filename);
@@ -38,7 +39,7 @@ export function saveFilesToAgentSession({ workspaceSlug, sessionId, files }: Sav
   return saved;
 }
 
-/** Into the project's files. */
+/** Saves files to the project's files. */
 export async function saveFilesToWorkspaceFiles({
   workspaceSlug,
   files,
@@ -84,7 +85,10 @@ async function writeUniqueWorkspaceFile(folder: string, filename: string, bytes:
   }
 }
 
-/** The name may hold folders, in the notation of any system, but it must not lead out, neither through a link. */
+/**
+ * The path for a file. Its name may contain folders, written as on any system, but it must stay inside `folder`, even
+ * if there are links.
+ */
 function resolveSafeWorkspaceFilePath(folder: string, name: string): string {
   const parts = name.split(/[/\\]+/);
   const path = resolve(folder, name);
@@ -99,10 +103,15 @@ function resolveSafeWorkspaceFilePath(folder: string, name: string): string {
   return path;
 }
 
-/** The longest file name of most disks, in bytes. Windows and macOS count letters, so names from there may be longer. */
+/**
+ * The longest file name of most disks, in bytes. Windows and macOS count letters, so names from there may be longer.
+ */
 const MAX_NAME_BYTES = 255;
 
-/** "report.pdf", then "report-1.pdf", "report-2.pdf" and so on. A name that is too long with its number loses its end. */
+/**
+ * "report.pdf" becomes "report-1.pdf", then "report-2.pdf" and so on. If the name gets too long, its end is cut off
+ * before the number.
+ */
 export function numberedName(name: string, count: number): string {
   if (count === 0 && process.platform !== "linux") return name;
   const start = Math.max(name.lastIndexOf("/"), name.lastIndexOf("\\")) + 1;

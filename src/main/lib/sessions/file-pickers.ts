@@ -1,5 +1,5 @@
-// The dialogs in which people choose what to attach. Small files are read into memory, large ones go by their path, and what
-// can't be read is named instead of failing the rest.
+// The dialogs in which people choose what to attach. Small files are read into memory, large ones go by their path, and
+// what can't be read is named instead of failing the rest.
 
 import { readFileSync, type Stats, statSync } from "node:fs";
 import { basename, extname } from "node:path";

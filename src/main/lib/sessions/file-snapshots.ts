@@ -1,4 +1,5 @@
-// The retired runtime kept a copy of each file before a message changed it. Going back in one of its sessions restores them.
+// Restores files when a session of the retired runtime is rewound. That runtime kept a copy of each file before a
+// message changed it.
 import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { parseJsonlStrict, splitTranscriptLines } from "@velmora/session-core/read.ts";
@@ -10,7 +11,7 @@ import { retiredProjectFolders } from "./session-index.ts";
 
 export type FileRewindResult = NonNullable<RewindSessionResult["fileRewind"]>;
 
-/** No message follows the answer, so no file has changed since. */
+/** Stands for the last answer: no message follows it, so no file has changed since. */
 export const LAST_TURN = "__LAST_TURN__";
 
 interface Line {
@@ -18,11 +19,11 @@ interface Line {
   uuid?: string;
   message?: { content?: string | { type?: string }[] };
   isSnapshotUpdate?: boolean;
-  /** A backup without a name: the file did not exist. */
+  /** A backup without a name means that the file did not exist. */
   snapshot?: { messageId?: string; trackedFileBackups?: Record<string, { backupFileName: string | null }> };
 }
 
-/** The person's message that follows an answer. A fork may know the answer only through its source. */
+/** Finds the user message that follows an answer. In a fork, the answer may only be found in the source session. */
 export function resolveUserUuidFromSDK(
   sdkSessionId: string,
   assistantUuid: string,
@@ -49,7 +50,9 @@ function isFromPerson({ type, uuid, message }: Line): boolean {
   return type === "user" && Boolean(uuid) && !isToolResult;
 }
 
-/** Brings files back to how they were when this message was sent. One that can't be restored is left out of the result. */
+/**
+ * Restores the files as they were when this message was sent. Files that can't be restored are missing in the result.
+ */
 export function rewindFilesFromSnapshot(
   sdkSessionId: string,
   userMessageUuid: string,
@@ -89,7 +92,7 @@ export function rewindFilesFromSnapshot(
   return { canRewind: true, filesChanged };
 }
 
-/** By path. Undefined when nothing is known of the message. */
+/** The backups by path. Undefined if there are none for the message. */
 function collectBackups(lines: Line[], uuid: string, position: number): Map<string, string | null> | undefined {
   const snapshots = (some: Line[]) => some.filter(({ type }) => type === "file-history-snapshot");
   const filesOf = (some: Line[]) =>
@@ -112,7 +115,7 @@ function restore(backup: string, file: string): void {
   copyFileSync(backup, file);
 }
 
-/** A relative path counts from the first root. */
+/** Relative paths are resolved against the first root. */
 function resolveWithin(path: string, roots: readonly string[]): string {
   const real = resolveGuardedRealPath(resolve(roots[0]!, path));
   if (!roots.some((root) => isPathWithinRoot(real, resolveGuardedRealPath(root))))

@@ -1,5 +1,5 @@
-// What a forked session takes over from its source on disk: the files of the session's own folder, and the transcript. In
-// the transcript, the source's folder becomes the new one's.
+// What a forked session takes over from its source on disk: the files of the session's own folder, and the transcript.
+// In the transcript, the source's folder becomes the new one's.
 import { existsSync } from "node:fs";
 import { cp, mkdir, open, readdir } from "node:fs/promises";
 import { basename, join } from "node:path";
@@ -11,7 +11,7 @@ import { serializeSDKMessageForStorage } from "./storage-line.ts";
 import { isStep } from "./transcript-lines.ts";
 import { readTranscriptLines, transcriptPath } from "./transcripts.ts";
 
-/** Can be made again, or belongs to the source alone. At any depth. */
+/** Folders and files that aren't copied, wherever they are: they can be created again, or belong only to the source. */
 const FORK_WORKSPACE_COPY_BLOCKLIST: ReadonlySet<string> = new Set([
   ".claude",
   ".DS_Store",
@@ -54,7 +54,7 @@ export interface TranscriptCopy {
   destDir: string;
 }
 
-/** Copies the messages up to this one, with it and with the results of its tools. */
+/** Copies the transcript up to this message and the results of its tools. */
 export async function copyForkStoredSDKMessages(copy: TranscriptCopy): Promise<void> {
   const { sourceSessionId, destSessionId, upToMessageUuid, sourceDir, destDir } = copy;
   const source = transcriptPath(sourceSessionId);

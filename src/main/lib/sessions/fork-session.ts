@@ -9,7 +9,7 @@ import { type BranchNeeds, bindingsOf, workingFolder } from "./session-branches.
 import { refuseIfBound } from "./team-association.ts";
 
 export interface ForkNeeds extends BranchNeeds {
-  /** The model's id when the channel offers it; fails otherwise. */
+  /** Returns the model's id if the channel offers it, and fails otherwise. */
   assertEnabledModelForChannel(input: { channelId?: string; modelId?: string; purpose: string }): string | undefined;
 }
 
@@ -33,7 +33,8 @@ export async function forkAgentSession(input: ForkSessionInput, needs: ForkNeeds
     agentCwdMode: folders.getAgentCwdMode(source),
   });
   try {
-    // What people have attached lies there, also when the agent works in the project's folder.
+    // The session's own folder is copied even if the agent works in the project's folder, since it contains
+    // attachments.
     const [sourceDir = "", destDir = ""] = [source, fork].map((session) =>
       folders.resolveAgentWorkbenchDir(workspace, session.id),
     );

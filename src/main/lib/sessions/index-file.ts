@@ -1,5 +1,5 @@
-// The file of the session index. It is read again only when it has changed on disk, since nearly every request and step of
-// a run asks for a session. Older files are brought up to date when they are read.
+// The file of the session index. It is read again only when it has changed on disk, since nearly every request and step
+// of a run asks for a session. Older files are brought up to date when they are read.
 
 import { statSync } from "node:fs";
 import { migratePermissionMode } from "@velmora/shared/config/permission-modes.ts";
@@ -20,7 +20,7 @@ const LIST = defineRecordList<AgentSessionMeta>("sessions", z.looseObject({ id: 
 
 export interface IndexFile {
   load(): AgentSessionIndex;
-  /** Fails with "写入 Agent 会话索引失败"; the file then keeps its content, and the next `load` reads it. */
+  /** Fails with "写入 Agent 会话索引失败". The file keeps its content then, and the next `load` reads it again. */
   write(sessions: AgentSessionMeta[]): void;
 }
 
@@ -93,13 +93,13 @@ export function upgradeFirstVersion(sessions: AgentSessionMeta[]): AgentSessionM
   return migrate({ version: 1, sessions }).index.sessions;
 }
 
-/** Tells one version of the file from another, or nothing when there is no file. */
+/** A string that changes whenever the file does. Undefined if there is no file. */
 function stampOf(path: string): string | undefined {
   const status = statSync(path, { throwIfNoEntry: false });
   return status && `${status.ino} ${status.mtimeMs} ${status.size}`;
 }
 
-/** Without `notes` the file is up to date. */
+/** `notes` is absent if nothing had to be changed. */
 function migrate(stored: AgentSessionIndex): { index: AgentSessionIndex; notes?: string[] } {
   const isOldVersion = !(stored.version >= INDEX_VERSION);
   const raisesThinking = stored.openAIThinkingDefaultEnabledMigrationCompleted !== true;
@@ -133,7 +133,10 @@ function migrate(stored: AgentSessionIndex): { index: AgentSessionIndex; notes?:
   };
 }
 
-/** A session of the retired runtime that is not marked yet. Only the first version of the index left the runtime out. */
+/**
+ * Whether a session belongs to the retired runtime but isn't marked yet. Only in the first version of the index, a
+ * session without a runtime does.
+ */
 function isRetired(session: AgentSessionMeta, isOldVersion: boolean): boolean {
   if (session.legacyTranscript?.sourceRuntime === "claude") return false;
   return session.agentRuntime ? session.agentRuntime !== "pi" : isOldVersion;

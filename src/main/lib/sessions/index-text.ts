@@ -1,9 +1,10 @@
-// The text of the session index. Nearly every step of a run changes one record, and to put thousands of others into words again
-// each time would be felt. So the text of each is kept for as long as the record, which is replaced when it changes.
+// Builds the text of the session index. Nearly every step of a run changes one record, and it would be too slow to
+// convert thousands of others to text each time. So the text of each record is kept until the record is replaced, which
+// happens at each change.
 import { randomUUID } from "node:crypto";
 import type { AgentSessionIndex, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 
-/** Gives the same as `JSON.stringify(index, null, 2)`. What it gives is overwritten by the next call. */
+/** Returns the same as `JSON.stringify(index, null, 2)`. The next call overwrites the returned bytes. */
 export function createIndexText(): (index: AgentSessionIndex) => Uint8Array {
   const texts = new WeakMap<AgentSessionMeta, Buffer>();
   let room = Buffer.alloc(0);
@@ -25,7 +26,7 @@ export function createIndexText(): (index: AgentSessionIndex) => Uint8Array {
       .map((text) => Buffer.from(text));
     const pieces = [before!, OPENING, ...sessions.map(textOf), CLOSING, after!];
     const size = pieces.reduce((sum, { length }) => sum + length, 0);
-    // New memory of this size takes longer than all the rest.
+    // Memory is used again, because allocating this much would take longer than all the rest.
     if (size > room.length) room = Buffer.allocUnsafeSlow(2 * size);
     let end = 0;
     for (const piece of pieces) {

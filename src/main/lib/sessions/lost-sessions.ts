@@ -1,5 +1,5 @@
-// When the index of sessions is damaged and has no copy, the transcripts tell which works there are. What only the index knew,
-// such as marks and chosen models, is gone.
+// When the index of sessions is damaged and has no copy, the transcripts tell which works there are. What only the
+// index knew, such as marks and chosen models, is gone.
 import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { basename, join } from "node:path";
 import { normalizePersistedSDKMessage, parseJsonlLenient, splitTranscriptLines } from "@velmora/session-core/read.ts";
@@ -17,7 +17,7 @@ import { createFallbackTitle, firstSubstantiveUserMessage } from "./title-text.t
 
 const TRANSCRIPT = ".jsonl";
 
-/** `known` are the records that are whole. */
+/** `known` are the records that could still be read. */
 export function findLostSessions(known: readonly AgentSessionMeta[]): AgentSessionMeta[] {
   const ids = readdirSync(getAgentSessionsDir())
     .filter((name) => name.endsWith(TRANSCRIPT))
@@ -44,13 +44,16 @@ function describe(id: string): AgentSessionMeta {
   };
 }
 
-/** Older works are of another kind, and begin anew. */
+/**
+ * Whether the agent loop has a memory of the conversation. Sessions of the retired runtime have none, and their next
+ * message begins a new one.
+ */
 function holdsMemory(id: string): boolean {
   const folder = join(getSdkConfigDir(), "sessions");
   return existsSync(folder) && readdirSync(folder).some((name) => name.endsWith(TRANSCRIPT) && name.includes(id));
 }
 
-/** One that can't be read must not cost the others. */
+/** Returns nothing if the transcript can't be read, so that the other sessions can still be restored. */
 function readTranscript(path: string): string {
   try {
     return readFileSync(path, "utf8");

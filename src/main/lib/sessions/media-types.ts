@@ -48,12 +48,12 @@ const BY_EXTENSION = new Map(
   ),
 );
 
-/** Known, but only offered under "all files". */
+/** Known types that the file dialog offers only under "all files". */
 const NOT_SUGGESTED: readonly string[] = ["js", "ts", "py", "zip"];
 
 export const SUGGESTED_EXTENSIONS = [...BY_EXTENSION.keys()].filter((extension) => !NOT_SUGGESTED.includes(extension));
 
-/** With or without the dot. */
+/** The extension may begin with a dot. */
 export function getMimeType(extension: string): string {
   return BY_EXTENSION.get(extension.toLowerCase().replace(/^\./, "")) ?? "application/octet-stream";
 }

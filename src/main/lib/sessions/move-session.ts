@@ -19,7 +19,7 @@ import { transcriptPath } from "./transcripts.ts";
 export interface MoveNeeds {
   index: SessionIndex;
   getAgentWorkspace(id: string): AgentWorkspace | undefined;
-  /** For those who have written down where the session's files lie. */
+  /** Called after a folder was moved, for features that have stored paths of the session's files. */
   onFolderMoved(sessionId: string, source: string, target: string): void;
 }
 
@@ -41,7 +41,7 @@ export function moveSessionToWorkspace(
     const hasOtherFolder = source !== undefined && source !== target.slug;
     if (hasOtherFolder) moveFolder(moved.id, source, target.slug, onFolderMoved);
     getAgentSessionWorkspacePath(requireFolderName(target.slug), requireFolderName(moved.id));
-    // The worktree is one of the old project's.
+    // The worktree is reset too, since it belongs to the old project.
     const changes = { workspaceId: target.id, sdkSessionId: undefined, activeWorktree: undefined };
     const folders = [source ?? target.slug, target.slug].map((slug) =>
       resolveAgentSessionWorkspacePath(slug, moved.id),
@@ -53,7 +53,7 @@ export function moveSessionToWorkspace(
         archived: moved.archived,
       });
     } catch (error) {
-      // A full disk, for instance. The session would go on in the old place, without its files.
+      // Moves the folder back, since the session stays in the old workspace. This may happen on a full disk.
       if (hasOtherFolder) moveFolder(moved.id, target.slug, source, onFolderMoved);
       throw error;
     }
@@ -64,7 +64,7 @@ export function moveSessionToWorkspace(
   return index.getAgentSessionMeta(sessionId)!;
 }
 
-/** What the person has attached may lie in the session's folder. */
+/** The session's attachments after the move, since some may be in the folder that was moved. */
 export function attachmentsAfterMove(
   { attachedFiles, attachedDirectories }: AgentSessionMeta,
   source: string,
@@ -112,7 +112,7 @@ function moveFolder(
   }
 }
 
-/** What people have attached lies in the folder, and the messages name it by its path. */
+/** Changes the folder's path in the transcript, since messages name attachments by their path. */
 function followFolder(sessionId: string, source: string, target: string): void {
   const path = transcriptPath(sessionId);
   if (!existsSync(path)) return;
@@ -121,14 +121,17 @@ function followFolder(sessionId: string, source: string, target: string): void {
   if (moved !== text) writeTextFileAtomic(path, moved);
 }
 
-/** Windows can't rename onto a folder, not even an empty one. */
+/**
+ * Makes room for the moved folder, because Windows can't rename a folder to the name of an existing one, not even an
+ * empty one.
+ */
 function clearPlace(folder: string): void {
   if (readdirSync(folder).length === 0) {
     retryWhileBusy(() => rmdirSync(folder));
     console.log(`[Agent 会话] 已清理空目标目录: ${folder}`);
     return;
   }
-  // It may hold work of the person.
+  // Renamed and not deleted, since it may contain the person's files.
   const aside = `${folder}.replaced-${Date.now()}`;
   renameWhenFree(folder, aside);
   console.warn(`[Agent 会话] 非空目标目录已另存: ${aside}`);

@@ -1,6 +1,6 @@
-// Takes a session back to an earlier point, or lets a new one go on from there. A conversation exists twice, as the
-// transcript that people see and as the agent loop's memory; both change together or not at all. So everything is prepared and
-// checked first, and the changes themselves happen without a pause in which other work could come between.
+// Rewinds a session to an earlier point, or starts a new one from there. A conversation is stored twice, as the
+// transcript for people and as the agent loop's memory, and both must change together or not at all. So everything is
+// prepared and checked first. The changes themselves are synchronous, so that no other work can come in between.
 
 import { existsSync, rmSync, statSync, truncateSync } from "node:fs";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
@@ -70,12 +70,15 @@ export async function prepareEditedAgentMessage(sessionId: string, uuid: string,
 }
 
 interface LastSteps {
-  /** May refuse by throwing. */
+  /** Called when everything is ready. It may throw to prevent the change. */
   beforeChange?(): void;
   changes?: Partial<AgentSessionMeta>;
 }
 
-/** When the transcript can't be cut, the session keeps its old memory. Without a branch, only the transcript changes. */
+/**
+ * Changes the session's memory and its transcript. If the transcript can't be cut, the session keeps its old memory.
+ * Without a branch, only the transcript is changed.
+ */
 function changeBoth(
   session: AgentSessionMeta,
   branch: ConversationFile | undefined,
@@ -102,7 +105,7 @@ function changeBoth(
   }
 }
 
-/** Only of messages that the branch holds. */
+/** Keeps only the entry ids of messages that are still in the branch. */
 export function bindingsOf(
   { piEntryBindings = {} }: AgentSessionMeta,
   { sdkSessionId, file, entryIds }: ConversationFile,

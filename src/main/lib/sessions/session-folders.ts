@@ -6,7 +6,7 @@ import { getAgentSessionWorkspacePath } from "../storage/config-paths.ts";
 import { requireFolderName } from "../storage/folder-name.ts";
 import type { SessionFolders } from "./session-store.ts";
 
-/** `getProjectFilesPath` gives the project's folder of a workspace. */
+/** `getProjectFilesPath` returns the project's folder of a workspace. */
 export function createSessionFolders(getProjectFilesPath: (slug: string) => string): SessionFolders {
   return {
     getAgentCwdMode: (meta) => meta?.agentCwdMode ?? "session",

@@ -24,7 +24,7 @@ import { assertNewTeamAssociation, changesTeamAssociation, isLockedByTeam, refus
 
 const DAY_MS = 86_400_000;
 
-/** What a run notes while it goes on, and marks that say nothing of the list. */
+/** Changes to these fields don't bring a session back from the archive. Most are made by a run while it goes on. */
 const QUIET_FIELDS: readonly string[] = [
   "starred",
   "stoppedByUser",
@@ -36,7 +36,7 @@ const QUIET_FIELDS: readonly string[] = [
   "piEntryBindings",
   "resumeAtMessageUuid",
 ] satisfies (keyof AgentSessionMeta)[];
-/** What only a person changes in a work that another one has handed out. */
+/** In a session that another one has created, only changes to these fields bring it back from the archive. */
 const PERSONAL_FIELDS: readonly string[] = ["title", "completedButUnconfirmed"] satisfies (keyof AgentSessionMeta)[];
 
 export interface SessionIndexNeeds {
@@ -61,7 +61,7 @@ export function createSessionIndex(needs: SessionIndexNeeds, file: IndexFile = c
     return session;
   };
 
-  /** One write for all records that `change` gives a new version of. */
+  /** Writes the file once, with all records for which `change` returns a new version. */
   const changeAll = (change: (session: AgentSessionMeta) => AgentSessionMeta | undefined) => {
     let changed = 0;
     const sessions = file.load().sessions.map((session) => {
@@ -222,7 +222,7 @@ function requireSession(file: IndexFile, id: string): AgentSessionMeta {
   return session;
 }
 
-/** A new session that was never used. It is shown until the program starts the next time. */
+/** Whether a session was created before this start of the program and never used. Such sessions are not listed. */
 function isAbandonedDraft(session: AgentSessionMeta, startedAt: number): boolean {
   const { createdAt, title, attachedDirectories = [], attachedFiles = [] } = session;
   const signsOfLife = [
@@ -241,7 +241,7 @@ function isAbandonedDraft(session: AgentSessionMeta, startedAt: number): boolean
   return !statSync(getAgentSessionMessagesPath(session.id), { throwIfNoEntry: false })?.size;
 }
 
-/** The record is gone already, so a file that can't be removed is only logged. */
+/** Only logged: the record is gone already, so the deletion can't fail any more. */
 function removeFiles({ id, workspaceId }: AgentSessionMeta, needs: SessionIndexNeeds): void {
   try {
     rmSync(getAgentSessionMessagesPath(id), { force: true });
@@ -259,7 +259,7 @@ function removeFiles({ id, workspaceId }: AgentSessionMeta, needs: SessionIndexN
   }
 }
 
-/** What the retired runtime left behind under this id. */
+/** Removes the files of the retired runtime for this id. */
 function removeRetiredFiles(sdkSessionId: string): void {
   const history = join(getSdkConfigDir(), "file-history", sdkSessionId);
   try {
@@ -295,9 +295,12 @@ export function retiredProjectFolders(): string[] {
   }
 }
 
-/** A work that was put away stays away while it runs, with all that it has handed out. Its end is news for the person. */
+/**
+ * Whether these changes bring a session back from the archive. A running session stays there, with all that it has
+ * created; it comes back when it ends.
+ */
 function bringsBack({ sourceDelegationId }: AgentSessionMeta, updates: Partial<AgentSessionMeta>): boolean {
-  // The second comes with a title that the program has found.
+  // `autoTitleFallback` comes with an automatic title.
   if ("archived" in updates || "autoTitleFallback" in updates) return false;
   const fields = Object.keys(updates);
   if (sourceDelegationId) return fields.some((field) => PERSONAL_FIELDS.includes(field));

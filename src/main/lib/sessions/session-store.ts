@@ -1,5 +1,5 @@
-// The agent sessions of the signed-in account: one record each in the session index, and one transcript. Everybody reads
-// and changes sessions through this store. The records that it hands out are shared: change them only through it.
+// The agent sessions of the signed-in account: one record each in the session index, and one transcript. Everybody
+// reads and changes sessions through this store. The records that it hands out are shared: change them only through it.
 import type { LegacyAgentMessage } from "@velmora/session-core/read.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type {
@@ -26,9 +26,9 @@ export interface SessionStoreNeeds {
   listAgentWorkspaces(): AgentWorkspace[];
   /** The project's folder of a workspace. */
   getProjectFilesPath(slug: string): string;
-  /** The reasoning level of a new session. */
+  /** The reasoning level for new sessions. */
   defaultReasoningLevel(): ReasoningLevel;
-  /** The model's id when the channel offers it; fails otherwise. */
+  /** Returns the model's id if the channel offers it, and fails otherwise. */
   assertEnabledModelForChannel: ForkNeeds["assertEnabledModelForChannel"];
   onFolderMoved: MoveNeeds["onFolderMoved"];
   recordUsage: RecordUsage;
@@ -59,7 +59,10 @@ export interface SessionStore
 
 export interface SessionIndex {
   getAgentSessionMeta(id: string): AgentSessionMeta | undefined;
-  /** Newest first, as are the lists below. Those leave out the empty sessions that an earlier start left behind. */
+  /**
+   * All sessions, newest first, as in the lists below. Those leave out sessions that were never used since an earlier
+   * start.
+   */
   listAgentSessions(): AgentSessionMeta[];
   listVisibleAgentSessions(): AgentSessionMeta[];
   listActiveAgentSessions(): AgentSessionMeta[];
@@ -68,12 +71,12 @@ export interface SessionIndex {
   /** All records in their stored order. Fails when the file can't be read. */
   readAgentSessionIndex(): Readonly<AgentSessionIndex>;
 
-  /** For sessions from elsewhere, once their files are in place. Leaves out known ids, and tells how many it has added. */
+  /** Adds imported sessions, whose files must exist already. Known ids are skipped. Returns how many were added. */
   appendAgentSessions(records: readonly AgentSessionMeta[], source?: { isFirstVersion?: boolean }): number;
   createAgentSession(input?: CreateSessionInput): AgentSessionMeta;
-  /** A member without a value removes the field. Any change but a star or a stop mark takes a session out of the archive. */
+  /** A field with the value undefined is removed. Most changes bring an archived session back to the list. */
   updateAgentSessionMeta(id: string, updates: Partial<AgentSessionMeta>): AgentSessionMeta;
-  /** Once for each session. */
+  /** Can only be done once for each session. */
   assignAgentSessionSpecialist(id: string, snapshot: SpecialistSnapshot): AgentSessionMeta;
   /** Removes the record, the transcript and the session's own folder. Its run must be over. */
   deleteAgentSession(id: string): void;
@@ -83,7 +86,7 @@ export interface SessionIndex {
   unmarkAgentSessionDeleting(id: string): void;
   isAgentSessionDeleting(id: string): boolean;
 
-  /** These three look after the whole index, and tell how much they changed. */
+  /** These three go through all sessions, and return how many they have changed. */
   autoArchiveAgentSessions(daysThreshold: number): number;
   markRunningDelegationsAsInterrupted(): number;
   cleanupStaleAttachedPaths(): number;
@@ -94,7 +97,7 @@ export interface CreateSessionInput {
   channelId?: string;
   workspaceId?: string;
   modelId?: string;
-  /** "project" when absent; without a workspace there is none. */
+  /** "project" by default. Without a workspace there is none. */
   agentCwdMode?: AgentSessionMeta["agentCwdMode"];
   /** Further fields of the new record: a fixed id, links of a delegation, a permission mode. */
   initial?: Partial<AgentSessionMeta>;
@@ -104,7 +107,7 @@ export interface SessionFolders {
   getAgentCwdMode(meta?: AgentSessionMeta): "project" | "session";
   /** The session's worktree while its folder exists. */
   getActiveWorktreePath(meta?: Pick<AgentSessionMeta, "activeWorktree">): string | undefined;
-  /** Where the session's agent works; nothing outside every workspace. */
+  /** The working folder of the session's agent. Undefined if the session has no workspace. */
   resolveAgentCwd(
     workspace: AgentWorkspace | undefined,
     sessionId: string,
@@ -117,23 +120,32 @@ export interface SessionFolders {
 
 export interface SessionTranscripts {
   appendSDKMessages(id: string, messages: readonly SDKMessage[]): void;
-  /** At the end, when there is no user message of that uuid. */
+  /** Adds the messages at the end if there is no user message with that uuid. */
   insertSDKMessagesBefore(id: string, userMessageUuid: string, messages: readonly SDKMessage[]): void;
-  /** For messages that come from elsewhere, such as a chat. It counts as a change of the session. */
+  /** Adds a message from elsewhere, such as a chat. This counts as a change of the session. */
   appendAgentMessage(id: string, message: LegacyAgentMessage): void;
   /** Lines that can't be read are left out. */
   getAgentSessionSDKMessages(id: string): SDKMessage[];
-  /** The same, newest first, and read only as far as the caller goes. The transcript of a long work has many megabytes. */
+  /**
+   * The messages with the newest first. Only as much is read as the caller uses, since the transcript of a long work
+   * can have many megabytes.
+   */
   latestMessages(id: string): Iterable<SDKMessage>;
-  /** The same, oldest first. Other work goes on while they are read. */
+  /** The messages with the oldest first. Reading them doesn't block other work. */
   readMessages(id: string): AsyncIterable<SDKMessage>;
-  /** From this message on; all of them when it isn't there. */
+  /** The messages from this one on, or all of them if it isn't there. */
   messagesSince(id: string, uuid: string | undefined): SDKMessage[];
   /** Whether a user message of that uuid is in the transcript. */
   hasUserMessage(id: string, uuid: string): boolean;
-  /** The same for one that is most likely new: the whole transcript is read, and other work goes on meanwhile. */
+  /**
+   * The same, for a uuid that is probably new: then the whole transcript has to be searched, which must not block other
+   * work.
+   */
   searchUserMessage(id: string, uuid: string): Promise<boolean>;
-  /** The rewrites fail, and change nothing, when the transcript has a line that can't be read. */
+  /**
+   * This and the following functions rewrite the transcript. They fail and change nothing if it has a line that can't
+   * be read.
+   */
   removeSDKMessageByUuid(id: string, uuid: string): void;
   truncateSDKMessages(id: string, upToUuidInclusive: string): SDKMessage[];
   /** False when there is no such error record. */
@@ -149,8 +161,8 @@ export interface SessionSearch {
 export interface SessionBranches {
   forkAgentSession(input: ForkSessionInput): Promise<AgentSessionMeta>;
   /**
-   * The session goes on from this answer. `beforeChange` is called when everything is ready, and may refuse by throwing.
-   * Tells how many messages the transcript still has.
+   * The session goes on from this answer. `beforeChange` is called when everything is ready, and may refuse by
+   * throwing. Tells how many messages the transcript still has.
    */
   rewindAgentSession(sessionId: string, assistantMessageUuid: string, beforeChange: () => void): Promise<number>;
   /** Cuts the session back to just before a user message, which is then sent anew. */

@@ -1,14 +1,15 @@
-// The line under which a message is stored. A line has a limit; only what is beyond it loses long texts and image data.
+// Converts a message to its line in the transcript. Lines have a maximum length; longer ones lose long texts and image
+// data.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 
-/** In UTF-16 code units of the JSON text. */
+/** In UTF-16 units of the JSON text. */
 const MAX_SDK_MESSAGE_LENGTH = 262_144;
 const CUT_THRESHOLD = MAX_SDK_MESSAGE_LENGTH / 2;
 const TRUNCATED_PREVIEW_LENGTH = 2_000;
-/** Of what was said. A question often stands behind the long text that it is about. */
+/** How much of the end of a message's text is kept. People often write their question after a long text. */
 const KEPT_END = 32_768;
 
-/** Gives the text of a line its final form, as when a copied session names another folder. */
+/** Makes last changes to the text of a line, as when the folder's name is replaced in a copied session. */
 type Finish = (text: string) => string;
 
 export function serializeSDKMessageForStorage(message: SDKMessage, finish: Finish = (text) => text): string {

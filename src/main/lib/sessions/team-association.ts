@@ -1,5 +1,5 @@
-// Sessions of the team edition are bound to one of its agents: what it runs with can't be changed here. The personal edition
-// makes none, but it may meet one in a store that both have used.
+// Sessions of the team edition are bound to one of its agents: what it runs with can't be changed here. The personal
+// edition makes none, but it may meet one in a store that both have used.
 import { isVelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 

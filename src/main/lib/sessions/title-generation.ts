@@ -1,5 +1,5 @@
-// Names new sessions after their first real message. The session's own model is asked; a title that the user has given is
-// never replaced, also when it was given while the model was thinking.
+// Names new sessions after their first real message. The session's own model is asked; a title that the user has given
+// is never replaced, also when it was given while the model was thinking.
 import { isDefaultAgentSessionTitle } from "@velmora/shared/config/session-titles.ts";
 import type { AgentSessionMeta, GenerateAgentTitleInput } from "@velmora/shared/types/agent-session.ts";
 import type { ModelChannel, ModelProvider } from "@velmora/shared/types/model-channel.ts";
@@ -14,7 +14,7 @@ import {
 } from "./title-text.ts";
 
 const MAX_ATTEMPTS = 2;
-/** Retired subscriptions: no request can be made with them. */
+/** No requests can be made with these subscriptions any more. */
 const PROVIDERS_WITHOUT_REQUEST: readonly ModelProvider[] = ["xai", "openai-codex"];
 export const PROVIDERS_WITH_FALLBACK: readonly ModelProvider[] = ["opencode-go-openai", "custom"];
 
@@ -30,9 +30,9 @@ export interface TitleNeeds {
 }
 
 export interface SessionTitles {
-  /** Renames nothing. */
+  /** Returns a title, but doesn't rename the session. */
   generateTitle(input: GenerateAgentTitleInput, signal?: AbortSignal): Promise<string | null>;
-  /** Names the session, if it still has no name of its own. Never fails. */
+  /** Gives the session a title if it has none of its own yet. Never fails. */
   autoGenerateTitle(
     input: GenerateAgentTitleInput & { sessionId: string },
     onTitleUpdated: (title: string) => void,
@@ -107,7 +107,7 @@ export function createSessionTitles(needs: TitleNeeds): SessionTitles {
   };
 }
 
-/** While the title is a default one, or still the provisional one. */
+/** True if the session still has a default title or an automatic one. */
 function mayBeRenamed(session: AgentSessionMeta | undefined): session is AgentSessionMeta {
   if (!session) return false;
   const { title, autoTitleFallback } = session;

@@ -18,10 +18,10 @@ export const TITLE_PROMPT = `根据用户的第一条消息，生成一个简短
 const TRIVIAL_WORDS =
   /^(?:hi+|hello|hey|你好|您好|嗨|哈喽|在吗|在不在|继续|jixu|okay|ok|test|测试|好的|好|嗯|哦|啊|呀|吗|呢|啦|continue)+$/i;
 
-/** Holds an id, which names nothing. */
+/** Tokens that consist of an id, which would mean nothing in a title. */
 const ID_CHIP = /&(?:agent|session|todo|calendar_event):\S+\s*/g;
 
-/** Files are attached as blocks inside the text; they name nothing. Of a chip only the name stays, of a quote its text. */
+/** Removes attached files, and reduces chips to their names and quotes to their text. */
 export function stripAttachedFiles(message: string): string {
   return unwrapBotMessage(message)
     .replace(/<attached_files>[\s\S]*?<\/attached_files>\n*/g, "")
@@ -32,13 +32,13 @@ export function stripAttachedFiles(message: string): string {
     .trim();
 }
 
-/** Greetings and the like say nothing about the work. */
+/** Whether the message is only a greeting or the like, and says nothing about the work. */
 export function isTrivialTitleMessage(message: string): boolean {
   const words = stripAttachedFiles(message).replace(/[\s\p{P}\p{S}]/gu, "");
   return words === "" || (words.length <= MAX_TRIVIAL_LENGTH && TRIVIAL_WORDS.test(words));
 }
 
-/** A title made of the message itself. */
+/** Makes a title from the message itself. */
 export function createFallbackTitle(message: string): string | null {
   const text = stripAttachedFiles(message);
   const title = (firstFilledLine(text) ?? text)
@@ -48,7 +48,7 @@ export function createFallbackTitle(message: string): string | null {
   return cutTitle(title);
 }
 
-/** A chip holds the file's path, encoded as in an address. */
+/** The file's name in a chip, which contains the encoded path. */
 function nameOfFileChip(path: string): string {
   return unescapeText(path).split(/[/\\]/).at(-1)!;
 }
@@ -80,7 +80,7 @@ export function sanitizeGeneratedTitle(answer: unknown): string | null {
   return cutTitle(title);
 }
 
-/** Not through the middle of an emoji. */
+/** Shortens the title, but never in the middle of an emoji. */
 function cutTitle(title: string): string | null {
   return title.slice(0, MAX_TITLE_LENGTH).replace(/[\ud800-\udbff]$/, "") || null;
 }

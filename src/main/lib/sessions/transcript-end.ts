@@ -8,13 +8,13 @@ const BLOCK_BYTES = 256 * 1024;
 
 export interface StoredLine {
   text: string;
-  /** Where it begins in the file, in bytes. */
+  /** Where the line begins in the file, in bytes. */
   start: number;
 }
 
-/** The last line first, without blank ones. No more is read than the caller asks for. */
+/** The lines of the file, the last one first, without blank ones. The file is only read as far as the caller goes. */
 export function* linesFromEnd(path: string): Generator<StoredLine> {
-  // The line that has begun in an earlier block, in its order.
+  // The parts of a line that continues in blocks that were read before.
   let rest: Buffer[] = [];
   for (const { block, start } of blocksFromEnd(path, BLOCK_BYTES)) {
     let end = block.length;
@@ -25,7 +25,7 @@ export function* linesFromEnd(path: string): Generator<StoredLine> {
       rest = [];
       end = feed;
     }
-    // The block itself is used again.
+    // Copied, because the block's memory is used again for the next block.
     rest.unshift(Buffer.from(block.subarray(0, end)));
   }
   yield* toLine(rest, 0);
@@ -36,13 +36,13 @@ function* toLine(parts: Buffer[], start: number): Generator<StoredLine> {
   if (text.trim() !== "") yield { text, start };
 }
 
-/** Looks for a short text without taking the file apart. */
+/** Whether the file contains a short text. */
 export function fileHolds(path: string, text: string): boolean {
   for (const isFound of searchFromEnd(path, text)) if (isFound) return true;
   return false;
 }
 
-/** The same for a text that is most likely not there. Other work goes on meanwhile. */
+/** The same for a text that is probably not in the file. Other work can go on meanwhile. */
 export async function searchFile(path: string, text: string): Promise<boolean> {
   for (const isFound of searchFromEnd(path, text)) {
     if (isFound) return true;
@@ -51,10 +51,10 @@ export async function searchFile(path: string, text: string): Promise<boolean> {
   return false;
 }
 
-/** Whether the text lies in each block. */
+/** For each block, whether it contains the text. */
 function* searchFromEnd(path: string, text: string): Generator<boolean> {
   const wanted = Buffer.from(text);
-  // What the later block begins with: the text may lie across the border.
+  // The beginning of the block that follows in the file, since the text may lie across the border.
   let border = Buffer.alloc(0);
   for (const { block } of blocksFromEnd(path, 4 * BLOCK_BYTES)) {
     yield block.includes(wanted) || Buffer.concat([block.subarray(-wanted.length), border]).includes(wanted);

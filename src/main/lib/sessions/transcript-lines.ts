@@ -1,4 +1,4 @@
-// What a line of a transcript is.
+// Tells the kinds of lines in a transcript apart.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
@@ -11,7 +11,7 @@ export function userTextOf(line: SDKMessage | undefined): string | undefined {
   return content.some((block) => block.type === "tool_result") ? undefined : contentTexts(content).join("");
 }
 
-/** What came of a call in the reply before it. */
+/** True for the result of a tool call, and for messages from within one. */
 export function isStep(line: SDKMessage | undefined): boolean {
   return (
     line !== undefined && (hasToolResult(line) || ("parent_tool_use_id" in line && Boolean(line.parent_tool_use_id)))
@@ -23,7 +23,7 @@ export function isReply(line: SDKMessage | undefined): boolean {
   return line?.type === "assistant" && !line.error;
 }
 
-/** What there is of a reply that was stopped or failed half-way; undefined for every other line. */
+/** The text of a reply that was stopped or has failed in the middle. Undefined for all other lines. */
 export function cutReplyOf(line: SDKMessage): string | undefined {
   if (line.type !== "assistant" || line.error) return undefined;
   const { content, stop_reason } = line.message;

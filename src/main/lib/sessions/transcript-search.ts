@@ -104,7 +104,7 @@ async function findFirstMatchInAgentJsonl(path: string, query: string, maxBytes?
   return undefined;
 }
 
-/** A line of either form; all members are checked, since anything may stand in a file. */
+/** Either of the two forms of lines. All members are checked, since a file may contain anything. */
 interface SearchedLine {
   id?: string;
   uuid?: string;

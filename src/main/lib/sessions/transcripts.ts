@@ -1,5 +1,5 @@
-// The transcript of a session: one file, one message a line. Lines are added at its end; the few changes of earlier lines
-// write the file anew beside the old one and rename it into place.
+// The transcript of a session: a file with one message per line. New lines are added at the end. To change earlier
+// lines, which is rare, the file is written again under another name and then renamed.
 import { randomUUID } from "node:crypto";
 import {
   closeSync,
@@ -90,7 +90,7 @@ export function createSessionTranscripts(
       const path = isFolderName(id) ? transcriptPath(id) : undefined;
       const { size = 0 } = (path && statSync(path, { throwIfNoEntry: false })) || {};
       if (!path || size === 0) return;
-      // What is added meanwhile could be read in half.
+      // Reads only up to the present end, since lines that are added meanwhile might be read incompletely.
       for await (const line of readTranscriptLines(path, size)) {
         const message = parseLine(line);
         if (message) yield message;
@@ -148,8 +148,8 @@ export function transcriptPath(id: string): string {
 }
 
 /**
- * One line after the other, for long transcripts. Only a line feed ends a line: Node's own reader also stops at the line
- * separators that copied texts hold.
+ * Reads a long transcript line by line. Only a line feed ends a line here: Node's own reader also splits at Unicode
+ * line separators, which copied texts may contain.
  */
 export async function* readTranscriptLines(path: string, maxBytes?: number): AsyncGenerator<string> {
   let rest = "";
@@ -162,7 +162,7 @@ export async function* readTranscriptLines(path: string, maxBytes?: number): Asy
   if (rest) yield rest;
 }
 
-/** A crash may have cut off the last line; the next one must not continue it. */
+/** After a crash, the last line may be incomplete. New lines must not be joined to it. */
 export function appendLines(path: string, lines: readonly string[]): void {
   const file = openSync(path, "a+");
   try {
@@ -176,7 +176,10 @@ export function appendLines(path: string, lines: readonly string[]): void {
   }
 }
 
-/** A line that can't be read, as a crash may leave one, has no message. It keeps its place when the file is written anew. */
+/**
+ * A line of the transcript. If it can't be read, which may happen after a crash, it has no message, but it stays in the
+ * file.
+ */
 interface TranscriptLine {
   text: string;
   message?: SDKMessage;
@@ -229,7 +232,9 @@ function* latestMessages(id: string): Generator<SDKMessage> {
   }
 }
 
-/** Puts lines in the place of the last message of this uuid that is wanted; none take it away. False when there is none. */
+/**
+ * Replaces the last message with this uuid for which `isWanted` is true, or removes it. Returns false if there is none.
+ */
 function replaceMessage(
   path: string,
   uuid: string,
@@ -250,10 +255,10 @@ function replaceMessage(
   return false;
 }
 
-/** These lines follow the first `start` bytes. */
+/** Cuts the file after `start` bytes and adds these lines. */
 function writeEnd(path: string, start: number, lines: readonly string[]): void {
   writeBeside(path, (temporary) => {
-    // To copy a long file takes the system a moment, where reading and writing it here would take a second.
+    // The system copies a long file much faster than it could be read and written here.
     copyFileSync(path, temporary, constants.COPYFILE_FICLONE);
     truncateSync(temporary, start);
     writeFileSync(temporary, joinLines(lines), { flag: "a" });

@@ -1,8 +1,8 @@
-// The durable record of a session's run: one SQLite file from which an interrupted run is taken up again. It holds the
-// admitted prompt, the lines of the agent loop's session, the messages that wait for their turn, those already shown, and
-// one row for every tool call. One process at a time owns the record; the lock ends with the process.
+// The record of a session's run: one SQLite file from which an interrupted run is resumed. It holds the run's prompt,
+// the lines of the agent loop's session, the messages that wait, those that were already shown, and one row for each
+// tool call. One process at a time owns the record; the lock ends with the process.
 //
-// The core opens records too, to cancel a run, so nothing here may load the agent loop.
+// The core opens records too, to cancel a run, so this file must not load the agent loop.
 
 import { join } from "node:path";
 import type { DatabaseSync, SQLInputValue, StatementSync } from "node:sqlite";
