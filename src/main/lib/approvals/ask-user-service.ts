@@ -27,7 +27,7 @@ export function createAskUserService(onUnanswered: (request: AskUserRequest) => 
   };
 }
 
-/** The model writes them, so anything may stand there. */
+/** Reads the questions with care, since they come from a model and may contain anything. */
 function readQuestions(value: unknown): AskUserQuestion[] {
   if (!Array.isArray(value)) return [];
   return value.filter(

@@ -1,5 +1,6 @@
-// What a run has asked of the user and still waits for. Each request settles exactly once: answered, aborted with its tool
-// call, or cleared at the end of the run. The last two are told to `onUnanswered`, so that no page keeps a dead card.
+// The requests to the user that wait for an answer. Each of them settles exactly once: it is answered, aborted with its
+// tool call, or cleared at the end of the run. In the last two cases `onUnanswered` is called, so that pages remove its
+// card.
 import type { PermissionDecision } from "@velmora/shared/types/agent-runtime.ts";
 
 interface RequestIdentity {

@@ -6,7 +6,10 @@ import { createPendingRequests } from "./pending-requests.ts";
 
 const MAX_DESCRIBED_COMMAND = 200;
 
-/** What the user reads of a call: the member of its input that says most, and the text without it. */
+/**
+ * How a call is described to the user: `lead` and the most important member of its input, or `without` if that is
+ * missing.
+ */
 const DESCRIPTIONS: Partial<Record<string, { member: string; lead: string; without: string; limit?: number }>> = {
   Bash: { member: "command", lead: "执行命令: ", without: "执行 Bash 命令", limit: MAX_DESCRIBED_COMMAND },
   PowerShell: {
@@ -65,7 +68,7 @@ function buildPermissionRequest(
       decisionReason: options.decisionReason,
       decisionReasonType: options.decisionReasonType,
       classifierApprovable: options.classifierApprovable,
-      // Tools of MCP servers have no other name than their own, which pages show better.
+      // Tools of MCP servers have no display name. Pages show their own name in a better form.
       sdkDisplayName: options.displayName === toolName ? undefined : options.displayName,
       sdkTitle: options.title,
       sdkDescription: options.description,

@@ -1,5 +1,5 @@
-// Which files count as plans: Markdown files in the session's plan folder, reached without any link. In plan mode these are
-// the only files that an agent may write.
+// Which files count as plans: Markdown files in the session's plan folder, reached without any link. In plan mode these
+// are the only files that an agent may write.
 import { createHash } from "node:crypto";
 import { lstatSync, readFileSync, realpathSync } from "node:fs";
 import { basename, extname, isAbsolute, join, relative, resolve, sep } from "node:path";
@@ -39,7 +39,7 @@ export function resolvePlanDocument(value: unknown, planDirectory: string | unde
   }
 }
 
-/** Its text, while the file is still the one that was submitted. */
+/** The plan's text, if the file is still the one that was submitted. */
 export function readSubmittedPlan({ filePath, contentHash }: PlanDocument): string | undefined {
   try {
     const status = lstatSync(filePath);
@@ -58,7 +58,7 @@ function isMarkdown(path: string): boolean {
   return extname(path).toLowerCase() === ".md";
 }
 
-/** Every folder on the way is a real one, and so is the file, as far as they exist. */
+/** Whether the file and all folders on the way to it are no links. Those that don't exist yet are allowed. */
 function isPlainWay(folder: string, names: readonly string[]): boolean {
   let path = folder;
   for (const [position, name] of names.entries()) {

@@ -1,10 +1,10 @@
-// A work that was put away while it runs comes back to the list when it asks its person something.
+// If an archived work asks its person something while it runs, it comes back to the list.
 import type { AgentEventHandler } from "../run/contracts.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
 
 const REQUESTS = ["ask_user_request", "permission_request", "exit_plan_mode_request"];
 
-/** With the works above it, below which it has its row. */
+/** Also brings back the works that have created it, since they stand above it in the list. */
 export function bringBackAskingWorks(
   sessions: Pick<SessionStore, "getAgentSessionMeta" | "updateAgentSessionMeta">,
 ): AgentEventHandler {

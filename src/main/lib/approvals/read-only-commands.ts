@@ -1,11 +1,11 @@
-// Says whether a shell line only looks at things. In plan mode nothing else runs. When in doubt a line is refused: the agent
-// then reads why, and has other tools for looking.
+// Decides whether a shell line only reads. In plan mode, all others are refused. If in doubt, a line is refused too:
+// the agent is told why, and has other tools for reading.
 import { splitShellCommands } from "./shell-commands.ts";
 
-/** Sought anywhere in the line. */
+/** Searched in the whole line. */
 const WRITING_PATTERNS: readonly RegExp[] = [
   /(?<![0-9&])>/,
-  // Behind a digit or "&", only the null device and other descriptors are no files.
+  // After a digit or "&", redirections to the null device or to other descriptors write no file.
   /[0-9&]>(?!>?\s*(?:&[\d-]|\/dev\/null(?![\w./-])))/,
   /\b(rm|rmdir)\s/,
   /\bsed\s+[^|&;]*-i/,
@@ -20,7 +20,10 @@ const WRITING_PATTERNS: readonly RegExp[] = [
   /\b(node|python[23]?|ruby|perl|php)\s+[^-]/,
 ];
 
-/** The program's own tool, alone and with plain words: it only reads, whatever text it is asked to look for. */
+/**
+ * The program's own command-line tool, alone and with plain arguments. It only reads, even if the text that it looks
+ * for resembles a command that writes.
+ */
 const SESSION_TOOL = /^"\$VELMORA_CLI" session(?: +(?:[\p{L}\d_.=-]+|'[^']*'|"[^"$`\\]*"))*$/u;
 
 const OWN_TOOL = /^\$\{?VELMORA_CLI\}?$/;
@@ -33,18 +36,19 @@ type Arguments = readonly string[];
 
 const always = () => true;
 const hasOption = (args: Arguments, option: RegExp) => args.some((arg) => option.test(arg));
-/** By the program's own commands, such as "docker run". */
+/** Whether the arguments contain one of these commands, such as "run" of "docker run". */
 const says = (commands: string) => (args: Arguments) => args.some((arg) => commands.split(" ").includes(arg));
 
 const TOOLCHAIN_COMMANDS =
   "run build test bench check install uninstall add remove update upgrade generate get fmt format fix clean publish new init sync";
 
-/** By program: whether a call with these arguments may change something. */
+/** For each program, a function that says whether a call with these arguments may change something. */
 const WRITING_PROGRAMS: readonly [RegExp, (args: Arguments) => boolean][] = [
   [/^(tee|dd|ln|patch|wget|eval|source|\.|function|parallel)$/, always],
   [/^(alias|trap)$/, (args) => args.length > 0],
   [/^(ffmpeg|soffice|magick|convert)$/, always],
-  // Also where the patterns above don't see them: quoted, or at the end of a line behind "xargs".
+  // These are also in the patterns above, which miss them if they are quoted or come after "xargs" at the end of a
+  // line.
   [/^(rm|rmdir|unlink|mv|cp|mkdir|touch|mktemp|chmod|chown|chattr|truncate|kill|killall|pkill)$/, always],
   [/^g?sed$/, sedWrites],
   [/^(install|rsync|scp|split|csplit|shred|mkfifo|mknod|chgrp|rename|trash|zip|cpio|sponge|ditto|ar)$/, always],
@@ -83,17 +87,17 @@ const WRITING_PROGRAMS: readonly [RegExp, (args: Arguments) => boolean][] = [
   [/^find$/, findWrites],
   [/^git$/, gitWrites],
   [/^curl$/, curlSaves],
-  // Windows' own
+  // Programs of Windows.
   [/^(start|copy|xcopy|robocopy|move|ren|del|erase|rd|md|mklink|format|subst|attrib|takeown|setx|explorer)$/, always],
   [/^(taskkill|shutdown|msiexec|rundll32|regsvr32|regedit|mshta|[cw]script|diskpart|bcdedit|netsh|wmic|wsl)$/, always],
   [/^(reg|schtasks|sc|net|winget|choco|scoop)$/, ([command = ""]) => !WINDOWS_LOOKS.test(command)],
   [/^icacls$/, (args) => args.length > 1],
 ];
 
-/** Git Bash hands on a "/" at the beginning only when it is doubled. */
+/** Git Bash passes on a "/" at the beginning only if it is written twice. */
 const WINDOWS_LOOKS = /^(\/{0,2}(query|\?)|queryex|qc|compare|view|statistics|list|search|show|info)$/i;
 
-/** Words that stand before the program that is really run, with their own options that take a value. */
+/** Programs that run another one, with those of their options that take a value. */
 const WRAPPERS: Partial<Record<string, RegExp>> = {
   sudo: /^-[ugCp]$/,
   env: /^-[uC]$/,
@@ -123,17 +127,17 @@ export function isReadOnlyCommand(line: string): boolean {
 function writes(words: Arguments): boolean {
   const [program, ...args] = unwrap(words);
   if (program === undefined) return false;
-  // Nobody knows what a program does that is not one of the system's, or that only the shell can name.
+  // It isn't known what other programs do than those of the system, nor which program a variable names.
   if (/[/\\]/.test(program) && !SYSTEM_FOLDER.test(program)) return true;
   if (program.includes("$") && !OWN_TOOL.test(program)) return true;
   const given = program.replace(/^.*[/\\](?=.)/, "").replace(/\.exe$/i, "");
-  // Windows and macOS find a program by either spelling; the patterns above know only the usual one.
+  // Windows and macOS ignore the case of a program's name, but the patterns above only know the lower case.
   const name = given.toLowerCase();
   if (name !== given && WRITING_PATTERNS.some((pattern) => pattern.test([name, ...args].join(" ")))) return true;
   return WRITING_PROGRAMS.some(([pattern, mayWrite]) => pattern.test(name) && mayWrite(args));
 }
 
-/** The command without what only prepares it: `sudo -u me X=1 timeout 5 ls` is `ls`. */
+/** The command without the programs that only run it: `sudo -u me X=1 timeout 5 ls` becomes `ls`. */
 function unwrap(words: Arguments): Arguments {
   let start = 0;
   for (;;) {
@@ -149,17 +153,22 @@ function unwrap(words: Arguments): Arguments {
   }
 }
 
-/** A shell or interpreter may be asked about itself, nothing else. Without arguments it reads its code from a pipe. */
+/**
+ * False only if a shell or interpreter is asked for its version or help. Without arguments, it would run code from a
+ * pipe.
+ */
 function runsCode(args: Arguments): boolean {
   return args.length === 0 || !args.every((arg) => /^(-v|-V|-h|--version|--help)$/.test(arg));
 }
 
-/** In place, by a script that can't be seen, or by the commands and flags "w" and "e" behind an address or a replacement. */
+/**
+ * sed can write in place, through a script file whose content isn't known, or with the commands and flags "w" and "e".
+ */
 function sedWrites(args: Arguments): boolean {
   return hasOption(args, /^(-[a-zA-Z]*[iIf]|--in-place|--file)|(^|[;{}\n\d$!]|\/[gpiI]*)\s*[wWe]\s+\S/);
 }
 
-/** By commands that it runs, also behind a "|" of its own. One in a text is none. */
+/** awk can run commands, with `system` or with a "|" in its script. One within quotes has no effect. */
 function awkWrites(args: Arguments): boolean {
   const scripts = args.map((arg) => arg.replace(/"[^"]*"/g, '""'));
   return hasOption(scripts, /^(inplace|-f)$|\bsystem\s*\(|(^|[^|])\|\s*(["&]|getline)/);
@@ -195,7 +204,7 @@ function gitWrites(args: Arguments): boolean {
 }
 
 const CURL_WRITING_OPTION = /^--(output|dump-header|cookie-jar)$/;
-/** Short options of curl whose value may follow in the same word. */
+/** Short options of curl that may have their value in the same word. */
 const CURL_VALUE_LETTERS = "AbCdeEFHKmPQrtTuUwxXyYz";
 
 function curlSaves(args: Arguments): boolean {

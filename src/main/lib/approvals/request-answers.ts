@@ -1,4 +1,4 @@
-// What follows from a person's answer to a permission, a question or a plan, whether it comes from a page or the phone.
+// Carries out a person's answer to a permission, a question or a plan, whether it comes from a page or from the phone.
 
 import type { AskUserResponse, ExitPlanResponse, PermissionBehavior } from "@velmora/shared/types/agent-session.ts";
 import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
@@ -8,7 +8,10 @@ import type { RunHooks } from "../run/run-needs.ts";
 import { isBound } from "../sessions/team-association.ts";
 import type { RecordUsage } from "../sessions/transcripts.ts";
 
-/** Each is false when the request no longer waits. `page` hears of it at once; others through the session's stream. */
+/**
+ * Each function returns false if the request no longer waits. `page` is told at once, others through the session's
+ * stream.
+ */
 export interface RequestAnswers {
   permission(requestId: string, behavior: PermissionBehavior, page?: Page): boolean;
   askUser(response: AskUserResponse, page?: Page): boolean;

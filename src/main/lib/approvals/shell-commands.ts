@@ -1,8 +1,8 @@
-// Splits a shell line into the commands that it runs, those inside "$(…)" and backquotes too. Quoted text stays one word, a
-// substitution leaves a "$" in its word, and the text of a here-document is passed over. It knows as much of the shell's
-// grammar as it takes to see which programs are started with which arguments.
+// Splits a shell line into the commands that it runs, including those inside "$(…)" and backquotes. Quoted text stays
+// one word, a substitution is replaced by "$", and the text of a here-document is skipped. It knows only as much of the
+// shell's grammar as is needed to find the programs and their arguments.
 
-/** Where a here-document is announced, with the line that ends it. "<<<" is a text in the same line. */
+/** The beginning of a here-document, with the line that ends it. "<<<" isn't one: its text is in the same line. */
 const HERE_DOCUMENT = /<<(?:<|-?[ \t]*(?:(["'])(.*?)\1|\\(\w+)|([A-Za-z_]\w*)))/y;
 
 interface HereDocument {
@@ -42,7 +42,7 @@ export function splitShellCommands(line: string): string[][] {
       const char = line[at]!;
       if (char === "\\") {
         at += 1;
-        // The command goes on in the next line.
+        // A backslash at the end of a line continues the command in the next one.
         if (line[at] !== "\n") add(line[at] ?? "");
       } else if (char === "#" && word === undefined) skipComment(closer);
       else if (char === "'") add(readUntilQuote());
@@ -65,7 +65,7 @@ export function splitShellCommands(line: string): string[][] {
     endCommand();
   };
 
-  /** Up to the end of the line. Backquotes end it too, but ")" doesn't. */
+  /** Skips a comment up to the end of the line. A backquote ends it as well, but ")" doesn't. */
   const skipComment = (closer: string | undefined) => {
     const isEnd = (char: string | undefined) =>
       char === undefined || char === "\n" || (char === "`" && closer === char);
@@ -93,7 +93,7 @@ export function splitShellCommands(line: string): string[][] {
     return readExpanded(() => line[at] === '"');
   };
 
-  /** Text in which only substitutions have a meaning. */
+  /** Reads text in which only substitutions have a special meaning. */
   const readExpanded = (isEnd: () => boolean) => {
     let text = "";
     for (; at < line.length && !isEnd(); at++) {
@@ -115,7 +115,7 @@ export function splitShellCommands(line: string): string[][] {
     if (lastLine !== undefined && !isLost) announced.push({ lastLine, isQuoted: plain === undefined });
   };
 
-  /** From the end of the line that has announced them. */
+  /** Skips the here-documents, which begin after the line that has announced them. */
   const passHereDocuments = () => {
     const documents = announced;
     announced = [];
@@ -134,7 +134,7 @@ export function splitShellCommands(line: string): string[][] {
   return commands;
 }
 
-/** Where the line begins, also behind tabs. */
+/** The position of the first line with this text. Tabs at its beginning are ignored. */
 function findLine(text: string, from: number, wanted: string): number | undefined {
   for (let start = from; start <= text.length; ) {
     const next = text.indexOf("\n", start);

@@ -1,5 +1,6 @@
-// Decides about every tool call of a run: it is allowed, refused with a reason that the model reads, or put to the user. The
-// only modes are "bypassPermissions", which allows what no rule stops, and "plan", in which nothing may change.
+// Decides about every tool call of a run: it is allowed, refused with a reason that the model reads, or put to the
+// user. The only modes are "bypassPermissions", which allows what no rule stops, and "plan", in which nothing may
+// change.
 
 import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import type { PermissionDecision } from "@velmora/shared/types/agent-runtime.ts";
@@ -26,15 +27,15 @@ export interface ApprovalContext {
   run: ActiveRun;
   triggeredBy: AgentRunTrigger | undefined;
   workspaceSlug: string | undefined;
-  /** Creates the session's plan folder. Undefined when there is none or it can't be made. */
+  /** Creates the session's plan folder. Undefined if the session can have none, or if it can't be created. */
   ensurePlanFolder(): string | undefined;
   /** The names of the run's own tools that act on the computer's desktop. */
   computerUseTools: ReadonlySet<string>;
-  /** Present in a specialist's session: a specialist has no use of the workspace's MCP servers. */
+  /** Present in a specialist's session, where the workspace's MCP servers can't be used. */
   specialist: { name: string; isToolAllowed(toolName: string): boolean } | undefined;
   binding: RunBinding;
   emit(event: VelmoraEvent): void;
-  /** For the rest of the run. */
+  /** Changes the mode for the rest of the run. */
   switchMode(mode: VelmoraPermissionMode): Promise<void>;
   permissions: PermissionService;
   questions: AskUserService;
@@ -46,19 +47,19 @@ interface ToolCall {
   name: string;
   input: Record<string, unknown>;
   options: ApprovalOptions;
-  /** As they were when the call was made; a later switch counts for later calls. */
+  /** The modes when the call was made. If they change later, that applies only to later calls. */
   mode: VelmoraPermissionMode;
   isPlanMode: boolean;
 }
 
 type Decision = PermissionDecision | Promise<PermissionDecision>;
-/** Undefined: this rule has nothing to say about the call. */
+/** Returns undefined if the rule doesn't apply to the call. */
 type Rule = (call: ToolCall, context: ApprovalContext) => Decision | undefined;
 
 const allow = ({ input }: ToolCall): PermissionDecision => ({ behavior: "allow", updatedInput: input });
 const deny = (message: string): PermissionDecision => ({ behavior: "deny", message });
 
-/** The first rule that speaks decides. */
+/** The first rule that applies decides. */
 const RULES: readonly Rule[] = [
   memoryTools,
   boundRuns,
@@ -97,7 +98,7 @@ function askUser({ name, options }: ToolCall, context: ApprovalContext, input: R
   );
 }
 
-// --- The rules, in their order -----------------------------------------------------------------------------------------
+// --- The rules, in their order ---------------------------------------------------------------------------------------
 
 const MEMORY_TOOLS: readonly string[] = ["memory_search", "memory_write", "memory_update", "memory_delete"];
 
@@ -120,7 +121,10 @@ function requiredParameters({ name, input, mode }: ToolCall) {
   return refusal ?? undefined;
 }
 
-/** Outside plan mode, planning is the agent's own affair. The tool tells it that nobody was asked. */
+/**
+ * Outside plan mode, the agent may plan as it likes. `unasked` makes the tool tell it that nobody was asked for
+ * approval.
+ */
 function planModeWhileFree(call: ToolCall, { run, emit }: ApprovalContext) {
   const isEntering = call.name === "EnterPlanMode";
   if (call.mode !== "bypassPermissions" || (!isEntering && call.name !== "ExitPlanMode")) return undefined;
@@ -188,7 +192,7 @@ function skillLibraryWrites(call: ToolCall, context: ApprovalContext) {
   });
 }
 
-/** The user confirms exactly what will be written: the tool then runs with the input that was shown. */
+/** Asks the user to confirm exactly what will be written. The tool then gets the input that was shown. */
 async function confirmWrite(
   call: ToolCall,
   context: ApprovalContext,
@@ -268,7 +272,7 @@ function powerShell(call: ToolCall, context: ApprovalContext) {
   return askUser(call, context, call.input);
 }
 
-// --- Plan mode ---------------------------------------------------------------------------------------------------------
+// --- Plan mode -------------------------------------------------------------------------------------------------------
 
 const PLAN_MODE_TOOLS: ReadonlySet<string> = new Set([
   "submit_workflow_result",
@@ -306,14 +310,14 @@ const BACKGROUND_TOOLS: readonly string[] = [
   "CronCreate",
   "CronDelete",
   "RemoteTrigger",
-  // A scheduled task runs with full rights.
+  // Refused in plan mode, because a scheduled task runs with full rights.
   "mcp__automation__create_automation",
   "mcp__automation__update_automation",
   "mcp__automation__delete_automation",
   "mcp__automation__run_automation_now",
 ];
 
-/** The program's own, though named like a server's. They save files, and the first two cost money. */
+/** Built-in tools whose names look like those of an MCP server. They save files, and the first two cost money. */
 const WRITING_BUILTIN_TOOLS: readonly string[] = [
   IMAGE_GENERATION_TOOL,
   "mcp__velmora_video__generate_video",
@@ -341,7 +345,7 @@ function planModeRules(call: ToolCall, context: ApprovalContext): Decision | und
   return name.startsWith("mcp__") && !WRITING_BUILTIN_TOOLS.includes(name) ? undefined : deny(NO_WRITES);
 }
 
-/** A session outside every workspace has no plan folder, so its plans may lie anywhere. */
+/** Outside every workspace there is no plan folder, so any Markdown file may be a plan. */
 function isPlanFile(path: string, { workspaceSlug, ensurePlanFolder }: ApprovalContext): boolean {
   if (workspaceSlug === undefined) return /\.md$/i.test(path);
   return isSessionPlanMarkdownPath(path, ensurePlanFolder());

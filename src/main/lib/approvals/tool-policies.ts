@@ -14,7 +14,7 @@ export const SKILL_LIBRARY_WRITE_TOOLS: readonly string[] = [
   "mcp__collaboration__set_library_skill_enabled",
 ];
 
-/** Deletions of an MCP server named "planning", and whether each runs without asking. */
+/** How tools of an MCP server named "planning" are treated that delete something. */
 const PLANNING_DELETION_TOOLS: ReadonlyMap<string, "allow" | "ask"> = new Map([
   ["mcp__planning__delete_todo", "allow"],
   ["mcp__planning__delete_calendar_event", "allow"],
@@ -23,7 +23,7 @@ const PLANNING_DELETION_TOOLS: ReadonlyMap<string, "allow" | "ask"> = new Map([
   ["mcp__planning__delete_reminder", "ask"],
 ]);
 
-/** The same in every permission mode. Undefined for any other tool. */
+/** Undefined for all other tools. The permission mode makes no difference. */
 export function planningDeletionPolicy(
   toolName: string,
   triggeredBy: AgentRunTrigger | undefined,
@@ -32,12 +32,14 @@ export function planningDeletionPolicy(
   return policy && isUnattended(triggeredBy) ? "unattended" : policy;
 }
 
-/** Nobody sits in front of a scheduled or delegated run. */
+/** Whether nobody is there to answer, as in a scheduled or delegated run. */
 export function isUnattended(triggeredBy: AgentRunTrigger | undefined): boolean {
   return triggeredBy === "automation" || triggeredBy === "delegation";
 }
 
-/** In the order in which they are named. The new text of a write or an edit may be empty, so it is not here. */
+/**
+ * In the order in which the refusal names them. The new text of "write" and "edit" may be empty, so it isn't listed.
+ */
 const TOOL_REQUIRED_PARAMS: ReadonlyMap<string, readonly string[]> = new Map([
   ["Read", ["file_path"]],
   ["Write", ["file_path"]],
@@ -50,7 +52,7 @@ const TOOL_REQUIRED_PARAMS: ReadonlyMap<string, readonly string[]> = new Map([
   ["AskUserQuestion", ["questions"]],
 ]);
 
-/** A refusal that tells the model what is missing, or null. */
+/** The refusal that tells the model which parameter is missing. Null if there are all. */
 export function validateToolInput(toolName: string, input: Record<string, unknown>): PermissionDecision | null {
   const missing = (TOOL_REQUIRED_PARAMS.get(toolName) ?? [])
     .filter((name) => input[name] === undefined || input[name] === null || input[name] === "")

@@ -4,16 +4,16 @@ import * as z from "zod";
 
 const PROBLEMS_SHOWN = 5;
 
-/** On one line, and cut to the limit. */
+/** The text on one line, shortened to the limit. */
 export function clipText(text: string, limit: number): string {
   const line = text.replace(/\s+/g, " ").trim();
   return line.length > limit ? `${line.slice(0, limit)}…` : line;
 }
 
-/** Models write null for what they mean to leave out. */
+/** False also for null, which models write for parameters that they want to leave out. */
 export const isGiven = (value: unknown): boolean => value !== undefined && value !== null;
 
-/** Fails with several problems at once, each with its field, so that the agent can correct them in one go. */
+/** Fails with all problems at once, each with its field, so that the agent can correct them in one go. */
 export function parseOrExplain<Schema extends z.ZodType>(schema: Schema, value: unknown, lead: string) {
   try {
     return parseWithSchema(schema, value);

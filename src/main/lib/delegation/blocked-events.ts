@@ -1,5 +1,5 @@
-// A child that stops to ask something is blocked until somebody answers. The person can, on its card; its parent's wait ends
-// with what is asked, and it can answer in their place.
+// If a child session asks something, it waits until somebody answers. The person can answer on its card. Its parent
+// stops waiting for it, is told the question, and can answer as well.
 import { randomUUID } from "node:crypto";
 import type { PermissionBehavior } from "@velmora/shared/types/agent-session.ts";
 import type { AgentStreamPayload, DelegationBlockedEvent, VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
@@ -14,7 +14,7 @@ const publish = (sessionId: string, event: VelmoraEvent) =>
 const requestIdOf = (blocked: DelegationBlockedEvent) =>
   blocked.type === "ask_user" ? blocked.askUserRequestId : blocked.permissionRequestId;
 
-/** Hears every event of every session. */
+/** Called for every event of every session. */
 export function trackBlockedEvents(sessionId: string, payload: AgentStreamPayload): void {
   if (payload.kind !== "velmora_event") return;
   const record = [...delegations.values()].find(({ childSessionId }) => childSessionId === sessionId);
@@ -60,12 +60,12 @@ export function answerBlockedEvent(context: CollaborationToolContext, answer: Bl
     .find(({ id }) => id === answer.blockedEventId);
   if (!blocked) throw new Error(`阻塞事件不存在: ${answer.blockedEventId}`);
   if (blocked.resolved) return { answered: false, note: "该阻塞事件已被解决" };
-  // Fails for the child of another parent.
+  // Fails if the child belongs to another parent.
   getLiveRecord(context.sessionId, blocked.delegationId);
 
   const { questions, permissions } = agentServices();
   const requestId = requestIdOf(blocked);
-  /** Without a session, the request didn't wait any more. */
+  /** `sessionId` is null if the request wasn't waiting any more. */
   const settle = (sessionId: string | null, resolution: VelmoraEvent) => {
     blocked.resolved = sessionId !== null;
     if (blocked.resolved) publish(blocked.childSessionId, resolution);

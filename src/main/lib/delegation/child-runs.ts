@@ -1,4 +1,4 @@
-// One run of a child, and what its end does to the delegation's record.
+// Runs a child session once, and updates the delegation's record when the run ends.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSendMessageInput, DelegationStatus } from "@velmora/shared/types/agent-session.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
@@ -9,8 +9,8 @@ import { summarizeChildResult } from "./delegation-texts.ts";
 type Ending = Pick<DelegationRecord, "error" | "resultSummary">;
 
 /**
- * Resolves when the run is over. What the run reports counts only as long as the record is still this run's: after a stop
- * and a continuation, its late end must not finish the new one. A failure has been written to the record when it is passed on.
+ * Resolves when the run is over. If the child was stopped and continued meanwhile, the record belongs to the new run,
+ * and the late end of this one is ignored. If the run fails, this is in the record before the promise rejects.
  */
 export async function runChild(record: DelegationRecord, input: Partial<AgentSendMessageInput>): Promise<void> {
   const { completion, childSessionId, parentSessionId } = record;
@@ -34,7 +34,8 @@ export async function runChild(record: DelegationRecord, input: Partial<AgentSen
         originSessionId: parentSessionId,
         onError: (error) => finish("failed", { error }),
         onComplete(messages = [], { status }) {
-          // A pause that came too early to leave anything to resume has not completed the task either.
+          // The run may have been paused before there was anything to resume. In this case, too, the task isn't
+          // completed.
           const reached = status === "stopped" ? "cancelled" : status === "paused" ? "interrupted" : "completed";
           finish(reached, { resultSummary: summarizeChildResult(latestOf(messages, childSessionId)) });
         },
@@ -49,18 +50,24 @@ export async function runChild(record: DelegationRecord, input: Partial<AgentSen
   }
 }
 
-/** A run that was ended before it had said anything leaves what the child had said before. */
+/**
+ * The messages of this run, then the earlier ones: if the run ended before the child said anything, its last earlier
+ * answer counts.
+ */
 function* latestOf(messages: SDKMessage[], childSessionId: string): Generator<SDKMessage> {
   yield* messages.toReversed();
   yield* agentServices().sessions.latestMessages(childSessionId);
 }
 
-/** For a run that nobody waits for. The parent reads its failure from the record. */
+/** Starts a run that nobody waits for. If it fails, the parent finds that in the record. */
 export function startChildRun(record: DelegationRecord, input: Partial<AgentSendMessageInput>): void {
   runChild(record, input).catch((error) => console.error(`[协作工具] 子会话运行失败: ${record.childSessionId}`, error));
 }
 
-/** Ends a running record, once. A child that has work left to resume was interrupted, whatever its run reported. */
+/**
+ * Ends a running record, which can happen only once. If the child has a run that can be resumed, it counts as
+ * interrupted, whatever the run has reported.
+ */
 export function markDelegationFinished(record: DelegationRecord, status: DelegationStatus, ending: Ending = {}): void {
   if (record.status !== "running") return;
   const isUnfinished = status !== "cancelled" && sessionOf(record.childSessionId)?.durablePending;
@@ -72,7 +79,7 @@ export function markDelegationFinished(record: DelegationRecord, status: Delegat
   record.completion.resolve();
 }
 
-/** Never fails: a parent must not wait for ever because its child was deleted, or the disk is full. */
+/** Never fails: otherwise the parent might wait for ever because the child was deleted or the disk is full. */
 export function storeStatus(childSessionId: string, delegationStatus: DelegationStatus): void {
   try {
     const child = sessionOf(childSessionId);

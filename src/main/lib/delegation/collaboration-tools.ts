@@ -1,5 +1,5 @@
-// The tools with which an agent hands work to children, follows and steers them. Their order and their texts are the same in
-// every run: they are part of what the provider caches.
+// The tools with which an agent hands work to children, follows and steers them. Their order and their texts are the
+// same in every run: they are part of what the provider caches.
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { PI_EXTENDED_THINKING_LEVELS } from "@velmora/shared/utils/models/reasoning-profiles.ts";
@@ -65,12 +65,12 @@ function buildChoiceTools(context: CollaborationToolContext): CustomToolDefiniti
   ];
 }
 
-// --- Starting ----------------------------------------------------------------------------------------------------------
+// --- Starting --------------------------------------------------------------------------------------------------------
 
-/** What a start reports stays as it was then, also when the call is repeated. */
+/** Returns a copy of the record, so that a repeated call gets the same result even if the record has changed. */
 function start(context: CollaborationToolContext, request: DelegationRequest) {
   const { agentId, title, role, task, expectedOutput, modelId, thinkingLevel } = request;
-  // Only what the tool declares: a model must not add folders, say.
+  // Only the parameters that the tool declares. Otherwise a model could, for instance, add folders.
   const declared = { agentId, title, role, task, expectedOutput, modelId, thinkingLevel };
   const { record, modelFallbackNote } = startDelegation(context, declared);
   return { ...record, modelFallbackNote };
@@ -155,7 +155,7 @@ function buildStartTools(context: CollaborationToolContext): CustomToolDefinitio
   ];
 }
 
-// --- Following ---------------------------------------------------------------------------------------------------------
+// --- Following -------------------------------------------------------------------------------------------------------
 
 function buildFollowingTools({ sessionId }: CollaborationToolContext): CustomToolDefinition[] {
   return [
@@ -197,7 +197,7 @@ function buildFollowingTools({ sessionId }: CollaborationToolContext): CustomToo
   ];
 }
 
-// --- Steering ----------------------------------------------------------------------------------------------------------
+// --- Steering --------------------------------------------------------------------------------------------------------
 
 function buildSteeringTools(context: CollaborationToolContext): CustomToolDefinition[] {
   const { sessionId } = context;

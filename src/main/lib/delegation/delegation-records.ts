@@ -1,11 +1,11 @@
-// The tasks that agents have handed to sessions of their own, as long as the program runs. What outlives it stands in the
-// records of those sessions.
+// The tasks that agents have given to child sessions. These records last as long as the program runs; what must last
+// longer is in the records of the sessions.
 import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import type { DelegationStatus } from "@velmora/shared/types/agent-session.ts";
 import type { DelegationBlockedEvent } from "@velmora/shared/types/agent-stream.ts";
 import type { ReasoningLevel } from "@velmora/shared/types/model-channel.ts";
 
-/** Started ones included that a call is about to add. */
+/** Includes those that a call is about to start. */
 export const MAX_RUNNING_DELEGATIONS_PER_PARENT = 50;
 export const MAX_RETAINED_FINISHED_DELEGATIONS = 200;
 export const DEFAULT_DELEGATION_WAIT_SECONDS = 3600;
@@ -22,7 +22,7 @@ export interface DelegationRecord {
   channelId: string;
   modelId?: string;
   thinkingLevel?: ReasoningLevel;
-  /** Follows the title of the child session. */
+  /** The child session's title, also after it has changed. */
   title: string;
   role: DelegationRole;
   /** The beginning of the task. */
@@ -30,13 +30,13 @@ export interface DelegationRecord {
   permissionMode: VelmoraPermissionMode;
   status: DelegationStatus;
   startedAt: number;
-  /** Absent while it runs. */
+  /** Absent while the child is running. */
   completedAt?: number;
   error?: string;
   resultSummary?: string;
-  /** What the child has stopped to ask, oldest first. They go with the record. */
+  /** What the child has asked, oldest first. */
   blockedEvents: DelegationBlockedEvent[];
-  /** Fires when the record leaves "running". One that is set running again gets a new signal. */
+  /** Resolves when the record is no longer "running". A child that is continued gets a new one. */
   completion: DelegationCompletion;
 }
 
@@ -50,7 +50,7 @@ export function createDelegationCompletion(): DelegationCompletion {
   return { promise, resolve };
 }
 
-/** Hear at once when a child has stopped to ask something. */
+/** Called as soon as a child asks something. */
 export const questionListeners = new Set<(record: DelegationRecord) => void>();
 
 /** By their id, in the order in which they were started. */
@@ -62,7 +62,7 @@ export function getRunningDelegationCount(parentSessionId: string): number {
   return [...delegations.values()].filter(isCounted).length;
 }
 
-/** Forgets the ones that ended first. Running ones always stay. */
+/** Removes the records that ended first, if there are too many. Running ones always stay. */
 export function pruneFinishedDelegations(): void {
   const finished = [...delegations.values()]
     .filter(({ status }) => status !== "running")

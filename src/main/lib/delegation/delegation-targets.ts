@@ -1,4 +1,4 @@
-// To whom, and to which model, work can be handed.
+// The specialists and models to which work can be delegated.
 import type { AgentPersona } from "@velmora/shared/types/specialist.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { listDelegationModelChoices, resolveDelegationModel } from "../models/delegation-models.ts";
@@ -38,7 +38,7 @@ export function listDelegatableSpecialists() {
     });
 }
 
-/** Nothing for a general child. */
+/** Undefined for a general child without a specialist. */
 export function resolveDelegationSpecialist(agentId: string | undefined): AgentPersona | undefined {
   const id = agentId?.trim();
   if (!id || isBuiltinAgentPersona(id)) return undefined;
@@ -49,7 +49,7 @@ export function resolveDelegationSpecialist(agentId: string | undefined): AgentP
 
 export type SpecialistDefaultTarget = { channelId: string; modelId: string } | { fallbackReason: string };
 
-/** Nothing when the specialist has no model of its own. When that model is gone, the work goes on with the parent's. */
+/** Undefined if the specialist has no model of its own. If that model no longer exists, the parent's is used. */
 export function resolveSpecialistDefaultTarget(
   parent: Pick<Parent, "channelId">,
   specialist: Pick<AgentPersona, "name" | "defaultModelId"> | undefined,

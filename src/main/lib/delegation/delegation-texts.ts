@@ -20,7 +20,7 @@ export function assertThinkingLevel(value: unknown): ReasoningLevel | undefined 
   return level;
 }
 
-/** Told with every level: the model may have run with another one. */
+/** Says with each level that it is the requested one, since the model may have run with another. */
 export function getThinkingLevelSummary(thinkingLevel: ReasoningLevel | undefined) {
   return { thinkingLevel, thinkingLevelSemantics: "configured/requested" as const };
 }
@@ -30,7 +30,7 @@ export function buildDelegationTaskWithSharedContext(sharedContext: string | und
   return context ? `共享背景：\n${context}\n\n子任务：\n${task.trim()}` : task.trim();
 }
 
-/** A child's first message. The task cards find the task in it by its heading and the one after it. */
+/** The first message of a child session. Task cards find the task in it between its heading and the next one. */
 export function buildDelegationPrompt(
   record: DelegationRecord,
   task: string,

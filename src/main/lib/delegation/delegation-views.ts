@@ -1,5 +1,5 @@
-// Finds the delegations of a parent and describes them to it. Those that aren't in memory, after a restart or because they
-// are old, are read from the records of their sessions.
+// Finds the delegations of a parent and describes them to it. Those that aren't in memory, because the program was
+// restarted or they are old, are read from the records of their sessions.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { agentServices, sessionOf } from "../run/service-access.ts";
 import { type CollaborationToolContext, getCurrentParentPermissionMode } from "./delegation-context.ts";
@@ -13,7 +13,7 @@ import { getThinkingLevelSummary, summarizeChildResult } from "./delegation-text
 
 export const notFound = (delegationId: string) => new Error(`未找到当前会话下的委派: ${delegationId}`);
 
-/** Fails for the delegation of another parent. */
+/** Fails if the delegation belongs to another parent. */
 export function getLiveRecord(parentSessionId: string, delegationId: string): DelegationRecord | undefined {
   const record = delegations.get(delegationId);
   if (record && record.parentSessionId !== parentSessionId) throw new Error(`委派不属于当前父会话: ${delegationId}`);
@@ -24,14 +24,14 @@ export function listLiveRecords(parentSessionId: string): DelegationRecord[] {
   return [...delegations.values()].filter((record) => record.parentSessionId === parentSessionId);
 }
 
-/** The steps of workflows among them. Newest first. */
+/** All child sessions, newest first, including the steps of workflows. */
 export function listChildSessions(parentSessionId: string): AgentSessionMeta[] {
   return agentServices()
     .sessions.listAgentSessions()
     .filter((session) => session.parentSessionId === parentSessionId && session.sourceDelegationId);
 }
 
-/** For what changes a child: only one that names this parent will do. */
+/** For functions that change a child. It must name this parent in its record. */
 export function requireLinkedSession(parentSessionId: string, delegationId: string): AgentSessionMeta {
   const child = listChildSessions(parentSessionId).find((session) => session.sourceDelegationId === delegationId);
   const record = delegations.get(delegationId);
@@ -39,7 +39,7 @@ export function requireLinkedSession(parentSessionId: string, delegationId: stri
   return child;
 }
 
-/** Also a session that names no parent, as long as it is the only one with this id. */
+/** Also returns a session without a parent, if it is the only one with this id. */
 function getPersistedDelegationSession(parentSessionId: string, delegationId: string): AgentSessionMeta | undefined {
   const all = agentServices().sessions.listAgentSessions();
   const matches = all.filter((session) => session.sourceDelegationId === delegationId);
@@ -117,7 +117,10 @@ export function readChildResult(childSessionId: string): string {
   return summarizeChildResult(agentServices().sessions.latestMessages(childSessionId));
 }
 
-/** The record in memory, or one that is put back there from its session. That one never counts as running. */
+/**
+ * Returns the record in memory. If there is none, it is created again from the child's session, and then never counts
+ * as running.
+ */
 export function getDelegationRecordForContinuation(
   parent: CollaborationToolContext,
   delegationId: string,

@@ -1,5 +1,5 @@
-// A parent waits for its children. Nothing is polled, and a wait that runs out leaves the children running. It also ends when a
-// child asks something, since nobody else may be there to answer.
+// Lets a parent wait for its children, without polling. When the time is up, the children go on running. The wait also
+// ends if a child asks something, since the parent may be the only one who can answer.
 import type { DelegationBlockedEvent } from "@velmora/shared/types/agent-stream.ts";
 import {
   DEFAULT_DELEGATION_WAIT_SECONDS,
@@ -10,7 +10,7 @@ import {
 import { getDelegationResult, getDelegationSummary, getLiveRecord, listLiveRecords } from "./delegation-views.ts";
 
 export interface WaitRequest {
-  /** All that are running, when there are none. */
+  /** If absent or empty, all running children. */
   delegationIds?: readonly string[];
   mode?: "all" | "any";
   minCompleted?: number;
@@ -33,7 +33,7 @@ export async function waitForDelegations(parentSessionId: string, request: WaitR
   return { status, ...(status === "question" && { note: HOW_TO_ANSWER }), mode, ...counts, delegations: views };
 }
 
-/** A quick child may have ended before its parent begins to wait. */
+/** Tells the parent where the results are, since quick children may have ended before it begins to wait. */
 const NOTHING_RUNS =
   "没有正在运行的子会话。已经结束的子会话不用等待，用 get_delegation_results 按 delegationId 读取它们的结果。";
 
@@ -42,7 +42,9 @@ export const HOW_TO_ANSWER =
 
 const clamp = (value: number, least: number, most: number) => Math.min(Math.max(value, least), most);
 
-/** A delegation that isn't in memory has no run to wait for, whatever its session says. */
+/**
+ * A delegation that isn't in memory has no run, whatever its session's record says, so there is nothing to wait for.
+ */
 function resolveWaitTargets(parentSessionId: string, ids: readonly string[]) {
   const live = ids.length > 0 ? [] : listLiveRecords(parentSessionId).filter(isRunning);
   const settled = [];
@@ -54,7 +56,10 @@ function resolveWaitTargets(parentSessionId: string, ids: readonly string[]) {
   return { live, settled };
 }
 
-/** Each question ends one wait. A parent that leaves it to the person can go on waiting. */
+/**
+ * Questions that have already ended a wait. Each does so only once, so that a parent can go on waiting if it leaves the
+ * answer to the person.
+ */
 const toldQuestions = new WeakSet<DelegationBlockedEvent>();
 
 const newQuestions = ({ blockedEvents }: DelegationRecord) =>
@@ -62,7 +67,7 @@ const newQuestions = ({ blockedEvents }: DelegationRecord) =>
 
 const isRunning = ({ status }: DelegationRecord) => status === "running";
 
-/** Until `wanted` of the records have ended, or one of them asks something. Rejects when the call is aborted. */
+/** Waits until `wanted` of the records have ended or one of them asks something. Rejects if the call is aborted. */
 export async function waitForLiveRecords(
   records: readonly DelegationRecord[],
   seconds: number,

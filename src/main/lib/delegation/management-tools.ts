@@ -1,5 +1,5 @@
-// The tools with which the main agent looks after specialists and the skill library. The person confirms each write before
-// its tool runs.
+// The tools with which the main agent looks after specialists and the skill library. The person confirms each write
+// before its tool runs.
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import { isUnattended } from "../approvals/tool-policies.ts";
 import { Type } from "../run/parameter-types.ts";
@@ -25,7 +25,7 @@ const importMcp = (description: string) =>
     }),
   );
 
-/** None for a run that may not use them. */
+/** Empty if the run may not use these tools. */
 export function buildManagementTools(context: CollaborationToolContext): CustomToolDefinition[] {
   return managesAbilities(context) ? [...buildSpecialistTools(), ...buildLibraryTools()] : [];
 }
@@ -154,21 +154,21 @@ function buildLibraryTools(): CustomToolDefinition[] {
   ];
 }
 
-/** The windows hear of a write only when it has succeeded. */
+/** Tells the windows of a change after it has succeeded. */
 function notifying(write: Work): Work {
   return async (args) => {
     const result = await write(args);
     try {
       agentServices().tellWindows("agent:capabilities-changed");
     } catch (error) {
-      // The change itself has been made.
+      // Only logged, since the change itself was made.
       console.warn("[专员管理] 通知窗口刷新失败:", error);
     }
     return result;
   };
 }
 
-/** Only the main agent looks after them, and only with somebody there who confirms. */
+/** True for the main agent, if a person is there to confirm changes. */
 function managesAbilities({ sessionId, triggeredBy }: CollaborationToolContext): boolean {
   return isMainAgent(sessionOf(sessionId)) && !isUnattended(triggeredBy);
 }

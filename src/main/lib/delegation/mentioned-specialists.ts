@@ -1,5 +1,5 @@
-// A message that names a specialist goes to that specialist at once, without the main agent. Later messages tell the main
-// agent what came of it.
+// Sends a message that names a specialist to that specialist at once, without the main agent. With later messages, the
+// main agent is told the specialist's replies.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
 import { nameMentions, tellMentions } from "@velmora/shared/utils/mention-tokens.ts";
@@ -22,7 +22,7 @@ const QUOTES = /<(quoted_file|quoted_context)[^>]*>[\s\S]*?<\/\1>\s*/g;
 
 type Mention = Parameters<DelegationServices["startMentionedSpecialist"]>[1];
 
-/** `parent` has the model and the mode of this message. */
+/** `parent` contains the model and the mode of this message. */
 export function startMentionedSpecialist(parent: AgentSessionMeta, mention: Mention): AgentSessionMeta {
   const [agentId, ...others] = specialistIds(mention.agentIds);
   if (!agentId || others.length > 0) throw new Error("一次请点名一位专员");
@@ -52,7 +52,10 @@ export function startMentionedSpecialist(parent: AgentSessionMeta, mention: Ment
   return sessionOf(record.childSessionId)!;
 }
 
-/** The specialist's token goes before it is rewritten: a name may have blanks. */
+/**
+ * The title of the task. The specialist's token must be removed before other tokens are replaced by names, which may
+ * contain spaces.
+ */
 const nameTask = (rawMessage: string) =>
   nameMentions(taskText(rawMessage).replace(QUOTES, "").replace(FIRST_MENTION, "")).trim();
 
@@ -74,7 +77,7 @@ const listDelivered = (parentSessionId: string) =>
     .filter((child) => child.sourceMentionMessageUuid && child.delegationStatus === "completed")
     .sort((one, other) => one.createdAt - other.createdAt);
 
-/** Empty when there are none. */
+/** Empty if there are no replies. */
 function describeReplies(delivered: readonly AgentSessionMeta[]): string {
   const replies = delivered
     .slice(-REPORTED_RESULTS)
@@ -91,12 +94,13 @@ function describeReplies(delivered: readonly AgentSessionMeta[]): string {
 }
 
 /**
- * For the main agent, which gets each reply once. It gets it again when the message that brought it is no longer in its memory:
- * that was lost, cut back or summarised.
+ * Tells the main agent the replies that it doesn't know yet. It is told a reply again if the message that contained it
+ * is no longer in its memory, because that was lost, cut or summarised.
  */
 export const tellSpecialistReplies: DelegationServices["tellSpecialistReplies"] = (sessionId, { uuid, joinsRun }) => {
   const { toldSpecialistReplies: told = {}, piEntryBindings = {} } = sessionOf(sessionId) ?? {};
-  // What a run has brought stands in its memory, though the session hears of it only at its end.
+  // If the message joins a run, earlier messages of that run are in the agent's memory, though the session's record
+  // only lists them when the run ends.
   const isKnown = (messageUuid: string | undefined) =>
     messageUuid !== undefined && (joinsRun || Object.hasOwn(piEntryBindings, messageUuid));
   const news = listDelivered(sessionId).filter((child) => !isKnown(told[replyKey(child)]));
@@ -107,10 +111,13 @@ export const tellSpecialistReplies: DelegationServices["tellSpecialistReplies"] 
   return describeReplies(news);
 };
 
-/** Another one once the specialist has gone on. */
+/** Identifies a reply. The key changes when the specialist has continued to work. */
 const replyKey = ({ id, piEntryBindings = {} }: AgentSessionMeta) => `${id} ${Object.keys(piEntryBindings).length}`;
 
-/** A summary keeps no reply as it was. Hears every event of every session. */
+/**
+ * After a summary, the replies must be told again, since the summary doesn't contain them word for word. Called for
+ * every event of every session.
+ */
 export function forgetToldReplies(sessionId: string, payload: AgentStreamPayload): void {
   if (payload.kind !== "sdk_message" || !isSummary(payload.message) || !sessionOf(sessionId)?.toldSpecialistReplies)
     return;
@@ -119,7 +126,7 @@ export function forgetToldReplies(sessionId: string, payload: AgentStreamPayload
 
 const isSummary = (message: object) => "subtype" in message && message.subtype === "compact_boundary";
 
-/** For a message whose specialists were not started at once: the main agent hands the work on. */
+/** For a message whose specialists were not started directly: asks the main agent to delegate the work to them. */
 export function buildMentionedSpecialistsPrompt(
   agentIds: readonly string[],
   { collaborationAvailable }: { collaborationAvailable: boolean },

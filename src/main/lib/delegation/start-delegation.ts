@@ -1,4 +1,4 @@
-// Hands a task to a new session of the parent's workspace, which the person can see and open like any other.
+// Delegates a task to a new session in the parent's workspace. The person can see and open it like any other.
 import { randomUUID } from "node:crypto";
 import type { AgentSessionMeta, MessageReferences } from "@velmora/shared/types/agent-session.ts";
 import type { AgentPersona } from "@velmora/shared/types/specialist.ts";
@@ -24,21 +24,21 @@ import * as texts from "./delegation-texts.ts";
 
 export interface DelegationRequest {
   task: string;
-  /** A specialist; without one, a general child. */
+  /** The specialist for the task. If absent, a general child gets it. */
   agentId?: string;
   title?: string;
   role?: DelegationRole;
   expectedOutput?: string;
   modelId?: string;
   thinkingLevel?: unknown;
-  /** These two come with a mention only. */
+  /** The next two are only present if the person has named the specialist in a message. */
   sourceMentionMessageUuid?: string;
   references?: MessageReferences;
 }
 
 export interface StartedDelegation {
   record: DelegationRecord;
-  /** Why the specialist doesn't work on its own model. */
+  /** Explains why the specialist doesn't use its own model. */
   modelFallbackNote?: string;
 }
 
@@ -56,7 +56,7 @@ export function assertCanCreateDelegation(context: CollaborationToolContext, cou
   if (!context.workspaceId) throw new Error("创建协作子会话需要绑定项目");
 }
 
-/** After `assertCanCreateDelegation`. The child's run is started, not awaited. */
+/** Call `assertCanCreateDelegation` first. The child's run is started but not awaited. */
 export function startDelegation(context: CollaborationToolContext, request: DelegationRequest): StartedDelegation {
   const { sessionId: parentSessionId, workspaceId } = context;
   const { mentionedSkills, mentionedMcpServers, mentionedSessionIds, additionalDirectories } = request.references ?? {};
@@ -121,7 +121,10 @@ function chooseModel(
   return { channelId: context.channelId!, modelId, modelFallbackNote: own?.fallbackReason };
 }
 
-/** All that outlives the program of a delegation. */
+/**
+ * The fields by which the child's session belongs to its parent. They are all that is left of a delegation after a
+ * restart.
+ */
 function linksOf(record: DelegationRecord) {
   const { parentSessionId } = record;
   const parent = sessionOf(parentSessionId);
@@ -139,7 +142,10 @@ function linksOf(record: DelegationRecord) {
   } satisfies Partial<AgentSessionMeta>;
 }
 
-/** The links are written with the record itself, so that no crash can leave the child as a work of its own. */
+/**
+ * The links are written together with the record. After a crash in between, the child would otherwise look like a
+ * separate work.
+ */
 function createChildSession(
   input: CreateSessionInput & { initial: { id: string } },
   reasoningLevel: AgentSessionMeta["reasoningLevel"],

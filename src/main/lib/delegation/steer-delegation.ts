@@ -1,4 +1,4 @@
-// What can be done with a child once it has started: stop it, let it go on, and change how hard it thinks.
+// Stops, continues and resumes a child session, and changes its reasoning level.
 import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { agentServices, sessionOf } from "../run/service-access.ts";
@@ -22,7 +22,7 @@ export async function stopDelegation(parentSessionId: string, delegationId: stri
   if (stopped) {
     const completion = record?.completion;
     await agentServices().agent.stopAgent(child.id);
-    // A continuation that came while the stop was under way is a new run, and stays as it is.
+    // If the child was continued during the stop, that is a new run, which isn't cancelled.
     if (record && record.completion === completion) cancel(record);
     storeStatus(child.id, record?.status ?? "cancelled");
   }
@@ -35,7 +35,7 @@ function cancel(record: DelegationRecord): void {
   record.completedAt = Date.now();
 }
 
-/** The child goes on in its own session, in the mode that its parent has now. */
+/** Continues the child in its own session, with the present mode of its parent. */
 export async function continueDelegation(
   context: CollaborationToolContext,
   { delegationId, message }: { delegationId: string; message: string },
@@ -65,7 +65,7 @@ const NOTES = {
   question: HOW_TO_ANSWER,
 };
 
-/** After a pause or a restart. Resolves when the resumed run is over. */
+/** Resumes a child after a pause or a restart. Resolves when the resumed run is over. */
 export async function resumePendingDelegation(childSessionId: string): Promise<void> {
   const child = sessionOf(childSessionId);
   if (!child?.durablePending || !child.parentSessionId || !child.sourceDelegationId) {
@@ -75,13 +75,13 @@ export async function resumePendingDelegation(childSessionId: string): Promise<v
   const record = views.getDelegationRecordForContinuation(parent, child.sourceDelegationId);
   if (!record) throw new Error("未找到专员任务。");
   if (record.status === "running") throw new Error("专员任务仍在运行。");
-  // It keeps its own mode, unless the parent has gone over to planning meanwhile.
+  // The child keeps its mode, unless the parent is in plan mode now.
   const isPlanning = getCurrentParentPermissionMode(parent) === "plan";
   setRunning(record, isPlanning ? "plan" : (child.permissionMode ?? record.permissionMode));
   await runChild(record, prepareResume(child, ""));
 }
 
-/** Starts them, and waits for none. */
+/** Resumes all children of a session without waiting for them. */
 export function resumePendingDelegations(parentSessionId: string, exceptSessionIds: readonly string[] = []): void {
   for (const { id, durablePending } of views.listChildSessions(parentSessionId)) {
     if (!durablePending || exceptSessionIds.includes(id)) continue;
@@ -89,13 +89,13 @@ export function resumePendingDelegations(parentSessionId: string, exceptSessionI
   }
 }
 
-/** Lets the child's own children go on, and gives the input with which it does. */
+/** Resumes the child's own children, and returns the input with which the child itself is resumed. */
 function prepareResume({ id, durableInput, workspaceId }: AgentSessionMeta, userMessage: string) {
   resumePendingDelegations(id);
   return { ...durableInput, userMessage, resumePending: true, workspaceId };
 }
 
-/** The session first: when that can't be written, nothing has changed. */
+/** Writes the session's record first: if that fails, the record in memory is unchanged too. */
 function setRunning(record: DelegationRecord, permissionMode: VelmoraPermissionMode): void {
   const { sessions } = agentServices();
   sessions.updateAgentSessionMeta(record.childSessionId, { delegationStatus: "running", permissionMode });

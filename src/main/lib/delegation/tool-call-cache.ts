@@ -1,12 +1,12 @@
-// Makes a repeated tool call harmless: the second one gets what the first has created.
+// If a tool call is repeated, it gets the result of the first call and creates nothing new.
 import { hash } from "node:crypto";
 
 export interface ToolCallIdempotencyCache<Result> {
-  /** A repeated call has the same arguments too: some providers number their calls anew in each turn. */
+  /** The arguments must be the same, too: some providers use the same call ids again in each turn. */
   getOrCreate(parentSessionId: string, toolCallId: string, create: () => Result, args?: object): Result;
 }
 
-/** A failed creation is not kept, so that the call can be tried again. */
+/** A failed call isn't kept, so that it can be repeated. */
 export function createToolCallIdempotencyCache<Result>(maxEntries = 512): ToolCallIdempotencyCache<Result> {
   const results = new Map<string, Result>();
   return {

@@ -18,7 +18,7 @@ const entriesSchema = z.array(
   }),
 );
 
-/** Fails when the file can't be read or decrypted; it then stays as it is. */
+/** Fails if the file can't be read or decrypted. The file isn't changed then. */
 export function readAgentQueue(sessionId: string, secrets: Secrets): QueuedAgentMessage[] {
   const path = queuePath(sessionId);
   if (!existsSync(path)) return [];
@@ -27,7 +27,7 @@ export function readAgentQueue(sessionId: string, secrets: Secrets): QueuedAgent
   return entriesSchema.parse(JSON.parse(text)) as unknown as QueuedAgentMessage[];
 }
 
-/** Refuses what could not be read again: one such message would make the others unreadable too. */
+/** Fails if a message couldn't be read again later, since the whole file would become unreadable. */
 export function writeAgentQueue(sessionId: string, entries: readonly QueuedAgentMessage[], secrets: Secrets): void {
   const encrypted = Buffer.from(secrets.encrypt(JSON.stringify(entriesSchema.parse(entries)))).toString("base64");
   writeJsonFileAtomic(queuePath(sessionId), { encrypted }, { mode: PRIVATE_FILE_MODE, skipBackup: true, flush: true });

@@ -1,5 +1,5 @@
-// Messages that wait until their session is free. Each then becomes a run of its own, one at a time and in order. An entry
-// stays until its message is in the transcript, so neither a failure nor a crash can lose it.
+// Messages that wait until their session is free. Each then becomes a run of its own, one at a time and in order. An
+// entry stays until its message is in the transcript, so neither a failure nor a crash can lose it.
 import type {
   AgentEnqueueMessageInput,
   MoveQueuedMessageInput,
@@ -11,9 +11,9 @@ import type { SessionStart } from "../run/session-starts.ts";
 import { withAgentDataScope } from "../storage/config-paths.ts";
 
 export interface RunQueueNeeds {
-  /** The session has a start or a run that can be resumed, or belongs to another account's folder. */
+  /** True if the session has a start or a run that can be resumed, or belongs to another account's folder. */
   isBusy(sessionId: string): boolean;
-  /** A stop of the session is under way. */
+  /** True while the session is being stopped. */
   isStopping(sessionId: string): boolean;
   getTargetPage(sessionId: string): Page | undefined;
   reserveStart(sessionId: string): SessionStart;
@@ -22,17 +22,17 @@ export interface RunQueueNeeds {
   startRun(input: AgentEnqueueMessageInput, page: Page, start: SessionStart): Promise<void>;
   /** Whether the message is in the session's transcript. */
   isSaved(sessionId: string, messageId: string): boolean;
-  /** The message that the session's interrupted run already carries. */
+  /** The queued message that the session's interrupted run belongs to. */
   admittedMessageId(sessionId: string): string | undefined;
   load(sessionId: string): QueuedAgentMessage[];
   save(sessionId: string, entries: readonly QueuedAgentMessage[]): void;
 }
 
 interface SessionQueue {
-  /** The next one first. */
+  /** In the order in which they will run. */
   entries: readonly QueuedAgentMessage[];
   dispatchingId?: string;
-  /** A message was added while a stop was under way: the queue goes on as soon as that is over. */
+  /** Set if a message was added during a stop: the queue continues as soon as the stop is over. */
   goesOnAfterStop?: boolean;
 }
 
@@ -46,7 +46,7 @@ export class RunQueue {
     this.#needs = needs;
   }
 
-  // Requests of pages. They fail when the session's queue can't be read.
+  // For requests of pages. These functions fail if the session's queue can't be read.
 
   enqueue(input: AgentEnqueueMessageInput): "started" | "queued" {
     const { sessionId, queueMessageId } = input;
@@ -59,7 +59,7 @@ export class RunQueue {
     return queue.dispatchingId === queueMessageId ? "started" : "queued";
   }
 
-  /** The run of a message that has started goes on. */
+  /** Removes a message from the queue. If its run has already started, that goes on. */
   cancel({ sessionId, messageId }: { sessionId: string; messageId: string }): boolean {
     const { entries } = this.#load(sessionId);
     const kept = entries.filter((entry) => idOf(entry) !== messageId);
@@ -78,7 +78,7 @@ export class RunQueue {
     return true;
   }
 
-  /** Without the message that a run already carries. */
+  /** The waiting messages, without the one whose run has started. */
   snapshot(sessionId: string): QueuedAgentMessage[] {
     const { entries, dispatchingId } = this.#load(sessionId);
     const admittedId = dispatchingId ?? this.#needs.admittedMessageId(sessionId);
@@ -87,7 +87,7 @@ export class RunQueue {
       .map(({ input, queuedAt }) => ({ input: { ...input }, queuedAt }));
   }
 
-  // What the core tells the queue, or asks it. A queue that can't be read is logged, and the core goes on.
+  // For the core. If a queue can't be read, these functions only log the error.
 
   hasPending(sessionId: string): boolean {
     return this.#attempt(sessionId, () => {
@@ -96,17 +96,17 @@ export class RunQueue {
     });
   }
 
-  /** A start was given back, a page follows the session, or a background task has ended. */
+  /** Called if the session may be free now: its run has ended, a page follows it, or a background task is done. */
   onSessionAvailable(sessionId: string): void {
     this.#attempt(sessionId, () => this.#tryDispatch(sessionId));
   }
 
-  /** The stop itself, or the run that it has ended: whichever comes last frees the session. */
+  /** Called when a stop is over, and when the run that it has stopped has ended. The session is free after both. */
   onStopOver(sessionId: string): void {
     if (this.#queues.get(sessionId)?.goesOnAfterStop) this.onSessionAvailable(sessionId);
   }
 
-  /** `servedId` is the waiting message that the run was for, if any. */
+  /** `servedId` is the id of the queued message that the run was for. */
   onRunComplete(sessionId: string, servedId: string | undefined, stoppedByUser: boolean): void {
     this.#attempt(sessionId, () => {
       const isSaved = servedId === undefined || this.#finish(sessionId, servedId);
@@ -115,7 +115,7 @@ export class RunQueue {
     this.onStopOver(sessionId);
   }
 
-  /** The interrupted run that carried the message was given up. */
+  /** Called when the interrupted run of this message was given up. */
   drop(sessionId: string, messageId: string): void {
     this.#attempt(sessionId, () => this.cancel({ sessionId, messageId }));
   }
@@ -148,12 +148,12 @@ export class RunQueue {
       this.#needs.sendStarted(page, toStatus(next, run));
     } catch (error) {
       console.error(`[Agent 服务] 排队消息状态发送失败: sessionId=${sessionId}`, error);
-      // Giving the start back is no new occasion: the same page would fail again.
+      // Releasing the start doesn't lead to another try, since the same page would fail again.
       start.release();
       queue.dispatchingId = undefined;
       return;
     }
-    // The caller first hears that the message has started, and the run keeps the data folder that holds now.
+    // Delayed, so that the caller first learns that the message has started. The run keeps the present data folder.
     withAgentDataScope(() =>
       setImmediate(async () => {
         try {
@@ -166,14 +166,16 @@ export class RunQueue {
     );
   }
 
-  /** False when the message never reached the transcript. Its entry then waits for the next occasion. */
+  /**
+   * Removes the message from the queue. Returns false if it never reached the transcript; it then stays in the queue.
+   */
   #finish(sessionId: string, messageId: string): boolean {
     const queue = this.#load(sessionId);
     if (queue.dispatchingId === messageId) queue.dispatchingId = undefined;
     const entries = queue.entries.filter((entry) => idOf(entry) !== messageId);
     if (entries.length === queue.entries.length) return true;
     if (!this.#needs.isSaved(sessionId, messageId)) return false;
-    // Also when the file can't be written: the message must not run again.
+    // Changed first, so that the message doesn't run again, even if the file can't be written.
     queue.entries = entries;
     this.#needs.save(sessionId, entries);
     return true;

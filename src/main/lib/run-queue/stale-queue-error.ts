@@ -1,4 +1,4 @@
-// Tells whether a message could not join a running turn only because the run had just ended.
+// Whether a message could not join a running turn only because the run had just ended.
 
 const NOT_ACTIVE_CODE = "agent.query.not_active";
 const NOT_ACTIVE_TEXTS = [

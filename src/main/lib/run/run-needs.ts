@@ -44,10 +44,13 @@ export interface ToolServices {
   ): Promise<CustomToolDefinition[]>;
 }
 
-/** The session or feature that uses the tools of MCP servers. */
+/** Who uses the tools of MCP servers. Connections that nobody uses any more are closed. */
 export interface McpToolsUse {
   sessionId: string;
-  /** The owner of these entries, which must be all that it uses. */
+  /**
+   * The project or specialist that the servers belong to. All of its servers must be given, since connections to others
+   * may be closed.
+   */
   owner: string;
   onUnavailable(server: string, reason: string): void;
 }

@@ -1,5 +1,5 @@
-// Carries what happens in agent runs to everybody in the core who follows them: the pages' forwarder, bots, delegations,
-// the usage log. A follower that fails keeps nothing from the others.
+// Passes the events of agent runs on to all parts of the core that follow them: pages, bots, delegations, the usage
+// log. If one listener fails, the others still get the event.
 import type { AgentEventBus, AgentEventHandler, AgentEventMiddleware } from "../run/contracts.ts";
 
 export function createAgentEventBus(): AgentEventBus {

@@ -1,4 +1,4 @@
-// Leads the stream of each session to the page that follows it.
+// Sends the events of each session to the page that follows it.
 import type { AgentStreamEvent, AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
 import type { HostWindow, Page } from "../../../host/host.ts";
 import { AgentStreamForwarder } from "./stream-forwarder.ts";
@@ -8,7 +8,7 @@ export class PageStreams {
   readonly #listWindows: () => HostWindow[];
   readonly #routes = new AgentStreamRouteRegistry();
   readonly #forwarder = new AgentStreamForwarder();
-  /** Each page that follows a session, and the session that it shows, if it has said so. */
+  /** The pages that follow sessions, each with the session that it shows, if known. */
   readonly #visibleSessions = new Map<Page, string | null>();
 
   constructor(listWindows: () => HostWindow[]) {
@@ -22,21 +22,21 @@ export class PageStreams {
     this.#forwarder.forward({ sessionId, payload }, send, this.#visibleSessions.get(page) === sessionId);
   }
 
-  /** The page follows a new run. */
+  /** Called when a run begins that the page follows. */
   claim(sessionId: string, page: Page): StreamRoute {
     this.#leavePage(sessionId, page);
     this.#watch(page);
     return this.#routes.bind(sessionId, page);
   }
 
-  /** The page takes over a session, whatever runs in it. */
+  /** From now on, this page follows the session. */
   take(sessionId: string, page: Page): void {
     this.#leavePage(sessionId, page);
     this.#watch(page);
     this.#routes.rebind(sessionId, page);
   }
 
-  /** The page that follows the run now. A run that began without any page may have got one since. */
+  /** The page that follows the run now. Even a run that was started without a page may have one. */
   pageOf(sessionId: string, route: StreamRoute | undefined): Page | undefined {
     return route ? this.#routes.getTargetIfOwner(sessionId, route.ownerId) : this.followerOf(sessionId);
   }
@@ -45,18 +45,18 @@ export class PageStreams {
     return this.#routes.get(sessionId)?.target;
   }
 
-  /** The page that hears of a session: its own, else the main window's. */
+  /** The page to tell about a session: the one that follows it, or else the main window's. */
   targetFor(sessionId: string | undefined): Page | undefined {
     const own = sessionId === undefined ? undefined : this.followerOf(sessionId);
     return own ?? getMainRendererPage(this.#listWindows());
   }
 
-  /** Sends what still waits of the session. */
+  /** Sends the session's events that still wait. */
   flush(sessionId: string): void {
     this.#forwarder.promote(sessionId);
   }
 
-  /** The run is over. A later run that has claimed the session keeps it. */
+  /** Called at the end of a run. If a later run has claimed the session, nothing changes. */
   end(sessionId: string, route: StreamRoute | undefined): void {
     if (route && this.#routes.removeIfOwner(sessionId, route.ownerId)) this.#forwarder.clear(sessionId);
   }
@@ -69,7 +69,7 @@ export class PageStreams {
     if (sessionId !== null) this.#forwarder.promote(sessionId);
   }
 
-  /** What waits for another page must not reach it any more. */
+  /** Drops the events that wait for the earlier page. */
   #leavePage(sessionId: string, page: Page): void {
     const target = this.#routes.get(sessionId)?.target;
     if (target && target !== page) this.#forwarder.clear(sessionId);

@@ -1,5 +1,5 @@
-// Limits how often a page hears of an answer that is still being written. Pieces that come in between are joined, never
-// dropped. Everything else goes out at once, after the pieces before it.
+// Limits how often a page gets updates of an answer that is being written. Updates in between are joined, never
+// dropped. All other events are sent at once, after the updates before them.
 import type { AgentStreamDelta, AgentStreamEvent } from "@velmora/shared/types/agent-stream.ts";
 
 const FOREGROUND_INTERVAL_MS = 50;
@@ -27,7 +27,7 @@ const realTiming: Timing = {
 
 export class AgentStreamForwarder {
   readonly #timing: Timing;
-  /** At most one event for each session. */
+  /** The event that waits for each session. */
   readonly #pending = new Map<string, Pending>();
   readonly #lastSentAt = new Map<string, number>();
 
@@ -35,7 +35,7 @@ export class AgentStreamForwarder {
     this.#timing = timing;
   }
 
-  /** `foreground`: the page shows this session. */
+  /** `foreground` is true if the page shows this session. */
   forward(event: AgentStreamEvent, send: Send, foreground: boolean): void {
     const { sessionId } = event;
     if (!isPartial(event)) {
@@ -57,7 +57,7 @@ export class AgentStreamForwarder {
     this.#pending.set(sessionId, { event, send, timer: this.#schedule(sessionId, foreground) });
   }
 
-  /** The page has begun or stopped showing the session. */
+  /** Called when the page begins or stops to show the session. */
   reprioritize(sessionId: string, foreground: boolean): void {
     const pending = this.#pending.get(sessionId);
     if (!pending) return;
@@ -65,7 +65,7 @@ export class AgentStreamForwarder {
     pending.timer = this.#schedule(sessionId, foreground);
   }
 
-  /** Sends what waits, now. */
+  /** Sends the waiting event now. */
   promote(sessionId: string): void {
     const pending = this.#pending.get(sessionId);
     if (!pending) return;
@@ -75,7 +75,7 @@ export class AgentStreamForwarder {
     pending.send(pending.event);
   }
 
-  /** Drops what waits: its page no longer follows the session. */
+  /** Drops the waiting event, since its page no longer follows the session. */
   clear(sessionId: string): void {
     const pending = this.#pending.get(sessionId);
     if (pending) this.#timing.cancel(pending.timer);
@@ -95,14 +95,14 @@ function isPartial({ payload }: AgentStreamEvent): boolean {
   return payload.kind === "sdk_delta";
 }
 
-/** One event that says what both say. Nothing when they belong to different messages, or are of different kinds. */
+/** Joins two events into one. Undefined if they belong to different messages or are of different kinds. */
 function join({ payload: before }: AgentStreamEvent, event: AgentStreamEvent): AgentStreamEvent | undefined {
   const { payload: next } = event;
   if (before.kind === "sdk_delta" && next.kind === "sdk_delta" && continues(before.delta, next.delta)) {
     const deltas = [...before.delta.deltas, ...next.delta.deltas];
     return { ...event, payload: { kind: "sdk_delta", delta: { ...next.delta, deltas } } };
   }
-  // A message that comes whole says everything again.
+  // A whole message contains all that came before, so it replaces the earlier event.
   return before.kind === "sdk_message" && next.kind === "sdk_message" ? event : undefined;
 }
 

@@ -1,5 +1,6 @@
-// Which page follows which session. A run claims the route when it begins and gives it up at its end; meanwhile another
-// page may take it over. The route keeps the number of the run that claimed it, so no run disturbs a later one.
+// Which page follows which session. A run claims the route when it begins and releases it at its end. In between,
+// another page may take over. The route contains the number of the run that has claimed it, so that an older run can't
+// change the route of a later one.
 import type { HostWindow, Page } from "../../../host/host.ts";
 
 export interface StreamRoute {
@@ -7,19 +8,19 @@ export interface StreamRoute {
   ownerId: number;
 }
 
-/** Routes of closed pages stay, but count as absent. */
+/** The routes of closed pages stay, but are treated as absent. */
 export class AgentStreamRouteRegistry {
   readonly #routes = new Map<string, StreamRoute>();
   #lastOwnerId = 0;
 
-  /** A route of its own for a new run. */
+  /** Creates the route of a new run. */
   bind(sessionId: string, target: Page): StreamRoute {
     const route = { target, ownerId: ++this.#lastOwnerId };
     this.#routes.set(sessionId, route);
     return route;
   }
 
-  /** Leads the session to another page; its run stays the owner. */
+  /** Another page follows the session from now on. The route still belongs to the same run. */
   rebind(sessionId: string, target: Page): StreamRoute {
     const route = this.#routes.get(sessionId);
     if (!route) return this.bind(sessionId, target);
@@ -48,7 +49,7 @@ export class AgentStreamRouteRegistry {
 
 const OTHER_WINDOWS = ["window=quick-task", "window=voice-dictation", "window=detached-preview"];
 
-/** The first main window's page. It hears of runs that no page of their own follows. */
+/** The page of the first main window. It gets the events of runs that no page follows. */
 export function getMainRendererPage(windows: readonly HostWindow[]): Page | undefined {
   const isMain = (window: HostWindow) => {
     if (!window.alive()) return false;

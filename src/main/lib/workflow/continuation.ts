@@ -33,12 +33,12 @@ export async function continueParentAfterWorkflow(view: WorkflowRunView): Promis
   if (agent.isAgentSessionBusy(sessionId)) {
     agent.enqueueAgentQueuedMessage({ ...input, queueMessageId: messageId, dispatch: "after_current" });
   } else {
-    // The conversation shows how that run goes.
+    // No callbacks are needed, since the conversation itself shows how the run goes.
     await agent.runAgentHeadless(input, { source: "bridge", onError() {}, onComplete() {} });
   }
 }
 
-/** `userMessage` is what the agent reads, `rawUserMessage` what the person sees. */
+/** `userMessage` is for the agent, `rawUserMessage` is what the person sees. */
 export function buildWorkflowContinuation({ name, status, steps, artifacts, result, error, scriptError }: FinishedRun) {
   const isDone = status === "completed";
   const state = isDone ? "已完成" : "未完成";

@@ -1,4 +1,4 @@
-// What makes a sound definition of a workflow, and how a person's values become the arguments of its run.
+// Checks definitions of workflows, and turns a person's values into the arguments of a run.
 import type { AgentPersona } from "@velmora/shared/types/specialist.ts";
 import type { WorkflowDefinition, WorkflowValues } from "@velmora/shared/types/workflow.ts";
 import { z } from "zod";
@@ -25,7 +25,7 @@ export const specSchema = z.object({
   specialists: z.record(z.string(), z.string()).optional(),
 });
 
-/** Gives only the fields of a definition. */
+/** Returns only the members that a definition has. */
 export function checkDefinition(given: unknown): WorkflowDefinition {
   const definition = parseOrRefuse(specSchema, given, "工作流定义无效");
   const keys = definition.parameters.map(({ key }) => key);
@@ -44,7 +44,7 @@ export function parseOrRefuse<Value>(schema: z.ZodType<Value>, given: unknown, r
   );
 }
 
-/** An optional value that is empty is left out, like one that no parameter asks for. */
+/** Leaves out values without a parameter, and empty values that are optional. */
 export function bindWorkflowParameters(
   { parameters }: Pick<WorkflowDefinition, "parameters">,
   values: Record<string, unknown>,
@@ -63,7 +63,7 @@ export function bindWorkflowParameters(
   return args;
 }
 
-/** The main agent is no specialist. */
+/** Undefined for the main agent, which isn't a specialist. */
 export function findUsableSpecialist(id: string): AgentPersona | undefined {
   const specialist = isBuiltinAgentPersona(id) ? undefined : getAgentPersona(id);
   return specialist && specialist.enabled !== false ? specialist : undefined;

@@ -1,5 +1,5 @@
-// A workflow reaches the person as a draft of a conversation, which runs once, and only when they say so. A draft can be
-// saved in the library; a saved workflow is run through a new draft.
+// Each workflow is shown to the person as a draft in a conversation. It runs only when the person starts it, and only
+// once. A draft can be saved in the library, and a saved workflow is run through a new draft.
 import { randomUUID } from "node:crypto";
 import type { CompiledWorkflow } from "@velmora/dynamic-workflow/compiler/compiled-workflow.ts";
 import type {
@@ -45,19 +45,19 @@ const library = new RecordFolder<SavedWorkflow>({
   missing: "找不到这份已保存的工作流",
 });
 
-/** By the draft's path. */
+/** The starts that are in progress, by the draft's path. */
 const pendingStarts = new Map<string, Promise<string>>();
 
 const latestFirst = (a: { updatedAt: number }, b: { updatedAt: number }) => b.updatedAt - a.updatedAt;
 
-/** A crash may have come between the run's record and the draft's. */
+/** Also checks for a run with the draft's id, in case a crash has kept the draft from being updated. */
 const hasRun = ({ id, runId }: WorkflowDraft) => runId !== undefined || runStore.has(id);
 
 const hasStarted = (draft: WorkflowDraft) => hasRun(draft) || pendingStarts.has(drafts.pathOf(draft.id));
 
 export const readWorkflowDraft = (id: string) => drafts.read(id);
 
-/** Those that have not run. */
+/** The drafts that have not been run. */
 export function listWorkflowDrafts(sessionId: string): WorkflowDraft[] {
   return drafts
     .list(sessionId)
@@ -69,14 +69,14 @@ export function listSavedWorkflows(): SavedWorkflow[] {
   return library.list().sort(latestFirst);
 }
 
-/** With an id, that draft is adjusted. */
+/** With `draftId`, changes that draft. Otherwise makes a new one. */
 export function prepareWorkflow(sessionId: string, given: unknown, draftId?: string): Promise<WorkflowDraft> {
   return withAgentDataScope(() => prepare(sessionId, given, draftId));
 }
 
 /**
- * `values` are for this run, by the keys of the parameters. The draft is there at once, to be filled in, and goes again if a model or
- * a specialist has gone since the workflow was saved.
+ * `values` are the values for this run, by the parameters' keys. The draft is shown at once, so that the person can
+ * fill it in. It is removed again if a model or a specialist of the workflow no longer exists.
  */
 export function prepareSavedWorkflow(
   sessionId: string,
@@ -114,7 +114,7 @@ export function prepareSavedWorkflow(
   });
 }
 
-/** Files and folders are other ones each time. */
+/** Removes the default value of a file or folder, which will be a different one each time. */
 function withoutOldPath({ defaultValue, ...parameter }: WorkflowParameter): WorkflowParameter {
   const isPath = parameter.type === "file" || parameter.type === "folder";
   return isPath || defaultValue === undefined ? parameter : { ...parameter, defaultValue };
@@ -136,11 +136,11 @@ async function prepare(sessionId: string, given: unknown, draftId?: string): Pro
     return draft;
   };
   readAdjustable();
-  // Not the trimmed text: its author counts the blank lines at its head too.
+  // Compiles the text as given and not the trimmed one, so that line numbers in errors are right for its author.
   const compiled = await compileWorkflow((given as WorkflowDefinition).script);
   checkCast(definition, compiled, session.channelId);
 
-  // It may have been started, saved or dismissed during the compile.
+  // Checked again, since the draft may have been started, saved or dismissed during the compilation.
   const previous = readAdjustable();
   const { sourceWorkflowId, sourceVersion, values } = previous ?? {};
   const now = Date.now();
@@ -157,7 +157,7 @@ async function prepare(sessionId: string, given: unknown, draftId?: string): Pro
   });
 }
 
-/** The models and specialists that the workflow counts on. */
+/** Fails if a model or specialist of the workflow isn't available. */
 function checkCast({ specialists = {} }: WorkflowDefinition, compiled: CompiledWorkflow, parentChannelId?: string) {
   for (const { name, line } of compiled.models) {
     resolveDelegationModel({ modelId: name, parentChannelId, purpose: `第${line}行的工作流` });
@@ -168,7 +168,7 @@ function checkCast({ specialists = {} }: WorkflowDefinition, compiled: CompiledW
   }
 }
 
-/** The run has the draft's id, so a draft runs once, however often it is asked to. */
+/** The run gets the draft's id, so a draft can't run twice. */
 export function runWorkflowDraft(draftId: string, values: Record<string, unknown>): Promise<string> {
   return withAgentDataScope(async () => {
     const path = drafts.pathOf(draftId);
@@ -185,12 +185,14 @@ async function startDraft(draftId: string, values: Record<string, unknown>): Pro
   const args = bindWorkflowParameters(draft, values);
   const input = { draftId, sessionId, name, script, args, specialists, sourceWorkflowId, sourceVersion };
   const runId = await (await import("./run-service.ts")).startWorkflow(input, draftId);
-  // It may have been saved meanwhile.
+  // Read again, since the draft may have been saved meanwhile.
   writeDraft({ ...drafts.read(draftId), runId });
   return runId;
 }
 
-/** As the next version of the workflow that the draft came from, while that is still there. */
+/**
+ * Saves the draft in the library. If it was made from a saved workflow that still exists, it becomes its next version.
+ */
 export function saveWorkflowDraft(draftId: string, name?: string): SavedWorkflow {
   const draft = drafts.read(draftId);
   const { description, script, parameters, specialists, preview, sourceWorkflowId } = draft;

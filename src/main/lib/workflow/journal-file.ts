@@ -1,4 +1,4 @@
-// Keeps a run's journal on the disk as a log of its writing operations. Opening it applies them to a journal in memory.
+// Stores a run's journal as a log of its changes. To open it, they are applied to a journal in memory.
 import { existsSync } from "node:fs";
 import { DatabaseSync } from "node:sqlite";
 import { type JournalStore, type StoredEvent, WRITE_OPERATIONS } from "@velmora/dynamic-workflow/engine/journal.ts";
@@ -15,8 +15,8 @@ export interface OpenJournal {
 }
 
 /**
- * A row that can't be written is told to `onWriteFailure`, once, and not to the engine in the middle of an operation.
- * Nothing is written after it, so the file stays a true beginning of the run, as after a crash.
+ * If a row can't be written, `onWriteFailure` is called, once. The engine gets no error, since it is in the middle of
+ * an operation. Nothing is written afterwards, so the file contains the run up to that point, as after a crash.
  */
 export function openWorkflowJournal(path: string, onWriteFailure: (error: unknown) => void): OpenJournal {
   const database = new DatabaseSync(path);
@@ -48,11 +48,11 @@ export function openWorkflowJournal(path: string, onWriteFailure: (error: unknow
   }
 }
 
-/** The journal of a run that is not live, for looking only. */
+/** Reads the journal of a run that isn't in progress. */
 export function readWorkflowJournal(path: string): JournalStore {
   if (!existsSync(path)) return new InMemoryJournalStore();
   using database = new DatabaseSync(path);
-  // Alone with the file it needs no shared memory, for which a full disk has no room.
+  // In this mode SQLite needs no shared memory, for which there would be no room on a full disk.
   database.exec("PRAGMA locking_mode = EXCLUSIVE");
   const hasTable = database.prepare("SELECT 1 FROM sqlite_master WHERE name = 'operations'").get();
   return hasTable ? replay(database) : new InMemoryJournalStore();
@@ -63,7 +63,7 @@ function replay(database: DatabaseSync): JournalStore {
   const rows = database.prepare("SELECT method, args FROM operations ORDER BY seq").all();
   for (const { method, args } of rows as { method: string; args: string }[]) {
     if (!WRITE_OPERATIONS.some((known) => known === method)) throw new Error("Unknown workflow journal operation");
-    // JSON has no absent element in a list.
+    // JSON has no undefined in lists; it was written as null.
     const values = (JSON.parse(args) as unknown[]).map((value) => value ?? undefined);
     (journal as unknown as Operations)[method]!(...values);
   }

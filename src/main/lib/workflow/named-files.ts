@@ -1,9 +1,9 @@
-// The files that a result names, in the fields that the rules of the script language keep for them.
+// Finds the files that a result names, in the members that the script language reserves for them.
 import { resolve } from "node:path";
 
 const PATH_FIELDS = new Set(["artifactPath", "reportPath"]);
 
-/** Whole paths. Whether anything lies there is another question. */
+/** Returns absolute paths. The files may not exist. */
 export function listNamedFiles(result: unknown, workingFolder: string): string[] {
   const named = new Set<string>();
   const walk = (value: unknown) => {

@@ -1,4 +1,4 @@
-// A folder with one private JSON record for each id, as drafts, saved workflows and runs are kept.
+// A folder with one private JSON record per id, used for drafts, saved workflows and runs.
 import { existsSync, mkdirSync, readdirSync, rmSync } from "node:fs";
 import { dirname, join, sep } from "node:path";
 import { getAgentDataDir } from "../storage/config-paths.ts";
@@ -10,9 +10,9 @@ const PRIVATE = 0o600;
 export const isWorkflowId = (id: unknown): id is string => typeof id === "string" && ID_FORM.test(id);
 
 interface FolderRules<Stored> {
-  /** Below the agent data folder. */
+  /** Its path inside the agent data folder. */
   folder: string;
-  /** What follows the id in the path of its file. */
+  /** The end of a file's path, after the id. */
   suffix: ".json" | "/run.json";
   accepts(value: unknown): boolean;
   /** The conversation that a record belongs to, which never changes. */
@@ -23,7 +23,7 @@ interface FolderRules<Stored> {
 
 export class RecordFolder<Stored extends { id: string }> {
   readonly #rules: FolderRules<Stored>;
-  /** By path. A conversation's list doesn't read the records of the others a second time. */
+  /** The conversation of each record, by path, so that the records of other conversations aren't read at every call. */
   readonly #owners = new Map<string, string>();
   readonly #reported = new Set<string>();
 
@@ -41,7 +41,7 @@ export class RecordFolder<Stored extends { id: string }> {
     return existsSync(this.pathOf(id));
   }
 
-  /** Nothing when it isn't there. A damaged one throws, so that it is not written over. */
+  /** Undefined if there is no such record. Throws if it is damaged, so that it isn't overwritten. */
   find(id: string): Stored | undefined {
     const accepts = (value: unknown) => this.#rules.accepts(value) && (value as Stored).id === id;
     return readJsonFileOrFail<Stored>(this.pathOf(id), { mode: PRIVATE, accepts }) ?? undefined;
@@ -59,14 +59,14 @@ export class RecordFolder<Stored extends { id: string }> {
     writeJsonFileAtomic(path, record, { mode: PRIVATE });
   }
 
-  /** With its companions, from which it would come back. */
+  /** Removes the file and its backups, from which it would be restored. */
   remove(id: string): void {
     const path = this.pathOf(id);
     if (!existsSync(path)) throw new Error(this.#rules.missing);
     for (const file of [`${path}.bak`, `${path}.tmp`, path]) rmSync(file, { force: true });
   }
 
-  /** Without an owner: all. What can't be read is left out. */
+  /** The records of one conversation, or all. Those that can't be read are left out. */
   list(owner?: string): Stored[] {
     const { suffix, ownerOf } = this.#rules;
     const folder = join(getAgentDataDir(), this.#rules.folder);

@@ -8,7 +8,7 @@ import { isUnfinished, workflowView } from "./run-view.ts";
 import { compileWorkflow } from "./workflow-compiler.ts";
 import { abortRun, liveRuns, notifyChanged } from "./workflow-context.ts";
 
-/** After a pause or a cancel the run is no longer live, and its steps are at rest. */
+/** When a pause or a cancel is done, the run and its steps have ended. */
 export function controlWorkflow(id: string, action: WorkflowControl): Promise<void> {
   return withAgentDataScope(async () => {
     if (action === "resume") return resume(id);
@@ -26,7 +26,7 @@ async function resume(id: string): Promise<void> {
     return run;
   };
   const compiled = await compileWorkflow(readPaused("此工作流不能恢复").input.script);
-  // Anything may have become of it during the compile.
+  // Read again, since the run may have changed during the compilation.
   driveInBackground(readPaused("工作流已在继续运行"), compiled, String);
 }
 
@@ -38,7 +38,7 @@ async function halt(id: string, action: "pause" | "cancel"): Promise<void> {
   try {
     if (action === "cancel") runStore.write(Object.assign(run, { cancelled: true, completedAt: Date.now() }));
   } finally {
-    // Also when the mark can't be written: the work must not go on.
+    // Even if the record can't be written, the run must stop.
     if (live) abortRun(live, action === "cancel" ? "user" : "interrupted");
   }
   await live?.done;
@@ -46,7 +46,7 @@ async function halt(id: string, action: "pause" | "cancel"): Promise<void> {
   notifyChanged(run.input.sessionId);
 }
 
-/** Otherwise the next resume of the conversation would set them to work again. */
+/** Stops the steps that could still be resumed. Otherwise they would run again when the conversation is resumed. */
 async function stopWaitingSteps({ steps }: WorkflowRunView): Promise<void> {
   const waiting = steps.filter(({ sessionId }) => sessionOf(sessionId)?.durablePending);
   await Promise.all(

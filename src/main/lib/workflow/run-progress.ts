@@ -1,4 +1,4 @@
-// What a run's card shows of its journal. Each look reads only the events that have come since the one before.
+// Reads from the journal what a run's card shows. Each call only reads the events since the last one.
 import {
   type ActorRecord,
   actorKeyOf,
@@ -17,7 +17,7 @@ interface LatestAsk {
 }
 
 export interface JournalFacts {
-  /** Absent until the engine has begun. */
+  /** Absent until the engine has started. */
   record?: RunRecord;
   phase?: string;
   phases: string[];
@@ -30,7 +30,7 @@ export class RunProgress {
   readonly #runId: string;
   readonly #seenAsks = new Set<string>();
   readonly #completedAsks = new Set<string>();
-  /** By actor. */
+  /** The latest request to each actor. */
   readonly #latestAsks = new Map<string, LatestAsk>();
   #afterSequence = -1;
   #phase?: string;
@@ -64,7 +64,7 @@ export class RunProgress {
     const actorId = node && actorKeyOf(node);
     if (!actorId) return;
     const key = refToString(node);
-    // A replay tells of the earlier asks again.
+    // When a run is resumed, the engine reports earlier requests again. They must not replace the latest one.
     if (!this.#seenAsks.has(key) || this.#latestAsks.get(actorId)?.key === key) {
       const summary = JSON.stringify(node.result)?.slice(0, SUMMARY_LENGTH);
       this.#latestAsks.set(actorId, { key, status: node.status, summary });

@@ -1,4 +1,4 @@
-// Starts runs and drives them to their end, from where the result goes back to the conversation.
+// Starts runs, drives them to their end, and passes the result on to the conversation.
 
 import { randomUUID } from "node:crypto";
 import { mkdirSync } from "node:fs";
@@ -41,7 +41,7 @@ import {
 
 const MAX_STEPS_AT_ONCE = 3;
 
-/** Resolves as soon as the run is under way. With an id, a second call gives the run of the first. */
+/** Resolves as soon as the run has started. If there is a run with this id already, its id is returned. */
 export async function startWorkflow(given: WorkflowRunInput, id: string = randomUUID()): Promise<string> {
   const input = parseOrRefuse(runInputSchema, given, "工作流输入无效");
   const requireParent = () => {
@@ -72,7 +72,7 @@ export async function startWorkflow(given: WorkflowRunInput, id: string = random
   });
 }
 
-/** The run is live when this returns, unless it has failed already. */
+/** When this returns, the run is in progress or has already failed. */
 export function driveInBackground(
   run: StoredWorkflowRun,
   compiled: CompiledWorkflow,
@@ -113,7 +113,7 @@ async function execute(run: StoredWorkflowRun, compiled: CompiledWorkflow): Prom
     console.error(`[Workflow] 无法写入运行日志: ${runId}`, error);
     isJournalWhole = false;
     pauseReasons.set(runId, `运行记录无法写入，流程已暂停，请检查磁盘空间后继续：${errorMessage(error)}`);
-    // Not from inside the engine's own operation.
+    // Delayed, because the engine is in the middle of an operation.
     live.stopping = true;
     queueMicrotask(() => abortRun(live, "interrupted"));
   });
@@ -163,7 +163,7 @@ async function execute(run: StoredWorkflowRun, compiled: CompiledWorkflow): Prom
   }
 }
 
-/** At most once, and never for a run that was cancelled or paused. */
+/** Passes the result on to the conversation, but only once, and not if the run was cancelled or paused. */
 async function continueParent(run: StoredWorkflowRun): Promise<void> {
   if (run.completedAt === undefined || run.cancelled || run.continuedAt !== undefined) return;
   const view = workflowView(run);

@@ -1,21 +1,21 @@
-// Every run has a folder, with what it was started with, how it ended, and its journal.
+// Stores the runs. Each has a folder with its input, the way it ended, and its journal.
 import { dirname, join } from "node:path";
 import type { WorkflowRunInput } from "@velmora/shared/types/workflow.ts";
 import { z } from "zod";
 import { RecordFolder } from "./record-folder.ts";
 
 export interface StoredWorkflowRun {
-  /** Its `args` hold "workflowOutputDir" already. */
+  /** Its `args` already contain "workflowOutputDir". */
   input: WorkflowRunInput;
   id: string;
   startedAt: number;
-  /** The working folder of the conversation when the run began. Only files inside it count as results. */
+  /** The conversation's working folder at the beginning of the run. Only files inside it count as results. */
   cwd: string;
   completedAt?: number;
   cancelled?: boolean;
-  /** What ended the driver itself. A failure of the script stands in the journal. */
+  /** The error that has ended the driver. Errors of the script are in the journal. */
   failure?: string;
-  /** When the result went back to the conversation. */
+  /** When the result was passed on to the conversation. */
   continuedAt?: number;
 }
 
@@ -45,7 +45,7 @@ export const runFolderOf = (runId: string) => dirname(runStore.pathOf(runId));
 
 export const journalPathOf = (runId: string) => join(runFolderOf(runId), "journal.sqlite");
 
-/** For work in the background, which has nobody to fail to. Whether it was written. */
+/** For background work, where nobody could handle an error. Returns whether the record was written. */
 export function trySaveRun(run: StoredWorkflowRun): boolean {
   try {
     runStore.write(run);

@@ -16,7 +16,7 @@ import { type LiveWorkflowRun, liveRuns, pauseReasons } from "./workflow-context
 
 export const UNNAMED_STEP = "协作 Agent";
 const MEND_SCRIPT = "可以在对话中请Velmora修正后重新运行。";
-/** The engine speaks to the agent, which has written the script. */
+/** The engine's own messages are meant for the agent that has written the script. These are for the person. */
 const PLAIN_FAILURES: Partial<Record<WorkflowErrorCode, string>> = {
   ResultNotSubmitted: "这一步没有交付结果，流程已停止。请打开专员过程查看原因，调整后重新运行。",
   DuplicateActorName: `流程里有两个角色用了同一个名称，流程已停止。${MEND_SCRIPT}`,
@@ -27,7 +27,7 @@ const PLAIN_FAILURES: Partial<Record<WorkflowErrorCode, string>> = {
 
 type Facts = JournalFacts & { unreadable?: string };
 
-/** By the journal's path, for the runs that are not live. */
+/** What was read from the journals of runs that aren't in progress, by path. */
 const knownFacts = new Map<string, { stamp: string; facts: Facts }>();
 
 export function workflowView(stored: StoredWorkflowRun): WorkflowRunView {
@@ -68,7 +68,7 @@ export function workflowView(stored: StoredWorkflowRun): WorkflowRunView {
 
 export const isUnfinished = ({ status }: WorkflowRunView) => ["running", "waiting", "paused"].includes(status);
 
-/** Whatever has interrupted a run, it can be continued. */
+/** The status of a run that isn't in progress. If it has neither completed nor failed, it can be resumed. */
 function restingStatusOf(record: RunRecord | undefined): WorkflowRunView["status"] {
   if (record?.status === "completed") return "completed";
   return record?.status === "errored" ? "failed" : "paused";
@@ -88,7 +88,7 @@ function readFacts(runId: string): Facts {
     const known = knownFacts.get(path);
     if (known?.stamp === stampOf(path)) return known.facts;
     const facts = new RunProgress(readWorkflowJournal(path), runId).read();
-    // Only now: the reading may have moved the log into the main file.
+    // The stamp is taken after reading, since that may have changed the files.
     knownFacts.set(path, { stamp: stampOf(path), facts });
     return facts;
   } catch (error) {
@@ -125,7 +125,7 @@ function stepView({ actor, latest }: JournalFacts["actors"][number]): WorkflowSt
   };
 }
 
-/** A model names the files, so only those count that are really there, and really inside the working folder. */
+/** Only files that exist and are inside the working folder, since a model has written their names. */
 function findArtifacts(result: unknown, workingFolder: string): string[] {
   const named = listNamedFiles(result, workingFolder);
   const root = named.length > 0 && realPath(workingFolder);

@@ -1,5 +1,5 @@
-// The runs of a conversation, as its page, its agent and its own stop, pause and resume ask for them. Most conversations
-// have none, and then nothing of the engine is loaded.
+// Lists and controls the runs of a conversation. The engine is only loaded if the conversation has runs, which most
+// don't.
 import type { WorkflowControl, WorkflowRunView } from "@velmora/shared/types/workflow.ts";
 import { sessionOf } from "../run/service-access.ts";
 import { isWorkflowId } from "./record-folder.ts";
@@ -16,12 +16,12 @@ const TARGETS: Record<WorkflowControl, WorkflowRunView["status"][]> = {
 
 let views: typeof import("./run-view.ts") | undefined;
 
-/** Newest first. Without a session: the most recent ones of all conversations. */
+/** Newest first. Without a session, the latest runs of all conversations. */
 export async function listWorkflowRuns(sessionId?: string): Promise<WorkflowRunView[]> {
   const list = () => runStore.list(sessionId).sort((a, b) => b.startedAt - a.startedAt);
   if (!views && list().length === 0) return [];
   views ??= await import("./run-view.ts");
-  // Read after the wait, so that a record and its journal are of one moment.
+  // Listed again after the import, so that records and journals are read at the same moment.
   return list()
     .slice(0, sessionId === undefined ? RECENT_RUNS : undefined)
     .map(views.workflowView);
@@ -31,7 +31,7 @@ export async function controlWorkflow(id: string, action: WorkflowControl): Prom
   await (await import("./run-control.ts")).controlWorkflow(id, action);
 }
 
-/** `childSessionIds` are the steps of all its unfinished runs. */
+/** `childSessionIds` are the steps of all unfinished runs of the session. */
 export async function controlSessionWorkflows(sessionId: string, action: WorkflowControl) {
   const unfinished = (await listWorkflowRuns(sessionId)).filter(({ status }) => TARGETS.cancel.includes(status));
   const targets = unfinished.filter(({ status }) => TARGETS[action].includes(status));
@@ -42,20 +42,24 @@ export async function controlSessionWorkflows(sessionId: string, action: Workflo
   };
 }
 
-/** Whether the session is a step of a live run. */
+/** Returns whether the session is a step of a run in progress. */
 export async function cancelWorkflowForChild(stepSessionId: string): Promise<boolean> {
   const live = liveRunOfStep(stepSessionId);
   if (live) await controlWorkflow(live.run.id, "cancel");
   return live !== undefined;
 }
 
-/** What is done to a step that waits on its own page is done to its run. Whether an unfinished run has taken it over. */
+/**
+ * If a waiting step is resumed or cancelled on its own page, this is done to its whole run. Returns false if there is
+ * no such run, and the step must be handled by itself.
+ */
 export async function controlWorkflowOfStep(stepSessionId: string, action: "resume" | "cancel"): Promise<boolean> {
   const { parentSessionId, sourceDelegationId = "" } = sessionOf(stepSessionId) ?? {};
   const [runId, actor] = sourceDelegationId.split("/");
   if (!parentSessionId || !actor || !isWorkflowId(runId)) return false;
   const live = liveRuns.get(runId);
-  // A live run hears of its steps by itself. One that is just pausing can be resumed in a moment.
+  // A run in progress notices changes of its steps by itself. If it is just being paused, it can be resumed in a
+  // moment.
   if (live && (action === "cancel" || !live.stopping)) return true;
   await live?.done;
   const run = (await listWorkflowRuns(parentSessionId)).find(({ id }) => id === runId);

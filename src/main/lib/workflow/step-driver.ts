@@ -1,4 +1,5 @@
-// The engine's hands: every ask becomes one turn of its actor's session, which ends when the agent submits its result.
+// Carries out what the engine asks: each request becomes a turn in the session of its actor, which ends when the agent
+// submits its result.
 import { WorkflowError } from "@velmora/dynamic-workflow/engine/errors.ts";
 import type { JournalStore } from "@velmora/dynamic-workflow/engine/journal.ts";
 import {
@@ -21,7 +22,10 @@ import { ensureStepSession } from "./step-sessions.ts";
 import { buildStepPrompt, createStepTool, recoveredSubmission, type Submission } from "./step-tool.ts";
 import { abortRun, type LiveWorkflowRun, notifyChangedSoon, pauseReasons } from "./workflow-context.ts";
 
-/** The model can't be reached or not paid, or the step's process has died. That passes, and then the same step succeeds. */
+/**
+ * Failures that pass: the model can't be reached or paid, or the step's process has died. The run is paused then, since
+ * the step may succeed later.
+ */
 const OUTAGES: readonly (string | undefined)[] = [
   PROCESS_EXIT_CODE,
   "billing_error",
@@ -37,7 +41,7 @@ interface ActiveAsk {
   sessionId: string;
   instance: InstanceRef;
   message: AskMessage;
-  /** The engine has given it up. The stop of its session is then not the person's. */
+  /** Set if the engine has cancelled the request. If its session is stopped then, that isn't the person's doing. */
   isCancelled?: boolean;
 }
 
@@ -45,11 +49,11 @@ export class StepDriver implements WorkflowDriver {
   readonly journal: JournalStore;
   readonly #live: LiveWorkflowRun;
   readonly #sink: EngineSink;
-  /** By session, like the next one. */
+  /** The role of each session. */
   readonly #roles = new Map<string, string>();
-  /** Resolves when the session's turns so far are over, with their stops. */
+  /** For each session, resolves when its turns so far and their stops are over. */
   readonly #atRest = new Map<string, Promise<unknown>>();
-  /** By instance key. */
+  /** The requests in progress, by the key of their instance. */
   readonly #active = new Map<string, ActiveAsk>();
 
   constructor(live: LiveWorkflowRun, journal: JournalStore, sink: EngineSink) {
@@ -79,7 +83,7 @@ export class StepDriver implements WorkflowDriver {
     const ask = this.#active.get(refToString(instance));
     if (ask && verdict.kind === "nudge") this.#queueTurn(ask, true);
     if (verdict.kind === "reject") {
-      // The step's tool has had its repairs already.
+      // The agent has already had its chances to correct the result, in the step's tool.
       this.#sink.askFailed(instance, new WorkflowError("ValidationFailed", JSON.stringify(verdict.violations)));
     }
   }
@@ -88,7 +92,7 @@ export class StepDriver implements WorkflowDriver {
     const ask = this.#active.get(refToString(instance));
     if (!ask) return;
     const { sessionId } = ask;
-    // Also when the sandbox has died: the step keeps what it has done so far.
+    // If the sandbox has died, the step is paused as well, so that it keeps what it has done.
     const isPause = this.#sink.isInterrupted() && !this.#live.run.cancelled;
     ask.isCancelled = true;
     storeStatus(sessionId, isPause ? "interrupted" : "cancelled");
@@ -103,7 +107,7 @@ export class StepDriver implements WorkflowDriver {
     throw new WorkflowError("DriverError", "脚本不能直接访问文件或命令；请使用 Agent 工具。");
   }
 
-  /** After the engine has settled. */
+  /** Waits for the end of all steps. Call it after the engine has ended. */
   async drain(): Promise<void> {
     await Promise.all(this.#atRest.values());
   }
@@ -128,7 +132,8 @@ export class StepDriver implements WorkflowDriver {
     if (!session) throw new Error(`Agent 会话不存在: ${sessionId}`);
     const receipt = this.#findReceipt(ask);
     if (receipt) {
-      // A pause just after the submission leaves a run that would only ask the model once more.
+      // If the step was paused just after it had submitted its result, its run isn't needed any more: it would only ask
+      // the model again.
       if (session.durablePending) await agentServices().agent.stopAgent(sessionId);
       this.#deliver(ask, receipt);
       return;
@@ -185,7 +190,7 @@ export class StepDriver implements WorkflowDriver {
       {
         source: "delegation",
         originSessionId: this.#live.run.input.sessionId,
-        // The outcome has the text too.
+        // The outcome contains the error, too.
         onError() {},
         onComplete(messages, outcome) {
           turn.outcome = outcome;

@@ -1,5 +1,5 @@
-// Every actor of a script is a child session of the conversation. Its id follows from run and actor, so that a resumed run
-// finds it again.
+// Each actor of a script is a child session of the conversation. Its id is computed from run and actor, so that a
+// resumed run finds it again.
 import { createHash } from "node:crypto";
 import { type ActorPersona, type InstanceRef, refToString } from "@velmora/dynamic-workflow/engine/types.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
@@ -15,13 +15,13 @@ import { UNNAMED_STEP } from "./run-view.ts";
 
 export const sha256 = (text: string) => createHash("sha256").update(text).digest("hex");
 
-/** Gives the session's id. */
+/** Returns the session's id. */
 export function ensureStepSession({ id: runId, input }: StoredWorkflowRun, actor: InstanceRef, persona: ActorPersona) {
   const sourceDelegationId = `${runId}/${refToString(actor)}`;
   const id = sha256(sourceDelegationId).replace(/^(.{8})(.{4}).(.{3}).(.{3})(.{12}).*/, "$1-$2-4$3-a$4-$5");
   const permissionMode = getCurrentParentPermissionMode({ sessionId: input.sessionId });
   if (sessionOf(id)) {
-    // On a resume it keeps its own mode, unless the conversation has gone over to planning meanwhile.
+    // A session that exists already keeps its mode, unless the conversation is in plan mode now.
     if (permissionMode === "plan") agentServices().sessions.updateAgentSessionMeta(id, { permissionMode });
     return id;
   }
@@ -34,7 +34,7 @@ export function ensureStepSession({ id: runId, input }: StoredWorkflowRun, actor
   if (specialistId && !specialist) throw new Error(`专员 ${title} 不可用`);
   const { channelId, modelId, fallbackReason } = chooseModel(parent, persona, specialist);
 
-  // All at once, so that no crash leaves a step without its links or its specialist.
+  // Created with all fields at once, so that after a crash no step is without its links or its specialist.
   agentServices().sessions.createAgentSession({
     title,
     channelId,

@@ -1,5 +1,5 @@
-// What a step is told, and the tool with which it delivers. The tool's answer is a receipt in the step's transcript, from
-// which a result can be had again when the journal never heard of it.
+// The prompt of a step, and the tool with which it submits its result. The tool's answer stays in the step's transcript
+// as a receipt: if the journal has missed the result, it is read from there.
 import { existsSync } from "node:fs";
 import type { AskMessage } from "@velmora/dynamic-workflow/engine/types.ts";
 import type { JsonSchema } from "@velmora/dynamic-workflow/schema/types.ts";
@@ -31,7 +31,7 @@ export function createStepTool(
   workingFolder: string,
   onAccepted: (submission: Submission) => void,
 ): CustomToolDefinition {
-  // References start at the root, so that is where the definitions must be.
+  // The definitions must be at the root of the schema, where references look for them.
   const { $defs, ...result } = withoutFormats(schema ?? {});
   return {
     name: "submit_workflow_result",
@@ -52,7 +52,10 @@ export function createStepTool(
   };
 }
 
-/** A format only informs the model, but the agent loop would enforce it. A property may well be called "format". */
+/**
+ * Removes formats, which are only meant as a hint for the model, while the agent loop would enforce them. A property
+ * named "format" stays.
+ */
 function withoutFormats({ format: _, ...schema }: JsonSchema): JsonSchema {
   for (const key of ["properties", "$defs"] as const) {
     const members = Object.entries(schema[key] ?? {}).map(([name, member]) => [name, withoutFormats(member)]);
@@ -68,7 +71,7 @@ function withoutFormats({ format: _, ...schema }: JsonSchema): JsonSchema {
   return schema;
 }
 
-/** The newest receipt for the ask. */
+/** The latest receipt for this request. */
 export function recoveredSubmission(transcript: readonly SDKMessage[], instanceKey: string): Submission | undefined {
   for (const text of transcript.toReversed().flatMap(toolResultTexts)) {
     const receipt = text.includes('"workflowInstance"') ? parseReceipt(text) : undefined;
@@ -89,7 +92,7 @@ function parseReceipt(text: string): { workflowInstance?: unknown; result?: unkn
   try {
     return JSON.parse(text);
   } catch {
-    // The answer of another tool.
+    // Not a receipt, but the answer of another tool.
     return undefined;
   }
 }

@@ -1,4 +1,4 @@
-// All that a model knows of workflows and of their script language.
+// All that models are told about workflows and their script language.
 
 /** It must compile. */
 export const EXAMPLE_SCRIPT = [
@@ -28,7 +28,7 @@ export const SCRIPT_RULES = [
 export const PREPARE_SNIPPET =
   "脚本编译出错时，按返回的行号和说明修正后重新调用。草案生成后请用户在卡片上确认，不要再用其他方式委派同一项工作。";
 
-/** It holds the snippet and the example too, since a run's own system prompt has no summary of its tools. */
+/** Repeats the snippet and the example, since the system prompt of a run doesn't contain the tools' summaries. */
 export const PREPARE_DESCRIPTION = [
   "根据任务生成一张可确认、可复用的多专员工作流草案卡。本工具只生成并检查定义，展示可填写的参数和实际分工；不会启动任何专员，也不会改动任何资料。用户在卡片上确认后，工作流才会运行。",
   "用户要求创建或调整工作流时使用。遇到以下任务，也应在动手之前主动使用，不必等用户提出：能拆成两条以上各有产出的独立工作线并最终汇总；对一批文件或条目做同样的处理；需要独立复核、不达标就返工；用户说这是例行或反复要做的工作。",

@@ -1,4 +1,4 @@
-// The compile worker's process: it gets one script and gives one answer.
+// The process that compiles one script and then ends.
 import { runInNewContext } from "node:vm";
 import { compileWorkflowSource } from "@velmora/dynamic-workflow/compiler/compile.ts";
 import type { CompileReply } from "@velmora/dynamic-workflow/compiler/compiled-workflow.ts";
@@ -14,7 +14,8 @@ const parent = connectToParent((value) => {
 
 function answer(script: string, timeoutMs: number): CompileReply {
   try {
-    // The core's own timer comes first. This limit is for a core that was killed, which a busy worker wouldn't notice.
+    // Usually the core ends this process before the limit. The limit is for the case that the core was killed, which a
+    // busy process wouldn't notice.
     const compile = () => compileWorkflowSource(script);
     return { ok: true, compiled: runInNewContext("compile()", { compile }, { timeout: timeoutMs * 2 }) };
   } catch (error) {

@@ -1,5 +1,5 @@
-// Compiles a workflow script in a process of its own, one for each compile. The TypeScript library is large and works
-// in one long stretch, and the core would keep a thread's memory after its end.
+// Compiles a workflow script in a process of its own. The TypeScript library is large and would block the core, and
+// after a thread had ended, the core would still keep its memory.
 import { fileURLToPath } from "node:url";
 import {
   COMPILE_TIMEOUT_MESSAGE,
@@ -10,10 +10,10 @@ import type { Child, Utility } from "../../../host/host.ts";
 import { utility as systemUtility } from "../../../host/utility/utility.ts";
 
 const WORKER_PATH = fileURLToPath(new URL("workflow-compiler-worker.ts", import.meta.url));
-/** Helpers are inlined at every call, so even a short script can take for ever. */
+/** A limit, because helper functions are inlined at every call, and even a short script could take for ever. */
 const COMPILE_TIME_MS = 60_000;
 
-/** After its answer the worker is told to end, since killing a process holds up the core on some systems. */
+/** "end" tells the worker to end itself after its answer. Killing a process blocks the core on some systems. */
 export type CompileRequest = { script: string; timeoutMs: number } | "end";
 
 const workers = new Set<Child>();
@@ -22,7 +22,7 @@ process.once("exit", () => {
   for (const worker of workers) worker.kill();
 });
 
-/** Rejects with the text for the script's author. */
+/** Rejects with an error text for the script's author. */
 export async function compileWorkflow(
   script: string,
   { utility = systemUtility, timeoutMs = COMPILE_TIME_MS }: { utility?: Utility; timeoutMs?: number } = {},
@@ -52,6 +52,6 @@ export async function compileWorkflow(
     worker.kill();
   });
   if (reply?.ok) return reply.compiled;
-  // A signal leaves no code.
+  // If a signal has ended the process, there is no code.
   throw new Error(reply?.message ?? `工作流预检进程退出（${code ?? 1}），请重新尝试。`);
 }

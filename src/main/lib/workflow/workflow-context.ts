@@ -1,4 +1,4 @@
-// Which workflow runs are live. The start of the program loads only this file.
+// The runs that are in progress. This is the only file of workflows that is loaded at start.
 import type { AgentServices } from "../run/contracts.ts";
 import { agentServices, sessionOf } from "../run/service-access.ts";
 import { isMainAgent } from "../sessions/session-specialist.ts";
@@ -14,20 +14,23 @@ export interface LiveWorkflowRun {
   progress: RunProgress;
   /** The ids of its step sessions. */
   children: Set<string>;
-  /** Set before we ourselves end the run, so that the end of its steps isn't taken for their failure. */
+  /** Set before the program itself ends the run, so that the end of its steps doesn't count as their failure. */
   stopping: boolean;
   /** Resolves when the run has left `liveRuns`. */
   done: Promise<void>;
 }
 
-/** A run is in here exactly while its driver runs. */
+/** Contains a run exactly as long as its driver is working. */
 export const liveRuns = new Map<string, LiveWorkflowRun>();
 
-/** By run id: why a run came to rest, where its files don't tell, as when they can't be written. Until it is resumed. */
+/**
+ * Why a run was paused, by its id, if that isn't in its files, for instance because they can't be written. Kept until
+ * the run is resumed.
+ */
 export const pauseReasons = new Map<string, string>();
 
 let isHeld = false;
-/** By session: whether another change has come since the last push. */
+/** For each session with a recent update, whether something has changed since. */
 const recentlyPushed = new Map<string, boolean>();
 
 export function connectWorkflows(events: AgentServices["events"]): void {
@@ -38,7 +41,7 @@ export function connectWorkflows(events: AgentServices["events"]): void {
   });
 }
 
-/** Only a person's own conversation with the main agent has workflows. */
+/** Undefined unless the session is a person's own conversation with the main agent: only these have workflows. */
 export function mainConversation(sessionId: string) {
   const session = sessionOf(sessionId);
   return session && isMainAgent(session) ? session : undefined;
@@ -52,7 +55,7 @@ export function notifyChanged(sessionId: string): void {
   agentServices().tellWindows("workflow:changed", sessionId);
 }
 
-/** The first of many changes is pushed at once, the others together, and the last one always. */
+/** Tells the windows of a change. The first one is sent at once; those that follow closely are sent together. */
 export function notifyChangedSoon(sessionId: string): void {
   const isResting = recentlyPushed.has(sessionId);
   recentlyPushed.set(sessionId, isResting);
@@ -65,13 +68,13 @@ export function notifyChangedSoon(sessionId: string): void {
   }, PUSH_INTERVAL_MS).unref();
 }
 
-/** The engine then pauses or stops the steps that are in flight. */
+/** Ends the run. The engine then pauses its steps, or stops them if the reason is "user". */
 export function abortRun(live: LiveWorkflowRun, reason: "interrupted" | "user"): void {
   live.stopping = true;
   live.controller.abort(reason);
 }
 
-/** At quit and at a sign-out. A run that is still being compiled stays paused too, and none begins until they are allowed. */
+/** Pauses all runs, at quit and when the account signs out. No run starts until `allowWorkflows` is called. */
 export function interruptAllWorkflows(): void {
   isHeld = true;
   for (const live of liveRuns.values()) abortRun(live, "interrupted");
