@@ -9,7 +9,7 @@ import { classNames } from "../ui/class-names.ts";
 import type { FailureFacts } from "./report-context.ts";
 
 interface IssueReportLinkProps extends FailureFacts {
-  /** In place of the look of a link. */
+  /** Replaces the classes of a plain link. */
   className?: string;
   title?: string;
   children?: ReactNode;
@@ -17,7 +17,7 @@ interface IssueReportLinkProps extends FailureFacts {
 
 const LINK = "shrink-0 rounded text-ink-soft underline underline-offset-4 hover:text-ink";
 
-/** Only where the frame stands, which holds the dialog. */
+/** Shown only if the frame is there, since it holds the dialog. */
 export function IssueReportLink({ className = LINK, title, children = "上报问题", ...failure }: IssueReportLinkProps) {
   const store = useStore();
   if (!useAtomValue(personalShellMountedAtom)) return null;

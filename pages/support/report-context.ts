@@ -1,18 +1,18 @@
-// What a report knows from the place where it is begun.
+// Collects what a report says about the place from which it was opened.
 import { type ReportContext, reportContextSchema } from "@velmora/shared/types/issue-report.ts";
 
 export interface FailureFacts {
   error?: string;
   code?: string;
   model?: string;
-  /** Of the message that carries the failure. */
+  /** The id of the message that shows the failure. */
   errorUuid?: string;
   occurredAt?: number;
   requestContent?: string;
   requestId?: string;
 }
 
-/** Long texts are cut, and whatever else the core would refuse is left out: the report must open in any case. */
+/** Cuts long texts and leaves out values that the core would refuse, so that the report always opens. */
 export function buildReportContext(
   failure: FailureFacts,
   place: { sessionId: string | null; page: string },

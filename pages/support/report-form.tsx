@@ -1,4 +1,4 @@
-// A report while it is written: the person's words, screenshots, and all that goes along with them.
+// The form of a report: the description, screenshots, and the data that is sent with them.
 import type { ReportDraft } from "@velmora/shared/types/issue-report.ts";
 import { ChevronRight, ImagePlus, X } from "lucide-react";
 import { type ChangeEvent, type FormEvent, Fragment, useId, useRef } from "react";

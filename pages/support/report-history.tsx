@@ -1,4 +1,4 @@
-// The reports that the person has sent, and what has become of them.
+// The reports that the person has sent, with their status.
 import { type IssueReport, REPORT_STATUS_LABELS, type ReportStatus } from "@velmora/shared/types/issue-report.ts";
 import { Bug } from "lucide-react";
 import { Button } from "../ui/button.tsx";
@@ -92,7 +92,7 @@ function ReportDetail({ report: { id, status, description, reply, fixed_version 
   );
 }
 
-/** It stands below as many as thirty rows. */
+/** The details stand below the list, which may have thirty rows. */
 function bringIntoView(element: HTMLElement | null): void {
   element?.scrollIntoView({ block: "nearest" });
 }

@@ -1,4 +1,5 @@
-// What the report dialog holds and does: the draft, which is stored as it is written, and the reports sent before.
+// The state and actions of the report dialog: the draft, which is stored while it is written, and the reports sent
+// before.
 import type {
   IssueReport,
   IssueReportList,
@@ -20,7 +21,7 @@ const TYPING_PAUSE_MS = 250;
 interface ReportView {
   tab: "new" | "mine";
   draft: ReportDraft | null;
-  /** The request content is submitted too. */
+  /** Whether the content of the request is sent too. */
   withRequest: boolean;
   list: IssueReportList & { offset: number };
   detail: IssueReport | null;
@@ -57,7 +58,7 @@ export function useIssueReport(context: ReportContext) {
     };
   }, [context]);
 
-  /** Locks the dialog while `work` runs, and shows what it gives. */
+  /** Locks the dialog while `work` runs, then shows its result. */
   const attempt = async (fallback: string, work: () => Promise<Partial<ReportView>>, afterFailure = "") => {
     show({ busy: true, error: "" });
     const change = await work().catch((error) => ({
@@ -122,7 +123,10 @@ export function useIssueReport(context: ReportContext) {
   };
 }
 
-/** An unsent draft goes before the new failure. A new draft is stored only once the person has added something. */
+/**
+ * Opens the unsent draft if there is one, or else a new one about this failure. A new draft is stored only after a
+ * change.
+ */
 async function openDraft(context: ReportContext): Promise<Partial<ReportView>> {
   try {
     const stored = await pageBridge.kestrun.issueReportDraft();
@@ -162,7 +166,7 @@ function useDraftStorage(onFailure: () => void) {
   return { store, storeSoon, dropPending };
 }
 
-/** All of them, or none. */
+/** Reads all files, or throws if one can't be used. */
 async function readScreenshots(files: File[], room: number): Promise<ReportImage[]> {
   if (files.length > room) throw new Error(`最多附带 ${MOST_SCREENSHOTS} 张截图`);
   if (files.some(({ type, size }) => !SCREENSHOT_TYPES.includes(type) || size > SCREENSHOT_BYTES)) {

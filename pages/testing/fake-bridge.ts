@@ -1,5 +1,5 @@
-// Stands in for the core where there is none: in tests, and in an ordinary browser tab. It has every member of the real
-// bridge. What has no prepared answer is refused with the words of the real one, and tests can play any event.
+// Replaces the core in tests and in an ordinary browser tab. It has every member of the real bridge. Requests without a
+// prepared answer fail with the real bridge's message, and tests can send any event.
 import {
   GROUP_MEMBERS,
   type PageBridge,
@@ -25,7 +25,7 @@ export interface FakeBridge {
   answer(answers: FakeAnswers): void;
   /** The member's next request is refused with this text, as the core would refuse it. */
   refuseNext(member: RequestMember, text: string): void;
-  /** Plays an event to everyone who has subscribed. */
+  /** Sends an event to all subscribers. */
   emit<Member extends EventMember>(member: Member, ...values: EventValues<Member>): void;
 }
 
@@ -40,14 +40,14 @@ export function createFakeBridge(answers: FakeAnswers = {}): FakeBridge {
   const request = (member: string, channel: string) => {
     return async (...args: never[]) => {
       requests.push({ member, args });
-      // Answers never come in the same turn, as with the real core.
+      // The real core never answers synchronously.
       await Promise.resolve();
       try {
         const refusal = refusals.get(member);
         if (refusals.delete(member)) throw new Error(refusal);
         const answer = known[member];
         if (!answer) throw new Error(NOT_SERVED);
-        // What crosses between page and core is a copy: neither side can change what the other holds.
+        // Page and core get copies, as in the real program, so neither can change the other's objects.
         return structuredClone(await answer(...args));
       } catch (error) {
         throw new Error(`Error invoking remote method '${channel}': ${error}`);
@@ -61,7 +61,7 @@ export function createFakeBridge(answers: FakeAnswers = {}): FakeBridge {
     };
   };
   const subscribe = (member: string) => (callback: (...values: unknown[]) => void) => {
-    // Each subscription counts on its own, also of the same callback.
+    // A new function for each subscription, so that the same callback can be subscribed twice.
     const listener = (...values: unknown[]) => callback(...values);
     const own = listeners.get(member) ?? new Set();
     listeners.set(member, own.add(listener));

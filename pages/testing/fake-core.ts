@@ -1,5 +1,5 @@
-// A small core in memory behind the fake bridge: works, projects, settings and an account that behave as the real ones do
-// towards a page. It forgets everything when the page goes.
+// A small core in memory behind the fake bridge. For a page, its works, projects, settings and account behave like the
+// real ones. Nothing is stored when the page closes.
 import type { PersonalAPI, PersonalRequest, PersonalResponse } from "@velmora/shared/channels/personal.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type {
@@ -16,7 +16,7 @@ import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { createFakeBridge, type FakeAnswers, type FakeBridge } from "./fake-bridge.ts";
 import { SAMPLE_CHANNELS, SAMPLE_USER } from "./fake-samples.ts";
 
-/** What the fake core holds. Tests set it up, and look at it afterwards. */
+/** The data of the fake core. Tests prepare it, and check it afterwards. */
 export interface FakeCoreData {
   sessions: AgentSessionMeta[];
   workspaces: AgentWorkspace[];
@@ -37,7 +37,7 @@ export interface FakeCore extends FakeBridge {
 }
 
 interface FakeCoreOptions extends Partial<FakeCoreData> {
-  /** A sign-in or sign-out opens the real program anew. */
+  /** Called after a sign-in or sign-out, which restarts the real program. */
   onRestart?: () => void;
 }
 
@@ -71,7 +71,7 @@ export function createFakeCore({ onRestart = () => {}, ...given }: FakeCoreOptio
   return { ...bridge, data, account };
 }
 
-/** Makes the fake one the bridge of this page. */
+/** Makes the fake bridge the bridge of this page. */
 export function publishFakeCore(core: FakeCore): void {
   globalThis.pageBridge = core.page;
   globalThis.personalAPI = core.account;

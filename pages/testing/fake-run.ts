@@ -1,5 +1,6 @@
-// Plays runs on the fake core as the real one would send them: the start, an answer that grows piece by piece, tools,
-// questions, and the end. A message that holds "权限", "提问" or "计划" makes the run ask for just that.
+// Plays runs on the fake core, with the events of the real one: the start, an answer that grows piece by piece, tools,
+// questions, and the end. If a message contains "权限", "提问" or "计划", the run asks for a permission, asks a question or
+// presents a plan.
 import type {
   AssistantDelta,
   ContentBlock,
@@ -25,7 +26,9 @@ const ANSWER = `好的，我先看一下项目里的资料，再动手。
 
 整理好的清单放在项目文件夹里，名字是“发布会流程.md”。`;
 
-/** Makes the core answer messages with a played run. Sending settles when the run has ended. */
+/**
+ * Makes the core answer messages with a played run. The request that sends a message settles when the run has ended.
+ */
 export function serveFakeRuns(core: FakeCore, options: FakeRunOptions = {}): void {
   const waiting = new Map<string, () => void>();
   const settle = (requestId: string) => {
@@ -96,7 +99,7 @@ export async function playFakeRun(
   });
 }
 
-/** One message a line, as the core stores them. */
+/** Reads a stored transcript, which has one message in each line. */
 export function readTranscript(lines: string): SDKMessage[] {
   return lines
     .trim()
@@ -104,14 +107,14 @@ export function readTranscript(lines: string): SDKMessage[] {
     .map((line) => JSON.parse(line));
 }
 
-/** The same run can be played again and again. */
+/** Gives the messages new ids, so that the same run can be played several times. */
 export function withOwnIds(messages: SDKMessage[]): SDKMessage[] {
   const mark = crypto.randomUUID().slice(0, 8);
   const recorded = JSON.stringify(messages).replace(/"(uuid|id|tool_use_id|parent_tool_use_id)":"/g, `$&${mark}-`);
   return JSON.parse(recorded);
 }
 
-/** A message as it comes in while the model writes it. */
+/** Splits a message into the pieces that arrive while the model writes it. */
 function cutIntoPieces({ message: { content } }: SDKAssistantMessage): AssistantDelta[] {
   return content.flatMap((block, contentIndex): AssistantDelta[] => {
     const cut = (text: string) => text.match(/[\s\S]{1,6}/g) ?? [];

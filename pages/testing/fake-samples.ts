@@ -128,7 +128,7 @@ export function sampleTranscript(now = Date.now()): SDKMessage[] {
   ];
 }
 
-/** As many works as someone has after years. */
+/** Many works, as a person may have after years. */
 export function manySessions(count: number, projects: number, now = Date.now()) {
   const workspaces = Array.from({ length: projects }, (_, index) => project(`p${index}`, `项目 ${index + 1}`));
   const sessions = Array.from({ length: count }, (_, index): AgentSessionMeta => {

@@ -10,13 +10,13 @@ import type { FakeCore } from "./fake-core.ts";
 const ROOT = join(import.meta.dirname, "../..");
 
 declare global {
-  // The entry for ordinary browser tabs publishes it.
+  // Set by the page's preview entry.
   var fakeCore: FakeCore;
 }
 
 export interface TestPages {
   browser: Browser;
-  /** Opens a tab of its own, with empty storage. `query` is what the preview entry understands. */
+  /** Opens a new tab with empty storage. `query` is described in the preview entry. */
   open(query?: string, options?: { width?: number; height?: number }): Promise<Page>;
   close(): Promise<void>;
 }
@@ -24,9 +24,9 @@ export interface TestPages {
 interface TestPagesOptions {
   /** The page, below `pages`. */
   entry?: string;
-  /** For the browser, beside what it always gets. */
+  /** Added to the browser's usual arguments. */
   browserArgs?: string[];
-  /** React then warns, and runs effects twice. Such pages are several times slower than those that people get. */
+  /** Uses React's development build, which warns and runs effects twice. It is several times slower. */
   development?: boolean;
 }
 

@@ -109,7 +109,7 @@ export function ShellFrame() {
   );
 }
 
-/** The focus would go with the work list, or with the button that brings it back. */
+/** Focuses the composer if hiding or showing the work list has removed the focused element. */
 function useFocusStays(hideList: boolean): void {
   const wasHidden = useRef(hideList);
   useEffect(() => {

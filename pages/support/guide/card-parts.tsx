@@ -28,7 +28,7 @@ export interface GuideView {
 
 interface CardProps extends ComponentProps<"section"> {
   guide: Companion;
-  /** Where the guide points meanwhile. */
+  /** The element that the guide points at while the card is shown. */
   target?: Box | null;
 }
 
@@ -40,7 +40,7 @@ export function Card({ guide, target, className, ...props }: CardProps) {
 interface CardHeaderProps {
   title: string;
   face?: "still" | "rocking";
-  /** Its buttons. */
+  /** The buttons at the right. */
   children: ReactNode;
 }
 
@@ -89,7 +89,7 @@ export function ErrorLine({ children }: { children: string }) {
   );
 }
 
-/** Without a percentage it only says that something goes on. */
+/** Without a percentage it only shows that work is going on. */
 export function ProgressBar({ percent }: { percent?: number }) {
   return (
     <div role="progressbar" aria-label="陪办进度" aria-valuenow={percent} className="guide-progress">
@@ -98,7 +98,7 @@ export function ProgressBar({ percent }: { percent?: number }) {
   );
 }
 
-/** For a press that must leave the focus in the page. */
+/** For `onMouseDown`: the pressed button then doesn't take the focus. */
 export const keepFocus = (event: MouseEvent) => event.preventDefault();
 
 interface SampleBlockProps extends GuideView {
@@ -125,7 +125,7 @@ export function SampleBlock({ guide, state: { prefillStatus }, heading, text, ca
 }
 
 export interface ReplyTexts extends Record<Exclude<CompanionReplyStatus, "running">, string> {
-  /** What stands before and after the waited time. */
+  /** The text before and after the waiting time. */
   running: [string, string];
 }
 
@@ -138,7 +138,7 @@ export function ReplyStatusLine({ status, texts }: { status: CompanionReplyStatu
   );
 }
 
-/** Shown for as long as a turn is in flight. */
+/** Shown while the model answers. */
 export function WaitingLine({ isFollowUp }: { isFollowUp: boolean }) {
   const seconds = useSeconds(true);
   return (
@@ -171,7 +171,7 @@ interface AskFormProps {
   isBusy: boolean;
   onChange(value: string): void;
   onSend(): void;
-  /** Each further one puts the focus into the field. */
+  /** Each change puts the focus into the field. */
   focusCalls?: number;
 }
 
@@ -188,7 +188,7 @@ export function AskForm({
   const field = useRef<HTMLInputElement>(null);
   useEffect(() => {
     if (focusCalls === 0) return;
-    // The manual, from which one may come, gives the focus back as it closes.
+    // A frame later, since the manual may be closing, which moves the focus too.
     const frame = requestAnimationFrame(() => field.current?.focus());
     return () => cancelAnimationFrame(frame);
   }, [focusCalls]);

@@ -1,4 +1,4 @@
-// How other pages speak with the guide without loading it.
+// The events by which other pages reach the guide without loading its code.
 
 export const OPEN_EVENT = "velmora:companion:open";
 export const STATE_EVENT = "velmora:companion:state";

@@ -1,4 +1,4 @@
-// The guide's state, and its dialogue with the service. Every change holds at once; the cards follow as subscribers.
+// The guide's state, and its requests to the service. Changes apply at once; the cards subscribe to them.
 import type { PageBridge } from "@velmora/shared/channels/bridge/bridge.ts";
 import type {
   CompanionCatalog,
@@ -24,7 +24,7 @@ import { companionGreetedKey, companionProgressKey, findResumeIndex } from "./pr
 import { describeTurnFailure, makeWaitTurn } from "./texts.ts";
 
 const KEPT_MESSAGES = 18;
-/** Lets the page show what a click has opened, before it is described to the model. */
+/** Gives the page time to show what a click has opened, before the page is described to the model. */
 const AUTO_TURN_DELAY_MS = 450;
 
 export type CompanionPrefillStatus = "idle" | "filled" | "copied";
@@ -40,21 +40,21 @@ export interface CompanionState {
   catalog: CompanionCatalog;
   catalogError: string;
   isMenuOpen: boolean;
-  /** How often it was asked for. */
+  /** How often the menu was asked for. Each time, its field gets the focus. */
   menuCalls: number;
   isCollapsed: boolean;
-  /** Hidden, since an open dialog leaves it no room. */
+  /** The guide is hidden because an open dialog leaves no room for it. */
   isAside: boolean;
-  /** The person wants it over that dialog. */
+  /** The person has asked for the guide, so it is shown even over a dialog. */
   isCalled: boolean;
   isGreeted: boolean;
   tutorial: CompanionTutorial | null;
-  /** The number of steps when the tutorial is finished. */
+  /** Equals the number of steps once the tutorial is finished. */
   stepIndex: number;
   agent: CompanionAgentState | null;
-  /** Follows from the three above. */
+  /** Derived from `tutorial`, `stepIndex` and `agent`. */
   step: CompanionStep | undefined;
-  /** Set while a turn is in flight. */
+  /** Set while the model answers. */
   thinking: { goal: string } | null;
   agentError: string;
   startText: string;
@@ -104,9 +104,9 @@ export class Companion implements Guidance {
 
   readonly #around: CompanionSurroundings;
   readonly #listeners = new Set<() => void>();
-  /** The menu opens unasked once in a start, so that it can be closed. */
+  /** The menu opens by itself only once after each start of the program. */
   #hasOffered = false;
-  /** Only the latest request of each kind counts. */
+  /** These numbers tell the latest request of each kind. Answers to older ones are ignored. */
   #catalogGeneration = 0;
   #turnGeneration = 0;
   #autoTurn: ReturnType<typeof setTimeout> | undefined;
@@ -134,7 +134,7 @@ export class Companion implements Guidance {
     for (const listener of this.#listeners) listener();
   }
 
-  /** Late replies change nothing after this. */
+  /** Answers that arrive later are ignored. */
   stop(): void {
     this.#catalogGeneration++;
     this.cancelTurn();
@@ -160,7 +160,7 @@ export class Companion implements Guidance {
     return this.state.catalog.tutorials.length > 0 || this.hasAgentCall;
   }
 
-  /** It is leading somewhere, or about to. */
+  /** True during a tutorial or a guided goal, also while its first step is planned. */
   get isUnderWay(): boolean {
     return Boolean(this.state.agent || this.state.thinking || this.step);
   }
@@ -199,7 +199,7 @@ export class Companion implements Guidance {
       count: isKnown ? tutorials.length : 0,
       agentEnabled: isKnown && this.hasAgentCall,
     });
-    // Not over a card: the person has taken up the offer by then.
+    // The menu doesn't open over a card, since the person is already using the guide.
     if (!isKnown || this.#hasOffered || this.isUnderWay || this.listUnopened().length === 0) return;
     this.#hasOffered = true;
     this.set({ isMenuOpen: true });
@@ -224,13 +224,13 @@ export class Companion implements Guidance {
     else this.openMenu();
   }
 
-  /** Whoever asks for it writes in it next. */
+  /** Opens the menu at the person's request, with the focus in its field. */
   openMenu(): void {
     this.markGreeted();
     this.set({ isMenuOpen: true, isCalled: true, menuCalls: this.state.menuCalls + 1 });
   }
 
-  /** The offer of a first tutorial stays, as the dot on the pet button. */
+  /** Closes the menu. The dot on the pet button still points to the tutorials that weren't opened. */
   putMenuAway(): void {
     this.markGreeted();
     this.set({ isMenuOpen: false });
@@ -270,7 +270,7 @@ export class Companion implements Guidance {
     this.set({ isGreeted: true });
   }
 
-  /** Ends a tutorial or a guided goal. A tutorial resumes where it was left. */
+  /** Ends a tutorial or a guided goal. A tutorial continues at the same step when it is started again. */
   end(): void {
     this.cancelTurn();
     this.watch = undefined;
@@ -326,7 +326,7 @@ export class Companion implements Guidance {
 
   // --- Turns -------------------------------------------------------------------------------------------------------------
 
-  /** `isFresh` begins a new goal. */
+  /** Asks the model for the next step. `isFresh` begins a new goal. */
   async sendTurn(text: string, lastEvent: string, isFresh = false): Promise<void> {
     const { bridge, observe } = this.#around;
     const content = text.trim();
@@ -342,7 +342,7 @@ export class Companion implements Guidance {
     ];
     this.set({ thinking: { goal }, agentError: "", tutorial: null, isMenuOpen: false, isCollapsed: false });
     this.markGreeted();
-    // A run may end while the model thinks. Its reply must still count as the awaited one.
+    // Taken before the request: a run that ends while the model answers must still count as the awaited one.
     const watchAtSending = this.#watchShownConversation();
     try {
       const turn = await bridge.agentTurn({ goal, messages, observation: observe(lastEvent) });
@@ -370,7 +370,7 @@ export class Companion implements Guidance {
     return shown?.session ? watchFromNow(shown) : undefined;
   }
 
-  /** The request runs on; its answer is ignored. */
+  /** The request itself can't be stopped, but its answer is ignored. */
   cancelTurn(): void {
     this.#turnGeneration++;
     clearTimeout(this.#autoTurn);

@@ -1,12 +1,12 @@
-// When a step counts as done. The rules look at a small model of the page, and act through the guide that they are given.
+// The rules that decide when a step is done. They read the page through `CompanionPage` and act through `Guidance`.
 import type { CompanionStep } from "@velmora/shared/types/companion.ts";
 import type { Box } from "./placement.ts";
 
 export interface Reply {
   id: string;
-  /** An old message of a long conversation, which gets its content later. */
+  /** A row of a long conversation whose content isn't drawn yet. */
   isEmptyRow: boolean;
-  /** Still being written. */
+  /** The reply is still being written. */
   isLive: boolean;
 }
 
@@ -15,27 +15,27 @@ export interface Conversation {
   running: boolean;
   error: boolean;
   cancelled: boolean;
-  /** Goes through all messages: not for every frame of a run. */
+  /** Reads all messages, so don't call it for every frame of a run. */
   replies(): Reply[];
 }
 
 export interface Target {
   rect: Box;
-  /** It is only the button of the menu that holds the target. */
+  /** The target is in a closed menu, and this is the button that leads there. */
   isFallback: boolean;
   hasValue: boolean;
   disabled: boolean;
-  /** What it opens is open. */
+  /** The menu or panel that the target opens is open. */
   isOpen: boolean;
   hasFocus: boolean;
-  /** An open list or dialog lies over it. */
+  /** An open list or dialog covers the target. */
   isCovered: boolean;
   contains(node: Node): boolean;
   conversation?: Conversation;
 }
 
 export interface CompanionPage {
-  /** The visible ones, in their order. */
+  /** The visible conversations, in the order of the page. */
   conversations(): Conversation[];
   findTarget(step: CompanionStep | undefined, watchedSession: string | undefined): Target | undefined;
   isTextFocused(): boolean;
@@ -45,15 +45,15 @@ export interface CompanionPage {
 
 export interface CompanionReplyWatch {
   session: string;
-  /** The replies that were there before. */
+  /** The replies from before the watch began. */
   previous: Set<string>;
-  /** The conversation has been seen running since. */
+  /** The conversation has been running at some time since then. */
   started: boolean;
 }
 
 export interface CompanionConversationSnapshot {
   running: boolean;
-  /** Empty while it runs: they are only needed when a run starts. */
+  /** Empty during a run, since they are only needed when a run starts. */
   assistantIds: Set<string>;
 }
 
@@ -61,14 +61,14 @@ export type CompanionReplyStatus = "idle" | "running" | "error" | "cancelled";
 
 export interface CompanionTargetStatus {
   rect: Box | null;
-  /** The person is writing, or choosing from a list over the target, and is left in peace. */
+  /** The person is writing, or a list covers the target. The guide then points at nothing. */
   input: boolean;
   missing: boolean;
   canQuickNewWork: boolean;
   view: string;
 }
 
-/** Its steps change at once, so that a second rule of the same pass sees the new one. */
+/** What the rules need of the guide. A changed step is visible at once, also to the next rule of the same pass. */
 export interface Guidance {
   readonly isAgent: boolean;
   readonly step: CompanionStep | undefined;
@@ -88,7 +88,10 @@ const idsOf = (replies: Reply[]) => new Set(replies.map(({ id }) => id));
 const targetOf = (guide: Guidance, page: CompanionPage, step = guide.step) =>
   page.findTarget(step, guide.watch?.session);
 
-/** The focus alone tells nothing: it returns to the composer with each new work and each message. */
+/**
+ * Focus outside the target counts as writing only with `isTyping`, since the composer gets the focus with each new
+ * work.
+ */
 export function evaluateCompanionPage(guide: Guidance, page: CompanionPage, isTyping = false): void {
   const conversations = page.conversations();
   noticeRunStarts(guide, conversations);
@@ -114,7 +117,7 @@ function noticeRunStarts(guide: Guidance, conversations: Conversation[]): void {
     if (!session) continue;
     const before = guide.snapshots.get(session);
     if (!guide.watch && before && !before.running && running) {
-      // An answer that is continued keeps its id.
+      // A continued answer keeps its id, so it would count as an old reply.
       for (const { id, isLive } of replies()) if (isLive) before.assistantIds.delete(id);
       onRunStart(guide, { session, previous: before.assistantIds, started: true });
     }
@@ -177,14 +180,14 @@ function replyStatusOf(conversation: Conversation | undefined): CompanionReplySt
   return conversation?.running ? "running" : "idle";
 }
 
-/** A watch from this moment on. An answer that is being written is the one to wait for. */
+/** Starts a watch. An answer that is being written now is the awaited one. */
 export function watchFromNow({ session, running, replies }: Conversation): CompanionReplyWatch {
   return { session, previous: idsOf(replies().filter(({ isLive }) => !isLive)), started: running };
 }
 
 /**
- * Comes before the page's own handlers, so a conversation is still idle at the click that sends. A click that would close what the
- * step wants open is to be held back from the page.
+ * Called before the page's own handlers, so the conversation is still idle when the person clicks "send". Returns
+ * "held" for a click that would close what the step wants open; the page must not get that click.
  */
 export function handleCompanionClick(guide: Guidance, page: CompanionPage, clicked: Node): "held" | undefined {
   const isOn = (target?: Target) =>

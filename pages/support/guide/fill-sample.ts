@@ -6,7 +6,7 @@ import { findVisible, hasTextOrValue, isEditableElement, isFormField } from "./i
 import { findCompanionTarget } from "./live-page.ts";
 import { companionTargetSelectors, EDITOR, marked } from "./targets.ts";
 
-/** Where a model's draft may go when its step points at no field. */
+/** The fields for a model's draft if its step doesn't point at one. */
 const DRAFT_FIELDS = [
   marked("workflows-input"),
   "#workflow-goal",
@@ -32,14 +32,14 @@ function fillCompanionField(field: HTMLElement, text: string): boolean {
   if (!isEditableElement(field)) return false;
   field.focus();
   if (isFormField(field)) {
-    // React watches the element's own setter, and would take a change through it for one of its own.
+    // React replaces the element's own setter and ignores changes made through it, so this uses the prototype's.
     Reflect.set(Object.getPrototypeOf(field), "value", text, field);
     field.dispatchEvent(new Event("input", { bubbles: true }));
     return true;
   }
   getSelection()?.selectAllChildren(field);
   document.execCommand("insertText", false, text);
-  // An editor makes paragraphs of lines, so that its text has no line breaks.
+  // Compared without white space, since an editor turns lines into paragraphs.
   if (withoutSpace(field.textContent) !== withoutSpace(text)) {
     if (field.matches(EDITOR)) return false;
     field.textContent = text;

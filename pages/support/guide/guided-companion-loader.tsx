@@ -6,7 +6,7 @@ const GuidedCompanion = lazy(() => import("./guided-companion.tsx"));
 
 const LONGEST_WAIT_MS = 2000;
 
-/** The guide comes once the window is usable. */
+/** Loads the guide once the window is usable. */
 export function GuidedCompanionLoader() {
   const areTabsRestored = useAtomValue(tabsRestoredAtom);
   const [isDue, setDue] = useState(false);

@@ -1,4 +1,4 @@
-// What the guide can tell of one element of a page.
+// Functions that read single elements of a page for the guide.
 import type { Reply } from "./evaluation.ts";
 import { LAYER } from "./targets.ts";
 
@@ -10,7 +10,7 @@ export function isElementVisible(element: Element): boolean {
   );
 }
 
-/** In the order of the document, and without the guide's own. */
+/** Finds the visible elements in the order of the document, except those of the guide. */
 export function findVisible(selector: string): HTMLElement[] {
   return [...document.querySelectorAll<HTMLElement>(selector)].filter(
     (element) => !isInLayer(element) && isElementVisible(element),
@@ -32,13 +32,13 @@ export function isEditableElement(element: HTMLElement): boolean {
   return isFormField(element) ? !element.disabled && !element.readOnly : element.isContentEditable;
 }
 
-/** A message doesn't lose its text, so that is read only until there is some. */
+/** Rows that have text. They keep it, so it isn't read again. */
 const rowsWithText = new WeakSet<Element>();
 
 export const findLastMessage = (root: Element) => [...root.querySelectorAll("[data-message-role]")].at(-1);
 
 export function readReplies(root: Element): Reply[] {
-  // After a pause, the run goes on with the last answer.
+  // A run that continues after a pause continues the last answer.
   const continued = root.matches('[data-companion-running="true"]') && findLastMessage(root);
   return [...root.querySelectorAll<HTMLElement>('[data-message-role="assistant"]')].flatMap((row) => {
     const isEmptyRow = row.hasAttribute("data-empty-row");

@@ -1,4 +1,4 @@
-// The window as the guide sees it, read from the marks that the pages carry.
+// Reads the window for the guide, by the marks on the pages' elements.
 import { type CompanionTargetKey, listCompanionTargets } from "@velmora/shared/config/companion-targets.ts";
 import type {
   CompanionEdition,
@@ -28,7 +28,10 @@ import {
   resolveCompanionTarget,
 } from "./targets.ts";
 
-/** What leads to an entry of the closed menu: its button, or first the list of works, in which that stands. */
+/**
+ * The buttons that lead to an entry of the closed menu: the menu's own, or the one that shows the list of works around
+ * it.
+ */
 const MENU_WAYS = [marked("nav-tools"), marked("show-list")];
 
 const readFrame = () => document.querySelector<HTMLElement>("[data-companion-view]")?.dataset ?? {};
@@ -83,12 +86,15 @@ function readConversation(root: HTMLElement): Conversation {
   };
 }
 
-/** A model's refusal is no error of the stream. It comes as a message, which must not pass for a reply. */
+/** A model's refusal isn't an error of the stream but arrives as a message. It must not count as a reply. */
 function endsWithFailure(root: HTMLElement): boolean {
   return Boolean(findLastMessage(root)?.querySelector("[data-agent-error]"));
 }
 
-/** While a reply is watched, only its conversation counts. An entry of a closed menu is stood in for by the way there. */
+/**
+ * During a watch, only targets in the watched conversation count. For an entry of a closed menu, this finds the button
+ * that leads there.
+ */
 export function findCompanionTarget(
   step: CompanionStep | undefined,
   edition: CompanionEdition,
@@ -143,7 +149,7 @@ function kindOf(key: CompanionTargetKey): CompanionVisibleTarget["kind"] {
   return key === "chat.reply" ? "area" : "button";
 }
 
-/** As the person sees it, and never what they or the agent have written. */
+/** The label on the screen, but never a text that the person or the agent has written. */
 function labelOf(key: CompanionTargetKey, element: HTMLElement): string {
   if (key === "chat.reply") return "当前工作对话区";
   if (key === "chat.send") return "发送";

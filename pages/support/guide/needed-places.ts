@@ -1,4 +1,4 @@
-// What the person may need of the window as it is now, so that no card of the guide covers it.
+// Lists the places of the window that the person may need, so that the guide's cards don't cover them.
 import { FLOATING } from "../../ui/focus-return.ts";
 import { isInLayer } from "./inspection.ts";
 import type { Box } from "./placement.ts";
@@ -6,13 +6,16 @@ import type { Box } from "./placement.ts";
 const CONTROLS = "a[href], button, input, select, textarea, [contenteditable=true], [role^=menuitem], [role=option]";
 const HEADERS = "header.drag-region";
 const PANELS = "aside[aria-label]";
-/** A view with controls at its foot marks what stands above them. */
+/** Marks the part above the controls at the foot of a view. */
 const ABOVE_CONTROLS = ".above-controls";
 const FORMS = "main form, main nav";
 const RESULTS = '[aria-label="工作成果"]';
 const CHAT_INPUT = '[data-input-mode="chat"]';
 
-/** Less and less of the page, since a small window may have no room beside it all; but always the open lists and dialogs. */
+/**
+ * Each list holds fewer places than the one before, since a small window may have no room beside them all. Open lists
+ * and dialogs are always included.
+ */
 export function* listNeededPlaces(target: Box | null): Generator<Box[]> {
   const pointedAt = target ? [target] : [];
   const open = [...pointedAt, ...findFloating().map(boxOf)];
@@ -31,10 +34,10 @@ export function* listNeededPlaces(target: Box | null): Generator<Box[]> {
   yield open;
 }
 
-/** What an answer has delivered last: one likes to open it at once. */
+/** The latest results of an answer, which the person may want to open at once. */
 export const listResults = () => findShown(RESULTS).slice(-1).map(boxOf);
 
-/** For a card that is called over a dialog. */
+/** The same for a card that the person has opened over a dialog. */
 export function* listDialogControls(target: Box | null): Generator<Box[]> {
   const pointedAt = target ? [target] : [];
   const floating = findFloating();
@@ -44,10 +47,10 @@ export function* listDialogControls(target: Box | null): Generator<Box[]> {
   yield [];
 }
 
-/** The open lists and dialogs, without the guide's own. */
+/** The open lists and dialogs, except those of the guide. */
 export const findFloating = () => findShown(FLOATING);
 
-/** What lies behind a dialog is there, too: it counts as soon as the dialog is closed. */
+/** Includes what a dialog covers, since the dialog may be closed at any time. */
 function findShown(selector: string): HTMLElement[] {
   return [...document.querySelectorAll<HTMLElement>(selector)].filter(
     (element) => element.checkVisibility({ visibilityProperty: true }) && !isInLayer(element),

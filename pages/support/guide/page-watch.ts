@@ -1,4 +1,4 @@
-// Follows the page, at most once a frame: a card keeps clear of what is there, and an active step is evaluated.
+// Watches the page for changes, at most once a frame, to move the cards and to check whether a step is done.
 import {
   type CompanionPage,
   evaluateCompanionPage,
@@ -18,7 +18,7 @@ const ATTRIBUTES = [
   "data-companion-cancelled",
 ];
 
-/** The guide's own drawing must not drive it. And a reply that streams decides nothing before its run ends. */
+/** Changes that don't count: those of the guide itself, and those of a reply that is still being written. */
 const IGNORED = `${LAYER}, [data-companion-running="true"] [data-agent-presentation]`;
 
 function matters(node: EventTarget | null): boolean {
@@ -26,7 +26,7 @@ function matters(node: EventTarget | null): boolean {
   return !(element instanceof Element && element.closest(IGNORED));
 }
 
-/** Gives what ends it. */
+/** Returns a function that stops it. */
 export function followPage(onChange: () => void): () => void {
   let frame: number | undefined;
   const schedule = () => {
@@ -41,7 +41,7 @@ export function followPage(onChange: () => void): () => void {
   const ended = new AbortController();
   const options = { capture: true, signal: ended.signal };
   for (const type of ["click", "focusin", "focusout"]) document.addEventListener(type, schedule, options);
-  // Something may have slid into its place without any change of the page.
+  // These move elements without changing the document.
   for (const type of ["resize", "scroll", "animationend", "transitionend"]) {
     window.addEventListener(type, ({ target }) => matters(target) && schedule(), options);
   }
@@ -52,7 +52,7 @@ export function followPage(onChange: () => void): () => void {
   };
 }
 
-/** Watches over one step, and gives what ends it. */
+/** Watches the page for one step. Returns a function that stops it. */
 export function watchCompanionPage(guide: Guidance, page: CompanionPage): () => void {
   let isTyping = false;
   const evaluate = () => evaluateCompanionPage(guide, page, isTyping);

@@ -1,4 +1,4 @@
-// The button in the corner from which the guide opens, and the bubble with which it says hello.
+// The button in the corner that opens the guide, and its greeting.
 import { X } from "lucide-react";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { QuibbyFace } from "../../ui/quibby-face.tsx";

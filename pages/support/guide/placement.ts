@@ -1,4 +1,4 @@
-// Where the cards and the cursor stand, in pixels of the window.
+// Calculates the places of the cards and the cursor, in pixels of the window.
 
 export interface Box {
   left: number;
@@ -15,14 +15,14 @@ export interface Placement {
   maxHeight: number;
 }
 
-/** From the window's side, from the pet button in the corner, and from whatever else is to stay in sight. */
+/** Distances from the window's side, from its lower edge (with the pet button), and from places to keep clear. */
 const [SIDE, CORNER_BOTTOM, GAP] = [28, 96, 12];
 const LEAST_HEIGHT = 160;
 
 /**
- * As near to the lower right corner as there is room. Each list of `keepClear` holds what must not be covered, and a later one
- * holds less: it counts only when the ones before it leave no room. Nothing when none does. What is `wished` clear, too, is so only
- * where the card keeps its whole height.
+ * Places a card as near to the lower right corner as possible. It takes the first list of `keepClear` that leaves room
+ * for the card, and returns undefined if none does. The boxes in `wished` stay clear, too, if the card can keep its
+ * whole height.
  */
 export function placeCard(
   card: Size,
@@ -65,7 +65,7 @@ export const overlaps = (one: Box, other: Box) =>
   one.top < other.top + other.height &&
   other.top < one.top + one.height;
 
-/** Nothing for a target that is scrolled out of the window. */
+/** Null for a target that is scrolled out of the window. */
 export function placeCompanionCursor(target: Box, width: number, height: number): { x: number; y: number } | null {
   if (target.top + target.height < 0 || target.top > height) return null;
   return {

@@ -1,4 +1,4 @@
-// What shows the person where to look: a ring around the target, and a cursor that travels there.
+// Shows the person where to look: a ring around the target, and a cursor that moves there.
 import { MousePointer2 } from "lucide-react";
 import { useLayoutEffect, useRef } from "react";
 import { prefersReducedMotion } from "../../ui/reduced-motion.ts";
@@ -16,7 +16,7 @@ export function FocusRing({ target: { left, top, width, height } }: { target: Bo
   return <div className="guide-ring" style={style} />;
 }
 
-/** Without a target it can't be seen, and sets out from where it was. */
+/** Hidden without a target. For the next one it starts from its last place. */
 export function GuideCursor({ target }: { target: Box | null }) {
   const element = useRef<HTMLDivElement>(null);
   const place = useRef({ x: 0.7 * innerWidth, y: 0.7 * innerHeight });

@@ -1,4 +1,5 @@
-// What the guide remembers of a person in the page's storage: how far each tutorial has come, and that it has said hello.
+// What the guide stores for each account: the step that each tutorial has reached, and whether it has greeted the
+// person.
 import type { CompanionTutorial } from "@velmora/shared/types/companion.ts";
 
 export function companionProgressKey(identity: string | null, { id, revision }: CompanionTutorial): string {
@@ -7,7 +8,10 @@ export function companionProgressKey(identity: string | null, { id, revision }: 
 
 export const companionGreetedKey = (identity: string | null) => `velmora-companion-greeted:${identity}`;
 
-/** A finished tutorial starts again. A reply can only be watched from its sending, so one that was awaited is sent again. */
+/**
+ * A finished tutorial starts again. If it was left while waiting for a reply, it continues at the step that sends the
+ * message, since a reply can only be watched from there.
+ */
 export function findResumeIndex({ steps, edition }: CompanionTutorial, stored: string | null): number {
   const index = Number(stored);
   const step = steps[index];

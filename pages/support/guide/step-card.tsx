@@ -36,7 +36,10 @@ const REPLY_TEXTS: ReplyTexts = {
   idle: "等待这次工作的实际结果；若还没发送，可点「上一步」回去发送。",
 };
 
-/** Its buttons take no focus: leaving a filled field ends a step, and the press would then count for the next one. */
+/**
+ * Its buttons take no focus: a filled field that loses the focus ends its step, and the click would then act on the
+ * next one.
+ */
 export function StepCard({
   guide,
   state,
@@ -108,7 +111,7 @@ export function StepCard({
   );
 }
 
-/** A press anywhere else puts it away: it may lie over what the person wants to do next. */
+/** A click anywhere else closes it, since it may cover what the person wants to use next. */
 export function FinishedCard({ guide, tutorial }: { guide: Companion; tutorial: CompanionTutorial }) {
   useWindowEvent("pointerdown", ({ target }) => {
     if (!(target as Element).closest(LAYER)) guide.set({ isCollapsed: true });

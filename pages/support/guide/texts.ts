@@ -1,4 +1,4 @@
-// What Quibby says of its own accord.
+// Quibby's texts that don't come from a model.
 import type { CompanionEdition, CompanionTurn } from "@velmora/shared/types/companion.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 
@@ -12,7 +12,7 @@ export const companionStarterChips: Record<CompanionEdition, string[]> = {
   team: ["建立团队项目并拆解任务", "为团队创建一个智能体", "把每周汇报变成可复用的工作流"],
 };
 
-/** Each holds until its second. */
+/** Each text is shown until the given second. */
 const WAITING_TEXTS: Record<"first" | "followUp", [until: number, text: string][]> = {
   first: [
     [2, "正在观察你当前的页面环境…"],
@@ -54,7 +54,7 @@ export function describeTurnFailure(error: unknown): string {
   return TECHNICAL_FAILURE.test(String(error)) ? SLOW_TURN : getIpcErrorMessage(error, SLOW_TURN);
 }
 
-/** Once the person has sent their request, the next step is plain without asking a model. */
+/** After the person has sent a request, the next step is always to wait, so no model is asked. */
 export function makeWaitTurn(edition: CompanionEdition, model_used: string): CompanionTurn {
   return {
     action: "wait_for_progress",

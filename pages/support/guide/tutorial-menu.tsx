@@ -8,7 +8,7 @@ import { findFloating } from "./needed-places.ts";
 import { LAYER } from "./targets.ts";
 import { companionStarterChips } from "./texts.ts";
 
-/** Where a person names a goal, or chooses a tutorial. A press beside it or Escape puts it away. */
+/** The menu in which a person writes a goal or chooses a tutorial. Escape or a click elsewhere closes it. */
 export function TutorialMenu({ guide, state }: GuideView) {
   const { tutorials } = state.catalog;
   const isBusy = state.thinking !== null;
@@ -18,7 +18,7 @@ export function TutorialMenu({ guide, state }: GuideView) {
     if (!(target as Element).closest(LAYER)) guide.putMenuAway();
   });
   useWindowEvent("keydown", (event) => {
-    // An editor takes every Escape for its own. An open list or dialog goes first.
+    // Escape closes an open list or dialog first. `defaultPrevented` doesn't show that: editors set it for every Escape.
     if ((event as KeyboardEvent).key === "Escape" && !findFloating().length) guide.putMenuAway();
   });
   return (

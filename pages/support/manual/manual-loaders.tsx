@@ -1,4 +1,4 @@
-// The two places of the manual. Neither loads it before it is shown.
+// The manual's tab and its overlay. Both load the manual only when it is shown.
 import { useAtomValue } from "jotai";
 import { lazy, Suspense, useState } from "react";
 import { PageSpinner } from "../../shell/tabs/page-spinner.tsx";
@@ -8,7 +8,7 @@ import { tabsRestoredAtom } from "../../state/tabs.ts";
 const UserManualPage = lazy(async () => ({ default: (await import("./user-manual-page.tsx")).UserManualPage }));
 const UserManualOverlay = lazy(() => import("./user-manual-overlay.tsx"));
 
-/** Its tab is the active one at every start, until the work of the last time is back. */
+/** At a start, the manual's tab is active until the tabs are restored. The manual isn't loaded before that. */
 export function ManualTabPage() {
   return useAtomValue(tabsRestoredAtom) ? <UserManualPage /> : <PageSpinner />;
 }

@@ -1,4 +1,4 @@
-// What the chapters are made of.
+// The parts of the manual's chapters.
 import { ArrowRight, Check, ChevronRight, Copy } from "lucide-react";
 import { createContext, type ReactNode, use } from "react";
 import { Button } from "../../ui/button.tsx";
@@ -95,7 +95,7 @@ export function SampleBox({ name, sample }: { name: string; sample: SampleKey })
   );
 }
 
-/** Without a pose it shows the face. */
+/** Without a pose it shows Quibby's face. */
 export function TipBox({ title, pose, children }: { title: string; pose?: string; children: ReactNode }) {
   return (
     <aside className="flex items-center gap-4 rounded-lg bg-side p-4">

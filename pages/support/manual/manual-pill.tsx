@@ -1,4 +1,4 @@
-// The manual's docked form: it waits in the top bar while the person tries a step.
+// The docked manual: a button in the top bar, while the person tries a step.
 import "./manual-pill.css";
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { X } from "lucide-react";
@@ -91,7 +91,7 @@ function ManualPill({ chapter }: { chapter: number }) {
   );
 }
 
-/** The overlay wears it too, so that it seems to turn into the pill. */
+/** The overlay shows this too while it closes, so that it seems to turn into the pill. */
 export function PillFace({ chapter }: { chapter: number }) {
   return (
     <span className="flex items-center gap-1.5 whitespace-nowrap font-medium text-on-accent text-xs">
@@ -103,7 +103,7 @@ export function PillFace({ chapter }: { chapter: number }) {
   );
 }
 
-/** A flag that falls by itself. */
+/** A flag that resets itself after `duration`. */
 function useBriefly(duration: number) {
   const [isOn, setOn] = useState(false);
   useEffect(() => {

@@ -1,8 +1,8 @@
-// The panel grows out of the pill in the top bar, and shrinks back into it.
+// The animation in which the manual grows out of the pill in the top bar, and shrinks back into it.
 
 const OPENING_MS = 640;
 const CLOSING_MS = 960;
-/** A hidden window may never report the end of an animation. */
+/** The animation counts as ended this long after its duration, since a hidden window may never report its end. */
 const SAFETY_MS = 60;
 
 type Rect = Pick<DOMRect, "left" | "top" | "width" | "height">;
@@ -15,7 +15,7 @@ interface Morph {
   pillFace: Keyframe[];
 }
 
-/** Gives what stops it and puts the panel back; nothing when there is no pill to morph with. */
+/** Returns a function that stops the animation and resets the panel, or undefined if there is no pill. */
 export function startMorph(panel: HTMLElement, isOpening: boolean, onFinish: () => void): (() => void) | undefined {
   const pill = getGuidePillRect();
   const rest = panel.getBoundingClientRect();
@@ -46,7 +46,7 @@ export function startMorph(panel: HTMLElement, isOpening: boolean, onFinish: () 
   };
 }
 
-/** The pill, or where it will be. */
+/** The place of the pill, also before it is shown. */
 function getGuidePillRect(): Rect | null {
   const place =
     document.querySelector('[data-personal-guide-pill="true"]') ??

@@ -1,4 +1,4 @@
-// The manual over the window. It comes from the centre, or out of its pill once it has been docked.
+// The manual over the window. It opens in the centre, or out of its pill if it was docked.
 import "./user-manual-overlay.css";
 import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { FocusScope } from "radix-ui/internal";
@@ -73,7 +73,7 @@ function Overlay({ isOpen, onGone }: { isOpen: boolean; onGone(): void }) {
   );
 }
 
-/** Plays the way in or out, and gives whether that is a morph. A new way stops the one before it. */
+/** Plays the animation of opening or closing. Returns true while the panel grows out of the pill or shrinks into it. */
 function useMotion(
   panel: RefObject<HTMLElement | null>,
   isOpen: boolean,
@@ -89,7 +89,7 @@ function useMotion(
   useLayoutEffect(() => {
     const mayMove = !prefersReducedMotion();
     const finish = () => {
-      // The panel must be gone before its last frame is let go.
+      // The panel must be removed before the animation is cancelled, or it would show at full size for a moment.
       if (!isOpen) flushSync(() => endClosing());
       stop();
     };
@@ -108,7 +108,7 @@ function useMotion(
   return isMorphing;
 }
 
-/** The focus comes in, and goes back as soon as the closing begins. Escape closes the overlay and nothing behind it. */
+/** Moves the focus into the overlay, and back as soon as it begins to close. Escape closes only the overlay. */
 function useModalKeys(panel: RefObject<HTMLElement | null>, isOpen: boolean, close: () => void): void {
   const focusReturn = useFocusReturn({});
   const noteOpener = useEffectEvent(() => focusReturn.onOpenAutoFocus(new Event("open")));

@@ -24,7 +24,7 @@ const tryText = async (text: string) => {
   await page.getByLabel("试一段文字").fill(text);
 };
 const eventually = <Value>(read: () => Promise<Value>) => expect.poll(read, { timeout: 20_000 });
-/** What the page asked of the core, one kind of request. */
+/** The page's requests of one kind. */
 const asked = (member: string) =>
   page.evaluate(
     (name) => fakeCore.requests.filter((request) => request.member === name).map(({ args }) => args),
@@ -107,7 +107,7 @@ it("takes the text of a pasted web page, and runs nothing of it", async () => {
   ]);
   await page.waitForTimeout(500);
   expect(await heard()).toEqual([]);
-  // In an element of the page, the same HTML runs.
+  // To compare: as the `innerHTML` of an element, the same HTML does run its code.
   await page.evaluate((html) => Object.assign(document.createElement("div"), { innerHTML: html }), PASTED);
   await eventually(heard).toContain("picture");
 });
@@ -203,7 +203,7 @@ it("opens a tool's row by keyboard, and its file without the row", async () => {
 });
 
 describe("for whoever uses no mouse", () => {
-  /** Presses Tab through the page. Each stop tells its name, and how it looks with the focus and without it. */
+  /** Presses Tab through the page. Returns each element's name, and its look with and without the focus. */
   async function walk() {
     await page.evaluate(() => {
       const frames: Element[] = [];

@@ -39,7 +39,7 @@ core.answer(SAMPLE_FILE_ANSWERS);
 publishFakeCore(core);
 
 const store = getDefaultStore();
-/** As if the agent had just written the file. */
+/** Writes the file and reports the change, as after a tool of the agent. */
 const writeSampleFile = (path: string, text: string) => {
   sampleFiles.set(path, text);
   store.set(workspaceFilesVersionAtom, (version) => version + 1);
@@ -47,7 +47,7 @@ const writeSampleFile = (path: string, text: string) => {
 Object.assign(globalThis, { fakeCore: core, writeSampleFile });
 store.set(agentSessionsAtom, [SESSION]);
 store.set(currentAgentSessionIdAtom, SESSION.id);
-// The gallery has no reader. It only says which file one would show.
+// The gallery has no file reader. It only names the file that would open.
 store.sub(previewTargetAtom, () => {
   document.body.dataset.previewed = store.get(previewTargetAtom).get(SESSION.id)?.filePath;
 });

@@ -25,9 +25,9 @@ const REPLIES = readTranscript(replies).flatMap((message) => {
 const join = (...indexes: number[]) => indexes.map((index) => `${REPLIES[index]}\n\n`).join("");
 /** Code, a table, formulas, diagrams, files and a picture. */
 const REPLY = join(3, 1, 2, 4, 5);
-/** A longer one goes on with text, tables and code. */
+/** A longer reply continues with text, tables and code. */
 const FURTHER = join(0, 1, 3);
-/** Characters that arrive at once. */
+/** The number of characters in each piece. */
 const PIECE = 6;
 
 declare global {

@@ -1,4 +1,4 @@
-// A transcript as a plain list of its messages: every part that a conversation is made of, without the conversation's own rules.
+// Shows a transcript as a plain list of messages, without the conversation's grouping and folding.
 import type { ContentBlock, SDKMessage, ToolResultBlock } from "@velmora/shared/types/agent-message.ts";
 import { MessageMarkdown } from "../../rendering/markdown/message-markdown.tsx";
 import { CopyButton, MessageActions, MessageItem } from "../../rendering/parts/message-frame.tsx";

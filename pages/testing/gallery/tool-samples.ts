@@ -56,7 +56,7 @@ export const TOOL_CALLS: readonly ToolSample[] = [
 ];
 
 export interface ResultSample extends ToolSample {
-  /** What is special about it. */
+  /** What this sample shows. */
   form: string;
   result: string;
   isError?: boolean;

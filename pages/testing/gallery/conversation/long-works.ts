@@ -1,4 +1,4 @@
-// Works with as many turns as wanted, and a reply of any length: for measurements.
+// For measurements: works with any number of turns, and replies of any length.
 import type { SDKMessage, SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
 import { readTranscript, withOwnIds } from "../../fake-run.ts";
 import replies from "../transcripts/replies.jsonl?raw";
@@ -6,7 +6,7 @@ import run from "../transcripts/run.jsonl?raw";
 
 const REPLIES = readTranscript(replies);
 const RUN = readTranscript(run).slice(1);
-/** Every eighth turn worked with tools. */
+/** Every eighth turn uses tools. */
 const ANSWERS = [...REPLIES.slice(0, -1).map((reply) => [reply]), RUN];
 
 export function longTranscript(turns: number): SDKMessage[] {
@@ -23,7 +23,10 @@ const question = (text: string): SDKUserMessage => ({
   message: { content: [{ type: "text", text }] },
 });
 
-/** Code, a table, formulas, diagrams, files and a picture; a longer one goes on with text, tables and code. */
+/**
+ * A reply with code, a table, formulas, diagrams, files and a picture. A longer one continues with text, tables and
+ * code.
+ */
 export function longReply(length: number): string {
   const join = (...indexes: number[]) => indexes.map((index) => `${textOf(REPLIES[index]!)}\n\n`).join("");
   const further = join(0, 1, 3);

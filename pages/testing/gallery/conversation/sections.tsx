@@ -1,4 +1,4 @@
-// What the conversation adds to the gallery.
+// The conversation's sections of the gallery.
 import { TeamSamples } from "./team-samples.tsx";
 import { RunStateSamples, TranscriptSamples } from "./transcript-samples.tsx";
 import { ComposerNoticeSamples, WaitingSamples } from "./waiting-samples.tsx";

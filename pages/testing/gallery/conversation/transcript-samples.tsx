@@ -19,7 +19,7 @@ import failures from "./failures.jsonl?raw";
 interface Sample {
   title: string;
   stored?: SDKMessage[];
-  /** What the present run has said so far. */
+  /** The message that the run is writing. */
   live?: SDKMessage;
   runState?: RunState;
   isStopped?: boolean;
