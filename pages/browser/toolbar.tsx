@@ -42,7 +42,7 @@ export function BrowserToolbar({ sessionId, state, isLocked, onMinimize, onClose
         onClick={go(pageBridge.goForwardAgentBrowser)}
       />
       <IconButton label="重新查看" icon={RotateCw} disabled={isLocked} onClick={go(pageBridge.reloadAgentBrowser)} />
-      {/* In a narrow panel the buttons would leave it no room: it gets a line of its own. */}
+      {/* In a narrow panel, the address gets its own line below the buttons. */}
       <div className="relative @max-sm:order-last mx-1 min-w-0 flex-1 @max-sm:basis-full">
         <TextField
           aria-label="浏览器地址"

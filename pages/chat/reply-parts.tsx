@@ -116,7 +116,7 @@ function GrowingReply({ stream, isParallelMode }: { stream: ChatStreamState; isP
         {text && <MessageMarkdown text={text} />}
         {isStreaming && !text && !reasoning && <ThinkingIndicator startedAt={startedAt} />}
       </MessageContent>
-      {/* As high as the buttons that the stored reply has here. */}
+      {/* As high as the buttons that replace this line once the reply is stored. */}
       <div className={`flex h-7 items-center ${INDENT}`}>
         {isStreaming && text && <StreamingCursor />}
         {isStopping && isToolRunning(toolActivities) && (

@@ -100,7 +100,7 @@ export function AgentHeader({ sessionId, children }: AgentHeaderProps) {
             onBlur={() => void save()}
             className="h-8 max-w-96"
           />
-          {/* A press must not take the focus from the field, which would save. */}
+          {/* The click must not take the focus from the field, since leaving the field saves the title. */}
           <Button
             variant="ghost"
             size="icon-sm"

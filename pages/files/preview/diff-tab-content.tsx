@@ -108,7 +108,7 @@ function FileView(props: Surroundings & { file: PreviewedFile; warnedOf: RefObje
         {toolbarActions}
       </PreviewToolbar>
       <div className="relative flex min-h-0 flex-1">
-        {/* Find and outline wait with the body for its viewer, or they would look at nothing. */}
+        {/* Search and outline are in here too: they need the body's viewer to be loaded. */}
         <Suspense
           fallback={
             <div className="flex-1">

@@ -26,7 +26,7 @@ export function PdfBody({ src, name }: FrameProps) {
   }, []);
   return (
     <div className="relative h-full bg-side">
-      {/* Only with the colour scheme of its page is a frame transparent. */}
+      {/* A frame is transparent only if it has the same colour scheme as the page inside it. */}
       <iframe
         key={src}
         ref={frame}

@@ -33,7 +33,7 @@ export function GradualPart({ isUrgent, isTableRow, children }: GradualPartProps
   if (!isTableRow) return isDrawn ? children : <div ref={element} data-empty-row />;
   return (
     <>
-      {/* The browser would look at the style of the whole table again if a row left it. */}
+      {/* The row is hidden instead of removed: after a removal, the browser would restyle the whole table. */}
       {!isUrgentAtFirst && <tr ref={element} hidden={isDrawn} data-empty-row={!isDrawn || undefined} />}
       {isDrawn && children}
     </>

@@ -33,7 +33,7 @@ export function ProfileCardEditor() {
           <PopoverTrigger aria-label="挑一个名片头像" className="flex rounded-lg hover:opacity-80">
             <UserAvatar avatar={profile.avatar} size={48} />
           </PopoverTrigger>
-          {/* The dialog would take the wheel away from whatever lies outside it. */}
+          {/* The dialog blocks the mouse wheel outside itself, and this list isn't inside it. */}
           <PopoverContent align="start" className="z-100 w-88 p-0" onWheel={(event) => event.stopPropagation()}>
             <div className="h-80">
               <Suspense>

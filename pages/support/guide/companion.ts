@@ -170,7 +170,7 @@ export class Companion implements Guidance {
     if (reply !== this.state.replyStatus) this.set({ replyStatus: reply });
   }
 
-  // --- Catalogue and menu ------------------------------------------------------------------------------------------------
+  // --- Catalogue and menu --------------------------------------------------------------------------------------------
 
   async refreshCatalog(): Promise<void> {
     const generation = ++this.#catalogGeneration;
@@ -277,7 +277,7 @@ export class Companion implements Guidance {
     this.set({ tutorial: null, agent: null, agentError: "" });
   }
 
-  // --- Tutorials ---------------------------------------------------------------------------------------------------------
+  // --- Tutorials -----------------------------------------------------------------------------------------------------
 
   startTutorial(tutorial: CompanionTutorial): void {
     this.end();
@@ -324,7 +324,7 @@ export class Companion implements Guidance {
     }
   }
 
-  // --- Turns -------------------------------------------------------------------------------------------------------------
+  // --- Turns ---------------------------------------------------------------------------------------------------------
 
   /** Asks the model for the next step. `isFresh` begins a new goal. */
   async sendTurn(text: string, lastEvent: string, isFresh = false): Promise<void> {

@@ -18,7 +18,7 @@ export function TutorialMenu({ guide, state }: GuideView) {
     if (!(target as Element).closest(LAYER)) guide.putMenuAway();
   });
   useWindowEvent("keydown", (event) => {
-    // Escape closes an open list or dialog first. `defaultPrevented` doesn't show that: editors set it for every Escape.
+    // Escape closes an open list or dialog first. `defaultPrevented` can't tell: editors set it for any Escape.
     if ((event as KeyboardEvent).key === "Escape" && !findFloating().length) guide.putMenuAway();
   });
   return (

@@ -1,6 +1,6 @@
-// Every form of a message and every tool card on one page, for an ordinary browser: `npm run gallery`. The address chooses how it
-// looks: `?theme=paper`, `light` or `night`, `&size=small`, `medium` or `large`, `&width=1280` or `1035`, `&section=` for one part
-// alone, and `&turns=500` for a long conversation.
+// Every form of a message and every tool card on one page, for an ordinary browser: `npm run gallery`. The address
+// selects the look and the content: `?theme=paper`, `light` or `night`, `&size=small`, `medium` or `large`,
+// `&width=1280` or `1035`, `&section=` for a single part, and `&turns=500` for a long conversation.
 import "../../ui/fonts.ts";
 import "../../ui/styles.css";
 import type { MarkdownFontSize } from "@velmora/shared/types/settings.ts";

@@ -1,5 +1,5 @@
-// Plays a reply as it streams in, at a chosen speed, below as many finished turns as wanted. The measurement of streaming uses it
-// too: `window.playReply` answers when the reply is complete.
+// Plays a reply as it streams in, at a chosen speed, below any number of finished turns. The measurement of streaming
+// uses it too: the promise of `window.playReply` settles when the reply is complete.
 import { type ReactNode, startTransition, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { useFindInWork } from "../../conversation/conversation-target.ts";
 import {
