@@ -1,15 +1,15 @@
-// The running bots of one platform, at most one bridge for each. The bridge's code, and the SDK with it, is loaded when the
-// first bot starts.
+// The running bots of one platform, at most one bridge for each. The bridge's code, and the SDK with it, is loaded when
+// the first bot starts.
 import type { BotConfig, BotStatuses, BridgeStatus } from "@velmora/shared/types/chat-bridges.ts";
 import type { BotStore } from "./bot-store.ts";
 import { type BridgeLog, createBridgeLog } from "./bridge-log.ts";
 import type { BridgeRegistryEntry } from "./bridge-registry.ts";
 import { type DeletedWorkspace, removeStoredBindings } from "./chat-bindings.ts";
 
-/** One life of a bot, from its start to its stop. */
+/** A running bot. It is replaced by a new one at each start. */
 export interface BotBridge<Status extends BridgeStatus> {
   start(): Promise<void>;
-  /** A new connection in place of the old one. Runs, queues and all else that the bot holds stay. */
+  /** Replaces the connection. Everything else stays, such as runs and queues. */
   renew(): Promise<void>;
   stop(): void;
   getStatus(): Status;
@@ -17,12 +17,12 @@ export interface BotBridge<Status extends BridgeStatus> {
 }
 
 export interface BotPlatform<Bot extends BotConfig, Status, Bridge> {
-  /** As logs name it. */
+  /** The platform's name in logs. */
   name: string;
   store: BotStore<Bot>;
-  /** Enabled, and with its credentials. */
+  /** True if the bot is enabled and has its credentials. */
   isRunnable(bot: Bot): boolean;
-  /** The refusal for a bot without them. */
+  /** The error for a bot without credentials. */
   missingCredentials: string;
   stoppedStatus: Status;
   bindingsPath(botId: string): string;
@@ -30,15 +30,15 @@ export interface BotPlatform<Bot extends BotConfig, Status, Bridge> {
 }
 
 export class BotManager<Bot extends BotConfig, Status extends BridgeStatus, Bridge extends BotBridge<Status>> {
-  /** In the order of their starts, whatever their status. */
+  /** In the order in which they were started, whatever their status. */
   protected readonly bridges = new Map<string, Bridge>();
   protected readonly log: BridgeLog;
   readonly #platform: BotPlatform<Bot, Status, Bridge>;
-  /** Starts that wait for the bridge's code. A stop or a later start takes a start's place. */
+  /** Starts that wait for the bridge's code. They are dropped if the bot is stopped or started again meanwhile. */
   readonly #loading = new Map<string, symbol>();
-  /** Bots that were ever started or stopped. The program's own start comes late, and must not undo that. */
+  /** Bots that were already started or stopped. The program starts its bots late, and must not undo that. */
   readonly #handled = new Set<string>();
-  /** Ends a round of `startAll`. */
+  /** Changes to end a `startAll` that is in progress. */
   #round = Symbol();
 
   constructor(platform: BotPlatform<Bot, Status, Bridge>) {
@@ -46,7 +46,7 @@ export class BotManager<Bot extends BotConfig, Status extends BridgeStatus, Brid
     this.log = createBridgeLog(`${platform.name} BridgeManager`);
   }
 
-  /** One after another; a failure keeps no other bot from starting. */
+  /** Starts the bots one after another. If one fails, the others are still started. */
   async startAll(isLeftAlone = (_botId: string) => false): Promise<void> {
     const round = Symbol();
     this.#round = round;
@@ -73,7 +73,7 @@ export class BotManager<Bot extends BotConfig, Status extends BridgeStatus, Brid
     this.log.info("所有 Bot 已停止");
   }
 
-  /** A bot that runs is started anew. */
+  /** If the bot is running, it is started again. */
   async startBot(botId: string): Promise<void> {
     const { store, isRunnable, missingCredentials, loadBridge } = this.#platform;
     this.stopBot(botId);
@@ -102,7 +102,7 @@ export class BotManager<Bot extends BotConfig, Status extends BridgeStatus, Brid
     bridge?.stop();
   }
 
-  /** After a save: the bot runs with what was saved, or not at all. Pages learn the rest from its status. */
+  /** Called after a bot was saved: starts it with the new data, or stops it. Pages see the result in its status. */
   applySaved(bot: Bot): void {
     if (!this.#platform.isRunnable(bot)) this.stopBot(bot.id);
     else this.startBot(bot.id).catch((error) => this.log.error(`Bot "${bot.name}" 重启失败:`, error));
@@ -120,12 +120,12 @@ export class BotManager<Bot extends BotConfig, Status extends BridgeStatus, Brid
     return { bots: Object.fromEntries(entries) };
   }
 
-  /** For the requests that know only one bot. */
+  /** The status of the first bot, for requests that know only one. */
   getFirstState(): Status {
     return Object.values(this.getStates().bots)[0] ?? this.#platform.stoppedStatus;
   }
 
-  /** Also from the files of bots that aren't running. Gives how many were removed. */
+  /** Also changes the files of bots that aren't running. Returns how many bindings were removed. */
   removeBindingsForDeletedWorkspace(deleted: DeletedWorkspace): number {
     const { store, bindingsPath } = this.#platform;
     const counts = store
@@ -149,7 +149,7 @@ export class BotManager<Bot extends BotConfig, Status extends BridgeStatus, Brid
     };
   }
 
-  /** A bot that the person has stopped has no bridge, and stays stopped. */
+  /** Leaves out bots that the person has stopped, since they have no bridge. */
   async #recover(force: boolean): Promise<void> {
     let failures = 0;
     for (const { id, name } of this.#runnableBots()) {

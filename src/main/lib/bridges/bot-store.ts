@@ -13,7 +13,7 @@ export interface BotFile<Bot> {
   log: BridgeLog;
   /** Version 1 held one bot. */
   migrateV1(stored: Stored): Bot | undefined;
-  /** What the bots of a current file may need before they are used. */
+  /** Completes the bots of an older file before they are used. */
   upgrade?: { isNeeded(bots: Bot[]): boolean; apply(bots: Bot[]): void };
 }
 
@@ -24,7 +24,7 @@ export class BotStore<Bot extends BotConfig> {
     this.#file = file;
   }
 
-  /** Never fails: what can't be read, or comes from a later version, holds no bots. */
+  /** Never fails. A file that can't be read, or is from a later version, counts as empty. */
   read(): MultiBotConfig<Bot> {
     try {
       return { version: VERSION, bots: this.#look() };
@@ -42,7 +42,7 @@ export class BotStore<Bot extends BotConfig> {
     return requireBot(this.read().bots, id);
   }
 
-  /** `make` gets the bot that is replaced, if any, and the others. */
+  /** `make` gets the present version of the bot, if there is one, and all other bots. */
   save(id: string | undefined, make: (stored: Bot | undefined, others: Bot[]) => Bot): Bot {
     const bots = this.#readForChange();
     const stored = id ? requireBot(bots, id) : undefined;
@@ -57,7 +57,7 @@ export class BotStore<Bot extends BotConfig> {
     return this.save(id, (stored) => ({ ...stored!, defaultWorkspaceId }));
   }
 
-  /** The bot's bindings stay on the disk. */
+  /** Removes the bot. The file with its chats stays. */
   remove(id: string): boolean {
     const bots = this.#readForChange();
     const removed = bots.find((bot) => bot.id === id);
@@ -98,7 +98,7 @@ export class BotStore<Bot extends BotConfig> {
   }
 }
 
-/** A save that doesn't name the admitted senders keeps them. */
+/** If a save doesn't contain the list of allowed senders, the stored list is kept. */
 export function mergeAllowedSenders(
   given: unknown,
   stored: BotConfig | undefined,

@@ -14,12 +14,12 @@ export function createBridgeLog(tag: string): BridgeLog {
   const writer =
     (method: "log" | "warn" | "error"): WriteLine =>
     (text, ...values) =>
-      // A "%" in a chat's text must not swallow the values.
+      // Passed as a value, since console functions would treat a "%" in it as a placeholder.
       console[method]("%s", `[${tag}] ${redactSensitiveLogText(text)}`, ...values.map(redactSensitiveLogValue));
   return { info: writer("log"), warn: writer("warn"), error: writer("error") };
 }
 
-/** Why something failed, fit to be shown. `fetch` keeps the real reason in its error's cause. */
+/** Describes an error so that it can be shown. `fetch` has the real reason in its error's cause. */
 export function describeFailure(error: unknown): string {
   if (error instanceof Error && error.name === "TimeoutError") return "请求超时";
   const isFromFetch = error instanceof TypeError && error.cause instanceof Error;

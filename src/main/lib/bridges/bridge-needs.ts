@@ -10,7 +10,7 @@ export interface BridgeNeeds {
   lastWords: LastWords;
 }
 
-/** The desktop's list shows the session at once. */
+/** Creates a session for a chat, and shows it in the desktop's list at once. */
 export function createChatSession(
   { agents, getMainWindow }: Pick<BridgeNeeds, "agents" | "getMainWindow">,
   input: { title?: string; channelId: string; workspaceId?: string },

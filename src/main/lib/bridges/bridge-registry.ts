@@ -1,10 +1,10 @@
-// Starts and stops the bots of all platforms together, and keeps them connected: one that reports an error is tried again
-// every minute, and after sleep or a locked screen every connection is renewed, since it may be dead without knowing.
+// Starts and stops the bots of all platforms, and keeps them connected. A bot that reports an error is tried again
+// every minute. After sleep or a locked screen, all connections are renewed, since they may have ended unnoticed.
 import type { Off, Power } from "../../../host/host.ts";
 import { createBridgeLog } from "./bridge-log.ts";
 
 const DEFAULT_HEALTH_CHECK_INTERVAL_MS = 60_000;
-/** The network may not be back at the first. */
+/** Tries twice, since the network may not be back at the first time. */
 const POWER_RECOVERY_DELAYS_MS = [1500, 10_000];
 const POWER_REASONS = { resume: "系统恢复", unlock: "系统解锁" } as const;
 
@@ -12,12 +12,12 @@ const log = createBridgeLog("Bridge Registry");
 
 export interface BridgeRegistryEntry {
   name: string;
-  /** It is configured to run. */
+  /** True if the platform has a bot that should be running. */
   shouldAutoStart(): boolean;
   needsRecovery(): boolean;
   start(): Promise<void>;
   stop(): void;
-  /** Renews the connections that have failed; with `force` all of them. No answer under way is lost by it. */
+  /** Renews the connections that have failed, or all of them with `force`. Answers in progress are not lost. */
   recover(force: boolean): Promise<void>;
 }
 
@@ -32,7 +32,7 @@ export class BridgeRegistry {
     this.#entries.push(entry);
   }
 
-  /** Side by side, and without waiting for them. */
+  /** Starts all platforms at the same time, without waiting for them. */
   startAllBridges(): void {
     for (const entry of this.#entries) {
       if (entry.shouldAutoStart()) entry.start().catch((error) => log.error(`${entry.name} 自动启动失败:`, error));
@@ -70,7 +70,7 @@ export class BridgeRegistry {
     log.info("自愈守护已停止");
   }
 
-  /** A call that meets a pass under way is dropped. */
+  /** Does nothing if another recovery is in progress. */
   async recoverAllBridges(reason: string, force: boolean): Promise<void> {
     if (this.#isRecovering) return;
     this.#isRecovering = true;

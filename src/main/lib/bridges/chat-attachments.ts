@@ -10,10 +10,10 @@ import { createBridgeLog } from "./bridge-log.ts";
 import { defuseTags, headOf } from "./chat-text.ts";
 
 export const MAX_IMAGE_SIZE = 10 * 1024 * 1024;
-/** What the agent is asked when files come without a word. */
+/** The message for the agent if files come without text. */
 export const LOOK_AT_FILES = "请查看上面附加的文件。";
 
-/** File systems take 255 bytes, and a Chinese character has three. */
+/** File names may have 255 bytes, and a Chinese character takes three. */
 const MAX_STEM_LENGTH = 66;
 const MAX_EXTENSION_LENGTH = 16;
 
@@ -21,7 +21,7 @@ const SAFE_IMAGE_EXTENSIONS = ["png", "gif", "webp", "bmp", "svg"];
 
 const log = createBridgeLog("Bridge 附件");
 
-/** As it was downloaded. The name is the sender's, and can't be trusted. */
+/** A downloaded file. Its name is from the sender and can't be trusted. */
 export interface ReceivedAttachment {
   kind: "image" | "file";
   name: string;
@@ -34,7 +34,7 @@ export interface BridgeAttachment {
   absolutePath: string;
 }
 
-/** Platforms give pictures no name; the content tells the extension. */
+/** Platforms send pictures without a name, so the extension is found from the content. */
 export function receivedImage(hint: string, data: Buffer): ReceivedAttachment {
   return { kind: "image", name: `${hint}.${inferExtension(inferImageMediaType(data))}`, data };
 }
@@ -58,7 +58,7 @@ export function sanitizeFileName(name: string): string {
   return headOf(stem, MAX_STEM_LENGTH) + headOf(extension, MAX_EXTENSION_LENGTH);
 }
 
-/** Nothing is replaced: a name that is taken gets a number. */
+/** If the name is taken, the new file gets a number. */
 export function saveAttachmentToSession(
   workspaceSlug: string,
   sessionId: string,
@@ -85,7 +85,7 @@ function ensurePathWithin(path: string, folder: string): void {
   if (!isPathWithinRoot(target, root)) throw new Error(`路径穿越: ${target} 超出 ${root}`);
 }
 
-/** The message's text follows it directly. */
+/** The block to put directly before the message's text. */
 export function buildAttachedFilesBlock(files: readonly BridgeAttachment[]): string {
   if (files.length === 0) return "";
   const lines = files.map(({ label, absolutePath }) => defuseTags(`- ${label}: ${absolutePath}`));
@@ -99,7 +99,7 @@ export function countAttachments(attachments: readonly ReceivedAttachment[]): st
   return [images > 0 && `${images} 张图片`, files > 0 && `${files} 个文件`].filter((part) => part !== false);
 }
 
-/** Pictures first. */
+/** Puts pictures first. */
 export function sortAttachments(attachments: readonly ReceivedAttachment[]): ReceivedAttachment[] {
   return attachments.toSorted((a, b) => Number(a.kind === "file") - Number(b.kind === "file"));
 }

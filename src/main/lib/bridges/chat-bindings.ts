@@ -1,4 +1,4 @@
-// Which chat talks to which session, in one file for each bot. Trouble with that file never stops a bot.
+// Which chat belongs to which session, in one file for each bot. An error with that file never stops the bot.
 import type { BridgeChatBinding } from "@velmora/shared/types/chat-bridges.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { readJsonFileForUpdate, writeJsonFileAtomic } from "../storage/safe-file.ts";
@@ -19,7 +19,7 @@ export function createJsonBridgeChatBindingStore<Binding extends BridgeChatBindi
   path: string,
   log: BridgeLog,
 ): BridgeChatBindingStore<Binding> {
-  /** A file that could not be read may be whole: it is not replaced by the few bindings made since. */
+  /** True if the file could not be read. It may still be intact, so it isn't overwritten then. */
   let isUnread = false;
   return {
     load() {
@@ -54,7 +54,7 @@ export function isBindingForDeletedWorkspace(binding: BridgeChatBinding, deleted
   return binding.workspaceId === deleted.workspaceId || deleted.sessionIds.has(binding.sessionId);
 }
 
-/** For a bot that isn't running. Entries that are no bindings stay. Gives how many were removed. */
+/** For a bot that isn't running. Entries that aren't valid bindings stay. Returns how many were removed. */
 export function removeStoredBindings(path: string, deleted: DeletedWorkspace, log: BridgeLog): number {
   try {
     const entries = readEntries(path, log);

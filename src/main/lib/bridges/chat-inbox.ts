@@ -1,5 +1,5 @@
-// Where the downloaded messages of a DingTalk or WeChat bot arrive. Phones send a picture and the words about it apart, so
-// attachments wait here until a text comes that the agent can take.
+// Receives the messages of a DingTalk or WeChat bot. Phones send a picture and its text as two messages, so attachments
+// wait here for a text that the agent can take.
 import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
 import {
   countAttachments,
@@ -17,7 +17,7 @@ import { isCommand } from "./command-lookups.ts";
 import { PendingAttachments } from "./pending-attachments.ts";
 
 export interface ChatInboxConfig extends BridgeCommandHandlerConfig {
-  /** What the replies call the attachments. */
+  /** The word for attachments in replies. */
   noun: "图片" | "附件";
   maxPending: number;
   sweepIntervalMs: number;

@@ -9,16 +9,19 @@ import { UNFINISHED_RUN } from "../adapters/record/run-record.ts";
 import type { RunExtensions, RunOutcome } from "../run/contracts.ts";
 import type { BridgeNeeds } from "./bridge-needs.ts";
 
-/** What a restart has interrupted can be continued only at the desktop. */
+/** If a restart has interrupted a run, it can only be resumed on the desktop. */
 const UNFINISHED_HINT = "这个工作还有被中断的任务。请发送 /stop 放弃它，再发一次消息。";
 
 export interface ChatRunOptions extends RunExtensions {
   source?: string;
-  /** Hears of this run only, also when the session is still ending another. */
+  /** Gets only the events of this run, even if another run of the session is still ending. */
   follow(payload: AgentStreamPayload): void;
 }
 
-/** Never fails: a run that is refused has failed with the reason. Nobody in a chat can approve a step, so none is asked for. */
+/**
+ * Never fails: if a run is refused, the reason is in its outcome. No approvals are requested, since nobody in a chat
+ * can answer them.
+ */
 export async function runForChat(
   { agents: { agent, events, sessions }, lastWords }: BridgeNeeds,
   input: AgentSendMessageInput,
@@ -63,7 +66,10 @@ export async function runForChat(
   }
 }
 
-/** The run stands still until somebody answers, which a chat can't. Nothing for all other events. */
+/**
+ * The text for the chat if the run waits for an answer, which can only be given on the desktop. Undefined for all other
+ * events.
+ */
 export function describeWaiting(payload: AgentStreamPayload): string | undefined {
   if (payload.kind !== "velmora_event") return undefined;
   const { event } = payload;
@@ -82,13 +88,13 @@ export function describeWaiting(payload: AgentStreamPayload): string | undefined
   }
 }
 
-/** What an agent inside a tool call says is for that call, not for the chat. */
+/** True for messages from within a tool call. They are meant for the tool, not for the chat. */
 export function isFromNestedAgent(payload: AgentStreamPayload): boolean {
   if (payload.kind !== "sdk_message") return false;
   return "parent_tool_use_id" in payload.message && Boolean(payload.message.parent_tool_use_id);
 }
 
-/** The blocks of a finished message of the agent; none for anything else. */
+/** The content of a finished message of the agent. Empty for all other events. */
 export function finalAssistantBlocks(payload: AgentStreamPayload): ContentBlock[] {
   if (payload.kind !== "sdk_message" || isFromNestedAgent(payload)) return [];
   const { message } = payload;

@@ -9,17 +9,17 @@ export function defuseTags(text: string): string {
   return text.replace(OWN_TAG, "&lt;");
 }
 
-/** For names and ids, which must not begin a line of their own. */
+/** For names and ids, so that they can't begin a new line. */
 export function toOneLine(text: string): string {
   return text.replace(/[\p{Cc}\u2028\u2029]+/gu, " ");
 }
 
-/** At most `limit` UTF-16 units, and never half an emoji. */
+/** The beginning of the text, with at most `limit` UTF-16 units. Never ends with half an emoji. */
 export function headOf(text: string, limit: number): string {
   return text.length <= limit ? text : text.slice(0, limit).replace(/[\ud800-\udbff]$/, "");
 }
 
-/** Each at most `limit` UTF-16 units long. */
+/** Cuts the text into pieces of at most `limit` UTF-16 units. */
 export function* cutIntoPieces(text: string, limit: number): Generator<string> {
   for (let rest = text; rest; ) {
     const piece = headOf(rest, limit);
@@ -28,12 +28,12 @@ export function* cutIntoPieces(text: string, limit: number): Generator<string> {
   }
 }
 
-/** The mark tells that the text went on. */
+/** Shortens the text, with `mark` at its end. */
 export function clip(text: string, limit: number, mark: string): string {
   return text.length <= limit ? text : headOf(text, limit) + mark;
 }
 
-/** A field of a platform's message, which may hold anything. */
+/** Reads a text field of a platform's message. Returns "" if it is anything else. */
 export function textOf(value: unknown): string {
   return typeof value === "string" ? value : "";
 }

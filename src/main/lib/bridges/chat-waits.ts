@@ -1,5 +1,5 @@
-// Who waits in a chat for the end of a run. It is on the disk from the first moment: a quit gives the last messages some
-// time, and what that or a crash has cut off all the same, the next start tells.
+// The chats that wait for the end of a run, saved to disk from the beginning. When the program quits, there is some
+// time to send last messages. What is still open then, or after a crash, is sent at the next start.
 import { randomUUID } from "node:crypto";
 import { setImmediate } from "node:timers/promises";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
@@ -15,13 +15,13 @@ export interface ChatWait {
   chatId: string;
   /** Absent while the message waits for its turn. */
   sessionId?: string;
-  /** The message that the run answers came later. */
+  /** When the chat began to wait. The message that is being answered was saved after that. */
   since: number;
   /** Who has written. If the owner has removed the sender from the list meanwhile, nothing is sent. */
   senderId?: string;
-  /** The way back into the chat, sealed, where the platform gives one with each message. */
+  /** What the platform needs for a later answer, encrypted. Only some platforms have it. */
   returnAddress?: string;
-  /** The card that shows the run, and the message to which it is the reply. */
+  /** The card that shows the run, and the message that it replies to. */
   cardId?: string;
   replyToMessageId?: string;
   /** The run began elsewhere, and the chat only watches it. */
@@ -30,17 +30,17 @@ export interface ChatWait {
 
 interface StoredWait extends ChatWait {
   id: string;
-  /** The program's start in which the chat began to wait. */
+  /** The start of the program during which the chat began to wait. */
   start: string;
 }
 
 export interface OpenWait {
   change(fields: Partial<ChatWait>): void;
-  /** The chat has been told. */
+  /** Called when the chat has got its answer. */
   end(): void;
 }
 
-/** Of all bots, for one start of the program. */
+/** The last messages of all bots when the program quits. */
 export class LastWords {
   readonly start = randomUUID();
   readonly #unsent = new Set<Promise<unknown>>();
@@ -60,7 +60,7 @@ export class LastWords {
     return this.#phase === "closed";
   }
 
-  /** A quit waits for it. */
+  /** Quitting waits for this work. */
   hold(work: Promise<unknown>): void {
     const settled = work.then(
       () => {},
@@ -70,7 +70,7 @@ export class LastWords {
     void settled.then(() => this.#unsent.delete(settled));
   }
 
-  /** Resolves when every chat has been told, or the time is up. */
+  /** Resolves when all chats have got their message, or when the time is up. */
   async close(limitMs: number): Promise<void> {
     this.beginClosing();
     const late = new AbortController();
@@ -85,12 +85,12 @@ export class LastWords {
   }
 }
 
-/** Those of one bot. Trouble with their file never stops a run. */
+/** The waiting chats of one bot. An error with their file never stops a run. */
 export class ChatWaits {
   readonly #path: string;
   readonly #lastWords: LastWords;
   readonly #log: BridgeLog;
-  /** Of the chats that wait now: what lets a quit go on. */
+  /** One function for each waiting chat. Calling it lets the program quit. */
   readonly #settles = new Set<() => void>();
 
   constructor(path: string, lastWords: LastWords, log: BridgeLog) {
@@ -116,7 +116,7 @@ export class ChatWaits {
     };
   }
 
-  /** What earlier starts of the program have left. Each is given once. */
+  /** Returns the chats that an earlier start has left waiting, each only once. */
   takeOver(): (ChatWait & OpenWait)[] {
     const { start } = this.#lastWords;
     let left: StoredWait[];
@@ -130,7 +130,7 @@ export class ChatWaits {
     return left.map((wait) => ({ ...wait, ...this.#open(wait.id) }));
   }
 
-  /** For a bot that the person stops: its chats hear no more of what goes on. */
+  /** Called when the person stops the bot: its chats get no more messages. */
   forget(): void {
     if (this.#settles.size === 0) return;
     const { start } = this.#lastWords;
@@ -147,7 +147,7 @@ export class ChatWaits {
     };
   }
 
-  /** Throws when the file can't be read: taken for empty, it would lose whoever waits in it. */
+  /** Throws if the file can't be read. If it counted as empty, the waiting chats in it would be lost. */
   #read(): StoredWait[] {
     const stored = readJsonFileForUpdate(this.#path, { accepts: Array.isArray });
     return ((stored ?? []) as unknown[]).filter(isStoredWait);
@@ -169,7 +169,7 @@ function isStoredWait(value: unknown): value is StoredWait {
   return [id, start, chatId, sessionId, senderId, returnAddress, cardId].every((field) => typeof field === "string");
 }
 
-/** How a run has ended that nobody has followed to its end, and what it has said. */
+/** Reads from the transcript how a run has ended, and what it has said. */
 export function readStoredEnd(
   sessions: Pick<AgentServices["sessions"], "getAgentSessionMeta" | "getAgentSessionSDKMessages">,
   { sessionId = "", since }: ChatWait,

@@ -1,5 +1,5 @@
-// The chats of one DingTalk or WeChat bot: each is bound to a session, slash commands choose that session, and every other
-// message is a run whose answer goes back as plain text.
+// Handles the chats of a DingTalk or WeChat bot. Each chat belongs to a session. Slash commands choose the session, and
+// every other message starts a run, whose answer is sent back as plain text.
 import type { BridgeChatBinding } from "@velmora/shared/types/chat-bridges.ts";
 import { redactSensitiveLogText } from "@velmora/shared/utils/log-redaction.ts";
 import type { RunOutcome } from "../run/contracts.ts";
@@ -26,13 +26,13 @@ export interface BridgeCommandHandlerConfig {
   log: BridgeLog;
   bindingStore: BridgeChatBindingStore;
   waits: ChatWaits;
-  /** Aborted when the bot is stopped. Its runs go on, but nothing more is begun or sent. */
+  /** Aborted when the bot is stopped. Its runs go on, but nothing new is started or sent. */
   stopped: AbortSignal;
   getDefaultWorkspaceId(): string | undefined;
   onWorkspaceSwitched(workspaceId: string): void;
-  /** Sends into a chat to which the program owes an answer from before its last start. */
+  /** Sends an answer that is left from an earlier start of the program. */
   sendLater(wait: ChatWait, text: string): Promise<void>;
-  /** What the agent reads; the transcript keeps the message as it came. */
+  /** Changes the text for the agent. The transcript contains the original message. */
   transformAgentInput?(text: string): string;
 }
 
@@ -40,7 +40,7 @@ export interface IncomingMessage {
   chatId: string;
   text: string;
   senderId: string;
-  /** What the platform wants to see with an answer. Whoever knows it can write into the chat. */
+  /** What the platform needs for an answer. It must stay secret, since anybody who knows it can write to the chat. */
   returnAddress: string;
   /** Sends a text into the chat, as the answer to this message. */
   reply(text: string): Promise<void>;
@@ -49,7 +49,7 @@ export interface IncomingMessage {
 export class BridgeCommandHandler {
   readonly #config: BridgeCommandHandlerConfig;
   readonly #bindings = new Map<string, BridgeChatBinding>();
-  /** The runs under way, and whether their own chat has stopped them. */
+  /** The runs in progress, and whether their own chat has stopped them. */
   readonly #runs = new Set<{ chatId: string; sessionId: string; isStoppedByChat: boolean }>();
 
   constructor(config: BridgeCommandHandlerConfig) {
@@ -60,13 +60,13 @@ export class BridgeCommandHandler {
     if (this.#bindings.size > 0) config.log.info(`已恢复 ${this.#bindings.size} 个聊天绑定`);
   }
 
-  /** Resolves when a command is answered, or a run has been started. */
+  /** Resolves when a command was answered or a run was started. */
   async handleIncomingMessage(message: IncomingMessage, attachments: readonly BridgeAttachment[] = []): Promise<void> {
     if (lookups.isCommand(message.text)) await message.reply(this.#answerCommand(message));
     else await this.#handleUserMessage(message, attachments);
   }
 
-  /** Nothing while no model channel is chosen. */
+  /** Undefined if no model channel was chosen. */
   ensureBinding(chatId: string): BridgeChatBinding | undefined {
     return this.#validBinding(chatId) ?? this.#bindNewSession(chatId);
   }
@@ -74,7 +74,7 @@ export class BridgeCommandHandler {
   isSessionActive(chatId: string): boolean {
     const sessionId = this.#validBinding(chatId)?.sessionId;
     if (!sessionId) return false;
-    // A run that is still being prepared isn't active yet.
+    // Also counts runs that are still being prepared, which aren't active yet.
     const isStarting = [...this.#runs].some((run) => run.sessionId === sessionId && !run.isStoppedByChat);
     return isStarting || this.#config.needs.agents.agent.isAgentSessionActive(sessionId);
   }
@@ -101,7 +101,7 @@ export class BridgeCommandHandler {
     // If the notice can't be sent, the run starts all the same.
     await reply(`${workspaceName} → ${title}: ⏳ Agent 处理中...`).catch((error) => log.error("发送提示失败:", error));
 
-    // The session or its project may have gone while the notice was sent.
+    // Checked again, since the session or its project may have been deleted while the notice was sent.
     const binding = stopped.aborted ? undefined : this.ensureBinding(chatId);
     if (!binding) {
       wait.end();
@@ -112,7 +112,7 @@ export class BridgeCommandHandler {
     void this.#run(binding, buildAttachedFilesBlock(attachments) + text, reply).finally(wait.end);
   }
 
-  /** Tells the chats whose runs a quit or a crash has cut off. */
+  /** Sends a message to the chats whose runs were interrupted by a quit or a crash. */
   async tellLeftBehind(): Promise<void> {
     const { needs, log, waits, sendLater } = this.#config;
     for (const wait of waits.takeOver()) {
@@ -208,14 +208,14 @@ export class BridgeCommandHandler {
     if (!session) return COMMAND_TEXTS.noSuchSession;
     const { agentChannelId = "", agentModelId } = getSettings();
     const channelId = session.channelId || agentChannelId;
-    // With any other project than the session's own the binding would not be valid.
+    // The binding must have the session's own project, or it would not be valid.
     const { id: sessionId, workspaceId = "" } = session;
     const modelId = lookups.modelForSession(session, channelId, agentModelId);
     this.#bind({ chatId, sessionId, workspaceId, channelId, modelId });
     return `✅ 已切换到会话: ${replies.nameSession(session)}`;
   }
 
-  /** The chat's next message begins a session there. */
+  /** Chooses a project. The chat's next message starts a session there. */
   #switchWorkspace(chatId: string, argument: string): string {
     const workspace = lookups.findWorkspace(argument);
     if (typeof workspace === "string") return workspace;
@@ -246,7 +246,7 @@ export class BridgeCommandHandler {
     return undefined;
   }
 
-  /** No longer once the session or its project is deleted, or the session has moved. */
+  /** False if the session or its project was deleted, or if the session was moved. */
   #isValid({ sessionId, workspaceId }: BridgeChatBinding): boolean {
     const session = this.#config.needs.agents.sessions.getAgentSessionMeta(sessionId);
     if (!session || (session.workspaceId ?? "") !== workspaceId) return false;
@@ -281,7 +281,7 @@ export class BridgeCommandHandler {
   }
 }
 
-/** Without a secure storage only a later start is left without the way back. */
+/** Returns "" if there is no secure storage. The address is only needed after a restart. */
 function seal(returnAddress: string): string {
   try {
     return sealSecret(returnAddress);

@@ -1,4 +1,4 @@
-// What the slash commands look up, the same on every platform. How they answer is each platform's own matter.
+// What slash commands look up, the same for all platforms. Each platform words its answers itself.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { BridgeChatBinding } from "@velmora/shared/types/chat-bridges.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
@@ -27,7 +27,7 @@ const SHORT_FORMS = {
 
 export type CommandName = keyof typeof SHORT_FORMS;
 
-/** Refusals that read the same everywhere. */
+/** Refusals that have the same words on all platforms. */
 export const COMMAND_TEXTS = {
   unknown: (word: string) => `未知命令: ${word}。输入 /help 查看帮助。`,
   switchUsage: "用法: /switch <序号>（先用 /list 查看）",
@@ -64,15 +64,15 @@ export interface Choice {
   isCurrent: boolean;
 }
 
-// --- Sessions ----------------------------------------------------------------------------------------------------------
+// --- Sessions --------------------------------------------------------------------------------------------------------
 
 export interface ListedSession {
-  /** Its place among all sessions: what "/switch" takes. */
+  /** Its position in the list of all sessions, which "/switch" takes. */
   index: number;
   id: string;
   title: string;
   workspaceId?: string;
-  /** The chat is bound to it. */
+  /** True if the chat belongs to this session. */
   active: boolean;
 }
 
@@ -92,7 +92,7 @@ export function listSessions({ agents }: BridgeNeeds, binding?: BridgeChatBindin
   }));
 }
 
-/** Every project with its newest sessions, and last those of no project, if there are any. */
+/** All projects with their latest sessions, and at the end the sessions without a project. */
 export function groupSessions(sessions: readonly ListedSession[]): SessionGroup[] {
   const workspaces = listAgentWorkspacesByUpdatedAt();
   const known = new Set<string | undefined>(workspaces.map(({ id }) => id));
@@ -105,13 +105,13 @@ export function groupSessions(sessions: readonly ListedSession[]): SessionGroup[
   }));
 }
 
-/** By its number, else by the beginning of its id. */
+/** Finds a session by its number or by the beginning of its id. */
 export function findSession({ agents }: BridgeNeeds, argument: string): AgentSessionMeta | undefined {
   const sessions = agents.sessions.listVisibleAgentSessions();
   return byNumber(sessions, argument) ?? sessions.find(({ id }) => id.startsWith(argument));
 }
 
-// --- Projects ----------------------------------------------------------------------------------------------------------
+// --- Projects --------------------------------------------------------------------------------------------------------
 
 export function listWorkspaceChoices(binding: BridgeChatBinding | undefined): Choice[] {
   return listAgentWorkspacesByUpdatedAt().map(({ id, name }, at) => ({
@@ -121,7 +121,7 @@ export function listWorkspaceChoices(binding: BridgeChatBinding | undefined): Ch
   }));
 }
 
-/** By its number, name or slug; else the refusal. */
+/** Finds a project by its number, name or slug. Otherwise returns the refusal. */
 export function findWorkspace(argument: string): AgentWorkspace | string {
   const workspaces = listAgentWorkspacesByUpdatedAt();
   const wanted = argument.toLowerCase();
@@ -133,7 +133,7 @@ export function findWorkspace(argument: string): AgentWorkspace | string {
   );
 }
 
-// --- Models ------------------------------------------------------------------------------------------------------------
+// --- Models ----------------------------------------------------------------------------------------------------------
 
 export type ModelLookup =
   | { kind: "refusal"; text: string }
@@ -141,7 +141,7 @@ export type ModelLookup =
   | { kind: "models"; channelName: string; channelIndex: number; models: Choice[] }
   | { kind: "choice"; channelId: string; channelName: string; modelId: string; modelName: string };
 
-/** The argument of "/model": nothing, a channel's number, or that and a model's. */
+/** The argument of "/model" is empty, the number of a channel, or the numbers of a channel and a model. */
 export function lookUpModel(argument: string, binding: BridgeChatBinding | undefined): ModelLookup {
   const refuse = (text: string) => ({ kind: "refusal", text }) as const;
   const channels = listChannels()
@@ -175,7 +175,7 @@ export function lookUpModel(argument: string, binding: BridgeChatBinding | undef
   return { kind: "choice", channelId: channel.id, channelName: channel.name, modelId: model.id, modelName: model.name };
 }
 
-/** The default model, unless the channel that comes with a session doesn't offer it: no run would begin with that pair. */
+/** The default model, if the session's channel offers it. Otherwise a model of that channel, or no run could start. */
 export function modelForSession(session: AgentSessionMeta, channelId: string, defaultModelId: string | undefined) {
   const offered = getChannelById(channelId)?.models.map(({ id }) => id) ?? [];
   return [defaultModelId, session.modelId, offered[0]].find((id) => id && offered.includes(id)) ?? defaultModelId;
@@ -189,7 +189,7 @@ function describeBindingModel(channelId: string | undefined, modelId: string | u
   return model ? names : `${names}（已失效）`;
 }
 
-// --- The state of a chat -----------------------------------------------------------------------------------------------
+// --- The state of a chat ---------------------------------------------------------------------------------------------
 
 export interface Switchable {
   name: string;
@@ -233,7 +233,7 @@ export function lookUpChatState(
     workspace: {
       name,
       slug,
-      // In "mcp.json", which people also write by hand, the switch may be left out.
+      // `enabled` may be missing in "mcp.json", since people also write that file by hand.
       mcpServers: Object.entries(servers).map(([name, { enabled }]) => ({ name, enabled: enabled !== false })),
       skills: getAllWorkspaceSkills(slug).map(({ name, enabled }) => ({ name, enabled })),
       folder,
@@ -243,7 +243,7 @@ export function lookUpChatState(
   };
 }
 
-/** A part of a reply, set off by an empty line; nothing when it has no lines. */
+/** A part of a reply, after an empty line. Empty if there are no lines. */
 export function section(heading: string, lines: readonly string[]): string[] {
   return lines.length > 0 ? ["", heading, ...lines] : [];
 }

@@ -16,7 +16,7 @@ import {
 const DEFAULT_TOKEN_LIFETIME_S = 7200;
 const TOKEN_MARGIN_S = 300;
 const MIN_TOKEN_LIFETIME_S = 60;
-/** What a chat takes at once for certain. Longer texts are tried whole first. */
+/** The length that chats always accept. Longer texts are first tried as a whole. */
 const PIECE_LENGTH = 5000;
 
 export class DingTalkApi {
@@ -54,7 +54,7 @@ async function call(path: string, body: object, failure: string, headers?: Recor
   return (await response.json()) as Record<string, unknown>;
 }
 
-/** Never fails. Whoever knows the address can write into the chat, so it stays out of the log. */
+/** Never fails. The address isn't logged, since anybody who knows it can write to the chat. */
 export async function postToWebhook(
   webhook: string,
   content: string,

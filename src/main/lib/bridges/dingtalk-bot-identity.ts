@@ -1,5 +1,5 @@
-// A DingTalk bot's id follows from its client id, so that a bot that is removed and added again finds its chats. The file of
-// its bindings is named after the id and moves with it.
+// Computes a DingTalk bot's id from its client id, so that a bot that is removed and added again finds its chats. The
+// file with its chats is named after the id, and renamed with it.
 import { createHash, randomUUID } from "node:crypto";
 import { existsSync, rmSync } from "node:fs";
 import type { DingTalkBotConfig } from "@velmora/shared/types/chat-bridges.ts";
@@ -18,13 +18,13 @@ export function createStableDingTalkBotId(clientId: string): string | undefined 
   return DINGTALK_BOT_ID_PREFIX + createHash("sha256").update(trimmed).digest("hex").slice(0, 16);
 }
 
-/** The stable id, else the current one, else a new one: never an id that another bot has. */
+/** Returns the computed id. If another bot has it, returns the current id, or a new one. */
 export function chooseBotId(clientId: string, currentId: string | undefined, takenIds: readonly string[]): string {
   const wanted = [createStableDingTalkBotId(clientId), currentId];
   return wanted.find((id) => id && !takenIds.includes(id)) ?? randomUUID();
 }
 
-/** The id that each bot should have. Of two bots with one id the first keeps it. */
+/** The id that each bot should have. If two bots have the same id, the first one keeps it. */
 export function resolveBotIds(bots: readonly DingTalkBotConfig[]): string[] {
   const ids: string[] = [];
   for (const [index, { id, clientId = "" }] of bots.entries()) {
@@ -34,7 +34,7 @@ export function resolveBotIds(bots: readonly DingTalkBotConfig[]): string[] {
   return ids;
 }
 
-/** A failure is only logged: the bot's chats then begin new sessions. */
+/** If this fails, it is only logged, and the bot's chats start new sessions. */
 export function migrateDingTalkBindingFile(oldId: string, newId: string): void {
   const source = getDingTalkBotBindingsPath(oldId);
   const target = getDingTalkBotBindingsPath(newId);
@@ -50,7 +50,7 @@ export function migrateDingTalkBindingFile(oldId: string, newId: string): void {
   }
 }
 
-/** For a chat that both files know, the later one holds. */
+/** If both files contain a chat, the later one counts. */
 function mergeBindings(...paths: string[]): unknown[] {
   const entries = paths.flatMap((path) => readJsonFileForUpdate<unknown[]>(path, { accepts: Array.isArray }) ?? []);
   const bindings = entries.filter(isRecord).filter(({ chatId }) => typeof chatId === "string");

@@ -42,7 +42,7 @@ export class DingTalkBridgeManager extends BotManager<DingTalkBotConfig, BridgeS
     return saved;
   }
 
-  /** For the requests that know only one bot. */
+  /** For requests that know only one bot. */
   saveOnlyBot(form: DingTalkSingleBotConfig): DingTalkSingleBotConfig {
     const saved = saveDingTalkConfig(form);
     this.followChangedIds();
@@ -55,7 +55,10 @@ export class DingTalkBridgeManager extends BotManager<DingTalkBotConfig, BridgeS
     return wasRemoved;
   }
 
-  /** No bridge runs on under an id that no page can stop: a bot takes its stable id as soon as another gives it up. */
+  /**
+   * Restarts bots whose id has changed, which happens when another bot no longer uses it. Under the old id, no page
+   * could stop them.
+   */
   followChangedIds(): void {
     const { bots } = dingTalkBots.read();
     for (const [botId, { clientId }] of [...this.bridges]) {
@@ -66,7 +69,7 @@ export class DingTalkBridgeManager extends BotManager<DingTalkBotConfig, BridgeS
     }
   }
 
-  /** Pages never hold a stored secret: a blank one stands for it. */
+  /** If the secret is empty, the stored one is used, since pages never get it. */
   async testConnection(clientId: string, secret: string): Promise<BotConnectionTest> {
     const { testDingTalkConnection } = await import("./dingtalk-bridge.ts");
     const stored = dingTalkBots.read().bots.find((bot) => bot.clientId === clientId);

@@ -1,4 +1,4 @@
-// One running DingTalk bot: it holds the stream, and takes the robot's messages to its chats, one after another.
+// A running DingTalk bot: it holds the connection, and passes the messages on to its chats, one after another.
 import type { BotConnectionTest, BridgeStatus, DingTalkBotConfig } from "@velmora/shared/types/chat-bridges.ts";
 import { getDingTalkBotBindingsPath, getDingTalkBotWaitsPath } from "../storage/config-paths.ts";
 import type { BotBridge } from "./bot-manager.ts";
@@ -22,7 +22,7 @@ const MAX_WEBHOOK_CACHE = 200;
 const PENDING_IMAGES_MAX = 20;
 const SWEEP_INTERVAL_MS = 20 * 60_000;
 const FIRST_RECONNECT_MS = 1000;
-/** A connection that has lived so long was a good one: the pauses begin anew. */
+/** If a connection has lasted this long, the pauses before new attempts begin anew. */
 const STEADY_MS = 60_000;
 
 export class DingTalkBridge implements BotBridge<BridgeStatus> {
@@ -33,7 +33,7 @@ export class DingTalkBridge implements BotBridge<BridgeStatus> {
   readonly #inbox: ChatInbox;
   readonly #strangers = new StrangerReplies();
   readonly #recentMessageIds = new RecentIds();
-  /** The latest of each conversation: that of a message expires while a long run works on it. */
+  /** The latest webhook of each chat. The one that came with a message may expire during a long run. */
   readonly #webhooks = new Map<string, string>();
   #bot: DingTalkBotConfig;
   #status: BridgeStatus = { status: "disconnected" };
@@ -82,7 +82,7 @@ export class DingTalkBridge implements BotBridge<BridgeStatus> {
     return this.renew();
   }
 
-  /** Fails with the reason. An attempt that a stop or a later one overtakes ends quietly. */
+  /** Fails with the reason. If the bot is stopped or renewed again meanwhile, ends without an error. */
   async renew(): Promise<void> {
     this.#disconnect();
     this.#connection = new AbortController();
@@ -211,7 +211,7 @@ export class DingTalkBridge implements BotBridge<BridgeStatus> {
   }
 }
 
-/** Connects and disconnects again. Never fails. */
+/** Connects once and disconnects again. Never fails. */
 export async function testDingTalkConnection(getCredentials: () => DingTalkCredentials): Promise<BotConnectionTest> {
   const attempt = new AbortController();
   try {

@@ -34,7 +34,7 @@ export const dingTalkBots = new BotStore<DingTalkBotConfig>({
     apply(bots) {
       const ids = resolveBotIds(bots);
       for (const [index, bot] of bots.entries()) {
-        // The file of an id that two bots had stays with the one that keeps the id.
+        // If two bots had the same id, the file stays with the bot that keeps it.
         if (!ids.includes(bot.id)) migrateDingTalkBindingFile(bot.id, ids[index]!);
         bot.id = ids[index]!;
       }
@@ -43,7 +43,7 @@ export const dingTalkBots = new BotStore<DingTalkBotConfig>({
   },
 });
 
-/** A blank secret keeps the stored one; a default that is left out is removed. */
+/** An empty secret keeps the stored one. A default that is missing is removed. */
 export function saveDingTalkBotConfig(input: SaveDingTalkBotInput): DingTalkBotConfig {
   const clientId = input.clientId.trim();
   const saved = dingTalkBots.save(input.id, (stored, others) => ({
@@ -73,7 +73,7 @@ export function isDingTalkBotRunnable({ enabled, clientId, clientSecret }: DingT
   return Boolean(enabled && clientId && clientSecret);
 }
 
-/** The first bot, as one form. */
+/** The first bot, for the form that knows only one. */
 export function getDingTalkConfig(): DingTalkSingleBotConfig {
   return toForm(dingTalkBots.read().bots[0]);
 }

@@ -1,9 +1,9 @@
-// What a DingTalk robot is sent.
+// Reads the messages that a DingTalk bot gets.
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { textOf } from "./chat-text.ts";
 
 export interface RobotMessage {
-  /** The same when the message is delivered again. */
+  /** Stays the same if the message is delivered again. */
   id: string;
   conversationId: string;
   conversationType: string;
@@ -12,7 +12,7 @@ export interface RobotMessage {
   sessionWebhook: string;
   robotCode: string;
   type: string;
-  /** Absent for the types that the bot can't read. */
+  /** Absent for kinds of messages that the bot can't read. */
   content?: { text: string; downloadCodes: string[] };
 }
 
@@ -21,7 +21,7 @@ type Fields = Record<string, unknown>;
 const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {});
 const downloadCodeOf = (node: Fields) => textOf(node.downloadCode) || textOf(node.pictureDownloadCode);
 
-/** Nothing for what is no message. */
+/** Undefined if it isn't a message. */
 export function parseRobotMessage(json: string): RobotMessage | undefined {
   let message: Fields;
   try {

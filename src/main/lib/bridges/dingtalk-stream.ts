@@ -1,5 +1,5 @@
-// One stream connection to DingTalk. This is the only file that knows the SDK. The SDK's own `connect` is never called: it
-// takes a wrong secret for a success, tries again every second, and can come back after it was closed.
+// One connection to DingTalk. Only this file uses the SDK. The SDK's own `connect` isn't called, because it treats a
+// wrong secret as a success, tries again every second, and may reconnect after it was closed.
 import { DWClient, EventAck, TOPIC_ROBOT } from "dingtalk-stream";
 import type { WebSocket } from "ws";
 import type { BridgeLog } from "./bridge-log.ts";
@@ -16,13 +16,13 @@ export interface DingTalkCredentials {
 }
 
 export interface StreamListener {
-  /** A message to the robot, as JSON text. It has been acknowledged. */
+  /** Called with a message as JSON text. It was acknowledged before. */
   onMessage(messageId: string, json: string): void;
-  /** The connection has ended by itself. */
+  /** Called if the connection has ended by itself. */
   onLost(): void;
 }
 
-/** Resolves when the stream is up. The signal closes it, also while it connects. */
+/** Resolves when connected. The signal closes the connection, or ends the attempt. */
 export async function openDingTalkStream(
   credentials: DingTalkCredentials,
   signal: AbortSignal,
@@ -30,7 +30,7 @@ export async function openDingTalkStream(
   listener?: StreamListener,
 ): Promise<void> {
   const inTime = withinTime(REQUEST_TIMEOUT_MS, signal);
-  // A connection that is only tried takes no message away from the running bot.
+  // A test connection doesn't subscribe to messages, or the running bot would miss them.
   const address = await requestAddress(credentials, listener ? SUBSCRIPTIONS : SUBSCRIPTIONS.slice(0, 1), inTime);
   inTime.throwIfAborted();
 
@@ -44,7 +44,7 @@ export async function openDingTalkStream(
     try {
       if (!signal.aborted) handleFrame(frame);
     } catch {
-      // The error would quote the frame, which may hold a webhook's address.
+      // The error isn't logged, because it quotes the data, which may contain a webhook's address.
       log.warn("已忽略无法解析的数据帧");
     }
   };
@@ -70,7 +70,7 @@ export async function openDingTalkStream(
   signal.addEventListener("abort", close);
   inner.socket?.once("close", () => {
     signal.removeEventListener("abort", close);
-    // Ends its heartbeat.
+    // Also ends the SDK's heartbeat.
     client.disconnect();
     if (!signal.aborted) listener?.onLost();
   });

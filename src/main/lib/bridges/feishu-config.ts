@@ -27,7 +27,10 @@ export const feishuBots = new BotStore<FeishuBotConfig>({
   },
 });
 
-/** A blank secret keeps the stored one, and so does a default that is left out. Who made the bot by scanning may use it. */
+/**
+ * An empty secret keeps the stored one, and so does a missing default. The person who has created the bot by scanning
+ * is allowed to use it.
+ */
 export function saveFeishuBotConfig(input: SaveFeishuBotInput): FeishuBotConfig {
   return feishuBots.save(input.id, (stored) => ({
     id: stored?.id ?? randomUUID(),
@@ -50,7 +53,7 @@ export function isFeishuBotRunnable({ enabled, appId, appSecret }: FeishuBotConf
   return Boolean(enabled && appId && appSecret);
 }
 
-/** The first bot, as one form. */
+/** The first bot, for the form that knows only one. */
 export function getFeishuConfig(): FeishuSingleBotConfig {
   return toForm(feishuBots.read().bots[0]);
 }

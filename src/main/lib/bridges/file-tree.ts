@@ -4,7 +4,7 @@ import { join } from "node:path";
 
 const FILE_TREE_IGNORE = ["node_modules"];
 const TREE_TRUNCATED_NOTICE = "（由于到达显示上限，文件夹子内容不在此展开）";
-/** Chats drop ordinary blanks at the beginning of a line. */
+/** Chats remove ordinary spaces at the beginning of a line. */
 const WIDE = "\u3000";
 
 export interface FileTreeOptions {
@@ -18,7 +18,7 @@ export function buildFileTree(root: string, options: FileTreeOptions = {}): stri
   const { dirIcon = "📁 ", fileIcon = "📄 ", maxDepth = 3, maxEntries = 50 } = options;
   const lines: string[] = [];
 
-  /** False when the limit has ended the walk. */
+  /** Returns false if the limit was reached. */
   function walk(folder: string, prefix: string, depth: number): boolean {
     const entries = listShown(folder);
     for (const [index, entry] of entries.entries()) {
@@ -41,7 +41,7 @@ function listShown(folder: string): Dirent[] {
       .filter(({ name }) => !name.startsWith(".") && !FILE_TREE_IGNORE.includes(name))
       .sort((a, b) => Number(b.isDirectory()) - Number(a.isDirectory()) || a.name.localeCompare(b.name));
   } catch {
-    // A folder that is missing or closed to us shows nothing.
+    // A folder that is missing or can't be read counts as empty.
     return [];
   }
 }

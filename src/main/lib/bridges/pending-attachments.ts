@@ -1,4 +1,4 @@
-// Pictures and files that came without a word. They wait a while for the chat's next text.
+// Pictures and files that came without text. They wait for the chat's next text, up to a limit.
 import { type BridgeLog, shortId } from "./bridge-log.ts";
 import type { ReceivedAttachment } from "./chat-attachments.ts";
 
@@ -10,7 +10,7 @@ const KINDS = [
 
 interface Entry {
   attachments: ReceivedAttachment[];
-  /** Of the first one: later ones don't prolong it. */
+  /** When the first one came. Later ones don't extend the time. */
   createdAt: number;
 }
 
@@ -19,13 +19,13 @@ export class PendingAttachments {
   readonly #maxOfKind: number;
   readonly #log: BridgeLog;
 
-  /** Of each kind a chat keeps the newest `maxOfKind`. */
+  /** Each chat keeps only the latest `maxOfKind` of each kind. */
   constructor(maxOfKind: number, log: BridgeLog) {
     this.#maxOfKind = maxOfKind;
     this.#log = log;
   }
 
-  /** Gives all that wait now. */
+  /** Returns all attachments that wait now. */
   add(chatId: string, received: readonly ReceivedAttachment[]): ReceivedAttachment[] {
     this.dropExpired();
     return KINDS.flatMap(({ kind }) => {

@@ -5,10 +5,10 @@ import { createBridgeLog, describeFailure } from "./bridge-log.ts";
 
 export const REQUEST_TIMEOUT_MS = 15_000;
 export const DOWNLOAD_TIMEOUT_MS = 60_000;
-/** For what has no smaller limit of its own. */
+/** For downloads without a smaller limit of their own. */
 export const MAX_DOWNLOAD_SIZE = 50 * 1024 * 1024;
 
-/** What requests fail with that have never left this computer. */
+/** The codes of errors that occur before a request leaves this computer. */
 const OFFLINE_CODES = [
   "ENOTFOUND",
   "EAI_AGAIN",
@@ -20,12 +20,15 @@ const OFFLINE_CODES = [
   "UND_ERR_CONNECT_TIMEOUT",
 ];
 const LONGEST_OFFLINE_MS = 60 * 60_000;
-/** Whoever is back in the network should not wait much longer. */
+/** Limited, so that messages are sent soon after the network is back. */
 const LONGEST_OFFLINE_PAUSE_MS = 10_000;
 
 const log = createBridgeLog("Bot 网络");
 
-/** One server that plays all platforms. A real start never has one: it would be handed the bots' secrets. */
+/**
+ * The address of a server that replaces all platforms in tests. It must never be used in a normal start, since it would
+ * get the bots' secrets.
+ */
 export function getBotTestOrigin(): string | undefined {
   const origin = process.env.VELMORA_BOT_TEST_ORIGIN;
   return origin && findDataRoot().test ? origin : undefined;
@@ -57,7 +60,10 @@ export function postJson(url: string, body: unknown, options: PostOptions = {}):
   });
 }
 
-/** Sends again while there is no network. What may have arrived is not repeated: the chat would see it twice. */
+/**
+ * Tries again while there is no network. If the message may have arrived, it isn't sent again, or the chat would get it
+ * twice.
+ */
 export async function sendOnceOnline<Result>(send: () => Promise<Result>, stopped: AbortSignal): Promise<Result> {
   const startedAt = Date.now();
   for (let failures = 1; ; failures++) {
@@ -71,7 +77,7 @@ export async function sendOnceOnline<Result>(send: () => Promise<Result>, stoppe
   }
 }
 
-/** `fetch` keeps the real reason in its error's cause. */
+/** `fetch` has the real reason in its error's cause. */
 function isOffline(error: unknown): boolean {
   if (!(error instanceof Error)) return false;
   const { code = "", syscall, cause }: NodeJS.ErrnoException = error;
@@ -80,7 +86,7 @@ function isOffline(error: unknown): boolean {
 
 export class DownloadTooLargeError extends Error {}
 
-/** Leaving the loop ends the download. */
+/** Stops the download at the limit. */
 export async function readUpTo(
   chunks: AsyncIterable<Uint8Array> | null,
   limit: number,
@@ -96,12 +102,12 @@ export async function readUpTo(
   return Buffer.concat(read);
 }
 
-/** The pause after the n-th failure in a row. */
+/** The pause after this many failures in a row. */
 export function backoffMs(failures: number, firstMs: number): number {
   return Math.min(firstMs * 2 ** (failures - 1), 60_000);
 }
 
-/** Ends early, without an error, when the signal aborts. */
+/** Ends early and without an error if the signal aborts. */
 export function pause(ms: number, signal: AbortSignal): Promise<void> {
   return new Promise((resolve) => {
     const end = () => {

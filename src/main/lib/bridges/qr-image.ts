@@ -1,6 +1,6 @@
-// A code for a phone's camera.
+// Draws QR codes.
 
-/** As a PNG data address. */
+/** Returns a PNG as a data address. */
 export async function drawQrCode(text: string): Promise<string> {
   const { default: qrcode } = await import("qrcode");
   return qrcode.toDataURL(text, { width: 280, margin: 2, errorCorrectionLevel: "M" });

@@ -1,11 +1,11 @@
-// Platforms deliver a message again when they have missed its acknowledgement.
+// Recognises messages that are delivered twice, because the platform has missed the acknowledgement.
 
 const DEDUP_MAX = 200;
 
 export class RecentIds {
   readonly #ids = new Set<string>();
 
-  /** False when the id is among the last ones already. Without an id there is nothing to compare. */
+  /** Returns false if the id is one of the latest ones. Always true without an id. */
   add(id: string | undefined): boolean {
     if (!id) return true;
     if (this.#ids.has(id)) return false;

@@ -1,4 +1,5 @@
-// Secrets as the bots' files hold them: encrypted by the secure storage, as base64 text. The empty text is no secret.
+// Secrets in the bots' files are encrypted by the secure storage and written as base64. An empty text means that there
+// is none.
 import { lazySafeStorage } from "../models/safe-storage.ts";
 import type { BridgeLog } from "./bridge-log.ts";
 
@@ -8,7 +9,7 @@ export function sealSecret(secret: string): string {
   return Buffer.from(lazySafeStorage.encryptString(secret)).toString("base64");
 }
 
-/** Without a secure storage the text is taken as it is: earlier versions stored it so. */
+/** Without secure storage, the text itself is the secret, since earlier versions stored it like that. */
 export function unsealSecret(sealed: string, name: string, log: BridgeLog): string {
   if (!sealed || !lazySafeStorage.isEncryptionAvailable()) return sealed ?? "";
   try {

@@ -1,5 +1,5 @@
-// Who may use a bot. An admitted sender works on this computer with the owner's rights; a stranger learns only the id that
-// the owner would have to enter.
+// Decides who may use a bot. Allowed senders have the owner's rights on this computer. Strangers are only told their
+// own id, which the owner can add to the list.
 import type { BotConfig } from "@velmora/shared/types/chat-bridges.ts";
 
 const REFUSAL = "你还不能使用这个 Bot。请电脑的主人在连接设置中加入你的 ID：";
@@ -12,7 +12,7 @@ export function isAllowedSender({ allowedSenderIds }: BotConfig, senderId: strin
 export class StrangerReplies {
   readonly #toldAt = new Map<string, number>();
 
-  /** What to tell this sender now; nothing when he was told within the last minute. */
+  /** The reply to this sender. Undefined if the last one was sent less than a minute ago. */
   next(senderId: string | undefined): string | undefined {
     const now = Date.now();
     for (const [id, toldAt] of this.#toldAt) if (now - toldAt >= REFUSAL_PAUSE_MS) this.#toldAt.delete(id);

@@ -1,5 +1,5 @@
-// The one WeChat bot: its login, its start and stop, and the status that pages show. What talks to the platform is loaded
-// when it is first needed.
+// The one WeChat bot: its login, its start and stop, and the status that pages show. What talks to the platform is
+// loaded when it is first needed.
 import type { WeChatCredentials, WeChatStatus } from "@velmora/shared/types/chat-bridges.ts";
 import { getWeChatBindingsPath } from "../storage/config-paths.ts";
 import { createBridgeLog, describeFailure } from "./bridge-log.ts";
@@ -21,10 +21,10 @@ const log = createBridgeLog(NAME);
 export class WeChatBridgeManager {
   readonly #needs: BridgeNeeds;
   #status: WeChatStatus = { status: "disconnected" };
-  /** Ends the login or the polling under way. What it has ended changes no status. */
+  /** Ends the login or the polling that is in progress, which then no longer changes the status. */
   #activity: AbortController | undefined;
   #receiver: WeChatReceiver | undefined;
-  /** From a start until the person stops it. */
+  /** True from the start of the bot until the person stops it. */
   #isWanted = false;
 
   constructor(needs: BridgeNeeds) {
@@ -35,7 +35,7 @@ export class WeChatBridgeManager {
     return { ...this.#status };
   }
 
-  /** Resolves when the bot receives, or when the login is given up for a stop or a later one. */
+  /** Resolves when the bot receives messages, or when it was stopped or another login was started. */
   async startLogin(): Promise<void> {
     const signal = this.#begin();
     this.#setStatus({ status: "waiting_scan", qrCodeData: undefined });
@@ -73,7 +73,7 @@ export class WeChatBridgeManager {
     log.info("已停止");
   }
 
-  /** The platform is told nothing. */
+  /** Forgets the login on this computer only. */
   logout(): void {
     this.stop();
     clearWeChatCredentials();
@@ -96,14 +96,14 @@ export class WeChatBridgeManager {
         return enabled && Boolean(credentials);
       },
       needsRecovery: () => this.#isWanted && this.#status.status === "error",
-      // The program's own start comes late: the person may have been quicker.
+      // The program starts its bots late, and the person may already have started this one.
       start: async () => (this.#activity ? undefined : this.start()),
       stop: () => this.stop(),
       recover: () => this.#recover(),
     };
   }
 
-  /** A login under way is left alone. */
+  /** Doesn't disturb a login that is in progress. */
   async #recover(): Promise<void> {
     const receiver = this.#receiver;
     if (this.#status.status !== "error") receiver?.poll.renew();

@@ -6,7 +6,7 @@ import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { getBotOrigin, postJson } from "./platform-requests.ts";
 import type { WeChatFileItem, WeChatImageItem } from "./wechat-media.ts";
 
-/** The platform holds a poll for 40 seconds. */
+/** The platform keeps a "getupdates" request open for 40 seconds. */
 const TIMEOUTS_MS = { getupdates: 45_000, sendmessage: 15_000, getconfig: 10_000, sendtyping: 10_000 };
 const CHANNEL_VERSION = "1.0.0";
 
@@ -19,12 +19,12 @@ export interface WeChatItem {
 
 export interface WeChatMessage {
   message_id?: string | number;
-  /** The sender, who is also the chat. */
+  /** The sender. This is also the id of the chat. */
   from_user_id?: string;
   message_type?: number;
   message_state?: number;
   item_list?: WeChatItem[];
-  /** Goes back with the replies. */
+  /** Must be sent back with the replies. */
   context_token?: string;
 }
 
@@ -41,7 +41,7 @@ export class ILinkClient {
   readonly #uin = generateWechatUIN();
   #lastSentAt = 0;
 
-  /** With the token in plain text. */
+  /** `credentials` contain the decrypted token. */
   constructor(credentials: WeChatCredentials) {
     this.#credentials = credentials;
   }
@@ -52,7 +52,7 @@ export class ILinkClient {
   }
 
   async sendMessage(chatId: string, items: WeChatItem[], contextToken: string): Promise<void> {
-    // Two messages of one millisecond must not share an id.
+    // Makes sure that two messages in the same millisecond get different ids.
     this.#lastSentAt = Math.max(Date.now(), this.#lastSentAt + 1);
     const msg = {
       from_user_id: this.#credentials.ilinkBotId,
@@ -95,7 +95,7 @@ function generateWechatUIN(): string {
   return Buffer.from(String(randomBytes(4).readUInt32LE())).toString("base64");
 }
 
-/** The platform refuses a message with status 200 too. */
+/** Fails if the platform has refused the message, which it also does with status 200. */
 export function assertWeChatSendSucceeded(answer: unknown): void {
   if (!isRecord(answer)) throw new Error("微信 iLink sendmessage 返回了无效响应");
   const fields = ["ret", "errcode"].filter((field) => answer[field] !== undefined);

@@ -1,4 +1,4 @@
-// The one WeChat login, in "wechat.json", and the cursor of its messages.
+// The WeChat login, in "wechat.json", and the position up to which messages were received.
 import { existsSync, readFileSync, rmSync } from "node:fs";
 import type { WeChatConfig, WeChatCredentials } from "@velmora/shared/types/chat-bridges.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
@@ -56,7 +56,7 @@ function read(readFile: typeof readJsonFileSafe): WeChatConfig {
   return { ...SIGNED_OUT, ...readFile<Partial<WeChatConfig>>(getWeChatConfigPath(), { accepts: isRecord }) };
 }
 
-/** Empty when there is none: the platform then gives a new one. */
+/** Empty at first. The platform then returns a new one. */
 export function loadWeChatCursor(): string {
   const path = getWeChatSyncPath();
   try {

@@ -1,4 +1,4 @@
-// Signs a WeChat bot in: the desktop shows a code, and its owner scans and confirms it on the phone.
+// Logs a WeChat bot in. The desktop shows a code, which the owner scans and confirms on the phone.
 import type { WeChatCredentials } from "@velmora/shared/types/chat-bridges.ts";
 import { textOf } from "./chat-text.ts";
 import { backoffMs, getBotOrigin, pause, REQUEST_TIMEOUT_MS, withinTime } from "./platform-requests.ts";
@@ -12,7 +12,7 @@ export interface LoginListener {
   onScanned(): void;
 }
 
-/** Fails as soon as the signal aborts, and tells nothing more then. */
+/** Fails as soon as the signal aborts, and doesn't call the listener any more. */
 export async function loginByQrCode(signal: AbortSignal, listener: LoginListener): Promise<WeChatCredentials> {
   const api = `${getBotOrigin("wechat")}/ilink/bot`;
   const response = await fetch(`${api}/get_bot_qrcode?bot_type=3`, { signal: withinTime(REQUEST_TIMEOUT_MS, signal) });
@@ -27,12 +27,12 @@ export async function loginByQrCode(signal: AbortSignal, listener: LoginListener
     signal.throwIfAborted();
     if (answer.status === "confirmed") return toCredentials(answer);
     if (answer.status === "expired") throw new Error("二维码已过期，请重新获取");
-    // The platform's spelling.
+    // This is how the platform spells it.
     if (answer.status === "scaned") listener.onScanned();
   }
 }
 
-/** The platform holds the request until something happens. */
+/** The platform answers only when something has changed, or after a while. */
 async function nextStatus(url: string, signal: AbortSignal): Promise<Record<string, unknown>> {
   for (let failures = 0; ; ) {
     const inTime = withinTime(QR_STATUS_TIMEOUT_MS, signal);

@@ -1,4 +1,5 @@
-// Pictures and files of WeChat messages. A message names the address, so only the platform's own hosts are asked.
+// Downloads pictures and files of WeChat messages. The address comes from the message, so only the platform's own hosts
+// are allowed.
 import { createDecipheriv } from "node:crypto";
 import { ALLOWED_CDN_HOSTS } from "@velmora/shared/config/bot-addresses.ts";
 import { DownloadTooLargeError, getBotOrigin, getBotTestOrigin, readUpTo, withinTime } from "./platform-requests.ts";
@@ -16,7 +17,7 @@ interface WeChatMedia {
 }
 
 export interface WeChatImageItem {
-  /** Its bytes are not encrypted. */
+  /** An address whose data isn't encrypted. */
   url?: string;
   media?: WeChatMedia;
   /** In hexadecimal digits. */
@@ -71,7 +72,7 @@ async function fetchMediaWithSizeGuard(address: string, urlName: string, label: 
   return readUpTo(response.body, MAX_MEDIA_DOWNLOAD_SIZE, label);
 }
 
-/** By hand, since each address on the way has to pass the list. */
+/** Follows redirects itself, so that each address can be checked against the allowed hosts. */
 async function followRedirects(address: string, urlName: string, signal: AbortSignal): Promise<Response> {
   let url = address;
   for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
@@ -85,7 +86,7 @@ async function followRedirects(address: string, urlName: string, signal: AbortSi
   throw new Error(`${urlName} 重定向次数过多`);
 }
 
-/** The platform writes its 16 bytes in three ways. */
+/** Reads a key of 16 bytes, which the platform writes in three forms. */
 export function parseAesKey(text: string): Buffer {
   const decoded = Buffer.from(text, "base64");
   if (decoded.length === 16) return decoded;

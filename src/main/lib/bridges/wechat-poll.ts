@@ -1,4 +1,4 @@
-// Asks WeChat for new messages, again and again, and hands them on one at a time.
+// Asks WeChat for new messages, again and again, and passes them on one after another.
 import type { BridgeLog } from "./bridge-log.ts";
 import { backoffMs, pause } from "./platform-requests.ts";
 import type { ILinkClient, WeChatMessage } from "./wechat-client.ts";
@@ -9,13 +9,13 @@ const HANDLE_MESSAGE_TIMEOUT_MS = 90_000;
 const MAX_CONSECUTIVE_FAILURES = 5;
 const SESSION_EXPIRED_CODE = -14;
 const CURSOR_RESET_PAUSE_MS = 5000;
-/** Longer than a connection may take. The platform holds a request that it has taken. */
+/** A request that is still open after this time has reached the platform, which holds it until there are messages. */
 const HELD_MS = 12_000;
 
 export interface PollNeeds {
   client: Pick<ILinkClient, "getUpdates">;
   handle(message: WeChatMessage): Promise<void>;
-  /** Whether the platform can be reached; also when that hasn't changed. */
+  /** Called again and again with whether the platform can be reached. */
   onContact(isReached: boolean): void;
   stopped: AbortSignal;
   log: BridgeLog;
@@ -31,7 +31,7 @@ export class WeChatPoll {
     needs.stopped.addEventListener("abort", () => this.renew());
   }
 
-  /** Resolves when it is stopped. Fails only when the login has expired; all else is tried again. */
+  /** Resolves when it is stopped. Fails only if the login has expired; other errors are followed by another try. */
   async run(): Promise<void> {
     const { stopped, log, onContact } = this.#needs;
     let failures = 0;
@@ -58,7 +58,7 @@ export class WeChatPoll {
     }
   }
 
-  /** Gives up the request or the pause under way, and asks anew. Messages that have come are not touched. */
+  /** Cancels the present request or pause, and asks again. Messages that have arrived are still handled. */
   renew(): void {
     this.#round.abort();
   }
@@ -74,7 +74,7 @@ export class WeChatPoll {
     this.#needs.stopped.throwIfAborted();
     if (errcode === SESSION_EXPIRED_CODE) return "expired";
     if (ret !== 0 && errcode) throw new Error(`服务端错误: ret=${ret} errcode=${errcode} ${errmsg ?? ""}`);
-    // Before the messages are handled: one that ends the program must not come again.
+    // Saved before the messages are handled, so that a message which crashes the program doesn't come again.
     if (cursor && cursor !== this.#cursor) this.#setCursor(cursor);
     if (!Array.isArray(msgs)) throw new Error("响应中没有消息列表");
     return msgs;
@@ -92,7 +92,7 @@ export class WeChatPoll {
     saveWeChatCursor(cursor);
   }
 
-  /** A message that takes longer goes on beside the next ones. */
+  /** Waits for the message up to a limit. If it takes longer, the next one is handled at the same time. */
   async #handleInTime(message: WeChatMessage): Promise<void> {
     const { handle, log } = this.#needs;
     const handled = new AbortController();

@@ -1,4 +1,4 @@
-// The WeChat bot while it is signed in and started: it takes its owner's messages, with their pictures and files, to the chat.
+// A WeChat bot while it is running: it passes its owner's messages on to the chat, with their pictures and files.
 import { WECHAT_ITEM_TYPE, WECHAT_MESSAGE_STATE, WECHAT_MESSAGE_TYPE } from "@velmora/shared/config/wechat-protocol.ts";
 import type { WeChatCredentials } from "@velmora/shared/types/chat-bridges.ts";
 import { getWeChatBindingsPath, getWeChatWaitsPath } from "../storage/config-paths.ts";
@@ -28,7 +28,7 @@ const PENDING_MAX = 15;
 const SWEEP_INTERVAL_MS = 7 * 60_000;
 const REPLY_PIECE_LENGTH = 4000;
 
-/** The attachment, or the notice that it was skipped. */
+/** An attachment, or a notice that it was skipped. */
 type Download = ReceivedAttachment | string;
 
 export class WeChatReceiver {
@@ -81,7 +81,7 @@ export class WeChatReceiver {
     const { message_type: type, message_state: state, context_token: contextToken = "" } = message;
     const chatId = textOf(message.from_user_id);
     if (type !== WECHAT_MESSAGE_TYPE.USER || state !== WECHAT_MESSAGE_STATE.FINISH || !this.#isOwner(chatId)) return;
-    // Several messages may share a number that is too large for JavaScript.
+    // Numbers that are too large for JavaScript are rounded, so that several messages may have the same one.
     const isExact = typeof message.message_id === "string" || Number.isSafeInteger(message.message_id);
     if (isExact && !this.#recentMessageIds.add(String(message.message_id)))
       return this.#log.info("跳过重复消息:", message.message_id);
@@ -123,7 +123,7 @@ export class WeChatReceiver {
     await this.inbox.receive({ chatId, text, senderId: chatId, returnAddress: contextToken, reply }, received);
   }
 
-  /** When the login has named nobody, the bot belongs to whoever writes first. */
+  /** If the login didn't say who the owner is, it is the first person who writes. */
   #isOwner(senderId: string): boolean {
     if (!senderId) return false;
     if (!this.#ownerId) {

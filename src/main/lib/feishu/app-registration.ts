@@ -1,14 +1,15 @@
-// Lets Feishu make a bot's app: the page shows a code, and the person scans it. One registration is under way at a time.
+// Creates a bot's app in Feishu: the page shows a code, which the person scans. Only one registration can be in
+// progress.
 import type { FeishuAppRegistration, SaveFeishuBotInput } from "@velmora/shared/types/chat-bridges.ts";
 import type { Page } from "../../../host/host.ts";
 import { drawQrCode } from "../bridges/qr-image.ts";
 
 export class FeishuRegistration {
   #current: AbortController | undefined;
-  /** By App ID, from the scan until the page has saved the bot. */
+  /** The secrets of new apps by their App ID, until the page saves the bot. */
   readonly #secrets = new Map<string, string>();
 
-  /** Nothing is saved here: the page saves the bot. */
+  /** Doesn't save the bot. The page does that. */
   async start(page: Page): Promise<FeishuAppRegistration> {
     this.cancel();
     const registration = new AbortController();
@@ -22,7 +23,7 @@ export class FeishuRegistration {
       const { appSecret, ...app } = await registerFeishuApp(signal, {
         async onQRCodeReady({ url, expireIn }) {
           const dataUrl = await drawQrCode(url).catch((error) => {
-            // The page then offers the address itself.
+            // The page then shows the address instead.
             console.error("[飞书扫码注册] QRCode 生成失败:", error);
             return "";
           });
@@ -37,7 +38,7 @@ export class FeishuRegistration {
     }
   }
 
-  /** Fills in the secret of an app that has just been made. No page is handed it. */
+  /** Adds the secret of an app that was just created, since pages never get it. */
   withSecret(input: SaveFeishuBotInput): SaveFeishuBotInput {
     const appSecret = input.appSecret || (this.#secrets.get(input.appId) ?? "");
     this.#secrets.delete(input.appId);

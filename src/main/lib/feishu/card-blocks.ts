@@ -1,6 +1,6 @@
-// The texts and tool calls on the card of a run, in the order in which they are shown. A list is never changed.
+// The texts and tool calls on a run's card, in the order in which they are shown. Lists are never changed in place.
 
-/** Where a block stands in the agent's message that it belongs to. */
+/** The position of a block in the agent's message. */
 export interface Place {
   uuid: string;
   index: number;
@@ -9,7 +9,7 @@ export interface Place {
 export interface CardText {
   kind: "text";
   content: string;
-  /** More text is on its way. */
+  /** True while the text is still being written. */
   streaming: boolean;
   place?: Place;
 }
@@ -47,7 +47,7 @@ export function withoutText(blocks: Blocks, place: Place): Blocks {
   return at < 0 ? blocks : blocks.toSpliced(at, 1);
 }
 
-/** For text that comes without a place. */
+/** Adds text that has no position. */
 export function appendText(blocks: Blocks, text: string): Blocks {
   const last = blocks.at(-1);
   if (last?.kind === "text" && last.streaming) return blocks.with(-1, { ...last, content: last.content + text });
@@ -58,12 +58,12 @@ export function closeTexts(blocks: Blocks): Blocks {
   return blocks.map((block) => (block.kind === "text" && block.streaming ? { ...block, streaming: false } : block));
 }
 
-/** A message that begins anew keeps only the tool calls that are over. */
+/** Keeps only the finished tool calls of a message that begins again. */
 export function withoutUnfinished(blocks: Blocks, uuid: string): Blocks {
   return blocks.filter((block) => block.place?.uuid !== uuid || (block.kind === "tool" && block.status !== "running"));
 }
 
-/** A call is announced up to three times, and shown once. */
+/** A call may be reported up to three times, but is shown once. */
 export function startTool(
   blocks: Blocks,
   { id, name, input }: Pick<CardToolCall, "id" | "name" | "input">,
@@ -82,7 +82,7 @@ function changeTool(blocks: Blocks, id: string, changes: Partial<CardToolCall>):
   return at < 0 ? undefined : blocks.with(at, { ...(blocks[at] as CardToolCall), ...changes });
 }
 
-/** Among the blocks of its message by its index; the first one of a message goes to the end. */
+/** Inserts a block by its index within its message. The first block of a message goes to the end. */
 function insert(blocks: Blocks, block: CardBlock): Blocks {
   const { place } = block;
   if (!place) return [...blocks, block];

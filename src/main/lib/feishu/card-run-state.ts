@@ -1,5 +1,5 @@
-// What the card of a run shows, folded from the run's events. A state is never changed; an event that changes nothing gives
-// back the very same one.
+// The state of a run's card, computed from the run's events. States are never changed in place. If an event changes
+// nothing, the same object is returned.
 import type {
   AssistantDelta,
   SDKAssistantMessage,
@@ -26,11 +26,11 @@ type Snapshot = Record<number, { type: "text" | "thinking"; content: string }>;
 
 export interface CardRunState {
   blocks: readonly CardBlock[];
-  /** Of the message that has changed last. */
+  /** The reasoning of the message that has changed last. */
   reasoning: { content: string; active: boolean };
-  /** The last form of each message that comes as a row of whole snapshots. */
+  /** The latest version of each message that is sent as a whole again and again. */
   partialAssistantSnapshots: ByUuid<Snapshot>;
-  /** Messages that have come in pieces: their final form only confirms what is shown. */
+  /** The messages that were sent in pieces. Their final version contains nothing new. */
   deltaAssistantUuids: ByUuid<true>;
   deltaAssistantThinking: ByUuid<Record<number, string>>;
   footer: "thinking" | "streaming" | "tool_running" | null;
@@ -188,7 +188,7 @@ function showThinking(state: CardRunState, { uuid, index }: Place, content: stri
   return {
     ...state,
     deltaAssistantThinking: { ...state.deltaAssistantThinking, [uuid]: parts },
-    // Keys that are numbers come in their order.
+    // Objects list numeric keys in ascending order.
     reasoning: { content: Object.values(parts).reduce((all, part) => all + part), active },
     footer: active ? "thinking" : state.footer,
   };

@@ -1,4 +1,4 @@
-// A card in a chat that changes while a run goes on. Versions replace each other while they wait, and one is sent at a time.
+// A card in a chat that is updated while a run goes on. Only the latest version waits, and one is sent at a time.
 import { createBridgeLog, describeFailure } from "../bridges/bridge-log.ts";
 import { pause, sendOnceOnline } from "../bridges/platform-requests.ts";
 import type { FeishuApi, MessageTarget } from "./feishu-api.ts";
@@ -16,13 +16,13 @@ export class CardStream {
   readonly cardId: string;
   readonly #stopped: AbortSignal;
   #sequence: number;
-  /** Draws the newest version. Most versions are never drawn. */
+  /** Draws the latest version. Many are replaced before they are drawn. */
   #pending: (() => FeishuCard) | undefined;
   #timer: NodeJS.Timeout | undefined;
   #inFlight: Promise<unknown> | undefined;
   #isFinished = false;
 
-  /** Once `stopped` aborts, nothing more is sent. */
+  /** After `stopped` has aborted, nothing more is sent. */
   static async open(api: CardApi, target: MessageTarget, card: FeishuCard, stopped: AbortSignal): Promise<CardStream> {
     const cardId = await api.createCard(card);
     stopped.throwIfAborted();
@@ -31,7 +31,10 @@ export class CardStream {
     return new CardStream(api, cardId, stopped);
   }
 
-  /** For the card of an earlier start of the program. Its versions have had smaller numbers than the seconds since 1970. */
+  /**
+   * For a card from an earlier start of the program. Each version needs a higher number than the last, so the numbers
+   * continue from the present time in seconds.
+   */
   static takeOver(api: CardApi, cardId: string, stopped: AbortSignal): CardStream {
     return new CardStream(api, cardId, stopped, Math.floor(Date.now() / 1000));
   }
@@ -49,7 +52,7 @@ export class CardStream {
     if (!this.#inFlight) this.#timer ??= setTimeout(() => this.#sendPending(), THROTTLE_MS);
   }
 
-  /** Sends the last version at once, after the one in flight. False when it hasn't arrived. */
+  /** Sends the last version as soon as the present one has arrived. Returns false if that fails. */
   async finish(card: FeishuCard): Promise<boolean> {
     this.#isFinished = true;
     clearTimeout(this.#timer);

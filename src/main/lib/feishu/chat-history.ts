@@ -1,4 +1,4 @@
-// What has been said in a group: the last messages come with every run, and a tool reads further back.
+// The history of a group. Its last messages are sent with every run, and a tool can read earlier ones.
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { shortId } from "../bridges/bridge-log.ts";
@@ -15,13 +15,13 @@ export interface FeishuChatHistoryMessage {
   /** "Bot", a person's name, or the beginning of an id. */
   sender: string;
   content: string;
-  /** Milliseconds; 0 when it isn't known. */
+  /** In milliseconds. 0 if it isn't known. */
   createTime: number;
 }
 
 type HistoryNeeds = Pick<FeishuContext, "api" | "directory">;
 
-/** Oldest first. Empty when it can't be read. */
+/** Oldest first. Empty if the history can't be read. */
 export async function fetchChatHistory(
   { api, directory }: HistoryNeeds,
   chatId: string,
@@ -48,7 +48,7 @@ export async function fetchChatHistory(
   );
 }
 
-/** One line each, so that nobody can write a line in another's name. */
+/** One line for each message, so that nobody can write a line in another person's name. */
 export function formatChatHistoryContext(messages: readonly FeishuChatHistoryMessage[]): string {
   if (messages.length === 0) return "";
   const lines = messages.map(({ sender, content, createTime }) =>

@@ -1,4 +1,5 @@
-// Turns the messages of a bot's chats into runs. A burst of messages is one run; what comes during a run makes the next.
+// Starts runs for the messages of a bot's chats. Messages that come shortly after each other are one run. Those that
+// come during a run are for the next one.
 import type { FeishuChatBinding } from "@velmora/shared/types/chat-bridges.ts";
 import {
   buildAttachedFilesBlock,
@@ -30,7 +31,7 @@ export interface QueuedFeishuMessage {
   message: FeishuMessageContext;
   text: string;
   attachments: ReceivedAttachment[];
-  /** The message that it quotes. */
+  /** The id of the message that this one quotes. */
   parentMessageId?: string;
 }
 
@@ -38,11 +39,11 @@ export class ChatRuns {
   readonly #queue = new ScopedQueue<QueuedFeishuMessage>(MESSAGE_DEBOUNCE_MS, (chatId, batch) =>
     this.#runBatch(chatId, batch),
   );
-  /** Of the chats with a message in the queue. */
+  /** The entries of chats with a queued message, which is answered after a restart if necessary. */
   readonly #queueWaits = new Map<string, OpenWait>();
   readonly #context: FeishuContext;
   readonly #slots = new RunCoordinator(DEFAULT_MAX_CONCURRENT_RUNS);
-  /** Chats whose batch waits for a slot, and is still wanted. */
+  /** The chats whose messages wait for a free slot. Removed from here, they aren't run any more. */
   readonly #waiting = new Set<string>();
   readonly #outputs = new Set<RunOutput>();
 
@@ -54,7 +55,7 @@ export class ChatRuns {
     });
   }
 
-  /** Gives how many of the chat's messages wait now. */
+  /** Returns how many messages of the chat wait now. */
   enqueue(queued: QueuedFeishuMessage): number {
     const { chatId, messageId, chatType, senderOpenId } = queued.message;
     if (!this.#queueWaits.has(chatId)) {
@@ -65,13 +66,13 @@ export class ChatRuns {
     return this.#queue.push(chatId, queued);
   }
 
-  /** Drops what no run has taken yet. */
+  /** Drops the messages that aren't part of a run yet. */
   cancelQueued(chatId: string): void {
     this.#queue.cancel(chatId);
     this.#takeQueueWait(chatId)?.end();
   }
 
-  /** A run that is still being prepared is not begun any more. */
+  /** Ends the output. If the run is still being prepared, it isn't started any more. */
   interrupt(sessionId: string, status: "commanded" | "stopped"): void {
     for (const output of this.#outputs) if (output.sessionId === sessionId) void output.end({ status });
   }
@@ -80,7 +81,7 @@ export class ChatRuns {
     this.#waiting.delete(chatId);
   }
 
-  /** Ends the cards of the runs that a quit or a crash has cut off. */
+  /** Updates the cards of runs that were interrupted by a quit or a crash. */
   async tellLeftBehind(): Promise<void> {
     const { waits, bindings, bot, needs } = this.#context;
     for (const wait of waits.takeOver()) {
@@ -141,7 +142,8 @@ export class ChatRuns {
       if (context.stopped.aborted || output.isEnded) return;
       const userText = queued.text || LOOK_AT_FILES;
       const defaults = resolveDefaults(context);
-      // The page may have changed it meanwhile; the card stays with the session that it was opened for.
+      // A page may have changed the binding meanwhile. Its values are used only if it still belongs to the same
+      // session.
       const current = context.bindings.get(chatId);
       const { channelId, modelId, workspaceId } = current?.sessionId === sessionId ? current : binding;
       const input = {
@@ -169,18 +171,18 @@ export class ChatRuns {
       if (outcome.status === "failed") log.error(`Agent 错误: ${outcome.error}`);
       await output.end(outcome);
     } finally {
-      // Changes nothing, unless something above has thrown.
+      // Only has an effect if there was an error above.
       await output.end({ status: "failed", error: "消息处理失败，请重试。" });
       this.#outputs.delete(output);
     }
   }
 
-  /** A session works in its own project, whatever the binding has been set to. */
+  /** The session's own project counts, even if the binding has another. */
   #workspaceIdOf({ sessionId, workspaceId }: Pick<FeishuChatBinding, "sessionId" | "workspaceId">): string {
     return this.#context.needs.agents.sessions.getAgentSessionMeta(sessionId)?.workspaceId ?? workspaceId;
   }
 
-  /** What can't be saved is left out. */
+  /** Attachments that can't be saved are left out. */
   #saveAttachments(binding: FeishuChatBinding, attachments: readonly ReceivedAttachment[]): string {
     const workspace = getAgentWorkspace(this.#workspaceIdOf(binding));
     const saved = attachments.flatMap((attachment) => {
@@ -218,7 +220,7 @@ export class ChatRuns {
   }
 }
 
-/** The last message speaks for the batch. */
+/** Joins the texts and attachments. All else is taken from the last message. */
 function mergeBatch(batch: readonly QueuedFeishuMessage[]): QueuedFeishuMessage {
   const texts = batch.map(({ text }) => text.trim()).filter(Boolean);
   if (batch.length > 1) log.info(`合并 ${batch.length} 条消息，共 ${texts.join("").length} 字`);

@@ -35,11 +35,11 @@ export function bindChat(
   });
 }
 
-/** Answers the chat itself, also when it can't. */
+/** Sends the answer to the chat itself, also if it fails. */
 export function createNewSession(context: FeishuContext, message: FeishuMessageContext, title?: string): Promise<void> {
   const answer = (text: string) => context.messenger.answer(message.chatId, text);
   const { workspaceId = "", channelId, modelId } = resolveDefaults(context);
-  // The default project may have been deleted since it was chosen.
+  // The default project may have been deleted.
   const workspace =
     getAgentWorkspace(workspaceId) ??
     getAgentWorkspaceBySlug(DEFAULT_WORKSPACE_SLUG) ??
@@ -51,7 +51,7 @@ export function createNewSession(context: FeishuContext, message: FeishuMessageC
   return answer(`已创建会话 (${shortId(sessionId)})`);
 }
 
-/** Nothing when no session could be made, or the bot was stopped meanwhile. */
+/** Undefined if no session could be created, or if the bot was stopped meanwhile. */
 export async function ensureChatBinding(context: FeishuContext, message: FeishuMessageContext) {
   const { bindings, stopped } = context;
   if (!bindings.getUsable(message.chatId)) await createNewSession(context, message);

@@ -1,7 +1,7 @@
-// What the bots ask of Feishu's open API. Every call fails when Feishu refuses it.
+// The functions of Feishu's API that the bots use. Each call fails if Feishu refuses it.
 import type { FeishuCard } from "./message-cards.ts";
 
-/** A new message of a chat, or the reply to one. */
+/** Where to send a message: to a chat, or as the reply to a message. */
 export interface MessageTarget {
   chatId: string;
   replyToMessageId?: string;
@@ -20,7 +20,7 @@ export interface StoredMessage {
 
 export interface FeishuApi {
   getBotOpenId(): Promise<string | undefined>;
-  /** Gives the new message's id. */
+  /** Returns the new message's id. */
   sendMessage(target: MessageTarget, type: "text" | "interactive", content: object): Promise<string | undefined>;
   getMessage(messageId: string): Promise<StoredMessage | undefined>;
   /** Newest first. `endTime` is in seconds. */
@@ -28,15 +28,15 @@ export interface FeishuApi {
   /** Fails with a `DownloadTooLargeError` as soon as the limit is passed. */
   download(messageId: string, key: string, type: "image" | "file", signal: AbortSignal): Promise<Buffer>;
 
-  /** A card that can be changed later. Gives its id. */
+  /** Creates a card that can be changed later. Returns its id. */
   createCard(card: FeishuCard): Promise<string>;
   updateCard(cardId: string, card: FeishuCard, sequence: number): Promise<void>;
 
   getChat(chatId: string): Promise<{ name?: string; description?: string; user_count?: string }>;
-  /** The first hundred. */
+  /** Returns the first hundred members. */
   listChatMembers(chatId: string): Promise<{ member_id?: string; name?: string }[]>;
   getUserName(openId: string): Promise<string | undefined>;
-  /** A private group of the bot and one person. Gives its id. */
+  /** Creates a private group for the bot and one person. Returns its id. */
   createGroup(name: string, openId: string): Promise<string>;
   renameGroup(chatId: string, name: string): Promise<void>;
 }

@@ -1,11 +1,11 @@
-// The chats of one Feishu bot and their sessions. A binding that is archived keeps its chat, but its session's output no
-// longer goes there.
+// The chats of a Feishu bot and their sessions. If a binding is archived, its chat stays, but gets no more messages of
+// the session.
 import type { FeishuChatBinding, UpdateFeishuBindingInput } from "@velmora/shared/types/chat-bridges.ts";
 import type { BridgeChatBindingStore } from "../bridges/chat-bindings.ts";
 import type { SessionIndex } from "../sessions/session-store.ts";
 import { getSettings } from "../settings/settings-service.ts";
 
-/** The time of the last use isn't worth a write for every message. */
+/** The time of the last use is saved only this often. */
 const SAVE_USE_AFTER_MS = 60_000;
 
 type Sessions = Pick<SessionIndex, "getAgentSessionMeta">;
@@ -16,7 +16,7 @@ export class FeishuBindings {
   readonly #sessions: Sessions;
   readonly #onChange: () => void;
 
-  /** At every start the desktop's channel and model win over those chosen in a chat. */
+  /** At every start, the channel and the model of the desktop replace those that were chosen in a chat. */
   constructor(store: BridgeChatBindingStore<FeishuChatBinding>, sessions: Sessions, onChange: () => void) {
     this.#store = store;
     this.#sessions = sessions;
@@ -47,13 +47,13 @@ export class FeishuBindings {
     return this.#byChat.get(chatId);
   }
 
-  /** Nothing when the session has been deleted meanwhile: the chat then begins a new one. */
+  /** Undefined if the session was deleted. The chat then starts a new one. */
   getUsable(chatId: string): FeishuChatBinding | undefined {
     const binding = this.get(chatId);
     return binding && this.#sessions.getAgentSessionMeta(binding.sessionId) ? binding : undefined;
   }
 
-  /** Of several the one that was used last, and an archived one only when there is no other. */
+  /** If there are several, returns the one that was used last. Archived ones only count if there is no other. */
   findBySession(sessionId: string): FeishuChatBinding | undefined {
     const bindings = this.list().filter((binding) => binding.sessionId === sessionId);
     return bindings.sort(
@@ -61,14 +61,14 @@ export class FeishuBindings {
     )[0];
   }
 
-  /** Takes the place of the chat's binding. */
+  /** Replaces the chat's binding. */
   bind(binding: FeishuChatBinding): FeishuChatBinding {
     this.#byChat.set(binding.chatId, binding);
     this.#save();
     return binding;
   }
 
-  /** A message in an archived chat opens it again. */
+  /** Also brings back an archived binding. */
   markUsed(chatId: string): void {
     const binding = this.get(chatId);
     if (!binding) return;
@@ -90,7 +90,7 @@ export class FeishuBindings {
     });
   }
 
-  /** Gives how many were removed. */
+  /** Returns how many were removed. */
   remove(isMeant: (binding: FeishuChatBinding) => boolean): number {
     const gone = this.list().filter(isMeant);
     for (const { chatId } of gone) this.#byChat.delete(chatId);

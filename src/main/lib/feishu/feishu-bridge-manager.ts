@@ -1,4 +1,4 @@
-// The running Feishu bots: the one place through which the rest of the core reaches them.
+// The running Feishu bots. The rest of the core uses them through this class.
 import { setTimeout } from "node:timers/promises";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type {
@@ -28,7 +28,7 @@ import type { FeishuBridge } from "./feishu-bridge.ts";
 import type { FeishuCard } from "./message-cards.ts";
 import { isExternalSessionMirrorAllowed, mirrorLog, resolveSessionMirrorBot, saveMirrorUser } from "./mirror-rules.ts";
 
-/** A card that takes longer catches up with its run. */
+/** How long a run waits for its card. If it takes longer, the card catches up later. */
 const MIRROR_CARD_WAIT_MS = 5000;
 const CONNECTION_WAIT_MS = 60_000;
 const CONNECTION_CHECK_MS = 500;
@@ -52,7 +52,7 @@ export class FeishuBridgeManager extends BotManager<FeishuBotConfig, FeishuBridg
     this.#needs = needs;
   }
 
-  /** Who has made the bot by scanning is the one for whom it makes groups. */
+  /** Groups are created for the person who has created the bot by scanning. */
   saveBot(input: SaveFeishuBotInput): FeishuBotConfig {
     const saved = saveFeishuBotConfig(input);
     const operator = normalizeOpenId(input.operatorOpenId);
@@ -61,7 +61,7 @@ export class FeishuBridgeManager extends BotManager<FeishuBotConfig, FeishuBridg
     return saved;
   }
 
-  /** For the requests that know only one bot. */
+  /** For requests that know only one bot. */
   async saveOnlyBot(form: FeishuSingleBotConfig): Promise<FeishuSingleBotConfig> {
     const saved = saveFeishuConfig(form);
     const [first] = feishuBots.read().bots;
@@ -70,7 +70,7 @@ export class FeishuBridgeManager extends BotManager<FeishuBotConfig, FeishuBridg
     return saved;
   }
 
-  /** Pages never hold a stored secret: a blank one stands for it. */
+  /** If the secret is empty, the stored one is used, since pages never get it. */
   async testConnection(appId: string, secret: string): Promise<BotConnectionTest> {
     const { testFeishuConnection } = await import("./feishu-sdk.ts");
     const stored = feishuBots.read().bots.find((bot) => bot.appId === appId);
@@ -82,7 +82,7 @@ export class FeishuBridgeManager extends BotManager<FeishuBotConfig, FeishuBridg
 
   // --- Chats ---
 
-  /** Of the running bots, with the archived ones. */
+  /** The chats of the running bots, including archived ones. */
   listAllBindings(): FeishuChatBinding[] {
     return [...this.bridges.values()].flatMap(({ bindings }) => bindings.list());
   }
@@ -95,7 +95,9 @@ export class FeishuBridgeManager extends BotManager<FeishuBotConfig, FeishuBridg
     return Boolean(this.#findBridgeByChatId(chatId)?.bindings.remove((binding) => binding.chatId === chatId));
   }
 
-  /** Waits for a bot that is about to connect, as after the program's start. Fails when none can reach the chat. */
+  /**
+   * Waits if the bot is still connecting, for instance after the program's start. Fails if the chat can't be reached.
+   */
   async sendCardToChat(botId: string, chatId: string, card: FeishuCard): Promise<void> {
     const isComing = () =>
       !this.#needs.lastWords.isClosing &&
@@ -124,7 +126,7 @@ export class FeishuBridgeManager extends BotManager<FeishuBotConfig, FeishuBridg
     else mirrorLog.warn(`Bot "${bot.name}" 未连接，跳过 session=${shortId(session.id)}`);
   }
 
-  /** Once the session's run before has ended, so that its end isn't taken for this one's. */
+  /** Call this after the session's earlier run has ended, so that its end isn't taken for the end of this one. */
   async startSessionMirrorRun(session: AgentSessionMeta): Promise<void> {
     const bridge = this.bridges.size > 0 ? this.bridges.get(findMirrorBot(session)?.id ?? "") : undefined;
     if (!bridge) return;

@@ -1,4 +1,5 @@
-// One running Feishu bot: its connection and status, and the parts that do its work. Only the connection is ever renewed.
+// A running Feishu bot, with its connection and status, and the parts that do its work. Only the connection can be
+// renewed.
 import type { FeishuBotConfig, FeishuBridgeStatus } from "@velmora/shared/types/chat-bridges.ts";
 import type { BotBridge } from "../bridges/bot-manager.ts";
 import { describeFailure } from "../bridges/bridge-log.ts";
@@ -34,7 +35,7 @@ export class FeishuBridge implements BotBridge<FeishuBridgeStatus> {
   readonly #needs: BridgeNeeds;
   readonly #life = new AbortController();
   #status: Omit<FeishuBridgeStatus, "activeBindings"> = { status: "disconnected" };
-  /** Made as soon as the secret can be read. */
+  /** Created as soon as the secret can be read. */
   #parts: Parts | undefined;
   #connection: AbortController | undefined;
 
@@ -48,7 +49,7 @@ export class FeishuBridge implements BotBridge<FeishuBridgeStatus> {
     );
   }
 
-  /** Only while the bot is connected. */
+  /** Undefined while the bot isn't connected. */
   get mirror(): SessionMirror | undefined {
     return this.#status.status === "connected" ? this.#parts?.mirror : undefined;
   }
@@ -57,13 +58,13 @@ export class FeishuBridge implements BotBridge<FeishuBridgeStatus> {
     return { ...this.#status, activeBindings: this.#life.signal.aborted ? 0 : this.bindings.countActive() };
   }
 
-  /** Never fails: the status tells. */
+  /** Never fails. Errors are in the status. */
   async start(): Promise<void> {
     this.#setStatus({ status: "connecting" });
     await this.renew().catch((error) => log.error("启动失败:", error));
   }
 
-  /** Fails with the reason. An attempt that a stop or a later one overtakes ends quietly. */
+  /** Fails with the reason. If the bot is stopped or renewed again meanwhile, ends without an error. */
   async renew(): Promise<void> {
     this.#connection?.abort();
     this.#connection = new AbortController();
@@ -92,7 +93,7 @@ export class FeishuBridge implements BotBridge<FeishuBridgeStatus> {
     this.#parts?.runs.tellLeftBehind().catch((error) => log.error("补发运行结果失败:", error));
   }
 
-  /** Its runs go on, but the chats see no more of them. */
+  /** The bot's runs go on, but the chats get no more messages. */
   stop(): void {
     this.#life.abort();
     this.#connection?.abort();
@@ -100,13 +101,13 @@ export class FeishuBridge implements BotBridge<FeishuBridgeStatus> {
     log.info("已停止");
   }
 
-  /** The desktop stops the session's run. */
+  /** Called when the session's run is stopped on the desktop. */
   interruptOutput(sessionId: string): void {
     this.#parts?.runs.interrupt(sessionId, "stopped");
     this.#parts?.mirror.endRun(sessionId, { status: "stopped" });
   }
 
-  /** As a new message. A send that fails is only logged. */
+  /** Sends the card as a new message. Errors are only logged. */
   async sendCardToChat(chatId: string, card: FeishuCard): Promise<void> {
     await this.#parts?.context.messenger.post(chatId, card);
   }

@@ -10,11 +10,11 @@ import * as cards from "./message-cards.ts";
 const { COMMAND_TEXTS } = lookups;
 const RECENT_SESSIONS = 10;
 
-/** What a command needs of the runs. */
+/** What commands do with runs. */
 export interface CommandRuns {
-  /** Ends what the chats see of the session's run. */
+  /** Ends the output of the session's run in the chats. */
   interrupt(sessionId: string): void;
-  /** Drops the chat's batch that still waits for its turn. */
+  /** Drops the chat's messages that wait for a free slot. */
   cancelWaiting(chatId: string): void;
 }
 
@@ -25,7 +25,7 @@ interface Command {
   runs: CommandRuns;
 }
 
-/** Nothing when the command has answered by itself. */
+/** Undefined if the command has sent its answer itself. */
 type Answer = string | cards.FeishuCard | undefined;
 
 const COMMANDS: Record<lookups.CommandName, (command: Command) => Answer | Promise<Answer>> = {
@@ -84,7 +84,7 @@ function switchSession({ context, message, argument }: Command): Answer {
   return `已切换到会话: ${session.title} (${shortId(session.id)})`;
 }
 
-/** The project becomes the default of all the bot's chats, and this chat's next message begins a session there. */
+/** Makes the project the default for all chats of the bot. This chat's next message starts a session there. */
 function chooseWorkspace({ context, message: { chatId }, argument }: Command): Answer {
   const { bindings, needs } = context;
   if (!argument) return cards.buildWorkspaceListCard(lookups.listWorkspaceChoices(bindings.get(chatId)));

@@ -14,14 +14,17 @@ export const log = createBridgeLog("飞书 Bridge");
 
 export interface FeishuContext {
   readonly needs: BridgeNeeds;
-  /** Replaced when a chat chooses another default project. */
+  /** Replaced if a chat chooses another default project. */
   bot: FeishuBotConfig;
   readonly api: FeishuApi;
   readonly bindings: FeishuBindings;
   readonly directory: FeishuDirectory;
   readonly messenger: FeishuMessenger;
   readonly waits: ChatWaits;
-  /** A bot that is stopped begins, sends and writes nothing more: whoever has waited for something looks here. */
+  /**
+   * Aborted when the bot is stopped. After waiting for anything, check this before starting, sending or writing
+   * something.
+   */
   readonly stopped: AbortSignal;
 }
 
@@ -31,7 +34,7 @@ export interface FeishuMessageContext extends FeishuBridgeContext {
   groupName?: string;
 }
 
-/** The bot's own, else the desktop's. */
+/** The bot's own defaults, or those of the desktop. */
 export function resolveDefaults({ bot }: FeishuContext): {
   workspaceId?: string;
   channelId?: string;

@@ -1,4 +1,4 @@
-// Who is who: the bot itself, groups and people. A lookup that fails is logged, and the bot makes do without.
+// Looks up the bot itself, groups and people. If that fails, it is logged, and the bot goes on without the information.
 import { shortId } from "../bridges/bridge-log.ts";
 import type { FeishuApi } from "./feishu-api.ts";
 import { log } from "./feishu-context.ts";
@@ -13,7 +13,7 @@ export interface GroupMember {
 export interface FeishuGroupInfo {
   name: string;
   members: GroupMember[];
-  /** People, without bots. */
+  /** Without bots. */
   userCount?: number;
   cachedAt: number;
 }
@@ -28,7 +28,7 @@ export class FeishuDirectory {
     this.#api = api;
   }
 
-  /** Asks as long as it isn't known. */
+  /** Asks Feishu again until the id is known. */
   async learnBotOpenId(): Promise<string | undefined> {
     try {
       this.botOpenId ??= await this.#api.getBotOpenId();
@@ -59,7 +59,7 @@ export class FeishuDirectory {
     }
   }
 
-  /** As far as they are known, without the bot. */
+  /** The members that are known so far, without the bot. */
   knownMembers(chatId: string): GroupMember[] {
     return this.#groups.get(chatId)?.members.filter(({ openId }) => openId !== this.botOpenId) ?? [];
   }
@@ -68,7 +68,7 @@ export class FeishuDirectory {
     return this.#names.get(openId);
   }
 
-  /** The beginning of the id stands for a name that can't be had. */
+  /** If the name isn't available, returns the beginning of the id. */
   async getUserName(openId: string): Promise<string> {
     try {
       const name = this.knownName(openId) ?? (await this.#api.getUserName(openId));

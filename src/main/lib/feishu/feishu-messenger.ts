@@ -1,4 +1,4 @@
-// Sends texts and cards into chats. A send that fails is logged, and its caller goes on.
+// Sends texts and cards to chats. Errors are only logged.
 import { sendOnceOnline } from "../bridges/platform-requests.ts";
 import { RecentIds } from "../bridges/recent-ids.ts";
 import type { FeishuApi, MessageTarget } from "./feishu-api.ts";
@@ -7,9 +7,9 @@ import { log } from "./feishu-context.ts";
 import type { FeishuCard } from "./message-cards.ts";
 
 export class FeishuMessenger {
-  /** What came and what was sent: neither is input a second time. */
+  /** The ids of received and sent messages, so that none is handled twice. */
   readonly recentMessageIds = new RecentIds();
-  /** Of each group, the last message that was meant for the bot. */
+  /** For each group, the last message that was meant for the bot. */
   readonly lastUserMessageIds = new Map<string, string>();
   readonly #api: FeishuApi;
   readonly #bindings: FeishuBindings;
@@ -22,8 +22,8 @@ export class FeishuMessenger {
   }
 
   /**
-   * In a bound group as the reply to the last message for the bot; elsewhere as a new message. `instead` is sent where a card
-   * is refused: a text may be five times as large, and Chinese fills a card quickly.
+   * In groups, replies to the last message for the bot; in other chats, sends a new message. `instead` is sent if a
+   * card is refused: texts may be five times as long, and Chinese text soon reaches a card's limit.
    */
   answer(chatId: string, content: string | FeishuCard, instead?: string): Promise<void> {
     const isGroup = this.#bindings.get(chatId)?.chatType === "group";
@@ -31,7 +31,7 @@ export class FeishuMessenger {
     return this.#send({ chatId, replyToMessageId }, content, instead);
   }
 
-  /** Always as a new message. */
+  /** Always sends a new message. */
   post(chatId: string, content: string | FeishuCard): Promise<void> {
     return this.#send({ chatId }, content);
   }

@@ -1,5 +1,5 @@
-// The only file that knows Feishu's SDK: its API client, its long connection, and the registration of an app by scanning.
-// Loading it takes the core almost half a second, so nothing imports it before a bot needs it.
+// The only file that uses Feishu's SDK: its API, its connection, and the creation of an app by scanning. Loading the
+// SDK takes almost half a second, so this file is only imported when a bot needs it.
 import type { Readable } from "node:stream";
 import lark from "@larksuiteoapi/node-sdk";
 import { BOT_ORIGINS } from "@velmora/shared/config/bot-addresses.ts";
@@ -21,12 +21,12 @@ import {
 } from "../bridges/platform-requests.ts";
 import type { FeishuApi } from "./feishu-api.ts";
 
-/** With any other the SDK neither connects nor says that it doesn't. */
+/** With another form of id, the SDK doesn't connect and reports no error. */
 const APP_ID = /^cli_[0-9a-f]{16}$/i;
 
 const log = createBridgeLog("飞书 SDK");
 const ignore = () => {};
-/** The SDK hands its logger whole requests, with the App Secret in them. */
+/** Needed because the SDK logs whole requests, which contain the App Secret. */
 const LOGGING = {
   loggerLevel: lark.LoggerLevel.warn,
   logger: {
@@ -39,7 +39,7 @@ const LOGGING = {
 };
 
 lark.defaultHttpInstance.defaults.timeout = REQUEST_TIMEOUT_MS;
-// The registration takes no address but one with HTTPS.
+// Replaces the address here, since the registration only accepts one with HTTPS.
 lark.defaultHttpInstance.interceptors.request.use((request) => ({
   ...request,
   url: request.url?.replace(BOT_ORIGINS.feishuRegistration, getBotOrigin("feishuRegistration")),
@@ -61,12 +61,12 @@ function checkAppId({ appId }: FeishuCredentials): void {
 }
 
 function createClient(credentials: FeishuCredentials, disableTokenCache = false) {
-  // The SDK's own cache would serve a new secret with the old one's token.
+  // The SDK's own cache would still use the old secret's token after a change.
   const cache = new lark.DefaultCache();
   return new lark.Client({ ...credentials, ...LOGGING, domain: getBotOrigin("feishu"), cache, disableTokenCache });
 }
 
-/** A call that Feishu refuses resolves, with a code. */
+/** If Feishu refuses a call, the promise resolves with an error code. */
 async function dataOf<Data>(call: Promise<Answer<Data>>): Promise<Data | undefined> {
   const { code, msg, data } = await call;
   if (code) throw new Error(describeRefusal({ code, msg }));
@@ -111,7 +111,7 @@ export function createFeishuApi(credentials: FeishuCredentials): FeishuApi {
       };
       return (await dataOf(message.list({ params })))?.items ?? [];
     },
-    // The SDK's own call for it takes neither a time limit nor a signal.
+    // Not the SDK's own function, which has neither a time limit nor a signal.
     async download(messageId, key, type, signal) {
       const stream: Readable = await client.request({
         method: "GET",
@@ -155,13 +155,13 @@ export function createFeishuApi(credentials: FeishuCredentials): FeishuApi {
 }
 
 export interface ConnectionListener {
-  /** The event's header fields, `sender` and `message`, on one level. */
+  /** Called with the event's header fields, `sender` and `message` in one object. */
   onMessage(event: unknown): void;
-  /** The SDK brings a dropped connection back by itself; here it has given up. */
+  /** Called if the SDK has given up. It first tries to reconnect by itself. */
   onLost(error: Error): void;
 }
 
-/** Resolves when the connection is up. The signal closes it, also while it connects. */
+/** Resolves when connected. The signal closes the connection, or ends the attempt. */
 export async function openFeishuConnection(
   credentials: FeishuCredentials,
   signal: AbortSignal,
@@ -183,10 +183,10 @@ export async function openFeishuConnection(
     ready.reject(reason);
   };
   signal.addEventListener("abort", () => close(signal.reason));
-  // Without a network the SDK would try for ever.
+  // Without a network, the SDK would go on trying for ever.
   const timer = setTimeout(() => close(new Error("连接飞书超时，请检查网络")), REQUEST_TIMEOUT_MS);
   const eventDispatcher = new lark.EventDispatcher(LOGGING).register({
-    // Feishu wants its acknowledgement at once, so the message isn't waited for.
+    // Not awaited, because Feishu expects the acknowledgement at once.
     "im.message.receive_v1": (event) => listener.onMessage(event),
   });
   try {
@@ -200,7 +200,7 @@ export async function openFeishuConnection(
   }
 }
 
-/** Asks for a token, without a connection. Never fails. */
+/** Requests a token, without opening a connection. Never fails. */
 export async function testFeishuConnection(getCredentials: () => FeishuCredentials): Promise<BotConnectionTest> {
   try {
     const credentials = getCredentials();
@@ -233,7 +233,7 @@ export async function registerFeishuApp(
       operatorOpenId: user_info?.open_id,
     };
   } catch (error) {
-    // The SDK rejects with a plain record.
+    // The SDK rejects with an object that isn't an error.
     const { code, description } = isRecord(error) ? error : {};
     if (code === "expired_token") throw new Error("二维码已过期，请重新获取");
     throw new Error(typeof description === "string" ? description : describeFailure(error));

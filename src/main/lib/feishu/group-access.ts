@@ -2,7 +2,7 @@
 import { normalizeOpenId } from "@velmora/shared/utils/bot-rules.ts";
 
 export interface GroupMessageFacts {
-  /** The group mirrors a session, and was made for this sender. */
+  /** The group was created for this sender, to show a session. */
   isSessionMirrorGroup: boolean;
   isBotMentioned: boolean;
   groupInfo?: { userCount?: number; members: readonly { openId: string }[] };

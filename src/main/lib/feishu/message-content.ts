@@ -24,11 +24,11 @@ export interface FeishuQuotedMessage {
   createdAt?: number;
   contentType: string;
   content: string;
-  /** Of a quoted card, as it came. */
+  /** The original text of a quoted card. */
   cardJson?: string;
 }
 
-/** A post is a list of lines, each a list of nodes. */
+/** A post consists of lines, and each line of nodes. */
 export function postLines({ content }: Fields): Fields[][] {
   return (Array.isArray(content) ? content : []).filter(Array.isArray).map((line) => line.filter(isRecord));
 }
@@ -69,7 +69,7 @@ function quotedContent(type: string, raw: string): string {
   }
 }
 
-/** For a group's history. */
+/** For the history of a group. */
 export function parseChatMessageContent(type: string, raw: string | undefined): string {
   if (!raw) return "[空消息]";
   const content = parseJsonRecord(raw);

@@ -1,5 +1,5 @@
-// The way of a Feishu message to the queue or to a command: is it new, is it meant for the bot, may its sender use the bot,
-// and what does it hold.
+// Checks each message from Feishu before it is queued or handled as a command: whether it is new, is meant for the bot,
+// and comes from an allowed sender. Then reads its content.
 import { parseJsonRecord } from "@velmora/shared/utils/parse-json.ts";
 import {
   countAttachments,
@@ -52,11 +52,11 @@ export class MessageIntake {
   readonly #mirror: SessionMirror;
   readonly #recentEventIds = new RecentIds();
   readonly #strangers = new StrangerReplies();
-  /** What came without a word waits for the chat's next text. */
+  /** Attachments that came without text. They wait for the chat's next text. */
   readonly #pending = new Map<string, ReceivedAttachment[]>();
-  /** Of each chat, the intake of its last message. Never fails. */
+  /** For each chat, the promise of handling its last message. Never rejects. */
   readonly #intakes = new Map<string, Promise<void>>();
-  /** While a chat's command runs, its other messages are dropped. */
+  /** The chats in which a command is being carried out. Their other messages are dropped. */
   readonly #commandChats = new Set<string>();
 
   constructor(context: FeishuContext, runs: ChatRuns, mirror: SessionMirror) {
@@ -81,7 +81,10 @@ export class MessageIntake {
     await intake;
   }
 
-  /** A text must not overtake the file that it is about, however long that takes. A command waits for nothing. */
+  /**
+   * Messages wait for the earlier ones of their chat, so that a text isn't handled before the file that it is about.
+   * Commands don't wait.
+   */
   async #takeIn(message: IncomingMessage, senderOpenId: string, earlier: Promise<void> | undefined): Promise<void> {
     const { messenger, stopped } = this.#context;
     const { message_id: messageId, chat_id: chatId, message_type: type } = message;

@@ -31,7 +31,7 @@ export function buildSessionMirrorGroupName({ id, title }: Pick<AgentSessionMeta
   return name.length > MAX_GROUP_NAME_LENGTH ? `${headOf(name, MAX_GROUP_NAME_LENGTH - 3)}...` : name;
 }
 
-/** The person for whom a bot makes its groups. */
+/** The person for whom the bot creates groups. */
 export function loadMirrorUser(botId: string): string | undefined {
   const stored = readJsonFileSafe<Record<string, unknown>>(getFeishuBotMetadataPath(botId), { accepts: isRecord });
   return normalizeOpenId(stored?.lastInteractedUserOpenId);

@@ -1,5 +1,4 @@
-// The message that the agent gets for what somebody wrote in Feishu. Nothing that comes from the chat can open or close one
-// of its blocks.
+// Builds the message for the agent from a message in Feishu. Text from the chat can't open or close any of its blocks.
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { defuseTags, toOneLine } from "../bridges/chat-text.ts";
 import type { FeishuQuotedMessage } from "./message-content.ts";
@@ -40,7 +39,7 @@ export interface AgentMessageParts {
   userText: string;
   context: FeishuBridgeContext;
   quoted?: FeishuQuotedMessage;
-  /** Whole, with its tags. */
+  /** Includes its tags. */
   attachedFilesBlock?: string;
   groupExtraBlock?: string;
 }
@@ -74,7 +73,7 @@ function quotedBlock({
   const time = createdAt === undefined ? undefined : new Date(createdAt).toJSON();
   const facts = { id: messageId, sender_id: senderOpenId, created_at: time, type: contentType };
   const attributes = knownEntries(facts).map(([name, value]) => `${name}="${escapeMarkup(toOneLine(value))}"`);
-  // What stands for a card is our own sentence, which names the card's block.
+  // For a card, `content` is a sentence of the program that names the card's block, so its tags stay.
   const text = cardJson === undefined ? defuseTags(content) : content;
   return `<quoted_message ${attributes.join(" ")}>\n${text}\n</quoted_message>`;
 }

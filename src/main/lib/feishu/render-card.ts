@@ -1,4 +1,5 @@
-// The state of a run as a card of Feishu's format 2.0. Every version is the whole card, so everything on it has a limit.
+// Draws the state of a run as a card in Feishu's format 2.0. Each version contains the whole card, so the length of
+// everything is limited.
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { clip } from "../bridges/chat-text.ts";
 import type { CardBlock, CardToolCall } from "./card-blocks.ts";
@@ -6,7 +7,7 @@ import type { CardRunState } from "./card-run-state.ts";
 import type { FeishuCard } from "./message-cards.ts";
 
 const LIMITS = { text: 20_000, thinking: 1500, toolInput: 1500, toolOutput: 4000, inputSummary: 80 };
-/** From so many calls in a row on, they share one panel. */
+/** If there are at least this many calls in a row, they share one panel. */
 const TOOLS_FOR_SUMMARY = 3;
 const SUMMARY_FIELDS = ["command", "file_path", "path", "pattern", "url", "query", "description"];
 
@@ -17,7 +18,7 @@ const RUNNING_SUMMARIES = { thinking: "思考中", streaming: "正在输出", to
 
 export interface RenderOptions {
   header?: string;
-  /** Shown while the run is under way. */
+  /** Shown while the run is in progress. */
   stopHint?: string;
 }
 
@@ -126,7 +127,7 @@ function terminalNote({ terminal, errorMsg }: CardRunState, isEmpty: boolean): s
   return isEmpty ? "_（Agent 未返回内容）_" : undefined;
 }
 
-/** Only a run that is done says so. */
+/** Only a finished run gets the word "已完成". */
 function metaFooter({ meta: { durationMs, inputTokens, outputTokens, model }, terminal }: CardRunState): string {
   const parts = [
     durationMs !== undefined && `${(durationMs / 1000).toFixed(1)}s`,

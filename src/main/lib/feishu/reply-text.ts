@@ -1,4 +1,4 @@
-// The text of a finished answer, made fit for Feishu's cards.
+// Prepares the text of a finished answer for Feishu's cards.
 import { clip, headOf } from "../bridges/chat-text.ts";
 
 const MAX_REPLY_LENGTH = 25_000;
@@ -29,7 +29,7 @@ export function truncateForFeishu(text: string, limit = MAX_REPLY_LENGTH): strin
   return clip(text, limit, "\n\n... [内容过长，请在Velmora中查看完整回复]");
 }
 
-/** Between paragraphs, else between lines, as long as the piece keeps half its room. */
+/** Cuts between paragraphs, or else between lines, if that leaves a piece of at least half the limit. */
 export function splitLongContent(text: string, limit = MAX_REPLY_LENGTH): string[] {
   const pieces: string[] = [];
   let rest = text;
@@ -42,7 +42,7 @@ export function splitLongContent(text: string, limit = MAX_REPLY_LENGTH): string
   return rest || pieces.length === 0 ? [...pieces, rest] : pieces;
 }
 
-/** "@name" becomes a mention. Of two members with one name the later is meant. */
+/** Turns "@name" into a mention. If two members have the same name, the later one is mentioned. */
 export function convertMentionsToAtTags(text: string, members: readonly { openId: string; name: string }[]): string {
   const ids = new Map(members.map(({ name, openId }) => [name, openId]));
   if (ids.size === 0) return text;

@@ -1,4 +1,4 @@
-// Limits how many chats of one bot have a run at the same time. Who waits is served in the order of arrival.
+// Limits how many chats of a bot can have a run at the same time. The others wait in the order in which they came.
 
 export class RunCoordinator {
   readonly #waiters: (() => void)[] = [];
@@ -8,7 +8,7 @@ export class RunCoordinator {
     this.#free = maxConcurrent;
   }
 
-  /** Resolves with what gives the slot back; calling that twice does no harm. */
+  /** Resolves with the function that releases the slot. It may be called twice. */
   async acquire(): Promise<() => void> {
     if (this.#free > 0) this.#free--;
     else await new Promise<void>((resolve) => this.#waiters.push(resolve));
@@ -16,14 +16,14 @@ export class RunCoordinator {
     return () => {
       if (!isHeld) return;
       isHeld = false;
-      // Handed over directly, so that no newcomer can slip in between.
+      // Passed on directly, so that no other chat can take the slot in between.
       const next = this.#waiters.shift();
       if (next) next();
       else this.#free++;
     };
   }
 
-  /** For a bot that is stopped: nobody waits any longer. */
+  /** Called when the bot is stopped: nobody waits any longer. */
   abortAll(): void {
     for (const wake of this.#waiters.splice(0)) wake();
   }

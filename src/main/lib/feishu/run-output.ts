@@ -1,4 +1,4 @@
-// What a chat sees of one run: a card that grows with it, and, where the card can't carry the answer, reply cards.
+// Shows a run in a chat: on a card that is updated, and in further cards if the answer is too long for it.
 import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
 import { redactSensitiveLogText } from "@velmora/shared/utils/log-redaction.ts";
 import { shortId } from "../bridges/bridge-log.ts";
@@ -34,18 +34,21 @@ export type CardPlace = MessageTarget & RenderOptions & { /** It stands there al
 
 interface ShownRun {
   sessionId: string;
-  /** A run that a chat has started owes it an answer also without a card. A mirrored one has only its card. */
+  /**
+   * True if the chat has started the run: it must then get an answer even if the card fails. Runs that are only shown
+   * in the chat have just the card.
+   */
   isAnswerOwed: boolean;
-  /** Of a chat that has waited before there was anything to show. */
+  /** The chat's entry in the list of waiting chats, if it has one already. */
   wait?: OpenWait;
 }
 
-/** "commanded": a stop that the chat has asked for, and has been told of. */
+/** "commanded" means that the chat itself has stopped the run and knows it. */
 export type OutputEnd = RunOutcome | { status: "commanded" };
 
 export class RunOutput {
   readonly sessionId: string;
-  /** Resolves when the card stands in the chat, or has turned out not to. */
+  /** Resolves when the card is in the chat, or could not be sent. */
   readonly opened: Promise<void>;
   readonly #context: FeishuContext;
   readonly #isAnswerOwed: boolean;
@@ -57,7 +60,7 @@ export class RunOutput {
   #ended: Promise<void> | undefined;
   #wait: OpenWait | undefined;
 
-  /** The run is followed from now on, however long its place takes. `place` never fails. */
+  /** Follows the run from now on, even if finding the place for its card takes longer. `place` never fails. */
   constructor(
     context: FeishuContext,
     { sessionId, isAnswerOwed, wait }: ShownRun,
@@ -82,12 +85,13 @@ export class RunOutput {
     }
     const next = reduce(this.#state, payload);
     if (next === this.#state) return;
-    // A result isn't the last word: the run may yet turn out empty, be paused, or take a further message.
+    // After a result the run may still turn out to be empty, be paused, or take a further message. So it is still shown
+    // as running.
     this.#state = next.terminal === "running" ? next : { ...next, terminal: "running" };
     this.#stream?.update(this.#draw);
   }
 
-  /** The one end of the output; a later call changes nothing. Never fails. */
+  /** Ends the output. Only the first call has an effect. Never fails. */
   end(how: OutputEnd): Promise<void> {
     this.#ended ??= this.#finish(how)
       .catch((error) => log.error("发送运行结果失败:", error))
@@ -159,7 +163,8 @@ export class RunOutput {
     const { terminal, blocks } = this.#state;
     const chatId = this.#chatId!;
     const header = [this.#prefix(chatId), STATE_TITLES[terminal]].filter(Boolean).join(" · ");
-    // The agent is promised that "@name" becomes a mention. While it writes, a name may not be whole yet.
+    // The agent is told that "@name" becomes a mention. This is done at the end, because names may be incomplete
+    // before.
     const members = terminal === "done" ? this.#context.directory.knownMembers(chatId) : [];
     const mentioning = blocks.map((block) =>
       block.kind === "text" ? { ...block, content: convertMentionsToAtTags(block.content, members) } : block,
@@ -177,7 +182,7 @@ function toEndState(state: CardRunState, how: OutputEnd): CardRunState {
   return how.status === "finished" ? markDone(state) : markInterrupted(state);
 }
 
-/** Says which work a message is about; empty once the chat has turned to another. */
+/** Names the session that a message is about. Empty if the chat uses another one now. */
 export function resolveContextPrefix(context: FeishuContext, chatId: string, sessionId: string): string {
   const names = nameChatWork(context, chatId, sessionId);
   return names ? `[${names[0]}]->[${names[1]}]：` : "";

@@ -1,4 +1,5 @@
-// Merges a burst of messages into one batch, for each scope apart. A scope that is blocked only collects.
+// Joins messages that come shortly after each other, separately for each scope. While a scope is blocked, its messages
+// wait.
 
 interface Entry<Message> {
   messages: Message[];
@@ -11,13 +12,13 @@ export class ScopedQueue<Message> {
   readonly #entries = new Map<string, Entry<Message>>();
   readonly #blocked = new Set<string>();
 
-  /** A batch is handed on `delayMs` after its last message. */
+  /** `onFlush` is called `delayMs` after the last message. */
   constructor(delayMs: number, onFlush: (scope: string, messages: Message[]) => unknown) {
     this.#delayMs = delayMs;
     this.#onFlush = onFlush;
   }
 
-  /** Gives how many wait now. */
+  /** Returns how many messages wait now. */
   push(scope: string, message: Message): number {
     const entry = this.#entries.get(scope) ?? { messages: [] };
     this.#entries.set(scope, entry);
@@ -26,7 +27,7 @@ export class ScopedQueue<Message> {
     return entry.messages.length;
   }
 
-  /** Gives what it has discarded. A block stays. */
+  /** Returns the dropped messages. A blocked scope stays blocked. */
   cancel(scope: string): Message[] {
     const { messages = [], timer } = this.#entries.get(scope) ?? {};
     clearTimeout(timer);

@@ -1,5 +1,5 @@
-// Work sync, for one bot: a session of the desktop gets a private group, its runs show there as cards, and the group can
-// continue it. Nothing that fails here touches the run on the desktop.
+// Work sync for one bot: a session of the desktop gets a private group, in which its runs are shown as cards and can be
+// continued. Errors here never affect the run on the desktop.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
 import { redactSensitiveLogText } from "@velmora/shared/utils/log-redaction.ts";
@@ -16,7 +16,7 @@ import { type CardPlace, type OutputEnd, RunOutput, resolveContextPrefix } from 
 
 export class SessionMirror {
   readonly #context: FeishuContext;
-  /** By session, while its group is being made: a new work and its first message both ask for it. */
+  /** The groups that are being created, by session. A new work and its first message both ask for one. */
   readonly #creations = new Map<string, Promise<void>>();
   /** By session. */
   readonly #outputs = new Map<string, RunOutput>();
@@ -36,14 +36,14 @@ export class SessionMirror {
     });
   }
 
-  /** The first admitted person who writes is the one for whom groups are made. */
+  /** Groups are created for the first allowed person who writes. */
   offerUser(openId: string): void {
     if (isAllowedSender(this.#context.bot, this.#userOpenId)) return;
     this.#userOpenId = openId;
     saveMirrorUser(this.#context.bot.id, openId);
   }
 
-  /** Makes the session's group, unless it has a chat already. Never fails. */
+  /** Creates the session's group, if it has no chat yet. Never fails. */
   ensureGroup(session: AgentSessionMeta): Promise<void> {
     const { id } = session;
     if (this.#context.bindings.findBySession(id)) return Promise.resolve();
@@ -56,7 +56,7 @@ export class SessionMirror {
     return creation;
   }
 
-  /** A run of the desktop is about to begin. Resolves when its card stands in the group. */
+  /** Called before a run of the desktop begins. Resolves when its card is in the group. */
   async startRun(session: AgentSessionMeta): Promise<void> {
     const bound = this.#context.bindings.findBySession(session.id);
     if (this.#outputs.has(session.id) || (bound && bound.source !== "session-mirror")) return;
@@ -74,7 +74,7 @@ export class SessionMirror {
     this.#outputs.delete(sessionId);
   }
 
-  /** One after another, so that the last title is the one that stays. */
+  /** Names are changed one after another, so that the latest one stays. */
   followTitle(sessionId: string, title: string): void {
     this.#renames = this.#renames
       .then(() => this.#creations.get(sessionId))
@@ -92,7 +92,8 @@ export class SessionMirror {
   #onRunEnded({ sessionId, source, outcome }: EndedRun): void {
     const hadCard = this.#outputs.has(sessionId);
     this.endRun(sessionId, outcome);
-    // A chat hears of every failure of its session, wherever the run began. Its own runs tell it themselves.
+    // The chat is told if its session's run has failed, also if it was started elsewhere. Runs that have a card or were
+    // started by the chat report their failure themselves.
     if (hadCard || outcome.status !== "failed" || source === RUN_SOURCE) return;
     const { bindings, messenger } = this.#context;
     const binding = bindings.findBySession(sessionId);
@@ -105,7 +106,7 @@ export class SessionMirror {
     const { bindings, messenger, bot } = this.#context;
     await this.ensureGroup(session);
     const binding = bindings.findBySession(session.id);
-    // Whom the owner has struck off the list sees no more of the work.
+    // If the owner has removed the person from the list, the group gets no more messages.
     if (binding?.source !== "session-mirror" || binding.archived || !isAllowedSender(bot, binding.userId))
       return undefined;
     const { chatId, groupName = buildSessionMirrorGroupName(session) } = binding;

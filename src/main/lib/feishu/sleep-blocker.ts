@@ -1,4 +1,5 @@
-// While work sync is on, the computer must not go to sleep: the person goes on from the phone. Neither function ever fails.
+// Keeps the computer awake while work sync is on, since the person may continue on the phone. These functions never
+// fail.
 import type { AppSettings } from "@velmora/shared/types/settings.ts";
 import type { Power, SleepBlocker } from "../../../host/host.ts";
 
