@@ -131,7 +131,7 @@ export class LoopQuery {
     const text = contentToText(message.message.content);
     const content = await preparePromptWithVelmoraSkills(loader, text, options.skillMentions);
     this.#refuseUnlessOpen();
-    // From here to the hand-over nothing is awaited, so the run can't end in between.
+    // Nothing is awaited from here until the message is handed over, so that the run can't end in between.
     const interrupt = options.interrupt === true;
     const input = { id: message.uuid ?? randomUUID(), content, priority: message.priority ?? "next", interrupt };
     if (interrupt) await chain.interrupt(input);

@@ -1,11 +1,11 @@
-// The chat tools that come with the program, as people and models are told of them.
+// The chat tools that come with the program, with their descriptions for people and models.
 import type { ChatToolMeta } from "@velmora/shared/types/chat.ts";
 import type { ProviderToolDefinition } from "@velmora/shared/types/provider-adapter.ts";
 
 export interface BuiltinTool {
   meta: ChatToolMeta;
   definition: ProviderToolDefinition;
-  /** The cloud runs it. It is offered with every official model and with no other, and is listed nowhere. */
+  /** The tool runs in the cloud. It is offered with official models only, and isn't in the list of tools. */
   isHosted: boolean;
 }
 

@@ -1,5 +1,5 @@
-// The request of a custom HTTP tool. The script of the skill "tool-builder" carries this file too, so that a trial is
-// what a chat will send: it imports nothing of the core.
+// Sends the request of a custom HTTP tool. The script of the skill "tool-builder" contains a copy of this file, so that
+// its tests send the same request. So this file must not import anything of the core.
 import type { ChatToolMeta } from "@velmora/shared/types/chat.ts";
 
 const HTTP_TIMEOUT_MS = 30_000;
@@ -8,7 +8,7 @@ const JSON_STRING_OR_PLACEHOLDER = /"(?:[^"\\]|\\.)*"|\{\{(\w+)\}\}/g;
 
 type Arguments = Record<string, unknown>;
 
-/** Gives a text, or what a JSON answer holds. It goes out directly, without the proxy of the settings. */
+/** Returns the text, or the value of a JSON answer. The proxy of the settings isn't used. */
 export async function executeHttpRequest(
   args: Arguments,
   config: NonNullable<ChatToolMeta["httpConfig"]>,
@@ -34,7 +34,7 @@ function fill(template: string, args: Arguments, encode = (text: string) => text
   return template.replace(PLACEHOLDER, (_, name: string) => encode(textOf(member(args, name))));
 }
 
-/** A model's argument stays one value, whatever it holds: a quote in it ends no string, a comma adds no field. */
+/** Each argument stays one value. Quotes and commas in it can't end a string or add a field. */
 function fillJson(template: string, args: Arguments): string {
   return template.replace(JSON_STRING_OR_PLACEHOLDER, (string, name: string | undefined) => {
     if (name === undefined) return fill(string, args, (text) => JSON.stringify(text).slice(1, -1));

@@ -1,4 +1,5 @@
-// Runs the tools that a chat's model has called. A failure becomes a result like any other, and the reply goes on.
+// Runs the tools that a chat's model has called. If a tool fails, the model gets the error as its result, and the reply
+// goes on.
 import type { ChatToolActivity, ChatToolMeta } from "@velmora/shared/types/chat.ts";
 import type { ChatToolResult, ProviderToolCall } from "@velmora/shared/types/provider-adapter.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
@@ -9,7 +10,7 @@ import { executeHttpRequest } from "./http-request.ts";
 import { getChatToolsConfig } from "./tool-settings.ts";
 
 export interface ToolCallContext {
-  /** Absent with a model that is not the cloud's. */
+  /** Only present with official models. */
   officialCloud?: { baseUrl: string; getApiKey(): Promise<string> };
   onResult(activity: ChatToolActivity): void;
 }
@@ -20,7 +21,7 @@ type Outcome = Omit<ChatToolResult, "toolCallId">;
 const failure = (content: string): Outcome => ({ content, isError: true });
 const isFilled = (value: unknown): value is string => typeof value === "string" && value !== "";
 
-/** One after another, in the model's order. */
+/** Runs the calls one after another, in the model's order. */
 export async function executeToolCalls(
   calls: readonly ProviderToolCall[],
   context: ToolCallContext,
@@ -67,7 +68,7 @@ async function executeHttpTool(args: Arguments, { id, httpConfig }: ChatToolMeta
     const result = await executeHttpRequest(args, httpConfig);
     return { content: typeof result === "string" ? result : JSON.stringify(result, null, 2) };
   } catch (error) {
-    // The message may quote the address or a header, and those hold keys.
+    // Only the first part is logged, since the rest may contain the address or a header, and with them keys.
     console.error(`[Chat 工具] HTTP 请求失败 (${id}):`, errorMessage(error).split(":", 1)[0]);
     return failure(`HTTP 请求失败: ${errorMessage(error)}`);
   }

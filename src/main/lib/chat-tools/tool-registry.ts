@@ -9,14 +9,14 @@ interface EnabledTools {
   systemPromptAppend?: string;
 }
 
-/** Without a choice, the stored states count. */
+/** Without `choice`, the stored states are used. */
 export function getEnabledTools(
   chosenIds: readonly string[] | undefined,
   { officialCloud }: { officialCloud: boolean },
 ): EnabledTools {
   const { toolStates, customTools } = getChatToolsConfig();
   const isOn = ({ id }: ChatToolMeta) => (chosenIds ? chosenIds.includes(id) : toolStates[id]?.enabled === true);
-  // Providers refuse two functions of one name.
+  // Leaves out tools with the id of a built-in one, since providers refuse two functions with the same name.
   const isTaken = ({ id }: ChatToolMeta) => BUILTIN_TOOLS.some(({ definition }) => definition.name === id);
   const offered = [
     ...BUILTIN_TOOLS.filter(({ isHosted, meta }) => (isHosted ? officialCloud : isOn(meta))),
@@ -48,7 +48,7 @@ export function convertMetaToDefinition({ id, description, params = [] }: ChatTo
   };
 }
 
-/** For pages: headers hold keys, so they come without their values. */
+/** For pages. Headers contain keys, so they are sent without their values. */
 export function getAllToolInfos(): ChatToolInfo[] {
   const { toolStates, customTools } = getChatToolsConfig();
   const describe = (meta: ChatToolMeta, available: boolean) => ({

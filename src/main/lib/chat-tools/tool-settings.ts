@@ -1,5 +1,5 @@
-// Which chat tools are switched on, and the person's own ones, in "chat-tools.json". The file holds keys, so it is private. It
-// is read afresh each time: the skill "tool-builder" writes it too.
+// Stores in "chat-tools.json" which chat tools are switched on, and the person's own ones. The file contains keys, so
+// only the owner may read it. It is read each time, since the skill "tool-builder" writes it too.
 import type { ChatToolMeta, ChatToolParameter, ChatToolState } from "@velmora/shared/types/chat.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { lazySafeStorage } from "../models/safe-storage.ts";
@@ -30,7 +30,7 @@ const REQUEST_FIELDS = defineFields<NonNullable<ChatToolMeta["httpConfig"]>>("Ch
 export interface ChatToolsConfig {
   /** A tool without a state is switched off. */
   toolStates: Record<string, ChatToolState>;
-  /** The values are sealed. */
+  /** The values are encrypted. */
   toolCredentials: Record<string, Fields>;
   customTools: ChatToolMeta[];
 }
@@ -61,12 +61,12 @@ export function updateToolState(toolId: string, { enabled }: ChatToolState): voi
   });
 }
 
-/** In plain text: for the core alone. */
+/** Returns the decrypted values, which must not be sent to pages. */
 export function getToolCredentials(toolId: string): Fields {
   return mapFields(getChatToolsConfig().toolCredentials[toolId], unseal);
 }
 
-/** A blank value keeps the stored one, since pages never see that. */
+/** An empty value keeps the stored one, since pages never get that. */
 export function updateToolCredentials(toolId: string, credentials: Fields): void {
   change((config) => {
     const stored = mapFields(config.toolCredentials[toolId], unseal);
@@ -74,7 +74,10 @@ export function updateToolCredentials(toolId: string, credentials: Fields): void
   });
 }
 
-/** It replaces a tool of the same id, and begins switched off. A blank header keeps the stored one. */
+/**
+ * Adds a tool, which is switched off at first, or replaces the one with the same id. An empty header keeps the stored
+ * one.
+ */
 export function addCustomTool(meta: ChatToolMeta): void {
   if (!isToolMeta(meta)) throw new Error("工具定义不完整");
   change((config) => {
@@ -92,14 +95,14 @@ export function deleteCustomTool(toolId: string): void {
   });
 }
 
-/** Someone may have written the file by hand. An entry without these is kept, but no tool. */
+/** People may edit the file by hand. An entry without these fields stays there, but isn't used. */
 export function isToolMeta(value: unknown): value is ChatToolMeta {
   if (!isRecord(value) || typeof value.id !== "string" || value.id === "" || typeof value.name !== "string")
     return false;
   return value.params === undefined || (Array.isArray(value.params) && value.params.every(isRecord));
 }
 
-/** What a page may see of secret fields: their names. */
+/** For pages: the names of secret fields, without their values. */
 export const blankValues = (fields: Fields): Fields => mapFields(fields, () => "");
 
 export function withHeaders(meta: ChatToolMeta, edit: (headers: Fields) => Fields): ChatToolMeta {
@@ -114,19 +117,19 @@ function mapFields(fields: Fields | undefined, edit: (value: string, name: strin
   return Object.fromEntries(Object.entries(fields ?? {}).map(([name, value]) => [name, edit(String(value), name)]));
 }
 
-/** Fails where the system has no secure storage. */
+/** Fails if the system has no secure storage. */
 const seal = (value: string) => value && Buffer.from(lazySafeStorage.encryptString(value)).toString("base64");
 
 function unseal(value: string): string {
   try {
     return lazySafeStorage.decryptString(Buffer.from(value, "base64"));
   } catch {
-    // Older files hold plain text.
+    // Older files contain the text itself.
     return value;
   }
 }
 
-/** Tells whether there were any. */
+/** Returns whether there were any entries. */
 function removeEntries({ toolStates, toolCredentials }: ChatToolsConfig, toolId: string): boolean {
   const holders = [toolStates, toolCredentials].filter((entries) => Object.hasOwn(entries, toolId));
   for (const entries of holders) delete entries[toolId];
@@ -150,7 +153,7 @@ function readConfig(read: typeof readJsonFileForUpdate): ChatToolsConfig {
   return complete(read<ChatToolsConfig>(getChatToolsConfigPath(), { mode: PRIVATE, accepts: isConfig }) ?? {});
 }
 
-/** One field of the wrong kind would make the provider refuse every chat. */
+/** Removes fields of a wrong type. Otherwise the provider would refuse all chats. */
 function soundTool(stored: ChatToolMeta): ChatToolMeta {
   if (!isToolMeta(stored)) return stored;
   const { params, httpConfig, ...tool } = TOOL_FIELDS.dropBad(stored);

@@ -1,4 +1,5 @@
-// Tells when "chat-tools.json" has changed. It watches the folder: the file is replaced at each write, and may not exist yet.
+// Reports changes of "chat-tools.json". The folder is watched and not the file, which is replaced at each write and may
+// not exist yet.
 import { type FSWatcher, watch } from "node:fs";
 import { basename, dirname } from "node:path";
 import { getChatToolsConfigPath } from "../storage/config-paths.ts";

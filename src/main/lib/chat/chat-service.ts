@@ -1,4 +1,4 @@
-// Carries a chat message to its reply. However that ends, the asking page hears of it in exactly one event.
+// Answers a chat message. However that ends, the page that has asked gets exactly one event about the end.
 import { randomUUID } from "node:crypto";
 import type { ChatEvents } from "@velmora/shared/channels/chat.ts";
 import type { ChatSendInput, ConversationMessage, ReplySoFar } from "@velmora/shared/types/chat.ts";
@@ -24,7 +24,7 @@ const NO_ANSWER = "没有收到模型回复。你的消息已保留，可以直�
 
 type Tell = <Name extends keyof ChatEvents>(name: Name, payload: Omit<ChatEvents[Name][0], "conversationId">) => void;
 
-/** Over when the reply has ended. It fails only when the person's message can't be stored. */
+/** Resolves when the reply has ended. Fails only if the person's message can't be stored. */
 export async function sendMessage(
   asked: ChatSendInput,
   page: Pick<Page, "alive" | "send">,
@@ -32,7 +32,7 @@ export async function sendMessage(
 ): Promise<void> {
   const input = await findOfferedModel(asked);
   const { conversationId, channelId, modelId, replaceFromMessageId, attachments } = input;
-  // A reply whose page is gone is stored all the same.
+  // The reply is stored even if its page has been closed.
   const tell: Tell = (name, payload) => void (page.alive() && page.send(name, { conversationId, ...payload }));
   const refuse = (error: string) => tell("chat:stream:error", { error });
 
@@ -52,7 +52,7 @@ export async function sendMessage(
     const message = newMessage("user", { content: input.userMessage, ...(attachments?.length && { attachments }) });
     let earlier: ConversationMessage[];
     try {
-      // The page shows which model answers now.
+      // Stored, so that the page shows the model that answers now.
       if (input !== asked) touchConversation(conversationId, { channelId, modelId });
       earlier = storeUserMessage(conversationId, message, replaceFromMessageId);
     } catch (error) {

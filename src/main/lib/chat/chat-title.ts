@@ -6,7 +6,7 @@ import { listChannels } from "../models/channel-manager.ts";
 import { PROVIDERS_WITH_FALLBACK } from "../sessions/title-generation.ts";
 import { createFallbackTitle, sanitizeGeneratedTitle, TITLE_PROMPT } from "../sessions/title-text.ts";
 
-/** So short a message is its own title. */
+/** Messages of this length are used as their own title. */
 const SHORT_MESSAGE = 4;
 
 export async function generateTitle({ userMessage, channelId, modelId }: ChatTitleInput): Promise<string | null> {

@@ -29,7 +29,7 @@ const READING = {
   rebuild: LIST.rebuildWith((conversations): ConversationIndex => ({ conversations })),
 };
 
-/** In the order of their creation. */
+/** In the order in which they were created. */
 export function readConversations(): ConversationMeta[] {
   return soundConversations(readJsonFileSafe(getConversationsIndexPath(), READING));
 }
@@ -71,7 +71,7 @@ export function createConversation(
 type Changes = Partial<Omit<ConversationMeta, "id">>;
 type Update = Changes | ((meta: ConversationMeta) => Changes);
 
-/** Any change takes a conversation out of the archive, unless it names the archive itself. */
+/** Any change brings an archived conversation back, unless it sets `archived` itself. */
 export function updateConversationMeta(id: string, update: Update): ConversationMeta {
   const meta = touchConversation(id, update);
   if (!meta) throw new Error(`对话不存在: ${id}`);
@@ -79,7 +79,7 @@ export function updateConversationMeta(id: string, update: Update): Conversation
   return meta;
 }
 
-/** The same for a conversation that need not be listed. */
+/** The same, but does nothing if the conversation isn't in the list. */
 export function touchConversation(id: string, update: Update = {}): ConversationMeta | undefined {
   const all = readForUpdate();
   const old = all.find((meta) => meta.id === id);
@@ -102,7 +102,7 @@ export function toggleArchiveConversation(id: string): ConversationMeta {
   }));
 }
 
-/** Gives the entry that is gone now. */
+/** Returns the removed entry. */
 export function removeConversationMeta(id: string): ConversationMeta | undefined {
   const all = readForUpdate();
   const removed = all.find((meta) => meta.id === id);
@@ -110,7 +110,7 @@ export function removeConversationMeta(id: string): ConversationMeta | undefined
   return removed;
 }
 
-/** Tells how many it has archived. */
+/** Returns how many were archived. */
 export function autoArchiveConversations(daysThreshold: number): number {
   const limit = Date.now() - daysThreshold * DAY_MS;
   const all = readForUpdate();

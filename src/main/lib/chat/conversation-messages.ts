@@ -1,5 +1,5 @@
-// The messages of a chat conversation: one file, one message a line. A line that can't be read hides no other one, and is
-// never written over.
+// The messages of a chat conversation: a file with one message per line. A line that can't be read doesn't affect the
+// others, and is never overwritten.
 import { existsSync, readFileSync, rmSync, statSync, truncateSync } from "node:fs";
 import { splitTranscriptLines } from "@velmora/session-core/read.ts";
 import type {
@@ -30,7 +30,7 @@ export function getConversationMessages(id: string): ConversationMessage[] {
   }
 }
 
-/** The earlier lines are only counted. */
+/** Reads only the last messages, and counts the others. */
 export function getRecentMessages(id: string, limit: number): RecentConversationMessages {
   try {
     const file = readBytes(id);
@@ -61,7 +61,7 @@ export function appendMessage(id: string, message: ConversationMessage): void {
   }
 }
 
-/** Half a line would stand in the way of every later rewrite. */
+/** Removes a half-written line after a failure: it would make every later rewrite fail. */
 function takeBackAppend(path: string, size: number): void {
   try {
     truncateSync(path, size);
@@ -82,7 +82,7 @@ export function saveConversationMessages(id: string, messages: readonly Conversa
   }
 }
 
-/** Gives the messages that remain. */
+/** Returns the remaining messages. */
 export function deleteMessage(conversationId: string, messageId: string): ConversationMessage[] {
   const messages = getConversationMessages(conversationId);
   const removed = messages.find(({ id }) => id === messageId);
@@ -96,7 +96,7 @@ export function deleteMessage(conversationId: string, messageId: string): Conver
   return kept;
 }
 
-/** Gives the messages before that one, which is gone with all after it. */
+/** Removes a message and all after it. Returns the messages before it. */
 export function truncateMessagesFrom(
   conversationId: string,
   messageId: string,
@@ -115,8 +115,8 @@ export function truncateMessagesFrom(
 }
 
 /**
- * Stores a person's message and gives the ones before it. It takes the place of `replaceFromMessageId` and all after that in
- * one write, so that a crash leaves either the old messages or the new one.
+ * Stores a person's message and returns the ones before it. The message `replaceFromMessageId` and all after it are
+ * replaced in the same write, so that after a crash the file has either the old messages or the new one.
  */
 export function storeUserMessage(
   conversationId: string,
@@ -134,18 +134,18 @@ export function storeUserMessage(
   try {
     touchConversation(conversationId, ({ contextDividers }) => ({ contextDividers: among(kept, contextDividers) }));
   } catch (error) {
-    // The message is stored, and a divider without its message divides nothing.
+    // Only logged: the message is stored, and a divider whose message is gone has no effect.
     console.warn(`[对话管理] 更新分隔线失败 (${conversationId}):`, error);
   }
   return kept;
 }
 
-/** The dividers whose messages are there. */
+/** Leaves out dividers whose messages no longer exist. */
 export function among(messages: readonly ConversationMessage[], dividers: string[] | undefined): string[] | undefined {
   return dividers?.filter((divider) => messages.some(({ id }) => id === divider));
 }
 
-/** Files go only when no stored message names them any more. */
+/** Deletes the files of removed messages, unless another message uses them too. */
 function rewrite(id: string, messages: ConversationMessage[], removed: ConversationMessage[]): void {
   saveConversationMessages(id, messages);
   const filesOf = (list: ConversationMessage[]) =>
@@ -170,7 +170,7 @@ export function deleteConversation(id: string): void {
   deleteConversationAttachments(id);
 }
 
-/** The first match of each conversation. */
+/** Returns the first match of each conversation. */
 export async function searchConversationMessages(query: string): Promise<ConversationSearchHit[]> {
   const hits: ConversationSearchHit[] = [];
   if (!query || query.length < MIN_QUERY_LENGTH) return hits;
@@ -204,7 +204,7 @@ function readBytes(id: string): Buffer {
 
 const readLines = (id: string) => splitTranscriptLines(readBytes(id).toString("utf8"));
 
-/** Where the lines lie that aren't blank. */
+/** The positions of all lines that aren't blank. */
 function findLines(file: Buffer): [start: number, end: number][] {
   const lines: [number, number][] = [];
   for (let start = 0; start < file.length; ) {

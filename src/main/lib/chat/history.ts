@@ -1,17 +1,17 @@
-// What a model is told of a conversation: which messages, and the text of their documents.
+// Chooses the earlier messages that a model gets, and adds the text of their documents.
 import type { AttachmentRecord, ConversationMessage } from "@velmora/shared/types/chat.ts";
 import type { ImageAttachmentData } from "@velmora/shared/types/provider-adapter.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { isImageAttachment, readAttachmentAsBase64 } from "../files/attachments.ts";
 import { extractTextFromAttachment, isDocumentAttachment } from "../files/document-text.ts";
 
-/** `contextLength` counts the person's messages; without it, or below 0, there is no limit. */
+/** `contextLength` is the number of the person's messages. If it is missing or negative, there is no limit. */
 export function filterHistory(
   messages: readonly ConversationMessage[],
   dividers: readonly string[] = [],
   contextLength?: unknown,
 ): ConversationMessage[] {
-  // The divider may stand behind a blank reply, so it is looked for first.
+  // Looked for before blank replies are removed, since the divider may come after one.
   const divider = messages.findIndex(({ id }) => id === dividers.at(-1));
   const history = messages.slice(divider + 1).filter(({ role, content }) => role !== "assistant" || content.trim());
   if (typeof contextLength !== "number" || !(contextLength >= 0)) return history;
@@ -20,7 +20,7 @@ export function filterHistory(
   return history.slice(rounds.at(-contextLength) ?? 0);
 }
 
-/** A document that can't be read is noted in its place. */
+/** If a document can't be read, a note takes its place. */
 export async function enrichMessageWithDocuments(
   text: string,
   attachments: readonly AttachmentRecord[] = [],
@@ -37,7 +37,7 @@ export async function enrichMessageWithDocuments(
   return enriched;
 }
 
-/** Pictures are sent once, with their own message. Later the model gets their names. */
+/** Pictures are only sent with their own message. Later requests contain just their names. */
 export async function enrichHistoryWithDocuments(
   messages: readonly ConversationMessage[],
 ): Promise<ConversationMessage[]> {

@@ -1,4 +1,4 @@
-// Carries what was said in a chat over into an agent session. The chat stays as it is.
+// Copies the messages of a chat to an agent session. The chat isn't changed.
 import { randomUUID } from "node:crypto";
 import type { SessionStore } from "../sessions/session-store.ts";
 import { refuseIfBound } from "../sessions/team-association.ts";

@@ -1,10 +1,11 @@
-// The credential of one chat reply. It lasts a quarter of an hour, and a reply with many tool rounds may take longer.
+// The credential for one chat reply. It is valid for a quarter of an hour, and a reply with many tool calls may take
+// longer.
 import { releaseChannelRuntimeApiKey, resolveChannelRuntimeApiKey } from "../models/channel-credentials.ts";
 
 const RENEW_AFTER_MS = 10 * 60_000;
 
 export interface ReplyCredential {
-  /** One that lasts for the next request. */
+  /** Returns a credential that is valid long enough for the next request. */
   current(): Promise<string>;
   release(): Promise<void>;
 }

@@ -1,11 +1,11 @@
-// Why there is no reply, in the words that works use for the same.
+// Explains why there is no reply, with the same texts as in works.
 import { HTTPError } from "@velmora/core/providers/stream-reader.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { preflightFailure, reportedFailure } from "../orchestrator/run-stages/failures.ts";
 import { preflightErrors } from "../orchestrator/run-stages/preflight-errors.ts";
 import { explainLackOfRoom } from "../storage/write-failure.ts";
 
-/** The request to the model has failed, and the message says so to the person. */
+/** A request to the model has failed. The message is written for the person. */
 export class ModelFailure extends Error {
   constructor(cause: unknown) {
     const said = cause instanceof HTTPError ? `${cause.status} ${cause.body}` : errorMessage(cause);

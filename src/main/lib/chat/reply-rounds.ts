@@ -24,7 +24,7 @@ export interface ReplyListener {
 
 interface ReplyOrder {
   input: ChatSendInput;
-  /** What the model gets of the earlier messages. */
+  /** The earlier messages that the model gets. */
   history: ConversationMessage[];
   channel: ModelChannel;
   credential: ReplyCredential;
@@ -32,7 +32,7 @@ interface ReplyOrder {
   listener: ReplyListener;
 }
 
-/** Fails when it is stopped. */
+/** Rejects if the reply is stopped. */
 export async function writeReply(order: ReplyOrder): Promise<void> {
   const { input, channel, credential, signals, listener } = order;
   const { conversationId, modelId, attachments, thinkingEnabled } = input;
@@ -85,7 +85,7 @@ export async function writeReply(order: ReplyOrder): Promise<void> {
   await ask(false);
 }
 
-/** For the events of one answer. Some protocols announce a call twice. */
+/** Passes the events of one answer on. Some protocols announce a tool call twice. */
 function forwardTo(listener: ReplyListener): (event: ProviderStreamEvent) => void {
   const started = new Set<string>();
   return (event) => {
@@ -98,7 +98,7 @@ function forwardTo(listener: ReplyListener): (event: ProviderStreamEvent) => voi
   };
 }
 
-/** Work that can't be cut off is no longer waited for. */
+/** For work that can't be aborted: stops waiting for it when the signal fires. */
 function unless<Result>(signal: AbortSignal, work: () => Promise<Result>): Promise<Result> {
   return new Promise((resolve, reject) => {
     signal.throwIfAborted();

@@ -1,13 +1,13 @@
-// The chat replies that are being written: at most one for each conversation. It knows nothing of how they are made, so that
-// stopping and quitting load nothing.
+// The chat replies that are being written, at most one for each conversation. This file doesn't import what writes
+// them, so that stopping and quitting load nothing.
 import type { ReplySoFar } from "@velmora/shared/types/chat.ts";
 
 export interface ReplySignals {
-  /** The reply ends at its next request. A tool that runs is waited for. */
+  /** Ends the reply before its next request. A running tool is still waited for. */
   stop: AbortSignal;
-  /** The program ends, and nothing is waited for. */
+  /** Fires when the program ends. Then nothing is waited for. */
   quit: AbortSignal;
-  /** Set while it is being written, for a page that joins late. */
+  /** The reply as it is so far, for pages that are opened meanwhile. */
   soFar?: ReplySoFar;
 }
 
@@ -20,10 +20,10 @@ interface RunningReply {
 }
 
 const newest = new Map<string, RunningReply>();
-/** Also those that a newer one is waiting for. */
+/** All replies that are still being written, including those that are about to be replaced by a newer one. */
 const running = new Set<RunningReply>();
 
-/** It can be stopped from this moment on. A reply that the conversation has already is stopped first. */
+/** Writes a reply, which can be stopped from now on. An earlier reply of the conversation is stopped first. */
 export async function runReply(conversationId: string, write: (signals: ReplySignals) => Promise<void>): Promise<void> {
   const [stop, quit] = [new AbortController(), new AbortController()];
   const signals: ReplySignals = { stop: stop.signal, quit: quit.signal };
@@ -39,12 +39,12 @@ export async function runReply(conversationId: string, write: (signals: ReplySig
   }
 }
 
-/** As far as the events have told of it. */
+/** The part of the reply that pages have got so far. */
 export function getReplySoFar(conversationId: string): ReplySoFar | undefined {
   return newest.get(conversationId)?.signals.soFar;
 }
 
-/** Over when the reply has ended. */
+/** Resolves when the reply has ended. */
 export async function stopGeneration(conversationId: string): Promise<void> {
   const reply = newest.get(conversationId);
   if (!reply) return;
@@ -54,7 +54,7 @@ export async function stopGeneration(conversationId: string): Promise<void> {
   await reply.ended;
 }
 
-/** Over when what they had written is stored. */
+/** Resolves when all that was written so far is stored. */
 export async function stopAllGenerations(): Promise<void> {
   for (const { stop, quit } of running) {
     stop.abort();

@@ -14,13 +14,15 @@ import { replaceFile } from "../storage/replace-file.ts";
 const RESOURCE_KINDS: Record<string, string> = { jpg: "JPEG", jpeg: "JPEG", png: "PNG", gif: "GIF", webp: "WebP" };
 const KINDS: Record<string, string> = { ...RESOURCE_KINDS, bmp: "BMP" };
 
-/** Where the person is asked for the place. */
+/** What is needed to ask the person for a place. */
 interface Asking {
   dialogs: Pick<Dialogs, "save">;
   window: HostWindow;
 }
 
-/** An attachment of a chat, or a file where the session may look. False when the person cancels. */
+/**
+ * The picture may be an attachment of a chat, or a file that the session may use. Returns false if the person cancels.
+ */
 export async function savePictureAs(
   path: string,
   defaultPath: string,

@@ -1,4 +1,5 @@
-// The system prompts that a chat can choose from, in "system-prompts.json". The built-in one always comes from the program.
+// The system prompts that a chat can choose from, in "system-prompts.json". The built-in one always comes from the
+// program.
 import { randomUUID } from "node:crypto";
 import { BUILTIN_DEFAULT_ID, BUILTIN_DEFAULT_PROMPT } from "@velmora/shared/config/builtin-system-prompt.ts";
 import type { SystemPrompt, SystemPromptConfig, SystemPromptInput } from "@velmora/shared/types/system-prompt.ts";
@@ -56,7 +57,7 @@ export function deleteSystemPrompt(id: string): void {
   console.log(`[系统提示词] 已删除: ${id}`);
 }
 
-/** Null stands for the built-in prompt. */
+/** Null chooses the built-in prompt. */
 export function setDefaultPrompt(id: string | null): void {
   const defaultId = id === null ? BUILTIN_DEFAULT_ID : id;
   change((config) => {

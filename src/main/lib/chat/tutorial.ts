@@ -1,4 +1,4 @@
-// A ready-made chat for newcomers: the tutorial as its attachment, and a greeting that asks who they are.
+// Creates a chat for new users, with the tutorial as its attachment and a greeting that asks who they are.
 import { randomUUID } from "node:crypto";
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";

@@ -1,4 +1,4 @@
-// Whether Node.js and Git are there in versions that will do. It looks afresh, and leaves the runtime status alone.
+// Checks whether suitable versions of Node.js and Git are installed. Doesn't change the stored status of the tools.
 import { getDownloadUrls } from "@velmora/shared/config/download-addresses.ts";
 import type { EnvironmentCheckResult, ToolStatus } from "@velmora/shared/types/environment.ts";
 import { compareVersions } from "@velmora/shared/utils/compare-versions.ts";

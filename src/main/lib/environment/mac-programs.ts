@@ -6,7 +6,7 @@ import { join } from "node:path";
 import type { InstalledEditor } from "@velmora/shared/types/files.ts";
 import { execFileAsync } from "./run-command.ts";
 
-/** A file can be opened with these, and no others. */
+/** Only these programs can open single files. */
 export const EDITORS: readonly string[] = [
   "Visual Studio Code",
   "Cursor",
@@ -29,7 +29,7 @@ export function findEditors(): InstalledEditor[] {
 }
 
 export async function openInEditor(editor: string, path: string): Promise<void> {
-  // The editor tells the person itself when it can't.
+  // Not reported: the editor itself tells the person if it can't open the file.
   await execFileAsync("open", ["-a", editor, path], { timeout: OPEN_LIMIT_MS }).catch(() => {});
 }
 

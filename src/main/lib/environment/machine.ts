@@ -1,5 +1,5 @@
-// What the search for tools knows of the machine it runs on. Tests bring recorded ones, so that every system's rules can be
-// tried on any other.
+// What the search for tools needs to know about the machine. Tests pass in recorded values, so that the rules for each
+// system can be tested on any other.
 import { existsSync } from "node:fs";
 import { posix, win32 } from "node:path";
 import { getBundledRuntimeResources, getInstallationFacts } from "../storage/installation-paths.ts";
@@ -8,13 +8,13 @@ import { execFileAsync } from "./run-command.ts";
 export interface Machine {
   platform: NodeJS.Platform;
   arch: string;
-  /** An installed program; one that is run from its sources imports nothing. */
+  /** True for an installed program. Otherwise no variables are imported. */
   packaged: boolean;
   homeFolder: string;
-  /** What ships with the program, and the tools among it. */
+  /** The folder of the files that come with the program, and that of the tools for agents. */
   resourcesFolder: string;
   runtimeFolder: string;
-  /** The environment of the process: what is imported goes in here. */
+  /** The environment of the process, to which variables are imported. */
   env: NodeJS.ProcessEnv;
   exists(path: string): boolean;
   run: typeof execFileAsync;

@@ -1,10 +1,11 @@
-// Runs programs of the person's machine to ask them something. No window shows up, and no failure of a pipe ends the core.
+// Runs other programs on the machine to get information. No window is shown, and an error of a pipe doesn't end the
+// core.
 import { type ChildProcess, execFile } from "node:child_process";
 
 export interface CommandOptions {
   cwd?: string;
   env?: NodeJS.ProcessEnv;
-  /** The program is ended when it takes longer. */
+  /** After this time, the program is ended. */
   timeout?: number;
   killSignal?: NodeJS.Signals;
 }
@@ -14,7 +15,7 @@ export interface CommandOutput<Content = string> {
   stderr: Content;
 }
 
-/** Fails unless the program ends with code 0. */
+/** Fails unless the exit code is 0. */
 export function execFileAsync(
   program: string,
   args: readonly string[],
@@ -40,7 +41,7 @@ export function execFileAsync(
   });
 }
 
-/** A broken pipe ends the child, and `onError` hears of it. */
+/** Errors of the pipes end the child process and are passed to `onError`. */
 function guardChildStdio(child: ChildProcess, onError: (error: Error) => void): void {
   for (const stream of child.stdio) {
     stream?.on("error", (error) => {
@@ -50,7 +51,7 @@ function guardChildStdio(child: ChildProcess, onError: (error: Error) => void): 
   }
 }
 
-/** What a program prints, whose names may be Chinese. Fails as `run` does. */
+/** Returns the output, which may contain Chinese names. Fails like `run`. */
 export async function askProgram(
   { run }: { run: typeof execFileAsync },
   program: string,
@@ -61,7 +62,7 @@ export async function askProgram(
   return smartDecode(stdout);
 }
 
-/** Depending on its version and settings, Windows answers in one of three encodings. */
+/** Windows may use one of three encodings, depending on its version and settings. */
 export function smartDecode(bytes: Buffer): string {
   const hasMark = bytes.length > 2 && bytes[0] === 0xff && bytes[1] === 0xfe;
   const isWide = hasMark || (bytes.length > 4 && bytes[1] === 0 && bytes[3] === 0);

@@ -1,4 +1,4 @@
-// Which tools the person's machine has for agents to work with. Looked for at start, and again when a page asks.
+// Finds the tools for agents on the machine, at start and when a page asks for it.
 import type { RuntimeStatus, ShellEnvironmentStatus } from "@velmora/shared/types/environment.ts";
 import { type Machine, thisMachine } from "./machine.ts";
 import { loadShellEnv } from "./shell-environment.ts";
@@ -8,7 +8,7 @@ import { detectGitBash, detectWsl } from "./windows-shells.ts";
 
 let status: RuntimeStatus | undefined;
 
-/** Nothing before the first search is over, and while another one runs. */
+/** Undefined until the first search has ended, and during later ones. */
 export function getRuntimeStatus(): RuntimeStatus | undefined {
   return status;
 }
@@ -21,7 +21,7 @@ export async function reinitializeRuntime(machine?: Machine): Promise<RuntimeSta
 export async function initializeRuntime(machine = thisMachine()): Promise<RuntimeStatus> {
   console.log("[运行时初始化] 开始初始化运行时环境...");
   const started = performance.now();
-  // First, since the tools are looked for on the search path.
+  // Done first, since the tools are searched with this path.
   const { success: envLoaded } = await loadShellEnv(machine);
   const [node, bun, git, shell] = await Promise.all([
     detectNodeRuntime(machine),

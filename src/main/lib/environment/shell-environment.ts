@@ -1,5 +1,5 @@
-// A program started from the desktop doesn't get the environment that the person has in a terminal. An installed Velmora takes
-// it over: on macOS from the login shell, on Windows the search path from the registry.
+// A program that is started from the desktop doesn't get the variables that the person has in a terminal. So an
+// installed Velmora imports them: on macOS from the login shell, on Windows only the search path, from the registry.
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { joinPath, type Machine, thisMachine } from "./machine.ts";
 import { readRegistryValue } from "./windows-registry.ts";
@@ -7,7 +7,7 @@ import { readRegistryValue } from "./windows-registry.ts";
 const MARKER = "__VELMORA_ENV_START__";
 const SHELL_LIMIT_MS = 10_000;
 
-/** What belongs to the shell's own session, and what steers this program or its development. */
+/** Variables that belong to the shell itself, or that control this program or its development. */
 const NOT_IMPORTED =
   /^(?:SHLVL|PWD|OLDPWD|_|TERM_PROGRAM|TERM_PROGRAM_VERSION|TERM_SESSION_ID|NODE_OPTIONS|(?:BUN_|VITE_|VELMORA_|npm_).*)$/;
 
@@ -15,21 +15,21 @@ const FALLBACK_FOLDERS = ["/opt/homebrew/bin", "/opt/homebrew/sbin", "/usr/local
 const FALLBACK_FOLDERS_AT_HOME = [".local/bin", ".bun/bin", ".cargo/bin"];
 
 export interface EnvLoadResult {
-  /** False only when something was to be imported and couldn't. */
+  /** False only if variables could not be imported. */
   success: boolean;
-  /** Variables or folders of the search path that are new. */
+  /** The number of new variables or folders. */
   loadedCount: number;
   error: string | null;
 }
 
-/** May be called again: it adds only what is missing. Never fails. */
+/** Only adds what is missing, so it may be called again. Never fails. */
 export async function loadShellEnv(machine = thisMachine()): Promise<EnvLoadResult> {
   if (machine.packaged && machine.platform === "win32") return loadWindowsEnv(machine);
   if (machine.packaged && machine.platform === "darwin") return loadLoginShellEnv(machine);
   return { success: true, loadedCount: 0, error: null };
 }
 
-// --- macOS -------------------------------------------------------------------------------------------------------------
+// --- macOS -----------------------------------------------------------------------------------------------------------
 
 async function loadLoginShellEnv(machine: Machine): Promise<EnvLoadResult> {
   const shell = machine.env.SHELL || "/bin/zsh";
@@ -48,11 +48,11 @@ async function loadLoginShellEnv(machine: Machine): Promise<EnvLoadResult> {
   }
 }
 
-/** Start-up files may print something of their own first; the marker says where the variables begin. */
+/** Prints a marker before the variables, since start-up files may print something as well. */
 async function captureEnvironment(shell: string, { env, run }: Machine): Promise<string> {
   const { stdout } = await run(shell, ["-l", "-i", "-c", `echo ${MARKER} && env`], {
     timeout: SHELL_LIMIT_MS,
-    // An interactive shell doesn't listen to the usual signal.
+    // Interactive shells ignore the usual signal.
     killSignal: "SIGKILL",
     env: {
       HOME: env.HOME,
@@ -77,7 +77,7 @@ export function parseEnvOutput(text: string): Map<string, string> {
   return new Map(variables);
 }
 
-/** What the process has already stays. Of the search path, the shell's folders come first. */
+/** Existing variables stay. In the search path, the shell's folders come first. */
 function mergeVariables(variables: ReadonlyMap<string, string>, env: NodeJS.ProcessEnv): number {
   const missing = [...variables].filter(([name]) => !env[name]);
   for (const [name, value] of missing) env[name] = value;
@@ -90,7 +90,7 @@ function joinFolders(first: readonly string[], path: string): string {
   return [...new Set([...first, ...path.split(":")])].filter(Boolean).join(":");
 }
 
-// --- Windows -----------------------------------------------------------------------------------------------------------
+// --- Windows ---------------------------------------------------------------------------------------------------------
 
 const MACHINE_KEY = "HKLM\\SYSTEM\\CurrentControlSet\\Control\\Session Manager\\Environment";
 
@@ -123,7 +123,7 @@ async function loadWindowsEnv(machine: Machine): Promise<EnvLoadResult> {
   }
 }
 
-/** Puts the folders that are new, and there, in front. */
+/** Adds new folders in front if they exist. */
 function mergeRegistryPath(path: string, { env, exists }: Machine): number {
   const current = (env.PATH ?? "").split(";").filter(Boolean);
   const fold = (folder: string) => folder.replace(/[/\\]+$/, "").toLowerCase();

@@ -1,5 +1,5 @@
-// Finds Node.js, Git and Bun on the person's machine, and asks each for its version. None of this fails: what can't be used
-// says why.
+// Finds Node.js, Git and Bun on the machine and asks for their versions. Never fails: if a tool can't be used, its
+// status says why.
 import type { BunStatus, ToolStatus } from "@velmora/shared/types/environment.ts";
 import { joinPath, type Machine } from "./machine.ts";
 import { askProgram } from "./run-command.ts";
@@ -13,7 +13,7 @@ export const detectGitRuntime = (machine: Machine) => detectTool(GIT, machine);
 interface Tool {
   program: "node" | "git";
   name: string;
-  /** Where Windows installers put it, for a search path that doesn't know it. */
+  /** Where installers put the tool on Windows, in case the search path doesn't contain it. */
   windowsPaths(machine: Machine): Promise<string[]>;
   readVersion(output: string): string;
 }
@@ -49,7 +49,7 @@ const GIT: Tool = {
       [programFiles(machine), "Git\\cmd\\git.exe", "Git\\bin\\git.exe"],
       ["C:\\Program Files (x86)", "Git\\cmd\\git.exe", "Git\\bin\\git.exe"],
     ]),
-  // A build for Windows adds its own mark: "2.43.0.windows.1".
+  // Builds for Windows add something, as in "2.43.0.windows.1".
   readVersion: (output) => /git version (\d+\.\d+\.\d+)/.exec(output)?.[1] ?? output,
 };
 
@@ -57,7 +57,7 @@ export function programFiles({ env }: Machine): string {
   return env.ProgramFiles || "C:\\Program Files";
 }
 
-/** Each row is a folder, which may be unknown, and paths below it. */
+/** Each row has a folder, which may be undefined, and paths inside it. */
 export function belowBases(machine: Machine, rows: readonly (readonly [string | undefined, ...string[]])[]): string[] {
   return rows.flatMap(([base, ...paths]) => (base ? paths.map((path) => joinPath(machine, base, path)) : []));
 }
@@ -95,7 +95,7 @@ export async function listOnSearchPath(program: string, machine: Machine): Promi
   }
 }
 
-/** What the program says of itself, or nothing when it doesn't run. */
+/** The program's answer. Undefined if it can't be run. */
 export async function askVersion(path: string, { run }: Machine): Promise<string | undefined> {
   try {
     return (await run(path, ["--version"], { timeout: LIMIT_MS })).stdout.trim() || undefined;
@@ -104,7 +104,7 @@ export async function askVersion(path: string, { run }: Machine): Promise<string
   }
 }
 
-/** Optional, so its absence is no error. */
+/** Bun is optional, so it is no error if it is missing. */
 export async function detectBunRuntime(machine: Machine): Promise<BunStatus> {
   console.log("[Bun 检测] 开始检测 Bun 运行时（可选组件）...");
   const { platform, arch, packaged, resourcesFolder } = machine;

@@ -1,10 +1,10 @@
-// Values that installers leave in the registry of Windows.
+// Reads values that installers have written to the Windows registry.
 import type { Machine } from "./machine.ts";
 import { askProgram } from "./run-command.ts";
 
 const LIMIT_MS = 5000;
 
-/** As it is stored, with its references to variables. Nothing when there is no such value. */
+/** Returns the value as it is stored, with the names of variables. Undefined if there is none. */
 export async function readRegistryValue(machine: Machine, key: string, name: string): Promise<string | undefined> {
   try {
     const stdout = await askProgram(machine, "reg.exe", ["query", key, "/v", name], LIMIT_MS);

@@ -1,4 +1,4 @@
-// In which of the shells that a Windows machine has the agent's commands run.
+// Chooses the shell for the agent's commands on Windows.
 import type { ShellEnvironmentStatus } from "@velmora/shared/types/environment.ts";
 import type { WindowsShellPreference } from "@velmora/shared/types/settings.ts";
 

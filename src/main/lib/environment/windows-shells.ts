@@ -23,7 +23,7 @@ export async function detectGitBash(machine: Machine): Promise<ToolStatus> {
 
 const unavailable = (error: string): ToolStatus => ({ available: false, version: null, path: null, error });
 
-/** Windows has a program of the same name, which opens the subsystem for Linux. */
+/** Windows itself has a program with the same name, which starts the subsystem for Linux. */
 const WSL_LAUNCHER = /\\(?:System32|WindowsApps)\\/i;
 
 const GIT_BASH_PLACES: readonly [string, (machine: Machine) => string[] | Promise<string[]>][] = [
@@ -63,7 +63,7 @@ function readBashVersion(output: string | undefined): string | undefined {
   return /version\s+([^\s(]+)/.exec(output ?? "")?.[1];
 }
 
-// --- WSL ---------------------------------------------------------------------------------------------------------------
+// --- WSL -------------------------------------------------------------------------------------------------------------
 
 export async function detectWsl(machine: Machine): Promise<WslStatus> {
   if (machine.platform !== "win32") return wslUnavailable("非 Windows 平台");

@@ -1,5 +1,5 @@
-// Files that belong to a conversation: what people attach to chat messages, and images that tools have made. They lie under
-// random names; a message refers to each by its record.
+// The files of chat conversations: what people attach to messages, and images that tools have created. They are stored
+// under random names, which the messages contain.
 import { randomUUID } from "node:crypto";
 import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
@@ -14,12 +14,12 @@ import {
 import { requireFolderName } from "../storage/folder-name.ts";
 import { isPathWithinRoot, resolveGuardedRealPath } from "../storage/real-path.ts";
 
-/** Of a file that people attach, choose or drop: all of it passes through memory. */
+/** The limit for files that people attach, choose or drop, since they are read into memory. */
 export const MAX_FILE_BYTES = 100 * 1024 * 1024;
 
 const IMAGE_MIME_TYPES = ["image/png", "image/jpeg", "image/gif", "image/webp"];
 
-/** The pictures that models take. */
+/** Whether models accept this kind of picture. */
 export function isImageAttachment(mediaType: string): boolean {
   return IMAGE_MIME_TYPES.includes(mediaType);
 }
@@ -32,7 +32,7 @@ export function saveAttachment({ data, ...input }: SaveAttachmentInput): { attac
   return saved(attachment);
 }
 
-/** For a large one, during whose writing the core has other work. */
+/** For large files, so that other work can go on while they are written. */
 export async function saveAttachmentBytes(
   input: Omit<SaveAttachmentInput, "data">,
   bytes: Uint8Array,
@@ -61,7 +61,7 @@ export function readAttachmentAsBase64(localPath: string): string {
   return readFileSync(findAttachment(localPath), "base64");
 }
 
-/** A relative path lies in the attachments folder, an absolute one anywhere in the data folder. */
+/** A relative path is inside the attachments folder. An absolute one may be anywhere in the data folder. */
 export function findAttachment(localPath: string): string {
   const root = isAbsolute(localPath) ? getConfigDir() : getAttachmentsDir();
   const path = isAbsolute(localPath) ? localPath : join(root, localPath);
@@ -72,7 +72,7 @@ export function findAttachment(localPath: string): string {
   return path;
 }
 
-/** Never fails. Only a file in the attachments folder is deleted. */
+/** Never fails. Files outside the attachments folder aren't deleted. */
 export function deleteAttachment(localPath: string): void {
   try {
     const root = getAttachmentsDir();
@@ -97,7 +97,7 @@ export function deleteConversationAttachments(conversationId: string): void {
   }
 }
 
-/** Of the bytes in a base64 text. */
+/** The number of bytes that a base64 text stands for. */
 export function estimateBytes(data: string): number {
   return data.length * 0.75;
 }

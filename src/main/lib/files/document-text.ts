@@ -1,4 +1,5 @@
-// The text of a document, as agents and conversations read it. The readers are large, so each is loaded at its first use.
+// Reads the text of documents for agents and conversations. The readers are large, so each is loaded when it is first
+// needed.
 
 import { readFile, stat } from "node:fs/promises";
 import { extname } from "node:path";
@@ -26,13 +27,13 @@ for (const [extensions, read] of [...DOCUMENT_READERS, [TEXT_EXTENSIONS, readTex
   for (const extension of extensions.split(" ")) READERS.set(extension, read);
 }
 
-/** Whether a file's text is only reached by taking a document apart. */
+/** Whether the file's text can only be read with one of the readers. */
 export function isDocument(path: string): boolean {
   const reader = READERS.get(extname(path).toLowerCase());
   return reader !== undefined && reader !== readText;
 }
 
-/** May be empty, for instance for scanned pages. */
+/** The text may be empty, for instance if the pages are scanned. */
 export async function extractTextFromFile(path: string): Promise<string> {
   const extension = extname(path).toLowerCase();
   const read = READERS.get(extension) ?? readUnknown;
@@ -40,7 +41,7 @@ export async function extractTextFromFile(path: string): Promise<string> {
   return read(path, extension);
 }
 
-/** Takes the path under which a conversation knows its attachment. */
+/** `localPath` is the attachment's path in the conversation. */
 export async function extractTextFromAttachment(localPath: string): Promise<string> {
   return extractTextFromFile(findAttachment(localPath));
 }
@@ -82,14 +83,14 @@ async function extractWord(path: string): Promise<string> {
   return extractOffice(path);
 }
 
-/** A piece of a document, as the reader has it. */
+/** A part of a document in the form of the reader. */
 interface WordPart {
   type: string;
   value?: string;
   children?: WordPart[];
 }
 
-/** The reader's own text puts each cell of a table on a line, and leaves out where a row ends. */
+/** Not the reader's own text: it writes each cell of a table on a line of its own, and doesn't mark the end of rows. */
 async function parseWord(path: string): Promise<WordPart> {
   const { default: mammoth } = await import("mammoth");
   let document: WordPart = { type: "document" };
@@ -118,7 +119,7 @@ function writeWord({ type, value, children = [] }: WordPart): string {
   return type === "table" ? `${text}\n` : text;
 }
 
-/** How new Office files begin when they have a password, and old ones always. */
+/** The first bytes of new Office files with a password, and of all old ones. */
 const LOCKED = Buffer.from("d0cf11e0", "hex");
 
 async function extractOffice(path: string): Promise<string> {
@@ -127,7 +128,7 @@ async function extractOffice(path: string): Promise<string> {
     throw new Error("文件有打开密码，或是旧版格式。请在 Office 中去掉密码，另存为 DOCX/XLSX/PPTX 后重试");
   }
   const { OfficeParser } = await import("officeparser");
-  // Documents may name pictures on the network.
+  // Switched off, because documents may contain pictures from the network.
   const document = await OfficeParser.parseOffice(bytes, { allowRemoteAssets: false });
   const sheets = document.content.filter(({ type }) => type === "sheet");
   const text = sheets.length > 0 ? writeSheets(sheets) : (await document.to("text")).value;
@@ -135,7 +136,7 @@ async function extractOffice(path: string): Promise<string> {
   return text;
 }
 
-/** Newer ones are Office files under another name; those of WPS's own format have no reader. */
+/** The newer ones are Office files with another name. WPS's own old format can't be read. */
 async function extractWpsOffice(path: string, extension: string): Promise<string> {
   try {
     return await extractOffice(path);

@@ -1,5 +1,5 @@
-// Renaming and moving files for a page. Nothing is ever overwritten, and a link is changed itself, never what it
-// leads to. Other requests go on meanwhile.
+// Renames and moves files for a page. Nothing is ever overwritten. If the path is a link, the link itself is changed,
+// not its target.
 import { randomUUID } from "node:crypto";
 import { cp, lstat, rm, stat } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
@@ -18,7 +18,7 @@ const REASONS: Record<string, string> = {
   ENAMETOOLONG: "文件名太长",
 };
 
-/** Pages show no refusal that is in the system's own words. */
+/** Errors of the system are replaced by a text in Chinese, since pages don't show them. */
 export function rethrowExplained(error: unknown): never {
   const reason = REASONS[fsErrorCode(error) ?? ""] ?? explainLackOfRoom(error);
   throw reason ? new Error(reason, { cause: error }) : error;
@@ -28,7 +28,7 @@ export async function renameEntry(path: string, newName: string): Promise<string
   if (!newName.trim()) throw new Error("文件名不能为空");
   if (/[/\\]|\.\./.test(newName)) throw new Error('文件名不能包含路径分隔符或 ".."');
   const target = join(dirname(path), newName);
-  // Where letter case doesn't count, the entry meets itself under its new name.
+  // On systems that ignore case, the new name may already lead to the entry itself.
   if ((await exists(target)) && !(await isSameEntry(path, target))) throw new Error("同名文件已存在");
   await renameSoon(path, target);
   return target;
@@ -51,7 +51,7 @@ export async function movePathSafely(sourcePath: string, targetDir: string): Pro
   return target;
 }
 
-/** The target appears at once and whole. */
+/** Copied under another name first, so that the target appears at once and complete. */
 async function moveToOtherVolume(source: string, target: string): Promise<void> {
   const copy = join(dirname(target), `.${basename(target)}.${randomUUID().slice(0, 8)}.moving`);
   try {
@@ -70,7 +70,7 @@ async function moveToOtherVolume(source: string, target: string): Promise<void> 
   }
 }
 
-/** What can't be looked at counts as there: only what is certainly gone may be called so, or have its name taken. */
+/** True also if the path can't be examined: only a name that is certainly free may be used. */
 export async function exists(path: string): Promise<boolean> {
   return lstat(path).then(
     () => true,

@@ -1,5 +1,5 @@
-// Finds files and folders for the composer's file picker. There is no index: each search walks the folders again, without
-// holding up anybody else.
+// Finds files and folders for the composer's file picker. There is no index: each search reads the folders again,
+// without blocking other work.
 import type { Dirent } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
@@ -8,12 +8,12 @@ import type { FileSearchEntry, FileSearchResult } from "@velmora/shared/types/fi
 
 const IGNORED_FOLDERS = ["node_modules", ".git", "dist", ".next", "__pycache__", ".venv", "build", ".cache"];
 const IGNORED_NAMES = [".DS_Store", ".Spotlight-V100", ".Trashes", "Thumbs.db", "desktop.ini"];
-/** Right in the work's own folder: notes and plans of the agent's, which nobody means. */
+/** Folders directly in the work's own folder that hold the agent's notes and plans. They are not offered. */
 const INTERNAL_FOLDERS = [".context", ".claude"];
 const MAX_DEPTH = 10;
 const BROWSE_LIMIT_PER_GROUP = 2000;
 const BROWSE_LIMIT = 3000;
-/** After so many entries, other work gets its turn. */
+/** After this many entries, other work can run in between. */
 const ENTRIES_PER_TURN = 2000;
 
 type Source = FileSearchEntry["source"];
@@ -22,7 +22,7 @@ export interface FileSearch {
   rootPath: string;
   query: string;
   limit: number;
-  /** Further files and folders of the session, and those of the project. */
+  /** Further files and folders of the session and of the project. */
   sessionPaths?: readonly string[];
   additionalPaths?: readonly string[];
 }
@@ -45,7 +45,7 @@ export async function searchWorkspaceFiles(search: FileSearch): Promise<FileSear
   return { entries: both.first(), total, sessionEntries, workspaceEntries };
 }
 
-/** What the person has attached mostly lies in the work's own folder, too. */
+/** Removes duplicates, since attached files are often in the work's own folder as well. */
 function eachOnce(entries: readonly FileSearchEntry[], root: string): FileSearchEntry[] {
   const seen = new Set<string>();
   return entries.filter(({ path }) => seen.size < seen.add(resolve(root, path)).size);
@@ -60,7 +60,7 @@ function sharePlaces({ total: ofSession }: Group, { total: ofWorkspace }: Group,
   return [sessionShare, atLeastOne(ofWorkspace, limit - sessionShare)];
 }
 
-// --- Reading folders ---------------------------------------------------------------------------------------------------
+// --- Reading folders -------------------------------------------------------------------------------------------------
 
 async function scanAll(paths: readonly string[], source: Source, found: Group): Promise<void> {
   for (const path of paths) {
@@ -73,7 +73,7 @@ async function scanAll(paths: readonly string[], source: Source, found: Group): 
   }
 }
 
-/** `shown` is how the folder is called in what is found. */
+/** `shown` is the folder's path in the results. */
 async function scan(folder: string, shown: string, source: Source, found: Group, depth = 0): Promise<void> {
   const entries: Dirent[] = await readdir(folder, { withFileTypes: true }).catch(() => []);
   for (const [index, entry] of entries.entries()) {
@@ -88,11 +88,11 @@ async function scan(folder: string, shown: string, source: Source, found: Group,
   }
 }
 
-// --- Choosing ----------------------------------------------------------------------------------------------------------
+// --- Choosing --------------------------------------------------------------------------------------------------------
 
-/** Of all that is found, only the first ones are kept: a project may hold very many files. */
+/** Keeps only the best matches, since a project may have very many files. */
 interface Group {
-  /** Of the matches. */
+  /** The number of all matches. */
   readonly total: number;
   add(entry: FileSearchEntry): void;
   first(): FileSearchEntry[];
@@ -143,7 +143,7 @@ function matches({ name, path }: FileSearchEntry, query: string): boolean {
   return lowerName.includes(query) || path.toLowerCase().includes(query) || hasInOrder(lowerName, query);
 }
 
-/** The characters may stand apart, as in "ix" for "index". */
+/** Whether the name contains the characters in this order, as "index" does for "ix". */
 function hasInOrder(name: string, query: string): boolean {
   let next = 0;
   for (const character of name) if (character === query[next]) next++;

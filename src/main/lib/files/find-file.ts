@@ -1,5 +1,6 @@
-// Finds the file that a message, a tool's result or a list means. They name files in many forms: by a whole path, from a project's
-// folder on, from a place where a project used to lie, or by the bare name. Exact places always come before any search.
+// Finds the file that a message, a tool's result or a list names. The name may be an absolute path, a path from the
+// project's folder, a path at the project's former place, or just the file's name. Exact paths are always tried before
+// any search.
 import { isUtf8 } from "node:buffer";
 import type { Dirent } from "node:fs";
 import { readdir, readFile, stat } from "node:fs/promises";
@@ -15,25 +16,28 @@ const SKIPPED_FOLDERS = ["node_modules", "dist", "__pycache__", "build", "target
 
 type BasePaths = readonly string[];
 
-/** Where the file lies, or null. A search may have found another one of the same name. */
+/** Returns the file's path, or null. The search may find another file with the same name. */
 export async function resolveFilePath(filePath: string, basePaths: BasePaths = []): Promise<string | null> {
   return (await findExactPath(filePath, basePaths)) ?? (await searchByName(filePath, basePaths));
 }
 
-/** The same, or where the file would lie. */
+/** The same, but if there is no such file, returns the path that it would have. */
 export async function resolveTargetPath(filePath: string, basePaths: BasePaths = []): Promise<string> {
   const found = await resolveFilePath(filePath, basePaths);
   if (found) return found;
   return isAbsolutePath(filePath) ? normalize(filePath) : resolve(basePaths.find(Boolean) ?? "", filePath);
 }
 
-/** A relative path counts from the first base only: when that file is gone, another of its name must not be changed. */
+/**
+ * A relative path is only looked for in the first folder. If the file is gone, another one with the same name must not
+ * be changed.
+ */
 export async function findFileToSave(filePath: string, [base]: BasePaths): Promise<string | null> {
   const place = isAbsolutePath(filePath) ? normalize(filePath) : base && resolve(base, filePath);
   return place && (await pathExists(place)) ? place : null;
 }
 
-/** Only the places that the path itself names, without a search. */
+/** Looks only at the places that the path itself can mean, without a search. */
 export async function findExactPath(filePath: string, basePaths: BasePaths = []): Promise<string | null> {
   for (const place of exactPlaces(filePath, basePaths.filter(Boolean))) {
     if (await pathExists(place)) return place;
@@ -44,7 +48,7 @@ export async function findExactPath(filePath: string, basePaths: BasePaths = [])
 function exactPlaces(filePath: string, bases: string[]): string[] {
   if (isAbsolutePath(filePath)) return [normalize(filePath)];
   const [firstSegment] = filePath.split(/[/\\]/);
-  // "project/src/a.md" beside the folder of that very project.
+  // The path may begin with the name of the folder itself, as in "project/src/a.md".
   const named = firstSegment ? bases.filter((base) => basename(base) === firstSegment) : [];
   return [
     ...named.map((base) => resolve(dirname(base), filePath)),
@@ -61,7 +65,7 @@ async function searchByName(filePath: string, basePaths: BasePaths): Promise<str
   const name = filePath.split(/[/\\]/).at(-1)!;
   const roots = basePaths.filter(Boolean);
   const cut = filePath.indexOf(WORKSPACES);
-  // A project that has moved still lies among the others.
+  // If the project was moved, it is still in the folder of all workspaces.
   if (isAbsolutePath(filePath) && cut >= 0) roots.push(filePath.slice(0, cut + WORKSPACES.length));
   for (const root of name ? roots : []) {
     const found = await searchFileInDir(root, name);
@@ -70,7 +74,10 @@ async function searchByName(filePath: string, basePaths: BasePaths): Promise<str
   return null;
 }
 
-/** The first real file of exactly this name. A folder's own files come before those further down. */
+/**
+ * Finds the first file with exactly this name. Links don't count. The folder's own files come before those in
+ * subfolders.
+ */
 export async function searchFileInDir(folder: string, targetName: string): Promise<string | null> {
   let entered = 0;
   const search = async (place: string, depth: number): Promise<string | null> => {
@@ -88,25 +95,25 @@ export async function searchFileInDir(folder: string, targetName: string): Promi
   return search(folder, 0);
 }
 
-/** Null for whatever is no file. */
+/** Null if it isn't a file. */
 export async function stampFile(path: string): Promise<string | null> {
   const found = await stat(path).catch(() => null);
   return found?.isFile() ? `${found.size}:${found.mtimeMs}` : null;
 }
 
-/** Null also for a folder, an unreadable file, and one that is too large to be shown. */
+/** Also null for a folder, for a file that can't be read, and for one that is too large to be shown. */
 export async function readTextFile(
   path: string,
   maxLength = Number.POSITIVE_INFINITY,
 ): Promise<ResolvedTextFile | null> {
   try {
-    // Before the reading: a stamp may be older than its text, but never newer.
+    // Taken before the file is read: the stamp may be older than the text, but never newer.
     const stamp = await stampFile(path);
     if (!stamp || !(await isSmallEnoughToShow(path))) return null;
     const found = { resolvedPath: path, stamp };
     const bytes = await readFile(path);
     if (isBinary(bytes)) return { ...found, content: "", isBinary: true };
-    // The text may be written back, and some programs need the mark.
+    // Keeps the byte order mark, since the text may be written back and some programs need it.
     const content = decodeText(bytes, { ignoreBOM: true });
     return {
       ...found,

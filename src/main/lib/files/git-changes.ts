@@ -1,4 +1,5 @@
-// Which files have changed in the repositories that a session works in. Git prints real paths, so all paths here are real ones.
+// Finds the changed files in the repositories that a session works in. Git prints real paths, so all paths here are
+// real ones.
 import { statSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import type { GitChangedFile, GitChangeSet, GitUntrackedFile } from "@velmora/shared/types/git.ts";
@@ -15,7 +16,7 @@ export const emptyChangeSet = (): GitChangeSet => ({
   gitRootNames: [],
 });
 
-/** Of every repository at, above or below these paths, as far as the files lie under them. */
+/** Searches all repositories at, above or below these paths, but returns only files that are under them. */
 export async function getUnstagedChanges(
   dirPath: string,
   sessionPath?: string,
@@ -49,7 +50,7 @@ export async function getUnstagedChanges(
   return changes;
 }
 
-/** What cannot be examined counts as a file: it may have been deleted. */
+/** If the path can't be examined, it counts as a file, which may have been deleted. */
 function toCandidate(given: string | undefined): { path: string; isFolder: boolean }[] {
   if (!given) return [];
   try {
@@ -62,7 +63,7 @@ function toCandidate(given: string | undefined): { path: string; isFolder: boole
   }
 }
 
-/** What a worktree's branch has changed since it left the base, together with what is not committed yet. */
+/** Returns what a worktree's branch has changed since it was created, and what isn't committed yet. */
 export async function getWorktreeChanges(worktreePath: string, baseBranch = "origin/main"): Promise<GitChangeSet> {
   const root = await findEnclosingRoot(worktreePath);
   if (!root) return emptyChangeSet();
@@ -80,10 +81,10 @@ export async function getWorktreeChanges(worktreePath: string, baseBranch = "ori
   return { isGitRepo: true, files: [...files.values()], untrackedFiles, gitRootNames: [basename(root)] };
 }
 
-/** By repository: all its worktrees share one fetch. */
+/** For each repository, its last fetch. All its worktrees share it. */
 const fetches = new Map<string, { startedAt: number; done: Promise<unknown> }>();
 
-/** A fetch ends by its time limit long before the pause is over, so there are never two. */
+/** The pause is longer than a fetch can take, so there are never two at once. */
 async function refreshRemote(repository: string, folder: string): Promise<void> {
   const last = fetches.get(repository);
   if (!last || Date.now() - last.startedAt >= FETCH_PAUSE_MS) {
@@ -111,7 +112,7 @@ async function listChanges(
   const files: GitChangedFile[] = [];
   for (let index = 0; index < fields.length; index++) {
     const letter = fields[index]![0]!;
-    // A renamed or copied file has its old name first.
+    // For renamed and copied files, the old name comes first.
     index += "RC".includes(letter) ? 2 : 1;
     const [filePath = "", status] = [fields[index], statuses[letter]];
     if (!status || !isShown(filePath)) continue;
@@ -125,7 +126,7 @@ function readLineCounts(fields: string[]): Map<string, { additions: number; dele
   for (let index = 0; index < fields.length; index++) {
     const [additions, deletions, ...name] = fields[index]!.split("\t");
     const path = name.join("\t");
-    // Without a name of its own, the old and the new one follow.
+    // If the name is empty, the old and the new name follow.
     if (!path) index += 2;
     counts.set(path || fields[index]!, { additions: Number(additions) || 0, deletions: Number(deletions) || 0 });
   }
@@ -141,7 +142,7 @@ async function readFields(args: string[], root: string): Promise<string[]> {
   return (await readGitOutput(args, root))?.toString().split("\0").slice(0, -1) ?? [];
 }
 
-/** What lies in a hidden folder is not. */
+/** False for files in hidden folders. */
 function isShown(path: string): boolean {
   return !/(?:^|[/\\])\.[^/\\]*[/\\]/.test(path);
 }

@@ -1,4 +1,5 @@
-// One file of a repository: its changes, its two versions, and the way back. A path here is a name and never a pattern.
+// The changes of one file in a repository, its two versions, and a way to undo them. Paths are always taken literally,
+// never as patterns.
 import { readFile, stat } from "node:fs/promises";
 import { isAbsolute, join, relative, resolve, sep } from "node:path";
 import type { GitDiffContents, GitDiffContentsInput, GitFileInput } from "@velmora/shared/types/git.ts";
@@ -12,7 +13,7 @@ const MAX_FILE_BYTES = 10 * 1024 * 1024;
 const NOTHING = new Uint8Array();
 const LITERAL = "--literal-pathspecs";
 
-/** The working copy against the index, as Git prints it. */
+/** The changes that aren't staged, as Git prints them. */
 export async function getFileDiff({ dirPath, filePath, gitRoot }: GitFileInput): Promise<string> {
   const root = gitRoot || (await findGitRoot(dirPath));
   const path = root && safePathOrWarn(root, filePath, "getFileDiff 拒绝不安全路径:");
@@ -20,8 +21,9 @@ export async function getFileDiff({ dirPath, filePath, gitRoot }: GitFileInput):
 }
 
 /**
- * The file as it is, and as it was before the work's last run on it. A commit of the run's own changes nothing in that. Where Git
- * has no such version, the run's own edits are taken back.
+ * The file's present text, and the one from before the work's last run that has changed it. If the run itself has
+ * committed, the text before that is used. If Git has no such version, the run's own edits are undone in the present
+ * text.
  */
 export async function getDiffContents(
   input: GitDiffContentsInput,
@@ -29,7 +31,7 @@ export async function getDiffContents(
 ): Promise<GitDiffContents | null> {
   const { dirPath, filePath, gitRoot, baseRef } = input;
   const found = gitRoot || (await findGitRoot(dirPath));
-  // A repository that was found below the folder need not hold the file.
+  // A repository that was found below the folder may not contain the file.
   const root = gitRoot || (found && toSafePath(found, filePath) ? found : undefined);
   const path = safePathOrWarn(
     root ?? dirPath,
@@ -47,7 +49,7 @@ export async function getDiffContents(
   if (isBinary(before || NOTHING) || isBinary(after)) return { ...nothing, isBinary: true };
   const newContent = toText(after);
   if (before) return { oldContent: toText(before), newContent };
-  // Git takes what it doesn't know for new. Outside of it, nobody has said so.
+  // A file that Git doesn't know counts as new. Without a repository, nothing is known about it.
   return { oldContent: run?.textBefore(newContent) ?? (root ? "" : newContent), newContent };
 }
 
@@ -57,7 +59,7 @@ export async function getUntrackedContent({ dirPath, filePath, gitRoot }: GitFil
   return toText((path && (await readWorkingCopy(join(root, path), "未追踪文件超过大小上限:"))) || NOTHING);
 }
 
-/** Puts the index entry and the working copy back to the last commit. */
+/** Resets the file to the last commit, also in the index. */
 export async function revertFile({ dirPath, filePath, gitRoot }: GitFileInput): Promise<void> {
   const root = gitRoot || (await findGitRoot(dirPath));
   if (!root) throw new Error("未找到 Git 仓库");
@@ -69,14 +71,14 @@ export async function revertFile({ dirPath, filePath, gitRoot }: GitFileInput): 
   }
 }
 
-/** Also one that only Git still knows. */
+/** Also true for a folder that was deleted, but is still in Git. */
 async function isFolder(root: string, path: string): Promise<boolean> {
   if ((await stat(join(root, path)).catch(() => null))?.isDirectory()) return true;
   const below = [LITERAL, "ls-files", "--with-tree=HEAD", "--", `${path}/`];
   return Boolean(await runGitCommand(below, root, { quiet: true }));
 }
 
-/** From the root on and with "/". Nothing for a path that leads out of the root, also through a link. */
+/** The path from the repository's root, with "/". Undefined if it leads out of it, even through a link. */
 function toSafePath(root: string, filePath: string): string | undefined {
   const realRoot = realPath(root) ?? resolve(root);
   if (isAbsolute(filePath)) {
@@ -88,7 +90,7 @@ function toSafePath(root: string, filePath: string): string | undefined {
     const isInside = isPathWithinRoot(resolveGuardedRealPath(join(realRoot, filePath)), realRoot);
     return isInside ? filePath.replaceAll(sep, "/") : undefined;
   } catch {
-    // It is no path at all, or leads through a file.
+    // The path is invalid, or leads through a file.
     return undefined;
   }
 }
@@ -99,19 +101,19 @@ function safePathOrWarn(root: string, filePath: string, warning: string): string
   return path;
 }
 
-/** What was checked out when the run began, by Git's own log. It counts in seconds. */
+/** The commit that was checked out when the run began, from Git's own log, whose times are in seconds. */
 async function findHeadAt(root: string, startedAt: number): Promise<string> {
   const place = ["rev-parse", "--path-format=absolute", "--git-path", "logs/HEAD"];
   const log = await readFile((await runGitCommand(place, root, { quiet: true })) ?? "", "utf8").catch(() => "");
   for (const [, from = "", to = "", time, action] of log.matchAll(/^(\w+) (\w+) .*> (\d+) \S+\t(\w*)/gm)) {
     if (Number(time) < Math.floor(startedAt / 1000)) continue;
-    // A clone begins with what it has copied, a new repository with nothing.
+    // The first entry of a log: after a clone, the commit that was copied; in a new repository, nothing.
     return /^0+$/.test(from) && action !== "commit" ? to : from;
   }
   return "HEAD";
 }
 
-/** Nothing for a file that the revision does not have; null for one that is too large. */
+/** Undefined if the revision doesn't contain the file. Null if it is too large. */
 async function readVersion(root: string, revision: string, path: string): Promise<Uint8Array | null | undefined> {
   if (revision.startsWith("-")) return undefined;
   const object = `${revision}:./${path}`;
@@ -120,7 +122,7 @@ async function readVersion(root: string, revision: string, path: string): Promis
   return size ? readGitOutput(["cat-file", "blob", object], root) : undefined;
 }
 
-/** Empty for a file that is gone or cannot be read; null for one that is too large. */
+/** Empty if the file is gone or can't be read. Null if it is too large. */
 async function readWorkingCopy(path: string, tooLarge: string): Promise<Uint8Array | null> {
   try {
     const { size } = await stat(path);

@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import type { GitRepoStatus } from "@velmora/shared/types/git.ts";
 import { runGitCommand } from "./run-git.ts";
 
-/** Nothing for a folder that doesn't exist. */
+/** Null if the folder doesn't exist. */
 export async function getGitRepoStatus(folder: string): Promise<GitRepoStatus | null> {
   if (!existsSync(folder)) return null;
   const ask = async (...args: string[]) => (await runGitCommand(args, folder, { quiet: true })) || null;

@@ -1,5 +1,5 @@
-// Finds the Git repositories at, around and below a folder. Roots are absolute and written with "/", so that they can be
-// compared on every platform.
+// Finds the Git repositories at, above and below a folder. Paths are absolute and have "/", so that they can be
+// compared on all systems.
 import { existsSync } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
@@ -11,7 +11,7 @@ export function normalizeGitRoot(path: string): string {
   return resolve(path).replaceAll("\\", "/");
 }
 
-/** First the repository that the folder lies in, then those below it. */
+/** The repository that contains the folder comes first, then those below it. */
 export async function findAllGitRoots(folder: string): Promise<string[]> {
   if (!existsSync(folder)) return [];
   const enclosing = await findEnclosingRoot(folder);
@@ -19,7 +19,7 @@ export async function findAllGitRoots(folder: string): Promise<string[]> {
   return [...new Set(enclosing ? [enclosing, ...below] : below)];
 }
 
-/** The first of them. The folders below are only looked through when they have to be: a project may have thousands. */
+/** Returns the first repository. Folders below are only searched if necessary, since a project may have thousands. */
 export async function findGitRoot(folder: string): Promise<string | undefined> {
   return (await findEnclosingRoot(folder)) ?? (await findAllGitRoots(folder))[0];
 }
@@ -29,7 +29,7 @@ export async function findEnclosingRoot(folder: string): Promise<string | undefi
   return root && existsSync(root) ? normalizeGitRoot(root) : undefined;
 }
 
-/** A repository is not searched for others. */
+/** Doesn't search inside repositories. */
 async function findRootsBelow(folder: string, depth = SEARCH_DEPTH): Promise<string[]> {
   if (depth === 0) return [];
   const names = await readdir(folder).catch(() => [] as string[]);

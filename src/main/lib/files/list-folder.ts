@@ -3,17 +3,17 @@ import { join } from "node:path";
 import type { DirectoryEntry, PathTypes } from "@velmora/shared/types/files.ts";
 import { inBatches } from "../storage/folder-trees.ts";
 
-/** What systems put into folders for themselves. */
+/** Files that systems create for their own use. */
 const HIDDEN = [".DS_Store", "Thumbs.db"];
 
-/** Folders first; within each kind, names with a leading dot last. */
+/** Folders come first. Names that begin with a dot are last in each group. */
 export async function listFolder(folder: string): Promise<DirectoryEntry[]> {
   const entries = await readdir(folder, { withFileTypes: true });
   const shown = entries.filter(({ name }) => !HIDDEN.includes(name));
   const listed: DirectoryEntry[] = [];
   await inBatches(shown, async (entry) => {
     const path = join(folder, entry.name);
-    // Also follows links. A dead one is listed as a file without a size.
+    // Follows links. A broken one is listed as a file without a size.
     const info = entry.isDirectory() ? null : await stat(path).catch(() => null);
     const isDirectory = entry.isDirectory() || Boolean(info?.isDirectory());
     listed.push({ name: entry.name, path, isDirectory, ...(info && !isDirectory && { size: info.size }) });
@@ -27,7 +27,7 @@ export async function listFolder(folder: string): Promise<DirectoryEntry[]> {
   );
 }
 
-/** Missing paths are in neither list. */
+/** Paths that don't exist are in neither list. */
 export async function classifyPaths(paths: readonly string[]): Promise<PathTypes> {
   const infos = await Promise.all(paths.map((path) => stat(path).catch(() => null)));
   return {

@@ -1,5 +1,5 @@
-// Gives pages and managed browsers local files for a while. An address names a file, or a folder with all that lies in it, by a
-// random token instead of its path; without the token nobody gets anything.
+// Gives pages and managed browsers access to local files for some time. An address contains a random token instead of
+// the path of the file or folder. Without the token there is no access.
 import { randomUUID } from "node:crypto";
 import { realpathSync, statSync } from "node:fs";
 import { realpath, stat } from "node:fs/promises";
@@ -11,7 +11,7 @@ const ENTRY_TTL_MS = 3_600_000;
 const MAX_ENTRIES = 500;
 
 interface Registration {
-  /** With every link resolved. */
+  /** The real path, without links. */
   root: string;
   isDirectory: boolean;
   createdAt: number;
@@ -54,7 +54,7 @@ function pruneEntries(): void {
 const NOT_FOUND: FileAnswer = { status: 404, message: "Not Found" };
 const FORBIDDEN: FileAnswer = { status: 403, message: "Forbidden" };
 
-/** The address as it was sent: its path is checked where it really leads. */
+/** `address` must be as it was sent. Its path is checked after links are resolved. */
 export async function handleVelmoraFileRequest(address: string): Promise<FileAnswer> {
   const [, token, path = ""] = /^velmora-file:\/\/([^/?#]+)(\/[^?#]*)?/i.exec(address) ?? [];
   if (!token) return { status: 400, message: "Bad Request" };

@@ -1,4 +1,5 @@
-// Tells which of many mentioned files are gone. Nothing is said about places that the session may not see.
+// Finds out which of the mentioned files no longer exist. Files in places that the session may not use are never
+// reported.
 import { realpath } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
 import { isPathWithinRoot, realPath } from "../storage/real-path.ts";
@@ -7,7 +8,7 @@ import { exists } from "./file-changes.ts";
 const MAX_PATHS = 1000;
 const CONCURRENCY = 16;
 
-/** Those of the given texts, unchanged and in their order. A relative one must be missing from every base. */
+/** Returns some of the given texts, unchanged and in their order. A relative path must be missing in all folders. */
 export async function findMissingFilePaths(
   paths: unknown,
   authorizedRoots: readonly string[],
@@ -40,12 +41,15 @@ export async function findMissingFilePaths(
   return candidates.filter((_path, index) => missing.has(index));
 }
 
-/** Where a missing file would lie. Null when it exists, if only as a dead link, or when nobody can say. */
+/**
+ * The real path that a missing file would have. Null if it exists, even as a broken link, or if that can't be found
+ * out.
+ */
 async function locateMissing(path: string): Promise<string | null> {
   return (await exists(path)) ? null : resolveMissingPath(resolve(path));
 }
 
-/** By the real place of the deepest folder that is still there. */
+/** Resolves the links of the deepest folder that still exists. */
 async function resolveMissingPath(path: string): Promise<string> {
   const parent = dirname(path);
   if (parent === path) return path;

@@ -1,5 +1,5 @@
-// Text files as they come, in whichever character set they were saved. Excel on a Chinese Windows, for one, still writes
-// GB18030.
+// Reads text files in whatever character set they were saved. For instance, Excel still writes GB18030 on a Chinese
+// Windows.
 import { isUtf8 } from "node:buffer";
 
 const BYTE_ORDER_MARKS = [
@@ -8,17 +8,20 @@ const BYTE_ORDER_MARKS = [
   { encoding: "utf-16be", bytes: [0xfe, 0xff] },
 ];
 
-/** With `ignoreBOM`, the mark at the beginning stays in the text. */
+/** With `ignoreBOM`, the byte order mark stays in the text. */
 export function decodeText(bytes: Uint8Array, options?: { ignoreBOM: boolean }): string {
   return new TextDecoder(detectEncoding(bytes), options).decode(bytes);
 }
 
-/** `text` in the character set of the file that it was read from with `ignoreBOM`. Fails where something would be lost. */
+/**
+ * Encodes the text in the character set of the original file, which must have been read with `ignoreBOM`. Fails if a
+ * character can't be encoded.
+ */
 export async function encodeLike(original: Uint8Array, text: string): Promise<Buffer> {
   const detected = detectEncoding(original);
   const decode = (bytes: Uint8Array) => new TextDecoder(detected, { ignoreBOM: true }).decode(bytes);
   const before = decode(original);
-  // Whoever reads GBK need not know the longer codes of GB18030.
+  // GBK is tried first, since programs that read it may not know the longer codes of GB18030.
   for (const encoding of detected === "gb18030" ? ["gbk", detected] : [detected]) {
     if (!(await encode(before, encoding)).equals(original)) continue;
     const bytes = await encode(text, encoding);
@@ -40,11 +43,14 @@ function detectEncoding(bytes: Uint8Array): string {
   return isMostlyBroken(new TextDecoder().decode(bytes)) ? "gb18030" : "utf-8";
 }
 
-/** A single broken byte doesn't make a log Chinese. */
+/**
+ * True if most characters beyond ASCII are broken: the text is then in another character set. A log may have a few
+ * broken bytes.
+ */
 function isMostlyBroken(text: string): boolean {
   if (!text.includes("\uFFFD")) return false;
   let surplus = 0;
-  // A list of all matches would take seconds, and many times the memory of a large text.
+  // A loop, since a list of all matches would take seconds and much memory for a large text.
   for (let index = 0; index < text.length; index++) {
     const code = text.charCodeAt(index);
     if (code > 0x7f) surplus += code === 0xfffd ? 1 : -1;
@@ -52,7 +58,7 @@ function isMostlyBroken(text: string): boolean {
   return surplus > 0;
 }
 
-/** A small PDF file may have no zero byte. */
+/** Also true for PDF files, since a small one may contain no zero byte. */
 export function isBinary(bytes: Uint8Array): boolean {
   return !findMark(bytes) && (bytes.includes(0) || Buffer.from(bytes.subarray(0, 5)).toString("latin1") === "%PDF-");
 }

@@ -1,17 +1,21 @@
-// What programs print, as UTF-8. On a Chinese Windows its own programs write GBK, others UTF-8, both into one output.
+// Converts the output of programs to UTF-8. On a Chinese Windows, the system's own programs write GBK and others UTF-8,
+// sometimes in the same output.
 import { isAscii, isUtf8 } from "node:buffer";
 import { decodeText } from "./plain-text.ts";
 
-/** What has no end by then is no line of a text. */
+/** Longer output without a line break isn't treated as a line of text. */
 const LONGEST_LINE = 64 * 1024;
 
 export interface OutputReader {
   write(bytes: Buffer): void;
-  /** Hands on what is left of the last line. */
+  /** Passes on the rest of the last line. */
   end(): void;
 }
 
-/** Each line is judged by itself, and only when it is whole: a piece may end in the middle of a character. */
+/**
+ * The character set is detected for each line, and only when the line is complete, since a piece of output may end in
+ * the middle of a character.
+ */
 export function readOutput(onData: (utf8: Buffer) => void): OutputReader {
   let held = Buffer.alloc(0);
   const handOn = (bytes: Buffer) => {

@@ -1,7 +1,7 @@
-// Plain text out of the Rich Text Format. Its files are ASCII with escapes; what lies beyond is written as bytes in the
-// character set of the current font, or as Unicode with a substitute for older readers.
+// Reads plain text from the Rich Text Format. Such files are ASCII with escapes. Other characters are written as bytes
+// in the character set of the present font, or as Unicode with a substitute for older programs.
 
-/** Groups without text of the document. */
+/** Groups that don't contain text of the document. */
 const RTF_SKIP_DESTINATIONS = new Set(
   "fonttbl colortbl stylesheet info pict object themedata colorschememapping latentstyles datastore generator listtable listoverridetable rsidtbl mmathPr wgrffmtfilter xmlnstbl fldinst".split(
     " ",
@@ -27,7 +27,7 @@ const WORD_TEXTS: Record<string, string> = {
   bullet: "•",
 };
 
-/** By a font's `\fcharset`. 0, 1 and 2 say nothing: there the document's code page holds. */
+/** By a font's `\fcharset`. For 0, 1 and 2, the document's code page is used. */
 const CHARSET_ENCODINGS: Record<number, string> = {
   77: "macintosh",
   128: "shift_jis",
@@ -44,7 +44,7 @@ const CHARSET_ENCODINGS: Record<number, string> = {
   222: "windows-874",
   238: "windows-1250",
 };
-/** By `\ansicpg`, apart from 1250 to 1258. */
+/** By `\ansicpg`. Code pages from 1250 to 1258 have a rule of their own. */
 const CODE_PAGE_ENCODINGS: Record<number, string> = {
   866: "ibm866",
   874: "windows-874",
@@ -59,25 +59,28 @@ const CODE_PAGE_ENCODINGS: Record<number, string> = {
 
 const TOKEN =
   /\\u(?<unicode>-?\d+) ?|\\'(?<hex>[\da-f]{2})|\\(?<word>[a-z]+)(?<number>-?\d+)? ?|\\(?<symbol>[{}\\*])|\\|(?<brace>[{}])|(?<text>[^\\{}]+)/giy;
-/** One character of the substitute after a Unicode escape. */
+/** One character of the substitute that follows a Unicode escape. */
 const SUBSTITUTE = /\\'..|\\[{}\\]|[^{}]/sy;
 
-/** Takes each byte of the file as one character. */
+/** `source` has one character for each byte of the file. */
 export function parseRtf(source: string): string {
   return new RtfReader().read(source);
 }
 
 class RtfReader {
   #output = "";
-  /** Neighbouring bytes are decoded together: a Chinese character has two, and the second can be a plain letter. */
+  /**
+   * Bytes that follow each other are decoded together: a Chinese character has two, of which the second may look like a
+   * letter.
+   */
   #bytes = "";
   #depth = 0;
-  /** The depth of the group that is left out. */
+  /** The depth of the group that is being skipped. */
   #skipDepth: number | undefined;
   #substituteLength = 1;
   #codePage: string | undefined;
   #font = 0;
-  /** The fonts of the groups around this one. */
+  /** The fonts of the outer groups. */
   readonly #outerFonts: number[] = [];
   readonly #fontEncodings = new Map<number, string>();
 
@@ -117,7 +120,7 @@ class RtfReader {
     if (word === "uc") this.#substituteLength = Math.max(number ?? 1, 0);
     else if (word === "ansicpg") this.#codePage = encodingOfCodePage(number);
     else if (word === "f" && number !== undefined) this.#switchFont(number);
-    // Only the table of fonts has these.
+    // Only occurs in the table of fonts.
     else if (word === "fcharset") this.#fontEncodings.set(this.#font, CHARSET_ENCODINGS[number ?? 0] ?? "");
     else if (RTF_SKIP_DESTINATIONS.has(word)) this.#skip();
     else if (Object.hasOwn(WORD_TEXTS, word)) this.#write(WORD_TEXTS[word]!);

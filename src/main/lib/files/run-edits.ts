@@ -1,5 +1,5 @@
-// What a work's last run has done to a file, as the transcript tells it: since when, and how the text was before. So the changes
-// can be shown where Git doesn't know them.
+// Finds in the transcript what a work's last run has done to a file: when the run began, and what the text was before.
+// So changes can be shown even if Git doesn't know them.
 import { basename } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import type { SDKMessage, SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
@@ -10,7 +10,7 @@ import { undoPatch } from "./undo-patch.ts";
 
 export interface RunOnFile {
   startedAt: number;
-  /** From the text as it is now. What others have changed meanwhile stays, as far as it can be told apart. */
+  /** Undoes the run's edits in the present text. Changes that others have made since stay, as far as possible. */
   textBefore(text: string): string;
 }
 
@@ -21,7 +21,9 @@ interface Edit {
   patch?: string;
 }
 
-/** The last run that has changed the file. `path` is a real one. Other work goes on while a long transcript is searched. */
+/**
+ * Finds the last run that has changed the file. `path` must be a real path. A long transcript doesn't block other work.
+ */
 export async function findRunOnFile(newestFirst: Iterable<SDKMessage>, path: string): Promise<RunOnFile | undefined> {
   const isFile = (other: string) => basename(other) === basename(path) && (realPath(other) ?? other) === path;
   const edits: Edit[] = [];
@@ -31,7 +33,7 @@ export async function findRunOnFile(newestFirst: Iterable<SDKMessage>, path: str
   let count = 0;
   for (const message of newestFirst) {
     if (++count % MESSAGES_AT_ONCE === 0) await setImmediate();
-    // What a person adds while the agent works begins no run.
+    // A message that a person adds during a run doesn't begin a new one.
     if (earliest && endsRun(message) && isFromPerson(earliest) && isChanged) break;
     earliest = message;
     const edit = message.type === "user" && readEdit(message);

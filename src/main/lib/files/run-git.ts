@@ -1,14 +1,14 @@
-// Runs the installed Git. It never asks for anything and never takes long: a page may be waiting.
+// Runs the installed Git, which never asks for anything and has a time limit, since a page may be waiting.
 import { execFile } from "node:child_process";
 
 const LIMIT_MS = 10_000;
 
-/** The trimmed output, or nothing when the command fails. With `quiet`, "no" is an answer and not logged. */
+/** Returns the trimmed output, or undefined if the command fails. With `quiet`, that isn't logged. */
 export async function runGitCommand(args: readonly string[], cwd: string, options: { quiet?: boolean } = {}) {
   return (await readGitOutput(args, cwd, options))?.toString().trim();
 }
 
-/** The same, byte for byte. */
+/** The same, but returns the output byte for byte. */
 export function readGitOutput(args: readonly string[], cwd: string, { quiet = false } = {}) {
   return new Promise<Buffer | undefined>((resolve) => {
     const options = {
@@ -17,10 +17,10 @@ export function readGitOutput(args: readonly string[], cwd: string, { quiet = fa
       timeout: LIMIT_MS,
       maxBuffer: Number.POSITIVE_INFINITY,
       windowsHide: true,
-      // Without the optional lock, an agent's own Git command never finds the repository in use.
+      // Without optional locks, these commands never get in the way of the agent's own Git commands.
       env: { ...process.env, GIT_TERMINAL_PROMPT: "0", GIT_OPTIONAL_LOCKS: "0" },
     };
-    // Names of files in other scripts come as they are, not as escape sequences.
+    // Makes Git print the names of files as they are, without escape sequences.
     execFile(
       "git",
       ["-c", "core.quotePath=false", "-c", "core.longpaths=true", ...args],

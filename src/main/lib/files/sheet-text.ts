@@ -1,4 +1,5 @@
-// The sheets of a workbook as text: each under its name, a line for a row, and a tab between columns, also empty ones.
+// The text of a workbook. Each sheet begins with its name, and has one line per row and a tab between columns, even if
+// they are empty.
 import type { OfficeContentNode } from "officeparser";
 
 export function writeSheets(sheets: readonly OfficeContentNode[]): string {
@@ -7,7 +8,7 @@ export function writeSheets(sheets: readonly OfficeContentNode[]): string {
 
 function writeSheet({ metadata, children = [] }: OfficeContentNode): string {
   const { sheetName = "" } = (metadata ?? {}) as { sheetName?: string };
-  // Beside its rows a sheet may hold charts and text boxes.
+  // Besides rows, a sheet may contain charts and text boxes.
   const lines = children.map((child) => (child.type === "row" ? writeRow(child) : (child.text ?? "")));
   return [`## ${sheetName}`, ...lines.filter((line) => line.trim() !== "")].join("\n");
 }
@@ -21,7 +22,7 @@ function writeRow({ children = [] }: OfficeContentNode): string {
   return columns.join("\t");
 }
 
-/** What calculating leaves in the last digits, and no program shows: "5597.299999999999". */
+/** Removes rounding errors of calculations, such as "5597.299999999999", which other programs don't show either. */
 function withoutTrace(text: string): string {
   return /^-?\d+\.\d{9,}$/.test(text) ? String(Number(Number(text).toPrecision(15))) : text;
 }

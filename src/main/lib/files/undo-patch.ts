@@ -1,16 +1,16 @@
-// Takes a unified patch back out of a text that may have changed since.
+// Undoes the changes of a patch in a text that may have changed since.
 
 interface Hunk {
-  /** The line at which it stood, counted from 0. */
+  /** The first line, counted from 0. */
   start: number;
   before: string[];
   after: string[];
-  /** Lines that are the same on both sides, at its beginning and at its end. */
+  /** How many lines at the beginning and at the end weren't changed. */
   leading: number;
   trailing: number;
 }
 
-/** A place that nobody finds any more stays as it is. */
+/** Parts that can't be found in the text any more are left out. */
 export function undoPatch(text: string, patch: string): string {
   const lines = text.split("\n");
   for (const hunk of readHunks(patch).reverse()) {

@@ -1,6 +1,6 @@
-// Which changes below a watched folder are worth telling. Names are relative to that folder, with forward slashes.
+// Decides which changes below a watched folder are reported. Names are relative to that folder, with "/".
 
-/** Folders that programs fill by themselves, at any depth. */
+/** Folders that are filled by programs, wherever they are. */
 const NOISE: ReadonlySet<string> = new Set([
   "node_modules",
   ".next",
@@ -25,11 +25,11 @@ const NOISE: ReadonlySet<string> = new Set([
   ".gradle",
 ]);
 
-/** They change when a commit is made, a branch is switched or a file is staged. */
+/** These files change with each commit, and when a branch is switched or a file is staged. */
 const GIT_STATE = /(?:^|\/)\.git\/(?:HEAD|ORIG_HEAD|MERGE_HEAD|CHERRY_PICK_HEAD|REVERT_HEAD|index)$/;
 
 export interface WatchRule {
-  /** Whether changes inside this folder can be worth telling. */
+  /** Whether any changes inside this folder may be reported. */
   entersFolder(name: string): boolean;
   isNews(name: string): boolean;
 }
@@ -40,13 +40,13 @@ export const projectRule: WatchRule = {
   isNews: (name) => !isNoise(name) || GIT_STATE.test(name),
 };
 
-/** For the folder of all workspaces. The program writes their "config.json" itself. */
+/** For the folder of all workspaces. Their "config.json" is left out, since the program writes it itself. */
 export const workspacesRule: WatchRule = {
   entersFolder: (name) => !isNoise(name),
   isNews: (name) => !isNoise(name) && !/^[^/]+\/config\.json$/.test(name),
 };
 
-/** Below the folder of all workspaces: a change of MCP servers or skills, switched-off ones included. */
+/** Whether MCP servers or skills of a workspace have changed, including those that are switched off. */
 export function changesCapabilities(name: string): boolean {
   return name.endsWith("/mcp.json") || name.includes("/skills/") || name.includes("/skills-inactive/");
 }

@@ -1,4 +1,4 @@
-// The library comes without types.
+// Types for a library that comes without any.
 declare module "word-extractor" {
   export default class WordExtractor {
     extract(path: string): Promise<{ getBody(): string }>;

@@ -20,7 +20,10 @@ vi.mock("node:fs", async (load) => {
   return { ...real, watch };
 });
 
-/** Longer than changes are collected. In steps, since a busy machine may let a single long wait end before the news of its time. */
+/**
+ * Longer than changes are collected. In steps, since a busy machine may let a single long wait end before the news of
+ * its time.
+ */
 async function pause(): Promise<void> {
   for (let step = 0; step < 10; step++) await sleep(50);
 }

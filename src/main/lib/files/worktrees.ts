@@ -5,7 +5,7 @@ import type { GitWorktree } from "@velmora/shared/types/git.ts";
 import { findGitRoot, getMainRepoRoot, normalizeGitRoot } from "./git-roots.ts";
 import { runGitCommand } from "./run-git.ts";
 
-/** In Git's order, without those whose folder is gone. */
+/** In Git's order. Worktrees whose folder is gone are left out. */
 export async function listWorktrees(path: string): Promise<GitWorktree[]> {
   const root = await findGitRoot(path);
   const output = root && (await runGitCommand(["worktree", "list", "--porcelain"], root, { quiet: true }));

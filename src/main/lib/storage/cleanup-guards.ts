@@ -2,7 +2,10 @@
 
 const heldFolders = new Set<string>();
 
-/** The clean-up spares this folder inside a managed temporary one, until the returned function is called. */
+/**
+ * Until the returned function is called, the clean-up doesn't remove this folder, which is in one of the temporary
+ * folders.
+ */
 export function holdTempFolder(folder: string): () => void {
   heldFolders.add(folder);
   return () => void heldFolders.delete(folder);
@@ -14,10 +17,12 @@ export function listHeldTempFolders(): string[] {
 
 let lastTurn: Promise<unknown> = Promise.resolve();
 
-/** An import puts files in place before an index names them, so it and the removal of orphans take turns. */
+/**
+ * An import creates files before an index lists them, so it must not run at the same time as the clean-up of orphans.
+ */
 export function takeTurnWithOrphans<Result>(work: () => Promise<Result>): Promise<Result> {
   const turn = lastTurn.then(work);
-  // Whoever asked for the turn learns of its failure.
+  // Ignored here: the failure is passed on to the caller.
   lastTurn = turn.catch(() => {});
   return turn;
 }

@@ -1,6 +1,6 @@
-// Answers where every file of the signed-in account lies. The account's folder is installed after the program has
-// started, and an operation may be bound to the folder it began in: so ask a getter each time and keep no path.
-// Getters join slugs and ids as they are given; whoever takes a name from outside checks it first.
+// Knows the path of every file of the signed-in account. The account's folder is only known some time after the start
+// and may change, and an operation may stay with the folder in which it has begun. So always call these functions again
+// and keep no path. They don't check slugs and ids, so names from outside must be checked first.
 import { AsyncLocalStorage } from "node:async_hooks";
 import { createHash } from "node:crypto";
 import { mkdirSync } from "node:fs";
@@ -15,12 +15,12 @@ import {
 } from "./data-paths.ts";
 import { getInstallationFacts } from "./installation-paths.ts";
 
-// --- The installed set -------------------------------------------------------------------------------------------------
+// --- The installed set -----------------------------------------------------------------------------------------------
 
 let installed: VelmoraDataPaths | undefined;
 let rootName: string | undefined;
 
-/** Makes this the process's set. Called again when the account's folder is known. */
+/** Sets the folders of this process. Called again when the account's folder is known. */
 export function configureVelmoraDataPaths(paths: VelmoraDataPaths): void {
   installed = paths;
   identity = undefined;
@@ -32,7 +32,7 @@ export function getCurrentDataPaths(): VelmoraDataPaths {
   return installed ?? defaultPaths();
 }
 
-/** The name of the data root's folder, never a path. */
+/** The name of the data root's folder, not its path. */
 export function getConfigDirName(): string {
   if (rootName === undefined) {
     const mode = currentMode();
@@ -42,7 +42,7 @@ export function getConfigDirName(): string {
   return rootName;
 }
 
-/** The data root. Without an installed set, the default one is created in the home folder. */
+/** The data root. If no folders were set, the default one is created in the home folder. */
 export function getConfigDir(): string {
   if (installed) return installed.root;
   getConfigDirName();
@@ -69,7 +69,7 @@ function createFolder(folder: string, label?: string): string {
   return folder;
 }
 
-// --- The agent data folder ---------------------------------------------------------------------------------------------
+// --- The agent data folder -------------------------------------------------------------------------------------------
 
 export interface AgentDataIdentity {
   baseUrl: string;
@@ -77,7 +77,7 @@ export interface AgentDataIdentity {
   userId: string;
 }
 
-/** Absent: no identity scope. A null key: the scope of nobody being signed in. */
+/** Undefined if data isn't kept separately for each account. `key` is null if nobody is signed in. */
 let identity: { key: string | null; folder: string } | undefined;
 
 const pinnedFolder = new AsyncLocalStorage<string | undefined>();
@@ -87,7 +87,7 @@ export function getAgentDataDir(): string {
   return pinnedFolder.getStore() ?? identity?.folder ?? getConfigDir();
 }
 
-/** Whatever the operation starts keeps writing into the folder that holds now, even if another account is installed. */
+/** Everything that the operation starts keeps using the present folder, even if the account changes. */
 export function withAgentDataScope<T>(operation: () => T): T {
   return pinnedFolder.run(getAgentDataDir(), operation);
 }
@@ -96,7 +96,7 @@ export function withoutAgentDataScope<T>(operation: () => T): T {
   return pinnedFolder.run(undefined, operation);
 }
 
-/** True when the folder changed. */
+/** Returns whether the folder has changed. */
 export function activateAgentDataScope(signedIn: AgentDataIdentity | undefined): boolean {
   const key = signedIn ? identityKey(signedIn) : null;
   const folder = join(getConfigDir(), "agent-identities", key ?? "signed-out");
@@ -106,7 +106,7 @@ export function activateAgentDataScope(signedIn: AgentDataIdentity | undefined):
   return changed;
 }
 
-/** Absent without a scope; null for the scope of nobody being signed in, which counts as an active one. */
+/** Undefined if data isn't kept separately for each account. Null if nobody is signed in. */
 export function getActiveAgentDataScopeKey(): string | null | undefined {
   return identity?.key;
 }
@@ -116,7 +116,7 @@ function identityKey({ baseUrl, tenantId, userId }: AgentDataIdentity): string {
   return createHash("sha256").update(text).digest("hex");
 }
 
-// --- Stores of the data root -------------------------------------------------------------------------------------------
+// --- Stores of the data root -----------------------------------------------------------------------------------------
 
 const inRoot = (name: string) => () => join(getConfigDir(), name);
 
@@ -162,7 +162,7 @@ function createdPaths(): VelmoraDataPaths {
   return paths;
 }
 
-// --- Stores of the agent data folder -----------------------------------------------------------------------------------
+// --- Stores of the agent data folder ---------------------------------------------------------------------------------
 
 const inAgentData =
   (...names: string[]) =>
@@ -194,7 +194,7 @@ export const getWorkspaceFilesDir = (slug: string) =>
 export const getAgentSessionWorkspacePath = (slug: string, sessionId: string) =>
   createFolder(join(getAgentWorkspacePath(slug), sessionId), " Agent 会话工作目录");
 
-/** Like their `get…` sisters, but they create nothing. */
+/** Like the functions that begin with `get`, but they don't create any folder. */
 export const resolveWorkspaceFilesDir = (slug: string) =>
   join(getAgentDataDir(), "agent-workspaces", slug, "workspace-files");
 export const resolveAgentSessionWorkspacePath = (slug: string, sessionId: string) =>

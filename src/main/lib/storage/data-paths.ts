@@ -1,17 +1,17 @@
-// The set of folders that a process works with, and how it follows from the data root.
+// The folders that a process uses, computed from the data root.
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 
 /** Absolute paths. */
 export interface VelmoraDataPaths {
-  /** Every store of the root lies here. */
+  /** Contains all files of the data root. */
   root: string;
   /** The desktop host's and the browser's own data. */
   hostUserData: string;
   logs: string;
   backups: string;
   temp: string;
-  /** A file, never created here. */
+  /** A file, which isn't created here. */
   mvpCredentials: string;
 }
 
@@ -19,7 +19,7 @@ export type VelmoraDataMode = "development" | "production";
 
 const ROOT_NAMES: Record<VelmoraDataMode, string> = { development: ".velmora-dev", production: ".velmora" };
 
-/** The set below a data root or an account's folder. Whoever keeps one of the folders elsewhere lays it over. */
+/** The folders below a data root or an account's folder. Callers may replace single ones. */
 export function dataPathsBelow(root: string): VelmoraDataPaths {
   return {
     root,
@@ -44,7 +44,7 @@ export function resolveVelmoraDataMode(input: {
   return velmoraDev || !isPackaged ? "development" : "production";
 }
 
-/** The set used while no other was installed. */
+/** The folders that are used if no others were set. */
 export function resolveVelmoraDataPaths(homeDir: string, mode: VelmoraDataMode): VelmoraDataPaths {
   const root = join(homeDir, ROOT_NAMES[mode]);
   return { ...dataPathsBelow(root), mvpCredentials: join(root, "cloud-mvp-credentials.json") };

@@ -1,11 +1,11 @@
-// Says in which folder the program keeps its data, and whether this is an installed build. Plain JavaScript: the start
-// script asks as well, and it runs on whatever Node.js the machine has.
+// Finds the folder in which the program keeps its data, and whether this is an installed build. Written in plain
+// JavaScript, since the start script uses it too, and runs on any version of Node.js.
 import { existsSync, realpathSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { basename, isAbsolute, join, relative, sep } from "node:path";
 import { fileURLToPath } from "node:url";
 
-/** An installer puts this empty file beside the program's package.json. */
+/** An empty file that installers put beside the program's package.json. */
 const INSTALLED_MARK = fileURLToPath(new URL("../../../../installed-build", import.meta.url));
 
 const PACKAGED_TEST_PREFIX = "velmora-personal-packaged-smoke-";
@@ -24,7 +24,7 @@ function isPackagedTestFolder(folder) {
   return basename(folder).startsWith(PACKAGED_TEST_PREFIX);
 }
 
-/** A test must never touch a person's data, not even through a link. */
+/** Tests must never change a person's data, not even through a link. */
 export function isOwnTemporaryFolder(folder) {
   if (!isAbsolute(folder)) return false;
   const below = relative(realpathSync(tmpdir()), realpathSync(folder));

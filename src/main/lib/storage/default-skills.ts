@@ -1,5 +1,5 @@
-// The skills that come with the program, copied once into the data root. From there they belong to the person: what
-// stands there is never replaced.
+// Copies the skills that come with the program to the data root, once. From then on they belong to the person and are
+// never replaced.
 import { cpSync, existsSync, readdirSync, readFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { getDefaultSkillsDir } from "./config-paths.ts";
@@ -9,7 +9,7 @@ import { migrateRenamedDefaultSkills } from "./legacy-data-names.ts";
 
 export const RETIRED_DEFAULT_SKILL_SLUGS: readonly string[] = ["brainstorming"];
 
-/** Names of files and folders that stay in the installation. */
+/** Files and folders that aren't copied. */
 export const DEFAULT_SKILL_COPY_BLOCKLIST: readonly string[] = [
   ".git",
   ".DS_Store",
@@ -42,11 +42,11 @@ export function seedDefaultSkills(): void {
   }
 }
 
-/** Says whether it has copied the skill. */
+/** Returns whether the skill was copied. */
 function copyMissing(slug: string, bundled: string, own: string): boolean {
   const source = join(bundled, slug);
   if (existsSync(join(own, slug)) || !defaultSkillCopyFilter(source)) return false;
-  // Copied aside first: a copy that was cut off would count as present at every later start.
+  // Copied under another name first. Otherwise, an incomplete copy would count as the skill at every later start.
   const unfinished = join(dirname(own), `default-skills.copying-${slug}`);
   try {
     rmSyncWithRetry(unfinished, { recursive: true, force: true });
@@ -67,7 +67,7 @@ export function isRetiredDefaultSkill(slug: string): boolean {
   return RETIRED_DEFAULT_SKILL_SLUGS.includes(slug);
 }
 
-/** Also brings the names of the folder's skills up to date. Never throws. */
+/** Also updates the former names of skills in the folder. Never throws. */
 export function removeRetiredDefaultSkills(dir = getDefaultSkillsDir()): void {
   migrateRenamedDefaultSkills(dir);
   for (const slug of RETIRED_DEFAULT_SKILL_SLUGS) {
@@ -81,7 +81,7 @@ export function removeRetiredDefaultSkills(dir = getDefaultSkillsDir()): void {
   }
 }
 
-/** The version that the front matter of a skill's "SKILL.md" gives. */
+/** The version in the front matter of a skill's "SKILL.md". */
 export function parseSkillVersion(skillDir: string): string {
   try {
     const text = readFileSync(join(skillDir, "SKILL.md"), "utf8").replace(/^\uFEFF/, "");
@@ -93,7 +93,7 @@ export function parseSkillVersion(skillDir: string): string {
       if (key?.trim() === "version" && version) return version;
     }
   } catch {
-    // A folder without a readable file has no version.
+    // Without a readable file there is no version.
   }
   return NO_VERSION;
 }

@@ -1,5 +1,5 @@
-// Removes folders that may hold very many files without holding up anybody: they leave their place at once, and go file by file
-// afterwards. What the program's end leaves of them, the next start clears away with the other temporary files.
+// Removes folders with very many files without blocking other work. They are renamed at once, and then deleted file by
+// file. If the program ends before that, the next start deletes the rest with the other temporary files.
 import { randomUUID } from "node:crypto";
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
@@ -8,7 +8,7 @@ import { getAppTempDir } from "./config-paths.ts";
 import { removeTree } from "./folder-trees.ts";
 import { rmSyncWithRetry } from "./fs-retry.ts";
 
-/** Its name is free afterwards. A folder that is not there is no failure. */
+/** The name can be used again afterwards. Does nothing if there is no such folder. */
 export function discardFolder(folder: string): void {
   const waiting = join(getAppTempDir(), "discarded");
   const discarded = join(waiting, randomUUID());
@@ -16,7 +16,7 @@ export function discardFolder(folder: string): void {
     mkdirSync(waiting, { recursive: true });
     renameWhenFree(folder, discarded, 1);
   } catch {
-    // It is busy, on another volume, or not there.
+    // The folder is in use, on another volume, or doesn't exist.
     rmSyncWithRetry(folder, { recursive: true, force: true });
     return;
   }

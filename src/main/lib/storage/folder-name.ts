@@ -1,5 +1,5 @@
-// Ids and slugs that come from pages, imported files or tools become folder and file names. Each must be one name, so that
-// it can't lead out of the folder that it is joined to.
+// Checks ids and slugs from pages, imported files and tools before they become names of folders and files. Each must be
+// a single name, so that it can't lead out of its folder.
 
 export function isFolderName(name: unknown): name is string {
   return typeof name === "string" && name !== "" && name !== "." && name !== ".." && !/[/\\\0]/.test(name);

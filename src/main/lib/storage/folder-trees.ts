@@ -1,4 +1,4 @@
-// Lists, copies and removes folders of any size without holding up the event loop. No link is ever followed.
+// Lists, copies and removes folders of any size without blocking the core. Links are never followed.
 import { randomUUID } from "node:crypto";
 import type { Dirent, Stats } from "node:fs";
 import { copyFile, lstat, mkdir, opendir, rm, rmdir, unlink } from "node:fs/promises";
@@ -7,12 +7,12 @@ import { setTimeout as pause } from "node:timers/promises";
 import { fsErrorCode, RETRYABLE_FS_CODES, renameSoon } from "../../../host/busy-files.ts";
 import { renameWithRetry } from "./fs-retry.ts";
 
-/** Sorting more names than these would be felt. */
+/** Sorting more names than this would take too long. */
 const MAX_SORTED = 10_000;
 const BATCH = 64;
 const BUSY_WAITS_MS = [50, 100, 200, 400];
 
-/** By name, unless there are very many. A folder that is not there has none. */
+/** Sorted by name, unless there are too many. Empty if the folder doesn't exist. */
 export async function listEntries(folder: string): Promise<Dirent[]> {
   const entries: Dirent[] = [];
   try {
@@ -23,7 +23,7 @@ export async function listEntries(folder: string): Promise<Dirent[]> {
   return entries.length > MAX_SORTED ? entries : entries.sort((one, other) => (one.name < other.name ? -1 : 1));
 }
 
-/** Of the path itself, also when it is a link; nothing when it is not there. */
+/** Doesn't follow links. Undefined if the path doesn't exist. */
 export async function statusOf(path: string): Promise<Stats | undefined> {
   try {
     return await lstat(path);
@@ -33,7 +33,7 @@ export async function statusOf(path: string): Promise<Stats | undefined> {
   }
 }
 
-/** A few at a time. A failure is thrown only when the others of its batch are over. */
+/** Processes a few items at a time. If one fails, the error is thrown when the others of its batch have ended. */
 export async function inBatches<Item>(items: readonly Item[], work: (item: Item) => Promise<unknown>): Promise<void> {
   for (let start = 0; start < items.length; start += BATCH) {
     const outcomes = await Promise.allSettled(items.slice(start, start + BATCH).map(work));
@@ -41,7 +41,7 @@ export async function inBatches<Item>(items: readonly Item[], work: (item: Item)
   }
 }
 
-/** A file, a link, or a folder with all in it. What is gone already is no failure. */
+/** Removes a file, a link, or a folder with everything in it. Does nothing if it doesn't exist. */
 export async function removeTree(path: string): Promise<void> {
   if (!(await statusOf(path))?.isDirectory()) return removeOne(unlink, path);
   const entries = await listEntries(path);
@@ -66,13 +66,16 @@ async function removeOne(remove: (path: string) => Promise<void>, path: string, 
 }
 
 export interface CopyOptions {
-  /** Whether a file that is there may be replaced. None is, without this. */
+  /** Whether an existing file may be replaced. By default none is. */
   replaces?(target: string, source: string): boolean;
-  /** The source is thrown away afterwards, so its files may be renamed into place. */
+  /** Files may be moved instead of copied, since the source will be deleted. */
   move?: boolean;
 }
 
-/** The regular files below a folder; tells how many it has copied. Where a file or a link stands in a folder's place, it stays. */
+/**
+ * Copies the regular files below a folder, and returns how many. Existing files and links that have the name of a
+ * folder stay.
+ */
 export async function copyFiles(source: string, target: string, options: CopyOptions = {}): Promise<number> {
   await mkdir(target, { recursive: true });
   const entries = await listEntries(source);
@@ -90,7 +93,10 @@ export async function copyFiles(source: string, target: string, options: CopyOpt
   return copied;
 }
 
-/** The file appears whole or not at all: half a file would pass for one that is there already. False when it was left out. */
+/**
+ * The file appears only when it is complete, since an incomplete one would count as existing. Returns false if it was
+ * left out.
+ */
 export async function copyWholeFile(source: string, target: string, options: CopyOptions = {}): Promise<boolean> {
   const there = await statusOf(target);
   if (there && !(there.isFile() && options.replaces?.(target, source))) return false;
@@ -99,7 +105,10 @@ export async function copyWholeFile(source: string, target: string, options: Cop
   return true;
 }
 
-/** `write` makes the file under another name. That name is short, since the file's own may be as long as names can be. */
+/**
+ * `write` gets the path of a temporary file. Its name is short, since the file's own name may have the greatest
+ * possible length.
+ */
 export async function writeWhole(target: string, write: (temporary: string) => Promise<unknown>): Promise<void> {
   const temporary = join(dirname(target), `.${randomUUID()}.tmp`);
   try {
@@ -111,7 +120,7 @@ export async function writeWhole(target: string, write: (temporary: string) => P
   }
 }
 
-/** False on another volume, or while a file is busy; the caller has a slower way, which also tells of any other failure. */
+/** False if the file is on another volume or in use. The caller then copies it, which also reports other errors. */
 function renames(from: string, to: string): Promise<boolean> {
   return renameSoon(from, to, 1).then(
     () => true,

@@ -1,5 +1,5 @@
-// Removes, renames and moves files and folders that another program (a virus scanner, an indexer, an editor) may hold
-// open for a moment. Everything here blocks the calling thread, waits included: at most 750 ms for each operation.
+// Removes, renames and moves files and folders that another program, such as a virus scanner, may use for a moment. All
+// functions block the thread while they wait, for at most 750 ms.
 import { randomBytes } from "node:crypto";
 import { cpSync, existsSync, lstatSync, type RmOptions, realpathSync, rmSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
@@ -16,7 +16,7 @@ export function rmSyncWithRetry(target: string, options?: RmOptions, maxAttempts
   retryWhileBusy(() => rmSync(target, options), maxAttempts);
 }
 
-/** Moves a file or folder, also to another volume, and replaces what stands at the target. */
+/** Moves a file or folder, even to another volume, and replaces the target. */
 export function renameWithRetry(srcPath: string, destPath: string): void {
   try {
     renameWhenFree(srcPath, destPath, 1);
@@ -27,7 +27,7 @@ export function renameWithRetry(srcPath: string, destPath: string): void {
   }
 }
 
-/** True when this call moved it; false when something stands at the target. Never moves between volumes. */
+/** Returns false if the target exists. Doesn't move to another volume. */
 export function renameIfDestinationAbsentWithRetry(
   srcPath: string,
   destPath: string,
@@ -45,14 +45,14 @@ export function renameIfDestinationAbsentWithRetry(
   }, maxAttempts);
 }
 
-/** The old target is given up only when the complete copy stands in its place, and the source only after that. */
+/** The old target is removed when the copy is complete, and the source after that. */
 function moveByCopying(srcPath: string, destPath: string): void {
   if (contains(destPath, srcPath)) throw new Error(`Cannot move ${srcPath} onto ${destPath}, which contains it`);
   const mark = randomBytes(4).toString("hex");
   const copy = `${destPath}.moving-${mark}`;
   const replaced = `${destPath}.replaced-${mark}`;
   try {
-    // Links stay as they are written: made absolute, they would point into the source that is about to go.
+    // Keeps relative links, since absolute ones would lead into the source, which is removed.
     cpSync(srcPath, copy, { recursive: true, force: true, preserveTimestamps: true, verbatimSymlinks: true });
     swapIn(copy, destPath, replaced);
   } catch (error) {
@@ -82,10 +82,10 @@ function removeLeftover(path: string): void {
   }
 }
 
-/** True when the folder is the path itself or one above it, links resolved. */
+/** Whether the path is the folder or inside it, with links resolved. */
 function contains(folder: string, path: string): boolean {
   if (!existsSync(folder)) return false;
-  // The last part of the path is moved as it is, so a link there is not followed.
+  // The path's last part isn't resolved, since a link is moved itself.
   const place = join(realpathSync(dirname(path)), basename(path));
   return isPathWithinRoot(place, realpathSync(folder));
 }

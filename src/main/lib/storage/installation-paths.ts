@@ -1,5 +1,5 @@
-// Where the files lie that ship with the program. What the desktop host knows about the installation is handed in at
-// start, since the agent process loads these modules too and has no host.
+// The places of the files that come with the program. What the desktop host knows about the installation is passed in
+// at start, since the agent process uses this file too and has no host.
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 
@@ -17,12 +17,12 @@ export function setInstallationFacts(known: InstallationFacts): void {
   preparedRuntime = undefined;
 }
 
-/** Absent in a process without a host. */
+/** Undefined in a process without a host. */
 export function getInstallationFacts(): InstallationFacts | undefined {
   return facts;
 }
 
-/** From now on runtime tools are taken from this folder. */
+/** From now on, the tools for agents are taken from this folder. */
 export function setPreparedRuntimeResources(folder: string): void {
   preparedRuntime = folder;
 }
@@ -35,14 +35,14 @@ export function getBundledDefaultSkillsDir(): string {
   return join(resourcesFolder(), "default-skills");
 }
 
-/** The skills that are installed from the market only. */
+/** Contains the skills that are only installed from the market. */
 export function getBundledCuratedSkillsDir(): string {
   return join(resourcesFolder(), "curated-skills");
 }
 
 export function getBundledCliPath(platform = process.platform): string | undefined {
   const script = join(resourcesFolder(), "bin", "velmora");
-  // The agent's shells on Windows run a shell script too.
+  // On Windows, the shell script can be used too, since the agent's shells run it.
   return (platform === "win32" ? ifPresent(`${script}.exe`) : undefined) ?? ifPresent(script);
 }
 

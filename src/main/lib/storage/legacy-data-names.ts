@@ -1,14 +1,13 @@
-// Brings data that was written under the product's former name up to date: markers in session records, and the folders
-// of default skills.
+// Updates data with the product's former name: marks in session records, and the folders of default skills.
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { renameWhenFree } from "../../../host/busy-files.ts";
 import { renameWithRetry } from "./fs-retry.ts";
 
-/** The former name, spelled out nowhere else. */
+/** The former name, which is only here. */
 export const legacyPrefix = Buffer.from("b3N0cmE=", "base64").toString();
 
-/** Folder names: the former one and the one of today. */
+/** The former and the present names of folders. */
 export const RENAMED_DEFAULT_SKILLS: readonly (readonly [legacy: string, current: string])[] = [
   "coach",
   "dev-context",
@@ -22,7 +21,7 @@ export const SESSION_RECORD_RENAMES: readonly (readonly [legacy: string, current
 
 export const SESSION_RECORDS_MIGRATED = ".session-records-renamed";
 
-/** Runs once for each data folder; a file that fails is tried again at the next start. */
+/** Runs once for each data folder. If a file fails, the next start tries again. */
 export function migrateLegacySessionRecords(dataRoot: string): void {
   const mark = join(dataRoot, SESSION_RECORDS_MIGRATED);
   if (existsSync(mark)) return;
@@ -38,7 +37,7 @@ function listRecordFiles(folder: string): string[] {
     .map((entry) => join(entry.parentPath, entry.name));
 }
 
-/** Byte for byte: decoding as UTF-8 would change damaged characters elsewhere in the file. */
+/** Replaces bytes and not text: decoding would change damaged characters elsewhere in the file. */
 function renameInRecord(file: string): boolean {
   try {
     const text = readFileSync(file, "latin1");
@@ -54,7 +53,9 @@ function renameInRecord(file: string): boolean {
   }
 }
 
-/** Works on one folder of skills. Where a skill stands under both names, the former one becomes a backup. */
+/**
+ * Renames the skills in one folder. If a skill exists under both names, the one with the former name becomes a backup.
+ */
 export function migrateRenamedDefaultSkills(dir: string): void {
   for (const [legacy, current] of RENAMED_DEFAULT_SKILLS) {
     const from = join(dir, legacy);

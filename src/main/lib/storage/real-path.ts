@@ -1,8 +1,8 @@
-// Where paths really lead, for the question whether one lies inside a folder: no link can lead it out unnoticed.
+// Resolves links in paths, to find out reliably whether a path is inside a folder.
 import { lstatSync, realpathSync } from "node:fs";
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
 
-/** The system's own answer, which on macOS and Windows has the letters as they stand on the disk. */
+/** Undefined if the path doesn't exist. On macOS and Windows, the result has the upper and lower case of the disk. */
 export function realPath(path: string): string | undefined {
   try {
     return realpathSync.native(path);
@@ -11,12 +11,12 @@ export function realPath(path: string): string | undefined {
   }
 }
 
-/** With every link resolved. Of a path that doesn't exist yet, its nearest existing parent is resolved. */
+/** The path without links. If it doesn't exist yet, those of its nearest existing parent are resolved. */
 export function resolveGuardedRealPath(path: string): string {
   const absolute = resolve(path);
   const missing: string[] = [];
   let existing = absolute;
-  // A link that leads nowhere counts as existing.
+  // A broken link counts as existing.
   while (!lstatSync(existing, { throwIfNoEntry: false })) {
     const parent = dirname(existing);
     if (parent === existing) return absolute;
@@ -24,20 +24,22 @@ export function resolveGuardedRealPath(path: string): string {
     existing = parent;
   }
   try {
-    // The same resolver as above: only the system knows where a mapped drive or a short name on Windows leads.
+    // Uses the system's function too, since only that can resolve mapped drives and short names on Windows.
     return join(realpathSync.native(existing), ...missing);
   } catch {
     return absolute;
   }
 }
 
-/** Whether a path is the folder itself or below it. Both must be resolved. */
+/** Whether the path is the folder itself or inside it. Both must be without links. */
 export function isPathWithinRoot(path: string, root: string): boolean {
   const way = relative(root, path);
   return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
 }
 
-/** Of a real path. A root may be a file, which then admits itself only; one that is gone holds nothing. */
+/**
+ * `realPlace` must be without links. If the root is a file, only that file counts. If it doesn't exist, nothing does.
+ */
 export function isUnder(realPlace: string, root: string): boolean {
   return isPathWithinRoot(realPlace, realPath(root) ?? resolve(root));
 }

@@ -1,5 +1,5 @@
-// The kinds of a stored record's fields. Types check nothing at run time, and one object in the place of a text is enough to
-// break every window that shows the record. A field without a value, and one that is not listed, passes.
+// Checks the fields of stored records. TypeScript's types aren't checked at run time, and a single object instead of a
+// text can break every window that shows the record. Missing and unknown fields are accepted.
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 
 const KINDS = {
@@ -11,13 +11,13 @@ const KINDS = {
 };
 
 export interface RecordFields<Stored> {
-  /** Before a write. */
+  /** For changes before they are written. Throws if a field is wrong. */
   assert(changes: Partial<Stored>): void;
-  /** After a read. The record itself when all its fields are sound. */
+  /** For records after they were read. Removes wrong fields; if there are none, returns the record itself. */
   dropBad<Read extends Partial<Stored>>(record: Read): Read;
 }
 
-/** `name` is what messages call the record. */
+/** `name` stands for the record in error messages. */
 export function defineFields<Stored extends object>(
   name: string,
   fields: { [Kind in keyof typeof KINDS]?: readonly (keyof Stored & string)[] },

@@ -1,5 +1,5 @@
-// A file that holds one list of records. What every operation relies on in a record is said once, as a schema: a file with a
-// record that lacks it counts as damaged. Of a damaged file without a copy, the records that are whole are kept.
+// A file that holds one list of records. What every operation relies on in a record is said once, as a schema: a file
+// with a record that lacks it counts as damaged. Of a damaged file without a copy, the records that are whole are kept.
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import * as z from "zod";
 

@@ -1,4 +1,4 @@
-// Saves a file of the person's own. Whatever goes wrong on the way, a full disk for instance, the old content stays whole.
+// Saves a person's own file. If anything fails, for instance because the disk is full, the old content stays complete.
 import { randomUUID } from "node:crypto";
 import { constants } from "node:fs";
 import { access, chmod, rm, stat, writeFile } from "node:fs/promises";
@@ -6,14 +6,14 @@ import { dirname, join } from "node:path";
 import { renameWhenFree } from "../../../host/busy-files.ts";
 import { realPath } from "./real-path.ts";
 
-/** Makes the file when there is none. One that exists keeps its mode, and a link to it stays a link. */
+/** Creates the file if necessary. An existing file keeps its mode, and a link stays a link. */
 export async function replaceFile(
   path: string,
   content: string | Uint8Array | AsyncIterable<Uint8Array>,
 ): Promise<void> {
   const target = realPath(path) ?? path;
   const old = await stat(target).catch(() => null);
-  // A rename would not ask.
+  // Checked here, because renaming would also replace a file that is write-protected.
   if (old) await access(target, constants.W_OK);
   const aside = join(dirname(target), `.${randomUUID()}.tmp`);
   try {

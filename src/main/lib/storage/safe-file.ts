@@ -1,5 +1,5 @@
-// Stores that survive a crash. A record is written to a companion file and renamed into place; the version before it
-// stays beside it as a backup. A read falls back on these companions and repairs the main file.
+// Writes and reads files that must survive a crash. A record is written to a temporary file, which is then renamed. The
+// version before it stays as a backup. If the main file is damaged, it is restored from one of these.
 import {
   chmodSync,
   copyFileSync,
@@ -17,12 +17,12 @@ import { fsErrorCode, renameWhenFree, retryWhileBusy } from "../../../host/busy-
 const PERMISSION_BITS = 0o7777;
 
 interface WriteOptions<Data> {
-  /** Keeps a private store private. */
+  /** The file's permissions, for private data. */
   mode?: number;
   skipBackup?: boolean;
-  /** Waits until the device has the data. */
+  /** Waits until the data is really on the disk. */
   flush?: boolean;
-  /** For a store that knows a quicker way to the same text. */
+  /** For callers that can build the same text faster. */
   textOf?(data: Data): string | Uint8Array;
 }
 
@@ -38,7 +38,7 @@ export function writeJsonFileAtomic<Data>(
       keepAsBackup(filePath, backup);
       restrictFileMode(backup, mode);
     } catch {
-      // The older backup stays, which is better than refusing to write.
+      // Without a new backup, the older one stays, and the record is written all the same.
     }
   }
   writeFileSync(temporary, textOf(data), { encoding: "utf8", mode, flush });
@@ -46,7 +46,7 @@ export function writeJsonFileAtomic<Data>(
   restrictFileMode(filePath, mode);
 }
 
-/** The file gets a second name, under which it stays when the new one takes its place: much quicker than a copy. */
+/** A link to the file, which keeps the old content when the file is replaced. This is much faster than a copy. */
 function keepAsBackup(filePath: string, backup: string): void {
   const linked = `${backup}.new`;
   try {
@@ -54,12 +54,12 @@ function keepAsBackup(filePath: string, backup: string): void {
     linkSync(filePath, linked);
     renameWhenFree(linked, backup, 1);
   } catch {
-    // Not every file system has links.
+    // Not all file systems have links.
     copyFileSync(filePath, backup);
   }
 }
 
-/** For texts that are written whole. There is no backup. */
+/** For other texts. Keeps no backup. */
 export function writeTextFileAtomic(filePath: string, content: string): void {
   const temporary = `${filePath}.tmp`;
   writeFileSync(temporary, content, "utf8");
@@ -67,19 +67,19 @@ export function writeTextFileAtomic(filePath: string, content: string): void {
 }
 
 interface ReadOptions<T = unknown> {
-  /** Keeps a private store private. */
+  /** The file's permissions, for private data. */
   mode?: number;
-  /** A value that it refuses counts as damaged. */
+  /** If it returns false, the file counts as damaged. */
   accepts?(value: unknown): boolean;
-  /** Finds the record elsewhere, or in what is left of a damaged text, when there is no usable companion. */
+  /** Called if there is no usable backup. Finds the record elsewhere, or in the damaged text. */
   rebuild?(damaged: string): T | null;
-  /** Adds to the backup's record, which may be a write behind, what is found as for `rebuild`. */
+  /** Called if a backup is used, which may lack the last change. Adds what can be found in the same way. */
   complete?(record: T, damaged: string): T;
 }
 
 /**
- * The stored record, or null when no readable version exists. Only for looking, since all who ask get the same one: who
- * writes it back uses `readJsonFileForUpdate`.
+ * The stored record, or null if there is no readable version. All callers get the same object, so it must not be
+ * changed: for that, use `readJsonFileForUpdate`.
  */
 export function readJsonFileSafe<T = unknown>(filePath: string, options?: ReadOptions<T>): T | null {
   const accepts = options?.accepts;
@@ -87,20 +87,23 @@ export function readJsonFileSafe<T = unknown>(filePath: string, options?: ReadOp
   const kept = stamp && keptRecords.get(filePath);
   if (kept && kept.stamp === stamp && kept.accepts === accepts) return kept.record as T;
   const { record, main } = recover(filePath, options);
-  // A repair has changed the file.
+  // Not kept if the file was just restored, since it has changed then.
   if (stamp && main.state === "readable" && stamp === stampOf(filePath)) {
     keptRecords.set(filePath, { stamp, accepts, record });
   } else keptRecords.delete(filePath);
   return (record as T | null) ?? rebuildFrom(main, options);
 }
 
-/** Nearly every step of a run looks at the same few files. They are read again when they have changed, whoever did it. */
+/**
+ * The records that were read last, since nearly every step of a run needs the same few files. They are read again when
+ * the file has changed.
+ */
 const keptRecords = new Map<string, { stamp: string; accepts: ReadOptions["accepts"]; record: unknown }>();
 const MAX_KEPT_BYTES = 1_000_000;
-/** Two changes within so short a time may look like one. */
+/** Two changes within this time may have the same stamp. */
 const ONE_MOMENT_MS = 100;
 
-/** Tells one version of a file from another. Nothing when that isn't possible yet, or not worth it. */
+/** A string that changes whenever the file does. Undefined if there is no file, or if it has changed just now. */
 function stampOf(filePath: string): string | undefined {
   const status = statSync(filePath, { throwIfNoEntry: false });
   if (!status || status.size > MAX_KEPT_BYTES) return undefined;
@@ -108,7 +111,7 @@ function stampOf(filePath: string): string | undefined {
   return Date.now() - Math.max(mtimeMs, ctimeMs) > ONE_MOMENT_MS ? `${ino} ${size} ${mtimeMs} ${ctimeMs}` : undefined;
 }
 
-/** The same, but null only when the store is empty: a file that is there without a readable version throws. */
+/** The same, but throws if the file exists and has no readable version. Null then means that there is no file. */
 export function readJsonFileOrFail<T = unknown>(filePath: string, options?: ReadOptions<T>): T | null {
   const { record, main } = recover(filePath, options);
   if (record === null && main.state === "unreadable") throw main.error;
@@ -118,20 +121,21 @@ export function readJsonFileOrFail<T = unknown>(filePath: string, options?: Read
 }
 
 /**
- * The stored record for a change that is written back, or null when the store starts empty. A damaged file without a
- * usable companion is set aside. Throws when the file can't be read or repaired, since the next write would destroy it.
+ * The stored record, to be changed and written back. Null if there is none. A damaged file without a usable backup is
+ * renamed. Throws if the file can't be read or restored, since the next write would destroy it.
  */
 export function readJsonFileForUpdate<T = unknown>(filePath: string, options: ReadOptions<T> = {}): T | null {
   const { record, main } = recover(filePath, options);
   if (main.state === "unreadable") throw main.error;
   if (record !== null || main.state === "missing") return record as T | null;
-  // Also without any content: that it was there once tells that records are missing.
+  // Renamed even if it is empty, since it shows that records are missing.
   const aside = asidePath(filePath);
   const rebuilt = rebuildFrom(main, options);
   if (rebuilt === null) {
     renameWhenFree(filePath, aside);
   } else {
-    // Until the new one is there, the damaged file keeps its place: without any, the store would start empty.
+    // The damaged file stays until the new one is complete. If there were no file at all, the next start would begin
+    // without any records.
     try {
       copyFileSync(filePath, aside);
       writeJsonFileAtomic(filePath, rebuilt, { mode: options.mode, skipBackup: true, flush: true });
@@ -145,13 +149,13 @@ export function readJsonFileForUpdate<T = unknown>(filePath: string, options: Re
   return rebuilt;
 }
 
-/** Whether a read with the same `accepts` would have to take the record from a companion, which may be a write behind. */
+/** Whether the file is damaged, so that its backup would be used, which may lack the last change. */
 export function isJsonFileDamaged(filePath: string, accepts: (value: unknown) => boolean): boolean {
   const { state } = readVersion(filePath, accepts);
   return state === "damaged" || state === "blank";
 }
 
-/** A copy that was kept of the file when it was found damaged. It may hold records that the store has lost. */
+/** The copy that was made when the file was found to be damaged. It may contain records that have been lost. */
 export function findSetAsideCopy(filePath: string): string | undefined {
   const folder = dirname(filePath);
   const name = readdirSync(folder).find((candidate) => candidate.startsWith(`${basename(filePath)}.corrupt-`));
@@ -179,7 +183,7 @@ type Version =
   | { state: "blank" | "damaged"; text: string }
   | { state: "unreadable"; error: unknown };
 
-/** The record of the first version that has one, and the state in which that leaves the main file. */
+/** The first version that can be read, and the state of the main file after that. */
 function recover<T>(
   filePath: string,
   { mode, accepts = isPresent, complete }: ReadOptions<T> = {},
@@ -191,9 +195,9 @@ function recover<T>(
   if (main.state === "unreadable") console.warn(`[数据恢复] 主索引文件无法读取: ${filePath}`, main.error);
 
   const serve = (record: unknown, source: string, repair: () => void): { record: unknown; main: Version } => {
-    // An unreadable file may be whole, and newer than its companions.
+    // The file isn't restored, since it may be intact and newer than its backup.
     if (main.state === "unreadable") return { record, main };
-    // The companion may be a write behind; only the damaged bytes still hold that one.
+    // Kept, because the backup may lack the last change, which is only in the damaged file.
     const aside = main.state === "damaged" ? asidePath(filePath) : undefined;
     try {
       if (aside) copyFileSync(filePath, aside);
@@ -240,7 +244,7 @@ function rebuildFrom<T>(main: Version, { rebuild }: ReadOptions<T> = {}): T | nu
   return ("text" in main && rebuild?.(main.text)) || null;
 }
 
-/** Parse errors are not passed on: their messages quote the text, and a private store must not end up in a log. */
+/** The parser's errors aren't passed on, because they quote the text, which may be private and must not be logged. */
 function readVersion(path: string, accepts: (value: unknown) => boolean): Version {
   let text: string;
   try {
@@ -261,6 +265,6 @@ function removeQuietly(path: string): void {
   try {
     rmSync(path, { force: true });
   } catch {
-    // The next write replaces it.
+    // Ignored: the next write replaces the file.
   }
 }

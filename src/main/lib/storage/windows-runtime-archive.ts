@@ -1,5 +1,5 @@
-// On Windows, the tools that agents run come as one archive. It is checked and unpacked once, into a folder named by
-// its hash; only a folder with the completion mark counts.
+// On Windows, the tools for agents come as one archive. It is checked and unpacked once, to a folder named after its
+// hash. The folder only counts if it contains the mark for a complete copy.
 import { createHash } from "node:crypto";
 import { createWriteStream, existsSync } from "node:fs";
 import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
@@ -12,7 +12,7 @@ import { getInstallationFacts, setPreparedRuntimeResources } from "./installatio
 
 const COMPLETE_MARK = ".complete";
 
-/** Does nothing elsewhere than in an installed build on Windows. */
+/** Only does something in an installed build on Windows. */
 export async function prepareBundledWindowsRuntime(platform = process.platform): Promise<void> {
   const installation = getInstallationFacts();
   if (platform !== "win32" || !installation?.packaged) return;
@@ -22,7 +22,7 @@ export async function prepareBundledWindowsRuntime(platform = process.platform):
   console.log(`[Windows runtime] Ready in ${Date.now() - begun}ms`);
 }
 
-/** The folder to take runtime tools from: `resources` itself when no archive was shipped. */
+/** Returns the folder with the tools. This is `resources` itself if there is no archive. */
 export async function prepareWindowsRuntimeArchive(resources: string, cache: string): Promise<string> {
   const manifest = join(resources, "windows-runtime.json");
   if (!existsSync(manifest)) return resources;
@@ -42,7 +42,7 @@ export async function prepareWindowsRuntimeArchive(resources: string, cache: str
   try {
     await unpack(archive, staging);
     await writeFile(join(staging, COMPLETE_MARK), sha256);
-    // What stands there without a mark is left over from a start that was cut off.
+    // A folder without the mark is left from a start that was interrupted.
     await removeFolder(destination);
     await renameSoon(staging, destination);
   } finally {

@@ -1,4 +1,4 @@
-// Why a write has failed, in words on which a person can act.
+// Explains why writing a file has failed, so that people know what to do.
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { FULL_DISK_TEXT, tellsOfFullDisk } from "@velmora/shared/utils/errors/full-disk.ts";
 
@@ -12,7 +12,7 @@ const REASONS: Record<string, string> = {
   EROFS: NOT_ALLOWED,
 };
 
-/** Looks through the error's causes. Where they tell nothing of the kind, its own words. */
+/** Also looks at the error's causes. If the reason isn't known, returns the error's own message. */
 export function explainWriteFailure(error: unknown): string {
   for (let cause = error; cause instanceof Error; cause = cause.cause) {
     const reason = REASONS[(cause as NodeJS.ErrnoException).code ?? ""];
@@ -22,7 +22,7 @@ export function explainWriteFailure(error: unknown): string {
   return errorMessage(error);
 }
 
-/** For writes outside the data folder, of which only this much can be said. */
+/** For files outside the data folder, where only a lack of space can be explained. */
 export function explainLackOfRoom(error: unknown): string | undefined {
   return explainWriteFailure(error) === FULL_DISK_TEXT ? FULL_DISK_TEXT : undefined;
 }
