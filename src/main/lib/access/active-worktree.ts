@@ -1,4 +1,4 @@
-// The choice of a worktree in which a session works.
+// Chooses the worktree in which a session works.
 import { resolve } from "node:path";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { getMainRepoRoot, normalizeGitRoot } from "../files/git-roots.ts";
@@ -7,7 +7,7 @@ import type { SessionIndex } from "../sessions/session-store.ts";
 import { realPath } from "../storage/real-path.ts";
 import type { PathGuard } from "./path-guard.ts";
 
-/** Null lets the session go back to its project's folder. */
+/** With null, the session uses its project's folder again. */
 export async function setActiveWorktree(
   input: { sessionId: string; worktreePath: string | null },
   { sessions, guard }: { sessions: SessionIndex; guard: PathGuard },

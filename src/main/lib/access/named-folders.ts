@@ -1,4 +1,5 @@
-// The folders outside the data root that projects and sessions name. They are watched for as long as somebody names them.
+// The folders outside the data root that projects and sessions use. They are watched as long as one of these contains
+// them.
 import { dirname } from "node:path";
 import type { SessionIndex } from "../sessions/session-store.ts";
 import { getWorkspaceAttachedDirectories, getWorkspaceAttachedFiles } from "../workspaces/attached-paths.ts";
@@ -14,7 +15,7 @@ export function listAttachedFolders(sessions: Sessions): string[] {
   ];
 }
 
-/** Compared by the exact path. */
+/** Only finds exactly the same path. */
 export function isNamedFolder(path: string, sessions: Sessions): boolean {
   const names = ({ folders = [], files = [] }: { folders?: string[]; files?: string[] }) =>
     folders.includes(path) || files.some((file) => dirname(file) === path);

@@ -1,4 +1,4 @@
-// What pages may do with single files. The guard decides about each path, which comes from the page.
+// What pages can do with single files. The guard checks every path, since it comes from the page.
 import { realpathSync, statSync } from "node:fs";
 import { readFile, rm } from "node:fs/promises";
 import { homedir } from "node:os";
@@ -10,7 +10,7 @@ import { findFileToSave, stampFile } from "../files/find-file.ts";
 import { replaceFile } from "../storage/replace-file.ts";
 import { type PathGuard, readFileAccess } from "./path-guard.ts";
 
-/** How a refusal reads, and what the log calls the files. */
+/** The words for a refusal, and for the files in the log. */
 interface Place {
   refusal: string;
   tag: string;
@@ -86,7 +86,9 @@ export function createPageFiles(guard: PathGuard) {
       return readFile(file);
     },
 
-    /** One after another: what a closing page saves must not be overtaken by what it saved just before. */
+    /**
+     * Texts are saved one after another, so that the last text of a closing page isn't overwritten by an earlier one.
+     */
     saveText(text: TextToSave): Promise<string | false> {
       const saved = lastSave.then(() => saveText(text));
       lastSave = Promise.allSettled([saved]);
@@ -95,7 +97,7 @@ export function createPageFiles(guard: PathGuard) {
   };
 }
 
-/** An empty path would mean the core's own working folder. */
+/** Fails for an empty path, which would mean the core's working folder. */
 export function requirePath(path: unknown): string {
   if (typeof path !== "string" || !path.trim()) throw new Error("无效的文件路径");
   return path;

@@ -1,5 +1,5 @@
-// Decides whether a path that a page names lies in a folder which the session or workspace may use. The folders are looked
-// up afresh for each question, so that one which was attached or detached a moment ago counts at once.
+// Decides whether the session or workspace may use a path from a page. The allowed folders are read for each question,
+// so that attaching or detaching a folder has an effect at once.
 import { lstatSync, statSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
 import type { FileAccess } from "@velmora/shared/types/files.ts";
@@ -17,20 +17,20 @@ import {
 import { getAgentWorkspace, listAgentWorkspaces, resolveProjectFilesPath } from "../workspaces/workspace-index.ts";
 
 export interface PathGuard {
-  /** By the path's real place. A path that doesn't exist is never allowed. */
+  /** Links are resolved first. False if the path doesn't exist. */
   isAllowed(path: string, access?: FileAccess): boolean;
   /**
    * For deleting, renaming and moving: here a link counts as itself, not as its target. Refuses whole projects, the
    * folders above them, and files that the program keeps only for display.
    */
   judgeChange(path: string, access?: FileAccess): "allowed" | "outside" | "whole-project";
-  /** Other worktrees of a repository that the session may use are allowed too. */
+  /** Also allows the other worktrees of a repository that the session may use. */
   isAllowedWithWorktrees(path: string, access?: FileAccess): Promise<boolean>;
-  /** The allowed ones among the folders in which the page would look for a relative path. */
+  /** The allowed folders among those in which the page looks for a relative path. */
   allowedBases(access?: FileAccess): string[];
-  /** Where the session's agent works. */
+  /** The working folder of the session's agent. */
   sessionFolder(access?: FileAccess): string | undefined;
-  /** The folders and files that may be used, at this moment. */
+  /** All folders and files that may be used now. */
   roots(access?: FileAccess): string[];
 }
 
@@ -38,7 +38,7 @@ type Sessions = Pick<SessionStore, "getAgentSessionMeta" | "resolveAgentCwd">;
 
 export const previewsFolder = (): string => join(getAppTempDir(), "previews");
 
-/** Pages only look at these: texts to preview, and pictures that agents have looked at. */
+/** Folders that pages can only read: texts for previews, and pictures that agents have looked at. */
 const shownFolders = () => [previewsFolder(), copiesFolder()];
 
 export function createPathGuard(sessions: Sessions): PathGuard {
@@ -119,7 +119,7 @@ export function createPathGuard(sessions: Sessions): PathGuard {
   };
 }
 
-/** What a page has sent beside a path, with only what has the right form. */
+/** Reads the data that a page has sent with a path. Members of a wrong type are left out. */
 export function readFileAccess(value: unknown): FileAccess {
   if (!isRecord(value)) return {};
   const { sessionId, workspaceSlug, candidateBasePaths } = value;

@@ -1,4 +1,4 @@
-// What pages and agents may put into a task. Both are held to the same tests; the agent's refusals say a little more.
+// Checks the fields of a scheduled task from pages and agents. Agents get some more explanation in the errors.
 import { AUTOMATION_DEFAULT_PERMISSION_MODE } from "@velmora/shared/config/automation-defaults.ts";
 import type { AutomationScheduleType, CreateAutomationInput } from "@velmora/shared/types/automation.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
@@ -13,7 +13,7 @@ const MAX_TARGETS = 5;
 
 type Test = (value: unknown) => boolean;
 type Fields = { [Field in keyof CreateAutomationInput]?: unknown };
-/** What follows the refusal of a field. */
+/** Explanations that are added to the errors. */
 type Hints = { [Field in keyof typeof FIELD_TESTS]?: string };
 
 const oneOf =
@@ -39,7 +39,7 @@ const FIELD_TESTS = {
   sessionMode: oneOf(...SESSION_MODES),
 } satisfies Record<string, Test>;
 
-/** The kinds of schedule that need a field. */
+/** Fields that are needed by certain kinds of schedule. */
 export const KINDS_OF_FIELD = {
   intervalMinutes: ["interval"],
   timeOfDay: ["daily", "weekly", "monthly"],
@@ -48,7 +48,7 @@ export const KINDS_OF_FIELD = {
   scheduledAt: ["once"],
 } satisfies Record<string, AutomationScheduleType[]>;
 
-/** An absent field passes. */
+/** Missing fields are accepted. */
 export function validateAutomationFields(input: Fields, hints: Hints = {}): void {
   for (const field of Object.keys(FIELD_TESTS) as (keyof typeof FIELD_TESTS)[]) {
     const value = input[field];

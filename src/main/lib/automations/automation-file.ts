@@ -1,4 +1,5 @@
-// "automations.json": kept in memory for looking, read anew for each change, so that a refused change leaves no trace.
+// The file "automations.json". The list is kept in memory for reading. For each change it is read again, so that a
+// change that fails leaves nothing behind.
 import { AUTOMATION_DEFAULT_PERMISSION_MODE } from "@velmora/shared/config/automation-defaults.ts";
 import type { Automation } from "@velmora/shared/types/automation.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
@@ -17,7 +18,7 @@ interface AutomationIndex {
 export class AutomationFile {
   #known: { path: string; automations: readonly Automation[] } | undefined;
 
-  /** Empty while the file can't be read; the next call tries again. The records are shared: don't change them. */
+  /** Empty if the file can't be read; the next call tries again. The records are shared and must not be changed. */
   read(): readonly Automation[] {
     const path = getAutomationsPath();
     if (this.#known?.path === path) return this.#known.automations;
@@ -38,7 +39,7 @@ export class AutomationFile {
     return index.automations;
   }
 
-  /** `edit` changes the list in place. When it throws, nothing is written. */
+  /** `edit` changes the list directly. If it throws, nothing is written. */
   change<Result>(edit: (automations: Automation[]) => Result): Result {
     const path = getAutomationsPath();
     const index = this.#attempt(() => readJsonFileForUpdate(path, READING)) ?? newIndex([]);
@@ -73,7 +74,7 @@ export class AutomationFile {
 
 const newIndex = (automations: Automation[]): AutomationIndex => ({ version: VERSION, automations });
 
-/** What the scheduler and the pages rely on. */
+/** The fields that each task must have. */
 const LIST = defineRecordList<Automation>(
   "automations",
   z.looseObject({
@@ -95,7 +96,7 @@ function isIndex(value: unknown): boolean {
   return LIST.accepts(value);
 }
 
-/** Whether there was anything to bring up to date. A newer build's file stays as it is. */
+/** Returns whether anything was changed. A file of a newer version isn't changed. */
 function migrateLegacyFields(index: AutomationIndex): boolean {
   if (index.version > VERSION) return false;
   let changed = index.version < VERSION;

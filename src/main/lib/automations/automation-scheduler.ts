@@ -1,4 +1,4 @@
-// Runs each task when it is due, as one turn of an agent without a page, and records how that has ended.
+// Runs each scheduled task when it is due, as one turn of an agent without a page, and records the result.
 import { randomUUID } from "node:crypto";
 import {
   AUTOMATION_DEFAULT_PERMISSION_MODE,
@@ -33,14 +33,14 @@ export interface SchedulerNeeds {
   sendCard: SendCard;
 }
 
-/** A turn without an error has succeeded. */
+/** Without an error, the turn was successful. */
 interface TurnEnd {
   error?: string;
-  /** What this turn has added to its session. */
+  /** The messages that this turn has added to the session. */
   messages?: SDKMessage[];
 }
 
-/** `messages` are what the run has added to its session. */
+/** `messages` are those that the run has added to its session. */
 export interface EndedRun {
   run: AutomationRun;
   messages: SDKMessage[];
@@ -74,7 +74,7 @@ export class AutomationScheduler {
     console.log(`[定时任务] 调度器已启动，tick 周期 ${tickMs / 1000}s`);
   }
 
-  /** Runs under way go on. */
+  /** Running tasks aren't stopped. */
   stopScheduler(): void {
     if (!this.#timer) return;
     clearInterval(this.#timer);
@@ -82,7 +82,7 @@ export class AutomationScheduler {
     console.log("[定时任务] 调度器已停止");
   }
 
-  /** Also for a paused task. Resolves when the run has been recorded, however it has ended. */
+  /** Runs a task now, even if it is paused. Resolves when the run has ended and was recorded. */
   async runAutomationNow(id: string): Promise<EndedRun> {
     const automation = this.#store.getAutomation(id);
     if (!automation) throw new Error(`定时任务不存在: ${id}`);
@@ -116,7 +116,7 @@ export class AutomationScheduler {
       if (now < nextRunOf(automation) || this.#runningAutomations.size >= MAX_RUNS_AT_ONCE) return;
       if (!active || !isAutomationRunnable(automation) || this.#runningAutomations.has(id)) continue;
       if (this.#unrecorded.has(id) && consecutiveFailures >= FAILURES_TO_PAUSE) continue;
-      // The agent that has made the task may still be changing it.
+      // The task isn't run while the agent that has created it is still working, since it may be changing it.
       if (sourceSessionId && this.#needs.agents.agent.isAgentSessionActive(sourceSessionId)) continue;
       void this.#runAutomation(automation);
     }
@@ -153,7 +153,9 @@ export class AutomationScheduler {
     return { run, messages };
   }
 
-  /** The first end counts. At the time limit only the wait ends; the agent works on. */
+  /**
+   * Ends with the first result, error or time limit. At the time limit only the waiting ends, and the agent goes on.
+   */
   async #runTurn(automation: Automation, sessionId: string, startedAt: number): Promise<TurnEnd> {
     const { promise, resolve } = Promise.withResolvers<TurnEnd>();
     const timer = setTimeout(() => {
@@ -211,7 +213,7 @@ export class AutomationScheduler {
       console.error(`[定时任务] ${name} 记录运行失败:`, error);
       this.#unrecorded.set(id, [...(this.#unrecorded.get(id) ?? []), run]);
     }
-    // The chats are those that the task names now.
+    // The chats are read from the task now, since they may have been changed during the run.
     const current = this.#store.getAutomation(id);
     if (!current) return;
     notifyAutomationRunFinished(current, run, messages, this.#needs.sendCard).catch((error) =>
@@ -238,7 +240,7 @@ export class AutomationScheduler {
 
 const nextRunOf = ({ nextRunAt = Number.POSITIVE_INFINITY }: Automation) => nextRunAt;
 
-/** Node.js asks the system for the time zone once, and again only after this variable was touched. */
+/** Node.js only asks the system for the time zone again after this variable was set. */
 function readTimeZoneOffset(now: number): number {
   if (!process.env.TZ) delete process.env.TZ;
   return new Date(now).getTimezoneOffset();

@@ -1,4 +1,4 @@
-// The scheduled tasks of the account, with the rules by which they change. Callers check the single fields before.
+// The account's scheduled tasks, and the rules for changing them. Callers must have checked the fields.
 import { randomUUID } from "node:crypto";
 import { AUTOMATION_DEFAULT_PERMISSION_MODE } from "@velmora/shared/config/automation-defaults.ts";
 import type {
@@ -22,7 +22,7 @@ export const SCHEDULE_FIELDS = [
   "scheduledAt",
 ] as const;
 
-/** Stored as they are given. */
+/** Fields that are stored as they are. */
 const PLAIN_FIELDS = [
   "name",
   "prompt",
@@ -71,17 +71,17 @@ export class AutomationStore {
     return automation;
   }
 
-  /** A field that the patch leaves out stays. Nothing for an unknown id. */
+  /** Fields that aren't in the patch stay. Returns undefined if there is no such task. */
   updateAutomation(patch: UpdateAutomationInput): Automation | undefined {
     return this.#change(patch.id, (automation) => applyPatch(automation, patch, this.#now()));
   }
 
-  /** A run under way goes on. */
+  /** A run in progress isn't stopped. */
   deleteAutomation(id: string): boolean {
     return this.deleteAutomations((automation) => automation.id === id) > 0;
   }
 
-  /** Tells how many they were. */
+  /** Returns how many were deleted. */
   deleteAutomations(matches: (automation: Automation) => boolean): number {
     const ids = this.#file.read().flatMap((automation) => (matches(automation) ? [automation.id] : []));
     if (ids.length === 0) return 0;
@@ -107,8 +107,8 @@ export class AutomationStore {
   }
 
   /**
-   * Gives repeating tasks the next time that their schedule names by the present clock and time zone. What is due stays due,
-   * unless it counts as missed. A clock that was set back makes no pause between two runs longer.
+   * Computes the next run of repeating tasks from the present clock and time zone. Tasks that are due stay due, unless
+   * missed runs are skipped. If the clock was set back, the pause between two runs doesn't become longer.
    */
   alignNextRuns({ skipsMissed }: { skipsMissed: boolean }): void {
     const now = this.#now();
@@ -135,7 +135,7 @@ export class AutomationStore {
   }
 }
 
-/** Those of the fields that have a value. */
+/** Returns only those of the fields that aren't undefined. */
 export function pickGiven<Source extends object, Field extends keyof Source>(source: Source, fields: readonly Field[]) {
   const given = fields.filter((field) => source[field] !== undefined).map((field) => [field, source[field]]);
   return Object.fromEntries(given) as Partial<Pick<Source, Field>>;
@@ -163,14 +163,14 @@ function applyPatch(automation: Automation, patch: UpdateAutomationInput, now: n
   automation.active = (patch.active ?? automation.active) && isAutomationRunnable(automation);
 }
 
-/** As the task would be stored with these runs, oldest first. */
+/** Returns the task as it would be stored after these runs, oldest first. */
 export function withRuns(automation: Automation, runs: readonly AutomationRun[]): Automation {
   const changed = structuredClone(automation);
   for (const run of runs) recordRun(changed, run, run.runAt + (run.durationMs ?? 0));
   return changed;
 }
 
-/** The next run counts from the end of this one. */
+/** The next run is computed from the end of this one. */
 function recordRun(automation: Automation, run: AutomationRun, now: number): void {
   if (run.status !== "skipped") automation.openRun = undefined;
   automation.runHistory = [run, ...automation.runHistory].slice(0, HISTORY_LIMIT);
@@ -178,7 +178,7 @@ function recordRun(automation: Automation, run: AutomationRun, now: number): voi
   automation.updatedAt = now;
   if (run.status === "skipped") return;
   const isOnce = automation.scheduleType === "once";
-  // Trying a single run ahead of its time doesn't use it up.
+  // If a person tries a task with a single run before its time, that run doesn't count.
   const isTrial = isOnce && run.runAt < (automation.scheduledAt ?? 0);
   const runCount = (automation.runCount ?? 0) + (isTrial ? 0 : 1);
   Object.assign(automation, { runCount, lastRunAt: run.runAt, nextRunAt: computeNextRunAt(automation, now) });

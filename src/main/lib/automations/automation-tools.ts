@@ -1,4 +1,5 @@
-// The tools with which an agent manages scheduled tasks. In a task's own session, an id that is left out means that task.
+// The tools with which an agent manages scheduled tasks. In a session that was created by a task, that task is the
+// default.
 import { SCHEDULE_DEFAULTS } from "@velmora/shared/config/automation-defaults.ts";
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import type { Automation, AutomationScheduleType, CreateAutomationInput } from "@velmora/shared/types/automation.ts";
@@ -152,7 +153,10 @@ function update(store: AutomationStore, id: string, args: Settings): Automation 
   return requireAutomation(store, id);
 }
 
-/** Only what the tools declare. Models like to fill every field, so those of other kinds of schedule are dropped. */
+/**
+ * Takes only the fields that the tool declares. Models often fill in all fields, so those of other kinds of schedule
+ * are removed.
+ */
 function readSettings(args: Settings, scheduleType: AutomationScheduleType): Settings {
   const settings = pickGiven(args, [...SCHEDULE_FIELDS, "maxRuns", "active", "sessionMode"]);
   for (const field of ["timeOfDay", "dayOfWeek", "dayOfMonth", "scheduledAt"] as const) {
@@ -163,7 +167,7 @@ function readSettings(args: Settings, scheduleType: AutomationScheduleType): Set
   return settings;
 }
 
-/** It stays after a person has taken the session over. */
+/** Still set after a person has taken the session over. */
 function getCurrentAutomationId({ sessionId }: ToolContext): string | undefined {
   return sessionOf(sessionId)?.sourceAutomationId;
 }
@@ -180,7 +184,7 @@ function requireAutomation(store: AutomationStore, id: string): Automation {
   return automation;
 }
 
-/** Without model, rights and chats, which are the person's to choose. */
+/** Leaves out model, permissions and chats, which only the person can choose. */
 function summarizeAutomation(automation: Automation, withHistory = true) {
   const { runCount = 0, consecutiveFailures = 0, prompt, runHistory, nextRunAt } = automation;
   return {
@@ -189,7 +193,7 @@ function summarizeAutomation(automation: Automation, withHistory = true) {
     agentRuntime: "pi",
     ...pickGiven(automation, ["completedAt", "sessionMode", "workspaceId", "sourceSessionId", "lastSessionId"]),
     ...pickGiven(automation, ["createdAt", "updatedAt", "nextRunAt", "lastRunAt"]),
-    // Models misread timestamps, and are to tell the person when the task runs.
+    // As text, because models misread timestamps and should tell the person when the task runs.
     ...(nextRunAt && { nextRun: new Date(nextRunAt).toLocaleString("zh-CN") }),
     consecutiveFailures,
     prompt,

@@ -1,4 +1,4 @@
-// The scheduled tasks as the rest of the core holds them: made once at start, and handed to requests and tools.
+// The scheduled tasks for the rest of the core. Created once at start, and passed on to requests and tools.
 import { AutomationScheduler, type SchedulerNeeds } from "./automation-scheduler.ts";
 import { AutomationStore } from "./automation-store.ts";
 
@@ -13,7 +13,7 @@ export class Automations {
     this.#agents = needs.agents;
   }
 
-  /** Tells the pages, too, unless the work says that nothing has changed. */
+  /** Also tells the pages, unless `work` reports that nothing has changed. */
   change<Result>(work: (store: AutomationStore) => Result): Result {
     const result = work(this.store);
     if (result) this.#agents.tellWindows("automation:changed");

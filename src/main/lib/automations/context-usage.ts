@@ -1,4 +1,4 @@
-// How full a session's context window was at its last reply. Only the end of the transcript is read.
+// Computes from the end of the transcript how full a session's context window was at its last reply.
 import { closeSync, fstatSync, openSync, readSync } from "node:fs";
 import type { SDKMessage, SDKUsage } from "@velmora/shared/types/agent-message.ts";
 import {
@@ -8,17 +8,17 @@ import {
 } from "@velmora/shared/utils/models/context-window.ts";
 import { transcriptPath } from "../sessions/transcripts.ts";
 
-/** The answer mostly stands in the last lines. What is read after them grows. */
+/** The answer is usually in the last lines. If it isn't, larger blocks are read. */
 const FIRST_BLOCK_BYTES = 8 * 1024;
 const LARGEST_BLOCK_BYTES = 1024 * 1024;
 const LINE_FEED = 0x0a;
 
-/** Nothing when the transcript doesn't tell. */
+/** Undefined if the transcript doesn't contain the answer. */
 export function getSessionContextUsageRatio(sessionId: string): number | undefined {
   try {
     for (const line of readLinesBackwards(transcriptPath(sessionId))) {
       const measure = measureLine(line);
-      // A reply that has failed has used nothing, however full the window is.
+      // Replies that have failed don't count.
       const used = measure && sumUsedTokens(measure.usage);
       if (used) return calculateContextUsageRatio(used, measure.window);
     }
@@ -41,7 +41,7 @@ function measureLine(line: string): { usage: SDKUsage; window: number | undefine
     return { usage, window: provider ? inferAgentSdkContextWindow(model, provider) : inferContextWindow(model) };
   }
   if (message?.type !== "result" || !message.usage) return undefined;
-  // Only results of the retired runtime name their window. Of the others, the reply before them tells.
+  // Only results of the retired runtime contain the size of the window. For others, it is computed from the reply.
   const { modelUsage = {} } = message as { modelUsage?: Record<string, { contextWindow?: number }> };
   const windows = Object.entries(modelUsage).map(([model, { contextWindow = 0 }]) =>
     Math.max(contextWindow, inferContextWindow(message._channelModelId ?? model) ?? 0),
@@ -56,7 +56,7 @@ function sumUsedTokens(usage: SDKUsage): number {
 function* readLinesBackwards(path: string): Generator<string> {
   const file = openSync(path, "r");
   try {
-    /** The pieces of the line whose start has not been reached yet. */
+    /** The parts of a line whose beginning hasn't been read yet. */
     let tail: Buffer[] = [];
     let size = FIRST_BLOCK_BYTES;
     for (let end = fstatSync(file).size; end > 0; end -= size, size = Math.min(2 * size, LARGEST_BLOCK_BYTES)) {

@@ -1,11 +1,14 @@
-// When a schedule is due next. Days and months are those of the machine's time zone, and keep the wall-clock time.
+// Computes when a schedule is due next. Days and times are those of the machine's time zone, also after a change to
+// summer time.
 import { SCHEDULE_DEFAULTS } from "@velmora/shared/config/automation-defaults.ts";
 import type { AutomationSchedule } from "@velmora/shared/types/automation.ts";
 
 const MINUTE_MS = 60_000;
 const FALLBACK_MS = 10 * MINUTE_MS;
 
-/** A single run keeps its time also when that has passed. A schedule that makes no sense is due in ten minutes. */
+/**
+ * The time of a single run is returned even if it has passed. If the schedule isn't valid, it is due in ten minutes.
+ */
 export function computeNextRunAt(schedule: AutomationSchedule, from: number): number {
   const fallBack = (reason: string) => {
     console.warn(`[定时任务] computeNextRunAt: ${reason}`);
@@ -36,7 +39,7 @@ function nextOnCalendar({ scheduleType, timeOfDay, dayOfWeek, dayOfMonth }: Auto
     .map(Number);
   const today = new Date(from);
   const [year, month, day] = [today.getFullYear(), today.getMonth(), today.getDate()];
-  // Each candidate is made from the calendar: one that the change to summer time has moved must not move the next.
+  // Each time is computed from the calendar, so that a time which summer time has shifted doesn't shift the next one.
   const at = (inMonth: number, onDay: number) =>
     new Date(year, inMonth, onDay, finiteOr(hour, 9), finiteOr(minute, 0)).getTime();
   const firstAhead = (first: number, second: number) => (first > from ? first : second);

@@ -1,17 +1,19 @@
-// Tells the Feishu chats of a task how a run has ended.
+// Tells the Feishu chats of a task about the result of a run.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { Automation, AutomationNotificationTarget, AutomationRun } from "@velmora/shared/types/automation.ts";
 import type { FeishuCard } from "../feishu/message-cards.ts";
 
 export type SendCard = (botId: string, chatId: string, card: FeishuCard) => Promise<void>;
 
-/** A card with the longer one may be refused: Chinese takes three bytes a character. */
+/**
+ * A card with the longer text may be refused, since Chinese characters take three bytes. Then the shorter one is tried.
+ */
 const SUMMARY_LIMITS = { usual: 12_000, afterRefusal: 6000 };
 
 const SUCCESS = { title: "定时任务已完成", template: "green", word: "完成", empty: "Agent 已完成（无文本输出）" };
 const FAILURE = { title: "定时任务失败", template: "red", word: "失败", empty: "没有错误详情" };
 
-/** `messages` are those of this run alone. A chat that can't be reached is logged, and the next one is tried. */
+/** `messages` are only those of this run. If a chat can't be reached, that is logged, and the others are still told. */
 export async function notifyAutomationRunFinished(
   automation: Automation,
   run: AutomationRun,

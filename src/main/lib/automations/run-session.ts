@@ -1,4 +1,4 @@
-// The session in which a task runs: the one of its last run where that still fits, else a new one.
+// Finds the session in which a task runs: that of its last run if possible, or a new one.
 import { AUTOMATION_DEFAULT_SESSION_MODE } from "@velmora/shared/config/automation-defaults.ts";
 import type { Automation } from "@velmora/shared/types/automation.ts";
 import type { AgentServices } from "../run/contracts.ts";

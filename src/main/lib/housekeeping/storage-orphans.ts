@@ -1,4 +1,4 @@
-// Finds what deleted works have left behind. The measurement lists exactly what the clean-up removes, since both ask here.
+// Finds what deleted works have left behind. Both the measurement and the clean-up use this, so they always agree.
 import type { Dirent } from "node:fs";
 import { basename, join } from "node:path";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
@@ -16,7 +16,7 @@ import { findSetAsideCopy } from "../storage/safe-file.ts";
 import { readWorkspacesForChange } from "../workspaces/workspace-index.ts";
 import { getDirSize, listQuietly, pathOf, type Size, sizeOfEntries } from "./storage-sizes.ts";
 
-/** Beside these, no folder whose name begins with a dot has ever been a session's. */
+/** Folders that don't belong to a session. Those that begin with a dot don't either. */
 const WORKSPACE_METADATA_DIRS = new Set([
   "workspace-files",
   "skills",
@@ -24,17 +24,17 @@ const WORKSPACE_METADATA_DIRS = new Set([
   "skills-migrated",
   "skill-migration-backups",
 ]);
-/** Plans and notes stay when the rest of a session's folder goes. */
+/** Plans and notes stay when the rest of a session's folder is removed. */
 const PRESERVED_ORPHAN_SESSION_DIRS = [".context"];
 
-/** As the agent loop names them: the time, then its own id. Its error log lies among them. */
+/** The names that the agent loop gives its files: the time, and its own id. Its error log is in the same folder. */
 const LOOP_SESSION_FILE = /^\d{4}-\d\d-\d\dT.*_.+\.jsonl$/;
-/** A first run writes its files before the index knows of them. */
+/** Younger files are left alone, since a first run writes its files before the index contains it. */
 const YOUNG_MS = 60 * 60 * 1000;
 
 export type SessionRecords = Pick<SessionIndex, "readAgentSessionIndex">;
 
-/** What the indexes name at one moment. */
+/** Everything that the indexes contain at one moment. */
 export interface Owners {
   sessions: readonly AgentSessionMeta[];
   sessionIds: ReadonlySet<string>;
@@ -46,16 +46,16 @@ export interface Owners {
 export interface Orphan extends Size {
   kind: "file" | "directory";
   path: string;
-  /** To be asked again right before it is removed. */
+  /** Call it again just before removing the orphan. */
   isOwned(owners: Owners): boolean;
-  /** Of a folder that is emptied, not removed: what stays in it. */
+  /** If the folder is only emptied: the entries that stay in it. */
   keeps?: readonly string[];
-  /** Its folder goes too, once that is empty. */
+  /** Whether to remove the folder that contains it, if that is empty afterwards. */
   takesFolderAlong?: boolean;
 }
 
 export interface OrphanSearch {
-  /** What the clean-up reports when the place can't be listed. */
+  /** The error if the folder can't be listed. */
   failure: string;
   find(owners: Owners): AsyncGenerator<Orphan>;
 }
@@ -70,7 +70,7 @@ export const ORPHAN_SEARCHES: Partial<Record<StorageCategoryKey, readonly Orphan
   workspaces: [{ failure: "清理孤儿项目配置目录失败", find: findSessionFolders }],
 };
 
-// --- Owners --------------------------------------------------------------------------------------------------------------
+// --- Owners ----------------------------------------------------------------------------------------------------------
 
 export class DamagedIndexError extends Error {
   constructor(path: string, cause?: unknown) {
@@ -78,7 +78,10 @@ export class DamagedIndexError extends Error {
   }
 }
 
-/** A store starts empty after a damage, and then everything would look orphaned: so it throws a `DamagedIndexError`. */
+/**
+ * Throws a `DamagedIndexError` if an index is damaged. It would be read as empty, and everything would seem to be an
+ * orphan.
+ */
 export function readOwners(store: SessionRecords): Owners {
   const sessions = readSoundIndex(getAgentSessionsIndexPath(), () => store.readAgentSessionIndex().sessions);
   const workspaces = readSoundIndex(getAgentWorkspacesIndexPath(), readWorkspacesForChange);
@@ -104,7 +107,7 @@ function readSoundIndex<Stored>(path: string, read: () => Stored[]): Stored[] {
   return records;
 }
 
-// --- Places --------------------------------------------------------------------------------------------------------------
+// --- Places ----------------------------------------------------------------------------------------------------------
 
 export const isTranscript = (entry: Dirent) => entry.isFile() && entry.name.endsWith(".jsonl");
 export const isFolder = (entry: Dirent) => entry.isDirectory();
@@ -137,7 +140,7 @@ async function* findLoopRecords(owners: Owners): AsyncGenerator<Orphan> {
   );
   for (const orphans of [
     unowned(runs, owners, (name, { sessionIds }) => sessionIds.has(name)),
-    // A run finds its file by the id anywhere in the name.
+    // The agent loop finds a run's file by its id, which may be anywhere in the name.
     unowned(
       files,
       owners,
@@ -164,7 +167,7 @@ async function* findSessionFolders(owners: Owners): AsyncGenerator<Orphan> {
   }
 }
 
-/** Nothing when a link stands on the way. */
+/** Empty if one of the folders is a link. */
 async function listBelowSdkConfig(...names: string[]): Promise<Dirent[]> {
   let folder = getSdkConfigDir();
   for (const name of names) {

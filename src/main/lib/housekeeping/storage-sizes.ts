@@ -1,4 +1,5 @@
-// How much room a folder takes. Cheap rather than exact: what can't be read, links and trees of dependencies don't count.
+// Computes how much space a folder takes. This is fast but not exact: links, installed dependencies and whatever can't
+// be read aren't counted.
 import type { Dirent } from "node:fs";
 import { lstat } from "node:fs/promises";
 import { join } from "node:path";
@@ -14,9 +15,9 @@ const MANAGED_TEMP_FOLDERS = ["previews", "installers", "migration", "screenshot
 
 export interface Size {
   bytes: number;
-  /** Of files. */
+  /** The number of files. */
   count: number;
-  /** When the newest of them was written. */
+  /** The time of the latest change. */
   changedAt: number;
 }
 
@@ -44,7 +45,7 @@ export async function getDirSize(folder: string, skipTopLevelDirs: readonly stri
   return size;
 }
 
-/** Files by their own size, and folders by a walk of each. */
+/** The sizes of these files, and of everything in these folders. */
 export async function sizeOfEntries(entries: readonly Dirent[]): Promise<Size> {
   const size = noSize();
   await addFiles(

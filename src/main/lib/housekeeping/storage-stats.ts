@@ -1,4 +1,4 @@
-// What takes up room in the account's data folder, by category, and how much of it nothing needs any more.
+// Computes what takes up space in the account's data folder, by category, and how much of it isn't needed any more.
 import type { Dirent } from "node:fs";
 import { basename, relative, sep } from "node:path";
 import type { StorageCategory, StorageCategoryKey, StorageStats } from "@velmora/shared/types/storage.ts";

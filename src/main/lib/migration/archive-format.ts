@@ -1,4 +1,5 @@
-// What lies inside a backup or share file: the manifest, the places of its entries, and the rules of what may travel.
+// The content of a backup or share file: its manifest, the places of its entries, and the rules for what may be
+// exported.
 import { readFile } from "node:fs/promises";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { MigrationComponent, MigrationMode } from "@velmora/shared/types/migration.ts";
@@ -13,7 +14,7 @@ export const COMPONENTS_BY_MODE: Record<MigrationMode, readonly MigrationCompone
   share: ["skills", "mcp"],
 };
 
-/** From the archive's root. */
+/** Paths from the archive's root. */
 export const ENTRIES = {
   manifest: "manifest.json",
   sessionIndex: "sessions/agent-sessions-index.json",
@@ -26,7 +27,7 @@ export const ENTRIES = {
   librarySkill: (slug: string) => `personal/skills/${slug}`,
 };
 
-/** From a project's folder in the archive. */
+/** Paths from a project's folder in the archive. */
 export const WORKSPACE_ENTRIES = {
   activeSkills: "skills/active",
   inactiveSkills: "skills/inactive",
@@ -36,7 +37,7 @@ export const WORKSPACE_ENTRIES = {
   files: "files",
 };
 
-/** A project's folders of skills, and where each lies in the archive. */
+/** A project's folders of skills, with their places in the archive. */
 export const SKILL_FOLDERS = [
   { local: "skills", packed: WORKSPACE_ENTRIES.activeSkills },
   { local: "skills-inactive", packed: WORKSPACE_ENTRIES.inactiveSkills },
@@ -47,7 +48,7 @@ export function resolveExportComponents(mode: MigrationMode, requested: unknown)
   return COMPONENTS_BY_MODE[mode].filter((component) => wantsAll || requested.includes(component));
 }
 
-// --- The manifest, as it is read -----------------------------------------------------------------------------------------
+// --- The manifest, as it is read -------------------------------------------------------------------------------------
 
 export interface MigrationWorkspaceEntry {
   workspaceId: string;
@@ -57,9 +58,9 @@ export interface MigrationWorkspaceEntry {
 }
 
 export interface MigrationManifest {
-  /** In the first layout there is one project, whose entries lie at the root. */
+  /** In the first layout there is only one project, and its entries are at the root. */
   layout: "v1" | "v2";
-  /** Also those that are no longer imported. */
+  /** Includes components that are no longer imported. */
   components: string[];
   exportedAt: number;
   sourcePlatform: string;
@@ -99,7 +100,7 @@ const textOr = (value: unknown, fallback: string) => (typeof value === "string" 
 export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 export const textsOf = (value: unknown): string[] => listOf(value).filter((item) => typeof item === "string");
 
-/** Nothing for a file that is missing or no JSON. Unlike a store's file, it has no companions. */
+/** Undefined if the file is missing or isn't JSON. Unlike the program's own files, it has no backup. */
 export async function readJsonSafe(path: string): Promise<unknown> {
   try {
     return JSON.parse(await readFile(path, "utf8"));
@@ -108,13 +109,13 @@ export async function readJsonSafe(path: string): Promise<unknown> {
   }
 }
 
-/** The same where an object is expected. */
+/** The same, but also undefined if the value isn't an object. */
 export async function readJsonRecord(path: string): Promise<Record<string, unknown> | undefined> {
   const value = await readJsonSafe(path);
   return isRecord(value) ? value : undefined;
 }
 
-// --- What may travel -----------------------------------------------------------------------------------------------------
+// --- What may travel -------------------------------------------------------------------------------------------------
 
 const TEAM_KEYS = [
   "tenantId",
@@ -138,7 +139,9 @@ const DEVICE_BOUND_SESSION_KEYS = [
 ];
 
 const SESSION_ID_PATTERN = /^[A-Za-z0-9][\w-]{0,127}$/;
-/** A session's folder bears its id and lies beside these. Names with a dot are no ids anyway. */
+/**
+ * Other folders beside those of sessions, which are named after their ids. Names that begin with a dot can't be ids.
+ */
 const RESERVED_WORKSPACE_ENTRIES = ["skills", "skills-inactive", "skills-migrated", "workspace-files"];
 
 /** Even a key without a value binds a session to a team's agent. */
@@ -162,7 +165,7 @@ export function isSafeName(name: unknown): name is string {
   return isFolderName(name) && name.length <= 200;
 }
 
-/** Projects in a folder of the person's own neither send nor receive files. */
+/** False for projects in a folder of the person's own, whose files are neither exported nor imported. */
 export function hasManagedFilesDir({ sourceKind, externalPath, projectRootPath }: AgentWorkspace): boolean {
   return sourceKind !== "project" && sourceKind !== "local-directory" && !externalPath && !projectRootPath;
 }

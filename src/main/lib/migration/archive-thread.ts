@@ -1,13 +1,13 @@
-// Archives are written and unpacked in a thread of their own: the core goes on meanwhile, however many files there are.
+// Writes and unpacks archives in a thread, so that the core isn't blocked, however many files there are.
 import { Worker } from "node:worker_threads";
 import type { ArchiveReply, ArchiveTask, ArchiveWork } from "./archive-worker.ts";
 import { noteUnfinishedArchive } from "./unfinished-archives.ts";
 
-/** Ask for one thing at a time, and dispose of it at the end. */
+/** Start only one task at a time, and dispose of the thread at the end. */
 export class ArchiveThread {
   readonly #worker = new Worker(new URL("./archive-worker.ts", import.meta.url));
   #asked: PromiseWithResolvers<unknown> | undefined;
-  /** Why the thread has ended before its time. */
+  /** The error that has ended the thread too early. */
   #failure: unknown;
 
   constructor() {
@@ -36,7 +36,10 @@ export class ArchiveThread {
   }
 }
 
-/** `add` puts the archive together. When anything fails, what was written is removed, and the path stays as it was. */
+/**
+ * `add` fills the archive. If anything fails, the incomplete archive is removed, and the file at the path isn't
+ * changed.
+ */
 export async function writeArchive(outputPath: string, add: (thread: ArchiveThread) => Promise<void>): Promise<void> {
   await using thread = new ArchiveThread();
   const noteEnd = noteUnfinishedArchive(await thread.ask("begin", outputPath));
@@ -48,7 +51,7 @@ export async function writeArchive(outputPath: string, add: (thread: ArchiveThre
     await add(thread);
     await end("finish");
   } catch (error) {
-    // Only a broken thread refuses. What it has left goes with the program's end.
+    // Fails only if the thread is broken. Its temporary files are removed when the program ends.
     await end("abort");
     throw error;
   }

@@ -1,4 +1,4 @@
-// The thread in which archives are written and unpacked. It does one thing at a time, as `ArchiveThread` asks it.
+// The thread in which archives are written and unpacked. It carries out one task at a time for `ArchiveThread`.
 import type { Dirent } from "node:fs";
 import { lstat, readFile } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
@@ -11,21 +11,21 @@ import { ONE_CALL_SIZE } from "./zip-format.ts";
 import { StreamingZipWriter } from "./zip-writer.ts";
 
 const SKIPPED_DIR_NAMES = new Set(["node_modules", ".git", ".venv", "__pycache__"]);
-/** Many small files take long only if each waits for the one before. */
+/** Small files are read at the same time, which is much faster than one after another. */
 const READ_AT_ONCE = 32;
 
 let zip: StreamingZipWriter;
 
 const work = {
   unpack: (archive: string, folder: string) => extractZipArchive(archive, folder),
-  /** Gives the name under which the archive is written. */
+  /** Returns the name of the temporary file. */
   async begin(outputPath: string) {
     zip = new StreamingZipWriter(outputPath);
     return zip.tempPath;
   },
   addText: (name: string, text: string) => zip.addBuffer(name, Buffer.from(text)),
   addFile: (path: string, name: string) => zip.addLocalFile(path, name),
-  /** Gives a warning for all that is left out. */
+  /** Returns a warning for everything that was left out. */
   async addFolder(folder: string, prefix: string) {
     const warnings: string[] = [];
     await addFolder(folder, prefix, warnings);
@@ -40,7 +40,7 @@ export interface ArchiveTask {
   name: keyof ArchiveWork;
   args: unknown[];
 }
-/** An error loses its code on the way between threads. */
+/** Has the error's code as a member, since errors lose it between threads. */
 export type ArchiveReply = { result: unknown } | { message: string; code?: string };
 
 parentPort?.on("message", async ({ name, args }: ArchiveTask) => {
@@ -53,7 +53,7 @@ parentPort?.on("message", async ({ name, args }: ArchiveTask) => {
   parentPort?.postMessage(reply);
 });
 
-/** A folder that is not there adds nothing. */
+/** If there is no such folder, nothing is added. */
 async function addFolder(folder: string, prefix: string, warnings: string[]): Promise<void> {
   let entries: Dirent[];
   try {
@@ -92,7 +92,7 @@ function addFile(path: string, name: string, read?: ReadFile): Promise<void> {
   return read ? zip.addBuffer(name, read.data, read.mtime) : zip.addLocalFile(path, name);
 }
 
-/** Nothing for a larger file, or one that can't be read: the archive reads it piece by piece, and tells what is wrong. */
+/** Undefined if the file is large or can't be read. The archive then reads it in pieces, and reports the error. */
 async function readSmallFile(path: string): Promise<ReadFile | undefined> {
   try {
     const { size, mtime } = await lstat(path);
@@ -102,7 +102,10 @@ async function readSmallFile(path: string): Promise<ReadFile | undefined> {
   }
 }
 
-/** The person may save the backup among the files that go into it. The temporary name is unique on any way that leads to it. */
+/**
+ * True if the person saves the backup in a folder that is part of it. Only the name is compared, since it is unique and
+ * there may be several paths to the file.
+ */
 function isArchiveItself(path: string): boolean {
   return basename(path) === basename(zip.tempPath) || path === resolve(zip.outputPath);
 }

@@ -2,7 +2,7 @@ import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { withAgentDataScope } from "../storage/config-paths.ts";
 import { explainLackOfRoom } from "../storage/write-failure.ts";
 
-/** Pages show only sentences of ours, so what the system or zlib has said is put into one. */
+/** Puts errors of the system and of zlib into a Chinese sentence, since pages show nothing else. */
 export async function explained<Result>(what: string, operation: () => Promise<Result>): Promise<Result> {
   try {
     return await withAgentDataScope(operation);

@@ -1,4 +1,4 @@
-// What an export could hold, for the person to choose from.
+// Lists what can be exported, so that the person can choose.
 import { existsSync } from "node:fs";
 import type { BackupExportPreview, ShareExportPreview } from "@velmora/shared/types/migration.ts";
 import { listSkillDirNames } from "../skills/skill-folders.ts";

@@ -1,4 +1,4 @@
-// What an import would bring, and where it meets what is here already. It changes nothing.
+// Lists what an import would add, and what exists here already. Changes nothing.
 import { join } from "node:path";
 import type { BackupImportPreview, ImportWorkspacePreview } from "@velmora/shared/types/migration.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
@@ -31,7 +31,7 @@ const IGNORED_COMPONENT_LABELS = new Map([
   ["sessions", "Agent 会话"],
 ]);
 
-/** Of old archives. */
+/** Occur in old archives. */
 const IGNORED_FOLDERS = { "sessions/chat": "Chat 对话", auth: "设备设置与登录信息" };
 
 export async function buildImportPreview(

@@ -1,4 +1,4 @@
-// Takes the secrets out of MCP servers that are handed to other people. In doubt it takes too much.
+// Removes secrets from MCP servers that are shared with other people. If in doubt, too much is removed.
 import { PERSONAL_KEY_PREFIX } from "@velmora/shared/config/credential-prefixes.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 
@@ -7,23 +7,24 @@ const MCP_STRUCTURAL_KEYS = new Set(["type", "command", "enabled", "timeout", "n
 const SECRET_WORDS = "token|key|secret|passw|pwd|auth|credential|cookie|session|bearer|(?<![a-z])(?:pat|pass)(?![a-z])";
 const SECRET_NAME = new RegExp(SECRET_WORDS, "i");
 
-/** As their issuers publish them: API keys, signed tokens, GitHub, GitLab, Slack, AWS, and our own. */
+/** The beginnings of known keys: API keys, signed tokens, GitHub, GitLab, Slack, AWS, and the program's own. */
 const KEY_PREFIXES = `[spr]k[-_]|eyJ|gh[pos]_|github_pat_|glpat-|xox[abprs]-|xapp-|AKIA|${PERSONAL_KEY_PREFIX}`;
 const SECRET_VALUE = new RegExp(String.raw`^(?:${KEY_PREFIXES})[\w-]{8,}`);
 const KEY_WORD = new RegExp(String.raw`\b(?:${KEY_PREFIXES})[\w-]{8,}[\w.+=-]*`, "g");
 
 const ADDRESS = /\b[a-z][a-z0-9+.-]*:\/\/[^\s"'<>]+/gi;
 
-/** A whole name that has one of the words in it. */
+/** A name that contains one of the words. */
 const NAME = String.raw`(?<![\w.-])(?=[\w.-]*(?:${SECRET_WORDS}))[\w.-]+`;
-/** Also a quote inside a quoted text. */
+/** Also matches an escaped quote inside a quoted text. */
 const QUOTE = String.raw`\\?["']`;
 const QUOTED = String.raw`"(?:\\.|[^"\\])*"|'[^']*'|\\".*?\\"`;
 const WORD = String.raw`(?:${QUOTED}|["']?(?:(?:basic|bearer|token)\s+)?[^\s"']+)`;
 
-/** Each keeps its first group, and drops the value behind it. */
+/** In each match, the first group stays and the value after it is removed. */
 const NAMED_VALUES = [
-  // A header's value may have several words. Behind a slash stands a host with its port, or an image with its tag.
+  // The value of a header may have several words. After a slash, a colon belongs to a host with its port or an image
+  // with its tag.
   String.raw`((?<!/)${NAME}(?:${QUOTE})?[ \t]*[:：][ \t]*)(?!//)(?:${QUOTED}|["']?[^"'\r\n]+)`,
   String.raw`(${NAME}(?:${QUOTE})?(?:[ \t]+=[ \t]*|=))${WORD}`,
   String.raw`((?=-)${NAME}\s+)(?!--)${WORD}`,
@@ -31,11 +32,14 @@ const NAMED_VALUES = [
   String.raw`((?:密码|口令|密钥|令牌|凭证|凭据|授权码)[ \t]*(?:[:：=]|是|为)[ \t]*)(?:${QUOTED}|["']?[^\s"'，。；]+)`,
 ].map((pattern) => new RegExp(pattern, "gi"));
 
-/** "-p" is a password, unless a port or a package follows; in one word with its value it could also be a longer name. */
+/**
+ * "-p" means a password, unless a port or a package follows. Without a space, it may also be the beginning of a longer
+ * option.
+ */
 const NO_PASSWORD = /^(?:[\d.:]+(?:\/\w+)?|@[\w.-]+\/.*)$/;
 const SHORT_OPTION = new RegExp(String.raw`(?<!\S)(-p|-u|--user(?=[ =]))([ =]*)(${QUOTED}|\S+)`, "g");
 
-/** Of a path: what no person has named. */
+/** A part of a path that looks random, and so may be a secret. */
 const RANDOM_SEGMENT = /^(?:(?=\D*\d)(?=[\d_]*[a-z])\w{16,}|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})$/i;
 const HOOK = /^(?:web)?hooks?(?:\.|$)/i;
 
@@ -49,7 +53,7 @@ function scrubMcpServer(entry: unknown): Record<string, unknown> {
   return Object.fromEntries(fields.filter(([, value]) => value !== undefined));
 }
 
-/** Nothing for a field that is left out. */
+/** Undefined if the field is left out. */
 function scrubField(key: string, value: unknown): unknown {
   if (key === "env" || key === "headers") {
     return Object.fromEntries(Object.keys(isRecord(value) ? value : {}).map((name) => [name, ""]));
@@ -90,17 +94,17 @@ function scrubText(text: string): string {
   return NAMED_VALUES.reduce((rest, pattern) => rest.replace(pattern, "$1"), withPlainAddresses).replace(KEY_WORD, "");
 }
 
-/** Gives what may stay of the value. */
+/** Returns the part of the value that may stay. */
 function scrubShortOption(option: string, gap: string, value: string): string {
   if (option !== "-p") {
-    // Two numbers are ids of a user and a group.
+    // Two numbers are the ids of a user and a group.
     const staysWhole = value.includes("://") || /^\d+:\d+$/.test(value);
     return scrubText(staysWhole ? value : value.replace(/^([^\s:]+:).*/s, "$1"));
   }
   return NO_PASSWORD.test(value) || (!gap && /^[a-z-]+(?:=.*)?$/.test(value)) ? scrubText(value) : "";
 }
 
-/** Without user, password, query and fragment, and without the part of the path that is a secret; empty when it is no address. */
+/** Removes user, password, query, fragment, and secret parts of the path. Returns "" if the text is no address. */
 export function scrubUrl(text: string): string {
   const url = URL.parse(text);
   if (!url) return "";
@@ -109,7 +113,7 @@ export function scrubUrl(text: string): string {
   return Object.assign(url, { username: "", password: "", search: "", hash: "", pathname }).href;
 }
 
-/** Whoever knows the whole address of a webhook may write there. */
+/** The path of a webhook is removed, since anybody who knows it can write there. */
 function scrubPath({ hostname, pathname }: URL): string {
   let isHook = HOOK.test(hostname);
   const segments = pathname.split("/").map((segment) => {

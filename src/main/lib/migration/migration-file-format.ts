@@ -5,7 +5,7 @@ import type { OpenDialogOptions } from "../../../host/host.ts";
 
 export interface MigrationFileFormat {
   mode: MigrationMode;
-  /** Files of the earlier generation may come from another product. They are only read, and only when chosen by hand. */
+  /** Older files may come from another product. They can only be imported, and only if the person chooses them. */
   generation: "velmora-personal" | "velmora";
 }
 

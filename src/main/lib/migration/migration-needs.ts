@@ -7,10 +7,10 @@ export type BackupMemory = Pick<PersonalMemoryEntry, "id" | "topic" | "content">
 export interface MigrationNeeds {
   sessions: Pick<SessionIndex, "readAgentSessionIndex" | "appendAgentSessions">;
   memory: {
-    /** Asks the personal service, and renews the memory's file. Fails when nobody is signed in. */
+    /** Gets the memories from the personal service and writes them to the file. Fails if nobody is signed in. */
     refresh(): Promise<{ file: string; entries: readonly BackupMemory[] }>;
     add(entry: BackupMemory): Promise<unknown>;
-    /** The memory's file in any folder. Fails for one that is not valid. */
+    /** Reads a file of memories in any folder. Fails if it isn't valid. */
     read(folder: string): readonly BackupMemory[];
   };
 }

@@ -1,9 +1,9 @@
-// Holds the one backup file that was handed to the program, until the page takes it.
+// Keeps the backup file with which the program was opened, until the page takes it. There is at most one.
 import { isAutomaticMigrationFile } from "./migration-file-format.ts";
 
 let pendingFile: string | null = null;
 
-/** True when the path is now held, in place of any other. */
+/** Returns true if the file was accepted. It replaces an earlier one. */
 export function queueMigrationFile(filePath: string): boolean {
   if (!isAutomaticMigrationFile(filePath)) return false;
   pendingFile = filePath;
@@ -22,7 +22,7 @@ export function findMigrationFileArg(args: readonly string[]): string | null {
   return args.find(isMigrationFileArg) ?? null;
 }
 
-/** The arguments for a relaunch: a file that still waits goes along, and one that was taken doesn't come back. */
+/** The arguments for a restart. They contain the file only if the page hasn't taken it yet. */
 export function withPendingMigrationFile(args: readonly string[]): string[] {
   return [...args.filter((arg) => !isMigrationFileArg(arg)), ...(pendingFile ? [pendingFile] : [])];
 }

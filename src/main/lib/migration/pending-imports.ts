@@ -1,5 +1,5 @@
-// An import takes two requests: the first unpacks the file and shows what it holds, the second applies it or cancels.
-// In between it waits here, and its folder is safe from the clean-up.
+// An import takes two requests. The first unpacks the file and shows its content, the second imports or cancels it. In
+// between it is kept here, and its folder is protected from the clean-up.
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
@@ -23,7 +23,7 @@ const GONE = "导入任务已失效，请重新选择备份文件";
 
 interface PendingImport {
   archive: UnpackedArchive;
-  /** Of the account for which it was unpacked. */
+  /** The data folder of the account for which it was unpacked. */
   agentDataDir: string;
   createdAt: number;
   /** Never fails. */
@@ -61,7 +61,7 @@ export async function confirmImport(
   confirmation: BackupImportConfirmation,
   needs: MigrationNeeds,
 ): Promise<BackupImportResult> {
-  // Before the first wait: closing the dialog sends a cancel, which must find nothing.
+  // Taken out of the list before anything is awaited: closing the dialog sends a cancel, which must not find it.
   const pending = take(confirmation?.importId);
   if (!pending) throw new Error(GONE);
   try {

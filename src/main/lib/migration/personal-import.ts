@@ -1,4 +1,5 @@
-// Brings in what a backup holds beside its projects: the skill library, the specialists and the personal memory.
+// Imports everything in a backup that doesn't belong to a project: the skill library, the specialists and the personal
+// memory.
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
@@ -22,7 +23,7 @@ import { withStagedSkill } from "./workspace-import.ts";
 
 const ORIGINS: readonly LibrarySkillOrigin[] = ["default", "market", "workspace", "imported"];
 
-/** Tells how many were new. A skill that the library has stays as it is. */
+/** Returns how many skills were new. Existing ones aren't changed. */
 export async function importLibrarySkills({ tempDir }: UnpackedArchive): Promise<number> {
   const present = new Set(listLibrarySkills().map(({ slug }) => slug));
   const before = present.size;
@@ -40,7 +41,7 @@ export async function importLibrarySkills({ tempDir }: UnpackedArchive): Promise
         slug,
         origin: ORIGINS.find((known) => known === origin) ?? "imported",
         contentHash: typeof contentHash === "string" ? contentHash : undefined,
-        // The index may still name a skill whose folder is gone.
+        // True if the index contains a skill whose folder is gone.
         overwrite: !existsSync(getLibrarySkillDir(slug)),
       });
       setLibrarySkillEnabled(slug, enabled === true);
@@ -50,7 +51,10 @@ export async function importLibrarySkills({ tempDir }: UnpackedArchive): Promise
   return present.size - before;
 }
 
-/** Tells how many were new. Every machine seeds the same specialists under ids of its own; unchanged, they come only once. */
+/**
+ * Returns how many specialists were new. Each machine has the built-in ones under its own ids, so unchanged ones aren't
+ * added again.
+ */
 export function importAgents(packed: readonly unknown[]): number {
   const contentOf = (agent: object) => withoutFields(agent, ["id", "createdAt", "updatedAt"]);
   const seeded = listAgentPersonas()
@@ -60,7 +64,7 @@ export function importAgents(packed: readonly unknown[]): number {
   return appendAgentPersonas(packed.filter((agent) => isRecord(agent) && !isSeeded(agent)));
 }
 
-/** Tells how many were new, by their id and by their text. */
+/** Returns how many memories were new. Both ids and texts are compared. */
 export async function importMemories(packed: readonly BackupMemory[], { memory }: MigrationNeeds): Promise<number> {
   const { entries } = await memory.refresh();
   const ids = new Set(entries.map(({ id }) => id));

@@ -1,8 +1,9 @@
-// A transcript names files by where they lay on the other machine. What travels with the work is found again here.
+// Transcripts contain the paths of files on the other machine. Those of imported files are replaced by their paths on
+// this one.
 import { readFile, writeFile } from "node:fs/promises";
 import { rewriteSourceToDest } from "@velmora/shared/utils/moved-folder.ts";
 
-/** Changes the unpacked copy. `folder` is where the project of this slug lies here. */
+/** Changes the unpacked transcript. `folder` is the project's folder on this machine. */
 export async function renameProjectFolder(
   transcript: string,
   slug: string,
@@ -17,8 +18,8 @@ export async function renameProjectFolder(
 const LONGEST_PATH = 1000;
 
 /**
- * The project's folder as the first path of a JSON text gives it. Where the path begins can be told below the home folder;
- * elsewhere only when it has no blanks.
+ * Finds the project's folder in the first path of a JSON text. Below the home folder, its beginning is known;
+ * elsewhere, it is only found if it contains no spaces.
  */
 export function findProjectFolder(json: string, slug: string, home: string): string | undefined {
   for (const separator of ["/", "\\"]) {

@@ -1,10 +1,10 @@
-// The archives that are being written, each under a temporary name beside its place. One that the program's end cuts off would
-// stay there for ever, with all that a backup holds.
+// The temporary names of the archives that are being written. They are removed when the program ends: they would
+// otherwise stay for ever, with all the private data of a backup.
 import { rmSync } from "node:fs";
 
 const unfinished = new Set<string>();
 
-/** Gives the function that tells of its end. */
+/** Returns a function to call when the archive is finished. */
 export function noteUnfinishedArchive(path: string): () => void {
   unfinished.add(path);
   return () => void unfinished.delete(path);

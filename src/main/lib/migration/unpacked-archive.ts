@@ -1,4 +1,4 @@
-// A backup or share file once it lies unpacked in a folder: what it says of itself, and what of it can be imported.
+// An unpacked backup or share file: its manifest, and those of its parts that can be imported.
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
@@ -28,13 +28,13 @@ import type { BackupMemory, MigrationNeeds } from "./migration-needs.ts";
 export interface UnpackedArchive {
   tempDir: string;
   mode: MigrationMode;
-  /** Without the projects of a team. */
+  /** The projects of teams are left out. */
   manifest: MigrationManifest;
-  /** Those that the import takes. */
+  /** The components that are imported. */
   components: MigrationComponent[];
-  /** Names that this system can't create. */
+  /** Names that aren't possible on this system. */
   skippedEntries: string[];
-  /** A file of the earlier generation that doesn't say which product wrote it. */
+  /** True for an older file that doesn't say which product has written it. */
   legacySourceUnknown: boolean;
 }
 
@@ -63,7 +63,7 @@ export async function unpackArchive(
   };
 }
 
-// --- Projects ------------------------------------------------------------------------------------------------------------
+// --- Projects --------------------------------------------------------------------------------------------------------
 
 export function workspaceSourceDir({ tempDir, manifest }: UnpackedArchive, entry: MigrationWorkspaceEntry): string {
   return manifest.layout === "v1" ? tempDir : join(tempDir, ENTRIES.workspace(entry.workspaceSlug));
@@ -73,20 +73,20 @@ export function findLocalMatch(entry: MigrationWorkspaceEntry, local: readonly A
   return local.find(({ slug, sourceKind }) => slug === entry.workspaceSlug && sourceKind !== "project");
 }
 
-/** The names of the skills in one of the archive's folders. */
+/** The names of the skills in a folder of the archive. */
 export async function listPackedSkills(folder: string): Promise<string[]> {
   const entries = (await isFolder(folder)) ? await listEntries(folder) : [];
   return entries.filter((entry) => entry.isDirectory() && !isTransientSkillFolder(entry.name)).map(({ name }) => name);
 }
 
-/** Nothing when the import takes no servers, or the project brings no list of them. */
+/** Undefined if servers aren't imported, or if the project has no list of them. */
 export async function readPackedServers(archive: UnpackedArchive, entry: MigrationWorkspaceEntry) {
   if (!archive.components.includes("mcp")) return undefined;
   const config = await readJsonRecord(join(workspaceSourceDir(archive, entry), WORKSPACE_ENTRIES.mcp));
   return isRecord(config?.servers) ? config.servers : undefined;
 }
 
-/** The folder of the project's files, when the import takes them. */
+/** The folder with the project's files. Undefined if files aren't imported. */
 export async function findPackedFiles(archive: UnpackedArchive, entry: MigrationWorkspaceEntry) {
   if (!archive.components.includes("files") || archive.manifest.layout !== "v2") return undefined;
   const folder = join(workspaceSourceDir(archive, entry), WORKSPACE_ENTRIES.files);
@@ -95,9 +95,9 @@ export async function findPackedFiles(archive: UnpackedArchive, entry: Migration
 
 export const isFolder = async (path: string) => (await statusOf(path))?.isDirectory() === true;
 
-// --- Sessions ------------------------------------------------------------------------------------------------------------
+// --- Sessions --------------------------------------------------------------------------------------------------------
 
-/** Only their ids are checked; the session store looks at the other fields. */
+/** Checks only the ids. The session store checks the other fields. */
 export async function importedSessions({ tempDir, components }: UnpackedArchive) {
   const index = components.includes("sessions") ? await readJsonRecord(join(tempDir, ENTRIES.sessionIndex)) : undefined;
   const sessions = listOf(index?.sessions).filter(
@@ -112,7 +112,7 @@ export function sessionSourceSlug({ manifest }: UnpackedArchive, session: AgentS
   return workspaces.find(({ workspaceId }) => layout === "v1" || workspaceId === session.workspaceId)?.workspaceSlug;
 }
 
-// --- What belongs to the person --------------------------------------------------------------------------------------------
+// --- What belongs to the person --------------------------------------------------------------------------------------
 
 export const hasPersonalData = (archive: UnpackedArchive) =>
   archive.mode === "personal" && !archive.legacySourceUnknown;
@@ -148,7 +148,7 @@ export async function checkAttachedPaths(archive: UnpackedArchive): Promise<Atta
   });
 }
 
-/** The same place below this person's home, on the same kind of system. */
+/** Suggests the same path below this person's home folder, if the systems are of the same kind. */
 export function suggestAttachedPath(
   path: string,
   { sourceHomeDir, sourcePlatform }: Pick<MigrationManifest, "sourceHomeDir" | "sourcePlatform">,

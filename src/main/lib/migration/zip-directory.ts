@@ -1,4 +1,4 @@
-// Finds and reads the central directory of a ZIP or ZIP64 archive on one disk, whoever has written it.
+// Finds and reads the central directory of a ZIP or ZIP64 archive.
 import type { FileHandle } from "node:fs/promises";
 import { setImmediate } from "node:timers/promises";
 import {
@@ -15,7 +15,7 @@ import {
 } from "./zip-format.ts";
 
 export interface ZipEntry {
-  /** With "/" between its parts. */
+  /** Its parts are separated by "/". */
   entryName: string;
   rawNameBuf: Buffer;
   isDirectory: boolean;
@@ -31,7 +31,7 @@ const END_SIZE = 22;
 const LOCATOR_SIZE = 20;
 const ZIP64_END_SIZE = 56;
 const CENTRAL_HEADER_SIZE = 46;
-/** After so many entries, other work gets its turn. */
+/** After this many entries, other work can run in between. */
 export const ENTRIES_PER_TURN = 1000;
 
 const SEVERAL_DISKS = "暂不支持分卷或多磁盘迁移文件";
@@ -66,7 +66,7 @@ export async function readExactly(
   return bytes;
 }
 
-// --- Its place ---------------------------------------------------------------------------------------------------------
+// --- Its place -------------------------------------------------------------------------------------------------------
 
 interface EndRecord {
   disk: number;
@@ -95,7 +95,9 @@ async function locateCentralDirectory(file: FileHandle, fileSize: number): Promi
   return end;
 }
 
-/** A comment may hold the signature too; the true record's comment ends with the file. */
+/**
+ * The signature may also occur in the archive's comment. In the right place, the comment ends at the end of the file.
+ */
 function findEndRecord(tail: Buffer): number {
   for (let at = tail.length - END_SIZE; at >= 0; at--) {
     if (tail.readUInt32LE(at) === EOCD_SIGNATURE && at + END_SIZE + tail.readUInt16LE(at + 20) === tail.length)
@@ -126,7 +128,7 @@ async function readZip64End(file: FileHandle, endOffset: number, fileSize: numbe
 
 const readLarge = (bytes: Buffer, at: number, label: string) => toSafeNumber(bytes.readBigUInt64LE(at), label);
 
-// --- Its entries -------------------------------------------------------------------------------------------------------
+// --- Its entries -----------------------------------------------------------------------------------------------------
 
 /** Reads one section of a file in large blocks. */
 class BufferedFdReader {
@@ -165,7 +167,7 @@ async function readEntry(reader: BufferedFdReader): Promise<ZipEntry> {
   const nameEnd = header.readUInt16LE(28);
   const extraEnd = nameEnd + header.readUInt16LE(30);
   const rest = await reader.take(extraEnd + header.readUInt16LE(32));
-  // A copy, which doesn't keep the whole block alive.
+  // Copied, since a part of the block would keep all of it in memory.
   const rawNameBuf = Buffer.from(rest.subarray(0, nameEnd));
   const sizes = {
     uncompressedSize: header.readUInt32LE(24),
@@ -187,7 +189,7 @@ async function readEntry(reader: BufferedFdReader): Promise<ZipEntry> {
   };
 }
 
-/** In the order of the extra field, which holds only those that the header had no room for. */
+/** In the order of the extra field. It only contains the values for which the header has no room. */
 const ZIP64_FIELDS = [
   ["uncompressedSize", "未压缩大小"],
   ["compressedSize", "压缩大小"],
@@ -222,7 +224,7 @@ const CP437_UPPER_HALF =
   "ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜ¢£¥₧ƒáíóúñÑªº¿⌐¬½¼¡«»░▒▓│┤╡╢╖╕╣║╗╝╜╛┐" +
   "└┴┬├─┼╞╟╚╔╩╦╠═╬╧╨╤╥╙╘╒╓╫╪┘┌█▄▌▐▀αßΓπΣσµτΦΘΩδ∞φε∩≡±≥≤⌠⌡÷≈°∙·√ⁿ²■\u00a0";
 
-/** Many programs write UTF-8 without saying so. */
+/** Tries UTF-8 even if the flag isn't set, since many programs forget it. */
 function decodeZipFileName(bytes: Buffer, flags: number): string {
   try {
     return STRICT_UTF8.decode(bytes);

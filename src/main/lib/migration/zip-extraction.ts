@@ -1,5 +1,5 @@
-// Unpacks a ZIP archive that may come from anybody. Every name, method and size is checked before the first file is written;
-// nothing lands outside the target folder, and no file keeps its name unless its size and checksum are as declared.
+// Unpacks a ZIP archive from an unknown source. All names, methods and sizes are checked before the first file is
+// written. Nothing is written outside the target folder, and files whose size or checksum is wrong don't stay.
 import { type FileHandle, mkdir, open, writeFile } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 import { pipeline } from "node:stream/promises";
@@ -33,7 +33,7 @@ export function isCreatableEntryPath(entryName: string, platform = process.platf
   return !entryName.split("/").some((name) => NO_WINDOWS_NAME.test(name) || WINDOWS_RESERVED_NAME.test(name));
 }
 
-/** Gives the names that this system can't create. After a failure, the caller removes the target folder. */
+/** Returns the names that aren't possible on this system. If it fails, the caller must remove the target folder. */
 export async function extractZipArchive(
   filePath: string,
   targetDir: string,
@@ -59,7 +59,7 @@ export async function extractZipArchive(
   const isSmall = ({ uncompressedSize }: ZipEntry) => uncompressedSize <= ONE_CALL_SIZE;
   const creatable = files.filter(isCreatable);
   await inBatches(creatable.filter(isSmall), unpack);
-  // Each of these fills the memory that it may take.
+  // One after another, since each of these may use much memory.
   for (const entry of creatable) if (!isSmall(entry)) await unpack(entry);
   return files.filter((entry) => !isCreatable(entry)).map(({ entryName }) => entryName);
 }
@@ -90,11 +90,11 @@ function assertSafeEntryPath(name: string, target: string): void {
   }
 }
 
-/** Makes the target, and gives the function that makes a folder inside it without passing through a link. */
+/** Creates the target folder. Returns a function that creates folders in it and never follows links. */
 async function openTarget(target: string): Promise<(folder: string) => Promise<void>> {
   if ((await statusOf(target))?.isSymbolicLink()) throw refusal("迁移目标目录包含符号链接，已拒绝解压", target);
   await mkdir(target, { recursive: true, mode: PRIVATE_FOLDER });
-  // Several files may ask for the same folder at once.
+  // The promises are kept, since several files may need the same folder at once.
   const verified = new Map([[target, Promise.resolve()]]);
   async function makeFolder(folder: string): Promise<void> {
     if (!isPathWithinRoot(folder, target)) throw refusal("迁移文件目标目录非法", folder);
@@ -113,12 +113,13 @@ async function openTarget(target: string): Promise<(folder: string) => Promise<v
   return ensureSafeDirectory;
 }
 
-/** Where the entry's data begins, once its local header agrees with the directory. */
+/** The position of the entry's data. Fails if its local header and the directory don't match. */
 async function locateData(file: FileHandle, entry: ZipEntry, directoryOffset: number): Promise<number> {
   const { entryName: name, localHeaderOffset } = entry;
   const nameOffset = localHeaderOffset + LOCAL_HEADER_SIZE;
   if (nameOffset > directoryOffset) throw refusal("迁移文件条目头部越界", name);
-  // With the name that is expected. The directory follows and holds it too, so this stays inside the file.
+  // Reads as many bytes as the expected name needs. The directory comes later and contains the name as well, so the
+  // file is long enough.
   const header = await readExactly(file, localHeaderOffset, LOCAL_HEADER_SIZE + entry.rawNameBuf.length);
   if (header.readUInt32LE(0) !== LFH_SIGNATURE) throw refusal("迁移文件条目头部签名损坏", name);
   if (header.readUInt16LE(8) !== entry.compressionMethod || header.readUInt16LE(6) & FLAG_ENCRYPTED) {
@@ -149,7 +150,8 @@ async function writeEntry(data: AsyncGenerator<Buffer>, entry: ZipEntry, path: s
     return write([inflateWhole(await joinPieces(data), entry)]);
   }
   const inflater = createInflateRaw({ chunkSize: STREAM_CHUNK_SIZE });
-  // The writing sees every failure of the reading, since that destroys the inflater; and it ends the reading by its own.
+  // Ignored here: if reading fails, the inflater is destroyed, so that writing fails too. If writing fails, reading
+  // ends as well.
   const reading = pipeline(data, inflater).catch(() => {});
   try {
     await write(inflater);

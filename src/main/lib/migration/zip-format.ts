@@ -1,4 +1,4 @@
-// What the writer and the reader of ZIP archives share: the constants of PKWARE's application note, and sizes.
+// What the writer and the reader of ZIP archives share: constants of the format, and sizes.
 import { constants } from "node:zlib";
 
 export const LFH_SIGNATURE = 0x04034b50;
@@ -16,17 +16,17 @@ export const FLAG_ENCRYPTED = 0x0001;
 export const FLAG_DATA_DESCRIPTOR = 0x0008;
 export const FLAG_UTF8 = 0x0800;
 
-/** A field that holds its largest value says that the true one stands in a ZIP64 record. */
+/** If a field has its greatest value, the real value is in a ZIP64 record. */
 export const ZIP64_UINT16_MAX = 0xffff;
 export const ZIP64_UINT32_MAX = 0xffffffff;
-/** Below the limit of 32 bits, since a file may grow while it is read, and deflating may make it larger. */
+/** Less than the limit of 32 bits, since a file may grow while it is read, and compression may make it longer. */
 export const ZIP64_STREAM_THRESHOLD = 0xf0000000;
 
 export const STREAM_CHUNK_SIZE = 256 * 1024;
 export const CD_READ_CHUNK_SIZE = 1024 * 1024;
-/** Up to this size, one blocking call of zlib is over sooner than a stream is set up. */
+/** Up to this size, compressing in one blocking call is faster than creating a stream. */
 export const ONE_CALL_SIZE = 64 * 1024;
-/** For such a call. Its own choice is so large that for a tiny file, making the buffer takes longest. */
+/** The buffer for such a call. By default it is so large that creating it takes longer than compressing a tiny file. */
 export const chunkSizeFor = (size: number) => Math.max(constants.Z_MIN_CHUNK, size + 1);
 
 export function toSafeNumber(value: bigint, label: string): number {
@@ -34,7 +34,7 @@ export function toSafeNumber(value: bigint, label: string): number {
   return Number(value);
 }
 
-/** For data that is known to be small. */
+/** Only for data that is known to be small. */
 export async function joinPieces(pieces: AsyncIterable<Buffer>): Promise<Buffer> {
   const all: Buffer[] = [];
   for await (const piece of pieces) all.push(piece);

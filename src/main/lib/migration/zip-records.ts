@@ -1,4 +1,4 @@
-// The bytes of the records that stand around the data of a ZIP archive, as they are written.
+// Builds the records around the data of a ZIP archive.
 import {
   CEN_SIGNATURE,
   DATA_DESC_SIGNATURE,
@@ -28,7 +28,7 @@ export interface WrittenEntry {
 
 type Field = readonly [bytes: 2 | 4 | 8, value: number];
 
-/** In the machine's local time, and within the years that the format has. */
+/** In local time, and within the range of years that the format allows. */
 export function toDosDateTime(time: Date): Pick<WrittenEntry, "dosTime" | "dosDate"> {
   const year = time.getFullYear();
   if (!(year >= 1980)) return { dosTime: 0, dosDate: 0x0021 };
@@ -69,7 +69,7 @@ export function centralHeader(entry: WrittenEntry): Buffer {
   return Buffer.concat([header, entry.nameBuf, extra]);
 }
 
-/** What follows the central directory, which lies at `start`. */
+/** The records after the central directory, which begins at `start`. */
 export function endRecords(count: number, start: number, size: number): Buffer {
   const shortCount: Field = [2, Math.min(count, ZIP64_UINT16_MAX)];
   const end = pack(
@@ -99,7 +99,7 @@ export function endRecords(count: number, start: number, size: number): Buffer {
   return Buffer.concat([zip64End, locator, end]);
 }
 
-/** The run of fields that the local and the central header have in common. */
+/** The fields that the local and the central header have in common. */
 function sharedFields(entry: WrittenEntry, extra: Buffer): Field[] {
   return [
     [2, entry.flag],

@@ -1,5 +1,5 @@
-// Writes a ZIP archive entry by entry, into a temporary file that takes the archive's name when it is complete. Every write
-// is waited for, so memory stays bounded and a failure on either side ends both. Its operations must not overlap.
+// Writes a ZIP archive to a temporary file, which is renamed when it is complete. All writes are awaited, so that
+// little memory is needed and errors end both reading and writing. Only one of its functions may run at a time.
 import { randomUUID } from "node:crypto";
 import { constants, mkdirSync } from "node:fs";
 import { type FileHandle, open } from "node:fs/promises";
@@ -37,7 +37,7 @@ const INCOMPRESSIBLE_EXTENSIONS = new Set(
   .velmora-backup .velmora-share .velmora-personal-backup .velmora-personal-share`.split(/\s+/),
 );
 
-/** A backup holds transcripts and the keys of MCP servers. */
+/** Only the owner may read the file, since backups contain transcripts and keys of MCP servers. */
 const PRIVATE = 0o600;
 
 export class StreamingZipWriter {
@@ -48,7 +48,7 @@ export class StreamingZipWriter {
   readonly #seenNames = new Set<string>();
   #output: FileHandle | undefined;
   #outputError: unknown;
-  /** Small records are gathered, and written together. */
+  /** Small records, which are written together. */
   #waiting: Buffer[] = [];
   #writtenUpTo = 0;
   #offset = 0;
@@ -61,7 +61,7 @@ export class StreamingZipWriter {
     mkdirSync(dirname(outputPath), { recursive: true });
   }
 
-  /** For small records. As with files, the first entry of a name wins. */
+  /** For small data. If a name is used twice, the first entry counts, as with files. */
   async addBuffer(zipPath: string, data: Buffer, mtime = new Date()): Promise<void> {
     const name = this.#freeName(zipPath);
     if (!name) return;
@@ -77,11 +77,11 @@ export class StreamingZipWriter {
     this.#entries.push(entry);
   }
 
-  /** When the file fails, the archive stays sound: what was written of it is named by no record of the directory. */
+  /** If reading the file fails, the archive can still be continued: the directory doesn't list the incomplete entry. */
   async addLocalFile(filePath: string, zipPath: string): Promise<void> {
     const name = this.#freeName(zipPath);
     if (!name) return;
-    // Opening a pipe would otherwise wait for ever.
+    // Without this flag, opening a named pipe would wait for ever.
     await using file = await open(filePath, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
     const status = await file.stat({ bigint: true });
     if (!status.isFile()) throw new Error(`不是普通文件: ${filePath}`);
@@ -100,26 +100,26 @@ export class StreamingZipWriter {
     this.#entries.push(entry);
   }
 
-  /** Tells a failure of the archive itself, after which nothing can be added, from that of one file. */
+  /** Throws if the archive itself has failed, and nothing can be added to it. Errors of a single file don't count. */
   assertWritable(): void {
     if (this.#closed) throw new Error("ZIP 写入器已关闭");
     if (this.#outputError) throw this.#outputError;
   }
 
-  /** When it fails, call `abort`. */
+  /** If it fails, call `abort`. */
   async finalize(): Promise<void> {
     const start = this.#offset;
     for (const entry of this.#entries) await this.#write(centralHeader(entry));
     await this.#write(endRecords(this.#entries.length, start, this.#offset - start));
     const output = await this.#flush();
-    // It may take the place of an older backup.
+    // Written to the disk completely, since the file may replace an older backup.
     await output.sync();
     await output.close();
     this.#closed = true;
     renameWithRetry(this.tempPath, this.outputPath);
   }
 
-  /** Never throws, and leaves the output path as it was. */
+  /** Never throws. The file at the output path isn't changed. */
   async abort(): Promise<void> {
     this.#closed = true;
     const report = (error: unknown) => console.warn("[数据迁移] 清理未完成的归档失败:", error);
@@ -160,7 +160,8 @@ export class StreamingZipWriter {
     if (entry.method === METHOD_STORE) return writeAll(pieces);
     if (source.size <= ONE_CALL_SIZE) return writeAll([await deflateWhole(await joinPieces(pieces))]);
     const deflater = createDeflateRaw({ chunkSize: STREAM_CHUNK_SIZE });
-    // Whichever side fails destroys the deflater, and so ends the other. The next entry may begin only when both are over.
+    // If reading or writing fails, the deflater is destroyed, which ends the other side. The next entry may only begin
+    // when both have ended.
     const [written, read] = await Promise.allSettled([writeAll(deflater), pipeline(pieces, deflater)]);
     for (const side of [written, read]) if (side.status === "rejected") throw side.reason;
   }
@@ -190,13 +191,13 @@ export class StreamingZipWriter {
 interface Source {
   file: FileHandle;
   filePath: string;
-  /** When it was opened. */
+  /** The size when the file was opened. */
   size: number;
-  /** What the entry's descriptor can't hold any more. */
+  /** The size from which the entry's records would be too small. */
   limit: number;
 }
 
-/** To the end that the file has by then. Counts what it reads into the entry. */
+/** Reads to the present end of the file, and adds the size and checksum to the entry. */
 async function* readPieces({ file, filePath, size, limit }: Source, entry: WrittenEntry): AsyncGenerator<Buffer> {
   for (;;) {
     const expected = size - entry.uncompressedSize;
@@ -216,6 +217,6 @@ const isCompressible = (name: string) => !INCOMPRESSIBLE_EXTENSIONS.has(posix.ex
 
 async function deflateWhole(data: Buffer): Promise<Buffer> {
   if (data.length > ONE_CALL_SIZE) return promisify(deflateRaw)(data);
-  // It answers with a slice of its buffer, which would be kept while the record waits.
+  // Copied, since zlib's result is part of a larger buffer, which would stay in memory with it.
   return Buffer.from(deflateRawSync(data, { chunkSize: chunkSizeFor(data.length) }));
 }

@@ -1,4 +1,5 @@
-// The person's one page of notes. A text that could not be read is never replaced, and the newest one always wins.
+// Stores the person's notes. If the stored text can't be read, it is never replaced. If there are several versions, the
+// newest one is kept.
 import { readFileSync } from "node:fs";
 import type { ScratchPadPatch } from "@velmora/shared/channels/scratch-pad.ts";
 import { fsErrorCode } from "../../../host/busy-files.ts";
@@ -6,9 +7,12 @@ import { getScratchPadPath } from "../storage/config-paths.ts";
 import { writeTextFileAtomic } from "../storage/safe-file.ts";
 
 export interface ScratchPad {
-  /** Fails when the text is there but can't be read. Then nothing is saved until it can. */
+  /** Fails if the text exists but can't be read. Nothing can be saved then. */
   load(): string;
-  /** False when the text could not be written. One that was sent before the last `saveFinally`, and overtaken, is dropped. */
+  /**
+   * Returns false if the text can't be written. If the text was sent before the last `saveFinally` but arrives after
+   * it, it is ignored.
+   */
   save(content: string | ScratchPadPatch, sentAt?: number): boolean;
   /** The last save of a page that is closing. */
   saveFinally(content: string): boolean;
@@ -46,7 +50,7 @@ export function createScratchPad(now = Date.now): ScratchPad {
       }
     },
     save(content, sentAt = Number.POSITIVE_INFINITY) {
-      // After the clock was set back, the times say nothing.
+      // If the clock was set back, the times can't be compared.
       const isOvertaken = sentAt <= finalSave && finalSave <= now();
       return isOvertaken || write(content, "保存失败");
     },

@@ -1,4 +1,4 @@
-// What the members of the settings must be.
+// The types of the settings' members.
 import type { AppSettings } from "@velmora/shared/types/settings.ts";
 import { defineFields } from "../storage/record-fields.ts";
 

@@ -1,5 +1,5 @@
-// The person's settings. There is no cache: "settings.json" of the data root is the state, so that settings follow the
-// signed-in account and every caller sees the last change. All calls are synchronous: a page may save while it unloads.
+// The person's settings. They are read from "settings.json" each time, so that they belong to the signed-in account and
+// all callers see the latest change. All functions are synchronous, since a page may save while it is being closed.
 
 import { existsSync } from "node:fs";
 import { type AppSettings, createDefaultSettings } from "@velmora/shared/types/settings.ts";
@@ -10,7 +10,7 @@ import { SETTINGS_FIELDS } from "./settings-fields.ts";
 
 type StoredSettings = Record<string, unknown>;
 
-/** Their defaults replace an empty text too. */
+/** For these, an empty text is replaced by the default as well. */
 const NEVER_EMPTY: readonly string[] = ["themeMode", "interfaceVariant"] satisfies (keyof AppSettings)[];
 
 export function getSettings(): AppSettings {
@@ -19,7 +19,7 @@ export function getSettings(): AppSettings {
   return { ...settings, agentWorkspaceId: readScopedWorkspaceId() };
 }
 
-/** A member of `updates` without a value removes the key; null is stored as null. */
+/** A member with the value undefined is removed, while null is stored. */
 export function updateSettings(updates: Partial<AppSettings>): AppSettings {
   SETTINGS_FIELDS.assert(updates);
   try {
@@ -40,7 +40,7 @@ export function updateSettings(updates: Partial<AppSettings>): AppSettings {
   return getSettings();
 }
 
-/** The settings of the data root, without what an active identity keeps for itself. Never throws. */
+/** The settings of the data root, without those that belong to an account. Never throws. */
 export function readGlobalSettings(): AppSettings {
   const stored = read(readJsonFileSafe);
   if (stored === null) console.error("[设置] 读取失败:", getSettingsPath());
@@ -51,7 +51,10 @@ export function isAgentMarketPreviewEnabled(settings: Partial<AppSettings> = get
   return settings.agentMarketPreviewEnabled ?? true;
 }
 
-/** A missing file means the defaults, even while its backup is there: deleting it resets the settings. */
+/**
+ * If the file is missing, the defaults are used, even if there is a backup: people can reset the settings by deleting
+ * the file.
+ */
 function read(readStore: typeof readJsonFileSafe): StoredSettings | null {
   const path = getSettingsPath();
   return existsSync(path) ? readStore<StoredSettings>(path, { accepts: isRecord }) : {};
@@ -70,7 +73,7 @@ function toSettings(read: StoredSettings): AppSettings {
   return { ...dropRetired(stored), ...Object.fromEntries(missing) } as unknown as AppSettings;
 }
 
-/** Members of older versions that nothing uses any more. One of them is a secret, which no page may see. */
+/** Removes members of older versions. One of them is a secret, which pages must not get. */
 function dropRetired(settings: StoredSettings): StoredSettings {
   const { experimentalAgentRuntimeSwitchEnabled: _, ...kept } = settings;
   if (!isRecord(kept.voiceDictation)) return kept;

@@ -1,4 +1,4 @@
-// The name and the picture of the person, kept for each account. Agents are told the name.
+// The person's name and picture, stored for each account. Agents are told the name.
 
 import { DEFAULT_USER_AVATAR, DEFAULT_USER_NAME, type UserProfile } from "@velmora/shared/types/user-profile.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
@@ -8,7 +8,7 @@ import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "..
 
 const FIELDS = defineFields<UserProfile>("用户档案", { text: ["userName", "avatar"] });
 
-/** A missing or empty field reads as its default. Never fails. */
+/** Missing and empty fields get their default. Never fails. */
 export function getUserProfile(): UserProfile {
   return withDefaults(readJsonFileSafe(getUserProfilePath(), { accepts: isRecord }));
 }
