@@ -7,7 +7,7 @@ import { RESOURCES } from "../skills/skill-shell.ts";
 import { createGate } from "./gate.ts";
 import { launchApp, signIn } from "./index.ts";
 
-test("a run is offered every skill, and in plan mode reads a work that is still running", async () => {
+test("a run is offered every skill that it has the tools for, and in plan mode reads a work that is still running", async () => {
   await using app = await launchApp();
   await signIn(app);
   const [shipped = [], curated = []] = ["default-skills", "curated-skills"].map((kind) =>
@@ -52,7 +52,8 @@ test("a run is offered every skill, and in plan mode reads a work that is still 
   gate.open();
   await running;
 
-  expect([...shipped, ...curated].filter((skill) => !told.includes(`/${skill}/SKILL.md`))).toEqual([]);
+  const withheld = [...shipped, ...curated].filter((skill) => !told.includes(`/${skill}/SKILL.md`));
+  expect(withheld).toEqual(["computer-routines"]);
   expect(told).toMatch(/<referenced_sessions>[^<]*session-cleaner/);
   for (const part of ["标题：盘点", "1. 先 rm 旧表", "1. 用户：先 rm 旧表", "## 第 1 轮", "计划模式下只能运行只读命令"])
     expect(told).toContain(part);
