@@ -170,6 +170,20 @@ it("follows the system's look, and the person's choice at once", async () => {
   await expect.poll(() => page.evaluate(() => fakeCore.data.settings.themeMode)).toBe("dark");
 });
 
+it("marks the button of a closed menu for the keyboard, and not after a press of the mouse", async () => {
+  await open();
+  await row("survey").click();
+  await page.getByRole("textbox", { name: "交代工作" }).and(page.locator(":focus")).waitFor();
+  const button = page.getByRole("button", { name: "工具与设置" });
+  const ring = () => button.and(page.locator(":focus")).evaluate((element) => getComputedStyle(element).outlineStyle);
+  await button.click();
+  await page.getByRole("menuitem", { name: "工作流" }).click();
+  expect(await ring()).toBe("none");
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("Escape");
+  expect(await ring()).toBe("solid");
+});
+
 it("keeps everything within reach in the smallest window", async () => {
   await open("", { width: 800, height: 600 });
   for (const name of ["新工作", "工具与设置", "账户与设置"]) {

@@ -29,6 +29,28 @@ globalThis.document?.addEventListener("keydown", ({ key }) => {
   box.focus({ preventScroll: true });
 });
 
+/**
+ * Marks a button that got the focus by a press of the mouse. The browser draws a ring around it when a text field had the
+ * focus before, for instance when a menu closes.
+ */
+const WITHOUT_RING = "data-pressed-focus";
+let isPointing = false;
+const onPress = () => {
+  isPointing = true;
+};
+globalThis.document?.addEventListener("pointerdown", onPress, true);
+globalThis.document?.addEventListener(
+  "keydown",
+  () => {
+    isPointing = false;
+    document.activeElement?.removeAttribute(WITHOUT_RING);
+  },
+  true,
+);
+globalThis.document?.addEventListener("focusin", ({ target }) => {
+  if (target instanceof HTMLButtonElement) target.toggleAttribute(WITHOUT_RING, isPointing);
+});
+
 interface FocusHandlers {
   onOpenAutoFocus?: (event: Event) => void;
   onCloseAutoFocus?: (event: Event) => void;
