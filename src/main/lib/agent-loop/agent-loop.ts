@@ -1,5 +1,5 @@
-// The agent-loop library, as this program uses it. Only this module loads it, and only when the first run starts: the
-// import takes the better part of a second. Everybody else takes types and the loaded library from here.
+// The agent-loop library. Only this file loads it, and only for the first run, since that takes almost a second. All
+// others get types and the loaded library from here.
 import { delimiter, dirname } from "node:path";
 import type { Api, Model } from "@earendil-works/pi-ai";
 import type { ToolDefinition } from "@earendil-works/pi-coding-agent";
@@ -40,11 +40,11 @@ export type {
   Skill,
 } from "@earendil-works/pi-coding-agent";
 
-/** A tool as the library takes it, whatever its parameters and details are. */
+/** The library's type for a tool with any parameters and details. */
 // biome-ignore lint/suspicious/noExplicitAny: the library's own type for tools of all kinds
 export type LoopTool = ToolDefinition<any, any, any>;
 
-/** The pieces of the library that a run is made of. */
+/** The parts of the library that a run needs. */
 export type AgentLoop = Pick<
   AgentLoopPackage,
   | "ModelRuntime"
@@ -69,7 +69,7 @@ export type AgentLoop = Pick<
 type AgentLoopPackage = typeof import("@earendil-works/pi-coding-agent");
 type EventStreams = typeof import("@earendil-works/pi-ai/utils/event-stream");
 
-/** The same package in fewer files: it loads in two thirds of the time. */
+/** The same package in fewer files, which loads in two thirds of the time. */
 const BUNDLED_BUILD = new URL("./bundle/index.js", import.meta.resolve("@earendil-works/pi-coding-agent")).href;
 
 let loading: Promise<AgentLoop> | undefined;
@@ -81,7 +81,7 @@ export function loadAgentLoop(agentDir: string): Promise<AgentLoop> {
 }
 
 async function load(agentDir: string): Promise<AgentLoop> {
-  // Without these the library looks for its settings in the person's home folder, and downloads search programs.
+  // Without these, the library would look for settings in the person's home folder, and download search programs.
   process.env.PI_CODING_AGENT_DIR = agentDir;
   process.env.PI_OFFLINE = "1";
   process.env.PATH = [dirname(rgPath), process.env.PATH].filter(Boolean).join(delimiter);
@@ -92,7 +92,7 @@ async function load(agentDir: string): Promise<AgentLoop> {
   return {
     ...sessions,
     createAssistantMessageEventStream: streams.createAssistantMessageEventStream,
-    // Only a resumed run needs this package.
+    // Imported here, since only resumed runs need this package.
     runToolCall: async (...call) => (await import("@earendil-works/pi-agent-core")).runToolCall(...call),
   };
 }
@@ -123,7 +123,7 @@ async function readModelCatalog({ ModelRuntime }: AgentLoop): Promise<ModelCatal
     refreshOnCreate: false,
   });
   return {
-    // In the order of the catalogue alone, since the first entry that fits a model counts.
+    // Keeps the catalogue's order, since the first entry that matches a model is used.
     getBuiltinProviders: () =>
       runtime
         .getProviders()

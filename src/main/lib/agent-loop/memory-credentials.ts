@@ -1,4 +1,4 @@
-// The store that the agent loop gets for credentials, so that it neither reads nor writes any of its own on disk.
+// Keeps the agent loop's credentials in memory, so that it doesn't read or write any on the disk.
 import type { Credential, CredentialStore } from "./agent-loop.ts";
 
 export function createMemoryCredentials(initial: Record<string, Credential> = {}): CredentialStore {

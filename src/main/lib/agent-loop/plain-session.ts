@@ -1,4 +1,5 @@
-// A session of the agent loop that holds what it is given, and nothing that the library would look for in folders of its own.
+// A session of the agent loop that uses only what it is given. The library would otherwise look for more in its own
+// folders.
 import type { AgentLoop, AgentSession, ResourceLoader } from "./agent-loop.ts";
 
 type SessionOptions = NonNullable<Parameters<AgentLoop["createAgentSession"]>[0]>;

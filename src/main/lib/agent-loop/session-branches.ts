@@ -1,5 +1,5 @@
-// Branches of the agent loop's memory: a conversation goes on from an earlier message in a new file, and the old file stays
-// as it is. The files of a long work take seconds to read, so this is no work for the core's own thread.
+// Creates branches of the agent loop's memory, in which a conversation continues from an earlier message. Each is
+// written to a new file. Reading a long one takes seconds, so this must not run in the core's main thread.
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { writeTextFileAtomic } from "../storage/safe-file.ts";
@@ -12,11 +12,14 @@ export interface ConversationFile {
 }
 
 export interface ConversationBranches {
-  /** The conversation up to this entry, with it and with the results of the tools that it has called. Nothing when the agent loop made no branch. */
+  /**
+   * The conversation up to this entry, including the results of its tool calls. Undefined if the agent loop has created
+   * no branch.
+   */
   upTo(file: string, cwd: string, entryId: string): ConversationFile | undefined;
-  /** The conversation before this entry, which must be a message of the user. */
+  /** The conversation before this entry, which must be a user message. */
   before(file: string, cwd: string, entryId: string): ConversationFile | undefined;
-  /** A copy for a session that works in another folder. `rewrite` gives each text the form that it has there. */
+  /** A copy for a session with another working folder. `rewrite` replaces the folder in each text. */
   copy(file: string, cwd: string, rewrite: (text: string) => string): ConversationFile | undefined;
   isUserMessage(file: string, cwd: string, entryId: string): boolean;
 }
@@ -24,7 +27,7 @@ export interface ConversationBranches {
 export async function loadConversationBranches(agentDir: string): Promise<ConversationBranches> {
   const folder = join(agentDir, "sessions");
   const { SessionManager } = await loadAgentLoop(agentDir);
-  // A manager moves to the branch that it makes, so each is opened for one purpose.
+  // Opened anew each time, because a manager changes to the branch that it creates.
   const open = (file: string, cwd: string) => SessionManager.open(file, folder, cwd);
 
   const upTo: ConversationBranches["upTo"] = (file, cwd, entryId) => {
@@ -39,7 +42,7 @@ export async function loadConversationBranches(agentDir: string): Promise<Conver
       const branch = upTo(file, cwd, entryId);
       if (!branch) return undefined;
       const lines = readFileSync(branch.file, "utf8").trimEnd().split("\n");
-      // Anything behind the message would be cut off from the rest.
+      // If there is anything after the message, the branch can't be cut here.
       if (JSON.parse(lines.at(-1)!).id !== entryId) return undefined;
       writeTextFileAtomic(branch.file, `${lines.slice(0, -1).join("\n")}\n`);
       return describe(open(branch.file, cwd));
@@ -58,7 +61,7 @@ export async function loadConversationBranches(agentDir: string): Promise<Conver
   };
 }
 
-/** Without them, the model would be told that nothing came of its calls. */
+/** Without these results, the model would be told that its calls had none. */
 function findLastResult(manager: SessionManager, entryId: string): string {
   let last = entryId;
   for (const entry of manager.getEntries()) {
@@ -67,7 +70,7 @@ function findLastResult(manager: SessionManager, entryId: string): string {
   return last;
 }
 
-/** Thoughts stay as they are: they are signed. */
+/** Thoughts aren't changed, because they are signed. */
 function rewriteTexts(line: string, rewrite: (text: string) => string): string {
   const entry = JSON.parse(line, function (this: { type?: string }, _key, value) {
     return typeof value === "string" && this.type !== "thinking" ? rewrite(value) : value;

@@ -1,5 +1,5 @@
-// The steps of an action on referenced elements. Every step first checks that the document is still the one in which the action
-// began, so that nothing is sent into a page that has changed under it.
+// The steps of an action on elements that the agent refers to. Each step first checks that the page is still the same,
+// so that nothing is sent to another one.
 import type { Params } from "../../../host/browser/pipe.ts";
 import { BROWSER_WORDS } from "../../../host/partitions/browser-words.ts";
 import { cdp, highlightAgentTarget } from "./cdp.ts";
@@ -11,7 +11,7 @@ export interface Action {
   resolve(ref: string): BrowserElementRef;
   send<Reply = Params>(method: string, params: Params): Promise<Reply>;
   highlight(target: BrowserElementRef): Promise<void>;
-  /** After scrolling it into view. */
+  /** Scrolls the element into view first. */
   centerOf(target: BrowserElementRef): Promise<{ x: number; y: number }>;
 }
 

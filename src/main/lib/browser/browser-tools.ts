@@ -1,5 +1,5 @@
-// The agent's tools for the managed browser. Each hands its arguments to one operation of the controller, which holds all
-// state and makes most checks.
+// The agent's tools for the managed browser. Each calls one operation of the controller, which holds the state and
+// makes most of the checks.
 import { mkdir } from "node:fs/promises";
 import { dirname, extname } from "node:path";
 import type { CustomToolDefinition, ToolResult } from "@velmora/shared/types/agent-runtime.ts";
@@ -21,7 +21,7 @@ interface BrowserTool {
   description: string;
   parameters?: TProperties;
   run(input: Record<string, unknown>, use: Use): unknown;
-  /** JSON text unless a tool says otherwise. */
+  /** If absent, the result is sent as JSON. */
   toResult?(outcome: never): ToolResult;
 }
 
@@ -29,13 +29,13 @@ type Screenshot = Awaited<ReturnType<BrowserController["screenshot"]>> & { file?
 
 interface Use {
   browser: BrowserController;
-  /** Of the agent session. */
+  /** The id of the agent session. */
   id: string;
   call: AgentCall;
   context: BuiltinToolContext;
 }
 
-/** Also binds the session's browser to the run: its profile, its folders, and who drives it. */
+/** Also sets the profile and the folders of the session's browser, and that the agent uses it. */
 export function buildBrowserTools(context: BuiltinToolContext, managed: ManagedBrowser): CustomToolDefinition[] {
   const { sessionId: id, workspaceId, allowedRoots, triggeredBy = "user" } = context;
   managed.configs.change(id, {
@@ -61,7 +61,7 @@ export function buildBrowserTools(context: BuiltinToolContext, managed: ManagedB
 const WHILE_ASKED =
   "首次使用受管浏览器前，用户要先在浏览器面板里阅读并确认平台账号风险告知，面板正在询问。请先做不需要浏览器的部分，公开信息可以用 WebSearch 和 WebFetch 查；没有别的可做，就请用户确认后告诉你，并结束本轮。用户确认之前不要重试。";
 
-/** What the agent needs of the state. With the whole trace, each step would cost more than the one before it. */
+/** The part of the state that the agent needs. With the whole trace, each step would cost more than the last one. */
 function afterStep(state: BrowserState, { tabId }: AgentCall) {
   const { activeTabId, agentTabId, tabs, activity } = state;
   const tab = [tabId, agentTabId, activeTabId].flatMap(
@@ -75,7 +75,7 @@ async function saveScreenshot(path: string, base64: string): Promise<void> {
   await replaceFile(path, Buffer.from(base64, "base64"));
 }
 
-// --- Arguments: models don't always keep to the schema -----------------------------------------------------------------
+// --- Arguments: models don't always keep to the schema ---------------------------------------------------------------
 
 const maybeText = (value: unknown) => (typeof value === "string" ? value : undefined);
 const asText = (value: unknown) => maybeText(value) ?? "";
@@ -91,7 +91,7 @@ const DOM_ACTIONS = ["focus", "fill", "click", "inspect"] as const;
 const POSITIONS = ["top", "bottom"] as const;
 const FORMATS = ["text", "markdown"] as const;
 
-// --- Schemas -----------------------------------------------------------------------------------------------------------
+// --- Schemas ---------------------------------------------------------------------------------------------------------
 
 const { Optional } = Type;
 const text = (description: string) => Type.String({ description });

@@ -1,4 +1,4 @@
-// Commands of the DevTools protocol to a tab's page, each under a time limit.
+// Sends commands of the DevTools protocol to a tab's page, with a time limit.
 import type { Params } from "../../../host/browser/pipe.ts";
 import type { Tab } from "./model.ts";
 import type { Turn } from "./queue.ts";
@@ -32,19 +32,23 @@ export async function cdp<Reply = Params>(
   }
 }
 
-/** A question of the page would hold up every later command, and so would a site that never answers. */
+/**
+ * Fails if the page waits for an answer to a dialog. Stops a site that doesn't answer. Both would block all further
+ * commands.
+ */
 export function makeReady(tab: Tab): void {
   assertNoQuestion(tab.view.question());
   if (tab.document === "overdue") tab.view.stop();
 }
 
-/** Shows the person what the agent is about to touch. The action goes on without it. */
+/** Highlights the element that the agent is about to use. If that fails, the action goes on. */
 export async function highlightAgentTarget(tab: Tab, backendNodeId: number): Promise<void> {
   clearTimeout(tab.highlightTimer);
   try {
     await cdp({ tab }, "Overlay.enable");
     await cdp({ tab }, "Overlay.highlightNode", { backendNodeId, highlightConfig: HIGHLIGHT });
-    // Past `cdp`: a page that is slow to answer this is no reason to void references. It may also be gone by then.
+    // Not sent with `cdp`, because a slow answer to this would make the agent's references invalid. The page may also
+    // be gone by then.
     const hide = () => tab.view.devtools.send("Overlay.hideHighlight").catch(() => {});
     tab.highlightTimer = setTimeout(hide, ACTION_HIGHLIGHT_DURATION_MS);
   } catch (error) {

@@ -1,20 +1,20 @@
-// The end of tabs and of browser sessions. None of it waits for a tab's queue: what runs there fails at its next step.
+// Closes tabs and browser sessions. This doesn't wait for operations in the tab, which fail at their next step.
 import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import type { Browser, BrowserSession, Tab } from "./model.ts";
 import { buildState, emit, emitClosed, getDisplayTab, getSession } from "./state.ts";
 import { endAgentOperations } from "./time-limits.ts";
 
-/** Tabs of the person and of pages are never reclaimed, so there can be more. */
+/** Only tabs of the agent are closed automatically, so there can be more. */
 export const MAX_BROWSER_TABS = 20;
 
-/** Null when it was the last. */
+/** Returns null if it was the last tab. */
 export function closeTab(browser: Browser, sessionId: string, tabId?: string): BrowserState | null {
   const session = getSession(browser, sessionId);
   removeTab(getDisplayTab(session, tabId));
   return session.tabs.size > 0 ? buildState(session) : null;
 }
 
-/** Also for a page that has ended by itself. */
+/** Also called if the page has ended by itself. */
 export function removeTab(tab: Tab): void {
   const { session } = tab;
   disposeTab(tab);
@@ -42,7 +42,7 @@ export function dispose(browser: Browser): void {
   browser.getOwner = () => null;
 }
 
-/** How many tabs went. The caller pushes the state. */
+/** Returns how many tabs were closed. The caller must tell the page of the new state. */
 export function reclaimExcessAgentTabs(session: BrowserSession): number {
   const idle = [...session.tabs.values()]
     .filter(

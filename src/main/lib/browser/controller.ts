@@ -1,5 +1,5 @@
-// Everything that the agent's tools and the panel can do with the managed browser, on one shared state. Each operation takes
-// the id of an agent session first.
+// All operations of the managed browser for the agent's tools and the panel, which share one state. The first argument
+// is always the id of an agent session.
 import { close, closeTab, dispose } from "./closing.ts";
 import { act, click, drag, fill, hover, press, upload } from "./input.ts";
 import type { BrowserNeeds } from "./managed-browser.ts";

@@ -1,4 +1,4 @@
-// Names the downloads of managed tabs, and tells of them in the trace of the tab that began each.
+// Chooses the names of downloads, and reports them in the trace of the tab that has started them.
 
 import { isLoadableAddress } from "../../../host/partitions/addresses.ts";
 import type { Download, View } from "../../../host/partitions/contract.ts";
@@ -7,7 +7,7 @@ import { assertSafeBrowserDownloadUrl } from "./rules/destinations.ts";
 import { sanitizeDownloadFilename } from "./rules/download-names.ts";
 import { isManagedTabCurrent, trace } from "./state.ts";
 
-/** Null cancels it. */
+/** Returning null cancels the download. */
 export function routeDownload(
   browser: Browser,
   from: View | null,

@@ -1,4 +1,4 @@
-// The agent acts on a page as a person would: with the pointer, the keys and the choice of files.
+// Lets the agent use a page like a person: with the pointer, the keyboard and by choosing files.
 import { setTimeout as pause } from "node:timers/promises";
 import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import { type Action, beginAction } from "./action.ts";
@@ -22,7 +22,7 @@ export async function click(browser: Browser, sessionId: string, ref: string, ca
   return perform(browser, sessionId, call, "click", (turn) => clickRef(turn, ref));
 }
 
-/** A click and the wait for what it brings, with no other operation of the tab between them. */
+/** Clicks and waits for the effect, without any other operation of the tab in between. */
 export async function act(
   browser: Browser,
   sessionId: string,
@@ -62,14 +62,15 @@ export async function drag(browser: Browser, sessionId: string, from: string, to
     await action.send(MOUSE, { ...PRESS, ...start });
     try {
       const end = await action.centerOf(target);
-      // The first move only begins a page's drag. A release that comes before the target has agreed to it drops nothing.
+      // The page begins to drag at the first move. If the button is released before the target has accepted it, nothing
+      // is dropped.
       for (let move = 0; move < DRAG_MOVES; move++) {
         await action.send(MOUSE, { type: "mouseMoved", button: "left", buttons: 1, ...end });
         await pause(DRAG_PAUSE_MS);
       }
       await action.send(MOUSE, { ...RELEASE, ...end });
     } catch (error) {
-      // The page must not be left with a pressed button. The first failure is the one to tell.
+      // Releases the button, so that it doesn't stay pressed in the page. The first error is the one that is reported.
       await cdp({ tab: turn.tab }, MOUSE, { ...RELEASE, ...start }).catch(() => {});
       throw error;
     }
@@ -89,7 +90,7 @@ export async function fill(browser: Browser, sessionId: string, ref: string, tex
     await focusField(action, target);
     const modifiers = browser.platform === "darwin" ? MODIFIERS.command : MODIFIERS.control;
     const selectAll = { key: "a", code: "KeyA", windowsVirtualKeyCode: 65, modifiers };
-    // Without its code the key selects nothing, and on macOS not without the command either.
+    // Without the key's code, nothing is selected. On macOS, the command is needed too.
     await action.send(KEY, { ...selectAll, type: "keyDown", commands: ["selectAll"] });
     await action.send(KEY, { ...selectAll, type: "keyUp" });
     await action.send("Input.insertText", { text });
@@ -107,14 +108,14 @@ export async function press(browser: Browser, sessionId: string, input: string, 
     }
     const { kind: _, ...key } = pressed;
     await cdp(turn, KEY, { ...key, type: "rawKeyDown" });
-    // Forms are sent and lines are broken by the character, not by the key.
+    // Forms are only sent, and new lines only added, if the character is sent as well as the key.
     if (key.key === "Enter") await cdp(turn, KEY, { ...key, type: "char", text: "\r" });
     await cdp(turn, KEY, { ...key, type: "keyUp" });
     return `按下 ${key.key}`;
   });
 }
 
-/** Chooses the files; it sends no form. */
+/** Chooses the files, but doesn't send the form. */
 export async function upload(browser: Browser, sessionId: string, ref: string, paths: string[], call: AgentCall = {}) {
   return perform(browser, sessionId, call, "upload", async (turn) => {
     const action = beginAction(turn);
@@ -129,7 +130,7 @@ export async function upload(browser: Browser, sessionId: string, ref: string, p
   });
 }
 
-/** `steps` give the sentence for the trace. Whether the page did anything about them is not known. */
+/** `steps` returns the text for the trace. It isn't known whether the page has reacted to them. */
 function perform(
   browser: Browser,
   sessionId: string,
@@ -174,7 +175,7 @@ function describeTyping(text: string): string {
 
 interface DomNode {
   nodeName: string;
-  /** Names and values by turns. */
+  /** Names and values in turn. */
   attributes?: string[];
 }
 

@@ -1,5 +1,5 @@
-// The door to the managed browser. Every run and every page request passes here, so it holds only how each session is
-// configured; the controller loads when somebody first needs a browser.
+// Gives all runs and pages access to the managed browser. It only holds the configuration of each session. The
+// controller is loaded when a browser is first needed.
 import type { Host, HostWindow } from "../../../host/host.ts";
 import type { BrowserController } from "./controller.ts";
 import { BrowserSessionConfigs } from "./session-configs.ts";
@@ -9,7 +9,7 @@ export interface BrowserNeeds {
   getMainWindow(): HostWindow | null;
 }
 
-/** The person has not taken note of the risks yet. */
+/** The person hasn't confirmed the notice about risks yet. */
 export class BrowserNotAcceptedError extends Error {}
 
 export class ManagedBrowser {
@@ -31,17 +31,17 @@ export class ManagedBrowser {
     return this.#loading;
   }
 
-  /** Absent while no session has ever had a browser. */
+  /** Undefined if no session has had a browser yet. */
   get loaded(): BrowserController | undefined {
     return this.#controller;
   }
 
-  /** Ends what the session's agent does in the browser. */
+  /** Stops what the session's agent is doing in the browser. */
   cancelSession(sessionId: string): void {
     this.#controller?.cancelSession(sessionId);
   }
 
-  /** For a session that is being deleted. Its profile stays on the disk. */
+  /** Called when a session is deleted. Its profile stays on the disk. */
   forgetSession(sessionId: string): void {
     this.#controller?.close(sessionId);
     this.configs.forget(sessionId);

@@ -1,4 +1,4 @@
-// What the controller holds: a browser session for each agent session that browses, and its tabs.
+// The controller's state: a browser session for each agent session that uses the browser, and its tabs.
 import type { BrowserState, BrowserTraceItem } from "@velmora/shared/types/managed-browser.ts";
 import type { HostWindow, Rect } from "../../../host/host.ts";
 import type { Partition, Partitions, View } from "../../../host/partitions/contract.ts";
@@ -10,13 +10,13 @@ export interface Browser {
   readonly version: string;
   readonly platform: NodeJS.Platform;
   readonly searchOrigins: SearchOrigins;
-  /** The main window as it is now. Tabs outlive its reload and its reopening. */
+  /** Returns the present main window, since tabs stay when it is reloaded or opened again. */
   getOwner(): HostWindow | null;
   readonly configs: BrowserSessionConfigs;
   readonly sessions: Map<string, BrowserSession>;
-  /** The one tab that is on screen. */
+  /** The only tab that is shown. */
   presentation: { sessionId: string; tabId: string } | null;
-  /** Of the newest report that showed or hid a view, in any session. */
+  /** The number of the latest request to show or hide a view, in any session. */
   latestPresentationRevision: number;
 }
 
@@ -27,11 +27,14 @@ export interface BrowserSession {
   readonly tabs: Map<string, Tab>;
   /** The tab that the person sees. */
   activeTabId: string;
-  /** The default target of the agent. */
+  /** The tab that the agent uses by default. */
   agentTabId: string | null;
-  /** Replaced at every stop, so that it never reaches a later run. */
+  /** Replaced after each stop, so that a stop never affects a later run. */
   agentAbortController: AbortController;
-  /** Agent operations that wait or run. While there is one, the session is not pruned. */
+  /**
+   * How many operations of the agent are waiting or running. Until there are none, the session isn't closed
+   * automatically.
+   */
   activeAgentOperationCount: number;
   preserveSessionOnHide: boolean;
   ledger: BrowserTraceItem[];
@@ -44,17 +47,17 @@ export interface Tab {
   readonly view: View;
   readonly state: Pick<BrowserState, "url" | "title" | "loading" | "visible" | "canGoBack" | "canGoForward">;
   readonly refs: Map<string, BrowserElementRef>;
-  /** Advances whenever the document may have changed; references hold for one generation. */
+  /** Increased whenever the document may have changed, which makes the agent's earlier references invalid. */
   generation: number;
-  /** While the next document is awaited the page answers no command. It is overdue once its load has timed out. */
+  /** While the next document is "awaited", the page answers no command. "overdue" means that loading has timed out. */
   document: "there" | "awaited" | "overdue";
-  /** Settles after the last queued operation, and never fails. */
+  /** Resolves after the last operation in the queue. Never fails. */
   commandTail: Promise<unknown>;
-  /** Ends the agent's operations that run or wait here, with the reason that the agent reads. */
+  /** Stops the agent's operations in this tab, with the reason that the agent is told. */
   readonly agentOperations: Set<AbortController>;
-  /** Counts the person's wishes for another page: only the last one is fulfilled. */
+  /** Counts the person's requests for another page, since only the last one is carried out. */
   lastWish: number;
-  /** One of them waits for the agent. */
+  /** True if such a request waits for the agent. */
   isPersonWaiting: boolean;
   isLocalPreview: boolean;
   readonly openedByAgent: boolean;
@@ -66,14 +69,14 @@ export interface Tab {
 
 export interface BrowserElementRef {
   backendNodeId: number;
-  /** Names it in the trace. */
+  /** Describes the element in the trace. */
   label: string;
   editable: boolean;
 }
 
-/** Where an agent operation acts, and what stops it. */
+/** The tab for an operation of the agent, and the signal that stops it. */
 export interface AgentCall {
-  /** The agent's working tab when absent. */
+  /** The agent's present tab by default. */
   tabId?: string;
   signal?: AbortSignal;
 }

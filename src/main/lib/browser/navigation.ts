@@ -1,4 +1,4 @@
-// Loads pages into tabs: for the agent, for the person at the address field, and previews of local files.
+// Loads pages into tabs: for the agent, for the address field, and as previews of local files.
 import { basename } from "node:path";
 import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import { isLoadableAddress, LoadError } from "../../../host/partitions/addresses.ts";
@@ -35,7 +35,7 @@ import {
 } from "./time-limits.ts";
 
 const LOAD_TIMEOUT_MS = 8000;
-/** Until the search engine's page begins. Where it is blocked, it doesn't refuse: it never answers. */
+/** How long to wait for the search engine. Where it is blocked, it never answers. */
 const GOOGLE_DEFAULT_LOAD_TIMEOUT_MS = 3000;
 
 export async function navigate(
@@ -65,7 +65,7 @@ export async function navigateDisplay(
   return goTo({ tab }, input);
 }
 
-/** The person waits while the agent is at work in the tab, and is told so. Asking a second time ends the agent's work. */
+/** If the agent is working in the tab, the person is told to wait. A second request stops the agent's work. */
 function tellOrEndWait(tab: Tab): void {
   if (tab.agentOperations.size === 0) return;
   if (tab.isPersonWaiting) {
@@ -75,7 +75,7 @@ function tellOrEndWait(tab: Tab): void {
   }
 }
 
-/** The panel opens: a blank tab of the person's gets the new-tab page. */
+/** Called when the panel is opened. If the person's tab is empty, it gets the new-tab page. */
 export async function open(browser: Browser, sessionId: string): Promise<BrowserState> {
   const session = getOrCreateSession(browser, sessionId, "user");
   markUserBrowserContext(session);
@@ -92,7 +92,7 @@ export async function previewOpen(
   call: AgentCall = {},
 ): Promise<BrowserState> {
   if (allowedRoots.length > 0) browser.configs.change(sessionId, { allowedRoots });
-  // First: a refused path must not open a browser, and with it the risk notice.
+  // Checked first, so that a path that isn't allowed doesn't open a browser and show the notice about risks.
   const { url, filePath } = createAuthorizedPreviewUrl(path, browser.configs.get(sessionId).allowedRoots, baseFolder);
   const session = getOrCreateSession(browser, sessionId);
   return asAgent(session, call.signal, (signal) => {
@@ -117,7 +117,7 @@ export const goBackDisplay = atOnce((view) => view.canGoBack() && view.goBack())
 export const goForwardDisplay = atOnce((view) => view.canGoForward() && view.goForward());
 export const reloadDisplay = atOnce((view) => view.reload());
 
-/** Neither queued nor awaited: the page's events tell the rest. */
+/** These steps aren't queued or awaited. The page's events report their effect. */
 function atOnce(step: (view: View) => unknown) {
   return (browser: Browser, sessionId: string): BrowserState => {
     const tab = getDisplayTab(getOrCreateSession(browser, sessionId));
@@ -156,7 +156,7 @@ function hostOf(url: string): string {
   return host || (protocol === "about:" ? url : protocol);
 }
 
-/** `load` gives the sentence of its success. */
+/** `load` returns the text for the trace if it succeeds. */
 async function traceLoad(
   tab: Tab,
   summaries: { stopped: string; failed: string },
@@ -174,7 +174,7 @@ async function traceLoad(
   return buildState(tab.session);
 }
 
-/** With the address that was loaded. Only a time-out leads to the fallback; a refusal is an answer. */
+/** Returns the address that was loaded. The fallback is only used after a time-out. */
 async function loadUrlWithFallback(
   turn: Turn,
   { url, fallbackUrl }: BrowserDestination,

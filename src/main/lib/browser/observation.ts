@@ -1,4 +1,5 @@
-// The agent reads a page through its accessibility tree, and gets references to act on. Only the newest ones hold.
+// Reads a page for the agent through its accessibility tree. The agent gets references to elements, of which only the
+// latest are valid.
 import { cdp } from "./cdp.ts";
 import type { AgentCall, Browser, Tab } from "./model.ts";
 import { inAgentTab, type Turn } from "./queue.ts";

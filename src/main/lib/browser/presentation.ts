@@ -1,5 +1,5 @@
-// Which tab is on screen. The page reports where its panel has room; at most one view of all sessions is shown there.
-// Browsers that nobody looks at are closed when there are too many.
+// Shows at most one tab of all sessions, in the place that the page reports for its panel. If there are too many
+// browsers, those that nobody looks at are closed.
 import type { BrowserLayout } from "@velmora/shared/types/managed-browser.ts";
 import { close } from "./closing.ts";
 import type { Browser, BrowserSession, Tab } from "./model.ts";
@@ -24,7 +24,7 @@ export function setLayout(browser: Browser, report: BrowserLayout): void {
     if (hideTabView(tab)) emit(session);
     return;
   }
-  // An older "show" never undoes a newer report, of whichever session.
+  // Ignores a request that is older than the latest one, whatever session that was for.
   if (revision <= browser.latestPresentationRevision) return;
   browser.latestPresentationRevision = revision;
   const { round } = Math;
@@ -78,7 +78,7 @@ function isBackgroundSession(session: BrowserSession): boolean {
   return [...session.tabs.values()].every(({ state }) => !state.visible);
 }
 
-/** Shows the tab in place of every other. Gives the sessions whose state has changed by it. */
+/** Shows this tab and hides all others. Returns the sessions whose state has changed. */
 function present(tab: Tab): Set<BrowserSession> {
   const { session, tabId, view, lastBounds } = tab;
   const { browser, sessionId } = session;
@@ -96,7 +96,7 @@ function present(tab: Tab): Set<BrowserSession> {
   return changed;
 }
 
-/** True when it was visible. */
+/** Returns whether it was visible. */
 function hideTabView({ view, state }: Tab): boolean {
   const wasVisible = state.visible;
   view.hide();

@@ -1,22 +1,22 @@
-// A tab's operations run one after another. Those of the agent can be stopped, and hold a lease that keeps their session from
-// being pruned.
+// Runs the operations of a tab one after another. Those of the agent can be stopped, and keep their session from being
+// closed automatically.
 import type { AgentCall, Browser, BrowserSession, Tab } from "./model.ts";
 import { pruneBackgroundSessions } from "./presentation.ts";
 import { getOrCreateSession } from "./sessions.ts";
 import { assertRiskDisclaimerAcknowledged, getAgentTab, invalidateTabDocument, trace } from "./state.ts";
 import { throwIfBrowserOperationAborted, withBrowserCdpTimeout } from "./time-limits.ts";
 
-/** The start of a browser has a limit of its own, so that a slow computer is not taken for a slow site. */
+/** Separate from the limit for loading pages, so that a slow computer isn't taken for a slow site. */
 const START_LIMIT_MS = 60_000;
 
-/** An operation at its turn. */
+/** An operation that is running now. */
 export interface Turn {
   readonly tab: Tab;
-  /** Absent for the person's own. */
+  /** Absent for operations of the person. */
   readonly signal?: AbortSignal;
 }
 
-/** The usual way of an agent operation: to its tab, past the risk notice, into the queue. */
+/** Runs an operation of the agent: checks the notice about risks, and waits until the tab is free. */
 export function inAgentTab<Result>(
   browser: Browser,
   sessionId: string,
@@ -31,7 +31,7 @@ export function inAgentTab<Result>(
   });
 }
 
-/** Holds a lease for just as long as the work lasts, its preparations included. */
+/** Keeps the session from being closed until the work is done, including its preparations. */
 export async function asAgent<Result>(
   session: BrowserSession,
   given: AbortSignal | undefined,
@@ -67,7 +67,7 @@ export function runTabOperation<Result>(given: Turn, task: (turn: Turn) => Promi
   return step;
 }
 
-/** For the stop of a run. What was sent to the page is not undone. */
+/** Called when a run is stopped. What was already sent to the page isn't undone. */
 export function cancelSession(browser: Browser, sessionId: string): void {
   const session = browser.sessions.get(sessionId);
   if (!session) return;

@@ -1,4 +1,5 @@
-// A picture of the visible part of a page. One that the model's service would refuse is not handed on.
+// Takes a picture of the visible part of a page. If it isn't valid, the agent gets an error, since the model's service
+// would refuse it.
 import { isValidImageBytes } from "../media/image-content-validation.ts";
 import { makeReady } from "./cdp.ts";
 import type { AgentCall, Browser } from "./model.ts";
@@ -11,7 +12,7 @@ const NO_LAYOUT = "：浏览器页面尚未完成可捕获布局";
 
 const FAULTS: readonly [name: string, reason: string, applies: (png: Buffer) => boolean][] = [
   ["截图为空", NO_LAYOUT, (png) => png.length === 0],
-  // Width and height stand in the first chunk.
+  // The first part of a PNG contains its width and height.
   ["截图尺寸无效", NO_LAYOUT, (png) => png.length >= 24 && png.readUInt32BE(16) * png.readUInt32BE(20) === 0],
   ["截图 PNG 数据无效", "", (png) => !isValidImageBytes("image/png", png)],
 ];

@@ -1,4 +1,4 @@
-// Runs the fixed page scripts and the agent's own. They act on whatever document the tab holds at their turn.
+// Runs the program's scripts and the agent's own in pages, in whatever document the tab has at that time.
 import { cdp } from "./cdp.ts";
 import type { AgentCall, Browser } from "./model.ts";
 import { inAgentTab, type Turn } from "./queue.ts";
@@ -48,7 +48,7 @@ export const evaluate = pageOperation(
   (script) => `执行页面 JavaScript（${script.length} 字符）`,
 );
 
-/** In the page's own world, as if the person had just clicked. */
+/** Runs in the page's own context, as if the person had just clicked. */
 export async function executePageExpression(turn: Turn, expression: string): Promise<unknown> {
   const request = { expression, awaitPromise: true, returnByValue: true, userGesture: true };
   const reply = await cdp<EvaluationReply>(turn, "Runtime.evaluate", request);
@@ -60,10 +60,10 @@ export async function executePageExpression(turn: Turn, expression: string): Pro
 }
 
 const PDF = "这是 PDF 文件，网页工具读不到它的文字。请先下载（例如用 curl），再用 read 阅读。";
-/** A page that is still busy with itself is not waited for. */
+/** Short, so that a page that is busy doesn't delay the operation. */
 const KIND_LIMIT_MS = 1000;
 
-/** What the agent is told of a document that only looks like an empty page. */
+/** Explains to the agent why a document seems to be empty. */
 export async function nameUnreadableDocument({ tab, signal }: Turn): Promise<string | null> {
   const ask = () => tab.view.devtools.send("Runtime.evaluate", { expression: "document.contentType" });
   try {
@@ -75,7 +75,10 @@ export async function nameUnreadableDocument({ tab, signal }: Turn): Promise<str
   }
 }
 
-/** `build` checks the input, before any browser is touched. A page's own "not found" is a result. */
+/**
+ * `build` checks the input before a browser is opened. If the page doesn't contain the element, that is a normal
+ * result.
+ */
 function pageOperation<Input>(action: string, build: (input: Input) => string, describe: (input: Input) => string) {
   return async (browser: Browser, sessionId: string, input: Input, call: AgentCall = {}) => {
     const expression = build(input);
@@ -83,7 +86,7 @@ function pageOperation<Input>(action: string, build: (input: Input) => string, d
       const { tab } = turn;
       const unreadable = action === "extract" && (await nameUnreadableDocument(turn));
       const result = unreadable ? { ok: false, error: unreadable } : await executePageExpression(turn, expression);
-      // Reading is its own proof.
+      // An operation that only reads needs no further check.
       trace(tab, action, describe(input), action === "extract" ? "verified" : "dispatched");
       return { tabId: tab.tabId, url: tab.state.url, result };
     });

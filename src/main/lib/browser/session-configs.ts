@@ -1,14 +1,14 @@
-// How the browser of each agent session is set up. Runs and pages say it before the session has a browser.
+// The configuration of the browser for each agent session. Runs and pages set it, possibly before there is a browser.
 import type { BrowserExecutionSource } from "@velmora/shared/types/managed-browser.ts";
 
 export interface BrowserSessionConfig {
   profileKey: string;
-  /** Where previews and uploads may come from. */
+  /** Previews and uploads are only allowed from these folders. */
   allowedRoots: readonly string[];
   executionSource: BrowserExecutionSource;
 }
 
-/** All sessions of a workspace share their sign-ins. */
+/** All sessions of a workspace share their logins. */
 export function resolveBrowserProfileKey(workspaceId: string | undefined, sessionId: string): string {
   return workspaceId ? `workspace:${workspaceId}` : `session:${sessionId}`;
 }
@@ -21,7 +21,7 @@ export class BrowserSessionConfigs {
     return this.#configs.get(sessionId) ?? { profileKey, allowedRoots: [], executionSource: "user" };
   }
 
-  /** What is not given stays. A browser that is open follows at once, but keeps its partition. */
+  /** Changes only the given members. This also applies to an open browser, except for its profile. */
   change(sessionId: string, change: Partial<BrowserSessionConfig>): void {
     const before = this.get(sessionId);
     this.#configs.set(sessionId, {

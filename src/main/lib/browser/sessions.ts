@@ -1,4 +1,4 @@
-// The beginning of browser sessions and tabs, and the guards on what their pages do by themselves.
+// Creates browser sessions and tabs, and controls what their pages can do by themselves.
 import { isLoadableAddress } from "../../../host/partitions/addresses.ts";
 import type { View } from "../../../host/partitions/contract.ts";
 import { removeTab } from "./closing.ts";
@@ -22,10 +22,10 @@ import {
 } from "./state.ts";
 import { describeQuestion, endAgentOperations } from "./time-limits.ts";
 
-/** Whose tab it is. A preview is the agent's too; a popup comes with its page. */
+/** Who has opened the tab. Previews belong to the agent, and popups to the page that has opened them. */
 export type TabKind = "user" | "agent" | "preview" | { popup: View };
 
-/** With at least one tab. Its state is pushed, which opens the panel. */
+/** Returns a session with at least one tab. The new state opens the panel. */
 export function getOrCreateSession(browser: Browser, sessionId: string, firstTab: TabKind = "agent"): BrowserSession {
   const session = takeSession(browser, sessionId);
   if (session.tabs.size === 0) createTab(session, firstTab);
@@ -33,7 +33,7 @@ export function getOrCreateSession(browser: Browser, sessionId: string, firstTab
   return session;
 }
 
-/** A new one has no tab yet: the caller makes it at once. */
+/** A new session has no tab yet, so the caller must create one at once. */
 export function takeSession(browser: Browser, sessionId: string): BrowserSession {
   const known = browser.sessions.get(sessionId);
   if (known) return known;

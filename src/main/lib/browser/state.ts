@@ -1,4 +1,4 @@
-// Finding sessions and tabs, the trace of what was done, and the state that the page is told after every change.
+// Finds sessions and tabs, records what was done, and tells the page after each change.
 import { hasAcknowledgedBrowserRiskDisclaimer } from "@velmora/shared/config/browser-risk-notice.ts";
 import type { BrowserClosedNotice, BrowserState, BrowserTraceItem } from "@velmora/shared/types/managed-browser.ts";
 import type { HostWindow } from "../../../host/host.ts";
@@ -55,13 +55,13 @@ export function isBlankUrl(url: string): boolean {
   return url === "" || url === "about:blank";
 }
 
-// --- The risk notice ---------------------------------------------------------------------------------------------------
+// --- The risk notice -------------------------------------------------------------------------------------------------
 
 export function isRiskAcknowledged(): boolean {
   return hasAcknowledgedBrowserRiskDisclaimer(getSettings());
 }
 
-/** A page of the session's own files needs no notice. */
+/** Not needed for pages from the session's own files. */
 export function assertRiskDisclaimerAcknowledged(tab?: Tab): void {
   if (isRiskAcknowledged() || (tab && isLocalPreviewPage(tab))) return;
   throw new BrowserNotAcceptedError("首次使用受管浏览器前，请在浏览器面板阅读并确认平台账号风险告知后重试。");
@@ -71,9 +71,9 @@ function isLocalPreviewPage({ isLocalPreview, view }: Tab): boolean {
   return isLocalPreview && isAuthorizedPreviewProtocol(view.url());
 }
 
-// --- Trace and state ---------------------------------------------------------------------------------------------------
+// --- Trace and state -------------------------------------------------------------------------------------------------
 
-/** Never give it what was typed, a script, or the name of an uploaded file. */
+/** `summary` must never contain what was typed, a script, or the name of an uploaded file. */
 export function trace(
   tab: Tab,
   action: string,

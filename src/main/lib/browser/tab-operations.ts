@@ -1,4 +1,4 @@
-// Listing, opening and choosing tabs. The tab that the person sees and the one in which the agent works are chosen apart.
+// Lists, opens and chooses tabs. The person's tab and the agent's tab are independent.
 import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import { MAX_BROWSER_TABS, reclaimExcessAgentTabs } from "./closing.ts";
 import type { Browser, Tab } from "./model.ts";
@@ -57,7 +57,7 @@ export function selectTab(browser: Browser, sessionId: string, tabId: string): B
 }
 
 function openTab(browser: Browser, sessionId: string, kind: "agent" | "user"): { tab: Tab; reclaimed: number } {
-  // The refusal points to the panel, which a blank tab opens.
+  // Opens the panel with an empty tab, since the error asks the person to confirm the notice there.
   if (!isRiskAcknowledged()) getOrCreateSession(browser, sessionId, kind);
   assertRiskDisclaimerAcknowledged();
   const session = takeSession(browser, sessionId);

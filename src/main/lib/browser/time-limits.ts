@@ -1,4 +1,4 @@
-// How a step in a page ends when it does not end by itself: its time is up, or the run is stopped.
+// Ends a step in a page if it takes too long or the run is stopped.
 import type { Tab } from "./model.ts";
 
 export const DEFAULT_TIMEOUT_MS = 8000;
@@ -21,7 +21,7 @@ export class BrowserOperationAbortedError extends Error {
 
 const QUESTION_LENGTH = 200;
 
-/** Only the person answers a page. */
+/** Only the person can answer a page's dialog. */
 export function describeQuestion(message: string): string {
   const text = message.length > QUESTION_LENGTH ? `${message.slice(0, QUESTION_LENGTH).toWellFormed()}…` : message;
   return `页面弹出了提示框“${text}”，请用户在浏览器面板里回答；自己的预览页可以重新打开。`;
@@ -31,7 +31,7 @@ export function assertNoQuestion(message: string | null): void {
   if (message !== null) throw new BrowserOperationAbortedError(describeQuestion(message));
 }
 
-/** `reason` is what the agent reads. */
+/** `reason` is the error that the agent gets. */
 export function endAgentOperations({ agentOperations }: Pick<Tab, "agentOperations">, reason: string): void {
   for (const ending of agentOperations) ending.abort(new BrowserOperationAbortedError(reason));
 }
@@ -45,7 +45,7 @@ function toAbortedError({ reason }: AbortSignal): BrowserOperationAbortedError {
   return reason instanceof BrowserOperationAbortedError ? reason : new BrowserOperationAbortedError();
 }
 
-/** The step itself goes on; a late answer is ignored. */
+/** The step itself isn't cancelled. If it answers later, that is ignored. */
 export async function withBrowserCdpTimeout<Result>(
   step: () => Promise<Result>,
   label: string,

@@ -1,4 +1,4 @@
-// Waits until a page has an address, a text or an element. A wait whose time runs out is a result, not an error.
+// Waits until a page has a certain address, text or element. If the time is up, that is a result and not an error.
 import { setTimeout as pause } from "node:timers/promises";
 import { BROWSER_WORDS } from "../../../host/partitions/browser-words.ts";
 import type { AgentCall, Browser } from "./model.ts";
@@ -55,7 +55,7 @@ export async function waitForCondition(
   return { tabId: tab.tabId, url: tab.state.url, title: tab.state.title, matched };
 }
 
-/** Not yet, while one document replaces another: the next page is often what is waited for. */
+/** False while a new document is being loaded, since the agent often waits for the next page. */
 async function isMet(turn: Turn, expression: string): Promise<boolean> {
   const { tab } = turn;
   if (tab.document !== "there" && tab.view.alive()) return false;

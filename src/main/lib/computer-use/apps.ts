@@ -1,4 +1,4 @@
-// The applications that computer use may operate: listed, found by their process, and on Windows opened.
+// Finds the applications that computer use may control, and opens them on Windows.
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync } from "node:fs";
@@ -14,7 +14,7 @@ export interface ComputerUseApp {
   name: string;
   appId: string;
   active: boolean;
-  /** Only of a WeChat whose main window is in the tray or minimised. */
+  /** Only for WeChat, if its main window is minimised or in the tray. */
   backgroundWindows?: { window_id: number; title: string }[];
 }
 
@@ -22,9 +22,9 @@ export type OpenableApp = "edge" | "notepad";
 
 export interface Apps {
   list(signal: AbortSignal, withBackgroundWechat?: boolean): Promise<ComputerUseApp[]>;
-  /** Fails when no application has this process. */
+  /** Fails if no application has this process. */
   resolve(pid: number, signal: AbortSignal): Promise<ComputerUseApp>;
-  /** Gives the new process, where it is known. */
+  /** Returns the new process if it is known. */
   launch(app: OpenableApp, url: string | undefined, signal: AbortSignal): Promise<number | undefined>;
 }
 

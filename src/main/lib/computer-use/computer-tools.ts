@@ -1,4 +1,5 @@
-// The agent's tools for operating other applications. All that touch the desktop wait for their turn, and show it in the overlay.
+// The agent's tools for controlling other applications. Those that use the desktop run one after another, and are shown
+// in the overlay.
 import type { CustomToolDefinition, ToolResult } from "@velmora/shared/types/agent-runtime.ts";
 import { checkArguments } from "../tools/check-arguments.ts";
 import type { Desktop } from "./desktop.ts";
@@ -77,7 +78,7 @@ export function buildPiComputerUseTools(
     return { name, label, description, parameters: PARAMETERS[name], execute };
   }
 
-  /** The agent loop has held the arguments against the schema. */
+  /** The agent loop has already checked the arguments. */
   function inTurn<Name extends ComputerTool>(
     name: Name,
     operate: (turn: Turn, input: Input<Name>) => Promise<ToolResult>,

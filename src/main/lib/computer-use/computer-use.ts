@@ -1,4 +1,4 @@
-// The door to computer use. Runs, pages and the quit pass here; all else loads when somebody first needs it.
+// Gives runs, pages and the quit access to computer use. All the rest is loaded when it is first needed.
 import type { ComputerUseStatus } from "@velmora/shared/types/computer-use.ts";
 import type { Host } from "../../../host/host.ts";
 import type { Desktop } from "./desktop.ts";
@@ -15,7 +15,7 @@ export class ComputerUse {
     this.#host = host;
   }
 
-  /** Starts no driver. */
+  /** Doesn't start the driver. */
   load(): Promise<Desktop> {
     this.#loading ??= import("./desktop.ts").then(({ createDesktop }) => {
       this.#desktop = createDesktop(this.#host, this.#findPlatform());
@@ -24,13 +24,13 @@ export class ComputerUse {
     return this.#loading;
   }
 
-  /** The driver also runs on Linux, where a test start may thus play one of the supported systems. */
+  /** The driver also runs on Linux, so tests can pretend to be on one of the supported systems. */
   #findPlatform(): NodeJS.Platform {
     const { test, platform } = this.#host.app;
     return (test && (process.env.VELMORA_TEST_COMPUTER_PLATFORM as NodeJS.Platform | undefined)) || platform;
   }
 
-  /** As last asked for. */
+  /** The result of the last check. */
   get cachedStatus(): ComputerUseStatus {
     return this.#desktop?.driver.cachedStatus ?? initialStatus(this.#findPlatform());
   }
@@ -43,7 +43,7 @@ export class ComputerUse {
     return (await this.load()).driver.requestPermissions();
   }
 
-  /** Without a session: of all. */
+  /** Hides it for all sessions if none is given. */
   hideOverlay(sessionId?: string): void {
     if (sessionId === undefined) this.#desktop?.overlay.clear();
     else this.#desktop?.overlay.hide(sessionId);

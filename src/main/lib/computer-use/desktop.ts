@@ -1,4 +1,4 @@
-// All that the computer tools work with. There is one for the whole program, as there is one mouse and one keyboard.
+// What all computer tools use. It exists once, since there is only one mouse and one keyboard.
 import { runProgram } from "../../../host/run-program.ts";
 import { type Apps, createApps } from "./apps.ts";
 import type { ComputerUseHost } from "./computer-use.ts";
@@ -15,7 +15,7 @@ export interface Desktop {
   apps: Apps;
   wechat: WechatWindows;
   overlay: Overlay;
-  /** The person's Desktop folder. */
+  /** The path of the person's Desktop folder. */
   folder(): Promise<string>;
 }
 

@@ -1,4 +1,4 @@
-// The core's line to the driver's process.
+// The core's connection to the process of the driver.
 import { join } from "node:path";
 import type { Utility } from "../../../host/host.ts";
 import type { DriverArguments, DriverModule, DriverTool } from "./driver.ts";
@@ -6,7 +6,7 @@ import type { DriverArguments, DriverModule, DriverTool } from "./driver.ts";
 export type DriverOrder =
   | { kind: "load" | "read-permissions" | "request-permissions" | "create" | "shutdown" }
   | { kind: "call"; tool: DriverTool; args: DriverArguments }
-  /** Of the request with the same id. */
+  /** Aborts the request with the same id. */
   | { kind: "abort" };
 
 export interface DriverRequest {
@@ -17,11 +17,11 @@ export interface DriverRequest {
 export type DriverReply = { id: number; result: unknown } | { id: number; error: string };
 
 const ENTRY = join(import.meta.dirname, "driver-process.ts");
-/** What hasn't ended by then is ended with its process, so that no typing goes on. */
+/** If the driver hasn't stopped after this time, its process is killed, so that it doesn't go on typing. */
 const STOP_LIMIT_MS = 2000;
 const PROCESS_ENDED = "电脑操作组件已退出，本次操作可能只执行了一部分；请先重新观察窗口，再继续。";
 
-/** Fails when the component can't be loaded. */
+/** Fails if the component can't be loaded. */
 export async function forkDriverModule(utility: Utility): Promise<DriverModule> {
   const child = utility.fork(ENTRY, { name: "Velmora Computer Use", env: process.env as Record<string, string> });
   const waiting = new Map<number, PromiseWithResolvers<unknown>>();

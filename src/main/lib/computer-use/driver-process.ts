@@ -1,18 +1,20 @@
-// The process that holds the driver: a fault in its native code ends this process, and not the program.
+// The process of the driver. If its native code crashes, only this process ends, and not the program.
 import * as component from "@trycua/cua-driver";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { connectToParent } from "../../../host/utility/parent.ts";
 import type { ComputerUseDriverResult, DriverArguments, DriverTool } from "./driver.ts";
 import type { DriverOrder, DriverReply, DriverRequest } from "./driver-client.ts";
 
-/** What follows the count would hide the snapshot from `screenshot-pruning.ts`. */
+/** The rest of the line is removed, because `screenshot-pruning.ts` would not recognise it. */
 const HEADER = /^(window_id=\d+ pid=\d+ elements=\d+)[^\r\n]*/;
 
-/** An abort only makes the driver stop waiting: its input goes on. These are over in a moment, and are left to end. */
+/**
+ * After an abort, the driver no longer waits, but its input goes on. These take only a moment, so they aren't aborted.
+ */
 const SHORT_INPUTS: readonly DriverTool[] = ["click", "set_value", "press_key", "hotkey", "scroll"];
 
 let driver: ReturnType<typeof component.CuaDriver.create> | undefined;
-/** By tool. The driver refuses every other argument, and each system's has different ones. */
+/** The arguments of each tool. They differ between systems, and the driver refuses all others. */
 let knownArguments = new Map<string, string[]>();
 const running = new Map<number, AbortController>();
 
@@ -57,7 +59,7 @@ async function call(tool: DriverTool, args: DriverArguments, signal: AbortSignal
   const known = Object.entries(args).filter(([name]) => knownArguments.get(tool)?.includes(name));
   const result = await driver!
     .callTool(tool, JSON.stringify(Object.fromEntries(known)), SHORT_INPUTS.includes(tool) ? undefined : { signal })
-    // Nothing tells whether it has stopped typing. Left without an answer, the core ends this process.
+    // Nobody knows whether the driver has stopped typing. So there is no answer, and the core then ends this process.
     .catch((error) => (tool === "type_text" && signal.aborted ? new Promise<never>(() => {}) : Promise.reject(error)));
   const { isError, text, errorCode, structuredJson, rawJson, images } = result;
   return {
@@ -65,7 +67,7 @@ async function call(tool: DriverTool, args: DriverArguments, signal: AbortSignal
     text: text.replace(HEADER, "$1"),
     errorCode,
     structuredJson,
-    // It would carry every screenshot a second time.
+    // Left out if there is a structured result, since it would contain every screenshot a second time.
     rawJson: structuredJson === undefined ? rawJson : undefined,
     images,
   };
@@ -76,7 +78,7 @@ async function shutdown(): Promise<void> {
     await driver?.shutdown();
   } finally {
     if (driver && component.CuaDriver.instanceOf(driver)) driver.uniffiDestroy();
-    // By itself, so that the applications it has opened stay.
+    // The process ends itself, so that the applications that it has opened stay open.
     process.exit();
   }
 }

@@ -1,4 +1,5 @@
-// The one owner of the driver: loads it on first need, tells whether it can work here, and makes a new one when it is gone.
+// Manages the driver: loads it when it is first needed, reports whether it can be used here, and starts a new one if it
+// has ended.
 import type { ComputerUseStatus } from "@velmora/shared/types/computer-use.ts";
 import type { ComputerUseDriverResult, DriverArguments, DriverModule, DriverTool } from "./driver.ts";
 import { initialStatus } from "./status.ts";
@@ -11,13 +12,13 @@ const GRANTED = { accessibility: true, screenRecording: true };
 export interface DriverNeeds {
   platform: NodeJS.Platform;
   loadModule(): Promise<DriverModule>;
-  /** For tests of the pages: available, without asking the system. */
+  /** For tests of the pages: reports the permissions as granted, without asking the system. */
   assumesPermissions?: boolean;
 }
 
 interface Loaded {
   module: Promise<DriverModule>;
-  /** The same module, once it holds a driver. */
+  /** The same module, after its driver was created. */
   driver?: Promise<DriverModule>;
 }
 
@@ -49,13 +50,16 @@ export class DriverService {
       if (platform === "darwin" && !assumesPermissions) await (await this.#load().module).requestPermissions();
       await this.#getDriver();
     } catch (error) {
-      // The status tells the person.
+      // Only logged, since the status tells the person.
       console.warn("[电脑操作] 请求权限失败:", error);
     }
     return this.getStatus();
   }
 
-  /** Opens the driver's session first, so that it also works after `endSession`. A refusal fails with the driver's words. */
+  /**
+   * Starts the driver's session first, so that it can also be called after `endSession`. If the driver refuses, the
+   * error has its text.
+   */
   async call(tool: DriverTool, args: DriverArguments, signal?: AbortSignal): Promise<ComputerUseDriverResult> {
     const driver = await this.#getDriver();
     signal?.throwIfAborted();
@@ -65,7 +69,7 @@ export class DriverService {
     return unlessRefused(tool, await driver.callTool(tool, args, signal));
   }
 
-  /** Makes no driver. One that is gone has no session left either. */
+  /** Doesn't start a driver. If the driver has ended, so has its session. */
   async endSession(session: string, signal?: AbortSignal): Promise<void> {
     const loaded = this.#loaded;
     try {
@@ -80,7 +84,7 @@ export class DriverService {
   async shutdown(): Promise<void> {
     const loaded = this.#loaded;
     this.#loaded = undefined;
-    // Whoever needed the driver has heard of a failure, and it is given up either way.
+    // A failure was reported when the driver was needed. It is given up in any case.
     await loaded?.module.then((module) => module.shutdown()).catch(() => {});
   }
 

@@ -1,7 +1,7 @@
-// The computer-use driver as the core sees it: an outside component with a native part, which reads and operates windows.
+// The interface of the driver, an external component with native code that reads and controls windows.
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 
-/** The only tools of the driver that are ever called. It has many more, and no model may name one. */
+/** The only tools of the driver that are called. It has many more, which models can't use. */
 export type DriverTool =
   | "start_session"
   | "end_session"
@@ -16,7 +16,7 @@ export type DriverTool =
   | "hotkey"
   | "scroll";
 
-/** Members without a value are left out. */
+/** Members with the value undefined are left out. */
 export type DriverArguments = Record<string, unknown>;
 
 export interface ComputerUseDriverResult {
@@ -24,7 +24,7 @@ export interface ComputerUseDriverResult {
   text: string;
   errorCode?: string;
   structuredJson?: string;
-  /** Counts only where there is no structured result. */
+  /** Only used if there is no structured result. */
   rawJson?: unknown;
   images: { dataBase64: string; mimeType: string }[];
 }
@@ -34,21 +34,24 @@ export interface MacOsPermissions {
   screenRecording: boolean;
 }
 
-/** The loaded component. It holds one driver at most. */
+/** The loaded component, which can have one driver. */
 export interface DriverModule {
   readPermissions(): Promise<MacOsPermissions>;
   requestPermissions(): Promise<void>;
-  /** Gives the driver's version. */
+  /** Returns the driver's version. */
   createDriver(): Promise<string>;
-  /** A refusal is a result. Over only when the driver has stopped acting, also after `signal` has fired. */
+  /**
+   * If the driver refuses, that is a result. Resolves only when the driver has stopped acting, even if `signal` has
+   * fired.
+   */
   callTool(tool: DriverTool, args: DriverArguments, signal?: AbortSignal): Promise<ComputerUseDriverResult>;
   /** Ends the driver and the module. */
   shutdown(): Promise<void>;
-  /** Settles when the module can no longer be used, for whatever reason. */
+  /** Resolves when the module can't be used any more, for any reason. */
   ended: Promise<void>;
 }
 
-/** Undefined when there is none, or it is no JSON. */
+/** Undefined if there is no structured result or it isn't JSON. */
 export function readStructured({ structuredJson }: ComputerUseDriverResult): unknown {
   try {
     return structuredJson === undefined ? undefined : JSON.parse(structuredJson);
@@ -62,7 +65,7 @@ export function parseStructuredJson(result: ComputerUseDriverResult): Record<str
   return isRecord(structured) ? structured : {};
 }
 
-/** The records in a list of the structured result. */
+/** Returns the objects in a list of the structured result. */
 export function listIn(result: ComputerUseDriverResult, name: string): Record<string, unknown>[] {
   const list = parseStructuredJson(result)[name];
   return Array.isArray(list) ? list.filter(isRecord) : [];

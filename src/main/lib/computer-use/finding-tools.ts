@@ -1,4 +1,4 @@
-// The tools that find an application and its window. Where more than one fits, the model gets the candidates and chooses.
+// The tools that find an application and its window. If there are several, the model gets a list and chooses.
 import { setTimeout as pause } from "node:timers/promises";
 import type { ToolResult } from "@velmora/shared/types/agent-runtime.ts";
 import { type ComputerUseApp, NOTEPAD_ID, type OpenableApp } from "./apps.ts";
@@ -135,7 +135,7 @@ function isProcessOf(app: OpenableApp, { name, appId }: ComputerUseApp): boolean
   return name.toLowerCase() === EXECUTABLES[app] || id.endsWith(`\\${EXECUTABLES[app]}`);
 }
 
-/** Without a keyword, everything fits. */
+/** Without a keyword, always true. */
 function hasKeyword(text: string, keyword = ""): boolean {
   return text.toLowerCase().includes(keyword.trim().toLowerCase());
 }

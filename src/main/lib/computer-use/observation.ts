@@ -1,4 +1,4 @@
-// Reading a window, and the form in which the driver's results reach the model.
+// Reads windows, and converts the driver's results for the model.
 import type { ToolResult } from "@velmora/shared/types/agent-runtime.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
@@ -10,9 +10,9 @@ const DEFAULT_MAX_ELEMENTS = 240;
 const DEFAULT_MAX_DEPTH = 25;
 const VISUAL_FALLBACK = "控件树为空，已自动补充当前窗口截图；请使用这张截图定位，无需再次请求相同截图。";
 
-/** One tool call while it is its turn on the desktop. */
+/** A tool call that may use the desktop now. */
 export interface Turn extends Desktop {
-  /** The agent's session, which is also the driver's. */
+  /** The agent's session id, which the driver uses as well. */
   session: string;
   signal: AbortSignal;
 }
@@ -23,7 +23,7 @@ export interface WindowAddress {
   session: string;
 }
 
-/** What to read of a window. Tools ask for it before they act, since it may fail. */
+/** The arguments for reading a window. This may fail, so tools call it before they act. */
 export function observationArgs(fields: ObservationFields = {}, screenshotByDefault = false): DriverArguments {
   const { query, includeAccessibilityTree: withTree = true, maxElements, maxDepth } = fields;
   const withScreenshot = fields.includeScreenshot ?? (!withTree || screenshotByDefault);
@@ -62,7 +62,10 @@ function hasEmptyTree(state: ComputerUseDriverResult): boolean {
   return String(degraded_reason).startsWith("ax_tree_empty") && (total_element_count ?? element_count) === 0;
 }
 
-/** The action has happened. Were its call to fail now, the model would repeat it. */
+/**
+ * If the window can't be read, the call still succeeds: the action has happened, and the model would otherwise repeat
+ * it.
+ */
 export async function appendObservation(
   turn: Turn,
   action: ToolResult,
@@ -93,7 +96,7 @@ export function driverResult(result: ComputerUseDriverResult): ToolResult {
   return { content: text ? [{ type: "text", text }, ...images] : images, details: structured ?? result.rawJson };
 }
 
-/** The driver's text holds the tree already, so of its elements only the tokens are added. */
+/** Only adds the elements' tokens, since the driver's text already contains the rest. */
 function describeStructured(text: string, structured: Record<string, unknown>): string {
   if (!text) return JSON.stringify(structured);
   const { tree_markdown: _tree, elements, ...rest } = structured;

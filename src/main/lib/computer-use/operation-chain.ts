@@ -1,9 +1,9 @@
-// Desktop operations of all sessions run one after another, in the order in which they came.
+// Runs the desktop operations of all sessions one after another, in the order in which they came.
 
 export class OperationChain {
-  /** Never fails, so that no operation blocks the next. */
+  /** Never rejects, so that a failed operation doesn't block the next one. */
   #tail: Promise<unknown> = Promise.resolve();
-  /** Of the queued and the running operations, each with its session. */
+  /** The waiting and the running operations, with their sessions. */
   readonly #handles = new Map<AbortController, string>();
 
   async run<Result>(

@@ -1,7 +1,7 @@
-// What the overlay's windows show. Their pages load nothing and run nothing by themselves: the core writes the texts.
+// The pages of the overlay's windows. They load nothing and run no scripts: the core writes their texts.
 
 export interface Notice {
-  /** The agent holds mouse and keyboard. */
+  /** True if the agent is using the mouse and the keyboard. */
   isForeground: boolean;
   headline: string;
   status: string;
@@ -19,7 +19,7 @@ export function noticeSize({ isForeground, history }: Pick<Notice, "isForeground
   return isForeground ? { ...FOREGROUND, height: FOREGROUND.height + (history ? HISTORY_HEIGHT : 0) } : BACKGROUND;
 }
 
-/** A window may be higher than what is seen of it, so everything hangs from the top. */
+/** Placed at the top, since a window may be higher than its visible part. */
 const NOTICE_STYLE = `
   body { color: ${COLORS.ink}; font: 12px/18px system-ui, "PingFang SC", "Microsoft YaHei", sans-serif; white-space: nowrap }
   main { border: 1px solid ${COLORS.edge} }
@@ -60,7 +60,7 @@ export function noticeScript({ isForeground, ...texts }: Notice): string {
     for (const [id, text] of Object.entries(${JSON.stringify(texts)})) document.getElementById(id).textContent = text;`;
 }
 
-/** For a window without a page. */
+/** The same as plain text, for systems where the window has no page. */
 export function noticeText({ isForeground, headline, hint, status, history }: Notice): string {
   return [`${headline} · ${hint}`, status, isForeground && history].filter(Boolean).join("\n");
 }

@@ -1,5 +1,5 @@
-// The overlay's windows: on each display a small notice and four thin edges. None covers a display, so that the person still
-// sees everything should a window lose its shape.
+// The overlay's windows: on each display a small notice and four thin edges. None of them covers a display, so that
+// people can still see everything if a window gets the wrong shape.
 import type { Display, Panel, PanelOptions, Panels, Rect } from "../../../host/host.ts";
 import { COLORS, EDGE_PAGE, NOTICE_PAGE, type Notice, noticeScript, noticeSize, noticeText } from "./overlay-page.ts";
 
@@ -17,7 +17,7 @@ export class OverlayWindows {
     this.#panels = panels;
   }
 
-  /** The notices stay hidden until they have something to say. */
+  /** The notices are hidden until they have a text. */
   async open(displays: readonly Display[]): Promise<void> {
     const { background, ink: color, edge } = COLORS;
     for (const display of displays) {

@@ -1,5 +1,5 @@
-// Tells the person on every display what the agent is doing on the desktop. One overlay serves all sessions, and shows the
-// step that matters most. Whatever fails here, the agent's work goes on.
+// Shows on all displays what the agent is doing on the desktop. There is one overlay for all sessions, which shows the
+// most important step. Errors here never stop the agent.
 import { isDeepStrictEqual } from "node:util";
 import type { Display, Host } from "../../../host/host.ts";
 import type { Notice } from "./overlay-page.ts";
@@ -9,7 +9,7 @@ export type OverlayMode = "foreground" | "background";
 
 const KEPT_ACTIVITIES = 3;
 const SHOWN_HISTORY = 2;
-/** No event tells of a changed display. */
+/** Displays are checked regularly, because there is no event for their changes. */
 const DISPLAY_CHECK_MS = 2000;
 
 const LOOKS = {
@@ -28,9 +28,9 @@ interface Entry {
 
 export class Overlay {
   readonly #host: Pick<Host, "panels" | "displays">;
-  /** The session that stepped last comes last. */
+  /** The session with the latest step is the last one. */
   readonly #entries = new Map<string, Entry>();
-  /** While the overlay is up. */
+  /** Undefined while the overlay is hidden. */
   #up: { timer: NodeJS.Timeout; displays?: Display[]; windows?: OverlayWindows } | undefined;
   #lastChange: Promise<void> = Promise.resolve();
 
@@ -38,7 +38,10 @@ export class Overlay {
     this.#host = host;
   }
 
-  /** Adds a step. Over when it is shown and the focus is back where it was: only then may input be sent. Never fails. */
+  /**
+   * Adds a step. Resolves when it is shown and the other application has the focus again, since only then may input be
+   * sent. Never fails.
+   */
   async show(sessionId: string, activity: string, signal: AbortSignal, mode: OverlayMode): Promise<void> {
     if (signal.aborted) return;
     const previous = this.#take(sessionId);
@@ -82,12 +85,12 @@ export class Overlay {
     return entry;
   }
 
-  /** Not in the middle of a step: a new window would take the focus, and with it the step's keys. */
+  /** Not during a step, because a new window would take the focus and with it the keys of that step. */
   #checkDisplays(): void {
     if (![...this.#entries.values()].some(({ busy }) => busy)) void this.#update({ followsDisplays: true });
   }
 
-  /** One at a time, each with the entries as they are at its turn. */
+  /** Updates run one after another, and each shows the latest entries. */
   #update({ followsDisplays = false } = {}): Promise<void> {
     const up = this.#up;
     const attempt = async (failure: string, step: () => Promise<unknown>) => {

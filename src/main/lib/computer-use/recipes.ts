@@ -1,4 +1,4 @@
-// Fixed keyboard sequences for everyday situations on Windows. The skill "computer-routines" ships the same table.
+// Fixed keyboard sequences for common tasks on Windows. The skill "computer-routines" contains the same table.
 import { win32 } from "node:path";
 
 export type KeyStep = { type: "key"; key: string; modifiers?: string[] };
@@ -18,7 +18,7 @@ export type Recipe = keyof typeof RECIPES;
 const WEB_ADDRESS = /^https?:\/\//i;
 const DOWNLOADS_PAGE = /^(?:edge|chrome):\/\/downloads\/?$/;
 
-/** Fails when the text is not what the recipe takes. */
+/** Fails if the text isn't suitable for the recipe. */
 export function recipeSteps(recipe: Recipe, text: string): KeyboardStep[] {
   if (recipe === "file-dialog-path" && !win32.isAbsolute(text)) throw new Error("文件对话框需要绝对路径");
   if (recipe === "browser-address" && !WEB_ADDRESS.test(text) && !DOWNLOADS_PAGE.test(text)) {

@@ -1,4 +1,4 @@
-// Whether computer use can run on this machine, as far as that is known before the system was asked.
+// Whether computer use is possible on this machine, before the system was asked for permissions.
 import type { ComputerUseStatus } from "@velmora/shared/types/computer-use.ts";
 
 export const UNSUPPORTED = "当前版本仅支持 macOS 和 Windows";

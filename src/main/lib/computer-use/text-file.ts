@@ -1,4 +1,4 @@
-// Saves known text as a new file without opening any application, and proves it by reading the file back.
+// Writes a new text file without opening an application, and reads it again to make sure that it is correct.
 import { readFile, writeFile } from "node:fs/promises";
 import { isAbsolute, join } from "node:path";
 

@@ -1,4 +1,4 @@
-// The parameters of the computer tools, with the words that the model reads about them.
+// The parameters of the computer tools, with their descriptions for the model.
 import type { Static, TProperties } from "typebox";
 import { Type } from "../run/parameter-types.ts";
 import { RECIPES, type Recipe } from "./recipes.ts";

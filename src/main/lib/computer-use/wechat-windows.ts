@@ -1,5 +1,5 @@
-// On Windows, WeChat often runs with its main window in the tray, where the driver doesn't see it. This finds such windows and
-// shows one again, so that the agent neither starts a second WeChat nor signs in anew.
+// On Windows, the main window of WeChat is often in the tray, where the driver can't find it. This finds such windows
+// and shows them, so that the agent doesn't start WeChat again or log in anew.
 import { win32 } from "node:path";
 import * as z from "zod";
 import type { RunProgram } from "../../../host/run-program.ts";
@@ -8,7 +8,7 @@ import type { ComputerUseApp } from "./apps.ts";
 const HELPER_LIMIT_MS = 8000;
 const WINDOW_CHANGED = "微信主窗口已变化，请重新观察";
 
-/** Windows PowerShell compiles C# 5. */
+/** Must be C# 5, which is what Windows PowerShell compiles. */
 const HELPER_TYPE = `
 using System;
 using System.Collections.Generic;
@@ -84,7 +84,7 @@ const windowsSchema = z.array(
 );
 
 export interface WechatWindows {
-  /** None on other systems. */
+  /** Empty on other systems. */
   findBackgroundApps(signal?: AbortSignal): Promise<ComputerUseApp[]>;
   restoreWindow(pid: number, windowId: number, signal?: AbortSignal): Promise<void>;
 }
@@ -101,7 +101,7 @@ export function createWechatWindows({ platform, env, run }: WechatNeeds): Wechat
       "$ErrorActionPreference = 'Stop'",
       "[Console]::OutputEncoding = New-Object System.Text.UTF8Encoding $false",
       `Add-Type -TypeDefinition @'${HELPER_TYPE}\n'@`,
-      // PowerShell's own report would bury the message in its call stack.
+      // Prints only the error's message, which would otherwise be hard to find in PowerShell's own report.
       `try { ${statement} } catch { [Console]::Error.Write($_.Exception.GetBaseException().Message); exit 1 }`,
     ].join("\n");
     const program = win32.join(env.SystemRoot || "C:\\Windows", "System32/WindowsPowerShell/v1.0/powershell.exe");
@@ -116,7 +116,7 @@ export function createWechatWindows({ platform, env, run }: WechatNeeds): Wechat
       output,
       errorOutput = "",
     } = await run(program, args, { timeoutMs: HELPER_LIMIT_MS, signal }).catch((error) => {
-      // The message of a process that ran out of time quotes its whole command line.
+      // After a time-out, the original error would contain the whole command line.
       throw error?.killed ? new Error("查找微信窗口超时", { cause: error }) : error;
     });
     if (code === 0) return output;
@@ -127,7 +127,7 @@ export function createWechatWindows({ platform, env, run }: WechatNeeds): Wechat
   return {
     async findBackgroundApps(signal) {
       if (platform !== "win32") return [];
-      // Through a pipeline, one window would become an object and none would become nothing.
+      // Not through a pipeline, which would turn a list with one window into a single object.
       const statement = "ConvertTo-Json -Compress -InputObject @([VelmoraWechatWindow]::Find())";
       const windows = windowsSchema.parse(JSON.parse((await runWindowsHelper(statement, signal)).trim()));
       const hidden = windows.filter(({ visible, minimized }) => !visible || minimized);
@@ -146,7 +146,7 @@ export function createWechatWindows({ platform, env, run }: WechatNeeds): Wechat
   };
 }
 
-/** With an encoded command PowerShell wraps what it says itself in XML, one element for each line of its console. */
+/** If the command is encoded, PowerShell writes its own messages as XML, with one element for each line. */
 function readErrorOutput(output: string): string {
   const lines = [...output.matchAll(/<S S="Error">(.*?)<\/S>/gs)].map(([, line]) => line);
   const plain = output.replace(/#< CLIXML|<Objs.*<\/Objs>/gs, "");

@@ -1,10 +1,10 @@
-// Dictated sound: 16-bit little-endian PCM with one channel.
+// Recorded sound: 16-bit little-endian PCM with one channel.
 import { DICTATION_SAMPLE_RATE, volumeOfPeak } from "@velmora/shared/utils/dictation.ts";
 
 const BYTES_PER_SAMPLE = 2;
 export const BYTES_PER_SECOND = DICTATION_SAMPLE_RATE * BYTES_PER_SAMPLE;
 
-/** A copy: a chunk may be a view on the whole message that has brought it. */
+/** Copied, since the data may be part of a larger message. */
 export function ownBytes(data: ArrayBuffer | Uint8Array): Buffer {
   return Buffer.from(ArrayBuffer.isView(data) ? data : new Uint8Array(data));
 }

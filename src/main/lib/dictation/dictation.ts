@@ -1,5 +1,5 @@
-// One dictation from its toggle to its text. The main window's page records; this decides where the text goes, and sees to it
-// that the person learns of the end also while they look at another application.
+// Controls a dictation from its beginning to the text. The page of the main window records the sound. This file decides
+// where the text goes, and makes sure that people notice the end even if they use another application.
 import { randomUUID } from "node:crypto";
 import type { DictationCommitResult, DictationShownEvent } from "@velmora/shared/types/voice-dictation.ts";
 import type { Host, HostWindow, Off } from "../../../host/host.ts";
@@ -10,12 +10,14 @@ import { onDocumentEnd } from "./page-end.ts";
 import { createRecognition, type Recognition } from "./recognition.ts";
 import { createTextInsertion } from "./text-insertion.ts";
 
-/** For the page to begin its recording. */
+/** How long the page may take to begin recording. */
 const START_LIMIT_MS = 10_000;
 
 export interface Dictation extends Recognition {
   toggleVoiceDictationWindow(options: { targetIsVelmora: boolean }): void;
-  /** Back to idle. A failure is told by the system when the page's own notice would be behind another application. */
+  /**
+   * Ends the dictation. A failure is shown as a notification of the system if the page is behind another application.
+   */
   hideVoiceDictationWindow(failure?: string): void;
   commitVoiceDictationText(text: string): Promise<DictationCommitResult>;
   destroyVoiceDictationWindow(): void;
@@ -41,7 +43,7 @@ export function createDictation({ host, getMainWindow, isSignedIn }: DictationOp
   function begin({ page }: HostWindow, targetIsVelmora: boolean): void {
     state = "active";
     targetWasVelmora = targetIsVelmora;
-    // A page that has forgotten the dictation, or never heard of it, would not end it.
+    // Ends the dictation if the page was reloaded, or doesn't answer in time: it would never end it by itself.
     const giveUp = () => hide("语音输入已中断，请重试");
     unwatch = onDocumentEnd(page, giveUp);
     startLimit = setTimeout(giveUp, START_LIMIT_MS).unref();

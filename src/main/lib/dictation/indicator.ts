@@ -1,4 +1,4 @@
-// The small window that shows a dictation while another application has the focus, and keeps it.
+// The small window that shows a dictation in another application, which keeps the focus.
 import type { DictationIndicatorState } from "@velmora/shared/types/voice-dictation.ts";
 import { DICTATION_INDICATOR_TEXTS } from "@velmora/shared/utils/dictation.ts";
 import { keepPanel, type PanelHost } from "../windows/kept-panel.ts";
@@ -14,7 +14,7 @@ export function createIndicator(host: PanelHost) {
     height: HEIGHT,
     top: (area) => area.y + area.height - HEIGHT - BOTTOM_GAP,
   });
-  /** Null while it is not in use. */
+  /** Null while the window isn't used. */
   let current: DictationIndicatorState | null = null;
   let showing: Promise<void> = Promise.resolve();
 
@@ -28,7 +28,7 @@ export function createIndicator(host: PanelHost) {
   return {
     show(): void {
       current = { state: "preparing", volume: 0, transcript: "" };
-      // Else the last dictation's text would be seen for a moment.
+      // Clears the window first. Otherwise, the text of the last dictation would be visible for a moment.
       change({});
       if (!host.panels.available()) return;
       showing = panel.show().then(
@@ -36,7 +36,7 @@ export function createIndicator(host: PanelHost) {
         (error) => console.warn("[语音输入] 无法显示指示窗口:", error),
       );
     },
-    /** While it is being made, the focus is not where it was. */
+    /** Resolves when the window is there. While it is being created, the other application may lose the focus. */
     whenSettled: () => showing,
     setVolume(volume: number): void {
       if (current?.state !== "stopping") change({ state: "recording", volume });
@@ -44,7 +44,7 @@ export function createIndicator(host: PanelHost) {
     setStopping: () => change({ state: "stopping", volume: 0 }),
     setTranscript: (transcript: string) => change({ transcript }),
     hide(): void {
-      // Nothing moves or stays readable in the hidden page.
+      // Clears the hidden page, so that nothing is animated or stays readable in it.
       change({ state: "preparing", volume: 0, transcript: "" });
       current = null;
       panel.hide();

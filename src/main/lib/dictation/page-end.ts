@@ -1,6 +1,6 @@
 import type { Off, Page } from "../../../host/host.ts";
 
-/** Tells when the page's document is gone with all that it knew: reloaded, crashed or closed. */
+/** Calls the listener when the page was reloaded, crashed or closed. */
 export function onDocumentEnd(page: Page, listener: () => void): Off {
   const offs = [page.on("loaded", listener), page.on("gone", listener), page.on("closed", listener)];
   return () => {

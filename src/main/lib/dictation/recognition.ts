@@ -1,4 +1,4 @@
-// Recognition sessions: the sound of one recording is gathered in memory, and goes to the personal service when it stops.
+// Collects the sound of a recording in memory, and sends it to the personal service when the recording stops.
 import type { DictationStateEvent, DictationTranscriptEvent } from "@velmora/shared/types/voice-dictation.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import * as z from "zod";
@@ -12,7 +12,7 @@ const FAILED = "语音转文字失败，请重试";
 
 const replySchema = z.object({ text: z.string(), language: z.string().nullish() });
 
-/** The signed-in account's request to its service. */
+/** Sends a request to the personal service for the signed-in account. */
 export type RequestVoice = (request: {
   method: "POST";
   path: "/api/chat/voice/transcribe";
@@ -32,7 +32,7 @@ interface Session {
   page: Page;
   requestVoice: RequestVoice;
   language: string;
-  /** Null once the recording has stopped. */
+  /** Null after the recording has stopped. */
   chunks: Buffer[] | null;
   size: number;
   abort: AbortController;
@@ -122,7 +122,7 @@ async function transcribe({ requestVoice, language, abort }: Session, pcm: Buffe
   return reply.text;
 }
 
-/** The runtime's own words for these are English, and say little. */
+/** Replaces the runtime's own errors, which are short and in English. */
 function explain(cause: Error): never {
   if (cause.name === "TimeoutError") throw new Error("语音转文字超时，请重试", { cause });
   if (cause instanceof TypeError || cause instanceof z.ZodError) throw new Error(FAILED, { cause });

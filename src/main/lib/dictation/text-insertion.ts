@@ -1,15 +1,15 @@
-// Puts a text at the cursor of another application, by way of the clipboard, and gives the clipboard back afterwards.
+// Inserts a text into another application through the clipboard, and restores the clipboard afterwards.
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type { ClipboardContent, Host } from "../../../host/host.ts";
 
-/** Until the other application knows of the new content. */
+/** How long the other application needs to notice the new content. */
 const SETTLE_MS = 80;
 const RESTORE_MS = 10_000;
 
-/** Undefined when the clipboard could not be read: it is then left as it is. */
+/** Undefined if the clipboard could not be read. It isn't restored then. */
 type Snapshot = ClipboardContent | null | undefined;
 
-/** Gives `pasteTextAtCurrentCursor`. When that answers false, the text has stayed on the clipboard. */
+/** Returns `pasteTextAtCurrentCursor`. If that returns false, the text is still on the clipboard. */
 export function createTextInsertion({ clipboard, paste }: Pick<Host, "clipboard" | "paste">) {
   let waiting: { text: string; snapshot: Snapshot; timer: NodeJS.Timeout } | null = null;
 
@@ -21,7 +21,7 @@ export function createTextInsertion({ clipboard, paste }: Pick<Host, "clipboard"
       console.warn("[语音输入] 读取剪贴板失败:", errorMessage(error));
       return undefined;
     });
-    // What the person had copied is still owed to them.
+    // If the clipboard still holds our earlier text, what the person had copied before that is restored.
     return earlier && holds(now, earlier.text) ? earlier.snapshot : now;
   }
 

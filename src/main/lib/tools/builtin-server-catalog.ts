@@ -1,8 +1,8 @@
-// The tool groups that the program brings itself, shown to people like MCP servers. No connection stands behind them: their
-// tools are built in the core. The lists below are what pages show; the tools themselves say more to the model.
+// The built-in groups of tools, which people see as MCP servers. They have no connection: their tools are part of the
+// core. Pages show the descriptions below; models get longer ones with the tools themselves.
 import type { BuiltinMcpServerView, BuiltinMcpTool } from "@velmora/shared/types/workspace.ts";
 
-/** `id` is what settings and workspaces store, `name` the middle part of the names of its tools. */
+/** `id` is stored in settings and workspaces. `name` is the middle part of the tools' names. */
 export type BuiltinMcpServerDefinition = Omit<BuiltinMcpServerView, "enabled" | "available" | "availabilityReason">;
 
 const changes = (name: string, description: string): BuiltinMcpTool => ({ name, description });

@@ -1,4 +1,4 @@
-// The built-in servers as pages show them for one workspace.
+// Lists the built-in servers for the pages of a workspace.
 import type { ComputerUseStatus } from "@velmora/shared/types/computer-use.ts";
 import type { ProvidedAbility } from "@velmora/shared/types/personal.ts";
 import type { BuiltinMcpServerView } from "@velmora/shared/types/workspace.ts";
@@ -6,7 +6,7 @@ import { getModelAccount } from "../models/model-account.ts";
 import { BUILTIN_MCP_SERVERS, type BuiltinMcpServerDefinition } from "./builtin-server-catalog.ts";
 import { isBuiltinMcpDefaultDisabled, isBuiltinMcpUserEnabled } from "./builtin-server-switches.ts";
 
-/** What a server needs of the personal service. */
+/** The servers that need something from the personal service. */
 const ABILITIES: Partial<Record<string, ProvidedAbility>> = { "velmora-image": "image", "velmora-video": "video" };
 
 export interface BuiltinMcpPlace {

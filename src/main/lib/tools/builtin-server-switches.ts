@@ -8,7 +8,7 @@ export function isBuiltinMcpDefaultDisabled(id: string): boolean {
   return OFF_UNTIL_SWITCHED_ON.has(id);
 }
 
-/** The workspace's own switch decides; without one, the settings do. */
+/** If the workspace has no switch of its own, that of the settings counts. */
 export function isBuiltinMcpUserEnabled(
   id: string,
   workspaceOverrides: Readonly<Record<string, boolean>> = {},

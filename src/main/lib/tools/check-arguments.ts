@@ -1,4 +1,4 @@
-// For tools that must not act on arguments that break their schema, or on a text without a word.
+// Checks arguments for tools that must not run with arguments that don't match their schema, or with an empty text.
 import type { Static, TSchema } from "typebox";
 
 export async function checkArguments<Schema extends TSchema>(schema: Schema, input: unknown): Promise<Static<Schema>> {

@@ -1,4 +1,4 @@
-// The agent's tool for making pictures. Each is one paid request, which is never repeated here.
+// The agent's tool for creating pictures. Each call is one paid request, which is never repeated here.
 import { createHash, hash } from "node:crypto";
 import { mkdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
@@ -44,7 +44,7 @@ const imageResponseSchema = z.object({
   extension: z.enum([".png", ".jpg", ".webp", ".gif"]),
   size_bytes: z.int().positive().max(PICTURE_OFFER.maxBytes),
   sha256: z.string().regex(/^[\da-f]{64}$/),
-  // Zod's own bounds would walk through the whole text.
+  // Checks only the length, since Zod's own limits would read the whole text.
   data_base64: z.string().refine(({ length }) => length > 0 && length <= MAX_BASE64_LENGTH),
 });
 
@@ -146,7 +146,9 @@ async function readImage(response: Response) {
   return { image, bytes };
 }
 
-/** As JSON, but for the long text of the picture: to read that character by character would hold everybody up. */
+/**
+ * Parses the JSON without the long text of the picture, since reading that character by character would block the core.
+ */
 function parseAnswer(answer: Buffer): unknown {
   const name = answer.indexOf('"data_base64"');
   const start = answer.indexOf('"', name + '"data_base64"'.length) + 1;
@@ -159,7 +161,10 @@ function parseAnswer(answer: Buffer): unknown {
 
 let lastTurn: Promise<unknown> = Promise.resolve();
 
-/** A step on a large picture takes some ten milliseconds. One in each turn of the event loop, they hold nobody up. */
+/**
+ * Runs the steps one after another, each in a turn of the event loop of its own. A step with a large picture takes some
+ * ten milliseconds, and many at once would block the core.
+ */
 function inOwnTurn<Result>(step: () => Result): Promise<Result> {
   const result = lastTurn.then(() => nextTurn()).then(step);
   lastTurn = result.then(

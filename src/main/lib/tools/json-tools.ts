@@ -1,4 +1,4 @@
-// What families of tools share that answer in JSON: their form and their parameters.
+// The common form of all tools that answer in JSON.
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import type { Static, TObject, TProperties } from "typebox";
@@ -6,12 +6,12 @@ import { createJsonToolResult } from "../adapters/tools/tool-results.ts";
 import { Type } from "../run/parameter-types.ts";
 
 interface JsonTool<Properties extends TProperties> {
-  /** After the prefix of its family. */
+  /** The name without the prefix of its family. */
   name: string;
   label: string;
   description: string;
   parameters: Properties;
-  /** The arguments have been checked against the parameters. What comes back reaches the model as JSON. */
+  /** The arguments have been checked. The result is sent to the model as JSON. */
   run(args: Static<TObject<Properties>>, call: { id: string; signal?: AbortSignal }): unknown;
 }
 
@@ -24,7 +24,7 @@ export function jsonToolFamily(prefix: string) {
     async execute(id, input, signal) {
       const reply = await tool.run(input as Static<TObject<Properties>>, { id, signal });
       const unknown = Object.keys(input).filter((name) => !Object.hasOwn(tool.parameters, name));
-      // Left out without a word, they would seem to have worked.
+      // The answer names ignored arguments, which would otherwise seem to have had an effect.
       const isNamed = unknown.length > 0 && isRecord(reply);
       return createJsonToolResult(isNamed ? { ...reply, ignored_arguments: unknown } : reply);
     },

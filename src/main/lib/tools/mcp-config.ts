@@ -3,21 +3,21 @@ import type { McpTransport } from "@velmora/shared/types/mcp.ts";
 
 const DEFAULT_START_LIMIT_S = 30;
 
-/** A server as a run connects to it. Values of a wrong type are left out when the connection is made. */
+/** The data with which a run connects to a server. Values of a wrong type are left out when connecting. */
 export interface McpServerRuntimeConfig {
   type: McpTransport;
   command?: string;
   args?: string[];
   env?: Record<string, string>;
-  /** Where a program starts: the project's folder. */
+  /** The working folder of the program, which is the project's folder. */
   cwd?: string;
   url?: string;
   headers?: Record<string, string>;
-  /** Seconds until the server must be ready. `timeout` counts in the entries that a person writes. */
+  /** How many seconds the server may take to start. People write this as `timeout`. */
   startup_timeout_sec?: number;
   timeout?: number;
   required?: boolean;
-  /** Added here, for servers beyond this computer. */
+  /** Added by the core, for servers that aren't on this computer. */
   proxyUrl?: string;
 }
 
@@ -40,10 +40,10 @@ export function isLocalMcpUrl(url: unknown): boolean {
   return /^(?:localhost|::1|0\.0\.0\.0|127\..*|.*\.localhost|.*\.local)$/.test(host);
 }
 
-// Who may hold servers open. The blank at the end keeps one name from being the beginning of another.
+// The names of those who need servers. They end with a space, so that no name is the beginning of another one.
 
-/** What a run holds stays open until it ends, whatever becomes of the entries. */
+/** The servers of a run stay open until it ends, even if their entries are changed. */
 export const runHolder = (sessionId: string) => `run ${sessionId} `;
-/** Without a project, all runs of the specialist are meant. */
+/** Without a project, this stands for all runs of the specialist. */
 export const specialistHolder = (id: string, workspaceSlug = "") => `specialist ${id} ${workspaceSlug}`;
 export const projectHolder = (workspaceSlug: string) => `project ${workspaceSlug} `;

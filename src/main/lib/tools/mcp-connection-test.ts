@@ -1,5 +1,5 @@
-// Tries one MCP server for the page on which a person writes its entry. A server that runs already is asked in place of a
-// second one, which might find its port or its files taken.
+// Tests an MCP server for the page on which people enter it. If the server is running already, that one is used, since
+// a second one might find its port or its files in use.
 import { stripVTControlCharacters } from "node:util";
 import { ErrorCode } from "@modelcontextprotocol/sdk/types.js";
 import type { McpServerTestResult } from "@velmora/shared/types/mcp.ts";
@@ -14,7 +14,7 @@ const KEPT_OUTPUT = 32_000;
 const SHOWN_LINES = 8;
 const SHOWN_OUTPUT = 600;
 const OLD_IN_USE = "有工作还在用这个服务器原来的进程，它可能占着端口或文件。等这项工作结束后再测试一次。";
-/** Such lines would push the reason out of sight. */
+/** Left out, so that the actual error can be seen. */
 const STACK_FRAME = /^\s+at\s/;
 
 /** Never rejects. */
@@ -26,7 +26,7 @@ export async function testMcpServerConnection(
 ): Promise<McpServerTestResult> {
   const config = withProxy(entry, proxyUrl);
   const { client, isOldInUse } = (await running?.takeForTrial(name, config)) ?? {};
-  // A running one that doesn't answer says nothing about the entry.
+  // If the running server doesn't answer, this says nothing about the new entry, so another one is started.
   const found = client && (await listAllMcpTools(client, startLimitMs(config)).catch(() => undefined));
   if (found) return { success: true, message: describeTools(found) };
   const errorOutput = collectErrorOutput(config);
@@ -47,7 +47,7 @@ export async function testMcpServerConnection(
   }
 }
 
-/** The end of what a program has written to its standard error: there it says why it gives up. */
+/** Keeps the end of a program's error output, which explains why it has failed. */
 function collectErrorOutput(config: McpServerRuntimeConfig) {
   let output = "";
   const cleaned = () => hideMcpSecrets(stripVTControlCharacters(output), config);

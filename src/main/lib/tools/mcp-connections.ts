@@ -1,5 +1,5 @@
-// The connections to people's MCP servers. They outlive a run, so that the next one with the same servers starts no process
-// and waits for no handshake.
+// The connections to people's MCP servers. They stay open after a run, so that the next run with the same servers
+// doesn't have to start them.
 import { createHash } from "node:crypto";
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { SseError } from "@modelcontextprotocol/sdk/client/sse.js";
@@ -14,14 +14,17 @@ import { redactMcpError } from "./mcp-redaction.ts";
 import { createTransport, type OpenTransport } from "./mcp-transport.ts";
 
 const REQUEST_LIMIT_MS = 60_000;
-/** For a server that was not ready in time when it was last tried. Meanwhile it goes on starting for the run after this one. */
+/**
+ * The time limit for a server that was too slow at the last attempt. It goes on starting in the meantime, for the next
+ * run.
+ */
 const SECOND_WAIT_MS = 2_000;
 const MAX_PAGES = 100;
 const RUN_CLIENT = "velmora-pi-agent-mcp-bridge";
 const VERSION = "0.1.0";
 const LOST_SESSION = /missing session id|no valid session id provided|mcp-session-id header is required/i;
 
-/** Lenient, so that one odd tool doesn't cost the others of its server. */
+/** Accepts additional members, so that one unusual tool doesn't make the server's other tools unusable. */
 const toolPageSchema = z.looseObject({
   tools: z.array(z.looseObject({ name: z.string() })),
   nextCursor: z.string().optional(),
@@ -47,15 +50,18 @@ export interface McpConnections {
     signal?: AbortSignal,
   ): Promise<McpCallResult>;
   /**
-   * Tells what this holder (a project's entries, a run) needs from now on. What nobody needs any more is closed, after its last
-   * call, and a server of the same name waits for that: both may want the same port.
+   * Sets the servers that this holder (the entries of a project, or a run) needs from now on. Servers that nobody needs
+   * are closed after their last call. A new server with the same name waits for that, since both may use the same port.
    */
   hold(holder: string, servers: Readonly<Record<string, McpServerRuntimeConfig>>): void;
-  /** Holders whose names begin so need nothing any more; their next run tells anew. */
+  /** All holders whose names begin like this no longer need any servers. */
   release(holders: string): void;
-  /** Makes room for a trial of this server: gives the running one if it is the same, and else closes what no run uses. */
+  /**
+   * Prepares the test of a server. Returns the running one if it is the same. Otherwise closes a running one with this
+   * name, unless a run uses it.
+   */
   takeForTrial(name: string, config: McpServerRuntimeConfig): Promise<{ client?: Client; isOldInUse?: boolean }>;
-  /** Closes everything, connections under way included. Never fails. */
+  /** Closes all connections, including those that are being opened. Never fails. */
   dispose(): Promise<void>;
 }
 
@@ -63,27 +69,32 @@ interface McpConnection {
   config: McpServerRuntimeConfig;
   client: Client;
   link: OpenTransport;
-  /** A promise, so that news of a change during the listing makes the next run ask again. */
+  /**
+   * The list of tools. Kept as a promise, so that it can be dropped if the server reports a change while it is being
+   * read.
+   */
   tools?: Promise<McpTool[]>;
-  /** Operations under way. */
+  /** How many operations are in progress. */
   uses: number;
-  /** The server has forgotten the session, or nobody needs it. The last operation under way then closes the connection. */
+  /**
+   * The server has forgotten the session, or isn't needed any more. The connection is closed after the last operation.
+   */
   isOver: boolean;
-  /** The next operation gets a new connection. */
+  /** Makes the next operation open a new connection. */
   forget(): void;
 }
 
-/** `requestLimitMs` holds for a page of a listing, and for a call since its last sign of progress. */
+/** `requestLimitMs` is the limit for each page of a list, and for the time without progress in a call. */
 export function createMcpConnections(requestLimitMs = REQUEST_LIMIT_MS): McpConnections {
-  /** Promises, so that two first uses at once share one attempt. */
+  /** Contains promises, so that two callers at the same time share one attempt. */
   const connections = new Map<string, Promise<McpConnection>>();
   const links = new Set<OpenTransport>();
-  /** The keys of servers that have used up their time to start. */
+  /** The keys of servers that took too long to start. */
   const late = new Set<string>();
   let isDisposed = false;
-  /** The keys that each holder needs. */
+  /** The keys of the servers that each holder needs. */
   const needs = new Map<string, ReadonlySet<string>>();
-  /** By the server's name: ends that its successor waits for. */
+  /** For each server name, the promise that its old connection is closed. */
   const closing = new Map<string, Promise<unknown>>();
 
   const close = (name: string, key: string): void => {
@@ -129,7 +140,7 @@ export function createMcpConnections(requestLimitMs = REQUEST_LIMIT_MS): McpConn
     const key = keyOf(name, config);
     const known = connections.get(key);
     if (known) return known;
-    // A late end of an old connection must not remove its successor.
+    // Only forgets this connection, and not a newer one.
     const forget = () => void (connections.get(key) === attempt && connections.delete(key));
     const began = performance.now();
     const attempt: Promise<McpConnection> = open(name, config, forget);
@@ -138,7 +149,7 @@ export function createMcpConnections(requestLimitMs = REQUEST_LIMIT_MS): McpConn
       () => late.delete(key),
       () => {
         forget();
-        // Timers may be a little early.
+        // Compares with a little less than the limit, since timers may fire early.
         if (performance.now() - began > 0.9 * startLimitMs(config)) late.add(key);
       },
     );
@@ -161,7 +172,7 @@ export function createMcpConnections(requestLimitMs = REQUEST_LIMIT_MS): McpConn
     }
   };
 
-  /** A server that has forgotten the session gets one new connection, and the operation a second try. */
+  /** If the server has forgotten the session, a new connection is opened and the operation repeated once. */
   const run = async <Result>(
     name: string,
     config: McpServerRuntimeConfig,
@@ -223,7 +234,7 @@ export function createMcpConnections(requestLimitMs = REQUEST_LIMIT_MS): McpConn
   };
 }
 
-/** Shakes hands within the server's start-up limit. When that fails, the transport is closed. */
+/** Connects within the server's time limit. If that fails, the transport is closed. */
 export async function connectClient(
   name: string,
   config: McpServerRuntimeConfig,
@@ -241,17 +252,17 @@ export async function connectClient(
   client.onerror = (error) => {
     if (isClosed) return;
     console.error(`[Pi MCP] MCP 服务器 ${name} transport error: ${redactMcpError(error, config)}`);
-    // Without its stream the connection is dead, and the library would try for ever to get the stream back.
+    // Without its stream, the connection is useless, and the library would try for ever to open it again.
     if (error instanceof SseError) void closeTransport(link);
   };
   try {
     const limitMs = startLimitMs(config);
-    // The library's own limit holds for the handshake only, not for a server that doesn't even open its stream.
+    // A limit for the whole attempt. The library's own limit only applies once the server has opened its stream.
     await withinLimit(client.connect(link.transport, { timeout: limitMs }), limitMs);
     return client;
   } catch (error) {
     await closeTransport(link);
-    // A program that couldn't even be started reports no end.
+    // A program that could not be started doesn't report its end.
     onClose();
     throw error;
   }
@@ -295,7 +306,7 @@ export async function listAllMcpTools(client: Client, timeout = REQUEST_LIMIT_MS
   }
 }
 
-/** Not with the library's `callTool`, which refuses results that differ from the tool's own schema. */
+/** Not the library's `callTool`, which refuses results that don't match the tool's own schema. */
 async function callMcpTool(
   client: Client,
   name: string,
@@ -310,7 +321,7 @@ async function callMcpTool(
       signal,
       timeout,
       resetTimeoutOnProgress: true,
-      // Only who listens is told of progress, and progress is what keeps a long call alive.
+      // Needed because the library only handles progress if there is a listener, and progress extends the time limit.
       onprogress: () => {},
     },
   );
@@ -318,7 +329,7 @@ async function callMcpTool(
 
 const isRun = (holder: string) => holder.startsWith(runHolder("").trimEnd());
 
-/** The server itself, wherever it was started from. */
+/** Identifies the server, whatever folder it was started in. */
 const identityOf = ({ cwd: _, proxyUrl: __, ...config }: McpServerRuntimeConfig) => stableStringify(config);
 
 const nameOf = (key: string) => key.slice(0, key.lastIndexOf(":"));
@@ -328,7 +339,7 @@ function hashConfig(config: McpServerRuntimeConfig): string {
   return createHash("sha256").update(stableStringify(config)).digest("hex").slice(0, 16);
 }
 
-/** The same text whatever the order of the members. */
+/** JSON text that doesn't depend on the order of the members. */
 export function stableStringify(value: unknown): string {
   if (Array.isArray(value)) return `[${value.map(stableStringify).join(",")}]`;
   if (typeof value !== "object" || value === null) return JSON.stringify(value) ?? "null";

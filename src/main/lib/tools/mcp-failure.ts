@@ -1,12 +1,12 @@
-// Why an MCP server can't be used, in words for the person.
+// Explains to people why an MCP server can't be used.
 import { existsSync } from "node:fs";
 import { delimiter, join, resolve } from "node:path";
 import type { McpServerRuntimeConfig } from "./mcp-config.ts";
 import { redactMcpError } from "./mcp-redaction.ts";
 
-/** What the codes of common failures mean, since their own words are English and short. */
+/** Explanations of common error codes, whose own texts are short and in English. */
 const REASONS: Record<string, string> = {
-  // The library's code for a connection that has ended.
+  // The library's code for a connection that was closed.
   "-32000": "程序没有应答就退出了",
   ECONNREFUSED: "这个地址没有服务在运行",
   ENOTFOUND: "找不到这个网址，请检查拼写和网络",
@@ -14,7 +14,7 @@ const REASONS: Record<string, string> = {
   404: "服务器上没有这个路径",
 };
 
-/** Commands that most guides take for granted. */
+/** Commands that most guides take for granted, with the program that contains each. */
 const BROUGHT_BY: Record<string, string> = {
   node: "Node.js（nodejs.org）",
   npm: "Node.js（nodejs.org）",
@@ -31,7 +31,7 @@ export function describeMcpFailure(error: unknown, config: McpServerRuntimeConfi
   return `${redactMcpError(error, config)}${reason ? `（${reason}）` : ""}`;
 }
 
-/** Asked before the start: what a shell says of an unknown command, and in which language, differs from system to system. */
+/** Checked before the start, because shells report an unknown command in different ways and languages. */
 export function assertProgramExists(
   command: string,
   { cwd = ".", env }: Pick<McpServerRuntimeConfig, "cwd" | "env">,

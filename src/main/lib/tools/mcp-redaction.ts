@@ -1,4 +1,5 @@
-// Error texts of MCP servers go to logs, pages and the model. They may quote what the person has configured as a secret.
+// Removes secrets from the errors of MCP servers before they are logged, or sent to pages and models. They may quote
+// what the person has configured.
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type { McpServerRuntimeConfig } from "./mcp-config.ts";
 
@@ -12,10 +13,10 @@ export function redactMcpError(error: unknown, config: McpServerRuntimeConfig): 
   return hideMcpSecrets(errorMessage(error), config).slice(0, MAX_LENGTH);
 }
 
-/** Comes before any cutting: half a secret would no longer be found. */
+/** Must be done before the text is shortened, since a part of a secret would not be found. */
 export function hideMcpSecrets(original: string, config: McpServerRuntimeConfig): string {
   let text = original;
-  // The longest first, so that no rest of a longer secret stays.
+  // Begins with the longest, since a secret may be part of another one.
   for (const secret of collectSecrets(config).sort((one, other) => other.length - one.length)) {
     text = text.replaceAll(secret, HIDDEN);
   }
@@ -33,7 +34,7 @@ function collectSecrets({ headers, env, args, url, proxyUrl }: McpServerRuntimeC
   return [...new Set([...secrets, ...secrets.map(encodeSafely)])];
 }
 
-/** User name, password and every value of the query, as written and decoded. */
+/** The user name, the password and all values of the query, both as written and decoded. */
 function secretsOfAddress(address: string | undefined): string[] {
   const url = address ? URL.parse(address) : null;
   if (!url) return [];

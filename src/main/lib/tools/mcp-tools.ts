@@ -1,4 +1,5 @@
-// The tools of people's MCP servers, as a run offers them to the model: found through the tool search, not listed up front.
+// The tools of people's MCP servers for a run. The model finds them with the tool search, so they aren't listed in its
+// prompt.
 import { createHash } from "node:crypto";
 import type { CustomToolDefinition, ToolResult } from "@velmora/shared/types/agent-runtime.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
@@ -11,7 +12,7 @@ import { describeMcpFailure } from "./mcp-failure.ts";
 import { redactMcpError } from "./mcp-redaction.ts";
 import { withShownPictures } from "./shown-pictures.ts";
 
-/** All runs of the core share them. The client library is loaded with the first server. */
+/** Shared by all runs of the core. The client library is loaded with the first server. */
 let sharedConnections: Promise<McpConnections> | undefined;
 
 async function openSharedConnections(): Promise<McpConnections> {
@@ -19,19 +20,19 @@ async function openSharedConnections(): Promise<McpConnections> {
   return sharedConnections;
 }
 
-/** When a run has ended, or entries are gone. All holders are meant whose names begin so. */
+/** Called when a run has ended, or when entries were removed. `holders` stands for all names that begin with it. */
 export async function releaseMcpServers(holders: string): Promise<void> {
   (await sharedConnections)?.release(holders);
 }
 
-/** Those that some run has connected to; none are opened for this. */
+/** Undefined if no run has used a server yet. */
 export const runningMcpServers = async () => sharedConnections;
 
 export async function disposePiMcpConnections(): Promise<void> {
   await (await sharedConnections)?.dispose();
 }
 
-/** When the entries of a project have changed: what nobody needs any more is closed. */
+/** Called when the entries of a project have changed. Servers that nobody needs any more are closed. */
 export async function holdMcpServers(
   holder: string,
   servers: Readonly<Record<string, McpServerRuntimeConfig>>,
@@ -45,7 +46,7 @@ const reachableServers = (servers: Readonly<Record<string, McpServerRuntimeConfi
     .filter(([, { type }]) => type === "stdio" || type === "http" || type === "sse")
     .map(([name, config]) => [name, withProxy(config, proxyUrl)] as const);
 
-/** A server that fails costs the run only its own tools. */
+/** If a server fails, the run goes on without its tools. */
 export async function buildPiMcpTools(
   servers: Readonly<Record<string, McpServerRuntimeConfig>>,
   proxyUrl?: string,
@@ -62,7 +63,7 @@ export async function buildPiMcpTools(
   }
   const listings = await Promise.allSettled(reachable.map(([name, config]) => connections.listTools(name, config)));
 
-  // In the order of the servers, whichever answered first: the model must find the same tools as in the run before.
+  // In the order of the servers, and not of their answers: the tools must be the same as in the last run.
   const definitions = new Map<string, CustomToolDefinition>();
   for (const [index, listing] of listings.entries()) {
     const [server, config] = reachable[index]!;
@@ -115,10 +116,10 @@ export function mcpToolName(server: string, tool: string): string {
   return `mcp__${nameSegment(server)}__${nameSegment(tool)}`;
 }
 
-/** What a model service takes. A longer name would fail every request of the work. */
+/** The limit of model services. With a longer name, every request of the work would fail. */
 const MAX_NAME_LENGTH = 64;
 
-/** Names that are too long, or equal once they are written in Latin letters, are told apart by a mark of their own. */
+/** If a name is too long, or the same as another one after it was converted, a mark is added. */
 function freeToolName(server: string, tool: string, taken: ReadonlyMap<string, unknown>): string {
   const name = mcpToolName(server, tool);
   if (name.length <= MAX_NAME_LENGTH && !taken.has(name)) return name;
@@ -126,7 +127,7 @@ function freeToolName(server: string, tool: string, taken: ReadonlyMap<string, u
   return `${name.slice(0, MAX_NAME_LENGTH - mark.length - 1)}_${mark}`;
 }
 
-/** Models accept only Latin letters, digits and underscores in the name of a tool. */
+/** Converts a name, since models only accept Latin letters, digits and underscores. */
 function nameSegment(name: string): string {
   const segment =
     name
@@ -140,7 +141,7 @@ function objectSchema(schema: unknown): object | undefined {
   return isRecord(schema) && schema.type === "object" ? schema : undefined;
 }
 
-/** Some model services refuse a request for these at the top of a schema. The server still checks its arguments itself. */
+/** Some model services refuse schemas with these at the top. The server still checks its arguments itself. */
 const REFUSED_AT_THE_TOP = ["anyOf", "oneOf", "allOf", "enum", "not"];
 
 function inputSchema(schema: object): object {
@@ -159,7 +160,7 @@ function resultSchema(structuredContent: object): object {
   return { ...ANY_OBJECT, properties };
 }
 
-// --- Results -----------------------------------------------------------------------------------------------------------
+// --- Results ---------------------------------------------------------------------------------------------------------
 
 const MAX_RESULT_CHARACTERS = 100_000;
 
@@ -170,7 +171,7 @@ const textPart = (text: string): Part => ({ type: "text", text });
 export function convertMcpResult(result: McpCallResult): ToolResult {
   const { content, toolResult, structuredContent, isError } = result;
   const parts: Part[] = Array.isArray(content) ? content.map(convertBlock) : [];
-  // The older form. The library gives it an empty list of contents.
+  // The old form of a result, for which the library adds an empty list of contents.
   if (parts.length === 0 && toolResult !== undefined) {
     parts.push(textPart(typeof toolResult === "string" ? toolResult : toJson(toolResult)));
   }
@@ -181,7 +182,7 @@ export function convertMcpResult(result: McpCallResult): ToolResult {
   return { content: limitTexts(parts), details: result, structuredContent: structured };
 }
 
-/** Scripts of the agent read the structured result, which stays whole. */
+/** Shortens the texts for the model. Scripts of the agent read the structured result, which isn't shortened. */
 function limitTexts(parts: Part[]): Part[] {
   let length = 0;
   const kept = parts.flatMap((part) => {
@@ -200,7 +201,7 @@ function convertBlock(block: Record<string, unknown>): Part {
   if (block.type === "image") {
     const data = String(block.data);
     const mimeType = pictureTypeOf(data);
-    // A model service refuses the whole request over a picture that it doesn't know.
+    // For an unknown type of picture, a model service would refuse the whole request.
     return mimeType ? { type: "image", data, mimeType } : textPart(`[模型看不了的图片：${block.mimeType}]`);
   }
   return textPart(toJson(block));

@@ -14,18 +14,18 @@ import { createManagedProxyFetch } from "../models/proxy-fetch.ts";
 import type { McpServerRuntimeConfig } from "./mcp-config.ts";
 import { assertProgramExists } from "./mcp-failure.ts";
 
-/** How long a server may take to end by itself once its input is closed. */
+/** How long a server may take to end by itself after its input was closed. */
 const GRACE_MS = 1000;
 
 export interface OpenTransport {
   transport: Transport;
-  /** Ends the connections through the proxy. */
+  /** Closes the connections through the proxy. */
   closeProxy(): Promise<void>;
 }
 
 /**
- * Nothing when the entry doesn't say how to reach the server. An address that isn't one throws, and so does a missing program. `onErrorOutput` gets what a
- * program writes to its standard error.
+ * Undefined if the entry doesn't contain a command or an address. Throws if the address is invalid or the program is
+ * missing. `onErrorOutput` gets the program's error output.
  */
 export function createTransport(
   name: string,
@@ -54,7 +54,10 @@ export function createTransport(
   return { transport, closeProxy: close };
 }
 
-/** The library ends only the program that it has started, and that is often a wrapper such as `npx`. */
+/**
+ * Also ends the child processes: the library only ends the program that it has started, which is often a wrapper such
+ * as `npx`.
+ */
 class ProgramTransport extends StdioClientTransport {
   override async close(): Promise<void> {
     const killTree = this.pid === null ? undefined : noteProcessTree(this.pid);

@@ -1,4 +1,5 @@
-// What the picture and the video tools share: the service's address, the credential of a call, and a patient request.
+// What the tools for pictures and videos have in common: the service's address, the credentials of a call, and requests
+// that may take long.
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { gatewayPath, keepsCredentials } from "@velmora/shared/utils/service-address.ts";
 import type { Dispatcher } from "undici";
@@ -13,14 +14,14 @@ export interface PaidMediaContext extends OfficialCloudAccess {
   agentCwd?: string;
 }
 
-/** One tool call, with a credential of its own as `apiKey`. */
+/** A call of a tool. `apiKey` is a credential only for this call. */
 export interface PaidCall extends Pick<PaidMediaContext, "sessionId" | "agentCwd" | "baseUrl" | "apiKey"> {
   signal: AbortSignal;
-  /** Replaces `apiKey`, which a long call may outlive. */
+  /** Replaces `apiKey`, which may expire during a long call. */
   renewCredential(): Promise<void>;
 }
 
-/** Every credential of the call is released when `work` is over, also one that arrives after a stop. */
+/** When `work` is over, all credentials of the call are released, including one that arrives after a stop. */
 export async function runPaidCall<Result>(
   { sessionId, agentCwd, baseUrl, workCredential }: PaidMediaContext,
   withoutCredential: string,
@@ -46,12 +47,15 @@ export async function runPaidCall<Result>(
     await call.renewCredential();
     return await work(call);
   } finally {
-    // What can't be released expires by itself.
+    // Credentials that can't be released expire by themselves.
     for (const credential of issued) credential.then((key) => workCredential.release(key)).catch(() => {});
   }
 }
 
-/** A path below the gateway. The credential must not travel in the clear, except on this computer. */
+/**
+ * The address of a path at the gateway. Must be encrypted unless it is on this computer, because the credential is sent
+ * to it.
+ */
 export function serviceAddress(baseUrl: string, path: string, invalid: string): URL {
   const url = URL.parse(baseUrl);
   if (!url || !keepsCredentials(url) || url.username || url.password) throw new Error(invalid);
@@ -61,20 +65,25 @@ export function serviceAddress(baseUrl: string, path: string, invalid: string): 
 
 let patientDispatcher: Dispatcher | undefined;
 
-/** A POST with a body, else a GET. It waits as long as the call may last; `fetch` by itself gives up after five minutes. */
+/**
+ * Sends a POST request if there is a body, and otherwise a GET request. It waits as long as the call may take, while
+ * `fetch` alone would give up after five minutes.
+ */
 export function askService({ apiKey, signal }: PaidCall, address: URL | string, body?: object): Promise<Response> {
   patientDispatcher ??= forNodeFetch(new (loadUndici().Agent)({ headersTimeout: 0 }));
   return fetch(address, {
     ...(body && { method: "POST", body: JSON.stringify(body) }),
     headers: { Authorization: `Bearer ${apiKey}`, "Content-Type": "application/json" },
-    // Following one would send a paid request again.
+    // Redirects aren't followed, since that would send a paid request again.
     redirect: "manual",
     signal,
     dispatcher: patientDispatcher,
   } as RequestInit);
 }
 
-/** The line that tells the model how to refer to a new file. The file counts as made either way. */
+/**
+ * The line that tells the model how to refer to the new file. If registering fails, the file still counts as created.
+ */
 export async function registerMedia(call: PaidCall, path: string, savedLocally: string): Promise<string> {
   try {
     return `可引用素材：media:${(await syncLocalMedia(call, path)).id}（临时副本保留 7 天）`;

@@ -1,5 +1,5 @@
-// The pictures that tools bring, such as screenshots. Each is kept as a file: so the conversation can show it, and the agent can
-// show it in its answer.
+// Saves the pictures in the results of tools, such as screenshots, as files. So the conversation can show them, and the
+// agent can show them in its answer.
 
 import { basename } from "node:path";
 import type { CustomToolDefinition, ToolResult } from "@velmora/shared/types/agent-runtime.ts";
@@ -11,7 +11,7 @@ const HINT = "要给用户看这张图，就在答复里写 ![说明](<localPath
 
 export function withShownPictures(tools: CustomToolDefinition[]): CustomToolDefinition[] {
   return tools.map((tool) => {
-    // It saves its pictures by itself.
+    // This tool saves its pictures itself.
     if (tool.name === IMAGE_GENERATION_TOOL) return tool;
     return { ...tool, execute: async (...call) => nameFiles(await tool.execute(...call)) };
   });
@@ -25,7 +25,7 @@ function nameFiles(result: ToolResult): ToolResult {
       const localPath = keepPicture(bytes, digestOf(bytes), part.mimeType, undefined);
       return [formatImageMarker({ localPath, filename: basename(localPath), mediaType: part.mimeType, hint: HINT })];
     } catch (error) {
-      // The agent sees it all the same.
+      // Only logged, since the agent can still see the picture.
       console.warn("[工具图片] 无法保存:", error);
       return [];
     }

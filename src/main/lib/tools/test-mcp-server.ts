@@ -1,4 +1,5 @@
-// A small MCP server for tests. Run as a program it speaks over its standard streams; `listenForMcp` serves it over HTTP.
+// A small MCP server for tests. Run as a program it speaks over its standard streams; `listenForMcp` serves it over
+// HTTP.
 import { once } from "node:events";
 import { createServer, type Server as HttpServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -11,7 +12,10 @@ import { CallToolRequestSchema, ListToolsRequestSchema } from "@modelcontextprot
 
 const anyInput = { type: "object" as const };
 
-/** `pages` lists of tools; with `loop` the cursors never end. With `grows` it gets a tool while it is first asked for them. */
+/**
+ * `pages` lists of tools; with `loop` the cursors never end. With `grows` it gets a tool while it is first asked for
+ * them.
+ */
 export function createTestMcpServer({ pages = 1, loop = false, grows = false, label = "" } = {}): Server {
   const server = new Server({ name: "test", version: "1" }, { capabilities: { tools: { listChanged: true } } });
   const added: string[] = [];

@@ -1,21 +1,22 @@
-// Saves a finished video piece by piece. Only a whole MP4 within the limit gets its name; anything else leaves no file.
+// Saves a video while it is being downloaded. The file gets its name only if it is a complete MP4 within the limit.
+// Otherwise it is removed.
 import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import { replaceFile } from "../storage/replace-file.ts";
 
 const MAX_VIDEO_BYTES = 256 * 1024 * 1024;
-/** Length, "ftyp" and brand of the first box. */
+/** The length, "ftyp" and the brand of the first box. */
 const HEAD_LENGTH = 12;
 
 export interface VideoDownload {
-  /** Of the job. */
+  /** The id of the video's job. */
   id: string;
   url: string;
   path: string;
   signal: AbortSignal;
 }
 
-/** Gives the file's size. */
+/** Returns the file's size. */
 export async function downloadVideo({ id, url, path, signal }: VideoDownload): Promise<number> {
   const over = new AbortController();
   let size = 0;

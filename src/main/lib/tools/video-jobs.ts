@@ -1,5 +1,5 @@
-// A video's job at the personal service: ordered once, watched, and turned into what the model reads. Whatever fails after the
-// order names the job, since a model without its id could only pay again.
+// Orders a video from the personal service, watches the job, and describes it to the model. Errors after the order
+// contain the job's id, since the model could otherwise only order and pay again.
 import { createHash } from "node:crypto";
 import { basename, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
@@ -29,7 +29,7 @@ const WITHOUT_CREDENTIAL = "个人视频生成需要中央工作授权";
 const MEDIA_REFERENCE = "media:";
 
 export interface VideoContext extends PaidMediaContext {
-  /** How often a running job is asked about, and for how long. */
+  /** How often and for how long the job is checked. */
   watch?: typeof WATCH;
 }
 
@@ -42,7 +42,7 @@ const jobSchema = jobIdSchema.extend({
   price_cny: z.string().regex(/^\d+(?:\.\d+)?$/),
   progress: z.number().min(0).max(100).optional(),
   url: z.url().optional(),
-  /** The provider's own words on what went wrong. */
+  /** The provider's own error text. */
   detail: z.string().optional().catch(undefined),
 });
 type Job = z.output<typeof jobSchema>;
@@ -127,7 +127,7 @@ async function readAnswer(response: Response): Promise<unknown> {
   throw new Error(`视频请求失败（${response.status}）：${(await response.text()).slice(0, MAX_REFUSAL_LENGTH)}`);
 }
 
-/** Only a service on this computer may send us to a plain address, and only to one on this computer. */
+/** The address must be encrypted, unless both the service and the address are on this computer. */
 function readJob({ baseUrl }: PaidCall, record: unknown): Job {
   const job = parseWithSchema(jobSchema, record);
   const url = job.url === undefined ? undefined : new URL(job.url);

@@ -1,4 +1,4 @@
-// The agent's tools for making a video, and for asking about one that was ordered before.
+// The agent's tools for creating a video, and for checking one that was ordered earlier.
 import { VIDEO_OFFER, VIDEO_RESOLUTIONS } from "@velmora/shared/config/media-offers.ts";
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import { Type } from "../run/parameter-types.ts";

@@ -1,4 +1,4 @@
-// Reads a picture that the session may read, and turns it into a plain JPEG: nothing else of the file leaves this computer.
+// Reads a picture that the session may use and converts it to JPEG, so that no other data of the file is sent.
 import { constants } from "node:fs";
 import { lstat, open, realpath } from "node:fs/promises";
 import { extname, parse } from "node:path";
@@ -71,7 +71,7 @@ export async function resolveAuthorizedImagePath(
 
 async function convert(bytes: Buffer, expectedFormat: string): Promise<Buffer | undefined> {
   const { default: sharp } = await import("sharp");
-  // A photo's orientation is part of the metadata, which the JPEG goes without.
+  // A photo's orientation is applied here, because it is part of the metadata, which is removed.
   const picture = sharp(bytes, { pages: 1, limitInputPixels: MAX_PIXELS, autoOrient: true });
   const { format, width, height } = await picture.metadata();
   if (format !== expectedFormat || !width || !height) return undefined;

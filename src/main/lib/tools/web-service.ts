@@ -1,5 +1,5 @@
-// Web search and page reading, done by the personal service and paid from the person's account. Every call is one paid
-// request: it is never repeated here, and a failure says whether it was sent and whether its outcome has to be checked.
+// Searches the web and reads pages through the personal service. Each call is one paid request, which is never repeated
+// here. Errors say whether it was sent, and whether the person should check what came of it.
 import { randomUUID } from "node:crypto";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { parseJson } from "@velmora/shared/utils/parse-json.ts";
@@ -8,7 +8,7 @@ import * as z from "zod";
 import type { OfficialCloudAccess } from "../run/run-tool-context.ts";
 import { untilAborted } from "../run/until-aborted.ts";
 
-/** From the request for a credential to the parsed answer. */
+/** The limit for a whole call, including the request for a credential. */
 const CALL_LIMIT_MS = 60_000;
 const MAX_QUERY_LENGTH = 128;
 const MAX_RESULTS = 10;
@@ -16,7 +16,7 @@ const DEFAULT_RESULTS = 5;
 const MAX_GUIDANCE_LENGTH = 400;
 const MAX_ADDRESS_LENGTH = 4096;
 
-/** Decides the price of a call. */
+/** The price of a call depends on it. */
 export type WebDepth = "basic" | "advanced";
 
 export interface WebSearchOptions {
@@ -100,7 +100,7 @@ function checkPageAddress(address: string): string {
   return url.href;
 }
 
-// --- One paid request --------------------------------------------------------------------------------------------------
+// --- One paid request ------------------------------------------------------------------------------------------------
 
 const NOT_SENT = "联网搜索已取消，未发送请求。";
 const BROKEN_OFF = "联网搜索连接中断或已取消，结果待核对；请先核对原请求结果和账单，避免重复调用。";
@@ -130,12 +130,15 @@ async function call<Schema extends z.ZodType>(
     if (!checked.success) throw new Error(NOT_UNDERSTOOD, { cause: checked.error });
     return checked.data;
   } finally {
-    // Also one that arrives after the call has ended. What can't be released expires by itself.
+    // Also releases a credential that arrives after the call has ended. If that fails, it expires by itself.
     issued?.then((credential) => workCredential?.release(credential)).catch(() => {});
   }
 }
 
-/** "…/v1" becomes "…/v1/web/search". The credential must not travel in the clear, except on this computer. */
+/**
+ * "…/v1" becomes "…/v1/web/search". Must be encrypted unless it is on this computer, because the credential is sent to
+ * it.
+ */
 function endpointAddress(baseUrl: string, endpoint: string): string {
   const url = URL.parse(baseUrl);
   if (!url || !keepsCredentials(url) || url.username || url.password) throw new Error("Velmora联网搜索服务地址无效");
@@ -168,7 +171,7 @@ const REFUSALS: Readonly<Record<number, string>> = {
 
 function describeRefusal(status: number, reply: unknown): string {
   const detail = isRecord(reply) ? reply.detail : undefined;
-  // What is missing, such as a search server, only the service knows.
+  // The service's own text, which says what is missing, such as a search server.
   if (status === 503 && typeof detail === "string" && detail) return `联网搜索服务暂时不可用：${detail}`;
   const known = REFUSALS[status];
   if (known) return known;

@@ -77,7 +77,7 @@ export function buildWebTools(web: OfficialCloudAccess): CustomToolDefinition[] 
   ];
 }
 
-// --- Arguments: models don't always keep to the schema -----------------------------------------------------------------
+// --- Arguments: models don't always keep to the schema ---------------------------------------------------------------
 
 function domains(description: string, item: string) {
   return Type.Optional(Type.Array(Type.String({ description: item }), { description }));
@@ -94,7 +94,7 @@ const toDepth = (value: unknown): WebDepth | undefined =>
   value === "basic" || value === "advanced" ? value : undefined;
 const toTexts = (value: unknown) => (Array.isArray(value) ? value.map(String) : undefined);
 
-// --- What the model reads ----------------------------------------------------------------------------------------------
+// --- What the model reads --------------------------------------------------------------------------------------------
 
 export function formatSearchResults({ answer, results }: WebSearchReply): string {
   const entries = results.flatMap(({ title, url, content, score }, index) => [

@@ -1,4 +1,4 @@
-// Everything that an agent can use in a workspace, as pages and bots show it.
+// Lists everything that an agent can use in a workspace, for pages and bots.
 import type { ComputerUseStatus } from "@velmora/shared/types/computer-use.ts";
 import type { WorkspaceCapabilities } from "@velmora/shared/types/workspace.ts";
 import { getWorkspaceDisabledLibrarySkills, listUsableLibrarySkills } from "../skills/library-choice.ts";

@@ -1,4 +1,4 @@
-// Looks for new versions, by the clock and on request, and keeps the one status that pages show.
+// Looks for new versions, regularly and on request, and keeps the status for the pages.
 import type { UpdateStatus } from "@velmora/shared/types/updater.ts";
 import type { Release, UpdateClient } from "./update-client.ts";
 import type { InstallMode } from "./update-install-policy.ts";
@@ -12,16 +12,16 @@ const PROGRESS_INTERVAL_MS = 250;
 export interface UpdaterNeeds {
   installMode: InstallMode;
   automaticChecks: boolean;
-  /** The version from which this start has come back, because it did not start. */
+  /** The version that was installed but did not start. The program has returned to the one before. */
   failedVersion?: string;
   log: UpdaterLogger;
   loadClient(): Promise<UpdateClient>;
   onStatus(status: UpdateStatus): void;
-  /** Quits in order, and has that version started. */
+  /** Quits the program and starts that version. */
   switchTo(version: string): void;
 }
 
-/** A checkout never starts it, and has nothing to update. */
+/** Never started when the program runs from its sources. */
 export class Updater {
   #needs: UpdaterNeeds | undefined;
   #status: UpdateStatus = { status: "idle" };
@@ -56,7 +56,7 @@ export class Updater {
     return this.#status;
   }
 
-  /** Resolves when it is known whether there is a new version; its download goes on. Never fails. */
+  /** Resolves when it is known whether there is a new version. It is downloaded afterwards. Never fails. */
   async check(): Promise<void> {
     const needs = this.#needs;
     const now = this.#status;
@@ -76,7 +76,7 @@ export class Updater {
   quitAndInstall(): void {
     if (this.#status.status !== "downloaded") return;
     const { version } = this.#status;
-    // The page gets its answer first.
+    // Delayed, so that the page gets its answer first.
     setImmediate(() => this.#needs?.switchTo(version));
   }
 
@@ -112,7 +112,7 @@ export class Updater {
     let toldAt = Number.NEGATIVE_INFINITY;
     try {
       await release.download((progress) => {
-        // The last piece is told too: unpacking takes a while after it.
+        // The end of the download is always reported, since unpacking takes a while.
         if (Date.now() - toldAt < PROGRESS_INTERVAL_MS && progress.transferred < progress.total) return;
         toldAt = Date.now();
         this.#setStatus({ status: "downloading", ...found, progress });

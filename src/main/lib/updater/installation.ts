@@ -1,30 +1,30 @@
-// The folder of an installed build: "versions/1.2.3" for each version, a one-line file "current", and the launcher that
-// starts that one. No file in use is ever replaced. The start script loads this before the packages are linked, so it imports
-// none of them.
+// The folder of an installed build. It contains "versions/1.2.3" for each version, the file "current" with the present
+// version, and the program that starts it. Files in use are never replaced. The start script loads this file before the
+// packages are available, so it must not import any of them.
 import { existsSync, rmSync, writeFileSync } from "node:fs";
 import { readdir, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { renameWhenFree } from "../../../host/busy-files.ts";
 
-/** Inside a version's folder. */
+/** The name of a file in a version's folder. */
 export const INSTALLED_MARK = "installed-build";
 export const START_SCRIPT = "scripts/installed/start.ts";
 export const nodeProgram = (platform: string = process.platform) => `runtime/node${platform === "win32" ? ".exe" : ""}`;
 
-/** It becomes the name of a folder. */
+/** Checked strictly, because the version becomes the name of a folder. */
 export function isVersion(text: unknown): text is string {
   return typeof text === "string" && /^\d{1,9}\.\d{1,9}\.\d{1,9}$/.test(text);
 }
 
 export const compareVersions = (one: string, other: string) => one.localeCompare(other, "en", { numeric: true });
 
-/** Undefined for an archive that was only unpacked. */
+/** Undefined if the program was only unpacked from an archive. */
 export function findInstallation(versionFolder: string): string | undefined {
   const versions = dirname(versionFolder);
   return basename(versions) === "versions" && isVersion(basename(versionFolder)) ? dirname(versions) : undefined;
 }
 
-/** It gets this name only when it is whole. */
+/** The folder gets this name only when it is complete. */
 export const folderOfVersion = (home: string, version: string) => join(home, "versions", version);
 
 const failureMark = (home: string, version: string) => `${folderOfVersion(home, version)}.failed`;
@@ -43,13 +43,16 @@ export function hasFailed(home: string, version: string): boolean {
   return existsSync(failureMark(home, version));
 }
 
-/** Keeps the running version, the one before it, and newer ones that wait. What is still in use goes at the next start. */
+/**
+ * Keeps the running version, the last one before it, and newer ones that haven't been started. If an old one is still
+ * in use, the next start removes it.
+ */
 export async function removeOldVersions(home: string, running: string): Promise<void> {
   const others = (await readdir(join(home, "versions"))).filter((name) => isVersion(name) && name !== running);
   const failed = others.filter((version) => hasFailed(home, version));
   const older = others.filter((version) => !failed.includes(version) && compareVersions(version, running) < 0);
   for (const version of [...failed, ...older.sort(compareVersions).slice(0, -1)]) {
-    // Under its own name, half a folder would count as a whole version.
+    // Renamed first, since an incomplete folder with this name would count as a version.
     const doomed = `${folderOfVersion(home, version)}.${process.pid}.partial`;
     try {
       renameWhenFree(folderOfVersion(home, version), doomed);

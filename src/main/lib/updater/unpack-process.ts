@@ -1,4 +1,4 @@
-// Unpacks a checked archive, in a process of its own. It answers with the reason of a failure, or with null.
+// A process that unpacks an archive which has been checked. It answers with an error text, or with null.
 import { existsSync, mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { extract } from "tar";
@@ -17,7 +17,7 @@ const parent = connectToParent((order) => {
 
 function unpack({ archive, folder }: UnpackOrder): void {
   mkdirSync(folder);
-  // Strict: a path that leads out of the folder, and a file that can't be written, are errors and no warnings.
+  // `strict` turns warnings into errors, for instance if a path leads out of the folder or a file can't be written.
   extract({ file: archive, cwd: folder, sync: true, strict: true, preserveOwner: false, filter: refuseLinks });
   if (!existsSync(join(folder, INSTALLED_MARK))) throw new Error("安装包里没有这个程序");
 }

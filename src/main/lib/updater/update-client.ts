@@ -1,5 +1,5 @@
-// Finds a newer version and lays it beside the running one. Nothing unchecked is unpacked, and nothing half-made gets the
-// name of a version.
+// Finds a newer version and installs it beside the running one. Archives are checked before they are unpacked, and a
+// version's folder gets its name only when it is complete.
 
 import { createHash } from "node:crypto";
 import { createWriteStream, existsSync } from "node:fs";
@@ -22,25 +22,25 @@ const MAX_FEED_BYTES = 1024 * 1024;
 export interface Release {
   version: string;
   notes?: string;
-  /** It was tried here, and did not start. */
+  /** The version was tried here, but did not start. */
   hasFailed: boolean;
   /** Resolves when the version is unpacked and ready. */
   download(onProgress: (progress: UpdateProgress) => void): Promise<void>;
 }
 
 export interface UpdateClient {
-  /** Null when there is nothing newer for this system. */
+  /** Null if there is no newer version for this system. */
   check(): Promise<Release | null>;
 }
 
 export interface UpdateClientNeeds extends Pick<ReleaseConfig, "feedUrl" | "publicKey"> {
-  /** The installation's folder; absent for a build that was never set up. */
+  /** The installation's folder. Undefined if the program wasn't installed. */
   home: string | undefined;
   version: string;
   target: string;
   utility: Utility;
   getFetch(): Promise<typeof fetch>;
-  /** A transfer that is silent for so long fails. */
+  /** A download fails if no data arrives for this time. */
   silenceMs?: number;
 }
 
@@ -121,7 +121,7 @@ export interface UnpackOrder {
   folder: string;
 }
 
-/** Some ten thousand files, written at full speed, would hold up every window of the core. */
+/** Done in another process, because writing some ten thousand files would block the core. */
 function unpack(utility: Utility, order: UnpackOrder): Promise<void> {
   const child = utility.fork(UNPACKER, { name: "Velmora Update", env: process.env as Record<string, string> });
   return new Promise((resolve, reject) => {

@@ -1,5 +1,5 @@
-// Whether this build may install updates by itself. macOS grants permissions to a signature, and would forget them with each
-// version of a program that has no lasting one.
+// Decides whether this build may install updates. macOS stores permissions by signature, so without a permanent one
+// they would be lost with each new version.
 import { spawnSync } from "node:child_process";
 import { homedir } from "node:os";
 import { join } from "node:path";

@@ -1,4 +1,4 @@
-// What a person is told when an update goes wrong.
+// Explains to people why an update has failed.
 import type { UpdateStatus } from "@velmora/shared/types/updater.ts";
 import { RELEASE_CONFIG } from "./release-config.ts";
 

@@ -1,11 +1,11 @@
-// The updater's own log, which stays short enough to be sent along with a report.
+// The updater's own log. Its length is limited, so that it can be sent with a report.
 import { appendFileSync, statSync } from "node:fs";
 import { format } from "node:util";
 import { renameWhenFree } from "../../../host/busy-files.ts";
 
 export type UpdaterLogger = Record<"info" | "warn" | "error" | "debug", (...values: unknown[]) => void>;
 
-/** Without a path, only the console gets the lines. */
+/** Without a path, the lines are only written to the console. */
 export function createUpdaterLogger(
   filePath?: string,
   { maxBytes = 1_048_576, prefix = "[更新]" } = {},
@@ -23,7 +23,7 @@ export function createUpdaterLogger(
           `${new Date().toISOString()} ${level.toUpperCase()} ${values.map(render).join(" ")}\n`,
         );
       } catch {
-        // The console has the line.
+        // Ignored, since the console has the line.
       }
     };
   return { info: writer("info"), warn: writer("warn"), error: writer("error"), debug: writer("debug") };

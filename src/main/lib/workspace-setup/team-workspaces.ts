@@ -1,5 +1,5 @@
-// Workspaces that the team edition's synchronisation makes: folders outside the data folder, and one workspace for each cloud
-// project of an account. The personal edition never calls this.
+// Workspaces that are created by the team edition: for folders outside the data folder, and one for each of an
+// account's cloud projects. The personal edition doesn't use this.
 import { randomUUID } from "node:crypto";
 import { existsSync, realpathSync } from "node:fs";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
@@ -35,7 +35,7 @@ export function registerExternalAgentWorkspace(input: ExternalWorkspaceInput): A
   return save(workspaces, found, { ...input, id: input.id ?? found?.id ?? randomUUID(), slug, externalPath });
 }
 
-/** A cloud project stays without its folder; any other workspace leaves the list. */
+/** The workspace of a cloud project stays, but loses its folder. Others are removed from the list. */
 export function unregisterExternalAgentWorkspace(id: string): void {
   const workspaces = readWorkspacesForChange();
   const workspace = workspaces.find((candidate) => candidate.id === id);
@@ -51,7 +51,7 @@ export interface ProjectCapabilityInput extends CloudProject {
   projectName: string;
 }
 
-/** Keeps one workspace for each cloud project and account. */
+/** Makes sure that there is exactly one workspace for each cloud project and account. */
 export function ensureProjectCapabilityWorkspace(input: ProjectCapabilityInput): AgentWorkspace {
   const workspaces = readWorkspacesForChange();
   const found = workspaces.find((workspace) => workspace.id === input.id || isSameProject(workspace, input));
@@ -75,7 +75,7 @@ function hasSkillFolder(slug: string): boolean {
   return ["skills", "skills-inactive"].some((folder) => existsSync(workspacePath(slug, folder)));
 }
 
-/** In the place of the record found, or at the front. */
+/** Replaces the existing record, or adds a new one at the front. */
 function save(
   workspaces: readonly AgentWorkspace[],
   found: AgentWorkspace | undefined,

@@ -1,5 +1,5 @@
-// Making, renaming, ordering and deleting workspaces. The folder is ready before the record is written, and the record is gone
-// before the folder is removed. After an `await` the index is read anew.
+// Creates, renames, sorts and deletes workspaces. A new folder is created before its record, and when deleting, the
+// record is removed first. After each `await`, the list is read again.
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
@@ -18,7 +18,7 @@ import {
 import { readWorkspacesForChange, slugify, writeWorkspaces } from "../workspaces/workspace-index.ts";
 import { DEFAULT_WORKSPACE_NAME, DEFAULT_WORKSPACE_SLUG, workspacePath } from "../workspaces/workspace-paths.ts";
 
-/** One that comes from a backup keeps its slug where that is free: the next import knows it by that. */
+/** A workspace from a backup keeps its slug if possible, so that another import recognises it. */
 export async function createAgentWorkspace(input: CreateWorkspaceInput, wantedSlug = ""): Promise<AgentWorkspace> {
   const { name, projectRootPath: chosen } = typeof input === "string" ? { name: input } : input;
   const projectRootPath = chosen ? await validateProjectRoot(chosen) : undefined;
@@ -42,7 +42,10 @@ function newRecord(name: string, slug: string): AgentWorkspace {
   return { id: randomUUID(), name, slug, createdAt: now, updatedAt: now };
 }
 
-/** Gives the way back, which removes only what is new: a folder of an earlier workspace may be there, with its sessions. */
+/**
+ * Creates the workspace's folders. Returns a function that removes them again, but only those that are new: an earlier
+ * workspace may have left its folder with its sessions.
+ */
 function prepareFolder(slug: string): () => void {
   const created = [
     workspacePath(slug),
@@ -80,7 +83,7 @@ export async function updateAgentWorkspace(id: string, { name }: { name: string 
   return withProjectRootStatus(save(workspaces, { ...workspace, name }));
 }
 
-/** Also gives a folder of the user's to a workspace that kept its files itself. */
+/** If the workspace has no folder of the person's yet, it gets this one. */
 export async function relinkAgentWorkspaceProjectRoot(id: string, path: string): Promise<AgentWorkspace> {
   const projectRootPath = await validateProjectRoot(path);
   const workspaces = readWorkspacesForChange();
@@ -88,7 +91,7 @@ export async function relinkAgentWorkspaceProjectRoot(id: string, path: string):
   return { ...workspace, projectRootStatus: "available" };
 }
 
-/** Makes an empty folder where the project's own one has vanished. */
+/** Creates an empty folder if the project's own one has disappeared. */
 export async function restoreAgentWorkspaceProjectRoot(id: string): Promise<AgentWorkspace> {
   const { projectRootPath } = requireWorkspace(readWorkspacesForChange(), id);
   if (!projectRootPath) throw new Error("该项目不是本地项目");
@@ -102,7 +105,7 @@ export async function restoreAgentWorkspaceProjectRoot(id: string): Promise<Agen
   return { ...workspace, projectRootStatus: "available" };
 }
 
-/** Fails when the workspace can't be deleted. Whoever deletes its sessions first asks this before. */
+/** Fails if the workspace can't be deleted. Call it before deleting its sessions. */
 export function requireDeletableWorkspace(id: string): AgentWorkspace {
   const workspaces = readWorkspacesForChange();
   const workspace = requireWorkspace(workspaces, id);
@@ -111,14 +114,14 @@ export function requireDeletableWorkspace(id: string): AgentWorkspace {
   return workspace;
 }
 
-/** Removes the record and the workspace's own folder, never a project folder of the user's. */
+/** Removes the record and the workspace's own folder, but never a project folder of the person's. */
 export function deleteAgentWorkspace(id: string): void {
   const { slug } = requireDeletableWorkspace(id);
   writeWorkspaces(readWorkspacesForChange().filter((workspace) => workspace.id !== id));
   removeQuietly(workspacePath(slug));
 }
 
-/** Workspaces that aren't named follow in the order they had. */
+/** Workspaces that aren't in the list follow in their present order. */
 export function reorderAgentWorkspaces(orderedIds: readonly string[]): AgentWorkspace[] {
   const workspaces = readWorkspacesForChange();
   const named = [...new Set(orderedIds)].flatMap((id) => workspaces.find((workspace) => workspace.id === id) ?? []);
@@ -127,7 +130,7 @@ export function reorderAgentWorkspaces(orderedIds: readonly string[]): AgentWork
   return reordered;
 }
 
-/** At start, and for work that needs a workspace and has none. */
+/** Called at start, and when a workspace is needed and there is none. */
 export function ensureDefaultWorkspace(): AgentWorkspace {
   const workspaces = readWorkspacesForChange();
   let workspace = workspaces.find(({ slug }) => slug === DEFAULT_WORKSPACE_SLUG);
@@ -154,7 +157,7 @@ function refuseTakenName(workspaces: readonly AgentWorkspace[], name: string, ow
   if (isTaken) throw new Error(`项目名称「${name}」已存在`);
 }
 
-/** In the place that the workspace has in the order. */
+/** Keeps the workspace's position in the order. */
 function save(workspaces: readonly AgentWorkspace[], changed: AgentWorkspace): AgentWorkspace {
   const workspace = { ...changed, updatedAt: Date.now() };
   writeWorkspaces(workspaces.map((candidate) => (candidate.id === workspace.id ? workspace : candidate)));

@@ -1,7 +1,7 @@
-// Where the managed browser goes: what is typed becomes an address or a search, and what pages ask for is judged. No host is
-// refused for being local or private.
+// Decides where the managed browser goes: whether an input is an address or a search, and which addresses pages may
+// open. Local and private hosts are allowed.
 
-/** The origins of the search engine and of the one that stands in when the first does not answer. */
+/** The search engine, and another one for the case that it doesn't answer. */
 export type SearchOrigins = readonly [primary: string, fallback: string];
 
 export const SEARCH_ORIGINS: SearchOrigins = ["https://www.google.com", "https://www.bing.com"];
@@ -14,7 +14,7 @@ const OWN_CONTENT = /^(?:blob|data):/i;
 
 export interface BrowserDestination {
   url: string;
-  /** For a search and the new-tab page: loaded when the first does not answer in time. */
+  /** For searches and the new-tab page: loaded if the first address doesn't answer in time. */
   fallbackUrl?: string;
 }
 
@@ -22,7 +22,7 @@ export function getNewTabUrl([primary]: SearchOrigins = SEARCH_ORIGINS): string 
   return `${primary}/`;
 }
 
-// --- Hosts -------------------------------------------------------------------------------------------------------------
+// --- Hosts -----------------------------------------------------------------------------------------------------------
 
 export function isLoopbackAddress(hostname: string): boolean {
   const host = bareHost(hostname);
@@ -50,7 +50,7 @@ function readQuad(host: string): number[] {
   return /^\d{1,3}(?:\.\d{1,3}){3}$/.test(host) ? host.split(".").map(Number) : [];
 }
 
-// --- What is typed -----------------------------------------------------------------------------------------------------
+// --- What is typed ---------------------------------------------------------------------------------------------------
 
 export function isLikelyUrl(value: string): boolean {
   if (value.startsWith("//") || SCHEME.test(value)) return true;
@@ -63,7 +63,7 @@ export function normalizeBrowserUrl(input: string): string {
   const value = input.trim();
   if (!value) throw new Error("浏览器地址不能为空。");
   if (value.startsWith("//")) return `https:${value}`;
-  // First, so that "localhost:3000" is not taken for a scheme.
+  // Checked first, since "localhost:3000" would otherwise look like a scheme.
   const hasPort = HOST_AND_PORT.test(value);
   if (!hasPort && SCHEME.test(value)) return value;
   const plain = hasPort ? new URL(`http://${value}`) : URL.parse(`http://${value}`);
@@ -95,7 +95,7 @@ export function assertSafeBrowserUrl(input: string): string {
   return orInvalid(input, "浏览器地址无效。", () => new URL(normalizeBrowserUrl(input)).href);
 }
 
-/** Blank input keeps its own message. */
+/** An empty input keeps its own error. */
 function orInvalid<Result>(input: string, message: string, parse: () => Result): Result {
   try {
     return parse();
@@ -104,7 +104,7 @@ function orInvalid<Result>(input: string, message: string, parse: () => Result):
   }
 }
 
-// --- What pages ask for ------------------------------------------------------------------------------------------------
+// --- What pages ask for ----------------------------------------------------------------------------------------------
 
 export function isTransientBrowserPopupUrl(input: string): boolean {
   const value = input.trim();

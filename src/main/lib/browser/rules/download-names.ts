@@ -1,10 +1,10 @@
-// The name under which a download is saved. The site suggests it, so it is made to fit every disk.
+// Chooses the name of a downloaded file. The site's suggestion is changed so that it is possible on every disk.
 import { extname } from "node:path";
 
 const MAX_CHARACTERS = 180;
-/** A file name has 255 bytes, and a taken one gets a number. */
+/** The limit for file names is 255 bytes. The rest is for a number, if the name is taken. */
 const MAX_BYTES = 240;
-/** What is longer is no extension, only text after a dot. */
+/** A longer text after a dot isn't an extension. */
 const MAX_EXTENSION_BYTES = 32;
 const DEVICE_NAME = /^(?:con|prn|aux|nul|com[\d¹²³]|lpt[\d¹²³]) *(?:\.|$)/i;
 

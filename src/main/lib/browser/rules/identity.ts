@@ -1,4 +1,4 @@
-// In which partition a profile browses, and how the managed browser names itself to sites.
+// The partition for each profile, and the name under which the managed browser appears to sites.
 import { createHash } from "node:crypto";
 
 const BROWSER_BRAND = "VelmoraPersonal";

@@ -1,4 +1,4 @@
-// What the agent may type or press. There are no modifiers: whatever is not a key of the table is text.
+// The keys that the agent can press. All other input is text, and there are no modifier keys.
 
 const NAVIGATION_KEY_CODES = new Map(
   Object.entries({

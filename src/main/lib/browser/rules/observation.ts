@@ -1,4 +1,5 @@
-// What an observation shows of a page's accessibility tree: how deep it reads, which nodes count, and which come first.
+// Chooses what the agent sees of a page's accessibility tree: how deep it is read, which nodes are included, and in
+// which order.
 
 const ELEMENTS = { min: 20, standard: 240, max: 400 };
 export const FIND_DEPTH = 16;
@@ -25,7 +26,7 @@ const INTERACTIVE_AX_ROLES = new Set([
 ]);
 const LISTED_WITHOUT_NAME = ["button", "textbox", "link", "checkbox", "combobox"];
 
-/** As the protocol reports it. */
+/** The form of the protocol. */
 export interface AxNode {
   backendDOMNodeId?: number;
   role?: AxValue | string;
@@ -57,7 +58,7 @@ export function browserObservationNameLimit(role: string): number {
   return isInteractiveAxRole(role) ? 160 : 80;
 }
 
-/** In the tree's order, with their whole names. */
+/** In the tree's order, with their names unshortened. */
 export function collectCandidates(nodes: readonly AxNode[]): BrowserObservationCandidate[] {
   return nodes.flatMap((node) => {
     const backendNodeId = node.backendDOMNodeId;
@@ -67,7 +68,7 @@ export function collectCandidates(nodes: readonly AxNode[]): BrowserObservationC
   });
 }
 
-/** What can be acted on comes first, but leaves a third of the room to the text around it. */
+/** Elements that can be used come first, but a third of the space is kept for text. */
 export function prioritizeBrowserObservationCandidates(
   candidates: readonly BrowserObservationCandidate[],
   limit: number,
@@ -86,7 +87,7 @@ export function axPropertyBoolean(node: AxNode, name: string): boolean {
   return readProperty(node, name) === true;
 }
 
-/** The protocol names the kind of editing: plain text or rich text. */
+/** The protocol's value is the kind of editing: plain text or rich text. */
 function axPropertyEditable(node: AxNode): boolean {
   const value = readProperty(node, "editable");
   return value === true || (typeof value === "string" && value !== "" && value !== "false");

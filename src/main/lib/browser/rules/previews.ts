@@ -1,5 +1,5 @@
-// Which local pages the managed browser may show: HTML files inside the session's folders. Only the file's own folder is
-// served, so that its styles and scripts load and nothing else does.
+// Decides which local pages the managed browser may show: HTML files in the session's folders. Only the file's own
+// folder is accessible, so that styles and scripts can be loaded.
 import { realpathSync, statSync } from "node:fs";
 import { basename, dirname, extname, join, resolve } from "node:path";
 import { registerVelmoraDirectoryPath } from "../../files/local-file-scheme.ts";

@@ -1,4 +1,4 @@
-// What the fixed page scripts are given. The core checks it, and the page gets it as data.
+// The input of the program's page scripts. It is checked in the core and passed to the page as data.
 
 export interface BrowserDomActionInput {
   action: "focus" | "fill" | "click" | "inspect";

@@ -1,5 +1,5 @@
-// The fixed scripts behind the agent's tools. A site runs the text of these very functions: nothing outside each may be used,
-// types aside. Each gets its input and `findElement`.
+// The program's scripts for the agent's browser tools. Their text is sent to the page, so the functions must not use
+// anything outside themselves except for types. Each gets its input and `findElement`.
 import type {
   BrowserDomActionInput,
   BrowserExtractInput,
@@ -10,7 +10,7 @@ import type {
 
 type Find = typeof findElement;
 
-/** Also inside open shadow roots. */
+/** Also searches in open shadow roots. */
 export function findElement(selector: string, root: ParentNode = document): Element | null {
   const own = root.querySelector(selector);
   if (own) return own;
@@ -37,7 +37,7 @@ export function actOnElement({ action, selector, text = "" }: BrowserDomActionIn
   if (action === "focus" || action === "fill") element.focus({ preventScroll: true });
   if (action === "click") element.click();
   if (action === "fill") {
-    // The built-in setter: frameworks put one of their own on the element, and would not notice a change made through it.
+    // Uses the built-in setter, since frameworks replace it on the element and would otherwise miss the change.
     const { prototype } = input ? HTMLInputElement : HTMLTextAreaElement;
     if (field) Reflect.set(prototype, "value", text, field);
     else element.textContent = text;
@@ -100,7 +100,7 @@ export function scrollTarget({ selector, deltaY = 0, position }: BrowserScrollIn
   return { ok: true, selector: selector ?? null, before, after, moved: after.top !== before.top };
 }
 
-/** Its budgets bound the work, not only the result: a huge page is never read whole. */
+/** The limits apply while reading, so that a huge page is never read completely. */
 export function extractContent({ selector, format, maxChars }: BrowserExtractInput & { maxChars: number }, find: Find) {
   const MAX_NODES = 10_000;
   const MAX_DEPTH = 64;

@@ -1,5 +1,5 @@
-// What may run inside a page. The fixed operations take their selector and text as JSON data, which can never become code;
-// only the agent's own script is code, and its size and that of its result are bounded.
+// Builds the code that runs in pages. In the program's own scripts, selectors and texts are passed as JSON data and can
+// never become code. Only the agent's own script is code, and both its length and that of its result are limited.
 import { MAX_BROWSER_TEXT_LENGTH } from "./keys.ts";
 import type {
   BrowserDomActionInput,
@@ -12,7 +12,7 @@ import type {
 const BROWSER_DOM_ACTIONS = ["focus", "fill", "click", "inspect"];
 const LIMITS = { selector: 1000, script: 20_000, scroll: 50_000, extract: 50_000, result: 64_000 };
 
-// Loaded at run time only, since the core's types know no pages.
+// Imported at run time only, because the core's types don't include those of pages.
 const inPage = await import(new URL("scripts.page.ts", import.meta.url).href);
 
 export function buildBrowserDomActionExpression(input: BrowserDomActionInput): string {
@@ -47,7 +47,7 @@ function serializePayload(value: object): string {
   return JSON.stringify(value).replaceAll("\u2028", "\\u2028").replaceAll("\u2029", "\\u2029");
 }
 
-// --- Checks ------------------------------------------------------------------------------------------------------------
+// --- Checks ----------------------------------------------------------------------------------------------------------
 
 export function assertBrowserScript(script: string): void {
   if (!script.trim()) throw new Error("JavaScript 不能为空。");
@@ -94,7 +94,7 @@ function assertSelector(selector = "", isRequired = false): void {
   if (selector.length > LIMITS.selector) throw new Error(`CSS selector 不能超过 ${LIMITS.selector} 个字符。`);
 }
 
-// --- Results -----------------------------------------------------------------------------------------------------------
+// --- Results ---------------------------------------------------------------------------------------------------------
 
 export interface EvaluationReply {
   result?: { type?: string; description?: string; value?: unknown };
@@ -116,7 +116,7 @@ export function describeBrowserScriptException({ exceptionDetails }: EvaluationR
   const { exception, text } = exceptionDetails ?? {};
   const thrown = typeof exception === "string" ? exception : exception?.value;
   if (typeof thrown === "string" && thrown.trim()) return thrown.trim();
-  // Of an `Error` the text often says no more than "Uncaught". Its description is the reason, and then the stack.
+  // The text of an `Error` is often only "Uncaught". Its description contains the reason, followed by the stack.
   const reason = typeof exception === "string" ? "" : (exception?.description?.split("\n")[0] ?? "");
   const told = text?.includes(reason) ? text : `${text ?? ""} ${reason}`;
   return told.trim().slice(0, LIMITS.result) || "页面 JavaScript 执行失败。";

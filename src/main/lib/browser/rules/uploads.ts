@@ -1,11 +1,11 @@
-// Which files the agent may hand to a web page: regular files inside the session's folders, judged by their real paths.
+// Decides which files the agent may upload: regular files in the session's folders. Links are resolved first.
 import { realpath, stat } from "node:fs/promises";
 import { isAbsolute } from "node:path";
 import { isPathWithinRoot } from "../../storage/real-path.ts";
 
 const MAX_FILES = 20;
 
-/** The real paths, in the given order. */
+/** Returns the real paths in the same order. */
 export async function assertUploadPaths(allowedRoots: readonly string[], paths: readonly string[]): Promise<string[]> {
   if (paths.length < 1 || paths.length > MAX_FILES) throw new Error(`一次上传文件数量必须为 1 到 ${MAX_FILES}。`);
   if (allowedRoots.length === 0) throw new Error("当前会话没有获授权的文件目录，不能选择上传文件。");
@@ -14,7 +14,7 @@ export async function assertUploadPaths(allowedRoots: readonly string[], paths: 
   return Promise.all(paths.map((path) => checkFile(path, roots)));
 }
 
-/** The system's own errors would name the file. */
+/** Not the system's own errors, since they contain the file's name. */
 async function checkFile(path: string, roots: readonly string[]): Promise<string> {
   if (!isAbsolute(path)) throw new Error("上传文件必须使用绝对路径。");
   const file = await realpath(path).catch(() => null);
