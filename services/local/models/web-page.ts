@@ -16,7 +16,10 @@ export async function readPage(url: string): Promise<{ content: string; truncate
   return { content: content.slice(0, MAX_CHARACTERS), truncated: content.length > MAX_CHARACTERS };
 }
 
-async function download(url: string): Promise<{ type: string; bytes: Buffer }> {
+/** How a request ends on a kept connection that the site has closed in the same moment. */
+const CLOSED_CONNECTION = ["ECONNRESET", "UND_ERR_SOCKET"];
+
+async function download(url: string, isLastTry = false): Promise<{ type: string; bytes: Buffer }> {
   let response: Response;
   const parts: Uint8Array[] = [];
   let size = 0;
@@ -30,6 +33,8 @@ async function download(url: string): Promise<{ type: string; bytes: Buffer }> {
     }
   } catch (error) {
     const { cause = error } = error as Error;
+    if (!isLastTry && CLOSED_CONNECTION.includes((cause as NodeJS.ErrnoException).code ?? ""))
+      return download(url, true);
     throw new ServiceError(422, `无法打开网页：${errorMessage(cause)}`);
   }
   if (!response.ok) throw new ServiceError(422, `网页返回了错误 ${response.status}`);

@@ -38,6 +38,18 @@ test("a page is read as the text of its article, in whatever encoding it is writ
   await expect(REAL_WEB.read("http://127.0.0.1:1/")).rejects.toThrow("无法打开网页：");
 });
 
+test("a page is asked for again when the site has just closed the connection", async () => {
+  let asked = 0;
+  const origin = await serve(({ socket }, response) => {
+    asked++;
+    if (asked === 1 || asked > 2) socket.destroy();
+    else response.end("在");
+  });
+  expect((await REAL_WEB.read(origin)).content).toBe("在");
+  await expect(REAL_WEB.read(origin)).rejects.toThrow("无法打开网页：");
+  expect(asked).toBe(4);
+});
+
 test("a search asks the person's server, within the wanted domains", async () => {
   let asked: string | null = null;
   const origin = await serve(({ url }, response) => {
