@@ -9,6 +9,7 @@ import { bringBackAskingWorks } from "../lib/approvals/put-away-works.ts";
 import { ManagedBrowser } from "../lib/browser/managed-browser.ts";
 import { ComputerUse } from "../lib/computer-use/computer-use.ts";
 import { connectDelegation } from "../lib/delegation/connect-delegation.ts";
+import { LiveDelegations } from "../lib/delegation/delegation-records.ts";
 import { getRuntimeStatus } from "../lib/environment/runtime-status.ts";
 import { createWorkspaceWatcher } from "../lib/files/workspace-watcher.ts";
 import { releaseChannelRuntimeApiKey } from "../lib/models/channel-credentials.ts";
@@ -40,6 +41,7 @@ export async function connectServices({
 }: Pick<StartContext, "account" | "host" | "getMainWindow" | "mainWindow">): Promise<CoreServices> {
   const browser = new ManagedBrowser({ host, getMainWindow });
   const computerUse = new ComputerUse(host);
+  const delegations = new LiveDelegations();
   const agents = connectAgentServices({
     adapter: await createAgentAdapter(host.utility),
     secrets: host.secrets,
@@ -51,6 +53,7 @@ export async function connectServices({
         buildPiBuiltinTools: createRunTools({
           browser,
           computerUse,
+          delegations,
           get automations() {
             return automations;
           },
@@ -72,7 +75,7 @@ export async function connectServices({
   connectWorkflows(agents.events);
   const hooks: RunHooks = {
     specialists: connectSpecialists(agent),
-    delegation: connectDelegation(agents.events),
+    delegation: connectDelegation(agents.events, delegations),
     ...workflowHooks,
     bots: bots.hooks,
     teams: createTeamEdition(),

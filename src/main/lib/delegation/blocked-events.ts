@@ -5,7 +5,7 @@ import type { PermissionBehavior } from "@velmora/shared/types/agent-session.ts"
 import type { AgentStreamPayload, DelegationBlockedEvent, VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import { agentServices } from "../run/service-access.ts";
 import { type CollaborationToolContext, getCurrentParentPermissionMode } from "./delegation-context.ts";
-import { type DelegationRecord, delegations, questionListeners } from "./delegation-records.ts";
+import type { DelegationRecord, LiveDelegations } from "./delegation-records.ts";
 import { getLiveRecord } from "./delegation-views.ts";
 
 const publish = (sessionId: string, event: VelmoraEvent) =>
@@ -15,9 +15,9 @@ const requestIdOf = (blocked: DelegationBlockedEvent) =>
   blocked.type === "ask_user" ? blocked.askUserRequestId : blocked.permissionRequestId;
 
 /** Called for every event of every session. */
-export function trackBlockedEvents(sessionId: string, payload: AgentStreamPayload): void {
+export function trackBlockedEvents(live: LiveDelegations, sessionId: string, payload: AgentStreamPayload): void {
   if (payload.kind !== "velmora_event") return;
-  const record = [...delegations.values()].find(({ childSessionId }) => childSessionId === sessionId);
+  const record = [...live.records.values()].find(({ childSessionId }) => childSessionId === sessionId);
   if (record?.status !== "running") return;
   const { event } = payload;
   if (event.type === "ask_user_resolved" || event.type === "permission_resolved") {
@@ -28,7 +28,7 @@ export function trackBlockedEvents(sessionId: string, payload: AgentStreamPayloa
   const blockedEvent = toBlockedEvent(event, record);
   if (!blockedEvent) return;
   record.blockedEvents.push(blockedEvent);
-  for (const hear of questionListeners) hear(record);
+  for (const hear of live.questionListeners) hear(record);
   publish(record.parentSessionId, { type: "delegation_blocked", delegationId: record.delegationId, blockedEvent });
 }
 
@@ -55,13 +55,13 @@ export interface BlockedEventAnswer {
 }
 
 export function answerBlockedEvent(context: CollaborationToolContext, answer: BlockedEventAnswer) {
-  const blocked = [...delegations.values()]
+  const blocked = [...context.live.records.values()]
     .flatMap(({ blockedEvents }) => blockedEvents)
     .find(({ id }) => id === answer.blockedEventId);
   if (!blocked) throw new Error(`阻塞事件不存在: ${answer.blockedEventId}`);
   if (blocked.resolved) return { answered: false, note: "该阻塞事件已被解决" };
   // Fails if the child belongs to another parent.
-  getLiveRecord(context.sessionId, blocked.delegationId);
+  getLiveRecord(context, blocked.delegationId);
 
   const { questions, permissions } = agentServices();
   const requestId = requestIdOf(blocked);

@@ -111,7 +111,7 @@ function buildStartTools(context: CollaborationToolContext): CustomToolDefinitio
         const started = delegateAgentCalls.getOrCreate(sessionId, call.id, startOne, args);
         const { modelFallbackNote } = started;
         return {
-          delegation: getDelegationResult(sessionId, started.delegationId),
+          delegation: getDelegationResult(context, started.delegationId),
           effectivePermissionMode: started.permissionMode,
           effectiveModelId: started.modelId,
           effectiveChannelId: started.channelId,
@@ -133,7 +133,7 @@ function buildStartTools(context: CollaborationToolContext): CustomToolDefinitio
         const startBatch = () => startAll(context, args.items, args.sharedContext);
         const { created, failures } = delegateAgentsCalls.getOrCreate(sessionId, call.id, startBatch, args);
         return {
-          delegations: created.map(({ delegationId }) => getDelegationResult(sessionId, delegationId)),
+          delegations: created.map(({ delegationId }) => getDelegationResult(context, delegationId)),
           effectivePermissionModes: created.map(({ delegationId, permissionMode }) => ({
             delegationId,
             permissionMode,
@@ -157,7 +157,7 @@ function buildStartTools(context: CollaborationToolContext): CustomToolDefinitio
 
 // --- Following -------------------------------------------------------------------------------------------------------
 
-function buildFollowingTools({ sessionId }: CollaborationToolContext): CustomToolDefinition[] {
+function buildFollowingTools(context: CollaborationToolContext): CustomToolDefinition[] {
   return [
     collaborationTool({
       name: "wait_for_delegations",
@@ -170,7 +170,7 @@ function buildFollowingTools({ sessionId }: CollaborationToolContext): CustomToo
         minCompleted: Type.Optional(Type.Number({ description: "mode 为 any 时至少完成几个，默认 1" })),
         timeoutSeconds: Type.Optional(Type.Number({ description: "最长等待的秒数，默认 3600，最多 7200" })),
       },
-      run: (args, { signal }) => waitForDelegations(sessionId, args, signal),
+      run: (args, { signal }) => waitForDelegations(context, args, signal),
     }),
     collaborationTool({
       name: "list_delegations",
@@ -178,7 +178,7 @@ function buildFollowingTools({ sessionId }: CollaborationToolContext): CustomToo
       description: `列出当前父会话创建的子会话和它们的状态。${LEVEL_NOTE}`,
       parameters: { includeCompleted: Type.Optional(Type.Boolean({ description: "是否包含已结束的，默认 true" })) },
       run({ includeCompleted }) {
-        const known = listKnownDelegations(sessionId);
+        const known = listKnownDelegations(context);
         const running = known.filter(({ status }) => status === "running");
         return {
           maxRunningDelegations: MAX_RUNNING_DELEGATIONS_PER_PARENT,
@@ -192,7 +192,7 @@ function buildFollowingTools({ sessionId }: CollaborationToolContext): CustomToo
       label: "读取子会话结果",
       description: `按 delegationId 读取子会话的结果摘要。${LEVEL_NOTE}`,
       parameters: { delegationIds: textList("要读取的 delegationId") },
-      run: ({ delegationIds }) => ({ delegations: delegationIds.map((id) => getDelegationResult(sessionId, id)) }),
+      run: ({ delegationIds }) => ({ delegations: delegationIds.map((id) => getDelegationResult(context, id)) }),
     }),
   ];
 }
@@ -200,21 +200,20 @@ function buildFollowingTools({ sessionId }: CollaborationToolContext): CustomToo
 // --- Steering --------------------------------------------------------------------------------------------------------
 
 function buildSteeringTools(context: CollaborationToolContext): CustomToolDefinition[] {
-  const { sessionId } = context;
   return [
     collaborationTool({
       name: "set_delegation_thinking_level",
       label: "设置子会话思考强度",
       description: "父会话修改自己创建的子会话的思考强度。正在运行的这一轮不会切换，新强度从下一轮或续跑开始生效。",
       parameters: { delegationId, thinkingLevel: oneOf(PI_EXTENDED_THINKING_LEVELS, "新的思考强度") },
-      run: (args) => setDelegationThinkingLevel(sessionId, args.delegationId, args.thinkingLevel),
+      run: (args) => setDelegationThinkingLevel(context, args.delegationId, args.thinkingLevel),
     }),
     collaborationTool({
       name: "stop_delegation",
       label: "停止子会话",
       description: "停止一个正在运行的协作子会话。",
       parameters: { delegationId },
-      run: (args) => stopDelegation(sessionId, args.delegationId),
+      run: (args) => stopDelegation(context, args.delegationId),
     }),
     collaborationTool({
       name: "stop_delegations",
@@ -222,7 +221,7 @@ function buildSteeringTools(context: CollaborationToolContext): CustomToolDefini
       description: "一次停止多个正在运行的协作子会话。",
       parameters: { delegationIds: textList("要停止的 delegationId") },
       run: async ({ delegationIds }) => ({
-        results: await Promise.all(delegationIds.map((id) => stopDelegation(sessionId, id))),
+        results: await Promise.all(delegationIds.map((id) => stopDelegation(context, id))),
       }),
     }),
     collaborationTool({

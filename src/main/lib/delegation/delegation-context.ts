@@ -5,10 +5,16 @@ import {
 } from "@velmora/shared/config/permission-modes.ts";
 import type { AgentRunTrigger } from "@velmora/shared/types/agent-session.ts";
 import { agentServices, sessionOf } from "../run/service-access.ts";
+import type { LiveDelegations } from "./delegation-records.ts";
+
+/** Whose delegations are meant. */
+export interface Parent {
+  sessionId: string;
+  live: LiveDelegations;
+}
 
 /** The parent's run, as it was when its tools were built. */
-export interface CollaborationToolContext {
-  sessionId: string;
+export interface CollaborationToolContext extends Parent {
   channelId?: string;
   modelId?: string;
   workspaceId?: string;

@@ -50,23 +50,25 @@ export function createDelegationCompletion(): DelegationCompletion {
   return { promise, resolve };
 }
 
-/** Called as soon as a child asks something. */
-export const questionListeners = new Set<(record: DelegationRecord) => void>();
+/** Those of this launch, of all parents. */
+export class LiveDelegations {
+  /** By their id, in the order in which they were started. */
+  readonly records = new Map<string, DelegationRecord>();
+  /** Called as soon as a child asks something. */
+  readonly questionListeners = new Set<(record: DelegationRecord) => void>();
 
-/** By their id, in the order in which they were started. */
-export const delegations = new Map<string, DelegationRecord>();
+  countRunning(parentSessionId: string): number {
+    const isCounted = (record: DelegationRecord) =>
+      record.parentSessionId === parentSessionId && record.status === "running";
+    return [...this.records.values()].filter(isCounted).length;
+  }
 
-export function getRunningDelegationCount(parentSessionId: string): number {
-  const isCounted = (record: DelegationRecord) =>
-    record.parentSessionId === parentSessionId && record.status === "running";
-  return [...delegations.values()].filter(isCounted).length;
-}
-
-/** Removes the records that ended first, if there are too many. Running ones always stay. */
-export function pruneFinishedDelegations(): void {
-  const finished = [...delegations.values()]
-    .filter(({ status }) => status !== "running")
-    .sort((one, other) => (one.completedAt ?? 0) - (other.completedAt ?? 0));
-  const surplus = Math.max(0, finished.length - MAX_RETAINED_FINISHED_DELEGATIONS);
-  for (const { delegationId } of finished.slice(0, surplus)) delegations.delete(delegationId);
+  /** Removes the records that ended first, if there are too many. Running ones always stay. */
+  pruneFinished(): void {
+    const finished = [...this.records.values()]
+      .filter(({ status }) => status !== "running")
+      .sort((one, other) => (one.completedAt ?? 0) - (other.completedAt ?? 0));
+    const surplus = Math.max(0, finished.length - MAX_RETAINED_FINISHED_DELEGATIONS);
+    for (const { delegationId } of finished.slice(0, surplus)) this.records.delete(delegationId);
+  }
 }

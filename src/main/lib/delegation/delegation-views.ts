@@ -2,26 +2,21 @@
 // restarted or they are old, are read from the records of their sessions.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { agentServices, sessionOf } from "../run/service-access.ts";
-import { type CollaborationToolContext, getCurrentParentPermissionMode } from "./delegation-context.ts";
-import {
-  createDelegationCompletion,
-  DELEGATION_ROLES,
-  type DelegationRecord,
-  delegations,
-} from "./delegation-records.ts";
+import { type CollaborationToolContext, getCurrentParentPermissionMode, type Parent } from "./delegation-context.ts";
+import { createDelegationCompletion, DELEGATION_ROLES, type DelegationRecord } from "./delegation-records.ts";
 import { getThinkingLevelSummary, summarizeChildResult } from "./delegation-texts.ts";
 
 export const notFound = (delegationId: string) => new Error(`未找到当前会话下的委派: ${delegationId}`);
 
 /** Fails if the delegation belongs to another parent. */
-export function getLiveRecord(parentSessionId: string, delegationId: string): DelegationRecord | undefined {
-  const record = delegations.get(delegationId);
-  if (record && record.parentSessionId !== parentSessionId) throw new Error(`委派不属于当前父会话: ${delegationId}`);
+export function getLiveRecord({ sessionId, live }: Parent, delegationId: string): DelegationRecord | undefined {
+  const record = live.records.get(delegationId);
+  if (record && record.parentSessionId !== sessionId) throw new Error(`委派不属于当前父会话: ${delegationId}`);
   return record;
 }
 
-export function listLiveRecords(parentSessionId: string): DelegationRecord[] {
-  return [...delegations.values()].filter((record) => record.parentSessionId === parentSessionId);
+export function listLiveRecords({ sessionId, live }: Parent): DelegationRecord[] {
+  return [...live.records.values()].filter((record) => record.parentSessionId === sessionId);
 }
 
 /** All child sessions, newest first, including the steps of workflows. */
@@ -32,10 +27,10 @@ export function listChildSessions(parentSessionId: string): AgentSessionMeta[] {
 }
 
 /** For functions that change a child. It must name this parent in its record. */
-export function requireLinkedSession(parentSessionId: string, delegationId: string): AgentSessionMeta {
-  const child = listChildSessions(parentSessionId).find((session) => session.sourceDelegationId === delegationId);
-  const record = delegations.get(delegationId);
-  if (!child || (record && record.parentSessionId !== parentSessionId)) throw notFound(delegationId);
+export function requireLinkedSession({ sessionId, live }: Parent, delegationId: string): AgentSessionMeta {
+  const child = listChildSessions(sessionId).find((session) => session.sourceDelegationId === delegationId);
+  const record = live.records.get(delegationId);
+  if (!child || (record && record.parentSessionId !== sessionId)) throw notFound(delegationId);
   return child;
 }
 
@@ -97,20 +92,20 @@ function describeSpecialist(child: AgentSessionMeta | undefined) {
   return snapshot && { specialist: { id: snapshot.id, name: snapshot.name } };
 }
 
-export function listKnownDelegations(parentSessionId: string) {
-  const live = listLiveRecords(parentSessionId);
+export function listKnownDelegations(parent: Parent) {
+  const live = listLiveRecords(parent);
   const known = new Set(live.map(({ delegationId }) => delegationId));
-  const stored = listChildSessions(parentSessionId).filter((child) => !known.has(child.sourceDelegationId!));
-  return [...live.map(getDelegationSummary), ...stored.map((child) => getPersistedSummary(child, parentSessionId))];
+  const stored = listChildSessions(parent.sessionId).filter((child) => !known.has(child.sourceDelegationId!));
+  return [...live.map(getDelegationSummary), ...stored.map((child) => getPersistedSummary(child, parent.sessionId))];
 }
 
-export function getDelegationResult(parentSessionId: string, delegationId: string) {
-  const record = getLiveRecord(parentSessionId, delegationId);
+export function getDelegationResult(parent: Parent, delegationId: string) {
+  const record = getLiveRecord(parent, delegationId);
   if (record) return getDelegationSummary(record);
-  const child = getPersistedDelegationSession(parentSessionId, delegationId);
+  const child = getPersistedDelegationSession(parent.sessionId, delegationId);
   if (!child) throw notFound(delegationId);
   const resultSummary = hasEnded(child) ? readChildResult(child.id) : undefined;
-  return { ...getPersistedSummary(child, parentSessionId), resultSummary };
+  return { ...getPersistedSummary(child, parent.sessionId), resultSummary };
 }
 
 export function readChildResult(childSessionId: string): string {
@@ -125,8 +120,8 @@ export function getDelegationRecordForContinuation(
   parent: CollaborationToolContext,
   delegationId: string,
 ): DelegationRecord | undefined {
-  const live = getLiveRecord(parent.sessionId, delegationId);
-  if (live) return live;
+  const known = getLiveRecord(parent, delegationId);
+  if (known) return known;
   const child = getPersistedDelegationSession(parent.sessionId, delegationId);
   if (!child) return undefined;
   const record: DelegationRecord = {
@@ -147,6 +142,6 @@ export function getDelegationRecordForContinuation(
     completion: createDelegationCompletion(),
   };
   record.completion.resolve();
-  delegations.set(delegationId, record);
+  parent.live.records.set(delegationId, record);
   return record;
 }

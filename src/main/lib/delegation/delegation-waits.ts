@@ -1,11 +1,11 @@
 // Lets a parent wait for its children, without polling. When the time is up, the children go on running. The wait also
 // ends if a child asks something, since the parent may be the only one who can answer.
 import type { DelegationBlockedEvent } from "@velmora/shared/types/agent-stream.ts";
+import type { Parent } from "./delegation-context.ts";
 import {
   DEFAULT_DELEGATION_WAIT_SECONDS,
   type DelegationRecord,
   MAX_DELEGATION_WAIT_SECONDS,
-  questionListeners,
 } from "./delegation-records.ts";
 import { getDelegationResult, getDelegationSummary, getLiveRecord, listLiveRecords } from "./delegation-views.ts";
 
@@ -17,15 +17,15 @@ export interface WaitRequest {
   timeoutSeconds?: number;
 }
 
-export async function waitForDelegations(parentSessionId: string, request: WaitRequest, signal?: AbortSignal) {
-  const { live, settled } = resolveWaitTargets(parentSessionId, request.delegationIds ?? []);
+export async function waitForDelegations(parent: Parent, request: WaitRequest, signal?: AbortSignal) {
+  const { live, settled } = resolveWaitTargets(parent, request.delegationIds ?? []);
   const targets = live.length + settled.length;
   if (targets === 0) return { delegations: [], note: NOTHING_RUNS };
 
   const mode = request.mode ?? "all";
   const wanted = mode === "all" ? targets : clamp(request.minCompleted ?? 1, 1, targets);
   const seconds = clamp(request.timeoutSeconds ?? DEFAULT_DELEGATION_WAIT_SECONDS, 0, MAX_DELEGATION_WAIT_SECONDS);
-  const status = await waitForLiveRecords(live, seconds, wanted - settled.length, signal);
+  const status = await waitForLiveRecords(parent, live, seconds, wanted - settled.length, signal);
 
   const views = [...live.map(getDelegationSummary), ...settled];
   const runningCount = views.filter((view) => view.status === "running").length;
@@ -45,13 +45,13 @@ const clamp = (value: number, least: number, most: number) => Math.min(Math.max(
 /**
  * A delegation that isn't in memory has no run, whatever its session's record says, so there is nothing to wait for.
  */
-function resolveWaitTargets(parentSessionId: string, ids: readonly string[]) {
-  const live = ids.length > 0 ? [] : listLiveRecords(parentSessionId).filter(isRunning);
+function resolveWaitTargets(parent: Parent, ids: readonly string[]) {
+  const live = ids.length > 0 ? [] : listLiveRecords(parent).filter(isRunning);
   const settled = [];
   for (const id of ids) {
-    const record = getLiveRecord(parentSessionId, id);
+    const record = getLiveRecord(parent, id);
     if (record) live.push(record);
-    else settled.push(getDelegationResult(parentSessionId, id));
+    else settled.push(getDelegationResult(parent, id));
   }
   return { live, settled };
 }
@@ -69,6 +69,7 @@ const isRunning = ({ status }: DelegationRecord) => status === "running";
 
 /** Waits until `wanted` of the records have ended or one of them asks something. Rejects if the call is aborted. */
 export async function waitForLiveRecords(
+  { live: { questionListeners } }: Parent,
   records: readonly DelegationRecord[],
   seconds: number,
   wanted: number,

@@ -11,6 +11,7 @@ import { agentServices, sessionOf } from "../run/service-access.ts";
 import { isBound } from "../sessions/team-association.ts";
 import { snapshotWorkingPersona } from "../specialists/specialist-runtime.ts";
 import { getAgentPersona, isBuiltinAgentPersona } from "../specialists/specialist-store.ts";
+import type { LiveDelegations } from "./delegation-records.ts";
 import { buildDelegationTaskWithSharedContext } from "./delegation-texts.ts";
 import { listChildSessions, readChildResult } from "./delegation-views.ts";
 import { assertCanCreateDelegation, startDelegation } from "./start-delegation.ts";
@@ -23,11 +24,15 @@ const QUOTES = /<(quoted_file|quoted_context)[^>]*>[\s\S]*?<\/\1>\s*/g;
 type Mention = Parameters<DelegationServices["startMentionedSpecialist"]>[1];
 
 /** `parent` contains the model and the mode of this message. */
-export function startMentionedSpecialist(parent: AgentSessionMeta, mention: Mention): AgentSessionMeta {
+export function startMentionedSpecialist(
+  live: LiveDelegations,
+  parent: AgentSessionMeta,
+  mention: Mention,
+): AgentSessionMeta {
   const [agentId, ...others] = specialistIds(mention.agentIds);
   if (!agentId || others.length > 0) throw new Error("一次请点名一位专员");
   const { id: sessionId, channelId, modelId, workspaceId, permissionMode } = parent;
-  const context = { sessionId, channelId, modelId, workspaceId, permissionMode };
+  const context = { sessionId, live, channelId, modelId, workspaceId, permissionMode };
   assertCanCreateDelegation(context);
   if (parent.specialistId || isBound(parent)) throw new Error("请回到Velmora Agent 的对话里点名专员");
   const { name } = snapshotWorkingPersona(agentId);

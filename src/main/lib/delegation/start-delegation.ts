@@ -14,10 +14,7 @@ import {
   createDelegationCompletion,
   type DelegationRecord,
   type DelegationRole,
-  delegations,
-  getRunningDelegationCount,
   MAX_RUNNING_DELEGATIONS_PER_PARENT,
-  pruneFinishedDelegations,
 } from "./delegation-records.ts";
 import { resolveDelegationSpecialist, resolveSpecialistDefaultTarget } from "./delegation-targets.ts";
 import * as texts from "./delegation-texts.ts";
@@ -46,7 +43,7 @@ export function assertCanCreateDelegation(context: CollaborationToolContext, cou
   if (context.triggeredBy === "delegation" || sessionOf(context.sessionId)?.delegationDepth) {
     throw new Error("协作子会话不能继续创建新的子会话");
   }
-  const running = getRunningDelegationCount(context.sessionId);
+  const running = context.live.countRunning(context.sessionId);
   if (running + count > MAX_RUNNING_DELEGATIONS_PER_PARENT) {
     throw new Error(
       `当前父会话已有 ${running} 个运行中的协作子会话，最多允许 ${MAX_RUNNING_DELEGATIONS_PER_PARENT} 个`,
@@ -88,8 +85,8 @@ export function startDelegation(context: CollaborationToolContext, request: Dele
   };
   const child = createChildSession({ title: record.title, channelId, modelId, workspaceId, initial }, reasoningLevel);
   record.thinkingLevel = child.reasoningLevel ?? "high";
-  delegations.set(record.delegationId, record);
-  pruneFinishedDelegations();
+  context.live.records.set(record.delegationId, record);
+  context.live.pruneFinished();
 
   startChildRun(record, {
     userMessage: texts.buildDelegationPrompt(record, task, request.expectedOutput, specialist?.name),

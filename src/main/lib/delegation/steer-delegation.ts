@@ -4,20 +4,20 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { agentServices, sessionOf } from "../run/service-access.ts";
 import { assertNonBlank } from "../tools/check-arguments.ts";
 import { markDelegationFinished, runChild, startChildRun, storeStatus } from "./child-runs.ts";
-import { type CollaborationToolContext, getCurrentParentPermissionMode } from "./delegation-context.ts";
+import { type CollaborationToolContext, getCurrentParentPermissionMode, type Parent } from "./delegation-context.ts";
 import {
   createDelegationCompletion,
   DEFAULT_DELEGATION_WAIT_SECONDS,
   type DelegationRecord,
-  delegations,
+  type LiveDelegations,
 } from "./delegation-records.ts";
 import { assertThinkingLevel, getThinkingLevelSummary } from "./delegation-texts.ts";
 import * as views from "./delegation-views.ts";
 import { HOW_TO_ANSWER, waitForLiveRecords } from "./delegation-waits.ts";
 
-export async function stopDelegation(parentSessionId: string, delegationId: string) {
-  const child = views.requireLinkedSession(parentSessionId, delegationId);
-  const record = delegations.get(delegationId);
+export async function stopDelegation(parent: Parent, delegationId: string) {
+  const child = views.requireLinkedSession(parent, delegationId);
+  const record = parent.live.records.get(delegationId);
   const stopped = record?.status === "running" || child.durablePending === true;
   if (stopped) {
     const completion = record?.completion;
@@ -26,7 +26,7 @@ export async function stopDelegation(parentSessionId: string, delegationId: stri
     if (record && record.completion === completion) cancel(record);
     storeStatus(child.id, record?.status ?? "cancelled");
   }
-  return { delegation: views.getDelegationResult(parentSessionId, delegationId), stopped };
+  return { delegation: views.getDelegationResult(parent, delegationId), stopped };
 }
 
 function cancel(record: DelegationRecord): void {
@@ -49,13 +49,13 @@ export async function continueDelegation(
 
   if (child.durablePending) {
     setRunning(record, mode);
-    startChildRun(record, prepareResume(child, message));
+    startChildRun(record, prepareResume(context.live, child, message));
     return { delegation: views.getDelegationSummary(record), note: "正在继续专员的未完成任务。" };
   }
   const userMessage = assertNonBlank(message, "message");
   setRunning(record, mode);
   startChildRun(record, { userMessage, workspaceId: context.workspaceId });
-  const outcome = await waitForLiveRecords([record], DEFAULT_DELEGATION_WAIT_SECONDS, 1, signal);
+  const outcome = await waitForLiveRecords(context, [record], DEFAULT_DELEGATION_WAIT_SECONDS, 1, signal);
   return { delegation: views.getDelegationSummary(record), note: NOTES[outcome] };
 }
 
@@ -66,32 +66,40 @@ const NOTES = {
 };
 
 /** Resumes a child after a pause or a restart. Resolves when the resumed run is over. */
-export async function resumePendingDelegation(childSessionId: string): Promise<void> {
+export async function resumePendingDelegation(live: LiveDelegations, childSessionId: string): Promise<void> {
   const child = sessionOf(childSessionId);
   if (!child?.durablePending || !child.parentSessionId || !child.sourceDelegationId) {
     throw new Error("该专员没有可继续的任务。");
   }
-  const parent = { sessionId: child.parentSessionId, channelId: child.channelId, workspaceId: child.workspaceId };
+  const parent = { sessionId: child.parentSessionId, live, channelId: child.channelId, workspaceId: child.workspaceId };
   const record = views.getDelegationRecordForContinuation(parent, child.sourceDelegationId);
   if (!record) throw new Error("未找到专员任务。");
   if (record.status === "running") throw new Error("专员任务仍在运行。");
   // The child keeps its mode, unless the parent is in plan mode now.
   const isPlanning = getCurrentParentPermissionMode(parent) === "plan";
   setRunning(record, isPlanning ? "plan" : (child.permissionMode ?? record.permissionMode));
-  await runChild(record, prepareResume(child, ""));
+  await runChild(record, prepareResume(live, child, ""));
 }
 
 /** Resumes all children of a session without waiting for them. */
-export function resumePendingDelegations(parentSessionId: string, exceptSessionIds: readonly string[] = []): void {
+export function resumePendingDelegations(
+  live: LiveDelegations,
+  parentSessionId: string,
+  exceptSessionIds: readonly string[] = [],
+): void {
   for (const { id, durablePending } of views.listChildSessions(parentSessionId)) {
     if (!durablePending || exceptSessionIds.includes(id)) continue;
-    resumePendingDelegation(id).catch((error) => console.error("[专员] 恢复任务失败", error));
+    resumePendingDelegation(live, id).catch((error) => console.error("[专员] 恢复任务失败", error));
   }
 }
 
 /** Resumes the child's own children, and returns the input with which the child itself is resumed. */
-function prepareResume({ id, durableInput, workspaceId }: AgentSessionMeta, userMessage: string) {
-  resumePendingDelegations(id);
+function prepareResume(
+  live: LiveDelegations,
+  { id, durableInput, workspaceId }: AgentSessionMeta,
+  userMessage: string,
+) {
+  resumePendingDelegations(live, id);
   return { ...durableInput, userMessage, resumePending: true, workspaceId };
 }
 
@@ -109,11 +117,11 @@ function setRunning(record: DelegationRecord, permissionMode: VelmoraPermissionM
   } satisfies Partial<DelegationRecord>);
 }
 
-export function setDelegationThinkingLevel(parentSessionId: string, delegationId: string, level: unknown) {
+export function setDelegationThinkingLevel(parent: Parent, delegationId: string, level: unknown) {
   const reasoningLevel = assertThinkingLevel(level ?? "");
-  const { id } = views.requireLinkedSession(parentSessionId, delegationId);
+  const { id } = views.requireLinkedSession(parent, delegationId);
   const child = agentServices().sessions.updateAgentSessionMeta(id, { reasoningLevel });
-  const record = delegations.get(delegationId);
+  const record = parent.live.records.get(delegationId);
   if (record) record.thinkingLevel = reasoningLevel;
   return {
     delegationId,

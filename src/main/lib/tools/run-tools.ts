@@ -1,27 +1,31 @@
-// The tools that the program itself gives to a run. A family is one row below.
+// The tools that the program itself gives to a run. Each family is one row below.
 import { setImmediate } from "node:timers/promises";
 import { VISION_RELAY_RUN_MODEL } from "@velmora/shared/config/vision-relay.ts";
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import type { Automations } from "../automations/automations.ts";
 import type { ManagedBrowser } from "../browser/managed-browser.ts";
 import type { ComputerUse } from "../computer-use/computer-use.ts";
+import type { LiveDelegations } from "../delegation/delegation-records.ts";
 import type { BuiltinToolContext, BuiltinTools } from "../run/run-tool-context.ts";
 import { isBuiltinMcpUserEnabled } from "./builtin-server-switches.ts";
 import { withShownPictures } from "./shown-pictures.ts";
 
-/** What is made at start and the tools work with. */
+/** The services that tools use. They are created at start. */
 export interface RunToolServices {
   automations: Automations;
   browser: ManagedBrowser;
   computerUse: ComputerUse;
+  delegations: LiveDelegations;
 }
 
 interface Family {
   family: string;
   isWanted(context: BuiltinToolContext): boolean;
-  /** Loads what it needs by itself, so that the start of the program doesn't wait for it. */
+  /** Imports the family's code, so that it isn't loaded at start. */
   build(context: BuiltinToolContext, services: RunToolServices): Promise<CustomToolDefinition[]>;
-  /** How a failure is logged that costs the run only this family. Without it, the run can't start. */
+  /**
+   * The log text if building the tools fails. The run then goes on without this family. If it is absent, the run fails.
+   */
   failure?: string;
 }
 
@@ -43,7 +47,11 @@ const FAMILIES: readonly Family[] = [
     family: "collaboration",
     isWanted: (context) =>
       isOn("collaboration")(context) && Boolean(context.workspaceId) && context.triggeredBy !== "delegation",
-    build: async (context) => (await import("../delegation/collaboration-tools.ts")).buildPiCollaborationTools(context),
+    build: async (context, { delegations }) =>
+      (await import("../delegation/collaboration-tools.ts")).buildPiCollaborationTools({
+        ...context,
+        live: delegations,
+      }),
     failure: "注入 collaboration 工具失败",
   },
   {
@@ -91,19 +99,20 @@ export function createRunTools(services: RunToolServices) {
     const built = new Map<string, CustomToolDefinition[] | undefined>();
     for (const row of FAMILIES) {
       built.set(row.family, await buildFamily(row, context, services));
-      // The first run loads their modules, and many runs may begin at once: other work passes in between.
+      // Lets other work run in between, since the first run has to load the tools' code and many runs may begin at
+      // once.
       await setImmediate();
     }
     return {
       tools: withShownPictures([...built.values()].flatMap((tools) => tools ?? [])),
-      // Also when building its tools has failed: the person has switched it on.
+      // Also true if building the tools has failed, since the person has switched them on.
       collaborationAvailable: built.get("collaboration") !== undefined,
       workflowAvailable: Boolean(built.get("workflow")?.length),
     };
   };
 }
 
-/** Nothing when the run isn't to have the family. */
+/** Undefined if the run shouldn't have the family. */
 async function buildFamily(
   { isWanted, build, failure }: Family,
   context: BuiltinToolContext,
@@ -128,7 +137,7 @@ function isPaidMediaOn(id: string) {
     isOn(id)(context) && isAttended(context) && context.officialCloud !== undefined;
 }
 
-/** A person has started the run and can see what it does. */
+/** True if a person has started the run and can watch it. */
 function isAttended({ triggeredBy }: BuiltinToolContext): boolean {
   return triggeredBy === undefined || triggeredBy === "user";
 }

@@ -4,6 +4,7 @@ import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { WorkflowRunView } from "@velmora/shared/types/workflow.ts";
 import { expect } from "vitest";
 import { connectDelegation } from "../delegation/connect-delegation.ts";
+import { LiveDelegations } from "../delegation/delegation-records.ts";
 import { openTestWorld, type TestWorld, WORKSPACE } from "../orchestrator/test-agent-services.ts";
 import { reply, type Script, workUntilStopped } from "../orchestrator/test-scripted-adapter.ts";
 import { startWorkflow } from "./run-service.ts";
@@ -41,7 +42,7 @@ export function openWorkflowWorld(plays: Record<string, Script[]> = {}) {
     ],
   });
   connectWorkflows(world.events);
-  Object.assign(world.services.hooks, { ...runs, delegation: connectDelegation(world.events) });
+  Object.assign(world.services.hooks, { ...runs, delegation: connectDelegation(world.events, new LiveDelegations()) });
   const parent = world.newSession({ workspaceId: WORKSPACE.id });
   const view = async () => (await runs.listWorkflowRuns(parent))[0]!;
   const eventually = <Value>(read: () => Value) => expect.poll(read, { timeout: 20_000, interval: 10 });
