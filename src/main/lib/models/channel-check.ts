@@ -1,5 +1,5 @@
-// Checks that an official channel can be used, without calling the model and without cost: its gateway is asked for the
-// models that a credential of this channel may use.
+// Checks whether an official channel can be used, without calling a model and without cost: it asks the gateway for the
+// models that the channel's credential may use.
 import { randomUUID } from "node:crypto";
 import type { ChannelTestResult, ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import { gatewayPath, isLoopback, keepsCredentials } from "@velmora/shared/utils/service-address.ts";
@@ -11,7 +11,7 @@ import { getEffectiveProxyUrl } from "./proxy-settings.ts";
 
 const CHANNEL_TEST_TIMEOUT_MS = 15_000;
 
-/** Never throws: every failure stands in the result. */
+/** Never throws. Errors are in the result. */
 export async function testChannel(channelId: string, timeoutMs = CHANNEL_TEST_TIMEOUT_MS): Promise<ChannelTestResult> {
   const channel = getChannelById(channelId);
   if (!channel?.officialCloud) return { success: false, message: "请选择Velmora云模型" };
@@ -19,7 +19,7 @@ export async function testChannel(channelId: string, timeoutMs = CHANNEL_TEST_TI
   try {
     credential = await resolveChannelRuntimeApiKey(channelId, randomUUID());
     const url = modelsUrl(channel.baseUrl);
-    // A proxy elsewhere can't reach a gateway on this machine.
+    // No proxy for a gateway on this machine, since the proxy could not reach it.
     const proxyUrl = isLoopback(url) ? undefined : await getEffectiveProxyUrl();
     const response = await getFetchFn(proxyUrl)(url, {
       redirect: "error",
@@ -37,7 +37,7 @@ export async function testChannel(channelId: string, timeoutMs = CHANNEL_TEST_TI
   }
 }
 
-/** The gateway's list of models, whatever endpoint the channel stores. */
+/** The address of the gateway's list of models, for any endpoint that is stored in the channel. */
 function modelsUrl(baseUrl: string): URL {
   const url = new URL(baseUrl);
   if (!keepsCredentials(url)) throw new Error("Velmora云服务需要 HTTPS");

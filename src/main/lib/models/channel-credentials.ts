@@ -1,11 +1,11 @@
-// The credentials that requests to a channel carry. The personal account issues one for each run and revokes it when the
-// run is over, so whoever obtains one releases it in a `finally`.
+// The credentials for requests to a channel. The account issues one for each run, and it must be released after the
+// run. So callers release it in a `finally`.
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import { getChannelById, requireOfficial } from "./channel-manager.ts";
 import { getModelAccount } from "./model-account.ts";
 import { lazySafeStorage } from "./safe-storage.ts";
 
-/** The credential for one run. Hand it to `releaseChannelRuntimeApiKey` when its requests are over. */
+/** Gets a credential for one run. Pass it to `releaseChannelRuntimeApiKey` after the last request. */
 export async function resolveChannelRuntimeApiKey(channelId: string, sessionId?: string): Promise<string> {
   const { provider } = requireOfficial(getChannelById(channelId), channelId);
   if (provider === "openai-codex" || provider === "xai") {
@@ -14,7 +14,7 @@ export async function resolveChannelRuntimeApiKey(channelId: string, sessionId?:
   return getModelAccount()?.authorize(channelId, sessionId) ?? decryptApiKey(channelId);
 }
 
-/** Never fails: an unreleased credential ends by itself. */
+/** Never fails, since a credential expires by itself. */
 export async function releaseChannelRuntimeApiKey(credential: string): Promise<void> {
   try {
     await getModelAccount()?.release(credential);
@@ -25,7 +25,7 @@ export async function releaseChannelRuntimeApiKey(credential: string): Promise<v
 
 export const getOwnerId = () => getModelAccount()?.ownerId() ?? null;
 
-/** The stored credential text, for the account that owns the channel. */
+/** Returns the decrypted key, for the account that owns the channel. */
 export function decryptApiKey(channelId: string): string {
   const channel = requireOfficial(getChannelById(channelId), channelId);
   if (channel.officialCloud.ownerId !== getOwnerId()) {
@@ -34,7 +34,7 @@ export function decryptApiKey(channelId: string): string {
   return decryptKey(channel);
 }
 
-/** Files of older versions hold plain text where the system had no secure storage. */
+/** Older versions stored the key as it is if the system had no secure storage. */
 export function decryptKey({ apiKey }: Pick<ModelChannel, "apiKey">): string {
   if (!lazySafeStorage.isEncryptionAvailable()) return apiKey;
   try {

@@ -1,6 +1,6 @@
-// The model channels of the signed-in account, in "channels.json" of its data folder. The personal account creates and
-// refreshes them; a person may rename, switch and delete them. The file is the only state: every call reads it, and every
-// change is written at once. Sessions, automations and bots point at channel ids, so an id must never get lost.
+// The model channels of the signed-in account, in "channels.json" of its data folder. The account creates and updates
+// them. People can rename, switch and delete them. The file is read for each call and written at each change. Sessions,
+// scheduled tasks and bots refer to channels by their ids, so these must never be lost.
 import { randomUUID } from "node:crypto";
 import type {
   ChannelCreateInput,
@@ -26,12 +26,12 @@ const FIELDS = defineFields<ModelChannel>("渠道", {
 });
 const MODEL_FIELDS = defineFields<ChannelModel>("渠道模型", { text: ["name"], flag: ["enabled"] });
 
-/** Channels that older versions let the user configure by hand stay in the file, but are never listed. */
+/** Leaves out channels that people have entered in older versions. They stay in the file. */
 export function listChannels(): ModelChannel[] {
   return readConfig().channels.filter((channel) => channel.officialCloud);
 }
 
-/** Any channel, also one that can no longer be used. */
+/** Also returns channels that can't be used any more. */
 export function getChannelById(channelId: string): ModelChannel | undefined {
   return readConfig().channels.find((channel) => channel.id === channelId);
 }
@@ -59,7 +59,7 @@ export function createChannel(input: ChannelCreateInput, officialCloud?: Officia
   return channel;
 }
 
-/** Name and switch only: the cloud decides about everything else. */
+/** Changes only the name and the switch. All else comes from the cloud. */
 export function updateChannel(channelId: string, input: ChannelUpdateInput): ModelChannel {
   const config = readConfigForChange();
   const channel = requireOfficial(
@@ -78,7 +78,10 @@ export function updateChannel(channelId: string, input: ChannelUpdateInput): Mod
   return channel;
 }
 
-/** Takes over what the cloud now says about the model, and where it is asked. Without a change, nothing is written. */
+/**
+ * Updates the channel with the cloud's data about the model and its address. If nothing has changed, nothing is
+ * written.
+ */
 export function refreshOfficialChannel(
   channelId: string,
   metadata: OfficialCloudMetadata,
@@ -110,7 +113,7 @@ export function deleteChannel(channelId: string): void {
 
 export type OfficialChannel = ModelChannel & Required<Pick<ModelChannel, "officialCloud">>;
 
-/** Refuses a channel that doesn't exist, and those of older versions, which can't be used any more. */
+/** Fails if the channel doesn't exist or is from an older version, since those can't be used. */
 export function requireOfficial(channel: ModelChannel | undefined, channelId: string): OfficialChannel {
   if (!channel) throw unknownChannel(channelId);
   if (!channel.officialCloud) throw new Error("旧自有模型已停用，请选择Velmora云模型");
@@ -127,17 +130,17 @@ function readConfig(): ChannelsConfig {
   const { config, changed } = migrateChannels(soundConfig(stored));
   if (changed) {
     try {
-      // Read once more, since a file that can't be read must not be replaced by its backup.
+      // Read again, because this fails if the file can't be read. Otherwise it would be replaced by its backup.
       writeConfig(readConfigForChange());
       console.log("[渠道管理] 渠道配置已迁移并持久化");
     } catch {
-      // Logged already. The channels are listed all the same; the next read tries to write them again.
+      // The failure is logged. The channels are still listed, and the next read tries to write them again.
     }
   }
   return config;
 }
 
-/** Refuses when the file can't be read, since writing it again would lose its channels. */
+/** Fails if the file can't be read, since the next write would lose its channels. */
 function readConfigForChange(): ChannelsConfig {
   try {
     const stored = readJsonFileForUpdate(getChannelsPath(), READING);
@@ -176,7 +179,7 @@ const LIST = defineRecordList<ModelChannel>(
   z.looseObject({ id: z.string(), models: z.array(z.looseObject({ id: z.string() })) }),
 );
 
-/** Works and scheduled tasks know their model by its channel, so what is whole in a damaged file is kept. */
+/** Keeps the intact channels of a damaged file, because works and scheduled tasks refer to them. */
 const READING = {
   accepts: LIST.accepts,
   rebuild: LIST.rebuildWith((channels): ChannelsConfig => ({ ...emptyConfig(), channels })),

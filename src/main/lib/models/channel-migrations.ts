@@ -1,4 +1,4 @@
-// Brings channel files of older versions up to date. Each step sees what the one before it made of a channel.
+// Updates channel files of older versions. Each step gets the result of the one before.
 import { migrateCompatibleChannelBaseUrl, normalizeBaseUrl } from "@velmora/core/providers/base-urls.ts";
 import { PROVIDER_DEFAULT_URLS } from "@velmora/shared/config/model-providers.ts";
 import type { ChannelModel, ChannelsConfig, ModelChannel, ModelProvider } from "@velmora/shared/types/model-channel.ts";
@@ -7,7 +7,7 @@ export const CONFIG_VERSION = 5;
 
 interface Migrated {
   config: ChannelsConfig;
-  /** The file has to be written again. */
+  /** True if the file must be written again. */
   changed: boolean;
 }
 
@@ -58,7 +58,7 @@ const PRESET_MODEL_CANDIDATE_UPDATE_ID = "model-candidates-v2";
 
 const GLM_53: ChannelModel = { id: "glm-5.3", name: "GLM-5.3", enabled: false };
 
-/** Models that came out after a channel was made. They are offered once, switched off. */
+/** Models that are newer than a channel. They are added once, and switched off. */
 const PRESET_MODEL_CANDIDATES: Partial<Record<ModelProvider, ChannelModel[]>> = {
   deepseek: [{ id: "deepseek-v4-flash-vision-exp", name: "DeepSeek V4 Flash Vision Exp", enabled: false }],
   "ark-coding-plan": [GLM_53],

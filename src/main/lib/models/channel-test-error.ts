@@ -1,5 +1,5 @@
-// Why a channel check failed, in words that help: one of ten classes with its message, the status, and a short detail from
-// the answer without any credential.
+// Explains why the check of a channel has failed: one of ten kinds of errors with a message, the status, and a short
+// part of the answer without credentials.
 import type { ChannelTestErrorType, ChannelTestResult } from "@velmora/shared/types/model-channel.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { redactApiKeys } from "@velmora/shared/utils/log-redaction.ts";
@@ -45,7 +45,7 @@ function classifyHttpStatus(status: number, body: string): ChannelTestErrorType 
   return BY_STATUS[status] ?? "unknown";
 }
 
-/** The provider's own words, taken out of its JSON. */
+/** The provider's error text, from its JSON. */
 function extractErrorMessage(body: string): string {
   const text = body.trim();
   try {
@@ -57,14 +57,14 @@ function extractErrorMessage(body: string): string {
     );
     return first === undefined ? text : String(first);
   } catch {
-    // No JSON: the text itself says it.
+    // Not JSON, so the text itself is the message.
     return text;
   }
 }
 
 const MAX_BODY_BYTES = 16_384;
 
-/** The beginning of the body. Never throws. */
+/** Reads the beginning of the body. Never throws. */
 async function readBoundedText(response: Response): Promise<string> {
   if (!response.body) return "";
   const reader = response.body.getReader();
@@ -78,7 +78,7 @@ async function readBoundedText(response: Response): Promise<string> {
       left -= value.length;
     }
   } catch {
-    // A connection that breaks off has still said something.
+    // The connection was lost. What has arrived so far is used.
   }
   await reader.cancel().catch(() => {});
   return text;
@@ -123,7 +123,7 @@ function buildFailure(errorType: ChannelTestErrorType, detail: string, statusCod
 }
 
 const BEARER = /\bBearer\s+[\w.~+/=-]+/gi;
-/** Longer names that end in one of these count too, such as "x-api-key" and "access_token". */
+/** Also finds longer names such as "x-api-key" and "access_token". */
 const KEY_VALUE = /((?:key|token|authorization)["']?\s*[:=]\s*["']?)[^"',&\s}]+/gi;
 
 function redact(detail: string): string {

@@ -1,6 +1,5 @@
-// Which model a delegated piece of work may use when it names one by its id alone: an enabled model of an enabled channel
-// that the signed-in account owns and pays for, preferably of the parent's channel. Every refusal begins with the
-// caller's purpose, so that the user sees which request failed.
+// Finds the model for delegated work by its id: an enabled model in an enabled channel of the signed-in account, if
+// possible in the parent's channel. Each error begins with `purpose`, so that people know which request has failed.
 import type { DelegationModelChoice } from "@velmora/shared/types/model-channel.ts";
 import { getOwnerId } from "./channel-credentials.ts";
 import { getChannelById, listChannels } from "./channel-manager.ts";
@@ -9,11 +8,11 @@ export interface DelegationModel {
   channelId: string;
   channelName: string;
   modelId: string;
-  /** The chosen channel is not the parent's. */
+  /** True if the channel isn't the parent's. */
   crossChannel: boolean;
 }
 
-/** The parent's channel comes first. */
+/** The models of the parent's channel come first. */
 export function listDelegationModelChoices(parentChannelId?: string): DelegationModelChoice[] {
   const owner = getOwnerId();
   if (!owner) return [];
@@ -47,7 +46,7 @@ export function resolveDelegationModel(request: {
   return { channelId, channelName, modelId, crossChannel: channelId !== parentChannelId };
 }
 
-/** The trimmed model id, or nothing when none was given. */
+/** Returns the trimmed id. Undefined if there is none. */
 export function assertEnabledModelForChannel(request: {
   channelId?: string;
   modelId?: string;

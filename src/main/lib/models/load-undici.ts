@@ -1,4 +1,5 @@
-// The library behind proxies is as large as all services together, and most people need no proxy: it loads with the first.
+// Loads the library for proxies when it is first needed. It is as large as all services together, and most people have
+// no proxy.
 import { createRequire } from "node:module";
 
 const require = createRequire(import.meta.url);

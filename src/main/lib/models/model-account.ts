@@ -1,5 +1,5 @@
-// The account that offers the models, as the core knows it: who it is, and what it lets a model be used with. The account itself
-// lies above the core, and is put in here when it opens.
+// The account that offers the models, for the core. The account itself belongs to a higher layer, so it is passed in
+// when it opens.
 import type { ModelAccount } from "@velmora/shared/types/personal.ts";
 
 let opened: ModelAccount | undefined;
@@ -8,10 +8,10 @@ export function setModelAccount(account: ModelAccount | undefined): void {
   opened = account;
 }
 
-/** Nothing before the account has opened. */
+/** Undefined until the account has opened. */
 export const getModelAccount = () => opened;
 
-/** For a run, which can't begin without the account. */
+/** For a run. Fails if there is no account. */
 export async function authorizeOfficialModel(...use: Parameters<ModelAccount["authorize"]>): Promise<string> {
   if (!opened) throw new Error("个人账号尚未就绪，请重新登录");
   return opened.authorize(...use);

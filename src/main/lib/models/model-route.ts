@@ -1,20 +1,20 @@
-// The way that direct requests to a model take: through the person's proxy, where there is one.
+// Sends direct requests to a model through the person's proxy, if there is one.
 import { getEffectiveProxyUrl } from "./proxy-settings.ts";
 import { runWithPiRequestProxyScope } from "./request-proxy.ts";
 
 export interface TitleConnectionSettings {
   proxyUrl?: string;
   noProxy?: string;
-  /** What a proxy lets through. */
+  /** The kind of transport that works through a proxy. */
   transport: "sse" | "auto";
 }
 
-/** What the operation fetches goes through the user's proxy, except to the hosts of the no-proxy list. */
+/** Requests of the operation use the person's proxy, except for hosts in the no-proxy list. */
 export async function runWithModelRoute<Result>(operation: () => Promise<Result>): Promise<Result> {
   return runWithPiRequestProxyScope(resolveCodexTitleConnectionSettings(await getEffectiveProxyUrl()), operation);
 }
 
-/** Without a proxy of its own, the environment's counts. */
+/** Without `proxyUrl`, the proxy in the environment is used. */
 export function resolveCodexTitleConnectionSettings(
   proxyUrl: string | undefined,
   env: NodeJS.ProcessEnv = process.env,

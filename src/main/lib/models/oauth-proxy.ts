@@ -1,5 +1,4 @@
-// Requests of a login go through the user's proxy like all others, except those to this machine: a proxy elsewhere can't
-// reach them.
+// Requests of a login use the person's proxy too, except for those to this machine, which a proxy can't reach.
 import { LOOPBACK_HOSTS } from "@velmora/shared/utils/service-address.ts";
 import { getEffectiveProxyUrl } from "./proxy-settings.ts";
 import { readNoProxyEnvironment, runWithPiRequestProxyScope } from "./request-proxy.ts";

@@ -1,14 +1,15 @@
-// Where the service lies on this machine, the person edits its list of models while the program runs. Whoever is about to ask
-// a model looks here first, so that the next message works with what is offered now.
+// If the service is on this machine, people edit its list of models while the program is running. So the list is read
+// again before a model is used.
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import { type ModelChoice, resolvePersonalCloudModel } from "@velmora/shared/utils/models/model-choice.ts";
 import { getSettings } from "../settings/settings-service.ts";
 import { getChannelById, listChannels } from "./channel-manager.ts";
 import { getModelAccount } from "./model-account.ts";
 
-/** What was asked for, or what new works start with where that is offered no longer. */
+/** Returns the chosen model. If it is no longer offered, returns the default for new works. */
 export async function findOfferedModel<Asked extends Partial<ModelChoice>>(asked: Asked): Promise<Asked> {
-  // Without the list: whoever asks for the credential next is told why, and has the patience for a service that is just starting.
+  // If the list can't be read, the choice isn't changed. The request for a credential, which comes next, retries and
+  // reports the error.
   if (!asked.channelId || !(await readNow())) return asked;
   const channel = getChannelById(asked.channelId);
   if (!channel?.officialCloud || channel.enabled) return asked;
@@ -17,7 +18,7 @@ export async function findOfferedModel<Asked extends Partial<ModelChoice>>(asked
   return choice ? { ...asked, ...choice } : asked;
 }
 
-/** For a person who is about to choose. Without the service, as they were. */
+/** For choosing a model. If the service can't be reached, returns the last known channels. */
 export async function listChannelsNow(): Promise<ModelChannel[]> {
   await readNow();
   return listChannels();

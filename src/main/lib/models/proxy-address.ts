@@ -1,12 +1,12 @@
-// Proxy addresses as people write them: often without a scheme, sometimes with a user name and a password, which must
-// never be shown or logged.
+// Reads proxy addresses in the forms that people write. They often have no scheme, and may contain a user name and a
+// password, which must never be shown or logged.
 
 const PROXY_SCHEMES = ["http:", "https:", "socks:", "socks4:", "socks5:"];
 
 export const MASK = "***";
 
 export interface ProxyAddress {
-  /** Without user name and password. */
+  /** The address without user name and password. */
   address: string;
   credentials?: ProxyCredentials;
 }
@@ -16,13 +16,15 @@ export interface ProxyCredentials {
   password: string;
 }
 
-/** What the HTTP client and the URL parser need: they refuse "127.0.0.1:7890". */
+/** Adds the scheme, without which the HTTP client and the URL parser refuse an address like "127.0.0.1:7890". */
 export function withProxyScheme(proxyUrl: string): string {
   const trimmed = proxyUrl.trim();
   return /^[a-z][a-z\d+.-]*:\/\//i.test(trimmed) ? trimmed : `http://${trimmed}`;
 }
 
-/** A proxy has no path, so everything up to the last "@" is user name and password, whatever signs they contain. */
+/**
+ * Everything up to the last "@" is user name and password, since a proxy has no path. They may contain any characters.
+ */
 export function splitProxyAddress(proxyUrl: string): ProxyAddress {
   const [, scheme = "", userInfo, host = ""] = /^([a-z][a-z\d+.-]*:\/\/)?(?:(.*)@)?(.*)$/is.exec(proxyUrl.trim()) ?? [];
   if (userInfo === undefined) return { address: proxyUrl };
@@ -43,7 +45,7 @@ export function isSameProxyHost(one: string, other: string): boolean {
   return host !== undefined && host === otherHost;
 }
 
-/** For logs. */
+/** For logs: hides user name and password. */
 export function redactProxyUrl(proxyUrl: string): string {
   const url = URL.parse(proxyUrl);
   if (!url || !PROXY_SCHEMES.includes(url.protocol)) return "[invalid proxy URL]";

@@ -1,4 +1,4 @@
-// Fetch functions that send every request through one given proxy, whatever operation they are called in.
+// Creates fetch functions that always use a certain proxy, wherever they are called.
 import type { Dispatcher } from "undici";
 import { loadUndici } from "./load-undici.ts";
 import { withProxyScheme } from "./proxy-address.ts";
@@ -10,10 +10,10 @@ export interface ManagedFetch {
   close(): Promise<void>;
 }
 
-/** One agent per address serves all functions for it, and stays for the life of the process. */
+/** One agent for each address, shared by all functions and kept until the program ends. */
 const sharedAgents = new Map<string, Dispatcher>();
 
-/** Without an address, the global fetch as it is at the time of the request. */
+/** Without an address, returns a function that uses the global fetch of that moment. */
 export function getFetchFn(proxyUrl?: string): typeof fetch {
   const address = proxyUrl?.trim();
   if (!address) return (input, init) => fetch(input, init);
@@ -28,7 +28,7 @@ export function createManagedProxyFetch(proxyUrl?: string): ManagedFetch {
   const agent = createAgent(address);
   return {
     fetch: fetchThrough(agent),
-    // The agent is given up either way.
+    // A failure doesn't matter, since the agent isn't used any more.
     close: () => agent.close().catch(() => {}),
   };
 }

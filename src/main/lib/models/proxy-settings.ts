@@ -1,5 +1,5 @@
-// The user's proxy choice, in "proxy-settings.json", and the proxy that follows from it. User name and password are kept
-// encrypted; only the request itself sees them.
+// The person's proxy settings, in "proxy-settings.json", and the proxy to use. User name and password are encrypted in
+// the file.
 import type { ProxySettings, SystemProxyDetection } from "@velmora/shared/types/model-channel.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { getProxySettingsPath } from "../storage/config-paths.ts";
@@ -17,7 +17,7 @@ import { lazySafeStorage } from "./safe-storage.ts";
 import { type DetectionSources, detectSystemProxy } from "./system-proxy-detector.ts";
 
 interface StoredProxySettings extends ProxySettings {
-  /** Encrypted, in base64. Files of older versions hold both in `manualUrl`. */
+  /** Encrypted and written as base64. In files of older versions, `manualUrl` contains both. */
   manualCredentials?: string;
 }
 
@@ -28,7 +28,7 @@ const FIELDS = defineFields<StoredProxySettings>("代理配置", {
 });
 const READING = { mode: PRIVATE, accepts: isRecord };
 
-/** For the pages: a user name and a password read "***". */
+/** For pages: user name and password are replaced by "***". */
 export async function getProxySettings(): Promise<ProxySettings> {
   const { enabled, mode, manualUrl, manualCredentials } = readSettings();
   const { address, credentials } = splitProxyAddress(manualUrl);
@@ -36,7 +36,7 @@ export async function getProxySettings(): Promise<ProxySettings> {
   return { enabled, mode, manualUrl: isPublic ? manualUrl : maskProxyAddress(address) };
 }
 
-/** For the pages: what the operating system says, likewise without a user name and a password. */
+/** For pages: the proxy of the operating system, also without user name and password. */
 export async function describeSystemProxy(sources?: Partial<DetectionSources>): Promise<SystemProxyDetection> {
   const detection = await detectSystemProxy(sources);
   const { proxyUrl = "", message } = detection;
@@ -46,7 +46,7 @@ export async function describeSystemProxy(sources?: Partial<DetectionSources>): 
   return { ...detection, proxyUrl: shown, message: message.split(proxyUrl).join(shown) };
 }
 
-/** "***" stands for the stored user name or password, as long as the address names the same host. */
+/** "***" stands for the stored user name or password, if the address has the same host. */
 export async function saveProxySettings({ enabled, mode, manualUrl }: ProxySettings): Promise<void> {
   try {
     FIELDS.assert({ enabled, mode, manualUrl });
@@ -55,7 +55,7 @@ export async function saveProxySettings({ enabled, mode, manualUrl }: ProxySetti
     const given = splitProxyAddress(manualUrl);
     const manualCredentials = given.credentials && protect(given.address, given.credentials, stored);
     const settings: StoredProxySettings = { enabled, mode, manualUrl: given.address, manualCredentials };
-    // A backup would keep the plain password of an older file.
+    // No backup if the old file contains the password unencrypted.
     writeJsonFileAtomic(getProxySettingsPath(), settings, { mode: PRIVATE, skipBackup: wasPlain });
     const shown = manualUrl && redactProxyUrl(manualUrl);
     console.log("[代理配置] 配置已保存:", { enabled, mode, manualUrl: shown });
@@ -65,7 +65,7 @@ export async function saveProxySettings({ enabled, mode, manualUrl }: ProxySetti
   }
 }
 
-/** The proxy for one operation. In system mode this asks the operating system, so ask once and pass the address on. */
+/** The proxy for an operation. This may ask the operating system, so call it once and pass the address on. */
 export async function getEffectiveProxyUrl(): Promise<string | undefined> {
   const settings = readSettings();
   if (!settings.enabled) return undefined;
@@ -85,7 +85,7 @@ function readSettings(): StoredProxySettings {
   return complete(readJsonFileSafe(getProxySettingsPath(), READING));
 }
 
-/** People write the file by hand, and leave out what they don't need. */
+/** Adds missing members, since people may write the file by hand. */
 function complete(stored: Partial<StoredProxySettings> | null): StoredProxySettings {
   const { enabled, mode, manualUrl, manualCredentials } = FIELDS.dropBad(stored ?? {});
   return { enabled: enabled ?? false, mode: mode ?? "system", manualUrl: manualUrl ?? "", manualCredentials };
@@ -95,7 +95,10 @@ function maskProxyAddress(address: string): string {
   return address.replace(/^([a-z][a-z\d+.-]*:\/\/)?/i, `$1${MASK}:${MASK}@`);
 }
 
-/** The credentials as they are stored. Masked ones are taken over, without a look at them where that is possible. */
+/**
+ * Encrypts the credentials. "***" is replaced by the stored value; if both are "***", the stored text is used without
+ * decrypting it.
+ */
 function protect(
   address: string,
   { username, password }: ProxyCredentials,
@@ -117,7 +120,7 @@ function storedCredentials({ manualUrl, manualCredentials }: StoredProxySettings
   return JSON.parse(lazySafeStorage.decryptString(Buffer.from(manualCredentials, "base64"))) as ProxyCredentials;
 }
 
-/** Without them the proxy refuses the request and says why, which tells more than a run without a proxy. */
+/** If they can't be decrypted, the proxy is used without them, since its own error explains the problem. */
 function readableCredentials(settings: StoredProxySettings): ProxyCredentials | undefined {
   try {
     return storedCredentials(settings);

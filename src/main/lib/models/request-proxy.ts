@@ -1,5 +1,5 @@
-// Routes the requests of one operation through a proxy, and those of no other. The agent loop sends everything through the
-// global fetch, which looks up here which operation it works for.
+// Sends the requests of one operation through a proxy, without affecting others. The agent loop uses the global fetch,
+// which finds here the operation that it belongs to.
 import { AsyncLocalStorage } from "node:async_hooks";
 import type { EventEmitter } from "node:events";
 import type { Dispatcher, Pool } from "undici";
@@ -8,15 +8,15 @@ import { withProxyScheme } from "./proxy-address.ts";
 
 export interface RequestProxyOptions {
   proxyUrl?: string;
-  /** Hosts that are asked directly, between commas. Absent: as the process's environment says. */
+  /** Hosts for which the proxy isn't used, separated by commas. If absent, the environment's list is used. */
   noProxy?: string;
-  /** The longest silence before the answer and within it. 0 allows any. */
+  /** The longest time without data, before and during the answer. 0 means no limit. */
   httpIdleTimeoutMs?: number;
 }
 
 const DEFAULT_HTTP_IDLE_TIMEOUT_MS = 300_000;
 
-/** None when there is no proxy. Whoever creates a dispatcher closes it. */
+/** Undefined if there is no proxy. The caller must close the dispatcher. */
 export function createPiRequestProxyDispatcher(options: RequestProxyOptions): Dispatcher | undefined {
   if (!options.proxyUrl?.trim()) return undefined;
   const undici = loadUndici();
@@ -26,7 +26,8 @@ export function createPiRequestProxyDispatcher(options: RequestProxyOptions): Di
   const limits = { headersTimeout: timeout, bodyTimeout: timeout, allowH2: false };
   const createClient = (origin: string | URL, settings: object) => {
     const client = new undici.Client(origin, { ...settings, ...limits });
-    // The request itself tells of its failure. Told once more as an event that nobody hears, it would end the process.
+    // The failure is reported by the request itself. This listener is needed because an "error" event that nobody hears
+    // ends the process.
     (client as EventEmitter).on("error", () => {});
     return client;
   };
@@ -35,7 +36,7 @@ export function createPiRequestProxyDispatcher(options: RequestProxyOptions): Di
     httpsProxy: proxyUrl,
     noProxy: options.noProxy,
     ...limits,
-    // The agent forgets the limits for plain requests, which it forwards without a tunnel.
+    // Sets the limits again, because the agent doesn't apply them to unencrypted requests.
     factory: (origin, settings: Pool.Options) =>
       settings.connections === 1
         ? createClient(origin, settings)
@@ -44,7 +45,7 @@ export function createPiRequestProxyDispatcher(options: RequestProxyOptions): Di
   return forNodeFetch(agent);
 }
 
-/** Node's own fetch speaks an older version of the dispatcher's interface. */
+/** Adapts the dispatcher, since Node's own fetch uses an older version of its interface. */
 export function forNodeFetch(dispatcher: Dispatcher): Dispatcher {
   const { Dispatcher1Wrapper } = loadUndici();
   return new Dispatcher1Wrapper(dispatcher);
@@ -53,7 +54,7 @@ export function forNodeFetch(dispatcher: Dispatcher): Dispatcher {
 const boundDispatcher = new AsyncLocalStorage<Dispatcher | undefined>();
 let isInstalled = false;
 
-/** Replaces the global fetch, once per process. Requests outside any bound operation go their usual way. */
+/** Replaces the global fetch, once. Requests outside of such operations aren't changed. */
 export function installPiRequestProxyFetch(): void {
   if (isInstalled) return;
   isInstalled = true;
@@ -64,7 +65,7 @@ export function installPiRequestProxyFetch(): void {
   };
 }
 
-/** Every request that the operation starts, at once or later, goes through the dispatcher. */
+/** All requests that the operation starts use the dispatcher, even later ones. */
 export function runWithPiRequestProxy<T>(dispatcher: Dispatcher | undefined, operation: () => T): T {
   return boundDispatcher.run(dispatcher, operation);
 }
@@ -88,7 +89,7 @@ export async function runWithPiRequestProxyScope<T>(
   return runWithManagedPiRequestProxy(createPiRequestProxyDispatcher(options), operation);
 }
 
-/** Waits for answers that are still open: read or cancel every body first. */
+/** Waits until all answers have ended, so read or cancel every body first. */
 export async function closePiRequestProxyDispatcher(dispatcher: Dispatcher | undefined): Promise<void> {
   try {
     await dispatcher?.close();

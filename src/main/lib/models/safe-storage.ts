@@ -1,15 +1,15 @@
-// The system's secure storage for stores that keep secrets. Modules take it from here at the moment of use, since they
-// are loaded before the desktop host is ready.
+// The system's secure storage for secrets. It is only available some time after the start, so modules get it from here
+// when they use it.
 import type { Secrets } from "../../../host/host.ts";
 
 let installed: Secrets | undefined;
 
-/** Called once at start, when the host is ready. */
+/** Called once at start. */
 export function installSecureStorage(secrets: Secrets | undefined): void {
   installed = secrets;
 }
 
-/** While there is no storage, nothing can be encrypted. */
+/** Without secure storage, nothing can be encrypted. */
 export const lazySafeStorage = {
   isEncryptionAvailable: (): boolean => installed?.available() ?? false,
   encryptString: (text: string): Uint8Array => requireSecrets().encrypt(text),

@@ -1,10 +1,10 @@
-// The login that a subscription channel of an older version holds in place of a key, as JSON text.
+// The login of a subscription channel from an older version. It is stored as JSON text in place of a key.
 import { parseJsonRecord } from "@velmora/shared/utils/parse-json.ts";
 
 export interface XaiOAuthCredentials {
   access: string;
   refresh: string;
-  /** Epoch milliseconds. */
+  /** In milliseconds since 1970. */
   expires: number;
 }
 
@@ -36,7 +36,7 @@ export function serializeCodexCredentials({ access, refresh, expires, accountId 
   return JSON.stringify({ access, refresh, expires, accountId });
 }
 
-/** A login counts as expired a little early, so that it lasts for the request that it is needed for. */
+/** True a little before the login really expires, so that it is still valid during the next request. */
 export function isXaiCredentialExpired({ expires }: XaiOAuthCredentials, skewMs = EXPIRY_SKEW_MS): boolean {
   return Date.now() >= expires - skewMs;
 }

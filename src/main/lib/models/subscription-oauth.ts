@@ -1,5 +1,5 @@
-// Subscriptions that were reached with the user's own login. They can't be used any more, so their channels only keep what
-// they hold: a renewed login can't be stored, since no channel's key may change.
+// Channels for subscriptions with a person's own login. They can't be used any more. Renewed logins aren't stored
+// either, since no channel's key may change.
 import type { ChannelPlanQuota, ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import { decryptKey } from "./channel-credentials.ts";
 import { getChannelById, updateChannel } from "./channel-manager.ts";
@@ -25,9 +25,9 @@ export async function getChannelPlanQuota(channelId: string): Promise<ChannelPla
   };
 }
 
-// --- Codex -------------------------------------------------------------------------------------------------------------
+// --- Codex -----------------------------------------------------------------------------------------------------------
 
-/** By channel id, so that a refresh token is used once. */
+/** By channel id. Calls share a renewal, since a refresh token can be used only once. */
 const pendingCodexRefreshes = new Map<string, Promise<CodexOAuthCredentials>>();
 
 export async function resolveCodexOAuthCredentials(channelId: string): Promise<CodexOAuthCredentials> {
@@ -49,10 +49,10 @@ export function persistCodexOAuthCredentials(channelId: string, credentials: Cod
   updateChannel(channelId, { apiKey: serializeCodexCredentials({ ...credentials, accountId }) });
 }
 
-// --- xAI ---------------------------------------------------------------------------------------------------------------
+// --- xAI -------------------------------------------------------------------------------------------------------------
 
 const pendingXaiRefreshes = new Map<string, Promise<XaiOAuthCredentials>>();
-/** The newest login of each channel, which may be newer than the stored one. */
+/** The latest login of each channel, which may be newer than the stored one. */
 const rememberedXaiCredentials = new Map<string, XaiOAuthCredentials>();
 
 export async function resolveXaiOAuthCredentials(channelId: string): Promise<XaiOAuthCredentials> {
@@ -80,7 +80,7 @@ export async function refreshXaiOAuthCredentialsSerial(
   });
 }
 
-/** The login that is remembered now: the one that lasts longer, unless `force` says otherwise. */
+/** Keeps the login that is valid longer, or this one with `force`. Returns the one that was kept. */
 export function rememberXaiOAuthCredentials(
   channelId: string,
   credentials: XaiOAuthCredentials,
@@ -98,7 +98,7 @@ export function persistXaiOAuthCredentials(channelId: string, credentials: XaiOA
   rememberXaiOAuthCredentials(channelId, credentials, true);
 }
 
-// -----------------------------------------------------------------------------------------------------------------------
+// ---------------------------------------------------------------------------------------------------------------------
 
 function requireProvider(channelId: string, provider: ModelChannel["provider"], label: string): ModelChannel {
   const channel = getChannelById(channelId);

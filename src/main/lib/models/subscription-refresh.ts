@@ -1,4 +1,4 @@
-// Renews an expired subscription login through the agent-loop library, which knows the providers' token services.
+// Renews an expired login with the agent-loop library, which knows the providers' services for that.
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { loadAgentLoop } from "../agent-loop/agent-loop.ts";
 import { createMemoryCredentials } from "../agent-loop/memory-credentials.ts";
@@ -28,7 +28,7 @@ async function refresh(provider: string, refreshToken: string, noun: string): Pr
       allowModelNetwork: false,
       refreshOnCreate: false,
     });
-    // Asking for the authentication renews an expired login and writes it into the store.
+    // This call renews an expired login and writes it to the store.
     await runtime.getAuth(provider);
   });
   const renewed: unknown = await credentials.read(provider);

@@ -1,8 +1,8 @@
-// Asks the operating system for its proxy. Nothing is remembered, so a change counts for the next operation.
+// Asks the operating system for its proxy. The answer isn't stored, so changes apply to the next operation.
 import type { SystemProxyDetection } from "@velmora/shared/types/model-channel.ts";
 import { execFileAsync } from "../environment/run-command.ts";
 
-/** Runs a program without a shell: names of network services are free text. */
+/** Runs a program without a shell, since the names of network services may contain any text. */
 export type CommandRunner = (program: string, args: string[]) => Promise<string>;
 
 export interface DetectionSources {
@@ -56,7 +56,7 @@ async function detectMacOSProxy(run: CommandRunner): Promise<SystemProxyDetectio
 
 async function chooseNetworkService(run: CommandRunner): Promise<string> {
   const output = await run("networksetup", ["-listallnetworkservices"]).catch(() => "Wi-Fi");
-  // A star marks a disabled service. The first line explains that, and has one too.
+  // An asterisk marks a disabled service. The first line, which explains that, begins with one too.
   const services = output.split(/\r?\n/).filter((line) => line && !line.startsWith("*"));
   return ["Wi-Fi", "Ethernet"].find((name) => services.includes(name)) ?? services[0] ?? "Wi-Fi";
 }
@@ -74,7 +74,7 @@ async function detectWindowsProxy(run: CommandRunner): Promise<SystemProxyDetect
   try {
     if (!(await query("ProxyEnable")).includes("0x1")) return failure("系统未启用代理");
     const value = /ProxyServer\s+REG_SZ\s+(.*)/.exec(await query("ProxyServer"))?.[1]?.trim();
-    // Either one address for everything or a list by protocol, such as "http=a:80;https=b:80".
+    // The value is either an address, or a list by protocol such as "http=a:80;https=b:80".
     const server = value?.includes("=") ? /(?:^|;)\s*https?=([^;]+)/i.exec(value)?.[1]?.trim() : value;
     if (!server) return failure("无法读取代理服务器地址");
     return found(/^https?:\/\//i.test(server) ? server : `http://${server}`);

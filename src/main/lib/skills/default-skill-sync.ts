@@ -1,4 +1,4 @@
-// Keeps the program's default skills in the library up to date. One that the person has changed is left alone.
+// Updates the program's default skills in the library. Skills that the person has changed aren't updated.
 import { join } from "node:path";
 import type { LibrarySkillEntry } from "@velmora/shared/types/skill.ts";
 import { compareVersions } from "@velmora/shared/utils/compare-versions.ts";
@@ -20,11 +20,11 @@ import { hashSkillDir, hasSkillEntry, listSkillDirNames } from "./skill-folders.
 export interface DefaultSkillSync {
   upgraded: string[];
   added: string[];
-  /** There is a newer version, but the person has changed theirs. */
+  /** Skills for which there is a newer version, but which the person has changed. */
   keptModified: string[];
 }
 
-/** For the person. A default skill leaves its entry behind, which keeps it away at the next start. */
+/** Deletes a skill for the person. The entry of a default skill stays, so that the next start doesn't add it again. */
 export function deleteLibrarySkill(slug: string): void {
   if (!listDefaultSkillSlugs().includes(slug)) {
     removeLibrarySkill(slug);
@@ -36,7 +36,7 @@ export function deleteLibrarySkill(slug: string): void {
   rmSyncWithRetry(getLibrarySkillDir(slug), { recursive: true, force: true });
 }
 
-/** A skill that fails is logged, and the next one follows. */
+/** If a skill fails, that is logged, and the others are still updated. */
 export function syncDefaultSkillsIntoLibrary(): DefaultSkillSync {
   const result: DefaultSkillSync = { upgraded: [], added: [], keptModified: [] };
   const entries = new Map(readSkillLibraryIndex().skills.map((entry) => [entry.slug, entry]));
@@ -64,9 +64,9 @@ export function syncDefaultSkillsIntoLibrary(): DefaultSkillSync {
 
 interface DefaultSkill {
   slug: string;
-  /** As it is shipped. */
+  /** The folder of the version that comes with the program. */
   template: string;
-  /** Its place in the library. */
+  /** The folder in the library. */
   folder: string;
   entry: LibrarySkillEntry | undefined;
 }
@@ -74,7 +74,7 @@ interface DefaultSkill {
 type Outcome = keyof DefaultSkillSync | undefined;
 
 function add({ slug, template, entry }: DefaultSkill): Outcome {
-  // An entry without its folder: somebody has taken the skill away.
+  // There is an entry without a folder, so somebody has removed the skill.
   if (entry) return undefined;
   installLibrarySkill({ sourceDir: template, slug, origin: "default", contentHash: hashSkillDir(template) });
   return "added";
@@ -83,7 +83,8 @@ function add({ slug, template, entry }: DefaultSkill): Outcome {
 function renew({ slug, template, folder, entry }: DefaultSkill): Outcome {
   if (entry && entry.origin !== "default") return undefined;
   const version = parseSkillVersion(folder);
-  // A crash may have come between the folder and the index. Uncorrected, the skill would count as changed by the person.
+  // The program may have crashed after copying the folder and before writing the index. Without this, the skill would
+  // count as changed by the person.
   if (entry?.version !== version && hashSkillDir(folder) === hashSkillDir(template)) {
     const { edited: _, ...kept } = entry ?? { enabled: true, addedAt: Date.now() };
     const contentHash = hashSkillDir(template);

@@ -1,5 +1,5 @@
-// Which skills of the library a workspace uses: all that are switched on there, except those it has switched off for itself and
-// those that it has a skill of its own for.
+// Finds the skills of the library that a workspace uses: all that are switched on, except for those that the workspace
+// has switched off, and those with the name of one of its own skills.
 import { existsSync } from "node:fs";
 import type { LibrarySkillMeta, SkillMeta, UsableLibrarySkill } from "@velmora/shared/types/skill.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
@@ -33,7 +33,7 @@ function readDisabled(workspaceSlug: string, read: typeof readJsonFileSafe): Set
   return new Set(disabled.filter((slug) => typeof slug === "string"));
 }
 
-/** The whole library. */
+/** All skills of the library. */
 export function listLibrarySkillMetas(): LibrarySkillMeta[] {
   return scanLibrary().map(([meta, { enabled, origin, edited }]) => ({
     ...meta,
@@ -43,7 +43,7 @@ export function listLibrarySkillMetas(): LibrarySkillMeta[] {
   }));
 }
 
-/** What a workspace can use, given the slugs of its own skills and those it has switched off. */
+/** `ownSlugs` are the workspace's own skills, and `disabled` those of the library that it has switched off. */
 export function listUsableLibrarySkills(
   ownSlugs: ReadonlySet<string>,
   disabled: ReadonlySet<string>,

@@ -1,5 +1,5 @@
-// What the main agent can do with the skill library: list, read, save, change and switch. The person confirms each write
-// from its preview, and the library gets exactly what was shown.
+// What the main agent can do with the skill library: list, read, create, change and switch skills. The person confirms
+// each change from a preview, and exactly that is written.
 import { lstat, readdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { LibrarySkillMeta } from "@velmora/shared/types/skill.ts";
@@ -23,7 +23,7 @@ import {
 import { hashSkillFiles, listSkillFiles } from "./skill-folders.ts";
 import { type SkillSource, withStagedSource } from "./skill-source.ts";
 
-/** Carries the fingerprint of the folder that the person has seen from the preview to the write. */
+/** The argument that holds the hash of the confirmed folder, so that the write can check that it is still the same. */
 const CONFIRMED_SOURCE_HASH_KEY = "__confirmed_source_hash";
 const NEW_SESSION_NOTE = "新装或修改的技能从下一次新对话开始生效，当前对话不会加载它。";
 const WRITTEN_NOTE = `${NEW_SESSION_NOTE}建议用 get_library_skill 回读核对。`;
@@ -33,7 +33,7 @@ const SKILL_FILE_LIST_LIMIT = 200;
 const SKILL_FILE_LIST_DEPTH = 12;
 const SKIPPED_EXAMPLES_SHOWN = 10;
 
-// --- Reading -----------------------------------------------------------------------------------------------------------
+// --- Reading ---------------------------------------------------------------------------------------------------------
 
 export function listLibrarySkillsForAgent() {
   assertSkillLibraryReady();
@@ -53,7 +53,7 @@ export async function getLibrarySkillForAgent(args: ToolArguments) {
   const skill = requireSkill(requireSlug(args));
   const { slug } = skill;
   const entry = store.listLibrarySkills().find((candidate) => candidate.slug === slug);
-  // The fingerprint first: should the skill change in between, an update is refused rather than made from an old text.
+  // Computed before the files are read: if the skill changes in between, a later update is refused.
   const contentHash = await hashLibrarySkill(slug);
   const files = await listFilesWithSizes(store.getLibrarySkillDir(slug));
   return {
@@ -90,7 +90,7 @@ function hashLibrarySkill(slug: string): Promise<string> {
   return hashSkillFiles(folder, listSkillFiles(folder));
 }
 
-/** What can't be read is passed over. */
+/** Files that can't be read are left out. */
 async function listFilesWithSizes(root: string, folder = "", depth = 0): Promise<{ path: string; bytes: number }[]> {
   if (depth > SKILL_FILE_LIST_DEPTH) return [];
   const names = await readdir(join(root, folder)).catch(() => []);
@@ -104,11 +104,11 @@ async function listFilesWithSizes(root: string, folder = "", depth = 0): Promise
   return files;
 }
 
-// --- Writing -----------------------------------------------------------------------------------------------------------
+// --- Writing ---------------------------------------------------------------------------------------------------------
 
-/** Fails as the write itself would. */
+/** Makes the same checks as the write itself. */
 export async function previewSkillLibraryWrite(action: string, input: ToolArguments): Promise<WritePreview> {
-  // An agent can't vouch for a folder itself.
+  // Removed, since only the core may set this argument.
   const { [CONFIRMED_SOURCE_HASH_KEY]: _, ...args } = input;
   const plan =
     action === "set_library_skill_enabled"
@@ -166,7 +166,7 @@ export function setLibrarySkillEnabledForAgent(args: ToolArguments) {
   return { slug: skill.slug, name: skill.name, enabled, changed, note: NEW_SESSION_NOTE };
 }
 
-/** Nothing can come between the last checks and the write. */
+/** The last checks and the write are synchronous, so that nothing can change in between. */
 function writeChecked<Result>(plan: LibrarySkillWritePlan, write: () => Result): Result {
   plan.recheck();
   return write();

@@ -1,6 +1,5 @@
-// Moves skills into the shared library, once for each account. A skill that every workspace has in the same form moves; all
-// others stay with their workspaces. Each step is noted before it is made, so that a later start can take back whatever a
-// crash has left.
+// Moves skills to the shared library, once for each account. Only skills that are the same in all workspaces are moved.
+// Each step is recorded before it is done, so that after a crash the next start can undo it.
 
 import { existsSync, mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
@@ -29,7 +28,7 @@ import {
 } from "./library-store.ts";
 import { hashSkillDir, hasSkillEntry, listSkillDirNames } from "./skill-folders.ts";
 
-// --- The plan ----------------------------------------------------------------------------------------------------------
+// --- The plan --------------------------------------------------------------------------------------------------------
 
 interface SkillCopy {
   workspaceSlug: string;
@@ -42,12 +41,12 @@ export interface PlannedMove {
   slug: string;
   enabled: boolean;
   origin: LibrarySkillOrigin;
-  /** The fingerprint that all copies share. */
+  /** The hash of the skill, which is the same for all copies. */
   hash: string;
   copies: SkillCopy[];
 }
 
-/** "library-conflict": the library has a skill of this name, or can't have one. */
+/** "library-conflict": the library already has a skill with this name, or the name isn't possible there. */
 export type KeepReason = "state-differs" | "not-in-all-workspaces" | "content-differs" | "library-conflict";
 
 export interface SkillLibraryMigrationPlan {
@@ -56,7 +55,7 @@ export interface SkillLibraryMigrationPlan {
   keptPrivate: { slug: string; reason: KeepReason; workspaces: string[] }[];
 }
 
-/** Changes nothing. */
+/** Only plans the migration, without any changes. */
 export function planSkillLibraryMigration(): SkillLibraryMigrationPlan {
   const workspaces = listAgentWorkspaces().map(({ slug }) => slug);
   const plan: SkillLibraryMigrationPlan = { workspaceCount: workspaces.length, toLibrary: [], keptPrivate: [] };
@@ -98,7 +97,7 @@ function findKeepReason(
   return isFreeInLibrary(slug) ? undefined : "library-conflict";
 }
 
-/** A folder without an entry takes the place as well. */
+/** A name is also taken if there is a folder without an entry. */
 function isFreeInLibrary(slug: string): boolean {
   if (!isSafeSlug(slug) || existsSync(getLibrarySkillDir(slug))) return false;
   return !readSkillLibraryIndex().skills.some((entry) => entry.slug === slug);
@@ -110,7 +109,7 @@ function planMove(slug: string, copies: SkillCopy[]): PlannedMove {
   return { slug, enabled: state === "active", origin: isDefault ? "default" : "workspace", hash, copies };
 }
 
-/** Where the program's default skills are taken from. */
+/** The folder with the program's default skills. */
 export function defaultTemplateDir(): string {
   const bundled = getBundledDefaultSkillsDir();
   return existsSync(bundled) ? bundled : getDefaultSkillsDir();
@@ -121,14 +120,14 @@ export function listDefaultSkillSlugs(): string[] {
   return listSkillDirNames(folder).filter((slug) => !isRetiredDefaultSkill(slug) && hasSkillEntry(join(folder, slug)));
 }
 
-// --- Carrying it out ---------------------------------------------------------------------------------------------------
+// --- Carrying it out -------------------------------------------------------------------------------------------------
 
 export type SkillLibraryMigrationResult =
   | { status: "already-migrated" }
   | { status: "skipped-no-workspace" | "migrated"; plan: SkillLibraryMigrationPlan }
   | { status: "failed"; plan: SkillLibraryMigrationPlan; error: string };
 
-/** A failure takes back what was done. Throws when even that fails; the next start then tries it again. */
+/** If a step fails, all is undone. Throws only if that fails as well; the next start then tries to undo it again. */
 export function runSkillLibraryMigration(): SkillLibraryMigrationResult {
   if (readSkillLibraryMigrationState(readJsonFileForUpdate)?.status === "done") return { status: "already-migrated" };
   rollBackUnfinishedMigration();
@@ -175,9 +174,9 @@ function moveFolder(from: string, to: string): void {
   renameWhenFree(from, to);
 }
 
-// --- Taking it back ----------------------------------------------------------------------------------------------------
+// --- Taking it back --------------------------------------------------------------------------------------------------
 
-/** Also while the library is switched off: until then, moved skills would be in no list. */
+/** Also done if the library is switched off, since the moved skills would otherwise be in no list. */
 export function rollBackUnfinishedMigration(): void {
   const state = readSkillLibraryMigrationState();
   if (state?.status !== "in-progress") return;
@@ -190,7 +189,7 @@ function rollBack(state: SkillLibraryMigrationState, error?: string): void {
   writeSkillLibraryMigrationState({ ...state, status: "rolled-back", finishedAt: Date.now(), ...(error && { error }) });
 }
 
-/** A noted step that was never made is passed over. */
+/** Skips steps that were recorded but not done. */
 function undo({ moves, installed }: SkillLibraryMigrationState): void {
   const failures: string[] = [];
   const attempt = (what: string, step: () => void) => {

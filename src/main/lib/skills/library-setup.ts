@@ -1,4 +1,4 @@
-// Sets the skill library up at each start.
+// Prepares the skill library at each start.
 import { getSkillLibraryDir, getSkillLibrarySkillsDir } from "../storage/config-paths.ts";
 import { listAgentWorkspaces } from "../workspaces/workspace-index.ts";
 import { syncDefaultSkillsIntoLibrary } from "./default-skill-sync.ts";
@@ -7,7 +7,10 @@ import { isSkillLibraryMigrated } from "./library-state.ts";
 import { removeStagedSkills, restoreReplacedSkills } from "./skill-replacement.ts";
 import { tidyWorkspaceSkills, upgradeDefaultSkillsInWorkspaces } from "./workspace-default-skills.ts";
 
-/** For the signed-in account, once its default workspace is there. Without the preview, no skill moves. */
+/**
+ * Call it for the signed-in account after its default workspace was created. Without `previewEnabled`, no skills are
+ * moved.
+ */
 export function ensureSkillLibraryForActiveScope({ previewEnabled }: { previewEnabled: boolean }): void {
   restoreReplacedSkills(getSkillLibrarySkillsDir());
   removeStagedSkills(getSkillLibraryDir());

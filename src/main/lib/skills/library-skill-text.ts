@@ -1,5 +1,5 @@
-// Writes and takes apart the "SKILL.md" of library skills. Only name and description are ours to change; every other line of
-// the front matter belongs to the skill.
+// Reads and writes the "SKILL.md" of library skills. Only name and description are changed. All other lines of the
+// front matter stay.
 
 const FRONT_MATTER = /^---[ \t]*\r?\n(?<lines>(?:.*\r?\n)*?)---[ \t]*(?:\r?\n|$)/;
 const OURS = /^(?:name|description):/;
@@ -10,7 +10,7 @@ export interface SkillTexts {
   instructions: string;
 }
 
-/** A new file, or the one that takes the place of `current`. */
+/** With `current`, the other lines of its front matter are kept. */
 export function composeSkillFile({ name, description, instructions }: SkillTexts, current?: string): string {
   return [
     "---",
@@ -28,7 +28,7 @@ function blockValue(key: string, value: string): string[] {
   return [`${key}: |-`, ...value.split("\n").map((line) => `  ${line}`)];
 }
 
-/** Without name and description and the lines that continue them. At least one line, if need be an empty one. */
+/** Returns the lines without name and description. There is at least one line, which may be empty. */
 function keptLines(current: string): string[] {
   const old = FRONT_MATTER.exec(withoutMark(current))?.groups?.lines ?? "";
   const kept: string[] = [];
@@ -40,7 +40,7 @@ function keptLines(current: string): string[] {
   return kept.length > 0 ? kept : [""];
 }
 
-/** The text below the front matter. */
+/** The text after the front matter. */
 export function librarySkillBody(skillFile: string): string {
   return withoutMark(skillFile)
     .replace(FRONT_MATTER, "")

@@ -1,19 +1,19 @@
-// How far the move of skills into the shared library has come. Until it is done, everybody leaves the library out.
+// The state of the migration of skills to the shared library. Until it is done, the library isn't used.
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { getSkillLibraryDir } from "../storage/config-paths.ts";
 import { isJsonFileDamaged, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
 
-/** Written before each step, so that after a crash it names everything that may have been done. */
+/** Written before each step, so that after a crash it contains everything that may have been done. */
 export interface SkillLibraryMigrationState {
   version: 1;
   status: "in-progress" | "done" | "rolled-back";
   startedAt: number;
   finishedAt?: number;
-  /** Skills put into the library. */
+  /** The skills that were added to the library. */
   installed: string[];
-  /** Folders taken out of workspaces. */
+  /** The folders that were moved out of workspaces. */
   moves: { workspaceSlug: string; slug: string; from: string; to: string }[];
   error?: string;
 }
@@ -26,7 +26,8 @@ export function readSkillLibraryMigrationState(read = readJsonFileSafe): SkillLi
   const isDamaged = isJsonFileDamaged(statePath(), isState);
   const state = read<SkillLibraryMigrationState>(statePath(), { accepts: isState });
   if (!isDamaged || state?.status !== "in-progress") return state;
-  // The backup of a finished migration says this too. To take it back would delete skills that have been in use since.
+  // The backup contains this state even if the migration was finished. Undoing it would delete skills that have been
+  // used since, so it counts as done.
   const done = { ...state, status: "done" } as const;
   writeSkillLibraryMigrationState(done);
   return done;

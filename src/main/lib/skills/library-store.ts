@@ -1,5 +1,6 @@
-// The skill library: the skills that all workspaces and specialists of the account share, each a folder, with an index of
-// where they came from and whether they are on. Nothing is cached, so that a folder copied in by hand is there at once.
+// The skill library, shared by all workspaces and specialists of the account. Each skill is a folder. An index contains
+// where each came from and whether it is switched on. Both are read each time, so that folders that people add by hand
+// are found at once.
 import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -19,13 +20,13 @@ import { copySkillFolder, moveSkillFolder, replaceSkillFolder } from "./skill-re
 const INDEX_VERSION = 1;
 const SAFE_SLUG = /^[A-Za-z0-9][A-Za-z0-9._-]{0,127}$/;
 
-/** The order is that of the last change: a changed entry goes to the end. */
+/** The entry that was changed last comes last. */
 export interface SkillLibraryIndex {
   version: number;
   skills: LibrarySkillEntry[];
 }
 
-// --- Looking -----------------------------------------------------------------------------------------------------------
+// --- Looking ---------------------------------------------------------------------------------------------------------
 
 export function isSafeSlug(slug: unknown): slug is string {
   return typeof slug === "string" && SAFE_SLUG.test(slug);
@@ -36,7 +37,7 @@ export function getLibrarySkillDir(slug: string): string {
   return join(getSkillLibrarySkillsDir(), slug);
 }
 
-/** The index as it is written, also with entries whose folder is gone. */
+/** The index as it is stored, including entries without a folder. */
 export function readSkillLibraryIndex(read = readJsonFileSafe): SkillLibraryIndex {
   const accepts = (value: unknown) => isRecord(value) && Array.isArray(value.skills);
   const stored = read<SkillLibraryIndex>(getSkillLibraryIndexPath(), { accepts });
@@ -44,7 +45,10 @@ export function readSkillLibraryIndex(read = readJsonFileSafe): SkillLibraryInde
   return { version: stored?.version ?? INDEX_VERSION, skills };
 }
 
-/** Every skill that is there, first those of the index. One without an entry counts as imported and switched on. */
+/**
+ * All skills that have a folder. Those in the index come first. A skill without an entry counts as imported and
+ * switched on.
+ */
 export function listLibrarySkills(read = readJsonFileSafe): LibrarySkillEntry[] {
   const indexed = readSkillLibraryIndex(read).skills;
   const known = new Set(indexed.map(({ slug }) => slug));
@@ -81,29 +85,36 @@ export function readLibrarySkillContent(slug: string): string {
   return readFileSync(resolveSkillFile(getLibrarySkillDir(slug)), "utf8");
 }
 
-/** The folders of the selected skills that are switched on, in the order of the library. */
+/** The folders of the selected skills, if they are switched on, in the order of the library. */
 export function resolveLibrarySkillDirs(selection: SkillSelection, excluded?: ReadonlySet<string>): string[] {
   return listLibrarySkills()
     .filter(({ slug, enabled }) => enabled && !excluded?.has(slug) && (selection === "all" || selection.includes(slug)))
     .map(({ slug }) => getLibrarySkillDir(slug));
 }
 
-/** Default skills that workspaces don't get copies of, since they reach them through the library. */
+/** The default skills that aren't copied to workspaces, because these use the library's. */
 export function getLibraryOwnedSkillSlugs(): Set<string> {
   return new Set(isSkillLibraryMigrated() ? readSkillLibraryIndex().skills.map(({ slug }) => slug) : []);
 }
 
-// --- Changing ----------------------------------------------------------------------------------------------------------
-// The index is read first, since without it nothing may be changed, and written last.
+// --- Changing --------------------------------------------------------------------------------------------------------
+//
+// The index is read before a change, which fails if that isn't possible, and written at the end.
 
 export interface InstallLibrarySkillInput {
   sourceDir: string;
   slug: string;
   origin: LibrarySkillOrigin;
-  /** The fingerprint of the source, for skills that are renewed while nobody has changed them. */
+  /**
+   * The hash of the source. It shows later whether anybody has changed the skill, since only unchanged skills are
+   * updated.
+   */
   contentHash?: string;
   overwrite?: boolean;
-  /** The source is a copy made for this, and is renamed into place. The caller removes what then lies there. */
+  /**
+   * `sourceDir` is a temporary copy, which is moved into the library. Afterwards it may contain the old skill, and the
+   * caller removes it.
+   */
   move?: boolean;
 }
 
@@ -113,7 +124,7 @@ export function installLibrarySkill(input: InstallLibrarySkillInput): LibrarySki
   const entry = readSkillLibraryIndex(readJsonFileForUpdate).skills.find((candidate) => candidate.slug === slug);
   const isHere = existsSync(folder);
   if (isHere && !overwrite) throw new Error(`技能库里已有技能: ${slug}`);
-  // An entry alone only says that the skill was deleted.
+  // An entry without a folder only says that the skill was deleted.
   const previous = isHere ? entry : undefined;
   putInPlace(sourceDir, folder, move);
   return saveEntry({
@@ -127,7 +138,7 @@ export function installLibrarySkill(input: InstallLibrarySkillInput): LibrarySki
   });
 }
 
-/** New content for a skill that keeps its origin and its switch. It counts as changed by the person. */
+/** Replaces the content. Origin and switch stay, and the skill counts as changed by the person. */
 export function replaceLibrarySkillFromDir(slug: string, sourceDir: string, { move = false } = {}): LibrarySkillEntry {
   const previous = requireListed(slug, readJsonFileForUpdate);
   const folder = getLibrarySkillDir(slug);
@@ -142,7 +153,7 @@ function putInPlace(sourceDir: string, folder: string, move: boolean): void {
   else replaceSkillFolder(folder, (newDir) => copySkillFolder(sourceDir, newDir, defaultSkillCopyFilter));
 }
 
-/** The texts are checked by the caller. */
+/** The caller must have checked the texts. */
 export function createLibrarySkill(texts: SkillTexts): LibrarySkillEntry {
   const slug = `my-skill-${randomUUID()}`;
   replaceSkillFolder(getLibrarySkillDir(slug), (newDir) => {
@@ -152,7 +163,7 @@ export function createLibrarySkill(texts: SkillTexts): LibrarySkillEntry {
   return saveEntry({ slug, enabled: true, origin: "imported", addedAt: Date.now(), updatedAt: Date.now() });
 }
 
-/** Rewrites the "SKILL.md" and leaves the other files alone. */
+/** Changes only the "SKILL.md". */
 export function updateLibrarySkill({ slug, ...texts }: SkillTexts & { slug: string }): void {
   const entry = requireListed(slug, readJsonFileForUpdate);
   const current = readLibrarySkillContent(slug);

@@ -1,5 +1,5 @@
-// Plans an agent's write to the skill library: every check, and the lines that the person confirms. The same plan is made for
-// the confirmation and once more for the write, since anything may change while the person thinks.
+// Plans an agent's change of the skill library: all checks, and the lines that the person confirms. The plan is made
+// for the confirmation and again for the write, since things may change while the person decides.
 import type { LibrarySkillMeta, LibrarySkillOrigin } from "@velmora/shared/types/skill.ts";
 import { createLibrarySkillInputSchema, updateLibrarySkillInputSchema } from "@velmora/shared/types/skill-library.ts";
 import { clipText, isGiven, parseOrExplain } from "../approvals/write-preview.ts";
@@ -36,7 +36,7 @@ const FRONTMATTER_INSTRUCTIONS_ERROR =
 
 export type LibrarySkillWritePlan = {
   lines: string[];
-  /** The checks that depend on the library, again and without waiting: the write follows them in the same step. */
+  /** Repeats the checks that depend on the library. This is synchronous, so that the write can follow immediately. */
   recheck(): void;
 } & ({ mode: "inline"; fields: SkillTexts } | { mode: "source_dir"; slug: string; source: SkillSource });
 
@@ -132,7 +132,7 @@ export function planSetEnabled(args: ToolArguments): { skill: LibrarySkillMeta; 
   return { skill, enabled, lines };
 }
 
-// --- Arguments ---------------------------------------------------------------------------------------------------------
+// --- Arguments -------------------------------------------------------------------------------------------------------
 
 export function textArgument(args: ToolArguments, name: string): string | undefined {
   const value = args[name];
@@ -157,7 +157,7 @@ export function requireSkill(slug: string): LibrarySkillMeta {
 
 const findSkill = (slug: string) => listLibrarySkillMetas().find((skill) => skill.slug === slug);
 
-/** The folder to import, or nothing when the agent has written the texts itself. */
+/** The folder to import. Undefined if the agent has written the texts itself. */
 function chooseSourceDir(args: ToolArguments, whenNeither: string): string | undefined {
   const sourceDir = textArgument(args, "source_dir")?.trim();
   const isInline = INLINE_FIELDS.some((field) => isGiven(args[field]));
@@ -193,7 +193,7 @@ function checked<const Plan extends LibrarySkillWritePlan>(plan: Plan): Plan {
   return plan;
 }
 
-// --- Lines -------------------------------------------------------------------------------------------------------------
+// --- Lines -----------------------------------------------------------------------------------------------------------
 
 const describeBody = (text: string) => `${clipText(text, INSTRUCTIONS_SHOWN)}（共 ${text.length} 字）`;
 

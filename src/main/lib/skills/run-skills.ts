@@ -1,4 +1,4 @@
-// The folders of skills that a run may use.
+// Finds the folders of the skills that a run may use.
 import { readFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { BUILTIN_VELMORA_AGENT_ID, type SkillSelection } from "@velmora/shared/types/specialist.ts";
@@ -10,8 +10,8 @@ import { resolveLibrarySkillDirs } from "./library-store.ts";
 import { hasSkillEntry, listSkillSlugs } from "./skill-folders.ts";
 
 /**
- * The main agent uses the workspace's active skills, and of the library what the workspace hasn't switched off. A specialist
- * uses exactly the library skills that it has chosen, whatever the workspace has.
+ * The main agent uses the active skills of the workspace and those of the library, except for those that the workspace
+ * has switched off. A specialist uses only the library skills that were chosen for it.
  */
 export function resolveAgentSkillPaths(
   workspaceSlug: string,
@@ -19,7 +19,7 @@ export function resolveAgentSkillPaths(
 ): string[] {
   if (specialist && specialist.id !== BUILTIN_VELMORA_AGENT_ID) return librarySkills(specialist.skills);
   const folders = [workspacePath(workspaceSlug, "skills"), workspacePath(workspaceSlug, "skills-inactive")];
-  // A skill of the workspace's own stands for the library's of that name, also when it is switched off.
+  // A skill of the workspace replaces the library's one with the same name, even if it is switched off.
   const excluded = new Set([...getWorkspaceDisabledLibrarySkills(workspaceSlug), ...folders.flatMap(listSkillSlugs)]);
   return [folders[0]!, ...librarySkills("all", excluded)];
 }
@@ -33,7 +33,7 @@ function librarySkills(selection: SkillSelection, excluded?: ReadonlySet<string>
   }
 }
 
-/** What people call the skill; nothing when such a run can't use it. */
+/** The skill's name. Undefined if the run can't use it. */
 export function findRunSkillName(slug: string, ...run: Parameters<typeof resolveAgentSkillPaths>): string | undefined {
   const folder = resolveAgentSkillPaths(...run)
     .map((path) => (basename(path) === slug ? path : join(path, slug)))

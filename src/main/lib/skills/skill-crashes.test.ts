@@ -1,5 +1,5 @@
-// The program ends at every single file operation of a job. After the next start each skill is there once and whole, old or
-// new, and no session has lost anything.
+// The program ends at every single file operation of a job. After the next start each skill is there once and whole,
+// old or new, and no session has lost anything.
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";

@@ -1,4 +1,5 @@
-// Lets people edit the files of a workspace's skill. "SKILL.md" has two operations of its own and is out of reach of the others.
+// Lets people edit the files of a workspace's skill. "SKILL.md" has its own functions and can't be changed with the
+// others.
 import { lstatSync, mkdirSync, statSync, writeFileSync } from "node:fs";
 import { dirname, relative } from "node:path";
 import type { FileReadResult, FileTreeNode } from "@velmora/shared/types/skill.ts";
@@ -42,7 +43,7 @@ export function writeWorkspaceSkillContent(
   );
 }
 
-/** All files but "SKILL.md". */
+/** All files except for "SKILL.md". */
 export function listSkillFiles(workspaceSlug: string, skillSlug: string): FileTreeNode[] {
   return buildFileTree(skillFolder(workspaceSlug, skillSlug).path, { hidden: SKILL_FILE });
 }
@@ -114,14 +115,14 @@ function skillFolder(workspaceSlug: string, skillSlug: string): EditedFolder {
 
 function resolveSkillChildPath(folder: EditedFolder, relativePath: string, options?: { asEntry: boolean }): string {
   const path = resolveChildPath(folder, relativePath, options);
-  // In every letter case, since many disks don't tell them apart.
+  // Ignores the case, since many disks do too.
   if (relative(folder.path, path).toLowerCase() === SKILL_FILE.toLowerCase()) {
     throw new Error("SKILL.md 由专用接口管理，请通过 readWorkspaceSkillContent / writeWorkspaceSkillContent");
   }
   return path;
 }
 
-/** Also a link that leads nowhere. */
+/** Also true for a broken link. */
 function exists(path: string): boolean {
   return lstatSync(path, { throwIfNoEntry: false }) !== undefined;
 }

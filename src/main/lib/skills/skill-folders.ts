@@ -1,4 +1,4 @@
-// What all folders of skills have in common: which of their entries are skills, and when two copies are equal.
+// Functions for all folders of skills: which of their entries are skills, and whether two copies are the same.
 import { createHash } from "node:crypto";
 import { createReadStream, readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
@@ -11,12 +11,15 @@ export function hasSkillEntry(folder: string): boolean {
   return statSync(join(folder, "SKILL.md"), { throwIfNoEntry: false })?.isFile() ?? false;
 }
 
-/** For showing and editing. Skills come from elsewhere: a "SKILL.md" that leads out of its folder is refused. */
+/**
+ * For showing and editing. Fails if "SKILL.md" is a link that leads out of the folder, since skills may come from
+ * strangers.
+ */
 export function resolveSkillFile(folder: string): string {
   return resolveChildPath({ path: folder, label: "Skill" }, "SKILL.md");
 }
 
-/** The names of all skills in a folder, those behind links included, but not of folders that are still being copied. */
+/** The names of all skills in a folder. Links are included, but not folders that are still being copied. */
 export function listSkillSlugs(folder: string): string[] {
   try {
     return readdirSync(folder).filter((name) => !isTransientSkillFolder(name) && hasSkillEntry(join(folder, name)));
@@ -25,7 +28,7 @@ export function listSkillSlugs(folder: string): string[] {
   }
 }
 
-/** Real subfolders whose name doesn't begin with a dot; none when the folder can't be read. */
+/** The subfolders whose names don't begin with a dot, without links. Empty if the folder can't be read. */
 export function listSkillDirNames(folder: string): string[] {
   try {
     return readdirSync(folder, { withFileTypes: true })
@@ -36,13 +39,10 @@ export function listSkillDirNames(folder: string): string[] {
   }
 }
 
-/**
- * The fingerprint of a skill's content. Hidden files, such as the record of an import, don't count, nor do links and what is
- * never copied.
- */
+/** The hash of a skill's content. Hidden files, links, and files that are never copied don't count. */
 export function hashSkillDir(folder: string): string {
   const hash = createHash("sha256");
-  // Sorted by code units, so that the fingerprint is the same in every language.
+  // Sorted by character codes, so that the hash doesn't depend on the language.
   for (const name of listSkillFiles(folder).sort()) {
     hash
       .update(`${name}\0`)
@@ -52,7 +52,7 @@ export function hashSkillDir(folder: string): string {
   return hash.digest("hex");
 }
 
-/** The same fingerprint of files that are known, without blocking. */
+/** The same hash for a known list of files, without blocking. */
 export async function hashSkillFiles(folder: string, names: readonly string[]): Promise<string> {
   const hash = createHash("sha256");
   for (const name of names.toSorted()) {
@@ -63,7 +63,7 @@ export async function hashSkillFiles(folder: string, names: readonly string[]): 
   return hash.digest("hex");
 }
 
-/** Changes when a file of the fingerprint does, and is taken without reading any. */
+/** A string that changes with the skill's files. Unlike the hash, it needs no reading of them. */
 export function stampSkillDir(folder: string): string {
   const stamps = listSkillFiles(folder).map((name) => {
     const { size, mtimeMs, ino } = statSync(join(folder, name));
@@ -72,7 +72,7 @@ export function stampSkillDir(folder: string): string {
   return stamps.sort().join("\0");
 }
 
-/** The files that make up a skill's content, relative to its folder. */
+/** The files of a skill's content, relative to its folder. */
 export function listSkillFiles(folder: string, parent = ""): string[] {
   return readdirSync(join(folder, parent), { withFileTypes: true }).flatMap((entry) => {
     const name = parent + entry.name;

@@ -1,4 +1,4 @@
-// Copies skills from one workspace to another, and renews the copies from where they came.
+// Copies skills from one workspace to another, and updates the copies from their source.
 
 import { randomUUID } from "node:crypto";
 import { existsSync, readFileSync, realpathSync } from "node:fs";
@@ -38,7 +38,7 @@ export class SkillAlreadyExistsError extends Error {
   }
 }
 
-/** What the other workspaces have to offer. */
+/** The skills of the other workspaces. */
 export function getOtherWorkspaceSkills(currentSlug: string): WorkspaceSkillGroup[] {
   const current = getAgentWorkspaceBySlug(currentSlug);
   return listAgentWorkspaces()
@@ -47,13 +47,13 @@ export function getOtherWorkspaceSkills(currentSlug: string): WorkspaceSkillGrou
     .filter(({ skills }) => skills.length > 0);
 }
 
-/** Skills of cloud projects stay with their account and organisation. */
+/** Skills of cloud projects can only be used by the same account and organisation. */
 function areOfDifferentOwners(one?: AgentWorkspace, other?: AgentWorkspace): boolean {
   if (one?.sourceKind !== "project" || other?.sourceKind !== "project") return false;
   return one.principalId !== other.principalId || one.companyId !== other.companyId;
 }
 
-/** The imported skill is active. */
+/** The imported skill is switched on. */
 export async function importSkillFromWorkspace(
   targetSlug: string,
   sourceSlug: string,
@@ -70,7 +70,7 @@ export async function importSkillFromWorkspace(
   return withSkillImportLock(targetDir, async () => {
     if (resolveSkillDir(targetSlug, skillSlug)) throw new SkillAlreadyExistsError(skillSlug);
     const skill = await copyIn(sourceDir, targetDir, describeSource(sourceSlug, sourceDir), () => {
-      // Whoever has put a skill there meanwhile keeps it.
+      // Checked again, since somebody may have added a skill with this name meanwhile.
       return resolveSkillDir(targetSlug, skillSlug) === undefined;
     });
     if (!skill) throw new SkillAlreadyExistsError(skillSlug);
@@ -88,7 +88,7 @@ function describeSource(sourceSlug: string, sourceDir: string, previous?: SkillI
   };
 }
 
-/** Nothing when the place was taken. */
+/** Undefined if there is already a skill with this name. */
 async function copyIn(
   sourceDir: string,
   targetDir: string,
@@ -114,7 +114,7 @@ function readImported(folder: string, slug: string, enabled: boolean, importSour
   return { ...parseSkillFrontmatter(readFileSync(join(folder, "SKILL.md"), "utf8"), slug, enabled), importSource };
 }
 
-/** One import after the other; a failure doesn't keep the next from being tried. */
+/** Imports one skill after another. If one fails, the others are still tried. */
 export async function batchImportSkillsFromWorkspaces(
   targetSlug: string,
   selections: readonly SkillImportSelection[],
@@ -133,7 +133,7 @@ export async function batchImportSkillsFromWorkspaces(
   return { imported: count("imported"), skipped: count("skipped"), failed: count("failed"), items };
 }
 
-/** The last import queued for each place. */
+/** The last import for each folder, which the next one waits for. */
 const pendingSkillImports = new Map<string, Promise<unknown>>();
 
 async function withSkillImportLock<Result>(targetDir: string, operation: () => Promise<Result>): Promise<Result> {
@@ -150,7 +150,7 @@ async function withSkillImportLock<Result>(targetDir: string, operation: () => P
   }
 }
 
-/** Replaces an imported skill by its source as it is now. Nothing happens to a copy with edits of its own, unless they may go. */
+/** Replaces an imported skill by the present version of its source. If the copy was changed, this needs `replacesEdits`. */
 export function updateSkillFromSource(
   workspaceSlug: string,
   skillSlug: string,

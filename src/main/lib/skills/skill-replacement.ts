@@ -1,21 +1,23 @@
-// Puts a skill's folder in place, so that a crash at any moment leaves the old skill or the new one, whole. The new folder is
-// made beside its place, the old one is renamed aside, and the new one renamed into place. The next start tidies up.
+// Replaces a skill's folder so that after a crash either the old or the new one is complete. The new folder is created
+// beside the old one. The old one is then renamed, and the new one gets its name. The next start removes what is left.
 import { cpSync, lstatSync, readdirSync, realpathSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { renameWhenFree } from "../../../host/busy-files.ts";
 import { rmSyncWithRetry } from "../storage/fs-retry.ts";
 
-/** On the way: a new folder being made, an old one set aside, and a copy of another workspace's skill. */
+/**
+ * Temporary names: a new folder that is being created, an old one that was replaced, and a copy from another workspace.
+ */
 const TRANSIENT_NAME = /^\.(?<slug>.+)\.(?<role>updating|replaced|importing-[0-9a-f-]{36})$/;
 
-/** Begins the name of a folder beside the library's skills in which an import is put together. */
+/** The beginning of the names of temporary folders for imports to the library. */
 export const STAGING_PREFIX = ".staging-";
 
 export function isTransientSkillFolder(name: string): boolean {
   return TRANSIENT_NAME.test(name);
 }
 
-/** `make` gets the path of a folder that it creates. When it fails, nothing has changed. */
+/** `make` must create the folder at the path that it gets. If it fails, nothing has changed. */
 export function replaceSkillFolder(skillDir: string, make: (newDir: string) => void): void {
   const [updating, replaced] = [beside(skillDir, "updating"), beside(skillDir, "replaced")];
   try {
@@ -29,7 +31,10 @@ export function replaceSkillFolder(skillDir: string, make: (newDir: string) => v
   removeQuietly(replaced);
 }
 
-/** By renames alone, however large the skill: the old folder ends up where the new one was, for its owner to remove. */
+/**
+ * Only renames, so that it is fast for large skills too. Afterwards the old folder is at the place of the new one, and
+ * the caller removes it.
+ */
 export function moveSkillFolder(newDir: string, skillDir: string): void {
   const replaced = beside(skillDir, "replaced");
   if (!swapIn(newDir, skillDir, replaced)) return;
@@ -42,7 +47,7 @@ export function moveSkillFolder(newDir: string, skillDir: string): void {
 
 const beside = (skillDir: string, role: string) => join(dirname(skillDir), `.${basename(skillDir)}.${role}`);
 
-/** True when there was a folder, which now lies at `replaced`. */
+/** Returns whether there was an old folder, which is now at `replaced`. */
 function swapIn(newDir: string, skillDir: string, replaced: string): boolean {
   const isOccupied = lstatSync(skillDir, { throwIfNoEntry: false }) !== undefined;
   if (isOccupied) {
@@ -58,13 +63,13 @@ function swapIn(newDir: string, skillDir: string, replaced: string): boolean {
   return isOccupied;
 }
 
-/** The whole folder, or what the filter lets through. A skill that is a link is copied as the folder behind it. */
+/** Copies the folder, or those of its files that the filter accepts. If the skill is a link, its target is copied. */
 export function copySkillFolder(source: string, target: string, filter?: (path: string) => boolean): void {
-  // Links inside stay as they are written: made absolute, they would point into the source.
+  // Relative links aren't changed, since absolute ones would lead into the source.
   cpSync(realpathSync(source), target, { recursive: true, verbatimSymlinks: true, filter });
 }
 
-/** At start: brings back a skill whose replacement was cut off, and removes what is left over. Never throws. */
+/** Called at start: restores a skill if replacing it was interrupted, and removes temporary folders. Never throws. */
 export function restoreReplacedSkills(skillsDir: string): void {
   for (const name of listNames(skillsDir)) {
     const { slug, role } = TRANSIENT_NAME.exec(name)?.groups ?? {};
@@ -81,7 +86,7 @@ export function restoreReplacedSkills(skillsDir: string): void {
   }
 }
 
-/** At start: removes the imports that a crash has cut off. Never throws. */
+/** Called at start: removes imports that were interrupted by a crash. Never throws. */
 export function removeStagedSkills(libraryDir: string): void {
   for (const name of listNames(libraryDir)) if (name.startsWith(STAGING_PREFIX)) removeQuietly(join(libraryDir, name));
 }

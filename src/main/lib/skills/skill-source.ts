@@ -1,5 +1,5 @@
-// A local folder from which an agent imports a skill: what of it is taken, under which name, and its copy on the way into
-// the library. It may hold hundreds of files, so nothing here blocks.
+// A local folder from which an agent imports a skill: which files are used, the skill's name, and a copy for the
+// library. The folder may contain hundreds of files, so nothing here blocks.
 import { hash } from "node:crypto";
 import { copyFile, lstat, mkdir, mkdtemp, readdir, readFile, realpath, rm } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, resolve, sep } from "node:path";
@@ -17,7 +17,7 @@ const SKIPPED_NAME_SAMPLE = 5;
 const WINDOWS_RESERVED = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\..*)?$/i;
 const SLUG_LENGTH = 64;
 
-/** In the order in which they are told. */
+/** In the order in which they are reported. */
 export const SKIPPED_KINDS = {
   symlinks: "符号链接",
   hidden: "隐藏文件/目录",
@@ -28,11 +28,11 @@ type SkippedKind = keyof typeof SKIPPED_KINDS;
 
 export interface SkillSource {
   root: string;
-  /** Relative to the root, with "/". */
+  /** Relative to the folder, with "/". */
   files: string[];
   totalBytes: number;
   skipped: Record<SkippedKind, { count: number; examples: string[] }>;
-  /** From the front matter; empty when it has none. */
+  /** From the front matter. Empty if that has no name. */
   name: string;
   description: string;
   hash: string;
@@ -134,8 +134,8 @@ function normalizeSlug(text: string): string {
 }
 
 /**
- * Hands `write` a copy of the source that lies beside the library, so that a rename can put it in place. The copy is what
- * the person has confirmed, byte for byte; the source isn't read again after it.
+ * Calls `write` with a copy of the source that is beside the library, so that it can be renamed into place. The copy is
+ * exactly what the person has confirmed, and the source isn't read again.
  */
 export async function withStagedSource<Result>(
   source: SkillSource,
@@ -155,7 +155,7 @@ export async function withStagedSource<Result>(
     }
     return write(copy);
   } finally {
-    // What stays is removed by the next start.
+    // If this fails, the next start removes the folder.
     await rm(staging, { recursive: true, force: true, maxRetries: 5 }).catch((error) =>
       console.warn(`[技能库] 清理临时目录失败: ${staging}`, error),
     );

@@ -1,4 +1,4 @@
-/** Whether a skill has a newer version. Only the first three numbers count; what isn't a number is never newer. */
+/** Compares versions of skills by their first three numbers. A version that isn't a number is never newer. */
 export function isNewerVersion(version: string, than: string): boolean {
   const [numbers, others] = [version, than].map((text) => text.split(".").map(Number)) as [number[], number[]];
   for (let index = 0; index < 3; index++) {

@@ -1,5 +1,5 @@
-// Brings the program's default skills into workspaces. Once the skill library has been set up, workspaces reach them there.
-// What a workspace has already is the person's, and stays as it is.
+// Copies the program's default skills to workspaces, unless the skill library is used. Skills that a workspace already
+// has aren't changed.
 import { existsSync, mkdirSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { getDefaultSkillsDir } from "../storage/config-paths.ts";
@@ -17,7 +17,7 @@ import { isSkillLibraryMigrated } from "./library-state.ts";
 import { getLibraryOwnedSkillSlugs } from "./library-store.ts";
 import { copySkillFolder, replaceSkillFolder, restoreReplacedSkills } from "./skill-replacement.ts";
 
-/** In the order of their folder; none when it can't be read. */
+/** In the order of the folder. Empty if that can't be read. */
 export function getDefaultSkillSlugs(): string[] {
   try {
     return listFolders(getDefaultSkillsDir());
@@ -26,7 +26,10 @@ export function getDefaultSkillSlugs(): string[] {
   }
 }
 
-/** For a new workspace: every default skill that the library doesn't have. Failures are logged, or thrown if asked. */
+/**
+ * For a new workspace: copies all default skills that aren't in the library. Failures are logged, or thrown with
+ * `throwOnError`.
+ */
 export function copyDefaultSkills(workspaceSlug: string, { throwOnError = false } = {}): void {
   const fail = (what: string, error: unknown) => {
     console.error(`[Agent 工作区] 复制默认 Skill 失败: ${what}`, error);
@@ -55,7 +58,9 @@ export function copyDefaultSkills(workspaceSlug: string, { throwOnError = false 
   console.log(`[Agent 工作区] 已复制默认 Skills: ${workspaceSlug}`);
 }
 
-/** At start: tidies the skills of all workspaces, and gives them defaults that are new since the last version. */
+/**
+ * Called at start: repairs the skills of all workspaces, and adds default skills that are new since the last version.
+ */
 export function upgradeDefaultSkillsInWorkspaces(): void {
   let defaults: string[];
   try {
@@ -83,7 +88,7 @@ export function upgradeDefaultSkillsInWorkspaces(): void {
   }
 }
 
-/** Finishes what a crash has cut off, and removes or renames defaults of earlier versions. */
+/** Removes what a crash has left, and removes or renames default skills of earlier versions. */
 export function tidyWorkspaceSkills(workspaceSlug: string): void {
   for (const [folder, state] of [
     ["skills", "active"],

@@ -1,5 +1,5 @@
-// The skills of one workspace: active ones in "skills", switched-off ones in "skills-inactive". Every listing reads the folders
-// anew, so that what an agent or a person changes on disk shows at once.
+// The skills of a workspace. Active ones are in "skills", and those that are switched off in "skills-inactive". The
+// folders are read each time, so that changes by agents and people show at once.
 import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SkillImportSource, SkillMeta } from "@velmora/shared/types/skill.ts";
@@ -12,20 +12,20 @@ import { workspacePath } from "../workspaces/workspace-paths.ts";
 import { hashSkillDir, listSkillFiles, listSkillSlugs } from "./skill-folders.ts";
 import { isNewerVersion } from "./skill-version.ts";
 
-/** In an imported skill's folder. */
+/** A file in the folder of an imported skill. */
 const IMPORT_RECORD = ".source.json";
 
 const skillsDir = (workspaceSlug: string, enabled: boolean) =>
   workspacePath(workspaceSlug, enabled ? "skills" : "skills-inactive");
 
-/** A look at a deleted workspace must not bring its folder back. */
+/** Doesn't create the folder if the workspace was deleted. */
 export function ensureSkillsFolder(workspaceSlug: string): string {
   const folder = skillsDir(workspaceSlug, true);
   if (existsSync(workspacePath(workspaceSlug))) mkdirSync(folder, { recursive: true });
   return folder;
 }
 
-/** Active ones first. */
+/** Active skills come first. */
 export function getAllWorkspaceSkills(workspaceSlug: string): SkillMeta[] {
   return [...getWorkspaceSkills(workspaceSlug), ...scanSkillsInDir(skillsDir(workspaceSlug, false), false)];
 }
@@ -34,7 +34,7 @@ export function getWorkspaceSkills(workspaceSlug: string): SkillMeta[] {
   return scanSkillsInDir(skillsDir(workspaceSlug, true), true);
 }
 
-/** A skill that can't be read is left out. */
+/** Skills that can't be read are left out. */
 export function scanSkillsInDir(folder: string, enabled: boolean): SkillMeta[] {
   return listSkillSlugs(folder).flatMap((slug) => {
     try {
@@ -55,7 +55,7 @@ function readSkill(folder: string, slug: string, enabled: boolean): SkillMeta {
   return { ...meta, importSource, hasUpdate: isNewerVersion(parseSkillVersion(source), importSource.sourceVersion) };
 }
 
-/** Nothing for a skill of the workspace's own, and for a record that doesn't say where the skill comes from. */
+/** Undefined if the skill wasn't imported, or if the file doesn't contain its source. */
 export function readSkillImportSource(skillDir: string): SkillImportSource | undefined {
   try {
     const record: unknown = JSON.parse(readFileSync(join(skillDir, IMPORT_RECORD), "utf8"));
@@ -66,7 +66,7 @@ export function readSkillImportSource(skillDir: string): SkillImportSource | und
   }
 }
 
-/** Right after the copy. */
+/** Must be called directly after copying. */
 export function writeSkillImportSource(skillDir: string, source: SkillImportSource): void {
   const record: SkillImportSource = { ...source, contentHash: hashSkillDir(skillDir) };
   writeFileSync(join(skillDir, IMPORT_RECORD), JSON.stringify(record, null, 2), "utf8");
@@ -79,7 +79,7 @@ export function isEditedSinceImport(skillDir: string): boolean {
   return listSkillFiles(skillDir).some((name) => changedAt(name) > changedAt(IMPORT_RECORD));
 }
 
-/** The skill's folder, whether it is active or not. Creates nothing, also for a workspace that is gone. */
+/** The folder of an active or inactive skill. Doesn't create any folder. */
 export function resolveSkillDir(workspaceSlug: string, skillSlug: string): string | undefined {
   return [true, false]
     .map((enabled) => join(skillsDir(workspaceSlug, enabled), requireFolderName(skillSlug)))

@@ -1,4 +1,4 @@
-// Joins specialists to the runs of agents. Called once, at start.
+// Connects specialists with the runs of agents. Called once, at start.
 import type { AgentService } from "../run/contracts.ts";
 import type { SpecialistServices } from "../run/run-needs.ts";
 import { dropPinnedMcpOfSession } from "./mcp-imports.ts";

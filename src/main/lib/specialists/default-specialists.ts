@@ -1,4 +1,4 @@
-// The two specialists that every account begins with. Each is added once: one that the person deletes stays deleted.
+// Adds two specialists to every account. Each is added only once, so that people can delete it.
 import { hash } from "node:crypto";
 import { dirname, join } from "node:path";
 import type { AgentPersona } from "@velmora/shared/types/specialist.ts";
@@ -15,7 +15,10 @@ const DEFAULTS = [
   { templateId: "study-tutor", marker: "default-study-agent.json" },
 ];
 
-/** Earlier versions of the PPT maker. A specialist that still equals one of them has not been changed by the person. */
+/**
+ * Earlier versions of the PPT maker. If a specialist is the same as one of them, the person hasn't changed it, and it
+ * can be updated.
+ */
 export const RELEASED_PPT_TEMPLATES: readonly { instructionsSha256: string; skills: readonly string[] }[] = [
   {
     instructionsSha256: "e478b3eac9c9c58f41b6a66c9370264566a3f20af31a28f0098545ef5bfe8598",
@@ -27,12 +30,12 @@ export const RELEASED_PPT_TEMPLATES: readonly { instructionsSha256: string; skil
   },
 ];
 
-/** What fails is tried again at the next start. */
+/** If this fails, the next start tries again. */
 export async function seedDefaultPersonalAgents(): Promise<void> {
   if (!isSkillLibraryMigrated()) return;
   const outdated = listAgentPersonas().filter(isEarlierPptMaker);
   const missing = DEFAULTS.filter(({ marker }) => !isMarked(marker));
-  // Nearly every start ends here, and so never loads the catalogue.
+  // Nearly every start returns here, without loading the catalogue.
   if (outdated.length + missing.length === 0) return;
   const { MARKET_CATALOG } = await import("./market-catalog.ts");
   const { addMarketAgents, findTemplate } = await import("./market-service.ts");

@@ -1,4 +1,4 @@
-// The skills of the library as pages show them: each with the specialists and projects that use it.
+// The skills of the library for pages, each with the specialists and projects that use it.
 import type { LibrarySkillDetail, LibrarySkillView } from "@velmora/shared/types/skill-library.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { getWorkspaceDisabledLibrarySkills, listLibrarySkillMetas } from "../skills/library-choice.ts";

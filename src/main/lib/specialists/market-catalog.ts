@@ -1,4 +1,4 @@
-// What the market offers. A new catalogue comes with a new version of the program.
+// The catalogue of the market. It changes only with new versions of the program.
 import { MCP_PRESETS } from "@velmora/shared/config/mcp-presets.ts";
 import type { MarketCatalog } from "@velmora/shared/types/market.ts";
 import { MARKET_SKILLS } from "./market-skills.ts";

@@ -1,7 +1,7 @@
-// The working instructions of the market's specialists. Whoever changes one raises the version of its template.
+// The instructions of the market's specialists. If you change one, increase the version of its template.
 import { items, lines, numbered, paragraphs } from "../prompts/sections/markdown.ts";
 
-/** How every specialist that follows a procedure delivers its work. */
+/** The rules for results, for all specialists that follow a procedure. */
 export const OUTPUT_RULES = lines(
   "交付要求：",
   items(
@@ -14,7 +14,7 @@ export const OUTPUT_RULES = lines(
   ),
 );
 
-/** A specialist whose method stands in its one skill. */
+/** For specialists whose procedure is described in a skill. */
 const skillLed = (role: string, skill: string, rules: string[]) =>
   paragraphs(role, `开始之前先阅读技能 ${skill}，并按其中的方法工作。`, items(...rules));
 

@@ -1,4 +1,4 @@
-// Turns what the market offers into the person's own: a template into a specialist, a skill into one of the library.
+// Adds specialists and skills from the market to the person's own.
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { MarketCatalog, MarketInstallResult, MarketSkill, MarketView } from "@velmora/shared/types/market.ts";
@@ -21,7 +21,7 @@ export function getMarketView(catalog = MARKET_CATALOG): MarketView {
   };
 }
 
-/** An unknown id fails before anything is written. What was added before a later failure stays. */
+/** Fails before any change if an id is unknown. After a later error, what was already added stays. */
 export function addMarketAgents(templateIds: readonly string[], catalog = MARKET_CATALOG): MarketInstallResult {
   assertLibraryReady();
   const wanted = [...new Set(templateIds)]
@@ -66,7 +66,7 @@ function findSkill(catalog: MarketCatalog, id: string): MarketSkill {
 
 const emptyResult = (): MarketInstallResult => ({ added: [], installedSkills: [], disabledSkills: [] });
 
-/** A skill that the library has is never overwritten, switched on or renewed here. */
+/** A skill that is already in the library isn't changed or switched on. */
 function ensureSkill({ name, package: { type, slug } }: MarketSkill, result: MarketInstallResult): void {
   const entry = listLibrarySkills().find((candidate) => candidate.slug === slug);
   if (entry) {
@@ -85,7 +85,7 @@ function defaultSkillsFolder(): string {
   return existsSync(shipped) ? shipped : getDefaultSkillsDir();
 }
 
-/** Template id to the id of the first specialist made from it. */
+/** The ids of templates, each with the id of the first specialist that was made from it. */
 function addedAgentMap(): Map<string, string> {
   const added = new Map<string, string>();
   for (const { id, source } of listAgentPersonas()) {

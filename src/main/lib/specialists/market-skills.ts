@@ -1,10 +1,11 @@
-// The skills of the market. Each id is also the name of its folder, among the program's resources and in the library.
+// The skills of the market. Each id is also the name of the skill's folder, both in the program's resources and in the
+// library.
 import { DEFAULT_SKILL_NAMES, type DefaultSkill } from "@velmora/shared/config/default-skill-names.ts";
 import type { MarketSkill } from "@velmora/shared/types/market.ts";
 
 const PUBLISHER = "Velmora内置";
 
-/** They ship in "default-skills", and reach the library at the first start. */
+/** These come in "default-skills", and are added to the library at the first start. */
 const DEFAULT_SKILLS: readonly [id: DefaultSkill, version: string, category: string, description: string][] = [
   ["docx", "1", "办公文档", "读取、新建和修改 Word 文档，改动时保留原有的样式和版式。"],
   ["xlsx", "1", "数据分析", "读写 Excel 表格：公式、分类汇总和图表。"],
@@ -29,7 +30,7 @@ const DEFAULT_SKILLS: readonly [id: DefaultSkill, version: string, category: str
 
 const NOTHING_NEEDED = "不需要另外安装任何软件。";
 
-/** They ship in "curated-skills", and are installed from the market only. */
+/** These come in "curated-skills", and are only installed from the market. */
 const CURATED_SKILLS: readonly [id: string, name: string, category: string, description: string, needs: string][] = [
   [
     "internal-comms",

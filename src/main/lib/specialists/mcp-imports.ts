@@ -1,5 +1,6 @@
-// The MCP servers that an agent gives a specialist. It can only choose among those of the person's workspaces, and never gets
-// to see their secrets: between the confirmation and the write they wait here, in the core, and only a key travels.
+// The MCP servers that an agent gives to a specialist. The agent can choose from those of the person's workspaces, but
+// never sees their secrets: the confirmed servers are kept here until the write, and the tool's arguments only contain
+// a key.
 import { randomUUID } from "node:crypto";
 import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
@@ -16,11 +17,14 @@ const RESOLVED_MCP_KEY = "__resolved_mcp";
 const MAX_SERVERS = 30;
 const NAME_LENGTH = 60;
 
-// --- Between the confirmation and the write ----------------------------------------------------------------------------
+// --- Between the confirmation and the write --------------------------------------------------------------------------
 
 const pinned = new Map<unknown, { sessionId: string; servers: Servers }>();
 
-/** The arguments with a key to the servers as they are now, so that a later change of "mcp.json" isn't written unseen. */
+/**
+ * Adds a key for the present state of the servers, so that exactly the confirmed ones are written even if "mcp.json"
+ * changes.
+ */
 export function pinSpecialistMcp(input: ToolArguments, sessionId: string): ToolArguments {
   const { [RESOLVED_MCP_KEY]: _, ...args } = input;
   const servers = pickMcpServers(args);
@@ -30,7 +34,7 @@ export function pinSpecialistMcp(input: ToolArguments, sessionId: string): ToolA
   return { ...args, [RESOLVED_MCP_KEY]: key };
 }
 
-/** The servers that a call names; nothing when it doesn't speak of servers. */
+/** The servers that the arguments name. Undefined if the call doesn't change servers. */
 export function pickMcpServers(args: ToolArguments): Servers | undefined {
   if (RESOLVED_MCP_KEY in args) {
     const confirmed = pinned.get(args[RESOLVED_MCP_KEY]);
@@ -46,12 +50,12 @@ export function dropPinnedMcp(args: ToolArguments): void {
   pinned.delete(args[RESOLVED_MCP_KEY]);
 }
 
-/** At the end of a run, for calls that were confirmed and never made. */
+/** Called at the end of a run, for calls that were confirmed but not made. */
 export function dropPinnedMcpOfSession(sessionId: string): void {
   for (const [key, entry] of pinned) if (entry.sessionId === sessionId) pinned.delete(key);
 }
 
-// --- Copying -----------------------------------------------------------------------------------------------------------
+// --- Copying ---------------------------------------------------------------------------------------------------------
 
 function resolveImportedMcpServers(references: readonly unknown[]): Servers {
   if (references.length > MAX_SERVERS) throw new Error(`一位专员最多配 ${MAX_SERVERS} 个 MCP`);
@@ -109,7 +113,7 @@ function cleanMcpEntry({ type, command, args, env, url, headers, timeout, enable
   };
 }
 
-// --- Showing -----------------------------------------------------------------------------------------------------------
+// --- Showing ---------------------------------------------------------------------------------------------------------
 
 export interface McpSummary {
   type: string;
@@ -119,13 +123,13 @@ export interface McpSummary {
   header_keys?: string[];
 }
 
-/** For the person, who has to know what will be run. */
+/** For the person, who must know which command will be run. */
 export function describeMcpForConfirmation(entry: McpServerEntry): McpSummary {
   const command = [entry.command, ...(entry.args ?? [])].filter(Boolean).join(" ");
   return summarize(entry, command, redactUrl(entry.url ?? ""));
 }
 
-/** For the model: keys often stand in a command's arguments, or in the path of an address. */
+/** For the model. Leaves out a command's arguments and an address's path, since both often contain keys. */
 export function describeMcpForAgent(entry: McpServerEntry): McpSummary {
   return summarize(entry, commandWithoutArguments(entry.command ?? ""), originOf(entry.url ?? ""));
 }
@@ -134,7 +138,7 @@ export function describeServers(servers: Readonly<Servers>, describe: (entry: Mc
   return Object.fromEntries(Object.entries(servers).map(([name, entry]) => [name, describe(entry)]));
 }
 
-/** Without user name, password, query and fragment. */
+/** Removes user name, password, query and fragment. */
 function redactUrl(address: string): string {
   const url = URL.parse(address);
   return url ? `${url.origin}${url.pathname}${url.search && "?…"}` : originOf(address);
@@ -149,7 +153,7 @@ function summarize({ type, env, headers }: McpServerEntry, command: string, url:
   };
 }
 
-/** Nothing when there are none. */
+/** Undefined if there are none. */
 function namesOf(values: object | undefined): string[] | undefined {
   const names = Object.keys(values ?? {});
   return names.length > 0 ? names : undefined;

@@ -8,7 +8,7 @@ import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
 import { getWorkspaceMcpConfig } from "../workspaces/workspace-mcp.ts";
 import { specialistCapabilitiesView } from "./specialist-runtime.ts";
 
-/** What an agent can use in a workspace, or a session's specialist in it. */
+/** Lists what the session's agent or specialist can use in a workspace. */
 export async function getSessionCapabilities(
   workspaceSlug: string,
   session: AgentSessionMeta | undefined,
@@ -17,7 +17,7 @@ export async function getSessionCapabilities(
   if (session && getAgentWorkspace(session.workspaceId ?? "")?.slug !== workspaceSlug) {
     throw new Error("会话与工作区不匹配");
   }
-  // The list says whether it can run here.
+  // Checked before the list is made, since that contains whether computer use is possible here.
   if (isBuiltinMcpUserEnabled("computer-use", getWorkspaceMcpConfig(workspaceSlug).builtinMcpOverrides)) {
     await computerUse.getStatus();
   }

@@ -1,4 +1,4 @@
-// What the person reads before an agent creates, changes or deletes a specialist.
+// The text that the person confirms before an agent creates, changes or deletes a specialist.
 import { clipText, isGiven } from "../approvals/write-preview.ts";
 import type { WritePreview } from "../run/run-needs.ts";
 import {
@@ -15,7 +15,7 @@ const SHOWN_FIELDS = ["name", "description", "instructions", "skills", "default_
 const DESCRIPTION_SHOWN = 120;
 const INSTRUCTIONS_SHOWN = 200;
 
-/** The fields are as the agent gave them: they are checked by the write. */
+/** The fields as given by the agent. They are checked when writing. */
 interface SpecialistConfirmation extends Partial<Record<(typeof SHOWN_FIELDS)[number], unknown>> {
   operation: string;
   target?: { id: string; name?: string };

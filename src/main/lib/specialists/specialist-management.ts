@@ -1,4 +1,4 @@
-// What the main agent can do with the person's specialists. Every write has been confirmed before it comes here.
+// What the main agent can do with specialists. The person has confirmed each change before.
 import {
   type AgentPersona,
   createAgentPersonaInputSchema,
@@ -61,7 +61,7 @@ export function updateSpecialist(args: ToolArguments) {
     if (isGiven(args[field])) changes[field] = args[field];
   }
   if (isGiven(args.skills)) changes.skills = validateSkills(args.skills);
-  // Without a value, these two are removed.
+  // Servers and model are removed if their value is empty.
   const servers = pickMcpServers(args);
   if (servers) changes.mcpServers = Object.keys(servers).length > 0 ? servers : undefined;
   if (isGiven(args.default_model_id)) changes.defaultModelId = trimmed(args.default_model_id) || undefined;
@@ -93,7 +93,7 @@ function assertNameFree(name: string, { ownId, advice = "" }: { ownId?: string; 
   if (other) throw new Error(`已经有一位叫「${name}」的专员（id: ${other.id}）${advice}`);
 }
 
-/** What is no list is left to the schema. */
+/** Other values than lists are refused by the schema. */
 function validateSkills(value: unknown): unknown {
   if (!Array.isArray(value)) return value;
   const slugs = [...new Set(value.map(trimmed).filter(Boolean))];

@@ -1,5 +1,5 @@
-// A session that runs as a specialist. It keeps a copy of name, instructions and skills from the moment of the binding; the
-// MCP servers are read from the specialist as it is now, so that their passwords never lie in a session's record.
+// Sessions that run as a specialist. Such a session keeps a copy of the specialist's name, instructions and skills. The
+// MCP servers are read from the specialist each time, so that their passwords aren't stored in the session's record.
 import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
 import type { AgentPersona, SpecialistSnapshot } from "@velmora/shared/types/specialist.ts";
 import type { WorkspaceCapabilities } from "@velmora/shared/types/workspace.ts";
@@ -21,7 +21,7 @@ export function snapshotAgentPersona(persona: AgentPersona): SpecialistSnapshot 
   };
 }
 
-/** Of a specialist that may be given work. */
+/** Fails if the specialist can't be given work. */
 export function snapshotWorkingPersona(id: string): SpecialistSnapshot {
   const persona = getAgentPersona(id);
   if (!persona) throw new Error("这位专员已被删除");
@@ -29,12 +29,12 @@ export function snapshotWorkingPersona(id: string): SpecialistSnapshot {
   return snapshotAgentPersona(persona);
 }
 
-/** None once the specialist has been deleted. */
+/** Empty if the specialist was deleted. */
 export function getSpecialistMcpServers({ id }: Pick<SpecialistSnapshot, "id">): Record<string, McpServerEntry> {
   return (getAgentPersona(id)?.mcpServers ?? {}) as Record<string, McpServerEntry>;
 }
 
-/** What a specialist's session can use: its own skills and servers in place of the workspace's. */
+/** What a specialist's session can use: the specialist's own skills and servers, and not those of the workspace. */
 export function specialistCapabilitiesView(
   capabilities: WorkspaceCapabilities,
   snapshot: SpecialistSnapshot,
@@ -54,7 +54,9 @@ export function specialistCapabilitiesView(
   };
 }
 
-/** Everything but the tools of the workspace's servers. A name that both have is the specialist's. */
+/**
+ * False only for tools of the workspace's servers. If both have a server with the same name, it is the specialist's.
+ */
 export function isSpecialistToolAllowed(
   snapshot: SpecialistSnapshot,
   workspaceSlug: string,

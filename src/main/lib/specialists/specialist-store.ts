@@ -1,5 +1,5 @@
-// The person's specialists, in "agents.json". Their MCP servers may hold passwords, so only the owner can read the file.
-// Nothing is cached, and what is handed in has been checked by the caller.
+// The person's specialists, in "agents.json". Only the owner can read the file, since MCP servers may contain
+// passwords. It is read each time. Callers must have checked what they pass in.
 import { randomUUID } from "node:crypto";
 import {
   type AgentPersona,
@@ -14,7 +14,7 @@ import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "..
 const STORE_VERSION = 1;
 const PRIVATE = 0o600;
 
-/** The main agent. It is never written to the file. */
+/** The main agent, which isn't stored in the file. */
 export const BUILTIN_VELMORA_AGENT: Readonly<AgentPersona> = Object.freeze({
   id: BUILTIN_VELMORA_AGENT_ID,
   name: "Velmora Agent",
@@ -27,14 +27,14 @@ export const BUILTIN_VELMORA_AGENT: Readonly<AgentPersona> = Object.freeze({
   updatedAt: 0,
 });
 
-/** What an update may remove, by naming it without a value. */
+/** The fields that an update can remove, by setting them to undefined. */
 const OPTIONAL_FIELDS: readonly string[] = ["enabled", "connections", "mcpServers", "defaultModelId"];
 
 export function isBuiltinAgentPersona(id: string | undefined): boolean {
   return id === BUILTIN_VELMORA_AGENT_ID;
 }
 
-/** The main agent, then the specialists in the order of their creation. */
+/** The main agent comes first, then the specialists in the order in which they were created. */
 export function listAgentPersonas(): AgentPersona[] {
   return [BUILTIN_VELMORA_AGENT, ...readEntries(readJsonFileSafe).filter(isUsable)];
 }
@@ -43,7 +43,7 @@ export function getAgentPersona(id: string | undefined): AgentPersona | undefine
   return id ? listAgentPersonas().find((persona) => persona.id === id) : undefined;
 }
 
-/** For an id that an agent has named. */
+/** Fails with a text for the agent that has given the id. */
 export function requireSpecialist(id: string): AgentPersona {
   const persona = getAgentPersona(id);
   if (!persona) throw new Error(`找不到专员: ${id}。先调用 list_specialists 查看可用专员的 id`);
@@ -72,7 +72,7 @@ export function createAgentPersona(input: CreateAgentPersonaInput & { source?: A
   return persona;
 }
 
-/** Records from a backup, as they are. Leaves out known ids, and tells how many it has added. */
+/** Adds records from a backup without changes. Known ids are skipped. Returns how many were added. */
 export function appendAgentPersonas(records: readonly unknown[]): number {
   const entries = readEntries(readJsonFileForUpdate);
   const known = new Set([undefined, BUILTIN_VELMORA_AGENT_ID, ...entries.map(idOf)]);
@@ -81,7 +81,7 @@ export function appendAgentPersonas(records: readonly unknown[]): number {
   return added.length;
 }
 
-/** An optional field that `updates` names without a value is removed. */
+/** Optional fields with the value undefined are removed. */
 export function updateAgentPersona(
   id: string,
   updates: Partial<CreateAgentPersonaInput>,
@@ -111,7 +111,7 @@ export function updateAgentPersona(
   return persona;
 }
 
-/** Sessions that it has handled keep their copy of it. */
+/** Sessions of the specialist keep their copy of it. */
 export function deleteAgentPersona(id: string): void {
   if (isBuiltinAgentPersona(id)) throw new Error("内置的Velmora Agent 不能删除");
   const entries = readEntries(readJsonFileForUpdate);
@@ -127,7 +127,7 @@ function normalizeName(name: string): string {
 const distinct = (texts: readonly string[]) => [...new Set(texts)];
 const idOf = (entry: unknown) => (isRecord(entry) ? entry.id : undefined);
 
-/** As they stand in the file, also those that can't be used: a write must not lose them. */
+/** All stored entries, including invalid ones, so that a write doesn't lose them. */
 function readEntries(read: typeof readJsonFileSafe): unknown[] {
   const accepts = (value: unknown) => isRecord(value) && Array.isArray(value.agents);
   const entries = read<{ agents: unknown[] }>(getAgentPersonasPath(), { mode: PRIVATE, accepts })?.agents ?? [];
@@ -138,13 +138,13 @@ function writeEntries(agents: readonly unknown[]): void {
   writeJsonFileAtomic(getAgentPersonasPath(), { version: STORE_VERSION, agents }, { mode: PRIVATE });
 }
 
-/** The file is read many times a minute; each bad record is told of once. */
+/** The entries that were already reported, since the file is read many times a minute. */
 const reported = new Set<string>();
 
 function isUsable(entry: unknown): entry is AgentPersona {
   const { data, error } = agentPersonaSchema.safeParse(entry);
   if (data?.id) return true;
-  // Only where the fault lies: the values may be secret.
+  // Only the field's name, since its value may be secret.
   const fault = `${idOf(entry) || "（没有 id）"}, 字段 ${String(error?.issues[0]?.path[0] ?? "id")}`;
   if (!reported.has(fault)) console.warn(`[专员] 记录无法读取，已跳过: ${fault}`);
   reported.add(fault);

@@ -1,5 +1,5 @@
-// What a workspace may use besides its own files: folders and files that the person has attached, and Git repositories whose
-// worktrees its sessions can choose. Kept in the workspace's "config.json".
+// What a workspace can use besides its own files: attached folders and files, and Git repositories with worktrees.
+// Stored in the workspace's "config.json".
 import { existsSync, mkdirSync } from "node:fs";
 import { basename } from "node:path";
 import type { WorkspaceConfig, WorktreeRepo } from "@velmora/shared/types/workspace.ts";
@@ -14,7 +14,7 @@ const DEFAULT_PRIORITY = 99;
 export const getWorkspaceAttachedDirectories = (slug: string): string[] => read(slug).attachedDirectories ?? [];
 export const getWorkspaceAttachedFiles = (slug: string): string[] => read(slug).attachedFiles ?? [];
 
-// Each gives the new list.
+// Each function returns the new list.
 
 export function attachWorkspaceDirectory(slug: string, path: string): string[] {
   return attach(slug, "attachedDirectories", path, "目录");
@@ -51,9 +51,9 @@ function detach(slug: string, list: PathList, path: string, kind: string): strin
   return paths;
 }
 
-// --- Repositories ------------------------------------------------------------------------------------------------------
+// --- Repositories ----------------------------------------------------------------------------------------------------
 
-/** Those found under attached folders, and those that the person has named, as long as they are there. */
+/** Repositories in attached folders, and those that the person has added. Those that no longer exist are left out. */
 export async function getWorktreeRepos(slug: string): Promise<WorktreeRepo[]> {
   const { attachedDirectories = [], worktreeRepos = [] } = read(slug);
   const repos = new Map<string, WorktreeRepo>();
@@ -88,9 +88,9 @@ export function removeWorktreeRepo(slug: string, path: string): WorktreeRepo[] {
   return worktreeRepos;
 }
 
-// --- The file ----------------------------------------------------------------------------------------------------------
+// --- The file --------------------------------------------------------------------------------------------------------
 
-/** At start: forgets attached paths that are gone, and tells how many there were. */
+/** Called at start: removes attached paths that no longer exist, and returns how many. */
 export function cleanupStaleWorkspaceAttachedPaths(): number {
   let removed = 0;
   for (const { slug } of listAgentWorkspaces()) {
@@ -116,7 +116,7 @@ export function cleanupStaleWorkspaceAttachedPaths(): number {
 
 const configPath = (slug: string) => workspacePath(slug, "config.json");
 
-/** Only what has the right form; a change then drops the rest. */
+/** Values of a wrong form are left out, and so removed by the next change. */
 function read(slug: string, readStore = readJsonFileSafe): WorkspaceConfig {
   const stored = readStore<Record<string, unknown>>(configPath(slug), { accepts: isRecord }) ?? {};
   const texts = (value: unknown) =>

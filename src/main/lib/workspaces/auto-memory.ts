@@ -1,4 +1,4 @@
-// The notes that agents keep between the sessions of a workspace, with "MEMORY.md" as their index.
+// The notes that agents keep for later sessions of a workspace. "MEMORY.md" is their index.
 import { existsSync, statSync } from "node:fs";
 import { join } from "node:path";
 import type { FileReadResult, FileTreeNode } from "@velmora/shared/types/skill.ts";
@@ -29,7 +29,7 @@ export function listWorkspaceAutoMemoryFiles(workspaceSlug: string): FileTreeNod
   return buildFileTree(getWorkspaceAutoMemoryPath(workspaceSlug), { first: INDEX_FILE });
 }
 
-/** The index reads as empty while there is none. */
+/** If there is no index yet, its text is empty. */
 export function readWorkspaceAutoMemoryFile(workspaceSlug: string, relativePath: string): FileReadResult {
   const folder = memoryFolder(workspaceSlug);
   const path = resolveChildPath(folder, relativePath);
@@ -72,7 +72,7 @@ function summarizeFile(path: string): InstructionFileSummary {
   return { exists, path, size: exists ? status!.size : 0, ...(status && { updatedAt: status.mtimeMs }) };
 }
 
-/** Counts the text files of the folder. */
+/** Counts the text files in the folder. */
 function collectAutoMemorySummary(directory: string): AutoMemorySummary {
   const files = listTextFiles(buildFileTree(directory));
   const times = files.map(

@@ -1,5 +1,5 @@
-// Folders whose files people edit in the program's own pages: a skill, and the notes of a workspace. Paths come from pages,
-// relative to the folder, and reach nothing outside it, neither through ".." nor through links.
+// Folders whose files people edit in the program: skills, and the notes of a workspace. Pages send paths relative to
+// the folder. They can't lead out of it, neither with ".." nor through links.
 import { closeSync, mkdirSync, openSync, readdirSync, readFileSync, readSync, statSync } from "node:fs";
 import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import type { FileReadResult, FileTreeNode } from "@velmora/shared/types/skill.ts";
@@ -13,13 +13,13 @@ const MAX_TREE_DEPTH = 8;
 
 export interface EditedFolder {
   path: string;
-  /** How error messages call it, such as "Skill". */
+  /** The folder's name in errors, such as "Skill". */
   label: string;
 }
 
-// --- Paths -------------------------------------------------------------------------------------------------------------
+// --- Paths -----------------------------------------------------------------------------------------------------------
 
-/** With `asEntry` the path's last part is meant itself, also when it is a link: to delete or rename it. */
+/** With `asEntry`, a link isn't followed, since it is itself to be deleted or renamed. */
 export function resolveChildPath(folder: EditedFolder, relativePath: string, { asEntry = false } = {}): string {
   if (typeof relativePath !== "string" || relativePath === "") throw new Error("相对路径不能为空");
   if (isAbsolute(relativePath)) throw new Error("禁止传入绝对路径");
@@ -34,9 +34,9 @@ export function resolveChildPath(folder: EditedFolder, relativePath: string, { a
   return path;
 }
 
-// --- Files -------------------------------------------------------------------------------------------------------------
+// --- Files -----------------------------------------------------------------------------------------------------------
 
-/** `relativePath` is how the page has called the file. */
+/** `relativePath` is the path that the page has sent. */
 export function readChildFile(folder: EditedFolder, path: string, relativePath: string): FileReadResult {
   const status = statSync(path, { throwIfNoEntry: false });
   if (!status) throw new Error(`文件不存在: ${relativePath}`);
@@ -51,7 +51,7 @@ export function readChildFile(folder: EditedFolder, path: string, relativePath: 
   };
 }
 
-/** In the character set that the file has: read as UTF-8, a GBK file would be ruined by the next save. */
+/** Reads the text in the file's character set. A GBK file that is read as UTF-8 would be damaged when it is saved. */
 export function readEditedText(path: string): string {
   return decodeText(readFileSync(path), { ignoreBOM: true });
 }
@@ -61,7 +61,9 @@ export function writeChildFile(path: string, content: string): void {
   replaceTextFile(path, content);
 }
 
-/** False, and nothing is written, when a page has read something else than what is there now. A file that is gone holds nothing. */
+/**
+ * Writes only if the present text is what the page has read. Returns false otherwise. A missing file counts as empty.
+ */
 export function writeAsExpected(
   expected: string | undefined,
   read: () => string | undefined,
@@ -89,7 +91,7 @@ function toMegabytes(bytes: number): string {
   return (bytes / 1024 / 1024).toFixed(2);
 }
 
-/** A zero byte near the beginning means that it isn't text. So does a file that can't be read. */
+/** True if there is a zero byte near the beginning, or if the file can't be read. */
 function isLikelyBinaryFile(path: string, size: number): boolean {
   if (size === 0) return false;
   let file: number | undefined;
@@ -105,16 +107,16 @@ function isLikelyBinaryFile(path: string, size: number): boolean {
   }
 }
 
-// --- The tree ----------------------------------------------------------------------------------------------------------
+// --- The tree --------------------------------------------------------------------------------------------------------
 
 interface FileTreeOptions {
-  /** Left out at the top. */
+  /** Left out of the top level. */
   hidden?: string;
-  /** Comes before the other files at the top. */
+  /** Comes before the other files of the top level. */
   first?: string;
 }
 
-/** Folders first, then by name. Links and hidden entries are left out. */
+/** Folders come first, then all is sorted by name. Links and hidden entries are left out. */
 export function buildFileTree(root: string, options: FileTreeOptions = {}, parent = "", depth = 0): FileTreeNode[] {
   if (depth > MAX_TREE_DEPTH) return [];
   const nodes = listEntries(join(root, parent)).flatMap((entry): FileTreeNode[] => {

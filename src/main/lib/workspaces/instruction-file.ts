@@ -1,5 +1,5 @@
-// A workspace's "AGENTS.md": what the person wants its agents to keep to. Earlier versions called it "CLAUDE.md", which is
-// where the names with "ClaudeMd" come from.
+// A workspace's "AGENTS.md", with the person's rules for agents. Earlier versions called it "CLAUDE.md", which is why
+// some names here contain "ClaudeMd".
 import { lstatSync, readFileSync, statSync } from "node:fs";
 import type { FileReadResult } from "@velmora/shared/types/skill.ts";
 import { renameIfDestinationAbsentWithRetry, rmSyncWithRetry } from "../storage/fs-retry.ts";
@@ -14,7 +14,7 @@ export function getWorkspaceAgentsMdPath(workspaceSlug: string): string {
   return workspacePath(workspaceSlug, AGENTS_MD);
 }
 
-/** Empty while there is none. A file under the former name is read as long as it hasn't been moved. */
+/** Empty if there is no file. Also reads a file with the former name. */
 export function readWorkspaceClaudeMd(workspaceSlug: string): FileReadResult {
   const path = getWorkspaceAgentsMdPath(workspaceSlug);
   const status = statSync(path, { throwIfNoEntry: false });
@@ -41,7 +41,7 @@ export function writeWorkspaceClaudeMd(workspaceSlug: string, content: string, e
   );
 }
 
-/** At start: gives the files of earlier versions their present name. Two that differ both stay. Never fails. */
+/** Called at start: renames files of earlier versions. If both files exist and differ, both stay. Never fails. */
 export function migrateWorkspaceInstructionFiles(): void {
   for (const { slug } of listAgentWorkspaces()) {
     try {

@@ -1,5 +1,5 @@
-// When the list of workspaces is damaged and has no copy, what lies in the data folder tells most of it again: the records that
-// are still whole, the workspaces' own folders, and the works in them, which know their workspace and where they have run.
+// Restores the list of workspaces if it is damaged and has no backup. It uses the records that are still intact, the
+// workspaces' folders, and the sessions in them, which contain their workspace and working folder.
 import { randomUUID } from "node:crypto";
 import { closeSync, existsSync, openSync, readdirSync, readSync, statSync } from "node:fs";
 import { basename, join } from "node:path";
@@ -20,7 +20,7 @@ type Session = Pick<AgentSessionMeta, "id" | "workspaceId" | "createdAt" | "piSe
 
 const HEADER_BYTES = 64 * 1024;
 
-/** `known` are the records that are whole; one whose folder is gone was deleted. */
+/** `known` are the intact records. If a folder is missing, its workspace was deleted. */
 export function findLostWorkspaces(known: readonly AgentWorkspace[]): AgentWorkspace[] {
   if (!existsSync(getAgentWorkspacesRoot())) return [];
   const folders = readdirSync(getAgentWorkspacesRoot(), { withFileTypes: true });
@@ -48,7 +48,7 @@ function describe(slug: string, sessions: readonly Session[]): AgentWorkspace {
   };
 }
 
-/** Newest first: a project may have got another folder. */
+/** Newest first, since a project's folder may have changed. */
 function readSessions(): Session[] {
   const index = readJsonFileSafe<{ sessions?: unknown }>(getAgentSessionsIndexPath());
   const sessions = Array.isArray(index?.sessions) ? index.sessions : [];
@@ -57,7 +57,10 @@ function readSessions(): Session[] {
     .sort((one, other) => other.createdAt - one.createdAt);
 }
 
-/** Where works have run: in the person's own folder, unless in a worktree or in one of the program's folders. */
+/**
+ * Finds the project's folder from the working folders of its sessions. Worktrees and the program's own folders don't
+ * count.
+ */
 function findProjectRoot(sessions: readonly Session[]): string | undefined {
   for (const { piSessionFile } of sessions) {
     const cwd = piSessionFile && readWorkingFolder(piSessionFile);
@@ -67,7 +70,7 @@ function findProjectRoot(sessions: readonly Session[]): string | undefined {
   return undefined;
 }
 
-/** The first line of a work's memory says it. */
+/** Reads the working folder from the first line of a session's memory. */
 function readWorkingFolder(memoryFile: string): string | undefined {
   const header = Buffer.alloc(HEADER_BYTES);
   try {

@@ -1,4 +1,4 @@
-// The names under which a workspace and its skills are known to agents, and the file in the workspace's folder that says so.
+// The names of a workspace and its skills for agents, and the file in the workspace's folder that contains them.
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { legacyPrefix } from "../storage/legacy-data-names.ts";
@@ -16,19 +16,19 @@ export function isLegacyWorkspacePluginName(name: unknown, workspaceSlug: string
   return name === FORMER_PREFIX + workspaceSlug;
 }
 
-/** What a skill is called towards the model; outside every workspace its slug alone. */
+/** The skill's name for the model. Outside of workspaces this is just its slug. */
 export function qualifyWorkspaceSkillName(workspaceSlug: string | undefined, skillSlug: string): string {
   return workspaceSlug ? `${workspacePluginName(workspaceSlug)}:${skillSlug}` : skillSlug;
 }
 
-/** Every name by which the model may call a skill, the former one included. */
+/** All names that the model may use for a skill, including the former one. */
 export function acceptedWorkspaceSkillNames(workspaceSlug: string | undefined, skillSlug: string): string[] {
   if (!workspaceSlug) return [skillSlug];
   const former = `${FORMER_PREFIX}${workspaceSlug}:${skillSlug}`;
   return [skillSlug, qualifyWorkspaceSkillName(workspaceSlug, skillSlug), former];
 }
 
-/** Writes a missing manifest, and brings the name in an older one up to date. What can't be read stays as it is. */
+/** Creates the file if it is missing, and updates the name in an older one. A file that can't be read isn't changed. */
 export function ensurePluginManifest(workspaceSlug: string): void {
   const path = workspacePath(workspaceSlug, ".claude-plugin", "plugin.json");
   const name = workspacePluginName(workspaceSlug);

@@ -1,5 +1,5 @@
-// "PROJECT.md": what an agent should know of a project before it starts. Written once from a template, then kept by the
-// agents themselves. Projects in a folder of the user's have their "AGENTS.md" instead, and the file is not read there.
+// "PROJECT.md": what agents should know about a project. It is created from a template and then updated by the agents.
+// Projects in a folder of the person's have an "AGENTS.md" instead, and the file isn't read there.
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { writeTextFileAtomic } from "../storage/safe-file.ts";
@@ -47,7 +47,7 @@ const NO_MEMORY_HINT =
 
 const projectFilePath = (workspaceSlug: string) => workspacePath(workspaceSlug, "workspace-files", "PROJECT.md");
 
-/** True when it wrote the template. A file that is there is never touched. */
+/** Returns whether the template was written. An existing file is never changed. */
 export function seedWorkspaceProjectFile(workspaceSlug: string): boolean {
   const path = projectFilePath(workspaceSlug);
   if (existsSync(path)) return false;
@@ -56,12 +56,12 @@ export function seedWorkspaceProjectFile(workspaceSlug: string): boolean {
   return true;
 }
 
-/** Whether a file is the template, to which nobody has added anything. */
+/** Whether the file is still the unchanged template. */
 export function isProjectTemplate(path: string): boolean {
   return existsSync(path) && readFileSync(path, "utf8") === PROJECT_TEMPLATE;
 }
 
-/** At start: brings back what is missing. */
+/** Called at start: creates missing files. */
 export function seedProjectFilesInWorkspaces(): void {
   for (const { slug } of listAgentWorkspaces()) {
     try {
@@ -72,7 +72,7 @@ export function seedProjectFilesInWorkspaces(): void {
   }
 }
 
-/** Nothing when the file is missing, blank or unreadable. */
+/** Undefined if the file is missing, empty or can't be read. */
 export function readWorkspaceProjectFile(workspaceSlug: string): string | undefined {
   const path = projectFilePath(workspaceSlug);
   if (!existsSync(path)) return undefined;
@@ -84,7 +84,7 @@ export function readWorkspaceProjectFile(workspaceSlug: string): string | undefi
   }
 }
 
-/** The text as it stands in front of a message; without one, a hint to begin the file. */
+/** The text as it is put before a message. If there is none, a request to begin the file. */
 export function buildProjectMemoryBlock(text: string | undefined): string {
   return ["<project_memory>", text?.trim() || NO_MEMORY_HINT, "</project_memory>"].join("\n");
 }

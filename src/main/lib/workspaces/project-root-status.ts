@@ -1,5 +1,5 @@
-// Whether the folders can be used that people have chosen for their projects. They may lie on a drive that is gone or slow, so
-// checks don't block, run a few at a time, and are shared.
+// Checks whether the folders of people's projects can be used. They may be on a slow or disconnected drive. So the
+// checks don't block, only a few run at the same time, and their results are shared.
 
 import { constants } from "node:fs";
 import { access, realpath, stat } from "node:fs/promises";
@@ -24,7 +24,10 @@ export async function checkProjectRootStatus(path: string): Promise<ProjectRootS
 
 const runningChecks = new Map<string, Promise<ProjectRootStatus>>();
 
-/** Joins a check of the same folder that is under way. Nothing for a project without a folder of the user's. */
+/**
+ * Undefined for a project without a folder of the person's. If the same folder is being checked already, returns that
+ * result.
+ */
 export async function getLocalProjectRootStatus(path: string | undefined): Promise<ProjectRootStatus | undefined> {
   if (!path) return undefined;
   const folder = resolve(path);
@@ -58,7 +61,7 @@ async function mapWithConcurrency<Item, Result>(
   return results;
 }
 
-/** The real path of a folder that a person has chosen for a project. */
+/** Returns the real path of a folder that a person has chosen for a project. */
 export async function validateProjectRoot(path: string): Promise<string> {
   try {
     const folder = await realpath(resolve(path));

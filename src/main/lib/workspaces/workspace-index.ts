@@ -1,5 +1,5 @@
-// The list of workspaces, which people know as projects. "agent-workspaces.json" is the only record of which ones exist; it
-// is read anew each time, and changed only by the modules of this folder.
+// The list of workspaces, which people know as projects. It is stored in "agent-workspaces.json", read each time, and
+// only changed by the files in this folder.
 
 import { existsSync, mkdirSync } from "node:fs";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
@@ -16,7 +16,7 @@ import { workspacePath } from "./workspace-paths.ts";
 const INDEX_VERSION = 2;
 
 interface WorkspaceIndex {
-  /** Absent in files of the first version. */
+  /** Missing in files of the first version. */
   version?: number;
   workspaces: AgentWorkspace[];
 }
@@ -31,13 +31,13 @@ const FIELDS = defineFields<AgentWorkspace>("项目", {
   number: ["createdAt", "updatedAt"],
 });
 
-/** Since the program's start. */
+/** Whether the list had to be restored since the program's start. */
 let wasRebuilt = false;
 export const wasWorkspaceListRebuilt = () => wasRebuilt;
 
-// --- Looking -----------------------------------------------------------------------------------------------------------
+// --- Looking ---------------------------------------------------------------------------------------------------------
 
-/** In the order that the user sees and sets. */
+/** In the order that people see and can change. */
 export function listAgentWorkspaces(): AgentWorkspace[] {
   const index = soundIndex(
     readJsonFileSafe<WorkspaceIndex>(getAgentWorkspacesIndexPath(), { accepts: LIST.accepts, complete: completeIndex }),
@@ -45,7 +45,7 @@ export function listAgentWorkspaces(): AgentWorkspace[] {
   return isCurrent(index) ? index.workspaces : readWorkspacesForChange();
 }
 
-/** Newest first; equal times keep the index order. */
+/** The one that was changed last comes first. */
 export function listAgentWorkspacesByUpdatedAt(): AgentWorkspace[] {
   return listAgentWorkspaces().sort((one, other) => other.updatedAt - one.updatedAt);
 }
@@ -58,14 +58,14 @@ export function getAgentWorkspaceBySlug(slug: string): AgentWorkspace | undefine
   return listAgentWorkspaces().find((workspace) => workspace.slug === slug);
 }
 
-/** The folder with the project's files: the user's own one, or one that the workspace keeps and that is created here. */
+/** The folder with the project's files: one of the person's, or the workspace's own, which is created if necessary. */
 export function getProjectFilesPath(slug: string): string {
   const folder = resolveProjectFilesPath(slug);
   if (folder === ownFilesPath(slug)) mkdirSync(folder, { recursive: true });
   return folder;
 }
 
-/** The same without creating anything. */
+/** The same, but doesn't create the folder. */
 export function resolveProjectFilesPath(slug: string): string {
   const workspace = getAgentWorkspaceBySlug(slug);
   return workspace?.externalPath ?? workspace?.projectRootPath ?? ownFilesPath(slug);
@@ -73,9 +73,12 @@ export function resolveProjectFilesPath(slug: string): string {
 
 const ownFilesPath = (slug: string) => workspacePath(slug, "workspace-files");
 
-// --- Changing ----------------------------------------------------------------------------------------------------------
+// --- Changing --------------------------------------------------------------------------------------------------------
 
-/** For a change that `writeWorkspaces` saves, without an `await` in between. Fails when the file can't be read. */
+/**
+ * For a change that is saved with `writeWorkspaces`. There must be no `await` in between. Fails if the file can't be
+ * read.
+ */
 export function readWorkspacesForChange(): AgentWorkspace[] {
   const index = soundIndex(
     readJsonFileForUpdate(getAgentWorkspacesIndexPath(), {
@@ -95,7 +98,8 @@ export function readWorkspacesForChange(): AgentWorkspace[] {
 export function writeWorkspaces(workspaces: readonly AgentWorkspace[]): void {
   for (const workspace of workspaces) FIELDS.assert(workspace);
   try {
-    // Written seldom, and a power cut that took it would take every work from its project: so it waits for the device.
+    // `flush` waits for the disk. The file is seldom written, and losing it in a power cut would separate all works
+    // from their projects.
     writeJsonFileAtomic(getAgentWorkspacesIndexPath(), { version: INDEX_VERSION, workspaces }, { flush: true });
   } catch (error) {
     console.error("[Agent 工作区] 写入索引文件失败:", error);
@@ -116,7 +120,7 @@ function rebuildIndex(damaged: string): WorkspaceIndex | null {
   return { version: INDEX_VERSION, workspaces };
 }
 
-/** The project that was made last may be missing in the backup. */
+/** The backup may lack the latest project. */
 function completeIndex(backup: WorkspaceIndex, damaged: string): WorkspaceIndex {
   const whole = LIST.findWhole(damaged);
   const older = backup.workspaces.filter(({ id }) => !whole.some((workspace) => workspace.id === id));
@@ -129,7 +133,7 @@ function isCurrent({ version = 1 }: WorkspaceIndex): boolean {
   return version >= INDEX_VERSION;
 }
 
-/** The first version had this skill switched off by mistake. */
+/** Switches on a skill that was off by mistake in the first version. */
 function activateSkillCreators(workspaces: readonly AgentWorkspace[]): void {
   for (const { slug } of workspaces) {
     const from = workspacePath(slug, "skills-inactive", "skill-creator");
@@ -145,12 +149,14 @@ function activateSkillCreators(workspaces: readonly AgentWorkspace[]): void {
   }
 }
 
-// --- Slugs -------------------------------------------------------------------------------------------------------------
+// --- Slugs -----------------------------------------------------------------------------------------------------------
 
-/** Names that Windows keeps for devices. */
+/** Names that aren't possible on Windows. */
 const WINDOWS_RESERVED_SLUGS = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])$/;
 
-/** The name of a new workspace's folder. A name without Latin letters and digits gives one made of the time. */
+/**
+ * Finds a name for a new workspace's folder. If the workspace's name has no Latin letters or digits, the time is used.
+ */
 export function slugify(name: string, taken: ReadonlySet<string>, now = Date.now()): string {
   const letters = name
     .toLowerCase()

@@ -1,4 +1,5 @@
-// The MCP servers of a workspace, in its "mcp.json". Entries may hold passwords and keys, so only the owner can read it.
+// The MCP servers of a workspace, in "mcp.json". Only the owner can read the file, since entries may contain passwords
+// and keys.
 import { mkdirSync } from "node:fs";
 import { isDeepStrictEqual } from "node:util";
 import { RESERVED_BUILTIN_KEYS } from "@velmora/shared/config/reserved-mcp-names.ts";
@@ -18,7 +19,7 @@ const PRIVATE = 0o600;
 
 type StoredConfig = Partial<WorkspaceMcpConfig>;
 
-/** Never fails: a run without its servers is better than no run. */
+/** Never fails, since a run can go on without its servers. */
 export function getWorkspaceMcpConfig(workspaceSlug: string): WorkspaceMcpConfig {
   try {
     return read(workspaceSlug, readJsonFileSafe);
@@ -28,7 +29,9 @@ export function getWorkspaceMcpConfig(workspaceSlug: string): WorkspaceMcpConfig
   }
 }
 
-/** For the pages, which write back what they have read: a file that can't be read must not pass for an empty one. */
+/**
+ * For pages, which write back what they have read. Fails if the file can't be read, since it must not seem to be empty.
+ */
 export function getEditableWorkspaceMcpConfig(workspaceSlug: string): WorkspaceMcpConfig {
   const path = mcpPath(workspaceSlug);
   try {
@@ -38,7 +41,7 @@ export function getEditableWorkspaceMcpConfig(workspaceSlug: string): WorkspaceM
   }
 }
 
-/** False, and nothing written, when something else than `expected` is stored by now. */
+/** Returns false and writes nothing if the stored data isn't `expected`. */
 export function saveWorkspaceMcpConfig(
   workspaceSlug: string,
   config: StoredConfig,
@@ -49,7 +52,7 @@ export function saveWorkspaceMcpConfig(
   return true;
 }
 
-/** Switches one built-in server for this workspace and leaves everything else as it is. */
+/** Switches one built-in server for this workspace. All else stays. */
 export function setWorkspaceBuiltinMcpEnabled(workspaceSlug: string, serverId: string, enabled: boolean): void {
   change(workspaceSlug, (config) => ({
     ...config,
@@ -59,7 +62,8 @@ export function setWorkspaceBuiltinMcpEnabled(workspaceSlug: string, serverId: s
 
 function change(workspaceSlug: string, update: (config: WorkspaceMcpConfig) => StoredConfig): void {
   try {
-    // Also before a file is replaced as a whole: a damaged one is set aside, and one that can't be read is kept.
+    // Read even if the whole file is replaced, because this renames a damaged file, and fails if the file can't be
+    // read.
     const config = normalizeWorkspaceMcpConfig(update(read(workspaceSlug, readJsonFileForUpdate)));
     mkdirSync(workspacePath(workspaceSlug), { recursive: true });
     writeJsonFileAtomic(mcpPath(workspaceSlug), config, { mode: PRIVATE });
@@ -78,7 +82,7 @@ function read(workspaceSlug: string, readStore: typeof readJsonFileSafe): Worksp
   );
 }
 
-/** Also for the servers of specialists. Members that we don't know stay in their entry. */
+/** Also used for the servers of specialists. Unknown members of an entry stay. */
 export function normalizeWorkspaceMcpConfig(config: StoredConfig): WorkspaceMcpConfig {
   const servers = Object.entries(config.servers ?? {})
     .filter(([name, entry]) => isRecord(entry) && !isReserved(name))
@@ -96,7 +100,7 @@ function isReserved(name: string): boolean {
   return true;
 }
 
-/** A kind that nobody knows stays as it is written, so that the person can see and correct it. */
+/** An unknown kind of server isn't changed, so that the person can correct it. */
 function withTransport(name: string, entry: McpServerEntry): McpServerEntry {
   const written: unknown = entry.type;
   const type = normalizeMcpTransportType(written) ?? (written ? entry.type : inferMcpTransportType(entry));
