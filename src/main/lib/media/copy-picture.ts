@@ -1,6 +1,6 @@
 import type { Host } from "../../../host/host.ts";
 
-/** Puts the picture of a data address onto the clipboard, whatever its format. */
+/** Copies the picture of a data address to the clipboard, in any format. */
 export async function copyPicture(
   dataUrl: unknown,
   clipboard: Host["clipboard"],

@@ -1,5 +1,5 @@
-// Many pictures at once are more than a request takes, so the model looks at them in batches first, with the person's task
-// in mind. The request itself then carries what was seen, and at most a few pictures.
+// A request can't contain many pictures. So the model first describes them in batches, with regard to the person's
+// task. The request itself then contains these descriptions, and only a few pictures.
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import type { ImageContent, Message, TextContent } from "../agent-loop/agent-loop.ts";
 import {
@@ -18,7 +18,7 @@ export interface ImageAnalysisProgress {
   completed: number;
   total: number;
   status: "running" | "stopped" | "failed" | "completed";
-  /** For the person. */
+  /** Shown to the person. */
   message: string;
 }
 
@@ -27,7 +27,7 @@ export interface ObservedPicture {
   picture: ImageContent;
 }
 
-/** Shows a batch to the model. Gives its answer, and what that has cost. */
+/** Shows a batch to the model. Returns its answer, and what that has cost. */
 export type Observe = (batch: ObservedPicture[], question: string) => Promise<{ text: string; usage: unknown }>;
 
 export interface ImageBatchOptions extends ObservationPlace {
@@ -36,7 +36,7 @@ export interface ImageBatchOptions extends ObservationPlace {
   observe: Observe;
 }
 
-/** The analysis has stopped half-way; trying the task again goes on with it. */
+/** The analysis was interrupted. If the task is tried again, it continues from there. */
 export class ImageAnalysisPaused extends Error {
   constructor(completed: number, total: number, cause: unknown) {
     super(
@@ -61,7 +61,7 @@ export async function prepareImageBatches(messages: Message[], options: ImageBat
   return describePictures(messages, direct, checkpoint.notes);
 }
 
-/** Each once, in the order in which they appear. */
+/** Each picture once, in the order in which they appear. */
 function collectPictures(messages: readonly Message[]): Pictures {
   const pictures = new Map<string, ImageContent>();
   for (const message of messages) {
@@ -73,7 +73,7 @@ function collectPictures(messages: readonly Message[]): Pictures {
   return pictures;
 }
 
-/** The few that the person has sent, and those that the agent has just opened, if there is room for them. */
+/** The pictures that the person has sent and those that the agent has just opened, if there are only a few. */
 function chooseDirect(messages: readonly Message[]): ReadonlySet<string> {
   const sent = collectPictures(messages.filter(({ role }) => role === "user"));
   const direct = new Set(sent.size <= IMAGE_BATCH_SIZE ? sent.keys() : []);
@@ -83,7 +83,7 @@ function chooseDirect(messages: readonly Message[]): ReadonlySet<string> {
   return opened.size <= IMAGE_BATCH_SIZE ? opened : direct;
 }
 
-// --- Looking at them ---------------------------------------------------------------------------------------------------
+// --- Looking at them -------------------------------------------------------------------------------------------------
 
 async function observePending(
   needed: Pictures,
@@ -130,7 +130,7 @@ async function observePending(
   report(`已完成 ${completed()}/${total} 张图片分析，正在继续任务。`, "completed");
 }
 
-/** By the id of the picture. Fails unless there is exactly one for each. */
+/** Returns the descriptions by the picture's id. Fails unless there is exactly one for each picture. */
 function readObservations(answer: string, batch: readonly ObservedPicture[]): Record<string, string> {
   const json = answer
     .trim()
@@ -149,7 +149,7 @@ function readObservations(answer: string, batch: readonly ObservedPicture[]): Re
 
 const INCOMPLETE = "图片分析缺少对应结果，未标记为完成";
 
-// --- The request -------------------------------------------------------------------------------------------------------
+// --- The request -----------------------------------------------------------------------------------------------------
 
 function nameRepeated(messages: readonly Message[]): Message[] {
   const seen = new Set<string>();

@@ -1,4 +1,4 @@
-// What is known about the pictures of a task, so that no picture is looked at twice, whatever interrupts the work.
+// Stores what is known about the pictures of a task, so that none is described twice, even after an interruption.
 import { createHash } from "node:crypto";
 import { mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
@@ -11,22 +11,25 @@ const PRIVATE_FILE_MODE = 0o600;
 
 export interface ObservationPlace {
   sessionId: string;
-  /** Another model may see other things. */
+  /** Stored with the model, since another one may describe pictures differently. */
   modelKey: string;
   dataDir?: string;
 }
 
 export interface ImageObservationCheckpoint {
   version: typeof VERSION;
-  /** What was seen, by the picture's id. */
+  /** The descriptions, by the picture's id. */
   notes: Record<string, string>;
-  /** The ids of the pictures that are still to be looked at. */
+  /** The ids of the pictures that haven't been described yet. */
   pending: string[];
-  /** What each look has cost. */
+  /** What each request has cost. */
   usage: unknown[];
 }
 
-/** A new one when there is none. A damaged one is set aside; otherwise no request of the task could succeed any more. */
+/**
+ * Returns a new one if there is none. A damaged file is renamed, since otherwise all further requests of the task would
+ * fail.
+ */
 export function readCheckpoint(place: ObservationPlace, question: string): ImageObservationCheckpoint {
   const file = checkpointPath(place, question);
   const stored = readJsonFileForUpdate<Partial<ImageObservationCheckpoint>>(file, {

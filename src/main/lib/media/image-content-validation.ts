@@ -1,8 +1,8 @@
-// How the pictures look that models take. A model's service refuses a whole request over one that isn't what it claims to be, or
-// isn't complete.
+// Checks pictures before they are sent to a model. A single one that is damaged or has a wrong type would make the
+// service refuse the whole request.
 
 const PNG_START = 8;
-/** Length, type and checksum. */
+/** The length, the type and the checksum. */
 const CHUNK_FRAME = 12;
 
 const IMAGE_SIGNATURES: Record<string, { begins: RegExp; isWhole(bytes: Buffer): boolean }> = {
@@ -15,18 +15,18 @@ const IMAGE_SIGNATURES: Record<string, { begins: RegExp; isWhole(bytes: Buffer):
   },
 };
 
-/** The type of a picture by how it begins; nothing for what models don't take. */
+/** The type of a picture by its first bytes. Undefined for types that models don't accept. */
 export function pictureTypeOfBytes(bytes: Buffer): string | undefined {
   const start = bytes.toString("latin1", 0, 16);
   return Object.keys(IMAGE_SIGNATURES).find((mediaType) => IMAGE_SIGNATURES[mediaType]!.begins.test(start));
 }
 
-/** The same, of one in base64. */
+/** The same for a picture in base64. */
 export function pictureTypeOf(data: string): string | undefined {
   return pictureTypeOfBytes(Buffer.from(data.slice(0, 24), "base64"));
 }
 
-/** Whether the bytes are a complete picture of the type that they claim. */
+/** Whether the bytes are a complete picture of the given type. */
 export function isValidImageBytes(mimeType: string, bytes: Uint8Array): boolean {
   const picture = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length);
   const type = pictureTypeOfBytes(picture);

@@ -1,4 +1,4 @@
-// Which task the pictures of a conversation belong to, and what the person wants to know about them.
+// Finds the task that the pictures of a conversation belong to, and what the person wants to know about them.
 import { taskText } from "@velmora/shared/utils/task-text.ts";
 import type { Message } from "../agent-loop/agent-loop.ts";
 import { isContinuationPrompt } from "../run/continuation-prompts.ts";
@@ -7,7 +7,7 @@ import { type ObservationPlace, readCheckpoint } from "./image-checkpoint.ts";
 const CONTINUATION_PHRASE = /^(?:继续(?:当前任务|处理|图片分析|刚才的任务)?|重试|continue|retry)[。.!！\s]*$/i;
 const ANY_TASK = "描述每张图片中可见的信息；无法确认的细节明确说明。";
 
-/** The place of the message with which the task at hand began. */
+/** The index of the message with which the present task began. */
 export function findTaskStart(messages: readonly Message[], place: ObservationPlace): number | undefined {
   const newest = findLastIndex(messages, messages.length, isFromPerson);
   if (newest === undefined || !isContinuation(messages[newest]!)) return newest;
@@ -16,7 +16,7 @@ export function findTaskStart(messages: readonly Message[], place: ObservationPl
   return (isUnfinished ? findLastIndex(messages, newest, continued) : undefined) ?? newest;
 }
 
-/** In the person's own words. */
+/** The person's own text. */
 export function taskQuestion(messages: readonly Message[]): string {
   const isQuestion = (message: Message) =>
     isFromPerson(message) && textOfTask(message) !== "" && !isContinuation(message);
@@ -33,7 +33,7 @@ function findLastIndex(
   return index < 0 ? undefined : index;
 }
 
-/** Not from the program, which lets a task go on after an interruption or a compaction. */
+/** False for messages with which the program continues a task after an interruption or a compaction. */
 function isFromPerson(message: Message): boolean {
   return message.role === "user" && !isContinuationPrompt(textOfTask(message));
 }

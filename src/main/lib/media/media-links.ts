@@ -1,4 +1,4 @@
-// Replaces the pictures in a provider's request by links to the media service, whatever the protocol.
+// Replaces the pictures in a request by links to the media service. Works for all protocols.
 import type { SessionMediaEntry } from "@velmora/shared/types/files.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { pictureTypeOf } from "./image-content-validation.ts";
@@ -12,7 +12,8 @@ const DATA_ADDRESS = /^data:(image\/[^;,]+);base64,/;
 const MENTIONS_IMAGES = /"images"\s*:/;
 
 /**
- * Serves one request: each picture in it is uploaded once. Those that were only made for it are none of the session's own.
+ * For one request, in which each picture is uploaded only once. `isMade` is true for pictures that were only converted
+ * for the request, and don't belong to the session.
  */
 export function createMediaPayloadTransformer(
   context: MediaContext,
@@ -20,7 +21,7 @@ export function createMediaPayloadTransformer(
 ): (payload: unknown) => Promise<unknown> {
   const { sessionId, dataDir } = context;
   const links = new Map<string, string>();
-  /** Read once: what is added meanwhile has its link already. */
+  /** Read only once, since links that are added later are in `links`. */
   let registered: SessionMediaEntry[] | undefined;
 
   async function upload(bytes: Buffer<ArrayBuffer>, sha256: string, mediaType: string): Promise<RemoteMediaAsset> {
@@ -53,12 +54,12 @@ export function createMediaPayloadTransformer(
   async function replaceListed(image: unknown): Promise<unknown> {
     if (typeof image !== "string" || image.startsWith("https://")) return transform(image);
     if (DATA_ADDRESS.test(image)) return replaceAddress(image);
-    // Some tools take bare base64.
+    // Some tools expect base64 without a data address.
     const mediaType = pictureTypeOf(image);
     return mediaType ? linkTo(image, mediaType) : image;
   }
 
-  /** Texts without pictures, and those that are no JSON, stay as they are. */
+  /** Texts that contain no pictures or aren't JSON stay as they are. */
   async function replaceArguments(text: string): Promise<string> {
     let value: unknown;
     try {
@@ -96,10 +97,10 @@ export function createMediaPayloadTransformer(
   return async (payload) => (isWithoutPictures(payload) ? payload : transform(payload));
 }
 
-/** The long parts of a request that are the same all through a run. */
+/** Long parts of the request that stay the same during a run and contain no pictures. */
 const DECLARATIONS: readonly string[] = ["tools", "system", "instructions"];
 
-/** True of most requests, and replacing awaits every value. */
+/** A quick test that spares most requests the slow way through all their values. */
 function isWithoutPictures(payload: unknown): boolean {
   const said = isRecord(payload) ? Object.entries(payload).filter(([name]) => !DECLARATIONS.includes(name)) : [];
   return !said.some(([name, member]) => mayHoldPictures(member, name));
@@ -114,7 +115,7 @@ function mayHoldPictures(value: unknown, name?: string): boolean {
   return value.type === "base64" || Object.entries(value).some(([key, member]) => mayHoldPictures(member, key));
 }
 
-/** One after another: the pictures of a conversation aren't all uploaded at once. */
+/** One after another, so that not all pictures are uploaded at the same time. */
 async function inOrder<Item, Result>(items: Item[], change: (item: Item) => Promise<Result>): Promise<Result[]> {
   const changed: Result[] = [];
   for (const item of items) changed.push(await change(item));

@@ -1,5 +1,5 @@
-// Which pictures travel with a model request: those of the task at hand, and those that the person has chosen from earlier
-// ones. All others become notes that say where they lie.
+// Chooses the pictures for a model request: those of the present task, and earlier ones that the person has referred
+// to. All others are replaced by notes with their paths.
 import type { SessionMediaEntry } from "@velmora/shared/types/files.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { IMAGE_GENERATION_TOOL } from "@velmora/shared/utils/generated-images.ts";
@@ -13,9 +13,9 @@ const GENERATED_NOTE =
 const UNKNOWN_NOTE = "[历史图片本次未附带图像；如需核对细节，请让用户重新引用原图。]";
 
 export interface MediaMessagesOptions extends RegistryPlace {
-  /** Where the task at hand begins; absent when there is none. */
+  /** The index of the message with which the present task begins. Undefined if there is none. */
   taskStart: number | undefined;
-  /** Whether the model takes pictures. */
+  /** Whether earlier pictures are sent if the person refers to them. True if the model accepts pictures. */
   attachSelected: boolean;
 }
 
@@ -51,7 +51,7 @@ function describeEarlier(picture: ImageContent, entry: SessionMediaEntry | undef
 const REFERENCES = /<media_references>([\s\S]*?)<\/media_references>/;
 const PICTURE_REFERENCE = /素材编号 media:([\da-f-]{36})/g;
 
-/** Each once, in the order in which the task names them. */
+/** Each entry once, in the order in which the text names them. */
 function findSelected(text: string, entries: () => readonly SessionMediaEntry[]): SessionMediaEntry[] {
   const references = REFERENCES.exec(text)?.[1] ?? "";
   const named = [...references.matchAll(PICTURE_REFERENCE)].flatMap(

@@ -1,5 +1,5 @@
-// The pictures and videos that a session has worked with: where each lies on this machine, and the service's copy of it. The
-// core and the agent processes write the same files, one at a time.
+// The pictures and videos of a session, with their paths on this machine and the media service's copies. The core and
+// the agent processes write these files, but never at the same time.
 import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { basename, join, relative } from "node:path";
@@ -16,20 +16,20 @@ import type { Fingerprint, RemoteMediaAsset } from "./media-service.ts";
 const LOCK_TIMEOUT_MS = 10_000;
 
 export interface RegistryPlace {
-  /** In chat mode the conversation's id. */
+  /** In a chat, the conversation's id. */
   sessionId: string;
-  /** The agent data folder, where a process doesn't know it by itself. */
+  /** The agent data folder, for processes that don't know it. */
   dataDir?: string;
 }
 
-/** From the oldest to the newest. */
+/** Oldest first. */
 export function listSessionMedia(sessionId: string, dataDir?: string): SessionMediaEntry[] {
   const file = registryPath(sessionId, dataDir);
   const entries = readRegistry(file) ?? alone(file, () => readRegistry(file) ?? setAside(file));
   return entries.map((entry) => ({ ...entry, localAvailable: existsSync(entry.localPath) }));
 }
 
-/** Records what became of a file: the service's copy, or why there is none. */
+/** Stores the service's copy of a file, or why there is none. */
 export function remember(
   { sessionId, dataDir }: RegistryPlace,
   localPath: string,
@@ -55,11 +55,11 @@ export function remember(
   });
 }
 
-/** The session's own folder lies elsewhere now, and with it the files in it. */
+/** Changes the paths after the session's own folder was moved. */
 export function moveSessionMedia(sessionId: string, source: string, target: string): void {
   const file = registryPath(sessionId);
   if (!existsSync(file)) return;
-  // Attached files are recorded with every link on their way resolved.
+  // Attached files are stored with their real paths, so both forms of the folder are replaced.
   const roots = [source, resolveGuardedRealPath(source)];
   const follow = (entry: SessionMediaEntry) => {
     const root = roots.find((folder) => isPathWithinRoot(entry.localPath, folder));
@@ -75,7 +75,7 @@ export function registryPath(sessionId: string, dataDir = getAgentDataDir()): st
   return join(dataDir, "media-assets", `${createHash("sha256").update(sessionId).digest("hex")}.json`);
 }
 
-/** Undefined when the file is damaged. Throws when it can't be opened: nothing may be written over it then. */
+/** Undefined if the file is damaged. Throws if it can't be opened, since it must not be overwritten then. */
 function readRegistry(file: string): SessionMediaEntry[] | undefined {
   let text: string;
   try {
@@ -103,7 +103,7 @@ function setAside(file: string): SessionMediaEntry[] {
   return [];
 }
 
-/** Holds a lock that the system takes back from a process that dies. */
+/** Runs `work` with a lock. If a process dies, the system releases its lock. */
 function alone<Result>(file: string, work: () => Result): Result {
   const folder = join(file, "..");
   mkdirSync(folder, { recursive: true });

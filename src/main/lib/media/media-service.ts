@@ -1,28 +1,28 @@
-// Asks the personal cloud's media service for links to files. The service keeps a copy for some days; a file that it doesn't
-// have, or no longer, is uploaded.
+// Gets links to files from the personal cloud's media service. It keeps copies for some days. If it has no copy of a
+// file, that is uploaded.
 import { createHash } from "node:crypto";
 import { createReadStream } from "node:fs";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { gatewayPath, keepsCredentials } from "@velmora/shared/utils/service-address.ts";
 
 export interface MediaAccess {
-  /** Of the official model channel. The media service is its neighbour. */
+  /** The address of the official model channel. The media service's address is derived from it. */
   baseUrl: string;
-  /** May change from one use to the next. */
+  /** May be another one each time. */
   readonly apiKey: string;
   signal?: AbortSignal;
-  /** Instead of the global one, for instance through the proxy of a run. */
+  /** Replaces the global fetch, for instance to use a run's proxy. */
   fetchImpl?: typeof fetch;
 }
 
-/** The service's copy of a file. */
+/** The copy of a file at the service. */
 export interface RemoteMediaAsset {
   sha256: string;
   id: string;
   expires_at: string;
-  /** An https link to the file, for models and cloud tools. */
+  /** An https link to the file, for models and tools in the cloud. */
   url: string;
-  /** When the link ends, which is before the copy does. */
+  /** When the link expires. The copy exists longer. */
   url_expires_at: number;
 }
 
@@ -38,12 +38,12 @@ export interface Fingerprint {
   size: number;
 }
 
-/** A large file comes as a `Blob`, which is read only while it is sent. */
+/** The content of a large file is a `Blob`, which is only read while it is sent. */
 export interface MediaContent extends Fingerprint {
   body: Uint8Array<ArrayBuffer> | Blob;
 }
 
-/** Makes sure that the service has these bytes. */
+/** Uploads the content if the service doesn't have it. */
 export async function ensureRemoteMedia(
   { baseUrl, apiKey, signal, fetchImpl = fetch }: MediaAccess,
   { sha256, body: content }: MediaContent,
@@ -73,7 +73,7 @@ export async function ensureRemoteMedia(
   return asset;
 }
 
-/** By this, a file is known everywhere. */
+/** The digest that identifies a file everywhere. */
 export function digestOf(bytes: Uint8Array): string {
   return createHash("sha256").update(bytes).digest("hex");
 }
@@ -82,7 +82,7 @@ export function fingerprintOf(bytes: Uint8Array): Fingerprint {
   return { sha256: digestOf(bytes), size: bytes.length };
 }
 
-/** Piece by piece, so that a long video holds nobody up. */
+/** Reads the file in pieces, so that a long video doesn't block other work. */
 export async function fingerprintOfFile(path: string): Promise<Fingerprint> {
   const hash = createHash("sha256");
   let size = 0;

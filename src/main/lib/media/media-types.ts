@@ -1,4 +1,4 @@
-// Which files count as pictures and videos that a model or a cloud tool can be given.
+// The types of pictures and videos that models and tools in the cloud accept.
 import { extname } from "node:path";
 
 const MEDIA_TYPES: Record<string, string> = {
@@ -16,7 +16,7 @@ export function mediaTypeOf(path: string): string | undefined {
   return Object.hasOwn(MEDIA_TYPES, extension) ? MEDIA_TYPES[extension] : undefined;
 }
 
-/** ".png" for pictures of other types. */
+/** Returns ".png" for unknown types. */
 export function extensionOf(mediaType: string): string {
   return Object.keys(MEDIA_TYPES).find((extension) => MEDIA_TYPES[extension] === mediaType) ?? ".png";
 }

@@ -1,5 +1,5 @@
-// Where the pictures of a session lie on this machine. A registered file may have been written anew since, so each picture
-// that is needed once more and no longer stands in its file gets a copy under its digest.
+// Finds the files of a session's pictures. A file may have been changed since it was registered. So if a picture is
+// needed again and its file is different, the picture is saved as a copy, named after its hash.
 import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SessionMediaEntry } from "@velmora/shared/types/files.ts";
@@ -8,7 +8,7 @@ import { getAgentDataDir } from "../storage/config-paths.ts";
 import { digestOf } from "./media-service.ts";
 import { extensionOf } from "./media-types.ts";
 
-/** The file that holds these very bytes; they are written when there is none. */
+/** Returns a file with exactly these bytes. If there is none, it is created. */
 export function keepPicture(
   bytes: Buffer,
   sha256: string,
@@ -20,8 +20,8 @@ export function keepPicture(
 }
 
 /**
- * The file to tell the model of instead of sending the picture. A look at the size has to do here, since every request
- * asks for all pictures of the conversation.
+ * Returns the file to name instead of sending the picture. Only its size is compared, since this is done for all
+ * pictures of the conversation at every request.
  */
 export function findPictureFile(entry: SessionMediaEntry, getBytes: () => Buffer, dataDir?: string): string {
   const isSame = statSync(entry.localPath, { throwIfNoEntry: false })?.size === entry.size;
@@ -30,7 +30,7 @@ export function findPictureFile(entry: SessionMediaEntry, getBytes: () => Buffer
   return existsSync(copy) ? copy : keepCopy(getBytes(), entry.sha256, entry.mediaType, dataDir);
 }
 
-/** A picture that the person has chosen again. */
+/** Reads a picture that the person has referred to. */
 export function readPicture({ localPath, sha256, mediaType, filename }: SessionMediaEntry, dataDir?: string): Buffer {
   const bytes = readIfSame(localPath, sha256) ?? readIfSame(copyPath(sha256, mediaType, dataDir), sha256);
   if (!bytes) throw new Error(`图片 ${filename} 的原件已被修改或删除，请重新添加这张图片后重试`);
@@ -47,7 +47,7 @@ function keepCopy(bytes: Buffer, sha256: string, mediaType: string, dataDir?: st
   const copy = copyPath(sha256, mediaType, dataDir);
   if (existsSync(copy)) return copy;
   mkdirSync(join(copy, ".."), { recursive: true });
-  // The name says that the copy is complete.
+  // Renamed afterwards, so that a file with the final name is always complete.
   const temporary = `${copy}.${process.pid}.tmp`;
   writeFileSync(temporary, bytes);
   renameWhenFree(temporary, copy);

@@ -1,9 +1,8 @@
-// The pictures in the messages of a model request. What is changed here is only the request: the stored conversation keeps
-// every picture.
+// Finds and replaces the pictures in the messages of a model request. The stored conversation isn't changed.
 import type { ImageContent, Message, TextContent, ToolResultMessage, UserMessage } from "../agent-loop/agent-loop.ts";
 import { digestOf } from "./media-service.ts";
 
-/** Their results carry screenshots, which have rules of their own. */
+/** The results of these tools contain screenshots, which have their own rules. */
 const SCREENSHOT_TOOLS = new Set([
   "ComputerRunRecipe",
   "ComputerOpenApp",
@@ -22,7 +21,7 @@ export function isScreenshotResult(message: { role: string; toolName?: string })
 
 export const note = (text: string): TextContent => ({ type: "text", text });
 
-/** The message with each of its pictures as `change` gives it, which gets the picture's digest as its id. */
+/** Returns the message with its pictures replaced by `change`, which gets each picture with its hash as the id. */
 export function mapPictures(
   message: Message,
   change: (picture: ImageContent, id: string) => ImageContent | TextContent,
@@ -40,13 +39,13 @@ export function mapPictures(
 }
 
 const MAX_REMEMBERED = 10_000;
-/** Enough to hold the checksums at the end of a picture's data. */
+/** Long enough to contain the checksums at the end of a picture's data. */
 const TAIL_LENGTH = 64;
 const remembered = new Map<string, string>();
 
 /**
- * Each model call brings the pictures of the whole conversation in new objects. Taking the digest of all of them again
- * would cost seconds, so it is remembered by where a picture stands and how it ends.
+ * Each model request contains the pictures of the whole conversation in new objects. Computing all hashes again would
+ * take seconds, so they are kept by the picture's position and the end of its data.
  */
 function pictureId(message: UserMessage | ToolResultMessage, place: number, { data }: ImageContent): string {
   const origin = message.role === "toolResult" ? message.toolCallId : message.timestamp;

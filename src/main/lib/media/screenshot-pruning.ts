@@ -1,5 +1,5 @@
-// Keeps only the newest screenshots and window contents in a model request: an agent that works with windows would fill its
-// context with outdated ones.
+// Removes all but the latest screenshots and window contents from a model request. An agent that controls windows would
+// otherwise fill its context with old ones.
 import type { AgentMessage } from "../agent-loop/agent-loop.ts";
 import { isScreenshotResult, note } from "./picture-messages.ts";
 
@@ -10,7 +10,7 @@ const OLD_SCREENSHOT =
   "[较早的电脑截图已从本次请求省略，原图仍在聊天记录中。请以最新快照为准；需要当前界面时调用 ComputerObserve。]";
 const OLD_SNAPSHOT =
   "[旧窗口快照已过期，控件树与定位令牌已从本次请求省略；原始结果仍在聊天记录。需要界面内容时重新 ComputerObserve。]";
-/** How the text of a window's contents begins. */
+/** The beginning of the text with a window's contents. */
 const SNAPSHOT_HEADER = /^window_id=(?<id>\d+) pid=(?<pid>\d+) elements=\d+\r?\n/;
 
 export function pruneComputerUseScreenshots(messages: AgentMessage[]): AgentMessage[] {

@@ -1,4 +1,4 @@
-// Gives the files of a session to the media service, and tells the model under which numbers it can refer to them.
+// Uploads the files of a session to the media service, and tells the model the numbers for referring to them.
 
 import { openAsBlob } from "node:fs";
 import { realpath } from "node:fs/promises";
@@ -17,10 +17,10 @@ import {
 } from "./media-service.ts";
 import { mediaTypeOf } from "./media-types.ts";
 
-/** What every operation with the media of a session gets. */
+/** What all functions for a session's media need. */
 export interface MediaContext extends MediaAccess, RegistryPlace {}
 
-/** Uploads a file unless the service has it, and records it either way. */
+/** Uploads a file if the service doesn't have it. The result is stored in any case. */
 export async function syncLocalMedia(context: MediaContext, localPath: string): Promise<RemoteMediaAsset> {
   const mediaType = mediaTypeOf(localPath);
   if (!mediaType) throw new Error("不支持的图片或视频格式");
@@ -28,7 +28,7 @@ export async function syncLocalMedia(context: MediaContext, localPath: string): 
   return syncContent(context, localPath, mediaType, { ...fingerprint, body: await openAsBlob(localPath) });
 }
 
-/** The same for a file whose bytes are known. */
+/** The same for a file that was already read. */
 export async function syncMediaBytes(
   context: MediaContext,
   localPath: string,
@@ -51,10 +51,10 @@ async function syncContent(context: MediaContext, localPath: string, mediaType: 
 }
 
 const ATTACHED_FILES = /<attached_files>([\s\S]*?)<\/attached_files>/;
-/** A file's name may hold a colon; its path is absolute. */
+/** The name of a file may contain a colon. Its path is absolute. */
 const ATTACHED_FILE = /^- (.*?): ((?:[\\/]|[a-z]:[\\/]).*)$/i;
 
-/** The prompt with a reference for each picture and video that is attached to it. All must lie in one of the folders. */
+/** Returns the prompt with a reference for each attached picture and video. The files must be in one of the folders. */
 export async function syncAttachedMedia(
   context: MediaContext,
   prompt: string,

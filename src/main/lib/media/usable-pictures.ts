@@ -1,19 +1,24 @@
-// The last look at the pictures of a model request. Over a single one that is damaged, mislabelled or too large, a model's
-// service refuses the whole request, and every later one of the same task.
+// The last check of the pictures in a model request. If one of them is damaged, too large or has a wrong type, the
+// service would refuse the whole request, and all later ones of the task.
 import type { ImageContent, Message, TextContent } from "../agent-loop/agent-loop.ts";
 import { pictureTypeOfBytes } from "./image-content-validation.ts";
 import { listSessionMedia, type RegistryPlace } from "./media-registry.ts";
 import { digestOf } from "./media-service.ts";
 import { mapPictures, note } from "./picture-messages.ts";
 
-/** What every service takes. Models look at larger pictures in about this size anyway. */
+/** All services accept this size, and models don't see more in larger pictures. */
 const MAX_SIDE = 2_000;
 const MAX_BYTES = 3_300_000;
 
 export interface PictureCheck {
-  /** Makes large and mislabelled pictures anew, and notes of those that can't be opened. Looks at each only once. */
+  /**
+   * Converts pictures that are too large or have a wrong type, and replaces those that can't be opened by a note. Each
+   * is checked only once.
+   */
   apply(messages: Message[]): Promise<Message[]>;
-  /** The person knows the picture that it was made from, and should find only that one among those of the session. */
+  /**
+   * True for a converted picture. It isn't listed among the session's pictures, since the person knows the original.
+   */
   hasMade(sha256: string): boolean;
 }
 
@@ -38,7 +43,7 @@ export function createPictureCheck(place: RegistryPlace): PictureCheck {
   return { apply, hasMade: (sha256) => made.has(sha256) };
 }
 
-/** Nothing for a picture that may stay as it is. */
+/** Undefined if the picture can stay as it is. */
 async function makeUsable({ data, mimeType }: ImageContent): Promise<ImageContent | undefined> {
   const bytes = Buffer.from(data, "base64");
   const { default: sharp } = await import("sharp");
@@ -46,11 +51,11 @@ async function makeUsable({ data, mimeType }: ImageContent): Promise<ImageConten
   const { width, height } = await picture.metadata();
   const isWhatItSays = pictureTypeOfBytes(bytes) === mimeType;
   if (isWhatItSays && Math.max(width, height) <= MAX_SIDE && bytes.length <= MAX_BYTES) {
-    // Only whoever reads all of it learns that its end is missing.
+    // Decodes the whole picture, since a missing end is only noticed in this way.
     await picture.resize(1, 1, { fit: "fill" }).toBuffer();
     return undefined;
   }
-  // New bytes also for one that only has a wrong name: the media service knows the old ones under it.
+  // Also converted if only the type was wrong, since the media service knows the old bytes with that type.
   const made = await picture
     .resize(MAX_SIDE, MAX_SIDE, { fit: "inside", withoutEnlargement: true })
     .flatten({ background: "#ffffff" })

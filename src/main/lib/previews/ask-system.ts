@@ -1,11 +1,12 @@
-// How the system's own tools are asked about a file. Tests bring recorded answers, so that every system's way can be tried anywhere.
+// Runs the system's own tools to get information about a file. Tests pass in recorded answers, so that the code for
+// each system can be tested on any other.
 import { execFile } from "node:child_process";
 import { smartDecode } from "../environment/run-command.ts";
 
 interface AskOptions {
   timeoutMs?: number;
   stdin?: string;
-  /** Beside the program's own variables. */
+  /** Added to the program's own variables. */
   env?: Record<string, string>;
 }
 
@@ -13,14 +14,14 @@ export interface AskedSystem {
   platform: NodeJS.Platform;
   homeFolder: string;
   env: NodeJS.ProcessEnv;
-  /** Never fails. The status is null when the tool is missing, or was ended. */
+  /** Never fails. The status is null if the tool is missing or was killed. */
   run(program: string, args: string[], options?: AskOptions): Promise<{ status: number | null; stdout: string }>;
 }
 
 export interface FoundApp {
   name: string;
   appPath: string;
-  /** A PNG, or nothing. */
+  /** A PNG. Undefined if there is none. */
   readIcon(): Promise<Buffer | undefined>;
 }
 
@@ -31,11 +32,11 @@ export const runCmd: AskedSystem["run"] = (program, args, { timeoutMs = 4000, st
       const status = error ? error.code : 0;
       resolve({ status: typeof status === "number" ? status : null, stdout: smartDecode(stdout) });
     });
-    // A tool that ends without reading says so by its status.
+    // Errors of the input are ignored, since the tool's exit code tells whether it has worked.
     child.stdin?.on("error", () => {}).end(stdin);
   });
 
-/** What a tool printed, if it worked. */
+/** Returns the tool's output. Empty if it has failed. */
 export async function ask(system: AskedSystem, ...command: Parameters<AskedSystem["run"]>): Promise<string> {
   const { status, stdout } = await system.run(...command);
   return status === 0 ? stdout.trim() : "";

@@ -1,4 +1,4 @@
-// What a workbook's cell reads as.
+// Returns the text that a workbook shows in a cell.
 import { formatCodeOf, formatNumber } from "./number-format.ts";
 import { descendants, joinedText, type OfficePackage, type XmlElement } from "./office-package.ts";
 
@@ -9,7 +9,7 @@ const BUILT_IN_DATE_FORMATS = [
   [50, 58],
 ] as const;
 const DAY_MS = 86_400_000;
-/** The number of 1 January 1970 among a workbook's days. */
+/** The number of 1 January 1970 in a workbook, which counts days. */
 const UNIX_EPOCH_DAY = { from1900: 25_569, from1904: 24_107 };
 
 export async function createCellReader(book: OfficePackage, countsFrom1904: boolean) {
@@ -28,12 +28,12 @@ export async function createCellReader(book: OfficePackage, countsFrom1904: bool
     if (type !== "n") return value;
     const { isDate, code } = styles[Number(style)] ?? { isDate: false, code: "" };
     const text = isDate ? formatDate(Number(value), epochDay) : formatNumber(Number(value), code);
-    // A computer's 0.1 + 0.2 is a little more than 0.3.
+    // Removes rounding errors, such as in the sum of 0.1 and 0.2.
     return text ?? (value.length > 15 && value.includes(".") ? String(Number(Number(value).toPrecision(12))) : value);
   };
 }
 
-/** How each style of cells shows its numbers. */
+/** Reads the number format of each cell style. */
 async function readStyles(book: OfficePackage): Promise<{ isDate: boolean; code: string }[]> {
   const elements = await book.allElements("xl/styles.xml", "numFmt", "cellXfs");
   const ownFormats = new Map(
@@ -52,7 +52,7 @@ async function readStyles(book: OfficePackage): Promise<{ isDate: boolean; code:
     }));
 }
 
-/** Quoted texts, escaped letters, colours and conditions say nothing about that. */
+/** Ignores quoted texts, escaped letters, colours and conditions. */
 function isDateCode(code: string): boolean {
   return /[ymdhs]/i.test(code.replace(/"[^"]*"|\\.|\[[^\]]*\]/g, ""));
 }

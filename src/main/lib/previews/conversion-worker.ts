@@ -1,4 +1,4 @@
-// The thread in which one document is converted. It answers once, and is then ended by the core.
+// The thread that converts a document. The core ends it after its answer.
 import { basename } from "node:path";
 import { parentPort, workerData } from "node:worker_threads";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
@@ -7,13 +7,13 @@ import { LimitError, OfficePackage } from "./office-package.ts";
 import { convertPresentation } from "./presentation.ts";
 import { convertSpreadsheet } from "./spreadsheet.ts";
 
-/** One long text in many cells makes more of it than core and page could take. */
+/** Limited, since a long text that is used in many cells could take more memory than there is. */
 const MAX_HTML_LENGTH = 100_000_000;
 
 export interface ConversionJob {
   path: string;
   kind: OfficeContent["kind"] | "word";
-  /** Only the text is wanted, by a reader that forgives more. */
+  /** Returns only the text, with a reader that accepts more files. */
   asText?: boolean;
 }
 
@@ -25,7 +25,7 @@ async function convert({ path, kind, asText }: ConversionJob): Promise<Converted
   if (kind === "word") {
     await document.checkUnpackedSize();
     const { default: mammoth } = await import("mammoth");
-    // A document must not choose the elements that it becomes.
+    // Without the styles in the document, which could choose the HTML elements.
     const { value: html } = await mammoth.convertToHtml({ path }, { includeEmbeddedStyleMap: false });
     return { html, text: "" };
   }

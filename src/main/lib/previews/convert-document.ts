@@ -1,5 +1,5 @@
-// Word, Excel and PowerPoint files as HTML. A small file can unpack to any size, so each is converted in a thread of its own that
-// has only so much memory and time. Whatever fails gives null.
+// Converts Word, Excel and PowerPoint files to HTML. A small file may unpack to any size, so each is converted in a
+// thread with limited memory and time. Returns null if that fails.
 import { once } from "node:events";
 import { extname } from "node:path";
 import { Worker } from "node:worker_threads";
@@ -35,10 +35,10 @@ async function convertInThread(job: ConversionJob, step: string): Promise<Conver
   });
   const reply = await once(worker, "message", { signal: AbortSignal.timeout(TIME_LIMIT_MS) }).then(
     ([message]) => message as ConversionReply,
-    // The thread catches all but the end of its time or memory.
+    // The thread only reports an error like this if it has run out of time or memory.
     (error): ConversionReply => ({ error: errorMessage(error), isBeyondLimit: true }),
   );
-  // What goes wrong in it from now on concerns nobody.
+  // Errors after this point are ignored.
   void worker.on("error", () => {}).terminate();
   if ("error" in reply) console.error(`[file-preview] ${step} failed:`, reply.error);
   return reply;

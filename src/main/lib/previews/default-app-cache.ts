@@ -1,4 +1,4 @@
-// The default applications that were found in earlier starts. Nothing here is worth a failure: it can all be asked again.
+// Stores the default applications that were found. Errors are ignored, since they can be looked up again.
 import { existsSync, readFileSync } from "node:fs";
 import type { DefaultAppInfo } from "@velmora/shared/types/files.ts";
 import { z } from "zod";

@@ -1,4 +1,5 @@
-// The default application on desktops that follow freedesktop.org: its desktop entry names it and its icon.
+// Finds the default application on desktops that follow freedesktop.org. Its desktop entry contains the name and the
+// icon.
 import { existsSync } from "node:fs";
 import { glob, readFile } from "node:fs/promises";
 import { basename, isAbsolute, join } from "node:path";
@@ -31,7 +32,7 @@ async function findIcon(name: string, dataFolders: string[], homeFolder: string)
   if (!name || isAbsolute(name)) return name;
   const folders: string[] = [];
   for (const cwd of [join(homeFolder, ".icons"), ...dataFolders.map((folder) => join(folder, "icons"))]) {
-    // Themes differ in whether the size or the kind of icon comes first.
+    // In some themes the folder of the size comes first, in others that of the kind.
     const found: string[] = [];
     for await (const folder of glob(["*/*/{apps,legacy}", "*/apps/*"], { cwd })) found.push(folder);
     folders.push(...found.sort((a, b) => rank(a) - rank(b)).map((folder) => join(cwd, folder)));
@@ -42,7 +43,9 @@ async function findIcon(name: string, dataFolders: string[], homeFolder: string)
     .find(existsSync);
 }
 
-/** Applications put their own icons into "hicolor". Within a theme, the nearest size is the best. */
+/**
+ * Applications put their icons in "hicolor", so that comes first. Within a theme, the size that is closest comes first.
+ */
 function rank(folder: string): number {
   const size = Number(/[/\\](\d+)/.exec(folder)?.[1] ?? ICON_SIZE);
   return (folder.startsWith("hicolor") ? 0 : 10_000) + (size < ICON_SIZE ? 2000 - size : size);

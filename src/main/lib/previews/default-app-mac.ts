@@ -1,4 +1,4 @@
-// The default application on macOS, which only its own libraries know.
+// Finds the default application on macOS, through the system's own libraries.
 import { existsSync } from "node:fs";
 import { mkdir, mkdtemp, readFile, rm } from "node:fs/promises";
 import { basename, join } from "node:path";

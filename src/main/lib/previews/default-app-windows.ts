@@ -1,12 +1,12 @@
-// The default application on Windows, from the many places of the registry that may name it. What is read there goes into further
-// commands only when it is made of harmless letters.
+// Finds the default application on Windows, from the various places in the registry. Values from there are only used in
+// further commands if they contain nothing but safe characters.
 import { win32 } from "node:path";
 import { type AskedSystem, ask, type FoundApp } from "./ask-system.ts";
 
 const CURRENT_VERSION = "Software\\Microsoft\\Windows\\CurrentVersion";
 const SAFE_PROG_ID = /^[\w.+-]+$/;
 
-/** The path comes in a variable: in the script, it could be a command. */
+/** The path is passed in a variable. As a part of the script, it could be executed. */
 const READ_ICON = [
   "Add-Type -AssemblyName System.Drawing",
   "$png = New-Object IO.MemoryStream",
@@ -19,7 +19,7 @@ type App = Pick<FoundApp, "name" | "appPath">;
 export async function findWindowsApp(system: AskedSystem, file: string): Promise<FoundApp | null> {
   const app = await findApp(system, win32.extname(file).toLowerCase());
   if (!app) return null;
-  // An application of the store has no path. Its files wear its icon.
+  // An application from the store has no path. Its icon is read from the file instead.
   const appPath = app.appPath || file;
   const readIcon = async () => {
     const args = ["-NoProfile", "-NonInteractive", "-Command", READ_ICON];
@@ -66,7 +66,7 @@ async function findRecentApp(system: AskedSystem, key: string): Promise<App | nu
 async function findStoreApp(system: AskedSystem, progId: string): Promise<App> {
   const key = `HKCR\\${progId}\\Application`;
   let name = await readValue(system, key, "ApplicationName");
-  // Only a reference into the application's resources.
+  // The name is only a reference to the application's resources.
   if (name.startsWith("@{")) {
     const modelId = await readValue(system, key, "AppUserModelId");
     name = modelId.slice(modelId.indexOf("!") + 1).replace(/^(?:Microsoft\.)?(?:Windows\.)?/, "") || "UWP App";
@@ -101,7 +101,7 @@ async function findAppPath(system: AskedSystem, program: string): Promise<string
   return expandVariables(system, path.replaceAll('"', ""));
 }
 
-/** Without a name, the key's own value. */
+/** Without `name`, returns the default value of the key. */
 async function readValue(system: AskedSystem, key: string, name?: string): Promise<string> {
   return [...(await listValues(system, key, ...(name ? ["/v", name] : ["/ve"]))).values()].find(Boolean) ?? "";
 }
@@ -111,7 +111,7 @@ async function listValues(system: AskedSystem, key: string, ...switches: string[
   return new Map([...lines].map(([, name, value]) => [name!, value!.trim()]));
 }
 
-/** Both "assoc" and "ftype" answer with the question, "=" and what was asked. */
+/** "assoc" and "ftype" both print the name, "=" and the value. */
 async function askInterpreter(system: AskedSystem, command: string): Promise<string> {
   return /=(.*)/.exec(await ask(system, "cmd", ["/c", command]))?.[1]?.trim() ?? "";
 }

@@ -1,4 +1,5 @@
-// Which application the system opens a file with. Asking takes several commands, so answers are kept for each kind of file.
+// Finds the application with which the system opens a file. This takes several commands, so the result is stored for
+// each type of file.
 import { posix, win32 } from "node:path";
 import type { DefaultAppInfo } from "@velmora/shared/types/files.ts";
 import { getFileExtension } from "@velmora/shared/utils/file-extension.ts";
@@ -33,7 +34,7 @@ export function createDefaultAppLookup(system: AskedSystem = { ...thisMachine(),
   };
 }
 
-/** Only an application with a name and an icon counts. */
+/** Null if the name or the icon is missing. */
 async function lookUp(system: AskedSystem, file: string): Promise<DefaultAppInfo | null> {
   const found = await (FINDERS[system.platform] ?? findLinuxApp)(system, file);
   if (!found) return null;

@@ -1,6 +1,6 @@
-// Writes a number as a workbook's format code says: its decimals, thousands, percent, currency and the words around it.
+// Writes a number in the format of a workbook: decimals, thousands, percent, currency and additional text.
 
-/** The codes that workbooks name by their number only. */
+/** The formats that workbooks only name by number. */
 const BUILT_IN_FORMATS: Partial<Record<number, string>> = {
   1: "0",
   2: "0.00",
@@ -18,18 +18,18 @@ const BUILT_IN_FORMATS: Partial<Record<number, string>> = {
 
 export const formatCodeOf = (id: number, own: ReadonlyMap<number, string>) => own.get(id) ?? BUILT_IN_FORMATS[id] ?? "";
 
-/** Quoted texts, escaped letters, and what stands in brackets: colours, conditions, currencies. */
+/** Quoted texts, escaped letters, and colours, conditions and currencies in brackets. */
 const LITERAL = String.raw`"[^"]*"|\\.|_.|\*.|\[[^\]]*\]`;
 const SECTIONS = new RegExp(`(?:${LITERAL}|[^;])+`, "g");
 const DIGITS = new RegExp(String.raw`^((?:${LITERAL}|[^#0?.])*)([#0?,]*(?:\.[#0?]*)?,*)(E[+-]0+)?(.*)$`, "is");
 
-/** Undefined where the format shows the number as it is, or in a way that is not known here. */
+/** Undefined if the format doesn't change the number, or isn't supported. */
 export function formatNumber(value: number, code: string): string | undefined {
   const sections = code.match(SECTIONS) ?? [];
   const hasOwnSection = value < 0 && sections.length > 1;
   const section = (value === 0 ? sections[2] : undefined) ?? (hasOwnSection ? sections[1] : sections[0]) ?? "";
   const [, before = "", digits = "", exponent, after = ""] = DIGITS.exec(section) ?? [];
-  // Such as a dash in place of a zero.
+  // The format contains only text, such as a dash for zero.
   if (section && !withoutLiterals(section).trim()) return wordsOf(section);
   if (!digits || /General|[?#0]\s*\/|@/i.test(section)) return undefined;
   const [whole = "", decimals = ""] = digits.replace(/,+$/, "").split(".");
@@ -56,7 +56,7 @@ function writeDigits(value: number, whole: string, decimals: string): string {
   return grouped + (kept && `.${kept}`);
 }
 
-/** Half a cent goes up, although a computer's 1.005 is a little less. */
+/** Rounds half up. Floating-point numbers such as 1.005 are a little less than they seem to be. */
 function round(value: number, places: number): number {
   return Number(`${Math.round(Number(`${value}e${places}`))}e-${places}`) || value;
 }

@@ -1,4 +1,4 @@
-// What the previews of workbooks and presentations have in common. The page styles the classes.
+// What the previews of workbooks and presentations have in common. The classes have their styles on the page.
 import type { OfficePreview } from "@velmora/shared/types/files.ts";
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 
@@ -22,7 +22,7 @@ export function officeFrame(kind: OfficePreview["kind"], title: string, notices:
   return element("div", html, `office-preview office-preview-${kind}`);
 }
 
-/** For a document of which only the text could be had. */
+/** For documents of which only the text could be read. */
 export function textContent(kind: OfficePreview["kind"], title: string, text: string): OfficeContent {
   const paragraphs = text
     .split(/\n{2,}/)

@@ -1,5 +1,5 @@
-// Reads the parts of an Office file, which is a ZIP of XML texts. They are taken as they unpack, so that a reader can stop early,
-// and every unpacked byte is counted: what a package says about its sizes may be a lie.
+// Reads the parts of an Office file, which is a ZIP archive with XML files. They are read while they are unpacked, so
+// that a reader can stop early. All unpacked bytes are counted, since the sizes in the archive may be wrong.
 import { posix } from "node:path";
 import type { Readable } from "node:stream";
 import { promisify } from "node:util";
@@ -8,11 +8,11 @@ import yauzl, { type Entry, type Options, type ZipFile } from "yauzl";
 
 const MAX_UNPACKED_BYTES = 200 * 1024 * 1024;
 
-/** The document would take too much. No other reader is tried on it. */
+/** The document is too large. No other reader is tried then. */
 export class LimitError extends Error {}
 
 export interface XmlElement {
-  /** Without its prefix. */
+  /** Without the prefix. */
   name: string;
   /** By their full names. */
   attributes: Record<string, string>;
@@ -55,12 +55,12 @@ export class OfficePackage implements Disposable {
     return this.#entries.has(part);
   }
 
-  /** For readers that unpack by themselves, and all at once. */
+  /** For readers that unpack the whole file themselves. */
   async checkUnpackedSize(): Promise<void> {
     for (const entry of this.#entries.values()) for await (const _bytes of this.#unpack(entry));
   }
 
-  /** Each element of these names as soon as it is whole. A missing part has none. */
+  /** Returns each element with one of these names as soon as it is complete. None if the part is missing. */
   async *elements(part: string, ...names: string[]): AsyncGenerator<XmlElement> {
     const entry = this.#entries.get(part);
     if (!entry) return;
@@ -97,7 +97,7 @@ export class OfficePackage implements Disposable {
     return found;
   }
 
-  /** The parts that a part refers to, by their ids. */
+  /** The parts that this part refers to, by their ids. */
   async relationships(part: string): Promise<Map<string, string>> {
     const { dir, base } = posix.parse(part);
     const targets = new Map<string, string>();
@@ -124,14 +124,14 @@ export function descendants(element: XmlElement, name: string): XmlElement[] {
   return element.children.flatMap((child) => [...(child.name === name ? [child] : []), ...descendants(child, name)]);
 }
 
-/** All runs of text in a string, a cell or a paragraph. */
+/** The whole text of a string, a cell or a paragraph. */
 export function joinedText(element: XmlElement): string {
   return descendants(element, "t")
     .map(({ text }) => text)
     .join("");
 }
 
-/** The part that a sheet or a slide stands for. */
+/** The part that contains the sheet or slide. */
 export function targetOf({ attributes }: XmlElement, relationships: Map<string, string>): string | undefined {
   return relationships.get(attributes["r:id"] ?? attributes.id ?? "");
 }

@@ -1,4 +1,5 @@
-// The page that shows a PDF. The core never takes the document apart: the page fetches it, and a reader, as local files.
+// Creates the page that shows a PDF. The core doesn't read the document: the page loads it, and the reader, as local
+// files.
 import { createHash } from "node:crypto";
 import { mkdir, writeFile } from "node:fs/promises";
 import { createRequire } from "node:module";
@@ -9,7 +10,7 @@ import { previewsFolder } from "../access/path-guard.ts";
 import { isSmallEnoughToShow } from "../files/find-file.ts";
 import { registerVelmoraDirectoryPath, registerVelmoraFilePath } from "../files/local-file-scheme.ts";
 
-/** Without a background: that of the window shows through, in whichever look. */
+/** No background, so that the window's own is visible, whether light or dark. */
 const STYLES = `
   html { scrollbar-width: thin; scrollbar-color: #8888 transparent; }
   body { margin: 0; font: 13px sans-serif; color: #85817a; }
@@ -39,9 +40,9 @@ export async function preparePdfPreview(path: string, files: Pick<LocalFiles, "t
   return { tmpHtmlUrl: files.toPage(registerVelmoraFilePath(file)) };
 }
 
-/** The legacy build, since the installed browser may be older than the reader. */
+/** The legacy build, since the installed browser may be older than the reader requires. */
 async function pageOf(addresses: { reader: string }): Promise<string> {
-  // Loaded at run time only, since the core's types know no pages.
+  // Imported at run time only, because the core's types don't include those of pages.
   const { showPdf } = await import(new URL("./pdf-viewer.page.ts", import.meta.url).href);
   const reader = JSON.stringify(`${addresses.reader}legacy/build/pdf.min.mjs`);
   return `<!doctype html>

@@ -1,10 +1,10 @@
-// Draws a PDF in a frame of its own. Every page has its place at once, and pixels only while it is near the view. The frame runs
-// the text of this very function.
+// Shows a PDF in a frame. Every page gets its space at once, but is drawn only when it is near the visible part. The
+// text of this function is sent to the frame.
 import type { PDFDocumentProxy, RenderTask } from "pdfjs-dist";
 
 interface PdfAddresses {
   document: string;
-  /** The reader's own folder, with a slash at its end. */
+  /** The reader's folder, with a slash at the end. */
   reader: string;
 }
 
@@ -13,10 +13,10 @@ export async function showPdf(
   addresses: PdfAddresses,
 ): Promise<void> {
   const ZOOMS = [0.5, 0.75, 1, 1.25, 1.5, 2, 3];
-  /** A plan of a building at 300 % is more than a canvas holds. */
+  /** A large plan at 300 % would otherwise be larger than a canvas can be. */
   const MAX_PIXELS = 32_000_000;
   const main = document.querySelector("main")!;
-  /** The places near the view, each with the drawing that is meant for it. */
+  /** The pages near the visible part, with their drawing tasks. */
   const near = new Map<HTMLElement, { task?: RenderTask }>();
   let step = ZOOMS.indexOf(1);
   let pdf: PDFDocumentProxy;
@@ -61,7 +61,7 @@ export async function showPdf(
   function forget(place: HTMLElement): void {
     near.get(place)?.task?.cancel();
     near.delete(place);
-    // The pixels go at once, and not with the next collection.
+    // Releases the memory at once, and not only at the next garbage collection.
     for (const canvas of place.querySelectorAll("canvas")) canvas.width = 0;
     place.replaceChildren();
   }
@@ -78,12 +78,12 @@ export async function showPdf(
     tellPlace();
   }
 
-  /** The page hands it to the next frame when the file has been written anew. */
+  /** Tells the page the position, which it passes to the next frame if the file was changed. */
   function tellPlace(): void {
     tell({ type: "pdf-place", step, top: document.documentElement.scrollTop });
   }
 
-  // The keys that close a tab or a window are the program's, also while this frame has the focus.
+  // The shortcuts that close a tab or a window must also work if this frame has the focus.
   addEventListener("keydown", (event) => {
     const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
     if (key !== "Escape" && !((ctrlKey || metaKey) && key.toLowerCase() === "w")) return;
@@ -102,7 +102,7 @@ export async function showPdf(
       wasmUrl: `${addresses.reader}wasm/`,
       iccUrl: `${addresses.reader}iccs/`,
     }).promise;
-    // Until a page is drawn, it is taken to be as large as the first.
+    // Until a page is drawn, it has the size of the first one.
     setSize(main, (await pdf.getPage(1)).getViewport({ scale: 1 }));
     const watcher = new IntersectionObserver(
       (changes) => {

@@ -1,4 +1,4 @@
-// The texts of a presentation, slide by slide.
+// Reads the texts of a presentation, slide by slide.
 import { element, emptyNote, type OfficeContent, officeFrame, textElement } from "./office-html.ts";
 import { descendants, joinedText, type OfficePackage, targetOf } from "./office-package.ts";
 
@@ -22,7 +22,7 @@ export async function convertPresentation(deck: OfficePackage, title: string): P
   };
 }
 
-/** In the presentation's own order; without one, by the numbers in their names. */
+/** In the presentation's order. If that is missing, sorted by the numbers in their names. */
 async function findSlides(deck: OfficePackage): Promise<string[]> {
   const relationships = await deck.relationships(PRESENTATION);
   const ids = await deck.allElements(PRESENTATION, "sldId");

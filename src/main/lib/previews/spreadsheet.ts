@@ -1,4 +1,4 @@
-// The beginning of a workbook, as tables.
+// Shows the first rows of a workbook as tables.
 import { createCellReader } from "./cell-text.ts";
 import { element, emptyNote, type OfficeContent, officeFrame, textElement } from "./office-html.ts";
 import { type OfficePackage, targetOf, type XmlElement } from "./office-package.ts";
@@ -48,7 +48,7 @@ export async function convertSpreadsheet(book: OfficePackage, title: string): Pr
   };
 }
 
-/** Blank rows are left out and do not count. */
+/** Empty rows are left out and don't count for the limit. */
 async function readSheet(
   name: string,
   rows: AsyncIterable<XmlElement>,
@@ -60,7 +60,7 @@ async function readSheet(
     const values: string[] = [];
     let column = -1;
     for (const cell of row.children.filter((child) => child.name === "c")) {
-      // Some programs name a cell's place only when it does not follow the one before.
+      // Some programs only write a cell's position if it doesn't follow the previous cell.
       column = columnOf(cell.attributes.r) ?? column + 1;
       if (column < MAX_COLUMNS) values[column] = readCell(cell);
       else sheet.hasMoreColumns = true;
@@ -83,7 +83,7 @@ function table(rows: string[][]): string {
   return element("div", element("table", content), "office-table-wrap");
 }
 
-/** "A1" is in column 0, "AA1" in column 26. */
+/** "A1" is in column 0, and "AA1" in column 26. */
 function columnOf(reference = ""): number | undefined {
   const letters = /[A-Z]+/.exec(reference.toUpperCase())?.[0];
   return letters ? [...letters].reduce((number, letter) => number * 26 + letter.charCodeAt(0) - 64, 0) - 1 : undefined;

@@ -1,4 +1,4 @@
-// How the builders of prompts read the person's data.
+// The functions with which prompts read the person's data.
 import { getUserProfile } from "../settings/user-profile.ts";
 import { isSkillLibraryMigrated } from "../skills/library-state.ts";
 import { getSdkConfigDir, getSkillLibrarySkillsDir } from "../storage/config-paths.ts";

@@ -1,5 +1,5 @@
-// What may change from one message to the next: the time, the project with its MCP servers and its memory, and the working
-// folder. It stands in front of the message, and is not kept in the transcript.
+// The facts that may change between messages: the time, the project with its MCP servers and its memory, and the
+// working folder. They are put before the message, and aren't stored in the transcript.
 import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
 import { buildProjectMemoryBlock } from "../workspaces/project-file.ts";
 import { commandWithoutArguments, originOf } from "../workspaces/server-names.ts";
@@ -26,7 +26,7 @@ export function buildDynamicContext(
   if (workspaceSlug) {
     const state = workspaceState(input, workspaceSlug, dependencies);
     if (state.length > 0) parts.push(["<workspace_state>", ...state, "</workspace_state>"].join("\n"));
-    // A project in the user's own folder has its "AGENTS.md" instead.
+    // A project in the person's own folder has an "AGENTS.md" instead.
     if (!dependencies.getAgentWorkspaceBySlug(workspaceSlug)?.projectRootPath) {
       parts.push(buildProjectMemoryBlock(dependencies.readWorkspaceProjectFile(workspaceSlug)));
     }
@@ -55,7 +55,7 @@ function workspaceState(
   ];
 }
 
-/** These lines go out with every message, and keys stand in arguments and paths as often as anywhere. */
+/** Without arguments and paths, which often contain keys. */
 function describeServer({ type, command = "", url }: McpServerEntry): string {
   if (type === "stdio") return commandWithoutArguments(command);
   return url ? originOf(url) : "";

@@ -1,4 +1,4 @@
-// What the builders of prompts are given: the facts of a run, and the functions with which they read the rest.
+// What the prompts are made from: the facts of a run, and functions to read the rest.
 import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import type { ProjectInstructionSource } from "@velmora/shared/types/agent-runtime.ts";
 import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
@@ -8,32 +8,32 @@ import type { AgentWorkspace, WorkspaceMcpConfig } from "@velmora/shared/types/w
 
 export interface SystemPromptContext {
   sessionId: string;
-  /** The office runtime's Python, when the program carries one. */
+  /** The Python program for office files, if it comes with the program. */
   bundledOfficePythonPath?: string;
-  /** Name and slug of the session's workspace. The slug alone gives the paths of the session. */
+  /** The name and the slug of the session's workspace. The slug is enough to find the session's folders. */
   workspaceName?: string;
   workspaceSlug?: string;
-  /** The folder of a workspace that lives outside the data folder (team edition). */
+  /** The folder of a workspace outside the data folder (team edition). */
   externalWorkspacePath?: string;
-  /** The cloud project behind that workspace (team edition). */
+  /** The cloud project of that workspace (team edition). */
   projectContext?: { id: string; name: string; status?: string; target?: unknown };
   agentCwd?: string;
   permissionMode?: VelmoraPermissionMode;
   collaborationAvailable?: boolean;
   workflowAvailable?: boolean;
-  /** The run has the tools for scheduled tasks. */
+  /** True if the run has the tools for scheduled tasks. */
   automationAvailable?: boolean;
-  /** Nobody sits in front of it. */
+  /** True if nobody is there to answer. */
   isUnattended?: boolean;
   computerUseEnabled?: boolean;
   currentModelId?: string;
   specialist?: SpecialistSnapshot;
   teamAgent?: TeamAgentPrompt;
-  /** The instruction files found from the project's root down. */
+  /** The instruction files, from the project's root down. */
   legacyProjectInstructions?: readonly ProjectInstructionSource[];
 }
 
-/** A cloud agent's role, and what stands for its skills and MCP servers on this machine (team edition). */
+/** The role of a team's agent, and which local skills and MCP servers belong to it (team edition). */
 export interface TeamAgentPrompt {
   systemPrompt: string;
   skillMappings: Readonly<Record<string, string>>;
@@ -44,13 +44,15 @@ export interface DynamicContextInput {
   workspaceName?: string;
   workspaceSlug?: string;
   agentCwd?: string;
-  /** Given whenever the session has a specialist, also when it has no servers: the workspace's are then left out. */
+  /**
+   * Present if the session has a specialist, even if that has no servers. The workspace's servers are left out then.
+   */
   specialistMcpServers?: Readonly<Record<string, McpServerEntry>>;
-  /** The servers that a team agent may use. */
+  /** The servers that a team's agent may use. */
   allowedMcpServerNames?: readonly string[];
 }
 
-/** None of these may create a folder. */
+/** None of these functions may create a folder. */
 export interface PromptBuilderDependencies {
   getUserProfile(): UserProfile;
   getAgentWorkspaceBySlug(slug: string): AgentWorkspace | undefined;
@@ -59,6 +61,6 @@ export interface PromptBuilderDependencies {
   readWorkspaceProjectFile(slug: string): string | undefined;
   getAgentWorkspacesRoot(): string;
   getSdkConfigDir(): string;
-  /** Absent until the skill library has been set up. */
+  /** Undefined until the skill library is ready. */
   getSkillLibrarySkillsDir(): string | undefined;
 }

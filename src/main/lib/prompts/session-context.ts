@@ -1,5 +1,5 @@
-// Brings a conversation into a run that can't continue the agent loop's own memory of it, and points the agent to other
-// sessions that the user mentioned. Each block stands in front of the message.
+// Adds earlier messages to a prompt if the agent loop's memory of the conversation can't be continued, and tells the
+// agent where to find other sessions that the person has mentioned. All this is put before the message.
 import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
@@ -12,13 +12,13 @@ import {
 } from "./session-history.ts";
 
 const MAX_CONTEXT_MESSAGES = 20;
-/** How many characters of history a prompt may bring for each token that the model can read. The rest is for the work. */
+/** How many characters of history the prompt may have for each token of the model's window. */
 const HISTORY_SHARE = 0.25;
 const MAX_SHARE_OF_ONE_MESSAGE = 0.25;
 const MAX_TOOL_SUMMARY_LENGTH = 200;
 const MAX_PARAMETER_LENGTH = 100;
 
-/** Where the run works. */
+/** The folders in which the run works. */
 export interface SessionHint {
   agentCwd: string;
 }
@@ -28,7 +28,7 @@ export interface SessionReader {
   latestMessages(id: string): Iterable<SDKMessage>;
 }
 
-/** The message behind the session's latest texts, as far as a model with this context window has room for them. */
+/** The message, after as many of the session's latest texts as the model has room for. */
 export function buildContextPrompt(
   sessions: Pick<SessionReader, "latestMessages">,
   sessionId: string,
@@ -50,8 +50,8 @@ export function buildContextPrompt(
 }
 
 /**
- * The transcript holds the message that is being sent as its newest one of the person's: in most cases at the end, but what a
- * failed answer has left stands behind a repeated one.
+ * The transcript already contains the message that is being sent, as the person's latest one. It is usually at the end,
+ * but if it is sent again, the failed answer may come after it.
  */
 function readHistory(newestFirst: Iterable<SDKMessage>, room: number): { history: string[]; isWhole: boolean } {
   const history: string[] = [];
@@ -74,7 +74,7 @@ function readHistory(newestFirst: Iterable<SDKMessage>, room: number): { history
   return { history, isWhole };
 }
 
-/** Keeps the beginning and the end. */
+/** Leaves out the middle of a text that is too long. */
 function shorten(text: string, limit: number): string {
   if (text.length <= limit) return text;
   const half = Math.floor(limit / 2);
@@ -97,7 +97,7 @@ function sessionInfo(sessionId: string, { agentCwd }: SessionHint, isWhole: bool
   ].join("\n");
 }
 
-/** The message behind a pointer to the session's own transcript, for a session that had to be set up again. */
+/** The message, after a note on where to find the session's transcript. For sessions that had to be set up again. */
 export function buildRecoveryPrompt(
   sessions: Pick<SessionReader, "getAgentSessionMeta">,
   sessionId: string,
@@ -121,7 +121,7 @@ export function buildRecoveryPrompt(
   ].join("\n");
 }
 
-/** Empty when none of the sessions can be referred to. */
+/** Empty if none of the sessions can be used. */
 export function buildReferencedSessionsPrompt(
   sessions: Pick<SessionReader, "getAgentSessionMeta">,
   currentSessionId: string,
@@ -150,7 +150,7 @@ function describeSession({ id, title, updatedAt }: AgentSessionMeta): string {
   ].join("\n");
 }
 
-/** Messages without a text say nothing here, even when they called tools. */
+/** Leaves out messages without text, even if they have called tools. */
 function describeMessage(message: SDKMessage): string[] {
   if (message.type !== "user" && message.type !== "assistant") return [];
   const { content } = message.message;

@@ -1,20 +1,20 @@
-// Tells the agent where the whole conversation of a session lies, and how to read it without drowning in it.
+// Tells the agent how to read a session's whole conversation without filling its context.
 import { getAgentSessionMessagesPath } from "../storage/config-paths.ts";
 import { getBundledCliPath } from "../storage/installation-paths.ts";
 
-/** The program's own command-line tool, as it is called in a run's shell. */
+/** The program's command-line tool, as it is called in the agent's shell. */
 const CLI = '"$VELMORA_CLI"';
 
 export const getSessionHistoryPath = getAgentSessionMessagesPath;
 
-/** How to read the session that the agent is in. */
+/** How to read the agent's own session. */
 export function buildCurrentSessionHistoryInstruction(sessionId: string): string {
   const historyPath = getSessionHistoryPath(sessionId);
   if (canUseSessionCleaner()) return buildSessionCliAccessGuide(sessionId, historyPath);
   return `请先读取上面的完整历史文件来恢复上下文。JSONL 历史可能包含大量消息和工具结果，文件会很大；整份读取有风险时，先用 grep 按关键词搜索，找到相关消息后再读取对应片段。History path: ${historyPath}`;
 }
 
-/** How to read sessions that the user mentioned. */
+/** How to read sessions that the person has mentioned. */
 export function buildReferencedSessionsHistoryInstruction(): string {
   if (canUseSessionCleaner()) {
     return `需要这些会话的上下文时，优先使用 session-cleaner 技能或 Velmora 命令行工具读取清理后的历史，按 info、outline 或搜索、export 的顺序逐步深入；不要假设会话内容，也不要直接读取原始 JSONL 文件。`;

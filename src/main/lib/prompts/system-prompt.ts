@@ -1,6 +1,6 @@
-// The system prompt of a run: sections in a fixed order, each with the condition under which it is there. It is built anew
-// for every run. Without a change in what it speaks of it must come out the same, byte for byte: otherwise the provider
-// can't use its cache, and the person pays for the whole prompt again. So nothing in here may depend on the time.
+// Builds the system prompt of a run from sections in a fixed order, each with its condition. It is built for every run.
+// If nothing has changed, it must be the same byte for byte, since otherwise the provider can't use its cache and the
+// person pays for the whole prompt again. So nothing in it may depend on the time.
 import { AGENT_RUNTIME_LABEL } from "@velmora/shared/config/agent-runtime.ts";
 import { DEFAULT_USER_NAME } from "@velmora/shared/types/user-profile.ts";
 import { defaultDependencies } from "./default-dependencies.ts";
@@ -27,20 +27,20 @@ import { buildWorkspacePromptPaths, type WorkspacePromptPaths } from "./workspac
 
 interface Facts extends SystemPromptContext {
   userName: string;
-  /** The session's workspace, when it has one. */
+  /** The session's workspace, if it has one. */
   project?: { name: string; paths: WorkspacePromptPaths };
   isLocalProject: boolean;
   workPlace: WorkPlace;
   isPlanning: boolean;
   planDir: string;
   library: SkillLibrary;
-  /** It can hand work to children. */
+  /** True if the run can delegate work to child sessions. */
   delegates: boolean;
-  /** The main agent at work for somebody who is there. Only this one looks after specialists, skills and scheduled tasks. */
+  /** True for the main agent if a person is there. Only then can it manage specialists, skills and scheduled tasks. */
   isChief: boolean;
 }
 
-/** A section without a text is left out. */
+/** A section without text is left out. */
 type Section = readonly [
   heading: string | ((facts: Facts) => string),
   text: (facts: Facts) => string | false | undefined,
@@ -105,8 +105,8 @@ const SECTIONS: readonly Section[] = [
 ];
 
 /**
- * What a person often changes while a work goes on. The agent loop tells the model again only of the part that has changed,
- * and each of these is one, while the sections above are one all together.
+ * Sections that people often change during a work. Each is a part of its own, because the agent loop tells the model
+ * only the parts that have changed. The sections above are one part together.
  */
 const CHANGING = {
   child_model: [["## 派生子会话的模型", (facts) => facts.delegates && childModel(facts.currentModelId?.trim())]],

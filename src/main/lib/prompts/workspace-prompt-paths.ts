@@ -1,17 +1,17 @@
-// The folders of a workspace and its session as the agent is told them. Nothing is created.
+// The folders of a workspace and its session, for the prompt. None is created.
 import { join, resolve } from "node:path";
 import type { PromptBuilderDependencies } from "./prompt-contracts.ts";
 
 export interface WorkspacePromptPaths {
   workspaceRoot: string;
   sessionDir: string;
-  /** Where the session keeps plans and other notes about its work. */
+  /** For the session's plans and other notes. */
   sessionContextDir: string;
   projectRoot: string;
   agentCwd: string;
-  /** The agent works in the project's files, not in the session's own folder. */
+  /** True if the agent works in the project's files, and not in the session's own folder. */
   isProjectCwd: boolean;
-  /** The project lies in a folder of the user's. */
+  /** True if the project is in a folder of the person's own. */
   isLocalProject: boolean;
   mcpConfig: string;
   skillsDir: string;

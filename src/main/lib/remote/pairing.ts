@@ -1,4 +1,5 @@
-// The pairing of this computer with a phone: its secret, the sealed file that keeps it, and the addresses of the relay.
+// The connection between this computer and a phone: its secret, the encrypted file with it, and the addresses of the
+// relay.
 
 import { randomBytes } from "node:crypto";
 import { existsSync, readFileSync, rmSync } from "node:fs";
@@ -11,7 +12,7 @@ import { writePrivateAtomic } from "../storage/private-file.ts";
 export interface RemoteControlPairing {
   sid: string;
   secret: string;
-  /** It is connected again at each start. */
+  /** True if it is connected at each start. */
   enabled: boolean;
 }
 
@@ -23,7 +24,7 @@ export function hasStoredPairing(): boolean {
   return existsSync(pairingPath());
 }
 
-/** A file that can't be unsealed counts as none. */
+/** Undefined if the file can't be decrypted. */
 export function loadPairing(): RemoteControlPairing | undefined {
   if (!hasStoredPairing() || !lazySafeStorage.isEncryptionAvailable()) return undefined;
   try {
@@ -32,13 +33,13 @@ export function loadPairing(): RemoteControlPairing | undefined {
       ? { sid, secret, enabled: enabled === true }
       : undefined;
   } catch {
-    // The error is left out: it may quote the secret.
+    // The error isn't logged, since it may contain the secret.
     console.warn("[手机直连] 无法读取已保存的配对");
     return undefined;
   }
 }
 
-/** Without a pairing, the stored one is deleted. */
+/** Without `pairing`, the stored one is deleted. */
 export function savePairing(pairing: RemoteControlPairing | undefined): void {
   const path = pairingPath();
   if (!pairing) {

@@ -1,4 +1,4 @@
-// Answers the phone's requests, and picks the events that it is sent. Nothing that a phone sends is trusted.
+// Answers the phone's requests, and chooses the events for it. All data from the phone is checked.
 import type {
   RemoteControlPayload,
   RemoteEvent,
@@ -29,7 +29,7 @@ export interface PhoneRequestNeeds {
 }
 
 export interface PhoneRequests {
-  /** Nothing for a payload that is no request. Never fails. */
+  /** Undefined if `payload` isn't a request. Never fails. */
   answer(payload: unknown): Promise<RemoteResponse | undefined>;
   eventsOf(sessionId: string, payload: RemotePayload): RemoteControlPayload[];
 }
@@ -116,7 +116,7 @@ function requireSessionId({ sessionId }: Record<string, unknown>): string {
   return sessionId;
 }
 
-/** The oldest quarter goes, again and again. */
+/** Removes the oldest quarter until the rest is short enough. */
 function fitItems(all: RemoteTranscriptItem[]): RemoteTranscriptItem[] {
   let items = all;
   while (items.length > 1 && sizeOf(items) > MAX_ITEMS_BYTES) items = items.slice(Math.ceil(items.length / 4));

@@ -1,4 +1,4 @@
-// Turns transcripts and what happens in runs into the small items and events that the phone shows.
+// Converts transcripts and the events of runs to the shorter form that the phone shows.
 import type { AssistantDelta, ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentStreamPayload, VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import type {
@@ -13,14 +13,14 @@ import { describeInOneText } from "@velmora/shared/utils/errors/plain-failure.ts
 import { stripProviderMeta } from "@velmora/shared/utils/errors/provider-errors.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 
-/** The relay ends a connection that sends more than 1 MiB at once. */
+/** The relay closes a connection that sends more than 1 MiB at once. */
 export const MAX_RESPONSE_BYTES = 900 * 1024;
 
 const SUMMARY_LIMIT = 200;
 const DETAIL_LIMIT = 20_000;
 const SUMMARY_KEYS = ["command", "file_path", "path", "pattern", "url", "query", "description", "prompt"];
 
-/** What the event bus carries, and the ends of runs, which it doesn't always tell. */
+/** The events of runs, and their ends, which aren't always among these events. */
 export type RemotePayload = AgentStreamPayload | { kind: "run_error"; message: string } | { kind: "run_ended" };
 
 const NOT_RUNNING: RemoteEvent = { type: "running", running: false };
@@ -37,14 +37,14 @@ export function projectPayload(payload: RemotePayload): RemoteEvent[] {
       return projectEvent(payload.event);
     case "sdk_message": {
       const { message } = payload;
-      // After any other result the end of the run follows, and a failure is told before that.
+      // After all other results, the end of the run is reported separately, and a failure before that.
       if (message.type === "result") return message.subtype === "success" ? [NOT_RUNNING] : [];
       return message.type === "prompt_suggestion" ? [] : projectMessage(message);
     }
   }
 }
 
-/** An item keeps the place of its first appearance. */
+/** If an item is updated, it keeps its position. */
 export function projectTranscript(messages: readonly SDKMessage[]): RemoteTranscriptItem[] {
   const items = new Map<string, RemoteTranscriptItem>();
   for (const event of messages.flatMap(projectMessage)) {
@@ -57,7 +57,7 @@ export function projectTranscript(messages: readonly SDKMessage[]): RemoteTransc
   return [...items.values()];
 }
 
-/** Nothing for an event that asks nothing. */
+/** Undefined if the event doesn't ask anything. */
 export function projectRequest(event: VelmoraEvent): RemotePendingRequest | undefined {
   if (!("request" in event)) return undefined;
   const ids = { requestId: event.request.requestId, sessionId: event.request.sessionId };
@@ -110,7 +110,7 @@ function projectDelta(part: AssistantDelta, uuid: string): RemoteEvent[] {
   return call ? [{ type: "item", item: toolItem(call.id, call.name, call.arguments) }] : [];
 }
 
-/** The message's items, and then the ends of tool calls that it reports. */
+/** First the message's own items, then the ends of tool calls that it contains. */
 function projectMessage(message: SDKMessage): RemoteEvent[] {
   if ((message.type !== "assistant" && message.type !== "user") || message.parent_tool_use_id) return [];
   const blocks = blocksOf(message.message?.content);
@@ -128,7 +128,7 @@ function projectMessage(message: SDKMessage): RemoteEvent[] {
   return [...said("thinking", thinking), ...said("assistant", text), ...calls];
 }
 
-/** What the person has sent, without what the program has put around it for the model. Files are named. */
+/** The person's own text, without what the program has added for the model. Files are shown by name. */
 function personText(message: string): string {
   return unwrapBotMessage(message)
     .replace(/<media_references>[\s\S]*?<\/media_references>\n*/g, "")

@@ -1,4 +1,4 @@
-// What the phone can do with the sessions of this computer, and what it hears of their runs.
+// What the phone can do with the sessions of this computer, and the events that it gets.
 import { randomUUID } from "node:crypto";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type {
@@ -35,7 +35,7 @@ const REMEMBERED_MESSAGES = 100;
 const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 
 export interface RemoteAgentNeeds extends AnswerNeeds {
-  /** Of the main window, while that is open. */
+  /** The page of the main window, if that is open. */
   getMainPage(): Page | undefined;
 }
 
@@ -47,7 +47,7 @@ export class RemoteAgentApi {
   readonly #needs: RemoteAgentNeeds;
   readonly #answers: RequestAnswers;
   readonly #handlers = new Set<PayloadHandler>();
-  /** By the message's id. */
+  /** The results by the message's id. */
   readonly #sent = new Map<string, Promise<Sent>>();
 
   constructor(needs: RemoteAgentNeeds) {
@@ -75,7 +75,10 @@ export class RemoteAgentApi {
     };
   }
 
-  /** Answers as soon as the run has been started or the message waits. What comes again gets its first answer. */
+  /**
+   * Answers as soon as the run was started, or the message was queued. A message that arrives twice gets the first
+   * answer again.
+   */
   sendMessage(sessionId: string, text: string, messageId = ""): Promise<Sent> {
     const uuid = UUID.test(messageId) ? messageId : randomUUID();
     const sent = this.#sent.get(uuid) ?? this.#startOrEnqueue(sessionId, text, uuid);
@@ -110,18 +113,20 @@ export class RemoteAgentApi {
       if (!page) throw new Error("请先在电脑上打开Velmora窗口");
       const waiting = { ...input, queueMessageId: uuid, dispatch: "after_current" } as const;
       const { disposition } = await agent.submitOrEnqueueAgentMessage(waiting, page);
-      // The phone has no other way to go on with an interrupted run, and the message waits for its end.
+      // Resumes the interrupted run first, since the phone has no other way to do so. The message waits until it has
+      // ended.
       if (session.durablePending && !agent.isAgentSessionActive(sessionId))
         agent.resumeAgent(sessionId, page).catch(reportRefusal);
       return { userItemId, disposition: disposition === "queued" ? "queued" : "started" };
     }
-    // The person works in it now: the task's next run gets a session of its own.
+    // Marks the session as taken over by the person, so that the next run of the scheduled task gets another one.
     const graduates = session.sourceAutomationId && !session.automationGraduated;
     if (graduates || session.archived) {
       const changes = { archived: false, ...(graduates && { automationGraduated: true }) };
       this.#needs.agents.sessions.updateAgentSessionMeta(sessionId, changes);
     }
-    // How a run has ended reaches the phone as that of any other does; only a refused start has no end.
+    // No callbacks are needed, since the end of the run is reported like that of any other. Only a refused start has to
+    // be logged.
     agent.runAgentHeadless(input, { source: "bridge", onError() {}, onComplete() {} }).catch((error) => {
       this.#sent.delete(uuid);
       reportRefusal(error);
@@ -153,7 +158,7 @@ export class RemoteAgentApi {
     assertAnswered(await this.#answers.exitPlan(response, this.#needs.getMainPage()));
   }
 
-  /** The function that comes back ends the subscription. */
+  /** The returned function ends the subscription. */
   subscribe(handler: PayloadHandler): () => void {
     const { sessions, events, agent } = this.#needs.agents;
     const isShown = (sessionId: string) => isVisible(sessions.getAgentSessionMeta(sessionId));
@@ -190,7 +195,7 @@ export class RemoteAgentApi {
     return { id, title, workspaceId, updatedAt, running, waiting: running && this.#requestsOf(id).length > 0 };
   }
 
-  /** As the events that have announced them. */
+  /** The open requests, in the form of the events that have announced them. */
   #requestsOf(sessionId: string): RequestEvent[] {
     const { permissions, questions, plans } = this.#needs.agents;
     const all: RequestEvent[] = [
@@ -202,7 +207,10 @@ export class RemoteAgentApi {
   }
 }
 
-/** In their order, as many as the phone can be sent at once. All of a long work would hold up the core for seconds. */
+/**
+ * Returns the latest messages in their order, as many as can be sent at once. Reading all of a long work would block
+ * the core for seconds.
+ */
 function takeLatest(newestFirst: Iterable<SDKMessage>): SDKMessage[] {
   const latest: SDKMessage[] = [];
   let length = 0;
@@ -222,7 +230,7 @@ function assertAnswered(wasWaiting: boolean): void {
   if (!wasWaiting) throw new Error("该请求已处理");
 }
 
-/** The phone can't open the plan's file, so its text travels with the request. */
+/** Adds the plan's text, since the phone can't open the file. */
 function withPlanText(event: VelmoraEvent): VelmoraEvent {
   if (event.type !== "exit_plan_mode_request" || !event.request.planDocument) return event;
   const plan = readSubmittedPlan(event.request.planDocument) ?? "计划文件已变化或无法读取，请在电脑上查看并重新提交。";

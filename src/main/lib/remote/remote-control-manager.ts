@@ -1,4 +1,4 @@
-// Keeps this computer connected to the relay for as long as a pairing is on, and serves the phone that the relay joins to it.
+// Connects this computer to the relay as long as a phone is paired, and answers that phone.
 import type {
   RemoteControlFrame,
   RemoteControlPayload,
@@ -11,7 +11,7 @@ import { createPhoneRequests, type PhoneRequestNeeds, type PhoneRequests } from 
 
 const DEFAULT_TIMING = { heartbeatMs: 10_000, ackTimeoutMs: 30_000, reconnectMinMs: 1000, reconnectMaxMs: 30_000 };
 
-/** After these, trying again is of no use. */
+/** Refusals after which another attempt would be useless. */
 const RELAY_REFUSALS = new Map([
   ["AUTH_FAILED", "登录已失效或账号不匹配，请重新登录后再开启"],
   ["REPLACED", "已在另一个窗口或设备上开启，本连接已断开"],
@@ -21,7 +21,7 @@ const RELAY_REFUSALS = new Map([
 export interface RemoteControlOptions extends PhoneRequestNeeds {
   pageUrl: string;
   relayUrl: string;
-  /** Null when nobody is signed in. */
+  /** Null if nobody is signed in. */
   getToken(): Promise<string | null>;
   load(): RemoteControlPairing | undefined;
   save(pairing: RemoteControlPairing | undefined): void;
@@ -39,7 +39,7 @@ export class RemoteControlManager {
   #pairing: RemoteControlPairing | undefined;
   #status: Omit<RemoteControlStatus, "pairingUrl"> = { state: "off" };
   #socket: WebSocket | undefined;
-  /** Moves on with the end of each connection. What an older one still reports is ignored. */
+  /** Increased when a connection ends, so that late events of an older one can be ignored. */
   #generation = 0;
   #reconnectMs: number;
   #unsubscribe: (() => void) | undefined;
@@ -84,14 +84,14 @@ export class RemoteControlManager {
     try {
       this.#openWith(createPairing());
     } catch (error) {
-      // The old code must not come back at the next start.
+      // Also deletes the stored pairing, so that the old code isn't used again at the next start.
       this.stop();
       throw error;
     }
     return this.getStatus();
   }
 
-  /** At quit. The pairing stays for the next start. */
+  /** Called when the program quits. The pairing stays for the next start. */
   dispose(): void {
     this.#close();
     this.#status = { state: "off" };
@@ -167,7 +167,7 @@ export class RemoteControlManager {
     }
   }
 
-  /** Any status is a sign of life. */
+  /** Every status message shows that the connection is alive. */
   #applyPairStatus(status: unknown): void {
     this.#armWatchdog();
     if (status === "matched") this.#setState("connected");
@@ -231,7 +231,7 @@ export class RemoteControlManager {
   }
 
   #setState(state: RemoteControlStatus["state"], error?: string): void {
-    // The answer to each heartbeat says the same again.
+    // Each answer to a heartbeat repeats the state, so nothing is reported if it hasn't changed.
     if (state === this.#status.state && (state === "connected" || state === "waiting")) return;
     this.#status = { state, ...(error && { error }) };
     this.#options.onStatus?.(this.getStatus());

@@ -1,4 +1,5 @@
-// The phone's remote control as start-up, quit and requests see it. Its connection is loaded only once there is a pairing.
+// The remote control by phone, for the start, the quit and requests. Its connection is only loaded if a phone is
+// paired.
 import { hostname } from "node:os";
 import type { RemoteControlStatus } from "@velmora/shared/types/remote-control.ts";
 import { hasStoredPairing, loadPairing, remoteControlUrls, savePairing } from "./pairing.ts";
@@ -21,7 +22,7 @@ export class RemoteControl {
     this.#setup = setup;
   }
 
-  /** Connects a stored pairing. */
+  /** Connects the phone that was paired before. */
   async restore(): Promise<void> {
     if (!this.#setup.remoteOrigin || !hasStoredPairing()) return;
     (await this.#load(this.#urls())).restore();
@@ -34,7 +35,7 @@ export class RemoteControl {
     return (await this.#load(urls))[operation]();
   }
 
-  /** The pairing ends also when there is no relay to tell just now. */
+  /** The pairing ends even if the relay can't be told now. */
   async revoke(): Promise<void> {
     if (this.#manager) (await this.#manager).stop();
     else savePairing(undefined);

@@ -150,7 +150,9 @@ async function withSkillImportLock<Result>(targetDir: string, operation: () => P
   }
 }
 
-/** Replaces an imported skill by the present version of its source. If the copy was changed, this needs `replacesEdits`. */
+/**
+ * Replaces an imported skill by the present version of its source. If the copy was changed, this needs `replacesEdits`.
+ */
 export function updateSkillFromSource(
   workspaceSlug: string,
   skillSlug: string,

@@ -1,4 +1,5 @@
-// Relays the guide's tutorials and turns from the personal service. A reply is never given to another account than the one that asked.
+// Gets the guide's tutorials and answers from the personal service. An answer is only returned if the same account is
+// still signed in.
 import {
   type CompanionCatalog,
   type CompanionEdition,
@@ -70,7 +71,7 @@ function identityOf(auth: CompanionAuth, edition: CompanionEdition): string | nu
   return status === "authenticated" && user ? `${edition}:${user.tenant_id ?? "local"}:${user.id}` : null;
 }
 
-/** The length of what they typed is the one fault that a person can mend. */
+/** Only the length of the text is checked, since that is all that a person can correct. */
 function checkRequest(input: unknown): CompanionTurnRequest {
   const issues = companionAgentTurnRequestSchema.safeParse(input).error?.issues ?? [];
   if (issues.some(({ code, path }) => code === "too_big" && (path[0] === "goal" || path.at(-1) === "content"))) {

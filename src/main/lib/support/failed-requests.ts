@@ -1,7 +1,7 @@
-// The last calls to the personal service that failed, kept in memory for an issue report.
+// Keeps the last failed requests to the personal service in memory, for issue reports.
 import { redactReportText } from "./report-redaction.ts";
 
-/** It has more members; they pass as they are. */
+/** Has more members, which are kept as they are. */
 interface FailedRequest {
   path: string;
   error: string;
@@ -14,7 +14,7 @@ const IGNORED_PATHS = ["/api/auth/", "/api/issue-reports"];
 
 const failures: { scope: string; request: FailedRequest }[] = [];
 
-/** `scope` is the data folder of the account that asked. */
+/** `scope` is the data folder of the account that has sent the request. */
 export function recordFailedApiRequest(scope: string, request: FailedRequest): void {
   if (IGNORED_PATHS.some((path) => request.path.startsWith(path))) return;
   const error = redactReportText(request.error).slice(0, ERROR_LENGTH);

@@ -1,4 +1,4 @@
-// The bounded parts of a report's diagnostics: a session's last run errors, and the budget that the whole must keep.
+// Collects the last errors of a session's runs for a report, and limits the size of the report's data.
 import { closeSync, fstatSync, openSync, readSync } from "node:fs";
 import { join } from "node:path";
 import { RUN_ERROR_LOG_FILE } from "../run/run-error-log.ts";
@@ -12,7 +12,7 @@ const LOG_LINE_LENGTH = 4096;
 const BUDGET_BYTES = 95_000;
 const ERROR_LENGTH = { untouched: 512, longest: 8000, shortestTried: 256 };
 
-/** Of the error log in `folder` and of the one before it, oldest first. */
+/** Reads the error log in `folder` and the one before it, oldest lines first. */
 export function readRunErrors(folder: string, sessionId: string): string[] {
   const log = join(folder, RUN_ERROR_LOG_FILE);
   return [`${log}.1`, log].flatMap((file) => readReportErrorLog(file, sessionId)).slice(-LOG_LINES);
@@ -34,7 +34,7 @@ function readLastLines(path: string): string[] {
     const lines = tail.toString("utf8", 0, readSync(file, tail, 0, tail.length, start)).split("\n");
     return start > 0 ? lines.slice(1) : lines;
   } catch {
-    // Mostly there is no log. A report without it is still worth sending.
+    // Usually there is no log. The report can be sent without it.
     return [];
   } finally {
     if (file !== undefined) closeSync(file);
@@ -45,12 +45,15 @@ function redactAsJson(line: string): string {
   try {
     return JSON.stringify(redactReportValue(JSON.parse(line)));
   } catch {
-    // Half a line: its escaped line ends must not hide a key either.
+    // The line is incomplete. Its escaped line breaks are replaced, since a key right after one would not be found.
     return line.replace(/\\[nrt]/g, " ");
   }
 }
 
-/** Gives up old run errors first, then old failed requests, then the end of the error's text. It may still be too large. */
+/**
+ * Removes old errors of runs first, then old failed requests, then the end of the error's text. The rest may still be
+ * too large.
+ */
 export function fitDiagnosticsBudget(diagnostics: Diagnostics, maxBytes = BUDGET_BYTES): Diagnostics {
   const fitted = { ...diagnostics };
   const fits = (changes?: Diagnostics) => Buffer.byteLength(JSON.stringify({ ...fitted, ...changes })) <= maxBytes;

@@ -1,5 +1,5 @@
-// Issue reports: a draft with what the program knows of a failure, kept on the machine until the personal service has it.
-// Every text that goes out, to the service or into an exported file, is redacted first.
+// Issue reports. A draft contains what the program knows about a failure, and is stored until the personal service has
+// accepted it. Secrets are removed from all texts that are sent or exported.
 import { randomUUID } from "node:crypto";
 import { existsSync, readFileSync, rmSync } from "node:fs";
 import { arch, platform, release, totalmem } from "node:os";
@@ -40,13 +40,13 @@ export interface ReportEnvironment {
   packaged: boolean;
   /** The file with the id of this installation. */
   installationPath: string;
-  /** Of the browser that shows the windows. */
+  /** The version of the browser that shows the windows. */
   hostVersion(): Promise<string>;
   sessions: {
     getAgentSessionMeta(id: string): AgentSessionMeta | undefined;
     latestMessages(id: string): Iterable<SDKMessage>;
   };
-  /** False when the person cancels. */
+  /** Returns false if the person cancels. */
   saveExport(name: string, text: string): Promise<boolean>;
 }
 
@@ -57,7 +57,7 @@ const LENGTHS = { description: 5000, version: 100, model: 200, request: 60_000 }
 export class IssueReportService {
   readonly #auth: ReportAuth;
   readonly #environment: ReportEnvironment;
-  /** A save that comes late must not bring one of these back. */
+  /** The ids of sent reports, so that a late save doesn't restore their drafts. */
   readonly #submitted = new Set<string>();
 
   constructor(auth: ReportAuth, environment: ReportEnvironment) {
@@ -70,7 +70,7 @@ export class IssueReportService {
     return join(getAgentDataDir(), "issue-report-draft.json");
   }
 
-  /** A new draft, which is not saved yet. */
+  /** Creates a draft without saving it. */
   async prepare({ request_content, ...context }: ReportContext): Promise<ReportDraft> {
     this.draftPath();
     const { version, packaged, hostVersion, sessions } = this.#environment;
@@ -111,7 +111,7 @@ export class IssueReportService {
     };
   }
 
-  /** A file that can't be read stays, until a new draft takes its place. */
+  /** A file that can't be read stays until there is a new draft. */
   draft(): ReportDraft | null {
     const path = this.draftPath();
     if (!existsSync(path)) return null;
@@ -133,7 +133,7 @@ export class IssueReportService {
     else if (!this.#submitted.has(draft.id)) writePrivateAtomic(path, JSON.stringify(draft));
   }
 
-  /** A failure leaves the draft stored. */
+  /** If this fails, the draft stays. */
   async submit(draft: ReportDraft): Promise<IssueReport> {
     const path = this.draftPath();
     if (draft.description.trim() === "") throw new Error("请简单描述一下遇到的问题");
@@ -145,7 +145,7 @@ export class IssueReportService {
       app_version: redactReportText(draft.app_version).slice(0, LENGTHS.version),
       model: redactOptional(draft.model, LENGTHS.model),
     };
-    // Who sends no request content keeps it in the stored draft, for another try.
+    // If the person doesn't send the request's content, it stays in the stored draft for another attempt.
     if (body.request_content !== null || !existsSync(path)) this.saveDraft(body);
     const report = await this.#auth.requestAuthenticated({
       method: "POST",
@@ -183,14 +183,14 @@ export class IssueReportService {
     return readFileSync(path, "utf8").trim();
   }
 
-  /** What the model was asked last before the failure, as JSON text. */
+  /** The last request to the model before the failure, as JSON text. */
   async #failedRequest(session: AgentSessionMeta | undefined, { error_uuid }: ReportContext): Promise<string | null> {
     if (!session || !error_uuid) return null;
     let isPast = false;
     for (const message of this.#environment.sessions.latestMessages(session.id)) {
       if (isPast && message.type === "user") return JSON.stringify(redactReportValue(message.message?.content ?? []));
       isPast ||= message.uuid === error_uuid;
-      // An old failure of a long work lies many megabytes back.
+      // Lets other work run, since an old failure may be many megabytes back in the transcript.
       await setImmediate();
     }
     return null;

@@ -1,4 +1,4 @@
-// Strikes secrets out of everything that an issue report takes off the machine.
+// Removes secrets from everything in an issue report.
 import { redactApiKeys, redactSensitiveLogText } from "@velmora/shared/utils/log-redaction.ts";
 
 const MARKER = "[REDACTED]";
@@ -12,8 +12,8 @@ export function redactReportText(text: string): string {
 }
 
 /**
- * A copy. Use it before a value becomes JSON text: there a key at the start of a line follows the letter of "\n", and
- * is no longer a word of its own.
+ * Returns a copy. Call it before converting the value to JSON: there, a key at the beginning of a line would follow the
+ * "n" of "\n", and not be recognised.
  */
 export function redactReportValue(value: unknown): unknown {
   if (typeof value === "string") return redactReportText(value);

@@ -1,11 +1,11 @@
-// The application menu, as data for desktops that let a program set one, and its one command of our own.
+// The application menu, for systems on which programs have one, with the program's own command.
 import type { Host, Menu, MenuItem } from "../../../host/host.ts";
 
 const SEPARATOR: MenuItem = { role: "separator" };
 
 export function installApplicationMenu({ app, channel, menu }: Pick<Host, "app" | "channel" | "menu">): void {
   if (menu.available()) menu.set(createApplicationMenu(app.platform));
-  // The menu's key is pressed in the page, which gets the command only when it had no use for the key itself.
+  // The page handles the menu's shortcut first. It only gets this command if it hasn't used the keys itself.
   channel.on("menu:key", ({ page }) => page.send("menu:close-tab"));
 }
 

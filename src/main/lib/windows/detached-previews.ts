@@ -1,5 +1,5 @@
-// Windows that show one file of a session each. A page asks for its file by the id in its address; that is kept as long as the
-// window is open.
+// Windows that show a single file of a session. The page's address contains an id, with which it asks for the file as
+// long as the window is open.
 import { basename } from "node:path";
 import type { DetachedPreviewData, DetachedPreviewInput } from "@velmora/shared/types/files.ts";
 import type { Host, HostWindow, Rect } from "../../../host/host.ts";
@@ -15,7 +15,7 @@ interface OpenPreview {
 }
 
 export function createDetachedPreviews(host: Pick<Host, "app" | "tray" | "windows" | "displays" | "shell">) {
-  /** By what they show. An entry is made before its window, so that a second request finds it. */
+  /** By the file that they show. The entry is made before the window, so that a second request finds it. */
   const previews = new Map<string, OpenPreview>();
 
   async function createWindow({ id, title }: DetachedPreviewData, source?: HostWindow): Promise<HostWindow> {
@@ -38,7 +38,7 @@ export function createDetachedPreviews(host: Pick<Host, "app" | "tray" | "window
   }
 
   async function placeNear(source?: HostWindow): Promise<Partial<Rect> & typeof LARGEST> {
-    // Without an answer the system chooses the place.
+    // If the displays aren't known, the system chooses the position.
     const displays = await host.displays.all().catch(() => []);
     const near = source?.alive() ? displays.find(({ bounds }) => holdsMiddleOf(bounds, source.bounds())) : undefined;
     const area = (near ?? displays[0])?.workArea;
@@ -50,7 +50,7 @@ export function createDetachedPreviews(host: Pick<Host, "app" | "tray" | "window
   }
 
   return {
-    /** The preview's id. What is open already comes to the front. */
+    /** Returns the preview's id. If the file is already open, its window is brought to the front. */
     async open(request: DetachedPreviewInput, source?: HostWindow): Promise<string | null> {
       const { sessionId, filePath, dirPath, gitRoot, previewOnly, readOnly, basePaths = [] } = request;
       if (!sessionId || !filePath || !dirPath) return null;

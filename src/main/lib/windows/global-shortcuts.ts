@@ -1,4 +1,4 @@
-// The key combinations that reach the program from any application: the defaults, and what the person has made of them.
+// The shortcuts that work in all applications, with their defaults and the person's changes.
 import type { GlobalShortcutId, GlobalShortcutStatus } from "@velmora/shared/types/quick-task.ts";
 import type { Host, Off } from "../../../host/host.ts";
 import { getSettings } from "../settings/settings-service.ts";
@@ -11,7 +11,7 @@ const GLOBAL_SHORTCUT_DEFAULTS: Record<GlobalShortcutId, string> = {
 
 export interface GlobalShortcuts {
   registerGlobalShortcut(id: GlobalShortcutId, onPress: () => unknown): Promise<boolean>;
-  /** After the person has changed one. */
+  /** Call it after a shortcut was changed. */
   reregisterAllGlobalShortcuts(): Promise<GlobalShortcutStatus>;
   getGlobalShortcutRegistrationStatus(): Promise<GlobalShortcutStatus>;
   unregisterAllGlobalShortcuts(): Promise<void>;
@@ -20,7 +20,10 @@ export interface GlobalShortcuts {
 export function createGlobalShortcuts({ app, shortcuts }: Pick<Host, "app" | "shortcuts">): GlobalShortcuts {
   const callbacks = new Map<GlobalShortcutId, () => unknown>();
   const held = new Map<GlobalShortcutId, Off>();
-  /** The system may answer later, and two changes in a row must not refuse each other's combinations. */
+  /**
+   * One change after another. The system may answer late, and two changes at the same time could refuse each other's
+   * shortcuts.
+   */
   let last: Promise<unknown> = Promise.resolve();
   function inTurn<Result>(step: () => Result | Promise<Result>): Promise<Result> {
     const done = last.then(step);
@@ -80,7 +83,7 @@ export function createGlobalShortcuts({ app, shortcuts }: Pick<Host, "app" | "sh
   };
 }
 
-/** Null when the person has paused it. */
+/** Null if the person has switched it off. */
 function getGlobalAccelerator(id: GlobalShortcutId, platform: NodeJS.Platform): string | null {
   const chosen = getSettings().shortcutOverrides?.[id]?.[platform === "darwin" ? "mac" : "win"];
   if (chosen === null) return null;

@@ -1,4 +1,4 @@
-// A panel that is made at its first use and then kept hidden, and made anew when it has been lost.
+// A panel that is created when it is first needed and then only hidden. If it was lost, it is created again.
 import type { Host, Panel, PanelKind, Rect } from "../../../host/host.ts";
 import { getSettings } from "../settings/settings-service.ts";
 import { BRIDGE_SCRIPT, pageBackground, startsDark } from "./window-rules.ts";
@@ -7,20 +7,20 @@ export type PanelHost = Pick<Host, "panels" | "pointer" | "shell">;
 
 export interface KeptPanelOptions {
   kind: PanelKind;
-  /** The kind of window that its page is. */
+  /** The kind of window, which is part of the page's address. */
   window: string;
   width: number;
   height: number;
-  /** Its upper edge, in the work area of the display under the pointer. */
+  /** The position of its upper edge, on the display with the pointer. */
   top(workArea: Rect): number;
 }
 
 export interface KeptPanel {
   get(): Panel | null;
-  /** Null when it was hidden again before it could be seen. */
+  /** Null if it was hidden again before it was visible. */
   show(): Promise<Panel | null>;
   hide(): void;
-  /** Also while it is on its way to the screen. */
+  /** Also true while it is being created. */
   isShown(): boolean;
   destroy(): void;
 }
@@ -28,7 +28,7 @@ export interface KeptPanel {
 export function keepPanel(host: PanelHost, { kind, window, width, height, top }: KeptPanelOptions): KeptPanel {
   let panel: Panel | null = null;
   let making: Promise<Panel> | null = null;
-  /** The showing that is under way. */
+  /** The present call of `show`. Another object or null means that it was replaced or hidden. */
   let wish: object | null = null;
   const get = () => (panel?.alive() ? panel : null);
 

@@ -1,6 +1,6 @@
-// The one window that shows the workbench. It remembers its place on the screen, comes back by itself when its page's
-// process or the whole browser ends, and says why when it can't. Who sends events to its page asks for the window each
-// time: it may be closed and opened again while the program runs.
+// The main window of the program. It remembers its position. If its page or the whole browser crashes, it is opened
+// again, or shows why that isn't possible. Get the window each time you send an event to its page, since it may have
+// been closed and opened again.
 import { join } from "node:path";
 import type { MainWindowState } from "@velmora/shared/types/settings.ts";
 import type { Host, HostWindow, Off } from "../../../host/host.ts";
@@ -25,7 +25,7 @@ const SAVE_DELAY_MS = 500;
 const RECOVERY_PERIOD_MS = 30_000;
 const MAX_RECOVERIES = 2;
 
-/** How a window begins. */
+/** The size, position and colours with which a window is opened. */
 interface Look {
   place: Partial<MainWindowState>;
   dark: boolean;
@@ -34,22 +34,22 @@ interface Look {
 export interface MainWindow {
   get(): HostWindow | null;
   /**
-   * Opens the window while the services still load, where the last one was. Its page loads meanwhile, and whatever it asks
-   * waits for the first `showAndFocus`.
+   * Opens the window while the services are still loading, in its last position. The page's requests wait for the first
+   * `showAndFocus`.
    */
   openEarly(): Promise<HostWindow>;
-  /** Brings the window to the front; opens one when there is none. Called again meanwhile, it never opens a second one. */
+  /** Brings the window to the front, or opens it. Two calls at the same time never open two windows. */
   showAndFocus(): Promise<HostWindow>;
-  /** The same, and tells its page; the event waits while the page loads. */
+  /** The same, and then sends an event to the page. The event waits until the page has loaded. */
   send(channel: string, ...values: unknown[]): Promise<void>;
 }
 
 export interface MainWindowOptions {
   host: Pick<Host, "app" | "windows" | "channel" | "displays" | "shell" | "tray">;
   isQuitting(): boolean;
-  /** On some systems closing the window leaves the program in the tray. */
+  /** True if the program stays in the tray when the window is closed. */
   hasTray(): boolean;
-  /** Not even the page that tells of a failure can be shown. */
+  /** Called if not even the page with the error can be shown. */
   onNothingShown?(reason: string): void;
 }
 
@@ -99,7 +99,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
     let failureShown = false;
     let recovering = false;
     let recoveries: number[] = [];
-    /** Its page's process or browser has ended a moment ago: whatever was loading fails now, which needs no answer. */
+    /** True shortly after the page or the browser has crashed. Errors of loading are ignored then. */
     let hasEnded = false;
 
     function showFailure(reason: string): void {
@@ -130,7 +130,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
       showFailure(reason);
     });
     page.on("loaded", () => {
-      // The person has followed the failure page's link.
+      // The person has clicked the link on the error page.
       if (!failureShown || !page.url().startsWith(PAGE)) return;
       failureShown = false;
       recoveries = [];
@@ -159,19 +159,19 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
     });
   }
 
-  /** Saves soon after each change, and whenever the window closes or hides. */
+  /** Saves the position soon after each change, and when the window is closed or hidden. */
   function rememberPlace(window: HostWindow): void {
     let timer: NodeJS.Timeout | undefined;
     const save = () => {
       clearTimeout(timer);
-      // Nobody has chosen it yet, and whose settings count is not known.
+      // Not saved during the start: nobody has moved the window yet, and the account isn't known.
       if (endWaiting) return;
       const state: MainWindowState = { ...window.bounds(), isMaximized: window.isMaximized() };
       try {
         updateSettings({ mainWindowState: state });
         writeJsonFileAtomic(lastLookFile(), lookNow(), { skipBackup: true });
       } catch {
-        // Logged by the settings; the window's place is not worth more.
+        // Ignored, since the settings have logged the error.
       }
     };
     const saveSoon = () => {
@@ -202,7 +202,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
       moveTo(window, lookNow().place);
       return window;
     }
-    // Without an answer the window stays where it is.
+    // If the displays aren't known, the window isn't moved.
     const displays = await host.displays.all().catch(() => []);
     const place = placeOnScreen(window.bounds(), displays);
     if (place) {
@@ -229,7 +229,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
   };
 }
 
-/** Another account may have left its window elsewhere. */
+/** Moves the window if its position in the account's settings is another one. */
 function moveTo(window: HostWindow, { isMaximized, ...place }: Partial<MainWindowState>): void {
   if (isMaximized === undefined) return;
   const bounds = window.bounds();
@@ -239,7 +239,7 @@ function moveTo(window: HostWindow, { isMaximized, ...place }: Partial<MainWindo
   if (isMaximized !== window.isMaximized()) isMaximized ? window.maximize() : window.restore();
 }
 
-/** The settings belong to an account, which is not known yet when the program starts. */
+/** The last position, stored outside the settings, since these belong to an account that isn't known at start. */
 const lastLookFile = () => join(getCurrentDataPaths().hostUserData, "last-window.json");
 
 function readLastLook(): Look {

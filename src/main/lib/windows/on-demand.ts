@@ -1,7 +1,7 @@
-/** A service whose code loads at its first use. Callers go on in the order in which they have asked. */
+/** A service that is loaded when it is first used. Callers get it in the order in which they have asked. */
 export interface OnDemand<Service> {
   (): Promise<Service>;
-  /** Undefined when nobody has asked for it. */
+  /** Undefined if it was never needed. */
   ifLoaded(): Promise<Service | undefined>;
 }
 

@@ -1,4 +1,4 @@
-// Pages that the core writes itself, for the moments when the program's own pages are not there. They have no bridge.
+// Simple pages for times when the program's own pages aren't available. They can't send requests.
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 
 export function dataAddress(html: string): string {

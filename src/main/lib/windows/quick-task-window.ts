@@ -1,5 +1,5 @@
-// The small panel that takes a task from anywhere, and hands it to the main window. Its page hides it when it loses the focus,
-// since only the page knows of its own file dialog.
+// The small panel for a quick task from any application, which is sent to the main window. The page hides the panel
+// when it loses the focus, since only the page knows whether its own file dialog is open.
 import type { QuickTask } from "@velmora/shared/types/quick-task.ts";
 import { keepPanel, type PanelHost } from "./kept-panel.ts";
 import type { MainWindow } from "./main-window.ts";
@@ -29,13 +29,13 @@ export function createQuickTaskWindow({ host, mainWindow, isSignedIn }: QuickTas
 
   return {
     async toggleQuickTaskWindow() {
-      // Signing in restarts the program, which would lose what was typed.
+      // Shows the main window instead: signing in restarts the program, and the typed text would be lost.
       if (!isSignedIn()) return void (await mainWindow.showAndFocus());
       if (panel.isShown()) return panel.hide();
       (await panel.show())?.page?.send("quick-task:focus");
     },
     hideQuickTaskWindow() {
-      // A page that is still being made may lose the focus too.
+      // Ignored while the panel is still being created, since it may lose the focus then.
       if (panel.get()?.isVisible()) panel.hide();
     },
     async refocus() {

@@ -1,4 +1,4 @@
-// The document in which a fragment of a page is laid out again to be captured. Nothing in it runs.
+// Builds the document in which a part of a page is drawn for a screenshot. No scripts run in it.
 
 export const SIDE_PADDING = 48;
 
@@ -13,7 +13,7 @@ const POLICY = [
   ),
 ].join("; ");
 
-/** In this order. */
+/** Removed in this order. */
 const REMOVED = [
   /<script\b[\s\S]*?<\/script\s*>/gi,
   /<(?:iframe|object|embed|base|form)\b[\s\S]*?<\/(?:iframe|object|embed|base|form)\s*>/gi,
@@ -22,7 +22,7 @@ const REMOVED = [
   /(?<!\s)\s+on\w+\s*=\s*(?:"[^"]*"|'[^']*'|[^\s>]+)/gi,
 ];
 
-/** The pages' own styles make the body as high as the window and cut off the rest. */
+/** Overrides the pages' styles, which limit the body to the window's height. */
 const fixedRules = (background: string) => `
   *, *::before, *::after { box-sizing: border-box; }
   html, body { margin: 0; height: auto !important; overflow: visible !important; background: ${background} !important; scrollbar-width: none; -webkit-font-smoothing: antialiased; }

@@ -1,4 +1,5 @@
-// Makes one tall picture of a fragment of a page, as sharp as memory allows, for the clipboard or for a file.
+// Takes one high screenshot of a part of a page, for the clipboard or a file. The resolution depends on the memory that
+// is needed.
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { SCREENSHOT_LIMITS } from "@velmora/shared/config/screenshot-limits.ts";
@@ -17,7 +18,7 @@ const SCALES = [4, 3, 2, 1.5, 1];
 const MAX_SEGMENT = 4000;
 const IDLE_MS = 5 * 60_000;
 
-/** The function never fails, and takes one request after the other. */
+/** The returned function never fails, and handles one request after another. */
 export function createScreenshots(host: Pick<Host, "capture" | "files" | "clipboard" | "dialogs" | "folders">) {
   let last: Promise<unknown> = Promise.resolve();
   let idle: NodeJS.Timeout | undefined;
@@ -45,7 +46,7 @@ export function createScreenshots(host: Pick<Host, "capture" | "files" | "clipbo
       await using page = await host.capture.open(host.files.toPage(registerVelmoraFilePath(file)), width);
       return await captureWhole(page, width);
     } finally {
-      // What stays is cleared with the other temporary files.
+      // If this fails, the file is removed with the other temporary files.
       await rm(file, { force: true }).catch(() => {});
     }
   }

@@ -1,4 +1,4 @@
-// Which works the tray's menu offers.
+// Chooses the works for the tray's menu.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 
@@ -8,19 +8,19 @@ const MOST = 10;
 export interface TrayMenuItem {
   id: string;
   title: string;
-  /** The project. */
+  /** The name of the project. */
   subtitle: string;
 }
 
 export interface TrayMenuModel {
-  /** They stand still until their person answers. */
+  /** Works that wait for an answer from the person. */
   waitingSessions: TrayMenuItem[];
   runningSessions: TrayMenuItem[];
   recentSessions: TrayMenuItem[];
   moreSessions: TrayMenuItem[];
 }
 
-/** A running work is offered although it is archived. */
+/** A running work is shown even if it is archived. */
 export function createTrayMenuModel(
   sessions: readonly AgentSessionMeta[],
   workspaces: readonly AgentWorkspace[],

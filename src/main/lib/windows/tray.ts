@@ -1,4 +1,4 @@
-// The program's icon in the tray, with a menu of the works that run or were used last.
+// The icon in the tray, with a menu of the works that are running or were used last.
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { Host, TrayEntry } from "../../../host/host.ts";
@@ -7,7 +7,7 @@ import { listAgentWorkspaces } from "../workspaces/workspace-index.ts";
 import type { MainWindow } from "./main-window.ts";
 import { createTrayMenuModel, type TrayMenuItem } from "./tray-menu-model.ts";
 
-/** Only macOS draws the mark in the colour of its bar. */
+/** On macOS, the system adapts the icon's colour to its bar. */
 const ICONS: Partial<Record<NodeJS.Platform, string>> = {
   darwin: "personal-logos/iconTemplate@3x.png",
   win32: "personal-icon.ico",
@@ -70,7 +70,7 @@ export function createAppTray({ app, tray }: Pick<Host, "app" | "tray">): AppTra
           onLost() {
             console.warn("[托盘] 托盘图标已消失");
             icon = null;
-            // Else nobody could see the program, or end it.
+            // Shows the window, since the program could otherwise neither be seen nor ended.
             if (!mainWindow.get()?.isVisible()) void mainWindow.showAndFocus();
           },
         });

@@ -1,11 +1,11 @@
-// What a window does on which system, and where it may lie.
+// The behaviour of windows on each system, and where they can be placed.
 import { join } from "node:path";
 import type { AppSettings } from "@velmora/shared/types/settings.ts";
 import type { Displays, Host, HostWindow, Rect } from "../../../host/host.ts";
 
 export const BRIDGE_SCRIPT = join(import.meta.dirname, "../../../../dist/pages/bridge.js");
 
-/** The colour of a window until its page has loaded. */
+/** The background of a window until its page has loaded. */
 export const pageBackground = (dark: boolean): string => (dark ? "#1c1c1e" : "#faf7f0");
 
 export function holdsMiddleOf(area: Rect, window: Rect): boolean {
@@ -14,13 +14,16 @@ export function holdsMiddleOf(area: Rect, window: Rect): boolean {
   return x >= area.x && x <= area.x + area.width && y >= area.y && y <= area.y + area.height;
 }
 
-/** Whether the pages will be dark, by the person's choice. */
+/** Whether the pages will be dark, according to the settings. */
 export function startsDark({ themeMode, themeStyle }: AppSettings, systemPrefersDark: boolean): boolean {
   if (themeMode === "special") return themeStyle?.endsWith("-dark") ?? false;
   return themeMode === "dark" || (themeMode === "system" && systemPrefersDark);
 }
 
-/** Where people expect a closed program to stay at hand: its page goes on calling them, and listening to them. */
+/**
+ * Whether closing the window only hides it. This is so where people expect a closed program to be available in the
+ * background.
+ */
 export function closingOnlyHides(platform: NodeJS.Platform, hasTray: boolean): boolean {
   return platform === "darwin" || hasTray;
 }
@@ -28,7 +31,7 @@ export function closingOnlyHides(platform: NodeJS.Platform, hasTray: boolean): b
 const AFTER_FULL_SCREEN_MS = 160;
 const FULL_SCREEN_LIMIT_MS = 1000;
 
-/** A full-screen window cannot be minimised, and would leave an empty space behind. */
+/** A full-screen window must leave that mode first, since it would leave an empty space behind. */
 export async function hideMacMainWindowAfterClose(window: HostWindow): Promise<void> {
   if (window.isFullScreen()) {
     await new Promise((resolve) => {
@@ -39,7 +42,9 @@ export async function hideMacMainWindowAfterClose(window: HostWindow): Promise<v
   if (window.alive()) window.hide();
 }
 
-/** A place in the middle of the primary display for a window whose own middle no display shows; else null. */
+/**
+ * Returns a position in the middle of the main display if the window's own middle isn't on any display. Otherwise null.
+ */
 export function placeOnScreen(
   window: Rect,
   displays: Awaited<ReturnType<Displays["all"]>>,
@@ -54,7 +59,7 @@ export function placeOnScreen(
   };
 }
 
-/** On macOS, and wherever it has an icon in the tray, a program without a window goes on running. */
+/** On macOS, and if there is an icon in the tray, the program goes on without a window. */
 export function quitWithLastWindow(
   { app, windows, tray }: Pick<Host, "app" | "windows" | "tray">,
   window: HostWindow,

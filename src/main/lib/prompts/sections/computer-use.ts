@@ -1,4 +1,4 @@
-// How to work on the desktop, and what holds where that is switched off or not to be had.
+// How to control the desktop, and what to do if that is switched off or not possible.
 import { items } from "./markdown.ts";
 
 export const COMPUTER_USE = items(
@@ -25,7 +25,7 @@ export const COMPUTER_USE_OFF = items(
   "电脑操作尚未启用。用户明确要求操作桌面软件，或者某个流程只能通过本机图形界面完成时，请说明需要用户先在「工具与设置 → 技能与应用 → 项目技能与 MCP → MCP」中打开「电脑操作（Beta）」，然后再继续。本轮到此停止桌面操作：即使用户直接要求，也不能通过 Bash、AppleScript、osascript、System Events、PowerShell 或其他脚本接口控制本机图形界面，不能用脚本绕过这个开关。",
 );
 
-/** For specialists, children and scheduled tasks, whom the switch wouldn't help. */
+/** For specialists, child sessions and scheduled tasks, which can't use it even if it is switched on. */
 export const COMPUTER_USE_ELSEWHERE = items(
   "本会话没有电脑操作，只有用户直接交给 Velmora Agent 的工作才有。任务的某一步必须操作桌面软件时，完成其余部分并说明这一点。不能通过 Bash、AppleScript、osascript、System Events、PowerShell 或其他脚本接口控制本机图形界面。",
 );

@@ -1,11 +1,11 @@
-// How the agent works, whatever the task: showing progress, acting or asking, talking to the person, writing replies.
+// How the agent works in all tasks: showing progress, acting or asking, talking to the person, and writing answers.
 import { sessionFolder, type WorkPlace } from "./knowledge.ts";
 import { items, lines, numbered, paragraphs, subItems } from "./markdown.ts";
 
 const TASKS_BEFORE_CHILDREN =
   "**先建任务，再委派**：先把父任务拆成可以观察的条目，再创建协作子会话；子会话完成后更新对应的父任务，不要因为派出或收回子 Agent 而重写整张列表。";
 
-/** `delegates`: the run can hand work to children. */
+/** `delegates` is true if the run can delegate work to child sessions. */
 export const toolUsage = (delegates: boolean) =>
   items(
     `**可见进度（默认追加，主动使用）**：只要任务需要两次以上工具调用、涉及多个文件或阶段、需要先调研再实施，或者包含委派与并行工作，就在第一个实质性操作之前用 TaskCreate 建立 3～7 个稳定的任务；简单问答不建任务。开始处理某个任务时用 TaskUpdate 标记为 \`in_progress\`，阶段变化时更新 \`activeForm\`，结束后立即标记为 \`completed\`、\`blocked\` 或 \`error\`。${subItems(
@@ -33,7 +33,9 @@ export const REPLY_STYLE = items(
   "日常回复（非文档）中的 Markdown 标题从四级（`####`）开始，不使用一至三级标题；交付的文档和用户指定的格式不受此限。",
 );
 
-/** What differs between a project in a folder of the user's, which has an "AGENTS.md", one of ours, and no project. */
+/**
+ * The rules for a project in a folder of the person's, for one in the program's folder, and for work without a project.
+ */
 const KNOWLEDGE_RULES = {
   local: {
     knowledge: "长期有效的项目知识写入项目根目录的 AGENTS.md（与其他 Agent 工具共用），不写入 Velmora 的私有记忆",
@@ -65,7 +67,7 @@ const AUTOMATION_RULE = lines(
   "   任务创建后，用户可以在侧边栏的“工具与设置”→“定时任务”里查看。",
 );
 
-/** A specialist has a name of its own, and makes no skills. */
+/** Specialists have their own names, and don't create skills. */
 export function interactionRules(
   isLocalProject: boolean,
   place: WorkPlace,

@@ -1,4 +1,4 @@
-// When work is handed to others: child sessions, workflows, specialists.
+// When to give work to others: child sessions, workflows and specialists.
 import { items, numbered, paragraphs } from "./markdown.ts";
 
 export const DELEGATION_STRATEGY = paragraphs(
@@ -44,5 +44,5 @@ const MANAGING = paragraphs(
   ),
 );
 
-/** `manages`: the run may also look after specialists. */
+/** `manages` is true if the run can also change specialists. */
 export const collaboration = (manages: boolean) => paragraphs(HANDING_OUT, ...(manages ? [MANAGING] : []));

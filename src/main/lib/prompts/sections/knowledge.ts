@@ -1,13 +1,13 @@
-// Where results and knowledge belong, in projects whose files Velmora keeps.
+// Where to save results and knowledge, in projects whose files are in the program's folder.
 import { items, lines, paragraphs } from "./markdown.ts";
 
-/** In which folder the run works: the project's files, the session's own folder, or one outside every project. */
+/** The folder in which the run works: the project's files, the session's own folder, or one outside of all projects. */
 export type WorkPlace = "project" | "session" | "outside";
 
-/** What only serves the present task goes here. */
+/** The folder for files that are only needed for the present task. */
 export const sessionFolder = (place: WorkPlace) => (place === "project" ? "会话工作台目录" : "当前工作目录");
 
-/** How the paths in the table are meant. */
+/** Explains what the paths in the table refer to. */
 const PATH_NOTES = {
   project:
     "`workspace-files/` 就是项目根目录，也就是当前工作目录：`workspace-files/notes/…` 的相对路径是 `notes/…`，不要在里面再建一层 `workspace-files/`。会话级文件要使用会话工作台目录下的绝对路径，相对路径会落到项目里。",

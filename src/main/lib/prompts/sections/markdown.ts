@@ -1,5 +1,4 @@
-// The pieces from which the sections are written. Texts are kept as lists of lines, so that each rule can be read, found and
-// changed on its own.
+// Functions to write the sections. Texts are lists of lines, so that each rule can be found and changed separately.
 
 export const lines = (...texts: string[]): string => texts.join("\n");
 
@@ -9,5 +8,5 @@ export const items = (...texts: string[]): string => texts.map((text) => `- ${te
 
 export const numbered = (...texts: string[]): string => texts.map((text, index) => `${index + 1}. ${text}`).join("\n");
 
-/** Items below the item before them. */
+/** Items of a second level, after the item that they belong to. */
 export const subItems = (...texts: string[]): string => texts.map((text) => `\n  - ${text}`).join("");

@@ -1,4 +1,4 @@
-// The project that a session belongs to, its folders, and what goes where.
+// Describes the session's project, its folders, and what to save where.
 import type { SystemPromptContext } from "../prompt-contracts.ts";
 import type { WorkspacePromptPaths } from "../workspace-prompt-paths.ts";
 import { sessionFolder } from "./knowledge.ts";
@@ -9,7 +9,10 @@ const CWD_NOTE = "实际以每条消息中的 <working_directory> 为准";
 const MCP_NOTE = "顶层字段是 `servers`；添加第一个服务器时才创建";
 const MADE_LATER = "第一次写入时才创建";
 
-/** A project in a folder of the user's own. Without a library, the agent has nothing to do with the workspace's abilities. */
+/**
+ * A project in a folder of the person's own. Without `library`, the agent doesn't manage the workspace's skills and
+ * servers.
+ */
 export function localProject(name: string, paths: WorkspacePromptPaths, library?: SkillLibrary): string {
   return items(
     `项目名称: ${name}`,
@@ -20,7 +23,7 @@ export function localProject(name: string, paths: WorkspacePromptPaths, library?
   );
 }
 
-/** A project whose files Velmora keeps. */
+/** A project whose files are in the program's folder. */
 export function managedProject(name: string, paths: WorkspacePromptPaths, library?: SkillLibrary): string {
   const cwdNote = paths.isProjectCwd
     ? "本会话直接在项目根目录中工作"

@@ -1,10 +1,10 @@
-// Who the agent is, what runs it, and the rules that follow from the kind of run.
+// Who the agent is, which program runs it, and the rules for each kind of run.
 import { AGENT_RUNTIME_LABEL } from "@velmora/shared/config/agent-runtime.ts";
 import type { ProjectInstructionSource } from "@velmora/shared/types/agent-runtime.ts";
 import type { TeamAgentPrompt } from "../prompt-contracts.ts";
 import { items, lines, numbered, paragraphs } from "./markdown.ts";
 
-/** `specialist` is the name of whoever handles the session in the main agent's place. */
+/** `specialist` is the name of the specialist who works in the session. */
 export const identity = (specialist?: string) =>
   specialist
     ? `你是专员「${specialist}」，在 Velmora 桌面应用中为用户工作，由 ${AGENT_RUNTIME_LABEL} SDK 驱动。`
@@ -34,7 +34,7 @@ const inheritModel = (modelId: string) =>
 
 const LEAVE_MODEL_OUT = "不要自行选择模型，省略 `modelId`，由平台沿用父会话的模型。";
 
-/** `planDir` ends with a slash. Where nobody is there to approve, the plan is the answer. */
+/** `planDir` ends with a slash. If nobody is there to approve the plan, it is the answer. */
 export function planMode(planDir: string, isUnattended = false): string {
   return paragraphs(
     "你正处于计划模式：只能调研和制定计划，不能执行写操作。",
@@ -52,7 +52,7 @@ export function planFilePlace(planDir: string): string {
   return `进入计划模式（EnterPlanMode）后，计划文件必须写入 ${planDir}（例如 ${planDir}my-plan.md）。即使当前工作目录是本地项目，也不要把计划写进用户的项目根目录。`;
 }
 
-/** Asks for an "AGENTS.md" beside each instruction file of the older kind. */
+/** Asks the agent to create an "AGENTS.md" beside each instruction file of the older kind. */
 export function legacyInstructions(sources: readonly ProjectInstructionSource[], isPlanning: boolean): string {
   return paragraphs(
     "Velmora 从受信任的项目根目录加载了以下旧版 CLAUDE.md：",

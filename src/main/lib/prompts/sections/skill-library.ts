@@ -1,12 +1,12 @@
-// Where skills lie, and how the agent looks after the library that all projects share.
+// Where skills are, and how the agent manages the library for all projects.
 import { items, subItems } from "./markdown.ts";
 
 const SAVE_BY_HAND = "「工具与设置 → 技能与应用 → 创建技能」";
 
 export interface SkillLibrary {
-  /** Absent until the library has been set up. */
+  /** Undefined until the library is ready. */
   folder: string | undefined;
-  /** Whether the run has the tools that look after it. */
+  /** Whether the run has the tools to manage it. */
   hasTools: boolean;
 }
 
@@ -40,7 +40,7 @@ function withoutTools(libraryDir: string): string {
   );
 }
 
-/** The lines about skill folders in the section of a project. `legacyNote` is used while there is no library. */
+/** The lines about skill folders in the section of a project. `legacyNote` is used if there is no library. */
 export function skillFolderLines(
   workspaceSkillsDir: string,
   { folder, hasTools }: SkillLibrary,

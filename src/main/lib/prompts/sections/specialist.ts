@@ -1,4 +1,4 @@
-// Who the agent is in a session that a specialist handles.
+// Describes the specialist who works in the session.
 import type { SpecialistSnapshot } from "@velmora/shared/types/specialist.ts";
 import { items, paragraphs } from "./markdown.ts";
 
