@@ -17,6 +17,7 @@ import {
   isRealUserMessage,
   stripWorkflowResultMarker,
 } from "./message-text.ts";
+import { parseUserMessageText } from "./user-message-text.ts";
 
 export interface UserItem {
   type: "user";
@@ -131,10 +132,7 @@ export function getTurnPreview(item: AgentTurn): string {
   switch (item.type) {
     case "user":
       return nameMentions(
-        stripWorkflowResultMarker(getMessageText(item.message) ?? "")
-          .replace(/<attached_files>[\s\S]*?<\/attached_files>\n*/, "")
-          .replace(/<quoted_file[\s\S]*?<\/quoted_file>\n*/g, "")
-          .replace(/<quoted_context[\s\S]*?<\/quoted_context>\n*/g, ""),
+        parseUserMessageText(stripWorkflowResultMarker(getMessageText(item.message) ?? "")).text,
       ).slice(0, PREVIEW_LENGTH);
     case "system": {
       const status = getSDKCompactStatus(item.message);
