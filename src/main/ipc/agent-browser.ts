@@ -1,4 +1,4 @@
-// What the browser panel asks of a session's managed browser. Only the main window may.
+// The browser panel's requests about a session's managed browser. Only the main window may send them.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { BrowserExecutionSource, BrowserTabInput } from "@velmora/shared/types/managed-browser.ts";
 import type { Caller } from "../../host/host.ts";
@@ -15,7 +15,7 @@ export function agentBrowserHandlers(context: IpcContext) {
     if (!session) throw new Error("Agent 会话不存在。");
     browser.configs.change(sessionId, {
       profileKey: resolveBrowserProfileKey(session.workspaceId, sessionId),
-      // While a run is active, opening the panel doesn't change who controls the browser.
+      // During a run, opening the panel doesn't change who controls the browser.
       executionSource: agent.isAgentSessionActive(sessionId) ? undefined : sourceOf(session),
     });
     return browser;
@@ -33,7 +33,7 @@ export function agentBrowserHandlers(context: IpcContext) {
 
   return {
     "agent:open-browser": async (from, id) => (await browserFor(from, id)).open(id),
-    // Asked for every work that is opened, so it loads nothing.
+    // Doesn't load the browser's code, since this is asked for every work that is opened.
     "agent:get-browser-state": (from, id) => checkAccess(from, id).loaded?.getState(id) ?? null,
     "agent:set-browser-layout": async (from, layout) => {
       if (typeof layout?.sessionId !== "string" || !layout.bounds || !Number.isSafeInteger(layout.revision)) {

@@ -1,5 +1,5 @@
-// Requests about the files of a session: attachments, folders, and what may be done with single files. Paths come from the
-// page; the guard decides about each of them.
+// Requests about the files of a session: attachments, folders and single files. The guard checks every path, since it
+// comes from the page.
 import { realpathSync, statSync } from "node:fs";
 import { basename, resolve } from "node:path";
 import { recordPersonalUsage } from "../../personal/store.ts";
@@ -44,7 +44,7 @@ export function agentFileHandlers({ host, services }: IpcContext) {
     "agent:detach-file": (_from, { sessionId, filePath }) =>
       detachFromSession(sessions, sessionId, "attachedFiles", filePath),
 
-    /** A folder that isn't there yet, such as a new session's, is simply empty. */
+    /** A folder that doesn't exist yet, such as that of a new session, counts as empty. */
     "agent:list-directory": async (_from, path, access) =>
       (await exists(resolve(requirePath(path)))) ? listFolder(files.allowed(path, access)) : [],
     "agent:list-attached-directory": (_from, path, access) => listFolder(files.allowed(path, access, ATTACHED)),

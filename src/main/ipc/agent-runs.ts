@@ -8,9 +8,9 @@ export function agentRunHandlers({ services }: IpcContext) {
   const answers = createRequestAnswers({ ...services, recordUsage: recordPersonalUsage });
 
   return {
-    /** A new page also takes over the runs whose own page has closed. */
+    /** A new page also takes over the runs whose page was closed. */
     "agent:active-sessions-snapshot": ({ page }) => agent.followOrphanedAgentStreams(page),
-    /** The request stays open until the run is over. */
+    /** Answered when the run has ended. */
     "agent:send-message": ({ page }, input) => agent.runAgent(input, page),
     "agent:prepare-run": () => services.agents.prepareRun(),
     "agent:stop"(_from, sessionId) {
@@ -47,7 +47,9 @@ export function agentRunHandlers({ services }: IpcContext) {
     "agent:ask-user:respond": ({ page }, response) => void answers.askUser(response, page),
     "agent:exit-plan-mode:respond": async ({ page }, response) => void (await answers.exitPlan(response, page)),
 
-    /** A mode that can't be stored is an error: the person would believe in a plan mode that the next run doesn't have. */
+    /**
+     * Fails if the mode can't be stored. Otherwise the person would rely on a plan mode that the next run doesn't have.
+     */
     async "agent:update-session-permission-mode"(_from, sessionId, permissionMode) {
       if (!isVelmoraPermissionMode(permissionMode)) throw new Error(`无效的权限模式: ${permissionMode}`);
       sessions.updateAgentSessionMeta(sessionId, { permissionMode });

@@ -43,7 +43,7 @@ export function agentSessionHandlers({ services }: IpcContext) {
     "agent:rewind-session": (_from, { sessionId, assistantMessageUuid }) =>
       agent.rewindAgentSession(sessionId, assistantMessageUuid),
     "agent:move-session-to-workspace"(_from, { sessionId, targetWorkspaceId }) {
-      // The sessions to which it has handed out work go along, with their folders.
+      // The sessions that it has created are moved too, with their folders.
       const moving = collectSessionTree(sessions.listAgentSessions(), find(sessionId));
       if (moving.some(({ id }) => agent.isAgentSessionBusy(id))) {
         throw new Error("会话正在启动、运行或仍有排队消息，请停止或清空队列后再迁移");
@@ -92,7 +92,7 @@ export function agentSessionHandlers({ services }: IpcContext) {
       if (agent.isAgentSessionActive(id)) throw new Error("Agent 正在运行，完成后再切换快速模式");
       return update(id, { codexFastMode });
     },
-    /** There is one runtime. Another one would cut the session off from its history. */
+    /** There is only one runtime. With another one, the session would lose its history. */
     "agent:update-session-agent-runtime"(_from, id, runtime) {
       if (runtime !== "pi") throw new Error(`无效的 Agent runtime: ${runtime}`);
       return toSessionView(find(id));

@@ -1,4 +1,4 @@
-// Requests about scheduled tasks. Every field that a page sends is checked before the store sees it.
+// Requests about scheduled tasks. All fields from the page are checked before they are stored.
 import type { AutomationRequests } from "@velmora/shared/channels/automation.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import {
@@ -39,7 +39,7 @@ export function automationHandlers(context: IpcContext): Handlers<keyof Automati
       if (typeof active !== "boolean") throw new Error("active 必须是 boolean");
       return automations().change((store) => store.updateAutomation({ id, active }));
     },
-    /** The request stays open until the run is over. */
+    /** Answered when the run has ended. */
     async "automation:run-now"(_from, id) {
       await automations().scheduler.runAutomationNow(requireText(id, "id"));
     },

@@ -1,5 +1,5 @@
-// Requests about model channels. The personal cloud decides which there are: whatever would make a connection of the
-// person's own is refused.
+// Requests about model channels. The personal cloud decides which ones there are, so requests to add a connection of
+// the person's own are refused.
 import type { ChannelRequests } from "@velmora/shared/channels/channel.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import { testChannel } from "../lib/models/channel-check.ts";
@@ -34,7 +34,7 @@ function refuseWith(text: string) {
   };
 }
 
-/** Not even enciphered does a key leave the core. */
+/** Removes the key, which must not leave the core even if it is encrypted. */
 function withoutKey(channel: ModelChannel): ModelChannel {
   return { ...channel, apiKey: "" };
 }

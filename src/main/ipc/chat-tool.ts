@@ -1,4 +1,4 @@
-// Requests about the tools of plain chat. Their secrets go in, and never come out.
+// Requests about the tools of chats. Pages can set their secrets, but never read them.
 import type { ChatToolRequests } from "@velmora/shared/channels/chat-tool.ts";
 import { getAllToolInfos } from "../lib/chat-tools/tool-registry.ts";
 import {

@@ -1,4 +1,4 @@
-// The requests of plain chat: conversations, their messages and replies. Agent conversations use those about attached files too.
+// Requests of chats: conversations, messages and replies. Some, about attached files, are also used in works.
 
 import type { ChatRequests } from "@velmora/shared/channels/chat.ts";
 import {
@@ -41,7 +41,7 @@ export function chatHandlers({ host, services: { guard, agents } }: IpcContext):
     "chat:toggle-pin": (_from, id) => togglePinConversation(id),
     "chat:toggle-archive": (_from, id) => toggleArchiveConversation(id),
     async "chat:delete-conversation"(_from, id) {
-      // A reply that ended later would bring its file back.
+      // Otherwise the reply would create the conversation's file again when it ends.
       await stopGeneration(id);
       deleteConversation(id);
     },

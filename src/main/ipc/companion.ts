@@ -1,4 +1,4 @@
-// The guide. Only the main window's own page may ask.
+// Requests of the guide. Only the main window's page may send them.
 import type { CompanionRequests } from "@velmora/shared/channels/companion.ts";
 import type { Caller } from "../../host/host.ts";
 import { type Handlers, type IpcContext, isFromMainWindow } from "./handlers.ts";

@@ -1,4 +1,4 @@
-// Whether computer use can run on this machine, and the request for the system's permissions.
+// Requests about computer use: whether it is possible here, and asking for the system's permissions.
 import type { ComputerUseRequests } from "@velmora/shared/channels/computer-use.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 

@@ -1,4 +1,4 @@
-// Requests of the DingTalk connection page. No stored secret leaves the core: a page learns only whether there is one.
+// Requests of the page for DingTalk. Stored secrets never leave the core: pages only learn whether there is one.
 import type { DingTalkRequests } from "@velmora/shared/channels/dingtalk.ts";
 import { dingTalkBots, getDingTalkConfig } from "../lib/bridges/dingtalk-config.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";

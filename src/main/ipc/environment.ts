@@ -1,4 +1,4 @@
-// The check of the tools that agents need. Its result is kept, to be shown until the next one.
+// Checks the tools that agents need. The result is shown until the next check.
 import type { EnvironmentRequests } from "@velmora/shared/channels/environment.ts";
 import { updateSettings } from "../lib/settings/settings-service.ts";
 import type { Handlers } from "./handlers.ts";

@@ -1,4 +1,4 @@
-// Requests of the Feishu connection page. No stored secret leaves the core: a page learns only whether there is one.
+// Requests of the page for Feishu. Stored secrets never leave the core: pages only learn whether there is one.
 import type { FeishuRequests } from "@velmora/shared/channels/feishu.ts";
 import { feishuBots, getFeishuConfig } from "../lib/bridges/feishu-config.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";

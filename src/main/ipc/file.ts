@@ -1,5 +1,5 @@
-// Requests about the files that messages and previews refer to. Whatever is only read may lie anywhere; what is changed, and what
-// is said to be missing, must lie where the session may work.
+// Requests about the files in messages and previews. Files anywhere can be read. Changing a file, or reporting it as
+// missing, is only possible where the session may work.
 
 import { readFile, stat } from "node:fs/promises";
 import { isAbsolute } from "node:path";

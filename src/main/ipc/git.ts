@@ -1,5 +1,5 @@
-// Requests about the changes in a session's repositories. A refused folder gets an empty answer; only reverting fails, since it
-// would otherwise look done.
+// Requests about the changes in a session's repositories. If a folder isn't allowed, the answer is empty. Only
+// reverting fails then, since it would otherwise seem to have worked.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { GitFileInput } from "@velmora/shared/types/git.ts";
 import { readFileAccess } from "../lib/access/path-guard.ts";
@@ -13,7 +13,7 @@ const oneFile = () => import("../lib/files/git-file.ts");
 const isPath = (value: unknown): value is string => typeof value === "string" && value !== "";
 
 export function gitHandlers({ services: { guard, agents } }: IpcContext) {
-  /** Newest first. What a run has done last isn't stored yet. */
+  /** Newest first. Includes the messages of a run that aren't stored yet. */
   function* messagesOf(sessionId: string | undefined): Generator<SDKMessage> {
     if (!sessionId) return;
     yield* agents.agent.getLiveAgentSessionSDKMessages(sessionId).toReversed();

@@ -1,4 +1,4 @@
-// Everything that pages may ask of the core, family by family. A request that no family serves is refused at once.
+// Registers the handlers of all requests. A request without a handler is refused at once.
 
 import { agentBrowserHandlers } from "./agent-browser.ts";
 import { agentCapabilityHandlers } from "./agent-capabilities.ts";
@@ -76,8 +76,8 @@ const FAMILIES: readonly Family[] = [
 const registered = new WeakMap<IpcContext["host"], Set<Family>>();
 
 /**
- * A family that cannot be made keeps no other from being served; the first failure is thrown at the end. Called again, it
- * registers what is missing.
+ * If a family fails, the others are still registered, and the first error is thrown at the end. If this is called
+ * again, it registers what is missing.
  */
 export function registerIpcHandlers(context: IpcContext): void {
   const { host } = context;

@@ -1,4 +1,4 @@
-// Issue reports. Only the main window's own page may ask, and the service is loaded when it first does.
+// Requests about issue reports. Only the main window's page may send them. The service is loaded with the first one.
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { IssueReportRequests } from "@velmora/shared/channels/issue-report.ts";
@@ -10,13 +10,13 @@ import { getCurrentDataPaths } from "../lib/storage/config-paths.ts";
 import type { IssueReportService } from "../lib/support/issue-report-service.ts";
 import { type Handlers, type IpcContext, isFromMainWindow } from "./handlers.ts";
 
-/** The user agent names only the first of its numbers. */
+/** The user agent only contains the first part of the version. */
 const BROWSER_VERSION = `navigator.userAgentData.getHighEntropyValues(["uaFullVersion"]).then((all) => all.uaFullVersion)`;
 
 export function issueReportHandlers(context: IpcContext): Handlers<keyof IssueReportRequests> {
   let service: Promise<IssueReportService> | undefined;
 
-  /** A request with exactly one argument of this form, or with none. */
+  /** For requests with one argument, which must match the schema, or without any. */
   function checked<Input, Reply>(
     schema: z.ZodType<Input> | null,
     call: (reports: IssueReportService, input: Input) => Reply,
@@ -50,7 +50,7 @@ async function createService({ host, getMainWindow, account, services }: IpcCont
     sessions: services.agents.sessions,
     async hostVersion() {
       const asked = getMainWindow()?.page.run(BROWSER_VERSION);
-      // If the version can't be read, the report is sent without it.
+      // If the version can't be read, the report contains none.
       return String((await asked?.catch(() => null)) || "unknown");
     },
     async saveExport(defaultPath, text) {

@@ -1,4 +1,4 @@
-// Requests about backup and share files. What writes and reads them loads with the first such request.
+// Requests about backup and share files. The code for these files is loaded with the first request.
 import { randomUUID } from "node:crypto";
 import type { MigrationRequests } from "@velmora/shared/channels/migration.ts";
 import type { BackupExportOptions } from "@velmora/shared/types/migration.ts";
@@ -47,7 +47,7 @@ export function migrationHandlers({ host, services }: IpcContext): Handlers<keyo
 
     "migration:parseImportFile": (_from, filePath) =>
       explained("解析文件失败", async () => (await loadImport()).parseImportFile(filePath, needs)),
-    // Both wait for the same module, so a cancel that is sent after a confirmation also comes after it.
+    // Both handlers wait for the same module, so a cancel that is sent after a confirmation is also handled after it.
     "migration:confirmImport": (_from, confirmation) =>
       explained("导入失败", async () => (await loadImport()).confirmImport(confirmation, needs)),
     "migration:cancelImport": async (_from, importId) => (await loadImport()).cancelImport(importId),

@@ -1,4 +1,4 @@
-// The account pages' requests. Only the main window's own page may send them.
+// The requests of the account pages. Only the main window's page may send them.
 import type { App, Channel, Dialogs, HostWindow, Off } from "../../host/host.ts";
 import { PERSONAL_CHANNEL } from "../../personal/contracts.ts";
 import type { DesktopAccount } from "../../personal/desktop-account.ts";
@@ -15,10 +15,10 @@ export interface PersonalIpcOptions {
   revokeRemoteControl(): unknown;
 }
 
-/** Long enough for the reply to reach the page. */
+/** Gives the answer enough time to reach the page. */
 const RELAUNCH_DELAY_MS = 250;
 
-/** Also works after a failed start of the account: its pages then learn what is wrong. */
+/** Also registered if the account could not be opened, so that its pages can show the reason. */
 export function registerPersonalDesktopIpc({
   account,
   channel,

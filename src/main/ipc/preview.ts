@@ -49,7 +49,7 @@ export function previewHandlers({ host, services: { guard } }: IpcContext) {
   } satisfies SomeHandlers;
 }
 
-/** A handler that answers null for a file that is not found. */
+/** Returns a handler that answers null if the file can't be found. */
 function withFile<Reply>(answer: (path: string) => Promise<Reply>) {
   return async (_from: unknown, filePath: string, access?: unknown) => {
     const path = await resolveFilePath(filePath, readFileAccess(access).candidateBasePaths);

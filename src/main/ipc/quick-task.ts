@@ -1,4 +1,4 @@
-// Requests of the quick-task window, and about global shortcuts.
+// Requests of the quick task's window, and about global shortcuts.
 import type { QuickTaskRequests } from "@velmora/shared/channels/quick-task.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 

@@ -1,4 +1,5 @@
-// Requests of the phone's pairing page. Its status holds the key to this computer, so only the main window may ask.
+// Requests of the page for pairing a phone. Only the main window may send them, since the status contains the key to
+// this computer.
 import type { RemoteControlRequests } from "@velmora/shared/channels/remote-control.ts";
 import type { RemoteControlStatus } from "@velmora/shared/types/remote-control.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
@@ -6,7 +7,7 @@ import type { Caller } from "../../host/host.ts";
 import type { RemoteControl, RemoteOperation } from "../lib/remote/remote-control.ts";
 import { type Handlers, type IpcContext, isFromMainWindow } from "./handlers.ts";
 
-/** None of them rejects: a failure is a status too. */
+/** None of them fails. Errors are part of the status. */
 export function remoteControlHandlers(
   remote: RemoteControl,
   getMainWindow: IpcContext["getMainWindow"],

@@ -1,4 +1,4 @@
-// Requests about the application's settings. A change of the looks is told to the other windows.
+// Requests about the settings. If the appearance is changed, the other windows are told.
 
 import type { AppSettings } from "@velmora/shared/types/settings.ts";
 import { syncFeishuSyncSleepBlocker } from "../lib/feishu/sleep-blocker.ts";

@@ -1,4 +1,4 @@
-// Requests about the room that the account's data takes.
+// Requests about the disk space that the account's data takes.
 import type { StorageRequests } from "@velmora/shared/channels/storage.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 

@@ -1,4 +1,4 @@
-// Requests about the system prompts of plain chat.
+// Requests about the system prompts of chats.
 import type { SystemPromptRequests } from "@velmora/shared/channels/system-prompt.ts";
 import {
   createSystemPrompt,

@@ -1,5 +1,5 @@
-// Requests about this computer: its tools, repositories, clipboard, other programs, proxy, and the program's own icon. What
-// can't be fulfilled gets an empty answer and a line in the log.
+// Requests about this computer: its tools, repositories, clipboard, other programs and proxy, and the program's icon.
+// If something isn't possible, the answer is empty and the reason is logged.
 import { resolve } from "node:path";
 import { readFileAccess } from "../lib/access/path-guard.ts";
 import { EDITORS, findEditors, openInEditor } from "../lib/environment/mac-programs.ts";
@@ -53,7 +53,7 @@ export function systemHandlers({ host, services: { guard } }: IpcContext) {
     "proxy:update-settings": (_from, config) => saveProxySettings(config),
     "proxy:detect-system": () => describeSystemProxy(),
 
-    /** There is one icon; the choice is kept all the same. */
+    /** There is only one icon, but the choice is stored. */
     "app-icon:set"(_from, appIconVariant) {
       try {
         updateSettings({ appIconVariant });

@@ -9,7 +9,7 @@ export function updaterHandlers(context: IpcContext): Handlers<keyof UpdaterRequ
     try {
       return context.services.agents.agent.hasActiveAgentSessions();
     } catch {
-      // The start has failed, so there can't be any runs. The update must be possible then: it may solve the problem.
+      // The start has failed, so there are no runs. The update must be possible, since it may solve the problem.
       return false;
     }
   }

@@ -1,11 +1,11 @@
-// Requests of a page that dictates.
+// Requests of the page during a dictation.
 import type { VoiceDictationRequests } from "@velmora/shared/channels/voice-dictation.ts";
 import { getVoiceDictationSettings, updateVoiceDictationSettings } from "../lib/dictation/dictation-settings.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 
 export function voiceDictationHandlers(context: IpcContext): Handlers<keyof VoiceDictationRequests> {
   const dictation = () => context.services.atHand.dictation();
-  // The microphone belongs to the browser, which asks the system by itself.
+  // The browser asks the system for the microphone itself.
   const permission = () => ({ status: "unsupported" as const, platform: context.host.app.platform });
 
   return {
@@ -28,7 +28,7 @@ export function voiceDictationHandlers(context: IpcContext): Handlers<keyof Voic
     "voice-dictation:cancel": async (_from, { sessionId }) => (await dictation()).cancelPlatformAsrSession(sessionId),
     "voice-dictation:commit": async (_from, { text }) => (await dictation()).commitVoiceDictationText(text),
     "voice-dictation:hide": async (_from, end) => (await dictation()).hideVoiceDictationWindow(end?.failure),
-    // No window shows the panel that asks for this.
+    // Does nothing, since no window has the panel that would send this.
     "voice-dictation:resize": () => {},
     "voice-dictation:check-mic-permission": permission,
     "voice-dictation:request-mic-permission": permission,

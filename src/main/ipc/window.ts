@@ -1,4 +1,4 @@
-// The buttons of a window, pressed in its own page.
+// Requests of a window's own buttons.
 import type { Caller } from "../../host/host.ts";
 import type { Handlers } from "./handlers.ts";
 
@@ -12,12 +12,12 @@ export const windowHandlers = (): Handlers<WindowRequest> => ({
   "window:is-maximized": ({ window }) => window.isMaximized(),
   "window:open-work"({ window, page }, work) {
     window.show();
-    // The same event as from the tray. It waits if the hidden window has to load its page again.
+    // The same event as from the tray. If the window has to load its page again, the event waits for that.
     page.send("tray:open-agent-session", work);
   },
 });
 
-/** Closes the window a moment later, so that the page gets its reply first. */
+/** Closes the window a moment later, so that the page gets its answer first. */
 function closeSoon({ window }: Caller): void {
   setImmediate(() => window.close());
 }

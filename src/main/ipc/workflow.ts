@@ -1,4 +1,4 @@
-// Requests for the drafts, the library and the runs of workflows. The stores check every id before it becomes a path.
+// Requests about workflows: drafts, the library and runs. The stores check each id before they use it in a path.
 import type { WorkflowRequests } from "@velmora/shared/channels/workflow.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 

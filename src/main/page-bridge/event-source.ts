@@ -1,5 +1,5 @@
-// Subscriptions of a page to what the core tells it. Some events ask the page to open something, and may come before it
-// listens: they wait for their first listener.
+// Lets pages subscribe to events of the core. Some events tell the page to open something and may come before it
+// subscribes, so they wait for the first listener.
 import type { Events } from "@velmora/shared/channels/index.ts";
 import type { PageTransport } from "../../host/bridge/page-transport.ts";
 
@@ -27,7 +27,7 @@ function keepEvents(on: PageTransport["on"], channel: string): Subscribe {
       try {
         hear(...values);
       } catch (error) {
-        // Must not hold up the listeners and events behind.
+        // Reported without throwing, so that the other listeners are still called.
         reportError(error);
       }
     }
@@ -43,7 +43,7 @@ function keepEvents(on: PageTransport["on"], channel: string): Subscribe {
   return (listener) => {
     const entry = { hear: listener };
     listeners.add(entry);
-    // The subscribing call returns first: its caller may need what it gives back.
+    // Delayed, since the caller may need the returned function first.
     queueMicrotask(release);
     return () => void listeners.delete(entry);
   };

@@ -1,5 +1,5 @@
-// The script that runs in every page of ours before the page's own. On the transport that the desktop host hands it, it
-// publishes the two objects through which pages reach the core. It carries no library, since every window runs it.
+// The script that runs in all pages of the program before their own scripts. It creates the two objects with which
+// pages reach the core. It uses no libraries, since every window loads it.
 import type { PersonalAPI } from "@velmora/shared/channels/personal.ts";
 import type { PageTransport } from "../../host/bridge/page-transport.ts";
 import { createPageBridge } from "./page-bridge.ts";
@@ -10,11 +10,14 @@ export default function installBridge(transport: PageTransport): void {
   offerMenuKey(transport);
 }
 
-/** Closes a tab. The browser would close the whole window, unless the page has taken the key. */
+/**
+ * Lets the page close a tab with the shortcut. If it hasn't used the keys itself, the browser would close the whole
+ * window.
+ */
 function offerMenuKey({ send }: PageTransport): void {
   addEventListener("keydown", (event) => {
     const { key, ctrlKey, metaKey, altKey, shiftKey, defaultPrevented } = event;
-    // Filling a form by itself, the browser sends this event without a key.
+    // If the browser fills in a form, this event has no key.
     const isMenuKey = key?.toLowerCase() === "w" && (ctrlKey || metaKey) && !altKey && !shiftKey;
     if (defaultPrevented || !isMenuKey) return;
     event.preventDefault();
@@ -25,12 +28,12 @@ function offerMenuKey({ send }: PageTransport): void {
 function createPersonalApi({ invoke }: PageTransport): PersonalAPI {
   return {
     request: (request) => invoke("personal:request", [request]) as ReturnType<PersonalAPI["request"]>,
-    // Another account means another launch: while a page is open, the core has nothing to tell.
+    // Does nothing, because another account always means a restart of the program.
     onChange: () => () => {},
   };
 }
 
-/** No script of the page can put another object in its place. */
+/** Makes sure that no script of the page can replace the object. */
 function publish(name: string, value: object): void {
   for (const member of Object.values(value)) Object.freeze(member);
   Object.defineProperty(globalThis, name, { value: Object.freeze(value), enumerable: true });

@@ -1,5 +1,5 @@
-// Makes the object through which a page reaches the core, member by member from the shared tables. It keeps no state and
-// checks no argument: the core's handlers do.
+// Builds the object with which a page reaches the core, from the shared tables. It has no state. Arguments are checked
+// by the core's handlers.
 import { AGENT_MARKET_REQUESTS, type AgentMarketBridge } from "@velmora/shared/channels/agent-market.ts";
 import {
   DEFAULT_ARGUMENTS,
@@ -22,7 +22,7 @@ type Callback = (...values: unknown[]) => void;
 export function createPageBridge(transport: PageTransport): PageBridge {
   const subscribe = createEventSource(transport);
 
-  /** Always sends so many arguments: what a caller leaves out goes as absent, and what is too much is dropped. */
+  /** Always sends the declared number of arguments. Missing ones are undefined, and additional ones are left out. */
   const requests = <Table extends RequestTable>(table: Table) =>
     mapValues(table, ({ channel, size }, member) => {
       const standard = DEFAULT_ARGUMENTS[member as keyof typeof REQUEST_MEMBERS];
@@ -50,10 +50,10 @@ export function createPageBridge(transport: PageTransport): PageBridge {
     ...subscriptions(SUBSCRIPTION_MEMBERS),
     onWorkspaceFilesChanged: (callback) =>
       subscribe("agent:workspace-files-changed", (paths) => callback(onlyTexts(paths))),
-    // A blocking save can overtake this one; the time tells the core which text is newer.
+    // Sends the time too, since a later synchronous save may arrive before this one.
     saveScratchPad: (content, sentAt = Date.now()) =>
       transport.invoke("scratch-pad:save", [content, sentAt]) as Promise<boolean>,
-    // Absent when the core's handler failed.
+    // The reply is undefined if the core's handler has failed.
     ...(mapValues(
       SYNC_MEMBERS,
       ({ channel }) =>

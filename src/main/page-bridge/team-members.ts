@@ -1,4 +1,4 @@
-// The bridge's three objects for the team edition. Most members send their one argument as it is; the rest stand here.
+// The three objects for the team edition. Most functions just send their argument. The others are written here.
 import type { KestrunBridge, VelmoraMvpBridge, WorkspaceSyncBridge } from "@velmora/shared/team/bridge.ts";
 import { TEAM_REQUESTS, TEAM_SUBSCRIPTIONS, WITHOUT_REPLY, WITHOUT_VALUE } from "@velmora/shared/team/members.ts";
 import { VELMORA_WORKSPACE_SYNC_SUBSCRIBE_CHANNEL } from "@velmora/shared/team/names.ts";
@@ -62,13 +62,13 @@ export function createTeamMembers(
         sync.openLocalPath({ binding_id, relative_path, kind }),
       onStatus(callback: Callback) {
         const unsubscribe = sync.onStatus(callback);
-        // Refused where nothing synchronises, and then no status ever comes.
+        // If there is no synchronisation, this is refused, and there are no events.
         if (!hasAskedForStatus) transport.invoke(VELMORA_WORKSPACE_SYNC_SUBSCRIBE_CHANNEL, []).catch(() => {});
         hasAskedForStatus = true;
         return unsubscribe;
       },
     },
-    // What comes back is known by the channels' contracts only.
+    // The types of the replies are only defined by the channels.
   } as unknown as TeamMembers;
 }
 

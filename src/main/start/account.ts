@@ -1,4 +1,4 @@
-// Opens the personal account with what it needs of the core.
+// Opens the personal account with the functions of the core that it needs.
 import { join } from "node:path";
 import {
   createChannel,

@@ -1,4 +1,4 @@
-// What keeps the program at hand from other applications: global shortcuts, the quick task and dictation.
+// The functions that are available from other applications: global shortcuts, the quick task and dictation.
 import type { GlobalShortcutId } from "@velmora/shared/types/quick-task.ts";
 import type { AtHandServices } from "../ipc/handlers.ts";
 import { createGlobalShortcuts } from "../lib/windows/global-shortcuts.ts";
@@ -37,6 +37,6 @@ export const globalShortcutStep = (id: GlobalShortcutId): StartStep => ({
   name: `registerGlobalShortcut:${id}`,
   isolated: true,
   when: ({ host }) => !(host.app.test && process.env.VELMORA_E2E === "1"),
-  // On macOS the answer takes the start of a process, which nothing here has to wait for.
+  // Not awaited, because on macOS this starts a process.
   run: (context) => void context.services.atHand.shortcuts.registerGlobalShortcut(id, () => ACTIONS[id](context)),
 });

@@ -1,4 +1,4 @@
-// The bots of all platforms: making them, which loads no bridge and no SDK, and their start and quit.
+// Creates, starts and stops the bots of all platforms. Creating them loads none of their SDKs.
 import type { Power } from "../../host/host.ts";
 import type { Bots } from "../ipc/handlers.ts";
 import type { BridgeNeeds } from "../lib/bridges/bridge-needs.ts";
@@ -12,9 +12,12 @@ import { PresenceService } from "../lib/feishu/presence.ts";
 import type { BotServices } from "../lib/run/run-needs.ts";
 import type { StartContext } from "./start-context.ts";
 
-/** Loading an SDK holds the core for almost half a second. The window gets its first answers before that. */
+/**
+ * Delayed, because loading an SDK blocks the core for almost half a second, and the window should get its first answers
+ * before.
+ */
 const START_DELAY_MS = 2000;
-/** Shorter than what a quit gives to all services together. */
+/** Shorter than the time that all services have when the program quits. */
 const LAST_WORDS_LIMIT_MS = 4000;
 
 let delayedStart: NodeJS.Timeout | undefined;
@@ -60,12 +63,12 @@ export function startAllBridges({ services }: StartContext): void {
   delayedStart = setTimeout(() => services.bots.registry.startAllBridges(), START_DELAY_MS).unref();
 }
 
-/** Before the runs are paused. */
+/** Called before the runs are paused. */
 export function refuseChatRuns({ services }: Pick<StartContext, "services">): void {
   services.bots.lastWords.beginClosing();
 }
 
-/** Those who wait in a chat are told first that their run has ended. */
+/** The chats that wait for a run are first told that it has ended. */
 export async function stopAllBridges({ services: { bots } }: Pick<StartContext, "services">): Promise<void> {
   clearTimeout(delayedStart);
   bots.feishuRegistration.cancel();

@@ -1,7 +1,7 @@
 import { startChatToolsWatcher } from "../lib/chat-tools/tools-watcher.ts";
 import type { StartContext } from "./start-context.ts";
 
-/** The toolbox of every window follows the file. */
+/** Updates the list of tools in all windows when the file changes. */
 export function watchChatTools({ services }: StartContext): void {
   startChatToolsWatcher(() => services.agents.tellWindows("chat-tool:custom-tool-changed"));
 }

@@ -1,11 +1,11 @@
-// Decides whether the program may run as a test of whole programs wants it: an installed one only on a throw-away folder.
+// Decides whether the program may run as a test. An installed program may only do so with a temporary data folder.
 import { basename, isAbsolute } from "node:path";
 import { resolveVelmoraDataMode } from "../lib/storage/data-paths.ts";
 import { isOwnTemporaryFolder } from "../lib/storage/data-root.mjs";
 
 const PACKAGED_PREFIX = "velmora-packaged-smoke-";
 
-/** Throws when the start is refused. */
+/** Throws if the start isn't allowed. */
 export function authorizeVelmoraE2eRuntime(packaged: boolean, env: NodeJS.ProcessEnv = process.env): void {
   if (env.VELMORA_E2E !== "1") return;
   const { VELMORA_E2E_DATA_DIR: folder, VELMORA_E2E_DATA_MODE: mode } = env;

@@ -1,4 +1,5 @@
-// The main window opens before the services load: the browser's start takes longest, and the page can load meanwhile.
+// Opens the main window before the services are loaded: starting the browser takes longest, and the page can load in
+// the meantime.
 import type { Host } from "../../host/host.ts";
 import { createMainWindow, type MainWindow } from "../lib/windows/main-window.ts";
 import type { AppTray } from "../lib/windows/tray.ts";
@@ -7,15 +8,15 @@ import { createQuitting, type Quitting } from "./quit.ts";
 export interface FirstWindow {
   mainWindow: MainWindow;
   quitting: Quitting;
-  /** Comes with the services. */
+  /** Set when the services are ready. */
   tray?: AppTray;
-  /** Tells the person which stage of the start is running, while the page shows nothing else. Returns at once. */
+  /** Shows the present stage of the start until the page shows something else. Returns at once. */
   say(text: string): void;
 }
 
 export interface FirstSight {
   onSeen(): void;
-  /** No window can be opened, and none has been seen before. */
+  /** Called if no window can be opened at all. */
   onNothingShown(reason: string): void;
 }
 
@@ -40,7 +41,7 @@ export function openFirstWindow(host: Host, { onSeen, onNothingShown }: FirstSig
     const text = JSON.stringify(stage);
     const script = `document.documentElement.dataset.startupStage = ${text};
       document.getElementById("startup-detail")?.replaceChildren(${text})`;
-    // Only a hint: nothing waits for it.
+    // Not awaited, since it is only a hint.
     if (stage)
       first.mainWindow
         .get()
@@ -50,7 +51,7 @@ export function openFirstWindow(host: Host, { onSeen, onNothingShown }: FirstSig
   first.mainWindow
     .openEarly()
     .then((window) => {
-      // A stage may be told before there is a page to show it.
+      // If the page isn't there yet, the text is shown when it has loaded.
       const off = window.page.on("loaded", () => {
         off();
         showStage();

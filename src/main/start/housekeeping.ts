@@ -1,4 +1,4 @@
-// Work on the stored sessions and chats that nobody waits for.
+// Cleans up stored sessions and chats in the background.
 import { autoArchiveConversations } from "../lib/chat/conversation-index.ts";
 import { getSettings } from "../lib/settings/settings-service.ts";
 import { cleanupStaleWorkspaceAttachedPaths } from "../lib/workspaces/attached-paths.ts";
@@ -8,7 +8,7 @@ import type { StartContext } from "./start-context.ts";
 const DAY_MS = 24 * 60 * 60 * 1000;
 const ARCHIVE_AFTER_DAYS = 7;
 
-/** Now, and once a day for as long as the program runs. */
+/** Runs now, and then once a day. */
 export function startAutoArchive(context: StartContext): void {
   archiveOldWork(context);
   setInterval(archiveOldWork, DAY_MS, context).unref();
@@ -26,14 +26,14 @@ function archiveOldWork({ services }: StartContext): void {
   }
 }
 
-/** Temporary files and old archived works, as the settings say. It goes on behind the start. */
+/** Removes temporary files and old archived works, according to the settings. The start doesn't wait for it. */
 export function startStorageCleanup({ services }: StartContext): void {
   import("../lib/housekeeping/storage-cleanup.ts")
     .then(({ cleanupStorageAtStart }) => cleanupStorageAtStart(services.agents.sessions))
     .catch((error) => console.error("[存储清理] 启动时清理失败:", error));
 }
 
-/** What only the damaged list knew, such as a name, may be missing. */
+/** Tells the person that the list of projects was restored, since some data, such as names, may be missing. */
 export function tellOfRebuiltProjects({ host: { notify } }: StartContext): void {
   if (!wasWorkspaceListRebuilt() || !notify.available()) return;
   notify.show({
@@ -42,7 +42,7 @@ export function tellOfRebuiltProjects({ host: { notify } }: StartContext): void 
   });
 }
 
-/** Folders and files that were attached once and are gone. */
+/** Removes attached folders and files that no longer exist. */
 export function removeDeadAttachments({ services }: StartContext): void {
   services.agents.sessions.cleanupStaleAttachedPaths();
   cleanupStaleWorkspaceAttachedPaths();

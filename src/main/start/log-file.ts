@@ -1,12 +1,12 @@
-// Keeps what the program prints. The terminal shows it only to those who ask for it: for others, `tellPerson` has the few
-// lines that help.
+// Writes the program's output to a file. The terminal only shows it on request. For the few lines that everybody should
+// see, there is `tellPerson`.
 import { closeSync, fstatSync, mkdirSync, openSync, writeSync } from "node:fs";
 import { join } from "node:path";
 import { renameWhenFree } from "../../host/busy-files.ts";
 
 const MAX_BYTES = 5 * 1024 * 1024;
 
-/** Returns the file. In a tray the program runs for weeks, so a full one is moved aside at once. */
+/** Returns the file's path. When the file is full, it is renamed at once, since the program may run for weeks. */
 export function writeOutputToFile(
   folder: string,
   { alsoPrint, maxBytes = MAX_BYTES }: { alsoPrint: boolean; maxBytes?: number },
@@ -14,22 +14,22 @@ export function writeOutputToFile(
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const path = join(folder, "velmora.log");
   const open = () => openSync(path, "a", 0o600);
-  /** Undefined while it can't be opened: its old number may mean another file by then. */
+  /** Undefined if the file can't be opened. An old descriptor must not be used, since it may belong to another file. */
   let file: number | undefined = open();
-  /** When it can't be moved, the next attempt waits until it has grown as much again. */
+  /** Increased if the file can't be renamed, so that the next attempt is made later. */
   let limit = maxBytes;
 
   function write(text: string): void {
     if (file !== undefined && fstatSync(file).size > limit) {
       limit += maxBytes;
-      // Windows renames no open file.
+      // Closed first, because Windows can't rename an open file.
       closeSync(file);
       file = undefined;
       try {
         renameWhenFree(path, join(folder, "velmora.old.log"));
         limit = maxBytes;
       } catch {
-        // Then it goes on growing.
+        // If this fails, the file just gets longer.
       }
     }
     file ??= open();
@@ -42,14 +42,14 @@ export function writeOutputToFile(
       try {
         write(`${new Date().toISOString()} ${text}`);
       } catch {
-        // A full disk must not stop the program.
+        // Ignored, since a full disk must not stop the program.
       }
       if (alsoPrint) return print(text, ...rest);
       const written = rest.at(-1);
       if (typeof written === "function") process.nextTick(written);
       return true;
     };
-    // The terminal is gone, or the disk full. Telling of it would fail the same way, without end.
+    // The terminal was closed, or the disk is full. Logging this error would cause the same error again.
     stream.on("error", () => {});
   }
   return path;

@@ -1,4 +1,4 @@
-// Takes over the data of the older personal edition, with what that needs of the core's stores.
+// Imports the data of the older personal edition with the present stores.
 import { existsSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { CurrentStores } from "../../personal/import-v1.ts";
@@ -23,7 +23,7 @@ export const CURRENT_STORES: Omit<CurrentStores, "sessions" | "secrets"> = {
 };
 
 export async function importOlderEdition({ account, host, services }: StartContext): Promise<void> {
-  // Today's data folder lies inside the account's, beside the older files.
+  // The present data folder is inside the account's folder, which also contains the older files.
   const accountFolder = dirname(getConfigDir());
   if (!existsSync(join(accountFolder, "work.json"))) return;
   const { importPersonalV1 } = await import("../../personal/import-v1.ts");

@@ -1,25 +1,25 @@
-// Quitting takes two passes. First the running work is paused, so that it can go on after the next start; then the services
-// are stopped. The host ends the program when both are over, however often it is asked meanwhile.
+// Quits in two phases. First the running work is paused, so that it can be resumed after the next start. Then the
+// services are stopped. After that the host ends the program, however often it was asked to quit.
 import type { App } from "../../host/host.ts";
 import type { QuitStep, StartContext } from "./start-context.ts";
 
-/** What is paused is on the disk at every step, so nothing is lost when the time is up. */
+/** Runs save each step, so nothing is lost when the time is up. */
 const SUSPEND_LIMIT_MS = 15_000;
 const CLEAN_UP_LIMIT_MS = 5000;
 
-/** A start that ends before its services are made has none to stop. */
+/** The start has ended before the services were created, so there is nothing to stop. */
 export class ServicesNotReadyError extends Error {}
 
 export interface QuitSteps {
-  /** One after another. */
+  /** These steps run one after another. */
   suspend: readonly QuitStep[];
-  /** Begun in their order; none waits for the one before. */
+  /** These are started in their order, without waiting for each other. */
   cleanUp: readonly QuitStep[];
 }
 
 export interface Quitting {
   isQuitting(): boolean;
-  /** Before that there is nothing to pause or to stop. */
+  /** Sets the steps. Before this is called, there is nothing to pause or stop. */
   use(steps: QuitSteps, context: StartContext): void;
 }
 
@@ -59,7 +59,7 @@ async function runStep(step: QuitStep, context: StartContext): Promise<void> {
   try {
     await step.run(context);
   } catch (error) {
-    // It would bury the reason why the start has ended.
+    // Not logged, since it would hide the error that has ended the start.
     if (!(error instanceof ServicesNotReadyError)) console.error(`[退出] ${step.name} 失败:`, error);
   }
 }

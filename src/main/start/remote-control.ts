@@ -1,4 +1,4 @@
-// The phone's remote control at start, at the end of a login, and at quit.
+// Connects the phone's remote control at start, and ends it when the person signs out or quits.
 import { recordPersonalUsage } from "../../personal/store.ts";
 import { registerHandlers } from "../ipc/handlers.ts";
 import { remoteControlHandlers } from "../ipc/remote-control.ts";

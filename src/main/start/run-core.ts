@@ -1,4 +1,5 @@
-// The program once it is known to be the only one on its data root: everything that loads the services stands here.
+// Starts the services, after it is certain that no other program runs on the data root. All imports of services begin
+// here.
 import type { Host } from "../../host/host.ts";
 import type { FirstWindow } from "./first-window.ts";
 import { openHandedFile } from "./handed-file.ts";
@@ -12,7 +13,7 @@ export async function runCore(host: Host, dataRoot: string, first: FirstWindow):
   const context = createStartContext(host, dataRoot, first);
   context.quitting.use(QUIT_STEPS, context);
   await runStart(START_STEPS, context);
-  // Those that came earlier are told of now.
+  // Also called for starts that came before this line.
   host.app.onSecondStart(async ({ argv, cwd }) => {
     await context.mainWindow.showAndFocus();
     await openInvitation(argv, context);

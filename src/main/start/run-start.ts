@@ -1,5 +1,5 @@
-// Runs the steps of the start-up in their order. When one fails that must not, the person learns why, and the window still
-// opens, with as many requests answered as can be.
+// Runs the steps of the start in their order. If an important one fails, the person is told why, and the window still
+// opens with as many functions as possible.
 import { setImmediate } from "node:timers/promises";
 import { reportStartDone } from "../../host/start-state.ts";
 import { getCurrentDataPaths } from "../lib/storage/config-paths.ts";
@@ -16,7 +16,7 @@ export async function runStart(steps: readonly StartStep[], context: StartContex
       await (step.isolated ? runIsolated(step, context) : step.run(context));
       times[step.name] = Math.round(performance.now() - begun);
       done.add(step);
-      // The browser asks, too, and its window opens meanwhile.
+      // Lets the browser open its window in the meantime.
       await setImmediate();
     }
     console.log("[启动] 各步用时（毫秒）:", JSON.stringify(times));

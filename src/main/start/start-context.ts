@@ -1,4 +1,4 @@
-// What each step of the start-up and of quitting gets.
+// What the steps of starting and quitting get.
 import type { Host } from "../../host/host.ts";
 import { DesktopAccount } from "../../personal/desktop-account.ts";
 import type { CoreServices, IpcContext } from "../ipc/handlers.ts";
@@ -9,20 +9,20 @@ import { ServicesNotReadyError } from "./quit.ts";
 
 export interface StartContext extends IpcContext, FirstWindow {
   host: Host;
-  /** The account's own folder lies below it. */
+  /** The account's own folder is inside it. */
   dataRoot: string;
   tray: AppTray;
-  /** From now on `services` has them. */
+  /** Sets `services`. */
   provide(services: CoreServices): void;
 }
 
 export interface StartStep {
   name: string;
-  /** A failure is logged, and the start goes on. Any other one ends it. */
+  /** If the step fails, this is logged and the start goes on. Without this, a failure ends the start. */
   isolated?: boolean;
-  /** Makes requests answerable: done also when the start has failed before. */
+  /** Registers handlers of requests. Also run if the start has failed before. */
   channels?: boolean;
-  /** The step is left out when this doesn't hold at its turn. */
+  /** The step is skipped if this returns false. */
   when?(context: StartContext): boolean;
   run(context: StartContext): unknown;
 }

@@ -1,4 +1,4 @@
-// The start-up, from top to bottom. Whoever adds a service adds its row where its neighbours say, and changes nothing else.
+// The steps of the start, in their order. To add a service, add a row at the right place.
 
 import { setVelmoraVersion } from "@velmora/core/providers/user-agent.ts";
 import { completeEnvironment } from "../../host/start-state.ts";
@@ -51,7 +51,7 @@ export const START_STEPS: readonly StartStep[] = [
   { name: "sayPreparingTools", run: say("正在准备工作所需的工具…") },
   { name: "prepareBundledWindowsRuntime", run: () => prepareBundledWindowsRuntime() },
   { name: "initializeRuntime", isolated: true, run: () => initializeRuntime() },
-  // The person's shell may have brought them back.
+  // Again, because the variables of the person's shell have been imported since.
   { name: "removeProviderVariables", run: () => removeProviderVariables() },
   { name: "sayPreparingWorkspaces", run: say("正在整理工作空间…") },
   { name: "seedDefaultSkills", isolated: true, run: () => seedDefaultSkills() },
@@ -85,10 +85,10 @@ export const START_STEPS: readonly StartStep[] = [
     isolated: true,
     run: ({ services }) => saveStepsOfInterruptedRuns(services.agents.sessions),
   },
-  // Before the page gets answers, and so before it makes temporary files of its own.
+  // Comes before pages get answers, so that it doesn't remove temporary files that they are using.
   { name: "startStorageCleanup", isolated: true, run: startStorageCleanup },
   { name: "sayReady", run: say("准备就绪，正在打开工作台…") },
-  // It opens since the first moment of the start; from now on its page gets answers.
+  // The window has been open since the beginning. From now on, its page gets answers.
   { name: "showWindow", run: ({ mainWindow }) => mainWindow.showAndFocus() },
   { name: "openInvitation", isolated: true, run: (context) => openInvitation(context.host.app.argv, context) },
   {

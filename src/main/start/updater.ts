@@ -1,4 +1,4 @@
-// Joins the updater of an installed build with the host.
+// Connects the updater of an installed build with the host.
 import { join } from "node:path";
 import { readStartState, updateStartState } from "../../host/start-state.ts";
 import { getFetchFn } from "../lib/models/proxy-fetch.ts";
@@ -28,7 +28,7 @@ export function startUpdater({ host: { app, utility }, getMainWindow, updater }:
       const getFetch = async () => getFetchFn(await getEffectiveProxyUrl());
       return createUpdateClient({ feedUrl, publicKey, home, version: app.version, target, utility, getFetch });
     },
-    // Asked for each time: the program lives on behind a closed window, and may get another.
+    // Gets the window each time, since it may have been closed and opened again.
     onStatus: (status) => getMainWindow()?.page.send("updater:status-changed", status),
     switchTo(version) {
       if (updateStartState({ switchTo: version })) app.quit();

@@ -1,4 +1,5 @@
-// Lets the stop, pause and resume of a conversation reach its workflows. What does that is loaded when it is first asked.
+// Stops, pauses and resumes the workflows of a conversation together with it. Their code is loaded when it is first
+// needed.
 import type { RunHooks } from "../lib/run/run-needs.ts";
 
 const runs = () => import("../lib/workflow/session-runs.ts");
