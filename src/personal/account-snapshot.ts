@@ -1,4 +1,4 @@
-// The state of the account as its pages show it. What can't be read is told in its place; the rest is still there.
+// The state of the account for its pages. Parts that can't be read are replaced by their error.
 import type { PersonalAccountSnapshot, PersonalPayments } from "@velmora/shared/types/personal.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type { Account } from "./account.ts";

@@ -1,4 +1,5 @@
-// The account of this launch: it keeps its login in one enciphered file, so that the next start is signed in.
+// The account of this start of the program. Its login is stored in an encrypted file, so that the next start is signed
+// in too.
 import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { keepsCredentials } from "@velmora/shared/utils/service-address.ts";
 import type { Secrets } from "../host/host.ts";
@@ -9,12 +10,12 @@ import type { CentralSessionOptions, SavedAccountState } from "./central-session
 import { isBareOrigin } from "./cloud-route.ts";
 
 export interface AccountOptions extends Omit<CentralSessionOptions, "persist" | "remove"> {
-  /** Holds the saved login. It lies in the data root: the account's own folder is not known before. */
+  /** The file with the login. It is in the data root, since the account's own folder isn't known without it. */
   file: string;
   secrets: Secrets;
 }
 
-/** The service's origin without a trailing slash. Plain http is for development on this machine only. */
+/** The service's address without a slash at the end. Unencrypted connections are only allowed to this machine. */
 export function serviceOrigin(address: string, installed: boolean): string {
   const url = new URL(address);
   const isSafe = installed ? url.protocol === "https:" : keepsCredentials(url);
@@ -37,7 +38,7 @@ export class Account extends CentralAccount {
     this.#secrets = secrets;
   }
 
-  /** Signs in with the saved login, when there is one. A failure leaves it in place for the next start. */
+  /** Signs in with the stored login, if there is one. If this fails, the login stays for the next start. */
   async restore(): Promise<void> {
     if (!existsSync(this.#file)) return;
     if (!this.#secrets.available()) throw new Error("系统安全存储暂不可用，请重新登录");

@@ -1,6 +1,6 @@
-// What the signed-in account may use and what it pays. Each model has one root key, shared by all sessions that use it;
-// each use gets a short-lived work credential under it, and only that reaches the gateway. The root key is revoked with
-// its last credential. Whatever names a wallet or a user must belong to the signed-in account.
+// The models that the account can use, and what they cost. Each model has one root key, shared by all sessions that use
+// it. Each use gets a short-lived credential of that key, and only this is sent to the gateway. The root key is revoked
+// with its last credential. All data about wallets and users must belong to the signed-in account.
 import type {
   GrowthOverview,
   MissingAbilities,
@@ -15,9 +15,9 @@ import { CentralSession } from "./central-session.ts";
 
 interface RootKey {
   modelId: string;
-  /** Under way or there. */
+  /** The promise of the key's id. */
   keyId: Promise<string>;
-  /** Authorisations that rest on it, those under way included. */
+  /** How many credentials it has, including those that are being requested. */
   uses: number;
   /** The ids of work items, by session and label. */
   readonly works: Map<string, string>;
@@ -37,7 +37,7 @@ interface WorkItem {
   used_cny: string;
 }
 
-/** A credential lives 15 minutes; clocks may differ a little. */
+/** A credential is valid for 15 minutes. The rest allows for a difference between the clocks. */
 const LONGEST_LIFETIME_MS = 930_000;
 const LONGEST_LABEL = 200;
 const WORK_ITEMS_PAGE = "/api/model-cloud/work-items?payer=personal&limit=100";
@@ -52,7 +52,7 @@ export class CentralAccount extends CentralSession {
     this.#credentials.clear();
   }
 
-  /** As the list of models has last told. */
+  /** As reported with the latest list of models. */
   missingAbilities: MissingAbilities = {};
 
   async models(): Promise<PersonalCatalogModel[]> {
@@ -67,17 +67,17 @@ export class CentralAccount extends CentralSession {
     }
   }
 
-  // --- Model keys ------------------------------------------------------------------------------------------------------
+  // --- Model keys ----------------------------------------------------------------------------------------------------
 
-  /** The credential with which this session may ask this model. Hand it to `release` after use. */
+  /** Gets a credential with which this session can use this model. Pass it to `release` afterwards. */
   async authorize(sessionId: string, modelId: string, label = "个人 Agent 会话"): Promise<string> {
     const root = this.#root(modelId);
-    // Counted before anything is awaited: another session's release would revoke the key meanwhile.
+    // Increased before the first `await`, since another session's release could otherwise revoke the key.
     root.uses += 1;
     const workKey = JSON.stringify([sessionId, label]);
     try {
       const rootKeyId = await root.keyId;
-      // Every request of a run has a credential of its own, and all of them belong to the same work.
+      // Each request of a run has its own credential, but all of them belong to the same work item.
       const workId = root.works.get(workKey) ?? (await this.#openWork(rootKeyId, sessionId, label));
       root.works.set(workKey, workId);
 
@@ -113,7 +113,7 @@ export class CentralAccount extends CentralSession {
     return work.id;
   }
 
-  /** Revokes a credential. Later calls join the first; a failed one can be tried again. */
+  /** Revokes a credential. Calls for the same one share the request. If that fails, it can be tried again. */
   async release(credential: string): Promise<void> {
     const known = this.#credentials.get(credential);
     if (!known) return;
@@ -149,7 +149,7 @@ export class CentralAccount extends CentralSession {
 
   async #releaseRoot(root: RootKey): Promise<void> {
     root.uses -= 1;
-    // A root key that failed, or that belongs to an earlier session, is no longer listed.
+    // Root keys that have failed or belong to an earlier login aren't in the list any more.
     if (root.uses > 0 || this.#roots.get(root.modelId) !== root) return;
     this.#roots.delete(root.modelId);
     await this.#deleteKey(await root.keyId);
@@ -164,9 +164,9 @@ export class CentralAccount extends CentralSession {
     return Boolean(key.key_id) && key.base_url === this.gateway && key.model?.id === modelId;
   }
 
-  // --- Wallet and use --------------------------------------------------------------------------------------------------
+  // --- Wallet and use ------------------------------------------------------------------------------------------------
 
-  /** What these sessions cost together, with nine decimals. */
+  /** The total cost of these sessions, with nine decimals. */
   async workUsage(sessionIds: readonly string[]): Promise<{ used_cny: string }> {
     const wanted = new Set(sessionIds);
     const found = new Set<string>();
@@ -230,7 +230,7 @@ export class CentralAccount extends CentralSession {
     return activity;
   }
 
-  // --- Payments and gifts ----------------------------------------------------------------------------------------------
+  // --- Payments and gifts --------------------------------------------------------------------------------------------
 
   async payments(): Promise<PersonalPayments> {
     const [config, { orders }] = await Promise.all([
@@ -242,7 +242,7 @@ export class CentralAccount extends CentralSession {
     return { config: { ...config, currency: "CNY", credit_currency: "CNY", disabled_reason }, orders };
   }
 
-  /** `intent` names the person's decision, so that a repeated request makes no second order. */
+  /** `intent` stands for the person's decision, so that a repeated request doesn't create another order. */
   async createOrder(amount: number, intent: string): Promise<void> {
     const body = { payer: "personal", amount_cny: amount, intent_id: intent };
     this.#assertOwnOrder(await this.request("/api/model-cloud/payments/orders", body));
@@ -267,7 +267,7 @@ function isWorkOf(work: WorkItem, sessionId: string): boolean {
   return work.reference === sessionId && work.source === "individual";
 }
 
-/** Whole units of 10^-9 yuan. */
+/** Returns whole units of 10^-9 yuan. */
 function parseUnits(amount: unknown): bigint {
   const match = typeof amount === "string" ? /^(\d+)(?:\.(\d{1,9}))?$/.exec(amount) : null;
   if (!match) throw new Error("服务未返回有效的工作累计费用");

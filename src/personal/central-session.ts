@@ -1,17 +1,17 @@
-// The signed-in session at the personal service, and the one way by which every call reaches it. A session has an epoch:
-// whatever began under an earlier one fails instead of delivering into the next account.
+// The login at the personal service, and the function through which all requests are sent. Each login has an epoch. A
+// request that began in an earlier epoch fails, so that its answer never reaches another account.
 import type { PersonalUser } from "@velmora/shared/types/personal.ts";
 import { getAgentDataDir } from "../main/lib/storage/config-paths.ts";
 import { type PersonalPathPrefixes, personalApiPaths, personalBusinessPath, personalGateway } from "./cloud-route.ts";
 
-/** What is kept of a login. The user comes from the service. */
+/** The stored part of a login. The user is read from the service. */
 export interface SavedAccountState {
   origin: string;
   access_token: string;
   refresh_token: string;
 }
 
-/** A failed call, as issue reports show it. */
+/** A failed request, for issue reports. */
 export interface FailedApiRequest {
   method: string;
   path: string;
@@ -23,18 +23,18 @@ export interface FailedApiRequest {
 }
 
 export interface CentralSessionOptions {
-  /** Without a trailing slash. */
+  /** Without a slash at the end. */
   origin: string;
   persist(state: SavedAccountState): void;
   remove(): void;
   gateway?: string;
   prefixes?: Partial<PersonalPathPrefixes>;
   /**
-   * Pauses all work that uses the account. Called before a logout, since the service refuses its next request then. What it
-   * gives lets work begin again, for a logout that has failed.
+   * Pauses all work that uses the account. Called before signing out, since later requests would be refused. Returns a
+   * function that allows work again, in case signing out fails.
    */
   holdWork?(): Promise<() => void>;
-  /** `scope` is the data folder in which the call began. */
+  /** `scope` is the data folder in which the request began. */
   recordFailedApiRequest?(scope: string, request: FailedApiRequest): void;
 }
 
@@ -64,7 +64,7 @@ interface LoginReply {
   user?: PersonalUser;
 }
 
-/** A refusal of the service, with the HTTP status. */
+/** An error from the service, with its HTTP status. */
 export class CentralServiceError extends Error {
   readonly status: number;
 
@@ -76,7 +76,7 @@ export class CentralServiceError extends Error {
 
 const DEFAULT_TIMEOUT_MS = 30_000;
 const KEYS_PATH = "/api/model-cloud/keys";
-/** The only paths of the authentication family where a 401 means that the access token has expired. */
+/** For other paths below "/api/auth", status 401 doesn't mean that the access token has expired. */
 const REFRESHING_AUTH_PATHS = ["/api/auth/me", "/api/auth/email/status"];
 
 export class CentralSession {
@@ -88,7 +88,7 @@ export class CentralSession {
   readonly #prefixes: PersonalPathPrefixes;
   #token = "";
   #refreshToken = "";
-  /** The epoch in which `user` was accepted. */
+  /** The epoch to which `user` belongs. */
   #userEpoch = -1;
   #refreshing: Promise<void> | null = null;
 
@@ -99,7 +99,7 @@ export class CentralSession {
     this.#prefixes = personalApiPaths(options.origin, this.gateway, options.prefixes);
   }
 
-  /** The current access token; empty when signed out. */
+  /** The present access token. Empty if nobody is signed in. */
   get bearer(): string {
     return this.#token;
   }
@@ -108,12 +108,12 @@ export class CentralSession {
     return this.#refreshToken;
   }
 
-  /** Called when another login, or none, takes the session's place. */
+  /** Called after signing in, signing out, or a change of the account. */
   protected onSessionReplaced(): void {}
 
-  // --- Transport -------------------------------------------------------------------------------------------------------
+  // --- Transport -----------------------------------------------------------------------------------------------------
 
-  /** One exchange with the service. Gives the parsed reply, or nothing for an empty one. */
+  /** Sends a request to the service. Returns the parsed answer, or undefined if it is empty. */
   // biome-ignore lint/suspicious/noExplicitAny: each caller checks the reply that it knows
   async send(path: string, body?: unknown, token = "", method?: string, options: SendOptions = {}): Promise<any> {
     const started = Date.now();
@@ -164,7 +164,9 @@ export class CentralSession {
     throw new CentralServiceError(reply.status, message || fallback);
   }
 
-  /** A call of the signed-in user. When the access token has expired, it is refreshed once and the call sent again. */
+  /**
+   * Sends a request for the signed-in user. If the access token has expired, it is renewed and the request sent again.
+   */
   async request(
     path: string,
     body?: unknown,
@@ -186,7 +188,7 @@ export class CentralSession {
         throw error;
       }
     }
-    // Another call may have refreshed meanwhile.
+    // Another request may have renewed the token already.
     if (this.#token === token) await this.refresh();
     guard();
     const again = path === KEYS_PATH ? { ...(body as object), refresh_token: this.#refreshToken } : body;
@@ -195,7 +197,7 @@ export class CentralSession {
     return reply;
   }
 
-  /** The returned function fails once another session has begun. */
+  /** Returns a function that fails if the login has changed since. */
   #guardEpoch(active = true): () => void {
     const epoch = this.sessionEpoch;
     return () => {
@@ -203,9 +205,9 @@ export class CentralSession {
     };
   }
 
-  // --- Session ---------------------------------------------------------------------------------------------------------
+  // --- Session -------------------------------------------------------------------------------------------------------
 
-  /** Takes over the tokens and the user of a login or refresh. Without storing them first, the next start is signed out. */
+  /** Uses the tokens and the user of a login or renewal. They are stored first, so that the next start is signed in. */
   accept(reply: LoginReply): void {
     const { access_token, refresh_token, user } = reply ?? {};
     if (!access_token || !refresh_token || !user?.id) throw new Error("中央登录缺少有效身份或刷新凭据");
@@ -219,7 +221,7 @@ export class CentralSession {
     this.#userEpoch = this.sessionEpoch;
   }
 
-  /** Signs in with a saved login. One of another service is left alone. */
+  /** Signs in with a stored login. A login at another service isn't used. */
   async restoreState(saved: SavedAccountState): Promise<void> {
     if (saved.origin !== this.origin) return;
     if (!saved.access_token || !saved.refresh_token) {
@@ -236,7 +238,7 @@ export class CentralSession {
     }
   }
 
-  /** One at a time: whoever asks while it runs gets the same completion. */
+  /** If a renewal is in progress, returns that one. */
   refresh(): Promise<void> {
     if (this.#refreshing) return this.#refreshing;
     const guard = this.#guardEpoch();
@@ -268,7 +270,7 @@ export class CentralSession {
     this.onSessionReplaced();
   }
 
-  /** A refused logout leaves the session as it was. */
+  /** If the service refuses, the login doesn't change. */
   async logout(): Promise<void> {
     const allowWork = await this.#options.holdWork?.();
     try {
@@ -285,7 +287,7 @@ export class CentralSession {
     if (this.sessionEpoch === epoch) this.forget();
   }
 
-  /** Signs out on this machine only. Issued keys run out by themselves. */
+  /** Signs out on this machine only. Keys that were issued expire by themselves. */
   forget(): void {
     this.#beginEpoch();
     this.#clear();
@@ -308,7 +310,7 @@ export class CentralSession {
     this.user = null;
   }
 
-  // --- E-mail address and password -------------------------------------------------------------------------------------
+  // --- E-mail address and password -----------------------------------------------------------------------------------
 
   sendEmailCode(email: string, purpose: "register" | "password-reset"): Promise<EmailCodeReply> {
     return this.send(purpose === "register" ? "/api/auth/email/register-code" : "/api/auth/password/reset-code", {
@@ -320,7 +322,7 @@ export class CentralSession {
     await this.send("/api/auth/password/reset", { request_id, code, new_password });
   }
 
-  /** Reads the user's address and whether it is verified. */
+  /** Reads the user's e-mail address, and whether it is verified. */
   async emailStatus(): Promise<void> {
     const status = await this.request("/api/auth/email/status");
     if (typeof status?.email_verified !== "boolean") throw new Error("服务未返回邮箱验证状态，请重试");
@@ -330,7 +332,7 @@ export class CentralSession {
   }
 
   async requestCurrentEmailVerification(current_password: string): Promise<EmailCodeReply> {
-    // Also refreshes an expired token, which the next call can't do.
+    // Also renews an expired token, which the next request can't do.
     await this.emailStatus();
     return this.request("/api/auth/email/verify-code", { current_password });
   }
@@ -342,7 +344,7 @@ export class CentralSession {
     if (this.user?.email_verified !== true) throw new Error("服务尚未确认邮箱验证，请刷新账号后重试");
   }
 
-  /** Changes the password and signs out. Once the service has changed it, nothing that follows counts as a failure. */
+  /** Changes the password and signs out. After the service has changed it, later errors are ignored. */
   async password(old_password: string, new_password: string): Promise<void> {
     await this.request("/api/auth/me");
     await this.request("/api/auth/password", { old_password, new_password }, this.#token, "PUT");
@@ -364,7 +366,7 @@ function mayRefresh(path: string, body: unknown, method = body === undefined ? "
   return !path.startsWith("/api/auth/") || (method === "GET" && REFRESHING_AUTH_PATHS.includes(path));
 }
 
-/** The service's text for the person. */
+/** The service's error text for the person. */
 function readFailure(reply: unknown): string | undefined {
   const { detail, error } = (reply ?? {}) as { detail?: unknown; error?: { message?: unknown } };
   const message = typeof detail === "string" ? detail : error?.message;

@@ -1,5 +1,5 @@
-// Which addresses belong to the personal service: its origin, the gateway to the models and the paths of its business
-// API. Everything here computes or refuses; nothing is sent.
+// The addresses of the personal service: its origin, the gateway to the models, and the paths of its API. These
+// functions only compute and check addresses.
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import { isLoopback, keepsCredentials } from "@velmora/shared/utils/service-address.ts";
 
@@ -16,7 +16,7 @@ const TEST: PersonalPathPrefixes = {
 const GATEWAY_PATH = `${NORMAL.modelPathPrefix}/v1`;
 const TEST_GATEWAY_PATH = `${TEST.modelPathPrefix}/v1`;
 
-/** True for an address that is nothing but scheme, host and port. */
+/** True if the address has only a scheme, a host and a port. */
 export function isBareOrigin(url: URL): boolean {
   return isPlain(url) && url.pathname === "/";
 }
@@ -25,7 +25,7 @@ function isPlain({ username, password, search, hash }: URL): boolean {
   return `${username}${password}${search}${hash}` === "";
 }
 
-/** The gateway's address in the form in which all others are compared with it. */
+/** The gateway's address, in the form that is used for comparisons. */
 export function personalGateway(origin: string, gateway: string = origin + GATEWAY_PATH): string {
   const business = new URL(origin);
   const target = new URL(gateway);
@@ -60,7 +60,7 @@ export function personalApiPaths(
 const VOICE_PATH = "/api/chat/voice/transcribe";
 const REPORT_PATH = "/api/issue-reports";
 
-/** The service's own path for a logical one. No path leaves the family that it names. */
+/** The service's path for a path in the program. It must stay below its prefix. */
 export function personalBusinessPath(origin: string, path: string, prefixes: PersonalPathPrefixes): string {
   if (path === VOICE_PATH) {
     return prefixes.modelPathPrefix === TEST.modelPathPrefix ? "/api/personal-test/chat/voice/transcribe" : path;
@@ -90,7 +90,7 @@ export function personalBusinessPath(origin: string, path: string, prefixes: Per
 
 const CLOUD_PROVIDERS: readonly string[] = ["openai", "openai-responses", "anthropic-compatible"];
 
-/** Passes only for a channel whose use may be paid by this account. */
+/** Fails unless this account can pay for the channel. */
 export function assertPersonalCloudChannel(
   channel: Pick<ModelChannel, "officialCloud" | "provider" | "baseUrl">,
   origin: string,

@@ -1,4 +1,4 @@
-// What the account pages and this account say to each other, under the name by which the core knows it.
+// The types that the account pages and the account share.
 export {
   PERSONAL_CHANNEL,
   type PersonalFailure,

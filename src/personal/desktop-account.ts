@@ -1,5 +1,6 @@
-// The account of this launch. At start it signs in with the saved login, moves every store into the account's data folder
-// and makes the account's models usable; then it serves the rest of the core. Another account means another launch.
+// The account of this start of the program. It signs in with the stored login, changes the data folder to the
+// account's, and prepares the account's models. Afterwards it answers the rest of the core. To change the account, the
+// program is started again.
 
 import { existsSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
@@ -24,18 +25,18 @@ import { authorizeChannel, type ChannelStore, syncModelChannels } from "./model-
 import { readServiceConfig } from "./service-config.ts";
 import { accountScope, initializeUsageRecords } from "./store.ts";
 
-/** What the account needs of the core. */
+/** What the account needs from the core. */
 export interface PersonalDesktopServices {
-  /** An installed build. */
+  /** True for an installed program. */
   packaged: boolean;
-  /** Of the program, for the usage log. */
+  /** The program's version, for the usage log. */
   version: string;
   secrets: Secrets;
-  /** The folder of the core's main script, with "personal-config.json". */
+  /** The folder of the core's entry file, which also contains "personal-config.json". */
   configFolder: string;
   channels: ChannelStore;
   setModelAccount(account: ModelAccount): void;
-  /** Shows a stage of the start on the splash window. */
+  /** Shows a stage of the start in the first window. */
   updatePersonalStartupStatus(text: string): void;
   profile: { getUserProfile(): UserProfile; updateUserProfile(changes: Partial<UserProfile>): unknown };
   seedDefaultSkills(): void;
@@ -46,11 +47,11 @@ export interface PersonalDesktopServices {
 export interface PersonalDesktop {
   account: Account;
   channels: ChannelStore;
-  /** The catalogue as last loaded. */
+  /** The models as they were last read. */
   models: PersonalCatalogModel[];
   /** The last problem of the start. */
   startupNotice?: string;
-  /** Of the phone remote control. */
+  /** The relay for the phone's remote control. */
   remoteOrigin?: string;
 }
 
@@ -73,7 +74,7 @@ export class DesktopAccount {
   #opened: PersonalDesktop | undefined;
   #startFailure = "个人账号尚未就绪";
 
-  /** Fails when the program can't start. The account pages then learn why from `opened`. */
+  /** Fails if the program can't start. The account pages then get the reason from `opened`. */
   async open(dataRoot: string, services: PersonalDesktopServices): Promise<void> {
     try {
       this.#opened = await openDesktop(dataRoot, services);
@@ -83,7 +84,7 @@ export class DesktopAccount {
     }
   }
 
-  /** Throws what kept the account from starting. */
+  /** Throws the error if the account could not be opened. */
   get opened(): PersonalDesktop {
     if (!this.#opened) throw new Error(this.#startFailure);
     return this.#opened;
@@ -93,7 +94,7 @@ export class DesktopAccount {
     return Boolean(this.#opened?.account.user);
   }
 
-  /** Of the phone remote control. */
+  /** The relay for the phone's remote control. */
   get remoteOrigin(): string | undefined {
     return this.#opened?.remoteOrigin;
   }
@@ -102,7 +103,7 @@ export class DesktopAccount {
     await loadModels(this.opened);
   }
 
-  /** An access token that the service has just accepted; null when signed out. */
+  /** Returns an access token after checking it with the service. Null if nobody is signed in. */
   async getFreshToken(): Promise<string | null> {
     const account = this.#opened?.account;
     if (!account?.user) return null;
@@ -110,7 +111,7 @@ export class DesktopAccount {
     return account.bearer || null;
   }
 
-  /** The signed-in user in the form that the guide and issue reports know. */
+  /** The signed-in user in the form for the guide and for issue reports. */
   getSession() {
     const user = this.#opened?.account.user;
     if (!user) return { status: "anonymous", reason: "signed-out" } as const;
@@ -133,11 +134,11 @@ export class DesktopAccount {
     } as const;
   }
 
-  /** For the guide and issue reports. */
+  /** Sends a request for the guide or for issue reports. */
   async requestAuthenticated<Schema extends z.ZodType>(request: CompanionRequest<Schema>): Promise<z.output<Schema>> {
     const account = this.#requireSignedIn("请先登录个人账号");
     const { path, query = {}, method, body, signal, timeoutMs, schema } = request;
-    // Of a full address only path and query count: the call always goes to the personal service.
+    // Only the path and the query of an address are used, since the request must go to the personal service.
     const url = new URL(path, account.origin);
     for (const [name, value] of Object.entries(query)) if (value != null) url.searchParams.set(name, String(value));
     const options = { signal, timeoutMs };
@@ -180,7 +181,7 @@ async function openDesktop(dataRoot: string, services: PersonalDesktopServices):
   const folder = scope ? join(dataRoot, "accounts", scope, "desktop") : join(dataRoot, "signed-out");
   moveStoresTo(folder);
 
-  // Where the service lies on this machine, the person edits its list of models.
+  // If the service is on this machine, people can edit its list of models.
   const isEditable = account.user && isLoopback(new URL(account.origin));
   services.setModelAccount({
     ownerId: () => ownerId(account),
@@ -206,7 +207,7 @@ async function openDesktop(dataRoot: string, services: PersonalDesktopServices):
       services.seedDefaultSkills();
       pointSkillsTo(folder);
     } catch (error) {
-      // The next start does it.
+      // Ignored, since the next start tries again.
       console.error("[个人账号] 无法准备用户档案或默认技能:", error);
     }
     services.updatePersonalStartupStatus("正在加载可用模型…");
@@ -217,13 +218,13 @@ async function openDesktop(dataRoot: string, services: PersonalDesktopServices):
   return opened;
 }
 
-/** The host's own data, logs and temporary files stay where they are. */
+/** Uses the account's folder for all data, except for that of the host, logs and temporary files. */
 function moveStoresTo(folder: string): void {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   migrateLegacySessionRecords(folder);
   const { hostUserData, logs, temp } = getCurrentDataPaths();
   configureVelmoraDataPaths({ ...dataPathsBelow(folder), hostUserData, logs, temp });
-  // Agent processes inherit it.
+  // Agent processes get this variable too.
   process.env.VELMORA_PERSONAL_RUNTIME_ROOT = folder;
 }
 
@@ -235,7 +236,7 @@ function openMemory(account: Account, folder: string): void {
     if (ownerId(account) !== owner) throw new Error("个人账号已变化");
     return account.request(path, body, account.bearer, method, { timeoutMs: MEMORY_TIMEOUT_MS });
   });
-  // The window doesn't wait for it, and a failure costs nothing: every run refreshes again.
+  // Not awaited, and errors are ignored, since every run reads the memory again.
   memory.refresh().catch(() => {});
 }
 
@@ -247,10 +248,10 @@ function nameProfile(profile: PersonalDesktopServices["profile"], user: Personal
   if (profile.getUserProfile().userName === DEFAULT_USER_NAME) profile.updateUserProfile({ userName: user.username });
 }
 
-/** The program's old folder, but not another one whose name begins the same. */
+/** Finds the program's data folder in a text, but not other folders whose names begin in the same way. */
 const OLD_FOLDER = /~\/\.velmora(?:-dev)?(?=[/ `])/g;
 
-/** The default skills name the program's data folder; here it is the account's. */
+/** Replaces the program's data folder by the account's in the texts of the default skills. */
 function pointSkillsTo(folder: string): void {
   const skills = getDefaultSkillsDir();
   for (const name of readdirSync(skills)) {

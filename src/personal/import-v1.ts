@@ -1,6 +1,6 @@
-// The older personal edition kept an account's projects and works in "work.json", with their files beside it. This carries
-// them into today's stores, once. The old files stay. Each step can be repeated and overwrites nothing, so whatever fails or
-// is cut off is made up for at the next start.
+// Imports the projects and works of the older personal edition, which are in "work.json" and the files beside it. This
+// is done once, and the old files stay. No step overwrites anything, so after an error or a crash the next start does
+// the rest.
 import { existsSync } from "node:fs";
 import { mkdir, readFile, realpath } from "node:fs/promises";
 import { dirname, join } from "node:path";
@@ -39,7 +39,7 @@ export interface CurrentStores {
 }
 
 const anyRecords = z.array(z.looseObject({ id: z.unknown() }).catch({ id: undefined })).default([]);
-/** Each project and work is checked at its turn, so that a bad one stops no other. */
+/** Projects and works are checked one by one, so that an invalid one doesn't affect the others. */
 const workFileSchema = z.object({
   projects: anyRecords,
   works: anyRecords,
@@ -69,7 +69,7 @@ interface Job extends z.infer<typeof workFileSchema> {
   stores: CurrentStores;
 }
 
-/** Never fails. False when something is left for the next start. */
+/** Never fails. Returns false if the next start has to do the rest. */
 export async function importPersonalV1(accountFolder: string, stores: CurrentStores): Promise<boolean> {
   const workFile = join(accountFolder, "work.json");
   if (!existsSync(workFile)) return true;
@@ -105,7 +105,7 @@ export async function importPersonalV1(accountFolder: string, stores: CurrentSto
   return isComplete;
 }
 
-// --- Projects ------------------------------------------------------------------------------------------------------------
+// --- Projects --------------------------------------------------------------------------------------------------------
 
 async function importProject(project: Project, job: Job): Promise<void> {
   await furnish((await findWorkspace(project.id, job)) ?? (await createWorkspace(project, job)), project, job);
@@ -113,7 +113,7 @@ async function importProject(project: Project, job: Job): Promise<void> {
 
 const rootOf = (key: string, { accountFolder }: Job) => join(accountFolder, "files", requireFolderName(key));
 
-/** By its root, which is the old project's folder. */
+/** Finds the project by its folder, which is that of the old project. */
 async function findWorkspace(key: string, job: Job): Promise<AgentWorkspace | undefined> {
   if (!existsSync(rootOf(key, job))) return undefined;
   const root = await realpath(rootOf(key, job));
@@ -127,7 +127,7 @@ async function createWorkspace({ id, name }: Project, job: Job): Promise<AgentWo
   return job.stores.createAgentWorkspace({ name: isTaken ? `${name}（${id.slice(0, 8)}）` : name, projectRootPath });
 }
 
-/** Skills and connections were the account's; now each project has its own. */
+/** Copies the account's skills and connections, since each project has its own now. */
 async function furnish({ slug }: AgentWorkspace, { instructions }: Project, job: Job): Promise<void> {
   const { accountFolder, disabledSkills, stores } = job;
   const activeDir = (skill: string) => join(getWorkspaceSkillsDir(slug), skill);
@@ -162,12 +162,12 @@ function parseConnections(text: string): z.infer<typeof connectionsSchema> {
   try {
     return connectionsSchema.parse(JSON.parse(text));
   } catch {
-    // The parser's own message would quote the keys into the log.
+    // Not the parser's error, since that would write keys to the log.
     throw new Error("connections.enc 的内容无效");
   }
 }
 
-// --- Works ---------------------------------------------------------------------------------------------------------------
+// --- Works -----------------------------------------------------------------------------------------------------------
 
 async function importWork(work: Work, job: Job): Promise<void> {
   const key = work.projectId || work.id;
@@ -178,7 +178,7 @@ async function importWork(work: Work, job: Job): Promise<void> {
   if (hasSession && !found) return;
   const workspace = found ?? (await createWorkspace(project, job));
   if (!hasSession) await addSession(work, workspace, job);
-  // A listed project has had its own turn.
+  // Projects in the list were already handled.
   if (!listed || !found) await furnish(workspace, project, job);
 }
 
@@ -210,7 +210,7 @@ async function addSession(work: Work, workspace: AgentWorkspace, job: Job): Prom
   ]);
 }
 
-/** What the agent loop remembers of the work. Gives the file from which it goes on. */
+/** Copies the agent loop's memory of the work. Returns the file with which it continues. */
 async function copyLoopFiles({ id, nativeId }: Work, { accountFolder }: Job): Promise<string | undefined> {
   let sessionFile: string | undefined;
   for (const { parentPath, name } of await listEntries(join(accountFolder, "runtime", "sessions", id))) {

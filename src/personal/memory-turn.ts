@@ -1,5 +1,5 @@
-// What one run gets of personal memory: a block of its prompt, and four tools. The tools need no approval, so their only
-// guard is that the person's own message has asked for a change.
+// Gives a run access to the personal memory: a part of its prompt, and four tools. The tools need no approval. They
+// only change something if the person's own message has asked for it.
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import { MEMORY_TOPICS, type PersonalMemoryEntry } from "@velmora/shared/types/personal.ts";
 import { MEMORY_LIMITS, type MemoryEvidence, memoryTopicSchema } from "@velmora/shared/types/personal-memory.ts";
@@ -11,8 +11,8 @@ const UNAVAILABLE =
 const ONLY_LOOKS = "\n本轮只查询记忆：不为此提问，也不保存、修改或删除。";
 
 /**
- * `interactive`: a person has just sent `userText`, after the agent had said `earlierReply`. Nothing while nobody is signed
- * in; never fails.
+ * `interactive` is true if a person has just sent `userText`. `earlierReply` is the agent's last answer before it.
+ * Returns undefined if nobody is signed in. Never fails.
  */
 export async function personalMemoryTurn(
   sessionId: string,
@@ -35,14 +35,14 @@ export async function personalMemoryTurn(
   };
 }
 
-/** The run goes on without memory, and its prompt says so. */
+/** If the memory can't be read, the run goes on without it, and its prompt says so. */
 function refreshOrNothing(memory: PersonalMemoryClient) {
   return memory.refresh().catch(() => undefined);
 }
 
-// --- What the person asks for ------------------------------------------------------------------------------------------
+// --- What the person asks for ----------------------------------------------------------------------------------------
 
-/** A word, and the one that has to follow it on the same line. */
+/** A word, and another one that must follow it in the same line. */
 type Phrase = readonly [first: RegExp, later?: RegExp];
 
 const MANAGEMENT: readonly Phrase[] = [
@@ -65,12 +65,12 @@ export function isMemoryManagementRequest(text: string): boolean {
 const ASKS_WHETHER_TO_REMEMBER = /(?:记住|记下|记一下|忘掉|remember)[^。！!?？\n]{0,100}[?？]/i;
 const AGREES = /^(?!.*[不别没])(?:好|要|可以|行|是|对|嗯|记|当然|ok|yes|sure).{0,20}$/i;
 
-/** The agent is told to ask, and people answer with a word. */
+/** The agent asks before it remembers something, and people may answer with a single word. */
 function agreesToRemember(userText: string, earlierReply = ""): boolean {
   return AGREES.test(userText.trim()) && ASKS_WHETHER_TO_REMEMBER.test(earlierReply);
 }
 
-/** In two steps: one pattern with ".*" in it would take seconds over a long pasted line. */
+/** Searches in two steps, since a pattern with ".*" would take seconds for a long line. */
 function saysOneOf(phrases: readonly Phrase[], text: string): boolean {
   return text.split(/[\r\n]/).some((line) =>
     phrases.some(([first, later]) => {
@@ -80,12 +80,12 @@ function saysOneOf(phrases: readonly Phrase[], text: string): boolean {
   );
 }
 
-// --- The tools ---------------------------------------------------------------------------------------------------------
+// --- The tools -------------------------------------------------------------------------------------------------------
 
 interface Turn {
-  /** The message asks to remember, change or forget something, or agrees to it. */
+  /** True if the message asks to remember, change or forget something, or agrees to that. */
   explicit: boolean;
-  /** It asks what is remembered. */
+  /** True if it asks what is remembered. */
   inspection: boolean;
   evidence: MemoryEvidence;
 }

@@ -1,14 +1,15 @@
-// The personal memory of the signed-in account. The service owns it; each of its replies replaces the mirror.
+// The personal memory of the signed-in account. It is stored by the service, and each answer from there replaces the
+// local copy.
 import type { MemoryTopic, PersonalMemoryState } from "@velmora/shared/types/personal.ts";
 import type { MemoryEvidence } from "@velmora/shared/types/personal-memory.ts";
 import { PersonalMemoryStore } from "./memory-store.ts";
 
-/** Gives the service's parsed reply, or throws. */
+/** Returns the parsed answer of the service, or throws. */
 export type MemoryRequest = (path: string, body?: unknown, method?: string) => Promise<unknown>;
 
 const BASE_PATH = "/api/model-cloud/personal-memory";
 
-/** A change names the revision that its caller has seen; by default the mirror's. */
+/** Each change contains the revision that the caller has seen. By default this is that of the local copy. */
 export class PersonalMemoryClient extends PersonalMemoryStore {
   readonly #request: MemoryRequest;
 
@@ -25,7 +26,7 @@ export class PersonalMemoryClient extends PersonalMemoryStore {
     return this.#change("/settings", patch, revision);
   }
 
-  /** Adds an entry, or changes the one with `id`. */
+  /** Adds an entry, or changes the one with this id. */
   write(
     content: string,
     topic: MemoryTopic,
@@ -56,7 +57,7 @@ export function initializePersonalMemory(directory: string, request: MemoryReque
   return client;
 }
 
-/** Nothing while nobody is signed in. */
+/** Undefined if nobody is signed in. */
 export function findPersonalMemory(): PersonalMemoryClient | undefined {
   return client;
 }

@@ -1,4 +1,4 @@
-// One model channel for each model that the service offers to the account, and the credentials with which they are used.
+// Creates a channel for each model that the service offers to the account, and gets the credentials for them.
 import { randomUUID } from "node:crypto";
 import type {
   ChannelCreateInput,
@@ -11,7 +11,7 @@ import type { PersonalCatalogModel } from "@velmora/shared/types/personal.ts";
 import type { Account } from "./account.ts";
 import { assertPersonalCloudChannel } from "./cloud-route.ts";
 
-/** The model channels as the core stores them. */
+/** The functions with which the core stores channels. */
 export interface ChannelStore {
   listChannels(): ModelChannel[];
   getChannelById(channelId: string): ModelChannel | undefined;
@@ -20,7 +20,7 @@ export interface ChannelStore {
   refreshOfficialChannel(channelId: string, metadata: OfficialCloudMetadata, modelName: string, baseUrl: string): void;
 }
 
-/** Stored in place of a key: each use gets a work credential of its own. */
+/** Stored instead of a key, since each use gets its own credential. */
 const KEY_PLACEHOLDER = "personal-session-authorization-required";
 
 const FAMILY_NAMES: Partial<Record<string, OfficialCloudMetadata["family"]>> = {
@@ -31,7 +31,10 @@ const FAMILY_NAMES: Partial<Record<string, OfficialCloudMetadata["family"]>> = {
   deepseek: "DeepSeek",
 };
 
-/** Brings the account's channels in line with the catalogue. A channel is switched off, never deleted: sessions name it. */
+/**
+ * Updates the channels to match the list of models. Channels are never deleted, only switched off, since sessions refer
+ * to them.
+ */
 export function syncModelChannels(
   store: ChannelStore,
   ownerId: string,
@@ -56,7 +59,7 @@ export function syncModelChannels(
   }
 }
 
-/** The order of the members stays: the store compares the record as text. */
+/** Don't change the order of the members, since the store compares the records as text. */
 function describeModel(model: PersonalCatalogModel, ownerId: string, keyId: string): OfficialCloudMetadata {
   return {
     ownerId,
@@ -88,7 +91,7 @@ function newChannel(model: PersonalCatalogModel, gateway: string): ChannelCreate
   };
 }
 
-/** The credential for one use of a channel, which must be the signed-in account's own. */
+/** Gets a credential for a channel, which must belong to the signed-in account. */
 export async function authorizeChannel(
   account: Account,
   store: ChannelStore,

@@ -1,5 +1,5 @@
-// Answers the requests of the account pages. A failure is a reply with a text for the person. Whatever changes the account
-// ends in a relaunch, since every store lies in the account's own folder.
+// Answers the requests of the account pages. An error is an answer with a text for the person. After each change of the
+// account the program is started again, since all data is in the account's own folder.
 import { randomUUID } from "node:crypto";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import * as z from "zod";
@@ -20,12 +20,12 @@ import { flushPersonalUsage, getUsageRecords, recordPersonalUsage } from "./stor
 
 export interface PersonalRequestServices {
   account: DesktopAccount;
-  /** Opens the program anew, in the new account's folder. */
+  /** Starts the program again, with the new account's folder. */
   relaunch(): void;
-  /** Tells the guide that someone signed in or out. */
+  /** Tells the guide that somebody has signed in or out. */
   notifyCompanion(): void;
   revokeRemoteControl(): unknown;
-  /** Asks where a file shall go; null when the person cancels. */
+  /** Asks where to save a file. Null if the person cancels. */
   showSaveDialog(options: Parameters<Dialogs["save"]>[0]): Promise<string | null>;
 }
 
@@ -40,10 +40,10 @@ const WITHOUT_LOGIN: readonly Action[] = ["login", "register", "email-code", "pa
 export function createPersonalRequests(
   services: PersonalRequestServices,
 ): (input: unknown) => Promise<PersonalResponse> {
-  /** Stays set after a change, until the relaunch: nothing may run in a session that is about to be replaced. */
+  /** Stays true until the restart, since nothing may run with a login that is about to change. */
   let changing = false;
 
-  /** Once the account has changed, no later failure may hold up the relaunch. */
+  /** After the account has changed, errors of the other steps must not prevent the restart. */
   async function change(work: () => Promise<void>, ...afterwards: (() => unknown)[]): Promise<Reply> {
     changing = true;
     try {
@@ -170,7 +170,7 @@ export function createPersonalRequests(
     try {
       return { ok: true, ...(await handler(request, account)) };
     } catch (error) {
-      // An order may have changed all the same.
+      // The order may have changed even so, so the answer contains the present state.
       if (request.action.startsWith("payment")) return { ...failure(error), ...(await withSnapshot()) };
       throw error;
     }

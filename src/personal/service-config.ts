@@ -1,5 +1,5 @@
-// Where the personal service is: "personal-config.json" beside the program says it, and under `npm start` the environment
-// may say otherwise.
+// Finds the address of the personal service. It is in "personal-config.json", and with `npm start` it can be changed by
+// environment variables.
 
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
@@ -20,17 +20,17 @@ const fileSchema = z.object({
 export interface PersonalServiceConfig {
   origin: string;
   gateway?: string;
-  /** Of the phone remote control; absent when there is none. */
+  /** The relay for the phone's remote control, if there is one. */
   remoteOrigin?: string;
   prefixes: Partial<PersonalPathPrefixes>;
 }
 
-/** `folder` is that of the core's main script. */
+/** `folder` contains the core's entry file. */
 export function readServiceConfig(folder: string, packaged: boolean, env = process.env): PersonalServiceConfig {
   const file = parseWithSchema(fileSchema, JSON.parse(readFileSync(join(folder, "personal-config.json"), "utf8")));
-  // An installed build that names no service has its own, whose addresses its start script hands over.
+  // An installed build without an address has its own service. The start script passes its addresses in variables.
   const hasOwnService = packaged && file.apiOrigin === "";
-  /** An empty variable counts as well. */
+  /** An empty variable counts too. */
   const choose = (name: string, value?: string) => (packaged && !hasOwnService ? value : (env[name] ?? value));
   const origin = serviceOrigin(choose("VELMORA_PERSONAL_API_URL", file.apiOrigin)!, packaged && !hasOwnService);
   if (hasOwnService && !isLoopback(new URL(origin))) throw new Error("本机服务必须使用本机地址");

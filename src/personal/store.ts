@@ -1,8 +1,8 @@
-// Names the data of one account, and holds the usage log of this launch.
+// The name of an account's data folder, and the usage log of this start of the program.
 import { createHash } from "node:crypto";
 import { LocalUsageRecords, type UsageIdentity } from "./usage-records.ts";
 
-/** The name of the account's data folder. It never changes, or the account would lose its data. */
+/** The name must never change, or the account would lose its data. */
 export function accountScope(origin: string, userId: number): string {
   return createHash("sha256")
     .update(JSON.stringify([origin, userId]))
@@ -24,7 +24,7 @@ export function getUsageRecords(): LocalUsageRecords {
   return records;
 }
 
-/** Does nothing while there is no log. */
+/** Does nothing if there is no log. */
 export function recordPersonalUsage(type: string, data: unknown = {}, sessionId?: string): void {
   records?.record(type, data, sessionId);
 }

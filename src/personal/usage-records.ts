@@ -1,5 +1,5 @@
-// The local usage log: one line of JSON for each event, one file for each local day. It never leaves the machine, and
-// never disturbs the work that it records: lines are queued, and failures only counted.
+// The local usage log: one line of JSON for each event, and one file for each day. It stays on this machine, and never
+// disturbs other work: lines are written in the background, and errors are only counted.
 import { randomUUID } from "node:crypto";
 import { createReadStream, existsSync } from "node:fs";
 import { copyFile, mkdir, open, readdir, readFile, rm } from "node:fs/promises";
@@ -7,7 +7,7 @@ import { join } from "node:path";
 import type { PersonalUsageSnapshot } from "@velmora/shared/types/personal.ts";
 import { writePrivateAtomic } from "../main/lib/storage/private-file.ts";
 
-/** Stands in every record. */
+/** Part of every record. */
 export interface UsageIdentity {
   accountId: number;
   accountScope: string;
@@ -28,7 +28,7 @@ export class LocalUsageRecords {
   #enabled = true;
   #writeFailures = 0;
   #queue: Promise<unknown> = Promise.resolve();
-  /** The file whose last line is known to be whole. */
+  /** The file whose last line is known to be complete. */
   #wholeFile: string | undefined;
 
   constructor(directory: string, identity: UsageIdentity) {
@@ -37,14 +37,14 @@ export class LocalUsageRecords {
     this.#identity = identity;
   }
 
-  /** Fails when the switch can't be read: a person who has switched the log off must not be recorded by default. */
+  /** Fails if the setting can't be read, since nobody who has switched the log off may be recorded. */
   async initialize(): Promise<void> {
     await mkdir(this.#directory, { recursive: true, mode: 0o700 });
     if (!existsSync(this.#settingsFile)) return;
     this.#enabled = JSON.parse(await readFile(this.#settingsFile, "utf8")).enabled !== false;
   }
 
-  /** Returns at once. The line is made now, since callers go on changing their objects. */
+  /** Doesn't wait for the write. The line is built at once, since callers may change the objects afterwards. */
   record(type: string, data: unknown = {}, sessionId?: string): void {
     if (!this.#enabled) return;
     const countFailure = () => this.#writeFailures++;
@@ -82,7 +82,7 @@ export class LocalUsageRecords {
     return join(this.#directory, name);
   }
 
-  /** Of the given day, else of the newest one, else of today. */
+  /** Reads the given day, or else the latest one with records, or today. */
   async snapshot(requested?: string): Promise<PersonalUsageSnapshot> {
     await this.flush();
     const names = (await readdir(this.#directory)).filter((name) => DAY_FILE.test(name));
@@ -101,14 +101,14 @@ export class LocalUsageRecords {
     return this.#inTurn(() => rm(this.file(date), { force: true }));
   }
 
-  /** After everything that was asked before. A failure is the caller's, and holds up nothing. */
+  /** Runs after everything before it. Errors are passed to the caller, and don't stop later work. */
   #inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
     const done = this.#queue.then(work);
     this.#queue = Promise.allSettled([done]);
     return done;
   }
 
-  /** A crash or a full disk may have left half a line, which would spoil the next one too. */
+  /** After a crash or on a full disk, the last line may be incomplete. The new one must not be joined to it. */
   async #append(file: string, line: string): Promise<void> {
     const isKnownWhole = this.#wholeFile === file;
     this.#wholeFile = undefined;
@@ -120,20 +120,20 @@ export class LocalUsageRecords {
   }
 }
 
-/** Today, as the day files are named. */
+/** The date in the form of the files' names. */
 export function localDate(now = new Date()): string {
   const twoDigits = (number: number) => String(number).padStart(2, "0");
   return `${now.getFullYear()}-${twoDigits(now.getMonth() + 1)}-${twoDigits(now.getDate())}`;
 }
 
-// --- What is left out --------------------------------------------------------------------------------------------------
+// --- What is left out ------------------------------------------------------------------------------------------------
 
 const NO_PICTURE = "[图片已省略]";
 const HIDDEN = "[已隐藏]";
 const PICTURE_TYPES: readonly unknown[] = ["image", "image_url", "input_image", "output_image"];
 const SECRET_NAME = /^(?:api_?key|access_?token|refresh_?token|authorization|password|secret|(?:set-)?cookie)$/i;
 
-/** A copy without pictures and secrets. */
+/** Returns a copy without pictures and secrets. */
 export function sanitizeUsageData(value: unknown): unknown {
   if (typeof value === "string") {
     return value.replace(/data:image\/[^\s"'<>]*/gi, NO_PICTURE).replace(/Bearer\s+[\w.~+/=-]+/gi, `Bearer ${HIDDEN}`);
@@ -153,7 +153,7 @@ export function sanitizeUsageData(value: unknown): unknown {
   );
 }
 
-// --- Reading a day -----------------------------------------------------------------------------------------------------
+// --- Reading a day ---------------------------------------------------------------------------------------------------
 
 type UsageEvent = PersonalUsageSnapshot["events"][number];
 
@@ -178,12 +178,12 @@ async function summarize(lines: AsyncIterable<string> | Iterable<string>) {
   return { ...sums, workCount: works.size, events: events.reverse() };
 }
 
-/** Nothing for a line that is no record. */
+/** Undefined if the line isn't a valid record. */
 function parseEvent(line: string): UsageEvent | undefined {
   try {
     const { schemaVersion, eventId, recordedAt, type, sessionId, data } = JSON.parse(line);
     if (schemaVersion !== 1 || typeof type !== "string" || typeof eventId !== "string") return undefined;
-    // Copied, since a slice keeps the whole text alive.
+    // Copied, since a part of the text would keep all of it in memory.
     const preview = structuredClone((JSON.stringify(data) ?? "").slice(0, PREVIEW_LENGTH));
     return { eventId, recordedAt, type, sessionId, preview };
   } catch {
@@ -191,7 +191,7 @@ function parseEvent(line: string): UsageEvent | undefined {
   }
 }
 
-/** Not by `readline`, which also ends a line at U+2028; JSON leaves that character as it is. */
+/** Not with `readline`, which also splits at U+2028. JSON texts may contain that character. */
 async function* readLines(file: string): AsyncGenerator<string> {
   let rest = "";
   for await (const chunk of createReadStream(file, "utf8") as AsyncIterable<string>) {

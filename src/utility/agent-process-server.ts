@@ -1,5 +1,5 @@
-// The agent process from the inside: it runs one query at a time and speaks the agent runtime protocol with the core. What
-// cannot cross the boundary comes back to the core as a request.
+// The agent process's own side: it runs one query at a time and talks to the core. Functions that only the core has are
+// called with requests to it.
 import { randomUUID } from "node:crypto";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import {
@@ -37,7 +37,7 @@ interface ActiveQuery {
   queryId: string;
   sessionId: string;
   sequence: number;
-  /** Resolves when the run has ended and everything about it has been sent. */
+  /** Resolves when the run has ended and all its messages were sent. */
   completion: PromiseWithResolvers<void>;
 }
 
@@ -57,12 +57,12 @@ export class AgentProcessServer {
     this.#exit = exit;
   }
 
-  /** No query has come yet, or the last one is over. */
+  /** True before the first query and after the last one. */
   get isWaiting(): boolean {
     return this.#active === undefined;
   }
 
-  /** A later port replaces the one before. */
+  /** A new port replaces the old one. */
   attachPort(port: Port): void {
     const earlier = this.#port;
     this.#port = port;
@@ -76,7 +76,7 @@ export class AgentProcessServer {
     this.#sendState();
   }
 
-  /** The core is gone: the run is paused, since nobody would see its work, and the process ends. */
+  /** Called when the core has ended. The run is paused, since nobody can follow it, and the process ends. */
   async leave(): Promise<void> {
     if (this.#status === "stopping" || this.#status === "stopped") return;
     this.#status = "stopping";
@@ -167,10 +167,11 @@ export class AgentProcessServer {
 
     const query: ActiveQuery = { queryId, sessionId, sequence: 0, completion: Promise.withResolvers() };
     this.#active = query;
-    // For the commands that it runs. The process may be older than the message.
+    // For the commands that the agent runs. Set here, since the process may have been started before the message was
+    // sent.
     process.env.VELMORA_AGENT_SESSION_ID = sessionId;
     this.#sendState();
-    // The answer goes out first.
+    // Delayed, so that the answer is sent first.
     setImmediate(() => void this.#pump(query, this.#adapter.query(this.#buildInput(query, input))));
     return { accepted: true, queryId };
   }
@@ -231,7 +232,7 @@ export class AgentProcessServer {
       this.#sendQueryEvent(AGENT_RUNTIME_METHODS.EVENT_QUERY_END, {});
     } catch (error) {
       const record = serializeAgentRuntimeError(error, "agent.query.failed");
-      // The one failure that callers know by its name.
+      // Keeps this one name, by which callers recognise an aborted run.
       const name = error instanceof Error && error.name === "AbortError" ? { name: error.name } : {};
       this.#sendQueryEvent(AGENT_RUNTIME_METHODS.EVENT_QUERY_ERROR, { error: { ...record, ...name } });
     } finally {
@@ -287,7 +288,7 @@ export class AgentProcessServer {
     };
   }
 
-  /** A request that is given up is cancelled in the core too. */
+  /** If the request is given up here, it is also cancelled in the core. */
   async #askCore(
     method: AgentRuntimeMethod,
     payload: Payload,

@@ -1,4 +1,4 @@
-// Puts an agent process together: its data folders, the adapter, and the line to the core, which hands it a message port.
+// Builds an agent process: its data folders, the adapter, and the connection to the core through a message port.
 import { isAbsolute } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { AGENT_RUNTIME_PORT_MESSAGE, AGENT_RUNTIME_PROTOCOL_VERSION } from "@velmora/shared/types/agent-runtime.ts";
@@ -10,7 +10,7 @@ import { configureVelmoraDataPaths, getSdkConfigDir } from "../main/lib/storage/
 import { dataPathsBelow } from "../main/lib/storage/data-paths.ts";
 import { AgentProcessServer } from "./agent-process-server.ts";
 
-/** By then a query that the process was started for has arrived. */
+/** If the process was started for a query, that has arrived by then. */
 const SPARE_AFTER_MS = 200;
 
 const root = process.env.VELMORA_PERSONAL_RUNTIME_ROOT;
@@ -18,7 +18,7 @@ if (!root || !isAbsolute(root)) throw new Error("Personal runtime needs an isola
 configureVelmoraDataPaths(dataPathsBelow(root));
 
 const server = new AgentProcessServer(new PiAgentAdapter(), (code) => process.exit(code));
-// The longest part of the start begins before the query arrives.
+// Loads the library before the query arrives, since this takes longest.
 loadAgentLoop(getSdkConfigDir()).then(prepareForQuery, (error) =>
   exitWith("Personal runtime initialization failed", error),
 );
@@ -34,7 +34,7 @@ const parent = connectToParent((value, ports) => {
 });
 if (!parent) exitWith("[AgentRuntime] parent port is unavailable");
 
-/** A query that is there already doesn't wait for it. */
+/** Only done if there is no query yet. */
 async function prepareForQuery(loop: AgentLoop): Promise<void> {
   await pause(SPARE_AFTER_MS);
   await rehearse(loop, getSdkConfigDir(), () => server.isWaiting).catch((error) =>

@@ -1,4 +1,4 @@
-// How long an agent process waits for the core: as long as the person or the tool behind a request may take.
+// How long an agent process waits for the core's answer. This depends on how long the person or the tool may take.
 import { AUTOMATION_RUN_TIMEOUT_MS } from "@velmora/shared/config/automation-defaults.ts";
 import { AGENT_RUNTIME_METHODS, type CustomToolDescriptor } from "@velmora/shared/types/agent-runtime.ts";
 
@@ -11,10 +11,10 @@ const IMAGE_GENERATION_TOOL_TIMEOUT_MS = 8 * MINUTE;
 const VIDEO_TOOL_TIMEOUT_MS = 20 * MINUTE;
 const DELEGATION_SECONDS = 3600;
 const LONGEST_DELEGATION_SECONDS = 7200;
-/** So that the tool's own answer about its time limit comes first. */
+/** Lets the tool's own answer about its time limit come first. */
 const DELEGATION_GRACE_MS = 30 * SECOND;
 
-/** A person reads and decides before these tools run. */
+/** For these tools, a person must first read something and decide. */
 const USER_APPROVAL_TOOLS = new Set([
   "AskUserQuestion",
   "ExitPlanMode",
@@ -53,6 +53,6 @@ export function getParentRequestTimeoutMs(
   }
   if (method !== AGENT_RUNTIME_METHODS.CAPABILITY_CUSTOM_TOOL) return DEFAULT_PARENT_REQUEST_TIMEOUT_MS;
   if (Object.hasOwn(LONG_TOOLS, toolName)) return LONG_TOOLS[toolName]!((input ?? {}) as Record<string, unknown>);
-  // A tool of a connected server: the core ends a call that shows no progress.
+  // Tools of MCP servers have no limit here, since the core ends calls that make no progress.
   return exposure === "deferred" ? Number.POSITIVE_INFINITY : DEFAULT_PARENT_REQUEST_TIMEOUT_MS;
 }
