@@ -54,6 +54,16 @@ describe("groupMessagesIntoTurns", () => {
     expect(turn).not.toHaveProperty("inputMessage");
   });
 
+  it("dates no answer before the message that it answers, when that has joined a run", () => {
+    const joined = { ...said("等等"), _createdAt: 7 };
+    const turns = groupMessagesIntoTurns([
+      answered("甲", { _createdAt: 5 }),
+      joined,
+      answered("乙", { _createdAt: 5 }),
+    ]);
+    expect(turns).toMatchObject([{ createdAt: 5 }, {}, { createdAt: 7 }]);
+  });
+
   it("names the model that the answer names, else that of the work", () => {
     const modelOf = (message: SDKMessage, model?: string) => groupMessagesIntoTurns([message], model)[0];
     expect(modelOf(answered("", { _channelModelId: "a" }), "b")).toMatchObject({ model: "a" });

@@ -91,7 +91,7 @@ export function groupMessagesIntoTurns(messages: readonly SDKMessage[], sessionM
         turnMessages: [message],
         ...(inputMessage && { inputMessage }),
         ...(model && { model }),
-        ...getMessageCreatedAt(message),
+        ...findTurnTime(message, inputMessage),
         ...(isWoken && { startsAfterWake: true }),
       };
       isWoken = false;
@@ -109,6 +109,13 @@ export function groupMessagesIntoTurns(messages: readonly SDKMessage[], sessionM
   }
   close();
   return items;
+}
+
+/** An answer is dated by the start of its run. A message that has joined the run is younger than that. */
+function findTurnTime(answer: SDKMessage, input?: SDKMessage): { createdAt?: number } {
+  const { createdAt } = getMessageCreatedAt(answer);
+  if (createdAt === undefined) return {};
+  return { createdAt: Math.max(createdAt, (input && getMessageCreatedAt(input).createdAt) ?? 0) };
 }
 
 /** The reports on one compaction are one item; a new compaction after a finished one is another. */
