@@ -1,11 +1,13 @@
-// The service's database. One connection, used synchronously, so that a change is one transaction without waiting
-// in between.
+// The service's database. It has one connection, which is used synchronously, so that each change is one transaction
+// without any waiting in it.
 
 import { closeSync, openSync, statSync } from "node:fs";
 import { DatabaseSync, type StatementSync } from "node:sqlite";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 
-/** Times are epoch milliseconds, amounts of money units of 10^-9 yuan, tokens their SHA-256. */
+/**
+ * Times are in milliseconds since 1970, amounts of money in units of 10^-9 yuan. Tokens are stored as SHA-256 hashes.
+ */
 const FIRST_TABLES = `
   CREATE TABLE accounts (
     id INTEGER PRIMARY KEY,
@@ -79,7 +81,7 @@ const FIRST_TABLES = `
   CREATE INDEX requests_of_work ON requests (work_id);
 `;
 
-/** Files of the media service; their ids are the names in its folder. */
+/** The files of the media service. Their ids are their names in its folder. */
 const MEDIA_TABLE = `
   CREATE TABLE media (
     id TEXT PRIMARY KEY,
@@ -92,7 +94,7 @@ const MEDIA_TABLE = `
   ) STRICT;
 `;
 
-/** An entry's `revision` is that of the account's memory when the entry last changed; its sources are JSON text. */
+/** `revision` is that of the account's memory when the entry was last changed. `sources` is JSON text. */
 const MEMORY_TABLES = `
   CREATE TABLE memory_states (
     account_id INTEGER PRIMARY KEY REFERENCES accounts ON DELETE CASCADE,
@@ -120,7 +122,7 @@ const MEMORY_TABLES = `
   CREATE INDEX versions_of_memory ON memory_versions (memory_id);
 `;
 
-/** `details` holds the screenshots. It comes last, so that a list never reads through it. */
+/** `details` contains the screenshots. It is the last column, so that it isn't read for a list. */
 const REPORTS_TABLE = `
   CREATE TABLE reports (
     id TEXT PRIMARY KEY,
@@ -135,7 +137,7 @@ const REPORTS_TABLE = `
   CREATE INDEX reports_of_account ON reports (account_id);
 `;
 
-/** Pictures and videos that were ordered; their ids are the names of their files. */
+/** Orders for pictures and videos. Their ids are the names of their files. */
 const ORDERS_TABLE = `
   CREATE TABLE orders (
     id TEXT PRIMARY KEY,
@@ -157,13 +159,13 @@ const ORDERS_TABLE = `
   ) STRICT;
 `;
 
-/** An older program can do without it, and still opens the file: so it is no new version of the format. */
+/** Not a new version of the format, since older programs can open the file and don't need this table. */
 const FIRST_ORIGIN_TABLE = "CREATE TABLE IF NOT EXISTS first_origin (origin TEXT NOT NULL) STRICT;";
 
-/** What each version of the format has added. */
+/** The tables that each version of the format has added. */
 const FORMAT = [FIRST_TABLES, MEDIA_TABLE, MEMORY_TABLES, REPORTS_TABLE, ORDERS_TABLE];
 
-/** Result codes of SQLite; the higher bits only refine them. */
+/** Result codes of SQLite. The higher bits only contain details. */
 const DAMAGED = [11, 26];
 
 function isDamage(error: unknown): boolean {
@@ -172,15 +174,15 @@ function isDamage(error: unknown): boolean {
 
 export class Database {
   readonly #db: DatabaseSync;
-  /** Each is compiled once. */
+  /** Compiled statements, so that each is compiled only once. */
   readonly #statements = new Map<string, StatementSync>();
 
-  /** `hasRunBefore`: the service has had a database, so an empty file is none to start anew with. */
+  /** `hasRunBefore` is true if there was a database before. An empty file then counts as damaged. */
   constructor(path: string, hasRunBefore = false) {
     const isEmptied = hasRunBefore && statSync(path, { throwIfNoEntry: false })?.size === 0;
     try {
       if (isEmptied) throw new Error("文件是空的");
-      // SQLite gives its side files the same rights.
+      // SQLite gives its additional files the same permissions.
       closeSync(openSync(path, "a", 0o600));
       this.#db = new DatabaseSync(path, { timeout: 5_000 });
       this.#db.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL;");
@@ -202,7 +204,9 @@ export class Database {
     this.change(() => this.#db.exec(`${missing} PRAGMA user_version = ${FORMAT.length};`));
   }
 
-  /** The address at which these accounts were served first: their data folders are named after it for good. */
+  /**
+   * The address at which the accounts were first served. Their data folders are named after it, so it never changes.
+   */
   firstOrigin(present: string): string {
     this.#db.exec(FIRST_ORIGIN_TABLE);
     this.run("INSERT INTO first_origin SELECT ? WHERE NOT EXISTS (SELECT * FROM first_origin)", present);
@@ -217,12 +221,12 @@ export class Database {
     return this.#statement(sql).all(...values) as Row[];
   }
 
-  /** The number of rows that changed. */
+  /** Returns the number of changed rows. */
   run(sql: string, ...values: (string | number | null)[]): number {
     return Number(this.#statement(sql).run(...values).changes);
   }
 
-  /** All changes of `work`, or none. Must not wait for anything. */
+  /** Makes all changes of `work` or none. It must be synchronous. */
   change<Result>(work: () => Result): Result {
     this.#db.exec("BEGIN IMMEDIATE");
     try {
@@ -237,8 +241,8 @@ export class Database {
   }
 
   /**
-   * A change that doesn't wait for the disk, for what is noted with each model request: a power cut may undo the last
-   * ones.
+   * Makes a change without waiting for the disk, for data that is written with each model request. A power cut may undo
+   * the last ones.
    */
   quickly<Result>(work: () => Result): Result {
     this.#db.exec("PRAGMA synchronous = NORMAL");

@@ -1,5 +1,5 @@
-// The service's own small HTTP layer: a table of routes, checked JSON bodies, and failures as `{ "detail": "…" }`.
-// Web pages must not reach the service, so whatever comes with an `Origin`, or under another host's name, is refused.
+// A small HTTP layer: a table of routes, checked JSON bodies, and errors as `{ "detail": "…" }`. Requests with an
+// `Origin` or another host's name are refused, since web pages must not use the service.
 
 import { randomUUID } from "node:crypto";
 import type { IncomingMessage, RequestListener, ServerResponse } from "node:http";
@@ -9,7 +9,7 @@ import { parseWithSchema } from "@velmora/shared/utils/schema.ts";
 import type * as z from "zod";
 import type { Log } from "./log.ts";
 
-/** A refusal with a text for the person. */
+/** An error with a text for the person. */
 export class ServiceError extends Error {
   readonly status: number;
   readonly headers: Record<string, string>;
@@ -22,41 +22,41 @@ export class ServiceError extends Error {
 }
 
 export interface Call {
-  /** Names the request in replies and in the log. */
+  /** The request's id in answers and in the log. */
   id: string;
   method: string;
   path: string;
   query: URLSearchParams;
-  /** The pieces of the path that the route names with a colon. */
+  /** The parts of the path that have a colon in the route. */
   params: Record<string, string>;
   request: IncomingMessage;
   response: ServerResponse;
-  /** The body, once it was read. */
+  /** The body after it was read. */
   bytes?: Buffer;
-  /** On requests to a model: the session that asks. */
+  /** For requests to a model: the session that has sent it. */
   session?: string;
-  /** More to say in the log: ids, model, tokens. Never a text, a token or a key. */
+  /** Additional values for the log: ids, model, tokens. They must not contain texts, access tokens or keys. */
   notes: Record<string, string | number>;
 }
 
-/** Gives the JSON reply; nothing means 204. A handler may also answer on `call.response` itself. */
+/** Returns the JSON answer. Undefined means status 204, unless the handler has written to `call.response` itself. */
 export type Handler = (call: Call) => unknown;
 
-/** From a method and a path, such as "DELETE /api/model-cloud/keys/:id", to its handler. */
+/** The handlers, by method and path, such as "DELETE /api/model-cloud/keys/:id". */
 export type Routes = Record<string, Handler>;
 
 export interface ServerOptions {
   routes: Routes;
   log: Log;
-  /** The service's own, such as "127.0.0.1:20000". */
+  /** The service's own host, such as "127.0.0.1:20000". */
   host: string;
-  /** Comes before every handler; true when it has answered. For tests. */
+  /** For tests: called before every handler. Returns true if it has answered the request. */
   intercept?(call: Call): Promise<boolean>;
 }
 
 export interface Listener {
   listen: RequestListener;
-  /** Waits for the handlers that are still at work. */
+  /** Resolves when all running handlers have ended. */
   idle(): Promise<void>;
 }
 
@@ -66,7 +66,7 @@ export function createListener({ routes, log, host, intercept }: ServerOptions):
 
   const answer = async (request: IncomingMessage, response: ServerResponse) => {
     const started = performance.now();
-    // An invalid address matches no route.
+    // If the address is invalid, no route matches.
     const url = URL.parse(request.url ?? "/", "http://service") ?? new URL("http://service");
     const call: Call = {
       id: randomUUID(),
@@ -124,7 +124,7 @@ function decodeParams(groups: Record<string, string> = {}): Record<string, strin
 }
 
 function fail(call: Call, error: unknown, log: Log): void {
-  // The client left in the middle of its own request.
+  // The client has disconnected before its request was complete.
   if (call.request.destroyed && !call.request.complete) return;
   const known = error instanceof ServiceError;
   if (!known) log.write("unexpected failure", { request: call.id, error: errorText(error) });
@@ -136,14 +136,14 @@ function fail(call: Call, error: unknown, log: Log): void {
   sendJson(call.response, status, { detail: message }, headers);
 }
 
-/** A full disk gets an explanation for the person. Other errors don't. */
+/** Explains a full disk. Other errors get a general text. */
 function explain(error: unknown): ServiceError {
   return tellsOfFullDisk(errorMessage(error))
     ? new ServiceError(507, FULL_DISK_TEXT)
     : new ServiceError(500, "本机服务内部错误，请查看 service.log");
 }
 
-/** The stack says where, and a database's or the system's message holds no secret of a person. */
+/** The stack is logged, since errors of the database and the system contain no private data. */
 function errorText(error: unknown): string {
   return error instanceof Error ? (error.stack ?? error.message) : String(error);
 }
@@ -170,7 +170,7 @@ export async function readBytes(call: Call, limit = Number.POSITIVE_INFINITY): P
   if (call.bytes === undefined) {
     const parts: Buffer[] = [];
     let size = 0;
-    // A body that is too large is read to its end all the same, or the client would never receive the refusal.
+    // Reads a body that is too large to its end, since the client would otherwise never get the error.
     for await (const part of call.request) {
       size += part.length;
       if (size <= limit) parts.push(part);
@@ -185,7 +185,7 @@ export async function readText(call: Call): Promise<string> {
   return (await readBytes(call)).toString("utf8");
 }
 
-/** The checked JSON body. */
+/** Reads and checks a JSON body. */
 export async function readBody<Schema extends z.ZodType>(call: Call, schema: Schema): Promise<z.output<Schema>> {
   const text = await readText(call);
   let value: unknown;

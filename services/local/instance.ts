@@ -1,6 +1,6 @@
-// Keeps the service on one port, because saved logins belong to the service's address. If another program sits on that port,
-// the service must not move elsewhere by itself, and nobody may send it a saved login: so a running service proves with a
-// key that only this data folder holds that it is the same one. A person may choose another port in "service.json".
+// Keeps the service on one port, because stored logins belong to its address. If another program uses the port, the
+// service must not choose another one itself, and no login may be sent to that program. So a running service proves its
+// identity with a key from the data folder. People can choose another port in "service.json".
 import { createHmac, randomBytes, randomInt, timingSafeEqual } from "node:crypto";
 import { existsSync, linkSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { Agent, get, type Server } from "node:http";
@@ -8,14 +8,14 @@ import { join } from "node:path";
 import { json } from "node:stream/consumers";
 import * as z from "zod";
 
-/** Systems don't use these for outgoing connections. */
+/** Systems don't use these ports for outgoing connections. */
 const FIRST_PORT = 20_000;
 const LAST_PORT = 29_999;
 
 const instanceSchema = z.object({ port: z.int().min(1).max(65_535), key: z.string().min(32) });
 export type Instance = z.output<typeof instanceSchema>;
 
-/** Another process of ours serves this data folder already. */
+/** There is already a service for this data folder. */
 export class AlreadyRunning extends Error {
   readonly origin: string;
 
@@ -29,7 +29,7 @@ export function originOf({ port }: Instance): string {
   return `http://127.0.0.1:${port}`;
 }
 
-/** Listens on the folder's own port, which is drawn at the first start. */
+/** Listens on the port of the data folder, which is chosen at the first start. */
 export async function listenAsInstance(server: Server, dataDir: string): Promise<Instance> {
   const file = join(dataDir, "service.json");
   let hasBeenSilent = false;
@@ -41,12 +41,12 @@ export async function listenAsInstance(server: Server, dataDir: string): Promise
         keepInstance(copyOf(file), instance);
         return instance;
       }
-      // Another first start was faster; its port holds.
+      // Another process was faster at the first start, so its port is used.
       await new Promise((resolve) => server.close(resolve));
     } else if (known) {
       const neighbour = await findNeighbour(known);
       if (neighbour === "ours") throw new AlreadyRunning(originOf(known));
-      // One of ours may have ended between the two questions, and the port is free now.
+      // The other service may have ended between the two checks, so this tries once more.
       if (neighbour === "silent" && !hasBeenSilent) {
         hasBeenSilent = true;
         continue;
@@ -60,7 +60,7 @@ export async function listenAsInstance(server: Server, dataDir: string): Promise
 
 const copyOf = (file: string) => `${file}.bak`;
 
-/** Every login hangs on the port, so a record that is damaged or gone comes back from its copy. */
+/** If the file is damaged or missing, its copy is used, since all logins depend on the port. */
 function readInstance(file: string): Instance | undefined {
   const [main, copy] = [readRecord(file), readRecord(copyOf(file))];
   const instance = [main, copy].find((record) => typeof record === "object");
@@ -93,7 +93,7 @@ function drawInstance(): Instance {
   return { port: drawPort(), key: randomBytes(32).toString("hex") };
 }
 
-/** False when there is one already. A link appears whole or not at all. */
+/** Returns false if there is already a file. It is created as a link, so that it is complete from the beginning. */
 function keepInstance(file: string, instance: Instance): boolean {
   const temporary = `${file}.${process.pid}.tmp`;
   try {
@@ -108,12 +108,12 @@ function keepInstance(file: string, instance: Instance): boolean {
   }
 }
 
-/** False when the port is taken. */
+/** Returns false if the port is in use. */
 export function listen(server: Server, port: number): Promise<boolean> {
   return new Promise((resolve, reject) => {
     const onError = (error: NodeJS.ErrnoException) => {
       server.off("listening", onListening);
-      // Windows refuses access to the ports that it keeps for Hyper-V, WSL or Docker.
+      // Windows reports this for ports that are reserved for Hyper-V, WSL or Docker.
       if (error.code === "EADDRINUSE" || error.code === "EACCES") resolve(false);
       else reject(error);
     };
@@ -127,16 +127,16 @@ export function listen(server: Server, port: number): Promise<boolean> {
   });
 }
 
-// --- The proof ---------------------------------------------------------------------------------------------------------
+// --- The proof -------------------------------------------------------------------------------------------------------
 
-/** What `GET /health` answers to a challenge. */
+/** The answer of `GET /health` to a challenge. */
 export function proofFor({ key }: Instance, challenge: string): string {
   return createHmac("sha256", key).update(challenge).digest("hex");
 }
 
 const PROOF_TIMEOUT_MS = 5_000;
 
-/** Who holds the port. */
+/** Finds out who uses the port. */
 async function findNeighbour(instance: Instance): Promise<"ours" | "foreign" | "silent"> {
   const challenge = randomBytes(32).toString("hex");
   const expected = Buffer.from(proofFor(instance, challenge));
@@ -150,7 +150,7 @@ async function findNeighbour(instance: Instance): Promise<"ours" | "foreign" | "
 
 function askForProof(url: string): Promise<string> {
   return new Promise((resolve, reject) => {
-    // An agent of its own: the common one may go through a proxy.
+    // With its own agent, since the global one may use a proxy.
     const options = { agent: new Agent(), signal: AbortSignal.timeout(PROOF_TIMEOUT_MS) };
     get(url, options, (reply) => {
       json(reply).then((body) => resolve(String((body as { proof?: unknown }).proof)), reject);

@@ -1,6 +1,7 @@
-// The process of the local personal service. Its first line on standard output is the service's origin, once it answers.
-// When it can't start, it says why on standard error and ends with code 1. It ends with its standard input, so that a
-// start script which was killed leaves nothing behind.
+// The process of the local personal service. When it is ready, it prints its address as the first line. If it can't
+// start, it prints the reason to standard error and exits with code 1. It ends when its standard input is closed, so
+// that it doesn't stay if the start script was killed.
+//
 // Usage: node --use-env-proxy services/local/main.ts --data FOLDER [--test]
 
 import { setTimeout as pause } from "node:timers/promises";
@@ -11,7 +12,7 @@ import { type LocalService, startLocalService } from "./service.ts";
 
 const TAKEOVER_INTERVAL_MS = 500;
 
-// A proxy elsewhere can't reach a provider on this machine.
+// No proxy for providers on this machine, since a proxy could not reach them.
 const exceptions = process.env.no_proxy ?? process.env.NO_PROXY;
 process.env.no_proxy = process.env.NO_PROXY = [exceptions, "127.0.0.1", "localhost"].filter(Boolean).join(",");
 
@@ -21,7 +22,7 @@ let ending = false;
 
 process.stdin.on("end", end).on("error", end).resume();
 process.on("SIGTERM", end);
-// On Windows, Ctrl+C and a closed console reach this process too, and the program still needs it.
+// On Windows, this process also gets Ctrl+C and the end of the console, but the program still needs it then.
 const onConsole = process.platform === "win32" ? () => {} : end;
 for (const signal of ["SIGINT", "SIGHUP"] as const) process.on(signal, onConsole);
 
@@ -34,7 +35,7 @@ try {
   process.exit(1);
 }
 
-/** Where another process serves the folder already, this one stands by and takes over when the other ends. */
+/** If another process already serves the folder, this one waits and takes over when that one ends. */
 async function startOrJoin(dataDir: string): Promise<LocalService | undefined> {
   let origin: string | undefined;
   while (!ending) {

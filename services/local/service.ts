@@ -1,5 +1,5 @@
-// The personal service for one machine: accounts, model keys, a wallet and the gateway to the models, for whoever uses
-// the program without a cloud. It stands in for the cloud's service on the same paths.
+// The personal service on this machine, for people who use the program without a cloud: accounts, model keys, a wallet
+// and the gateway to the models. It has the same paths as the cloud's service.
 
 import { chmodSync, existsSync, mkdirSync, realpathSync } from "node:fs";
 import { createServer } from "node:http";
@@ -29,11 +29,11 @@ import { Ledger } from "./wallet/ledger.ts";
 import { createWallet } from "./wallet/wallet.ts";
 
 export interface LocalServiceOptions {
-  /** The service's own folder, "local-service" in the data root. */
+  /** The service's own folder, which is "local-service" in the data root. */
   dataDir: string;
-  /** Offers scripted models and the paths below "/test"; only in the system's temporary folder. */
+  /** Offers scripted models and the paths below "/test". Only allowed in the system's temporary folder. */
   test?: boolean;
-  /** Where a provider may be named; see `watchOffer`. */
+  /** May contain a provider; see `watchOffer`. */
   env?: NodeJS.ProcessEnv;
 }
 
@@ -43,26 +43,28 @@ export interface LocalService {
   close(): Promise<void>;
 }
 
-/** Fails with `AlreadyRunning` when a process of ours serves this folder, and with a text for the person otherwise. */
+/**
+ * Fails with `AlreadyRunning` if there is already a service for this folder, and otherwise with a text for the person.
+ */
 export async function startLocalService(options: LocalServiceOptions): Promise<LocalService> {
   const { dataDir, test } = options;
   mkdirSync(dataDir, { recursive: true, mode: 0o700 });
   if (test && !realpathSync(dataDir).startsWith(realpathSync(tmpdir()) + sep)) {
     throw new Error("测试用的本机服务只能使用系统临时目录");
   }
-  // The folder may have existed before, with wider permissions.
+  // An existing folder may have other permissions.
   chmodSync(dataDir, 0o700);
   const server = createServer();
   const instance = await listenAsInstance(server, dataDir);
   try {
-    // No request is lost: the event loop doesn't go on before the service is there.
+    // Synchronous, so that no request arrives before the handlers are there.
     const service = createService(options, instance);
     server.on("request", service.listen);
     const closePhoneServer = await startPhoneServer(dataDir, service.logins, service.log);
     return {
       origin: originOf(instance),
       async close() {
-        // Closed first, so that another process that takes over finds both ports free.
+        // Closed first, so that both ports are free when another process takes over.
         await closePhoneServer();
         const closed = new Promise((resolve) => server.close(resolve));
         server.closeAllConnections();

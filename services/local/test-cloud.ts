@@ -1,5 +1,5 @@
-// What only the cloud does, played for tests: orders, a gift campaign, answers to reports, and learning by itself. Until a
-// test opens the shop, the wallet's own refusals stand. Nothing of the shop is stored.
+// What only the cloud does, played for tests: orders, a gift campaign, answers to reports, and learning by itself.
+// Until a test opens the shop, the wallet's own refusals stand. Nothing of the shop is stored.
 import { randomBytes, randomUUID } from "node:crypto";
 import { issueReportSchema } from "@velmora/shared/types/issue-report.ts";
 import type { GrowthOverview, PaymentOrder } from "@velmora/shared/types/personal.ts";

@@ -1,5 +1,5 @@
-// What tests may do to the service: play scripts on its models, look at every request, and break things. Served only by
-// a service started for a test.
+// What tests can do with the service: let its models play scripts, read all requests, and cause errors. Only available
+// if the service was started for a test.
 import type { ModelDialect, OfficialCloudMetadata } from "@velmora/shared/types/model-channel.ts";
 import * as z from "zod";
 import type { Accounts } from "./accounts/accounts.ts";
@@ -57,7 +57,10 @@ export function scriptedModels(): OfferedModel[] {
   });
 }
 
-/** For tests without the service: what a channel would know of its model, which a relay serves if the model is a real one. */
+/**
+ * For tests without the service: what a channel would know of its model, which a relay serves if the model is a real
+ * one.
+ */
 export function scriptedDialect(provider = "openai", realModel?: string): ModelDialect {
   const protocol = provider === "openai" || provider === "openai-responses" ? provider : "anthropic";
   const place = realModel ? { baseUrl: RELAY, id: realModel } : SCRIPTED_LIKE[protocol];

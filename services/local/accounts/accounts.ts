@@ -1,4 +1,4 @@
-// Accounts: registration, sign-in, passwords and e-mail addresses. The paths below "/api/auth".
+// Accounts: registration, signing in, passwords and e-mail addresses. The paths below "/api/auth".
 import { randomInt } from "node:crypto";
 import * as z from "zod";
 import type { Database } from "../database.ts";
@@ -50,13 +50,13 @@ const SCHEMAS = {
 
 export interface Accounts {
   routes: Routes;
-  /** The login of the call's access token, or 401. */
+  /** Returns the login to which the request's access token belongs. Fails with status 401. */
   signedIn(call: Call): Login;
-  /** Forgets wrong passwords and codes. For tests. */
+  /** For tests: forgets all wrong passwords and codes. */
   forgetFailures(): void;
 }
 
-/** `dataOrigin` names the accounts' data folders. */
+/** The names of the accounts' data folders contain `dataOrigin`. */
 export function createAccounts(db: Database, logins: Logins, log: Log, dataOrigin: string): Accounts {
   const codes = new EmailCodes();
   const passwords = new PasswordCheck();
@@ -84,7 +84,7 @@ export function createAccounts(db: Database, logins: Logins, log: Log, dataOrigi
     if (findBy("email", address)) throw new ServiceError(409, "该邮箱已注册，请直接登录");
   };
 
-  /** The code is shown at once: who asks for it is signed in, or about to make an account of his own. */
+  /** The answer contains the code, since the caller is signed in or is creating a new account. */
   const showCode = (purpose: "register" | "verify", address: string) => {
     const { requestId, code } = codes.create(purpose, address);
     log.write(`${purpose === "register" ? "注册验证码" : "邮箱验证码"} ${code}`);
@@ -106,7 +106,7 @@ export function createAccounts(db: Database, logins: Logins, log: Log, dataOrigi
       return db.change(() => {
         if (findBy("username", input.username)) throw new ServiceError(409, "该用户名已被使用");
         refuseTakenEmail(input.email);
-        // Random, so that a service started afresh never hands an old data folder to a new account.
+        // Random, so that after a reset of the service no new account gets the data folder of an old one.
         const id = randomInt(1, 2 ** 47);
         db.run(
           `INSERT INTO accounts (id, username, display_name, email, email_verified, phone, password, created_at)
@@ -128,7 +128,7 @@ export function createAccounts(db: Database, logins: Logins, log: Log, dataOrigi
       const { username, password } = await readBody(call, SCHEMAS.login);
       const account = findBy("username", username.trim());
       await passwords.check(username.trim(), password, account?.password, WRONG_LOGIN);
-      // The password may have been changed during the check; that ended all logins, and must end this one too.
+      // If the password was changed during the check, all logins have ended, so this one must not begin.
       const current = account && findBy("id", account.id);
       if (!current || current.password !== account.password) throw new ServiceError(403, WRONG_LOGIN);
       return db.change(() => ({ ...logins.open(current.id), user: publicUser(current) }));
@@ -163,8 +163,8 @@ export function createAccounts(db: Database, logins: Logins, log: Log, dataOrigi
         requestId = created.requestId;
         log.write(`密码重设验证码 ${created.code}`);
       }
-      // The same reply for an unknown address. The code itself stands only in the log: a reply would let whoever
-      // reaches the port take over any account.
+      // The answer is the same for unknown addresses. The code is only written to the log: if it were in the answer,
+      // anybody who can reach the port could take over any account.
       return codeReply(requestId, `本机服务不发送邮件。若此邮箱已注册并验证，验证码在 ${log.path} 的最后几行`);
     },
 

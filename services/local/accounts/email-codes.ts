@@ -1,5 +1,5 @@
-// Six-digit codes that prove an e-mail address. The service sends no e-mail: whoever asks for a code learns it from the
-// reply or from the log. Codes live in memory; a restart only means asking for a new one.
+// Codes with six digits to check an e-mail address. The service sends no e-mails, so the code is in the answer or in
+// the log. Codes are kept in memory. After a restart, people have to request a new one.
 
 import { randomBytes, randomInt } from "node:crypto";
 import { ServiceError } from "../http.ts";
@@ -36,12 +36,12 @@ export function newRequestId(): string {
 
 export class EmailCodes {
   readonly #open = new Map<string, OpenCode>();
-  /** By purpose and address, across new codes. */
+  /** By purpose and address. Not reset by a new code. */
   readonly #wrong = new WrongTries("验证码");
-  /** By address: when the next secret code may be asked for. */
+  /** By address: when another code can be requested. */
   readonly #nextAsk = new Map<string, number>();
 
-  /** Holds callers to `retry_after`, for known and unknown addresses alike. */
+  /** Fails if the caller hasn't waited for `retry_after`, for known and unknown addresses. */
   refuseEarlyAsk(email: string): void {
     for (const [address, time] of this.#nextAsk) if (time <= Date.now()) this.#nextAsk.delete(address);
     const address = email.toLowerCase();
@@ -64,7 +64,7 @@ export class EmailCodes {
     return { requestId, code };
   }
 
-  /** The address that the code proves. The code stays good until `consume`. */
+  /** Returns the address that the code belongs to. The code stays valid until `consume` is called. */
   check(purpose: CodePurpose, requestId: string, code: string): string {
     const open = this.#open.get(requestId);
     if (open?.purpose !== purpose || open.expiresAt <= Date.now()) {

@@ -1,5 +1,5 @@
-// Logins and their tokens. A refresh gives a new pair of tokens; the former refresh token stays good until the new pair
-// is first used, so that a program which was killed before it stored the new pair is still signed in.
+// Logins and their tokens. A renewal returns a new pair of tokens. The old refresh token stays valid until the new pair
+// is used, so that a program that was killed before it could store the new pair is still signed in.
 import { createHash, randomBytes, randomUUID } from "node:crypto";
 import type { Database } from "../database.ts";
 import { ServiceError } from "../http.ts";
@@ -38,14 +38,17 @@ export class Logins {
     this.#removeExpired();
   }
 
-  /** Within a change of the caller's. */
+  /** Must be called within a transaction. */
   open(accountId: number): TokenPair {
     const loginId = randomUUID();
     this.#db.run("INSERT INTO logins (id, account_id) VALUES (?, ?)", loginId, accountId);
     return this.#issue(loginId);
   }
 
-  /** Whose access token this is. 401 tells the client to refresh, and is used for nothing else. */
+  /**
+   * Returns the login of an access token. Fails with status 401, which always means that the client should renew its
+   * token.
+   */
   authenticate(accessToken: string): Login {
     const token = this.#find(accessToken, "access");
     if (!token) throw new ServiceError(401, "登录已过期，请重新登录");
@@ -67,7 +70,7 @@ export class Logins {
     return this.#find(refreshToken, "refresh")?.loginId === loginId;
   }
 
-  /** Ends the login with its keys and credentials. An unknown token changes nothing. */
+  /** Ends the login, its keys and its credentials. Does nothing if the token is unknown. */
   close(refreshToken: string): void {
     const loginId = this.#find(refreshToken, "refresh")?.loginId;
     if (loginId) this.#db.run("DELETE FROM logins WHERE id = ?", loginId);
@@ -106,8 +109,8 @@ export class Logins {
   }
 
   /**
-   * The first use of a new pair ends the refresh tokens of earlier ones. Their access tokens may still be in use, and
-   * expire by themselves.
+   * When a new pair is used for the first time, the refresh tokens of older pairs end. Their access tokens may still be
+   * in use, and expire by themselves.
    */
   #use({ loginId, pair, usedPair }: StoredToken): void {
     if (pair > usedPair) this.#db.run("UPDATE logins SET used_pair = ? WHERE id = ?", pair, loginId);

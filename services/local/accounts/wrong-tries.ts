@@ -1,4 +1,4 @@
-// Slows down whoever tries one secret after the other: a few tries are free, and each further one means a longer pause.
+// Slows down attempts to guess a secret: a few are free, and after each further one the pause gets longer.
 import { ServiceError } from "../http.ts";
 
 const FREE_TRIES = 5;
@@ -9,12 +9,15 @@ export class WrongTries {
   readonly #secret: string;
   readonly #failures = new Map<string, { count: number; pausedUntil: number }>();
 
-  /** `secret` is what the refusal calls the thing that is tried. */
+  /** `secret` is the word for it in the error. */
   constructor(secret: string) {
     this.#secret = secret;
   }
 
-  /** Refuses during a pause. Otherwise the try counts as wrong until `forget`, or tries sent together would all pass. */
+  /**
+   * Fails during a pause. Otherwise counts an attempt before it is checked, so that many at the same time can't all
+   * pass. `forget` resets the count.
+   */
   count(name: string): void {
     const key = name.toLowerCase();
     const before = this.#failures.get(key) ?? { count: 0, pausedUntil: 0 };
@@ -29,7 +32,7 @@ export class WrongTries {
     this.#failures.set(key, { count, pausedUntil: count >= FREE_TRIES ? Date.now() + pause : 0 });
   }
 
-  /** Of one name, or of all. */
+  /** For one name, or for all. */
   forget(name?: string): void {
     if (name === undefined) this.#failures.clear();
     else this.#failures.delete(name.toLowerCase());

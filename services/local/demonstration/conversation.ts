@@ -1,5 +1,5 @@
-// One view of a model request for the built-in model, whichever protocol it came in: what the person typed, which tools
-// were called and what they gave, and which tools may be called.
+// Reads a model request for the built-in model, in any of the protocols: the person's text, the tools that were called
+// with their results, and the available tools.
 import { taskText } from "@velmora/shared/utils/task-text.ts";
 import type { ModelBody } from "../models/gateway.ts";
 import type { ModelProtocol } from "../models/model-protocols.ts";
@@ -19,7 +19,7 @@ export type Turn =
 export interface Conversation {
   system: string;
   turns: Turn[];
-  /** From a tool's name to the names of its parameters. */
+  /** The names of the tools, each with those of its parameters. */
   tools: Map<string, string[]>;
 }
 
@@ -27,7 +27,7 @@ export function readConversation(protocol: ModelProtocol, body: ModelBody): Conv
   return { system: systemText(body), turns: TURNS[protocol](body), tools: readTools(protocol, body) };
 }
 
-/** Some protocols have a field for it, others put it among the messages. */
+/** Some protocols have a field for it, others a message. */
 function systemText({ system, instructions, messages, input }: ModelBody): string {
   const own = [...list(messages), ...list(input)].filter(({ role }) => role === "system" || role === "developer");
   return [system ?? instructions, ...own.map(({ content }) => content)].map(textOf).filter(Boolean).join("\n\n");
@@ -44,7 +44,7 @@ function list(value: unknown): Piece[] {
   return Array.isArray(value) ? value : [];
 }
 
-/** The text of a content, without pictures and tool blocks. */
+/** The text without pictures and tool calls. */
 function textOf(content: unknown): string {
   if (typeof content === "string") return content;
   return list(content)
@@ -54,7 +54,7 @@ function textOf(content: unknown): string {
 
 /** Context that some runs put before everything else. */
 const LEADING_CONTEXT = /^\s*(?:<(conversation_history|session_recovery)>[\s\S]*<\/\1>\s*)+/;
-/** Context between the program's own and what the person typed. */
+/** Context between the program's own text and the person's. */
 const MORE_CONTEXT =
   /^(?:<(mentioned_specialists|mentioned_tools|referenced_sessions|specialist_results)>[\s\S]*?<\/\1>\s*)+/;
 
@@ -79,7 +79,7 @@ const TURNS: Record<ModelProtocol, (body: ModelBody) => Turn[]> = {
       }
       const results = list(message.content).filter((part) => part.type === "tool_result");
       if (results.length === 0) return personTurn(message.content);
-      // Text beside results comes from the program, such as instructions found on the way.
+      // Text beside results was added by the program, such as the instructions of a folder.
       return results.map((part) => ({
         role: "tool",
         callId: part.tool_use_id,

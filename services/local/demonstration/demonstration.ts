@@ -1,5 +1,5 @@
-// The demonstration: what answers when a person has named no model provider. It is no model. It knows a few sentences,
-// says so, and does what they ask through the real tools of the run, so that a newcomer sees the program at work.
+// Answers if there is no provider of models. This isn't a model: it knows a few sentences, says so, and uses the run's
+// real tools for what they ask, so that new users can see how the program works.
 
 import type { BuiltInQuestion } from "../models/gateway.ts";
 import { type OfferedModel, offeredModel } from "../models/model-offer.ts";
@@ -17,14 +17,14 @@ export const DEMONSTRATION: OfferedModel = offeredModel({
   family: "other",
 });
 
-/** What the demonstration says and does next. Streaming and counting come on top. */
+/** The next text and action. Streaming and counting tokens are added later. */
 interface Act {
   thinking?: string;
   text?: string;
   tools?: ModelToolCall[];
 }
 
-/** `modelsFile` is where a real provider is named. */
+/** `modelsFile` is the file in which people can enter a provider. */
 export function createDemonstration(modelsFile: string): (question: BuiltInQuestion) => ModelStep {
   return ({ protocol, body }) => {
     const talk = readConversation(protocol, body);
@@ -39,7 +39,7 @@ export function createDemonstration(modelsFile: string): (question: BuiltInQuest
   };
 }
 
-/** Small enough to be seen coming, and long answers still don't take long. */
+/** Small pieces, so that people see the text being written. */
 function inPieces(text: string): string[] {
   const characters = [...text];
   const size = Math.max(4, Math.ceil(characters.length / 60));
@@ -47,30 +47,30 @@ function inPieces(text: string): string[] {
   return Array.from({ length: count }, (_, index) => characters.slice(index * size, (index + 1) * size).join(""));
 }
 
-/** A rough count; it costs nothing. */
+/** Only estimated, since nothing is charged. */
 function countTokens(text: string): number {
   return Math.ceil(text.length / 3);
 }
 
-// --- Titles and summaries ----------------------------------------------------------------------------------------------
+// --- Titles and summaries --------------------------------------------------------------------------------------------
 
 const LONGEST_TITLE = 20;
 
-/** A request without tools wants a title or a summary. It gets the person's own words. */
+/** Requests without tools are for a title or a summary. The answer is the person's own text. */
 function briefAnswer({ turns }: Conversation): string {
   const asked = turns.findLast((turn) => turn.role === "person")?.text ?? "";
   const said = [...asked.matchAll(/^\[User\]: (.+)$/gm)].map((match) => match[1]!);
   if (said.length > 0) return `用户说过的话：\n${said.map((line) => `- ${line}`).join("\n")}`;
   const message = asked.split("用户消息：").at(-1)!;
   const [firstLine = ""] = message.trim().split("\n");
-  // Half of a pair of quotes would remain.
+  // Removes all quotes, since cutting the text could leave half a pair.
   return firstLine.replace(/["'“”‘’「」《》]/g, "").slice(0, LONGEST_TITLE) || "演示";
 }
 
-// --- Acting ------------------------------------------------------------------------------------------------------------
+// --- Acting ----------------------------------------------------------------------------------------------------------
 
 function nextAct(talk: Conversation, modelsFile: string): Act {
-  // Only a chat calls its search so.
+  // Only chats have a search with this name.
   if (talk.tools.has("web_search")) return chatAnswer(modelsFile);
   const last = talk.turns.findLastIndex((turn) => turn.role === "person");
   const request = talk.turns[last];
@@ -80,7 +80,7 @@ function nextAct(talk: Conversation, modelsFile: string): Act {
   return request?.role === "person" ? firstAct(request.text, talk, modelsFile) : introduction(modelsFile);
 }
 
-/** What a person may say, in the order in which it is tried. The groups hold what it is about. */
+/** The sentences that are recognised, in this order. The groups of a pattern contain their objects. */
 const REQUESTS: { patterns: RegExp[]; act(about: string[], talk: Conversation): Act }[] = [
   {
     patterns: [
@@ -145,14 +145,14 @@ function firstAct(said: string, talk: Conversation, modelsFile: string): Act {
   return introduction(modelsFile);
 }
 
-/** Other names under which tools take the same thing. */
+/** Other names of the same parameters. */
 const PARAMETER_NAMES: Record<string, string[]> = {
   path: ["file_path", "filePath"],
   content: ["text"],
   command: ["cmd"],
 };
 
-/** One call, with the parameters named as the tool's schema names them. */
+/** Calls a tool, with the names of its own parameters. */
 function use(talk: Conversation, tool: string, args: Record<string, unknown>, thinking: string): Act {
   const parameters = talk.tools.get(tool);
   if (!parameters) return { text: `这需要 ${tool} 工具，但这次工作没有提供它，所以我什么也没有做。` };
@@ -177,7 +177,7 @@ function question(talk: Conversation): Act {
   return use(talk, "AskUserQuestion", { questions: [asked] }, "对方想被问一个问题，用 AskUserQuestion 工具来问。");
 }
 
-// --- Plans -------------------------------------------------------------------------------------------------------------
+// --- Plans -----------------------------------------------------------------------------------------------------------
 
 const PLAN = [
   ["认识演示", "试试它听得懂的几句话，看看工具怎样工作。"],
@@ -188,7 +188,7 @@ const PLAN = [
 const AGREEMENT =
   /^同意|^(?:可以|好的?|行|确认|没问题|批准|开始吧?|执行吧?|执行该计划|ok|okay|yes|agreed?|approved?|go ahead)(?:[，,、\s]|$)/i;
 
-/** In plan mode the run's instructions have a section that names a folder for plans. The last instructions hold. */
+/** In plan mode, the instructions contain a section with the folder for plans. The last instructions count. */
 function planFolder({ system }: Conversation): string | undefined {
   const heading = [...system.matchAll(/^## 计划模式(文件路径)?[ \t]*$/gm)].at(-1);
   if (!heading || heading[1]) return undefined;
@@ -208,7 +208,7 @@ function plan(talk: Conversation): Act {
   return { thinking: "分成三步，每一步建一个任务。", tools };
 }
 
-/** The plan document that was written last in this conversation. */
+/** The last plan that was written in this conversation. */
 function writtenPlan({ turns }: Conversation): string | undefined {
   const calls = turns.flatMap((turn) => (turn.role === "model" ? turn.calls : []));
   const plans = calls.filter((call) => call.name === "write" && isPlan(pathOf(call)));
@@ -225,7 +225,7 @@ function isPlan(path: string): boolean {
   return path.endsWith(PLAN_FILE);
 }
 
-// --- After a tool ------------------------------------------------------------------------------------------------------
+// --- After a tool ----------------------------------------------------------------------------------------------------
 
 function afterTools(calls: ToolCall[], since: Turn[], talk: Conversation, modelsFile: string): Act {
   const results = since.flatMap((turn) => (turn.role === "tool" ? [turn] : []));
@@ -253,7 +253,7 @@ function afterTools(calls: ToolCall[], since: Turn[], talk: Conversation, models
 
 const PLAN_STEPS = PLAN.map(([title], index) => `${index + 1}. ${title}`).join("\n");
 
-/** How the result of each tool is told. */
+/** The text for the result of each tool. */
 const TOLD: Record<string, (result: string, call: ToolCall) => string> = {
   ls: (result) => `当前文件夹里有这些：\n\n${quote(result)}`,
   read: (result, call) => `**${pathOf(call)}** 的内容：\n\n${quote(result)}`,
@@ -269,7 +269,7 @@ const TOLD: Record<string, (result: string, call: ToolCall) => string> = {
 
 const LONGEST_QUOTE = 4_000;
 
-/** As a block of plain text that its content can't end. */
+/** Returns a code block that the text inside can't end. */
 function quote(text: string): string {
   const shown = text.length > LONGEST_QUOTE ? `${text.slice(0, LONGEST_QUOTE)}\n…（后面还有，这里没有全部显示）` : text;
   const longestFence = Math.max(2, ...[...shown.matchAll(/`+/g)].map(([run]) => run.length));
@@ -286,7 +286,7 @@ function readJson(text: string): any {
   }
 }
 
-// --- Everything else ---------------------------------------------------------------------------------------------------
+// --- Everything else -------------------------------------------------------------------------------------------------
 
 function introduction(modelsFile: string): Act {
   const text = `你好！我是 Velmora 自带的演示，**不是真正的模型**。我只听得懂下面几句话，不过动作都是真的：
@@ -302,7 +302,7 @@ ${howToNameProvider(modelsFile)}`;
   return { thinking: "没有认出要做的事，先介绍一下自己。", text };
 }
 
-/** A chat has none of the tools with which the demonstration acts. */
+/** Chats don't have the tools that the demonstration uses. */
 function chatAnswer(modelsFile: string): Act {
   return {
     text: `你好！我是 Velmora 自带的演示，**不是真正的模型**，回答不了问题。\n\n${howToNameProvider(modelsFile)}`,

@@ -1,4 +1,4 @@
-// Pictures and videos for agents, on the paths below the gateway that the cloud's service has.
+// Creates pictures and videos for agents, on the same paths as the cloud's service.
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type { Database } from "../database.ts";
 import { type Routes, ServiceError } from "../http.ts";
@@ -11,7 +11,7 @@ import { Orders, WorkOnOrders } from "./orders.ts";
 import { createPictureRoutes } from "./pictures.ts";
 import { createVideos } from "./videos.ts";
 
-/** Providers keep a video only for a while, so it is fetched also when nobody asks for it. */
+/** Videos are fetched even if nobody asks for them, since providers delete them after some time. */
 const FOLLOW_UP_MS = 60_000;
 const OFFER_NAMES = { image: "图片", video: "视频" };
 
@@ -20,22 +20,25 @@ export interface GenerationOptions {
   ledger: Ledger;
   log: Log;
   media: Pick<MediaStore, "openLink">;
-  /** For the finished files. */
+  /** The folder for finished files. */
   folder: string;
-  /** The service's own. */
+  /** The service's own address. */
   origin: string;
   offer(): ModelOffer;
-  /** Serves where no provider is named. */
+  /** Used if there is no provider. */
   prepared?: Maker;
 }
 
-/** What the routes of both kinds work with. */
+/** What the routes for pictures and videos have in common. */
 export interface Workshop extends Pick<GenerationOptions, "db" | "media" | "origin" | "offer"> {
   orders: Orders;
   work: WorkOnOrders;
-  /** Refuses when there is none. */
+  /** Fails if there is no provider. */
   findMaker(kind: "image" | "video"): Maker;
-  /** Fires when the service ends. A caller who leaves ends nothing: the provider would charge all the same. */
+  /**
+   * Aborted when the service ends. A request isn't aborted if its caller disconnects, since the provider would charge
+   * for it anyway.
+   */
   closing: AbortSignal;
 }
 

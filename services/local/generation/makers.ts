@@ -1,4 +1,5 @@
-// Who makes a picture or a video: a provider that speaks OpenAI's HTTP. A test start without one plays prepared files.
+// Creates pictures and videos with a provider that uses OpenAI's HTTP protocol. Tests without a provider get prepared
+// files.
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { LOOPBACK_HOSTS } from "@velmora/shared/utils/service-address.ts";
 import * as z from "zod";
@@ -16,7 +17,7 @@ export interface VideoWish {
   reference?: { mediaType: string; bytes: Buffer<ArrayBuffer> };
 }
 
-/** What the provider says of a video. It is a success only when its file is here. */
+/** The provider's report about a video. It only counts as successful when its file was downloaded. */
 export interface VideoReport extends Pick<OrderChange, "progress" | "detail"> {
   providerJob: string;
   status: "running" | "completed" | "failed" | "violation";
@@ -29,7 +30,7 @@ export interface Maker {
   fetchVideo(providerJob: string, signal: AbortSignal): Promise<Download>;
 }
 
-/** The request has surely not been carried out. After any other failure nobody knows. */
+/** The request was certainly not carried out. After all other errors, this isn't known. */
 export class Refusal extends ServiceError {
   readonly isModeration: boolean;
 
@@ -39,7 +40,7 @@ export class Refusal extends ServiceError {
   }
 }
 
-/** What becomes of an order whose request has failed. */
+/** The state of an order after its request has failed. */
 export function outcomeOfFailure(error: unknown): OrderChange {
   const detail = errorMessage(error);
   if (!(error instanceof Refusal)) return { status: "unknown", detail };
@@ -49,7 +50,7 @@ export function outcomeOfFailure(error: unknown): OrderChange {
 const MAX_SAID_LENGTH = 800;
 const MODERATION = /moderation|content[_ ]policy|safety[_ ]system/i;
 const NEVER_CONNECTED = ["ECONNREFUSED", "ENOTFOUND", "EAI_AGAIN", "ENETUNREACH", "UND_ERR_CONNECT_TIMEOUT"];
-/** These statuses come from a proxy in front of the provider, which may have passed the request on. */
+/** These statuses come from a proxy, which may have passed the request on. */
 const FROM_A_PROXY = [502, 504];
 const VIDEO_STATUS = { queued: "running", in_progress: "running", completed: "completed", failed: "failed" } as const;
 
@@ -82,7 +83,7 @@ export function createMaker(provider: MediaProvider, section: "image" | "video")
   async function ask(path: string, init: RequestInit): Promise<Response> {
     const headers = new Headers(init.headers);
     if (apiKey) headers.set("authorization", `Bearer ${apiKey}`);
-    // A redirect could send a paid request a second time.
+    // Redirects aren't followed, since a paid request could be sent twice.
     const answer = await send(baseUrl + path, { redirect: "error", ...init, headers });
     if (answer.ok) return answer;
     const { status } = answer;
@@ -115,7 +116,7 @@ export function createMaker(provider: MediaProvider, section: "image" | "video")
       const { b64_json, url } = (await read(answer, pictureSchema)).data[0]!;
       if (b64_json) return [Buffer.from(b64_json, "base64")];
       if (!url) throw new Error(`${host} 没有返回图片`);
-      // Fetched without the key, since the file may lie on somebody else's server.
+      // Downloaded without the key, since the file may be on another company's server.
       const file = await send(url, { signal });
       if (!file.ok || !file.body) throw new Error(`无法下载 ${host} 生成的图片（${file.status}）`);
       return file.body;
@@ -134,7 +135,7 @@ export function createMaker(provider: MediaProvider, section: "image" | "video")
     askAboutVideo: async (job, signal) => readReport(await ask(`/videos/${encodeURIComponent(job)}`, { signal })),
 
     async fetchVideo(job, signal) {
-      // `fetch` leaves the key behind when it is led to another host.
+      // `fetch` removes the key if it is redirected to another host.
       const answer = await ask(`/videos/${encodeURIComponent(job)}/content`, { signal, redirect: "follow" });
       return answer.body ?? [];
     },
@@ -143,7 +144,7 @@ export function createMaker(provider: MediaProvider, section: "image" | "video")
 
 let dispatcher: Promise<unknown> | undefined;
 
-/** By itself, `fetch` waits only five minutes for an answer. The environment's proxy counts here as it does there. */
+/** Without the usual limit of five minutes. Uses the environment's proxy, like `fetch`. */
 function patientDispatcher(): Promise<unknown> {
   dispatcher ??= import("undici").then(({ EnvHttpProxyAgent, Dispatcher1Wrapper }) => {
     const noProxy = [process.env.no_proxy, ...LOOPBACK_HOSTS].join();

@@ -1,5 +1,5 @@
-// The orders for pictures and videos, and their files. An order stands on disk before it goes out, so that its key orders only
-// once, whatever happens to the service. It is charged in the same change that calls it a success.
+// Orders for pictures and videos, and their files. An order is stored before the request is sent, so that each key
+// orders only once, even if the service crashes. It is charged in the same transaction that marks it as successful.
 import { randomBytes, randomUUID } from "node:crypto";
 import { mkdirSync, readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
@@ -16,12 +16,12 @@ export type OrderStatus = "running" | "succeeded" | "failed" | "violation" | "un
 export interface NewOrder {
   accountId: number;
   workId: string;
-  /** The offer's name, whichever provider serves it. */
+  /** The name in the offer, which doesn't depend on the provider. */
   model: string;
-  /** The caller's idempotency key. */
+  /** The caller's key, which prevents a second order. */
   key: string;
   price: number;
-  /** Of a video. */
+  /** Only for videos. */
   resolution?: string;
   duration?: number;
 }
@@ -31,14 +31,14 @@ export interface Order extends Omit<NewOrder, "resolution" | "duration"> {
   resolution: string | null;
   duration: number | null;
   status: OrderStatus;
-  /** The provider's own id of a video. */
+  /** The provider's id of a video. */
   providerJob: string | null;
   progress: number | null;
-  /** Why it is no success. */
+  /** Why the order wasn't successful. */
   detail: string | null;
-  /** The HTTP status, when it was not accepted at all. */
+  /** The HTTP status, if the order was refused. */
   refusal: number | null;
-  /** The random part of its file's address. */
+  /** The random part of the file's address. */
   secret: string;
   expiresAt: number;
 }
@@ -58,7 +58,7 @@ export class Orders {
     this.#ledger = ledger;
     this.#folder = folder;
     mkdirSync(folder, { recursive: true, mode: 0o700 });
-    // These requests were being sent when the service ended, so nobody knows whether they have arrived.
+    // These requests were interrupted by the end of the service, so it isn't known whether they have arrived.
     db.run("UPDATE orders SET status = 'unknown' WHERE status = 'running' AND provider_job IS NULL");
     this.removeOld();
   }
@@ -75,12 +75,12 @@ export class Orders {
     return this.#db.row<Order>(`${SELECT} WHERE secret = ?`, secret);
   }
 
-  /** The videos that a provider is making. */
+  /** The videos that a provider is still creating. */
   listInMaking(): Order[] {
     return this.#db.rows<Order>(`${SELECT} WHERE status = 'running' AND provider_job IS NOT NULL`);
   }
 
-  /** Refused when the credit doesn't cover it together with the account's orders that are under way. */
+  /** Fails if the credit isn't enough for this order and the account's running ones. */
   open({ accountId, workId, model, key, price, resolution, duration }: NewOrder, credit: bigint): Order {
     const { promised } = this.#db.row<{ promised: number }>(
       "SELECT coalesce(sum(price), 0) AS promised FROM orders WHERE account_id = ? AND status = 'running'",
@@ -124,7 +124,7 @@ export class Orders {
     return changed;
   }
 
-  /** Once its file is whole. */
+  /** Called when the file is complete. */
   succeed(order: Order): Order {
     const { id, accountId, workId, model, price } = order;
     return this.#db.change(() => {
@@ -134,12 +134,12 @@ export class Orders {
     });
   }
 
-  /** Where its file lies, or will. */
+  /** The path of the order's file, which may not exist yet. */
   pathOf({ id }: Order): string {
     return join(this.#folder, id);
   }
 
-  /** The order itself stays: its key must not order again. */
+  /** Removes only the files. The orders stay, so that their keys can't order again. */
   removeOld(): void {
     const now = Date.now();
     this.#db.run("UPDATE orders SET status = 'unknown' WHERE status = 'running' AND expires_at <= ?", now);
@@ -152,11 +152,11 @@ export function hasFile({ status, expiresAt }: Order): boolean {
   return status === "succeeded" && expiresAt > Date.now();
 }
 
-/** Lets all who ask about one order at the same time share the work on it. */
+/** Makes sure that requests about the same order at the same time share the work. */
 export class WorkOnOrders {
   readonly #atWork = new Map<string, Promise<Order>>();
 
-  /** The order once the work that is under way has ended. Without such work, `start` begins it. */
+  /** Returns the order when the running work has ended. If there is none, calls `start`. */
   join(order: Order, start?: () => Promise<Order>): Promise<Order> {
     const known = this.#atWork.get(order.id);
     if (known || !start) return known ?? Promise.resolve(order);

@@ -1,4 +1,4 @@
-// One picture for each order. The answer waits for it, and holds the picture itself.
+// Orders for pictures, one for each. The request waits for the picture, which is part of the answer.
 import { createHash } from "node:crypto";
 import { readFile, writeFile } from "node:fs/promises";
 import { PICTURE_OFFER } from "@velmora/shared/config/media-offers.ts";
@@ -13,7 +13,7 @@ import { hasFile, type Order } from "./orders.ts";
 const { model, size, quality, priceCny, maxBytes } = PICTURE_OFFER;
 const MAKING_LIMIT_MS = 8 * 60_000;
 
-/** By how their bytes begin. */
+/** By the first bytes. */
 const PICTURE_TYPES = [
   { start: /^\x89PNG/, media_type: "image/png", extension: ".png" },
   { start: /^\xff\xd8\xff/, media_type: "image/jpeg", extension: ".jpg" },

@@ -1,4 +1,5 @@
-// From what an agent asks for to what a provider is asked for. What can't be passed on is refused, never dropped.
+// Converts an agent's request for a video to that for a provider. Fails if something can't be passed on, instead of
+// leaving it out.
 import { VIDEO_OFFER, VIDEO_RESOLUTIONS } from "@velmora/shared/config/media-offers.ts";
 import * as z from "zod";
 import { ServiceError } from "../http.ts";
@@ -30,7 +31,7 @@ const UNSUPPORTED: [isAsked: (asked: VideoArguments) => boolean, advice: string]
   [({ prompt_skill }) => prompt_skill === true, "不会改写提示词，请去掉 prompt_skill"],
 ];
 
-/** `lengths` are the only ones that the provider makes. `openLink` knows the links of the media service. */
+/** `lengths` are the only ones that the provider can create. `openLink` reads links of the media service. */
 export function readVideoWish(
   asked: VideoArguments,
   lengths: readonly number[] | undefined,

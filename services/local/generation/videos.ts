@@ -1,4 +1,5 @@
-// Videos take minutes: an order answers with a job, and whoever asks about the job makes the service ask the provider.
+// Orders for videos, which take minutes. The answer to an order contains a job. Requests about the job ask the provider
+// for its state.
 import { createReadStream } from "node:fs";
 import { rm, stat, writeFile } from "node:fs/promises";
 import { buffer } from "node:stream/consumers";
@@ -16,7 +17,7 @@ import { RESOLUTIONS, readVideoWish, videoArgumentsSchema } from "./video-wish.t
 
 const { model } = VIDEO_OFFER;
 const JOBS_PATH = `${GATEWAY_PATH}/videos/generations`;
-/** The file's secret stands in the query, which is not logged. */
+/** The secret is in the query, which isn't logged. */
 const FILE_PATH = "/downloads/video.mp4";
 const CENT = Number(parseYuan("0.01"));
 const ORDER_LIMIT_MS = 4 * 60_000;
@@ -35,7 +36,7 @@ export function createVideos({ db, media, origin, orders, work, offer, findMaker
     return follow(orders.change(order, { providerJob: report.providerJob }), maker, report);
   }
 
-  /** A temporary failure, such as a lost connection, doesn't change the job. */
+  /** Temporary errors, such as a lost connection, don't change the job. */
   async function follow(order: Order, maker: Maker, known?: VideoReport): Promise<Order> {
     try {
       const {
@@ -48,7 +49,7 @@ export function createVideos({ db, media, origin, orders, work, offer, findMaker
       const detail = errorMessage(error);
       const status = error instanceof Refusal ? error.status : 500;
       if (status === 404) return orders.change(order, { status: "unknown", detail });
-      // The answer to an order must name its job, whatever comes after.
+      // The answer to an order must contain its job, even if there are errors later.
       if (status >= 500 || status === 429 || known) return orders.change(order, { detail });
       throw error;
     }
@@ -115,7 +116,7 @@ export function createVideos({ db, media, origin, orders, work, offer, findMaker
       if (order?.model !== model || !hasFile(order)) throw new ServiceError(404, "视频地址无效或已过期");
       const path = orders.pathOf(order);
       response.writeHead(200, { "content-type": "video/mp4", "content-length": (await stat(path)).size });
-      // The client has stopped the download, which is no error.
+      // Ignored: the client has stopped the download.
       await pipeline(createReadStream(path), response).catch(() => {});
     },
   };

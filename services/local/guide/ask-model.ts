@@ -1,4 +1,4 @@
-// One question to a model, unstreamed and without tools, in the model's own protocol.
+// Asks a model a single question in its own protocol, without streaming and tools.
 import { setTimeout as pause } from "node:timers/promises";
 import type { ModelManner } from "@velmora/shared/types/provider-adapter.ts";
 import {
@@ -17,14 +17,14 @@ import type { LedgerEntry } from "../wallet/ledger.ts";
 import { createUsageReader } from "../wallet/usage-reader.ts";
 import { GUIDE_PROMPT } from "./prompt.ts";
 
-/** Thoughts count, too. */
+/** Includes the model's thoughts. */
 const MAX_OUTPUT_TOKENS = 8192;
 const LONGEST_PAUSE_MS = 2 ** 31 - 1;
 
 interface ProtocolForm {
   ask(question: string, maxTokens: number): ModelBody;
   think(thinking: Thinking, manner: ModelManner, maxTokens: number): object;
-  /** A text, or a list of pieces of which some hold text. */
+  /** Returns a text, or a list of which some members contain text. */
   contentOf(answer: ModelBody): unknown;
 }
 
@@ -55,7 +55,7 @@ export function requestFor({ catalog }: OfferedModel, question: string): ModelBo
   const { id: model, protocol, reasoning, dialect } = catalog;
   const maxTokens = Math.min(MAX_OUTPUT_TOKENS, catalog.max_output_tokens);
   const form = FORMS[protocol];
-  // A person waits for the answer, so the model thinks as little as it can.
+  // With as little reasoning as possible, since a person is waiting.
   const manner = { ...dialect, api: protocol, reasoning: reasoning && dialect !== undefined, maxTokens };
   const thinking = chooseThinking(manner);
   return {
@@ -69,13 +69,16 @@ export function requestFor({ catalog }: OfferedModel, question: string): ModelBo
 interface Asking {
   model: OfferedModel;
   body: ModelBody;
-  /** Stands in for a provider in a test. */
+  /** Replaces the provider in tests. */
   step?: ModelStep;
   entry: LedgerEntry;
   signal: AbortSignal;
 }
 
-/** What the model wrote. Whatever goes wrong is a 502: a provider's 401 would look like the end of the person's login. */
+/**
+ * Returns the model's text. All errors have status 502, since a provider's 401 would look like the end of the person's
+ * login.
+ */
 export async function askModel({ model, body, step = {}, entry, signal }: Asking): Promise<string> {
   const { provider, catalog } = model;
   const { protocol } = catalog;
@@ -97,7 +100,7 @@ export async function askModel({ model, body, step = {}, entry, signal }: Asking
     return withoutKey(provider ?? { apiKey: "" }, textOf(protocol, bytes.toString("utf8")));
   } catch (error) {
     if (error instanceof Refusal) throw error;
-    // Without the system's code for it, for which the page would put a sentence of its own.
+    // Without the system's error code, which the page would replace by its own text.
     const advice = signal.aborted
       ? "太久没有回答，请检查它是否正常，再试一次"
       : "连接不上，请检查网络和 models.json 中的 base_url";
@@ -120,7 +123,7 @@ function textOf(protocol: ModelProtocol, json: string): string {
     const content = FORMS[protocol].contentOf(JSON.parse(json));
     return typeof content === "string" ? content : (content as ModelBody[]).map(({ text }) => text ?? "").join("");
   } catch {
-    // An answer of another form is as useless as an empty one.
+    // An answer in another form counts as empty.
     return "";
   }
 }

@@ -1,4 +1,5 @@
-// The guide's half of the service: its tutorials, and its turns, which the person's own model takes. No goal and no dialogue is logged.
+// The service's part of the guide: the tutorials, and the answers, which come from the person's own model. Goals and
+// messages aren't logged.
 import { type CompanionTurnRequest, companionAgentTurnRequestSchema } from "@velmora/shared/types/companion.ts";
 import * as z from "zod";
 import type { Login } from "../accounts/logins.ts";
@@ -15,7 +16,7 @@ import { readTurn } from "./read-turn.ts";
 import { TUTORIALS } from "./tutorials.ts";
 
 const WORK_REFERENCE = "companion";
-/** For both tries together. The core gives up five seconds later. */
+/** For both attempts together. The core stops waiting five seconds later. */
 const TURN_TIMEOUT_MS = 60_000;
 
 const rpcSchema = z.looseObject({ id: z.union([z.string(), z.number()]).nullable().catch(null) });
@@ -30,9 +31,9 @@ export interface GuideOptions {
   ledger: Ledger;
   signedIn(call: Call): Login;
   offer(): ModelOffer;
-  /** Where a provider is named. */
+  /** The file in which people can enter a provider. */
   modelsFile: string;
-  /** In a test, the script plays the model. */
+  /** Replaces the model in tests. */
   takeStep?(question: BuiltInQuestion): ModelStep | undefined;
 }
 

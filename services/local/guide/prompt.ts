@@ -1,4 +1,5 @@
-// What the guide's model is told: once about the program and its task, and with each turn about the person and their screen.
+// The prompts for the guide's model: one about the program and the task, and one for each answer about the person and
+// the screen.
 import type { PersonalTargetKey } from "@velmora/shared/config/companion-targets.ts";
 import { type CompanionTurnRequest, TURN_LIMITS } from "@velmora/shared/types/companion.ts";
 
@@ -77,7 +78,10 @@ target 在另一个页面时，把那个页面填进 navigate_view，用户可�
 {"action":"guide_element","title":"写下你的要求","reply":"我起草了一段，填入后可以修改，再由你发送。","body":"","target":"personal.chat.input","completion":"input","navigate_view":null,"prefill":"请把我添加的资料整理成一份方案，保存为 方案.md。","concept_tip":"","quick_replies":[]}
 action 和 reply 必填。字数上限：reply ${TURN_LIMITS.reply}，title ${TURN_LIMITS.title}，body（补充说明）${TURN_LIMITS.body}，prefill（给用户的草稿）${TURN_LIMITS.prefill}，concept_tip（顺带解释一个概念）${TURN_LIMITS.tip}；quick_replies 最多 ${TURN_LIMITS.quickReplies} 条。`;
 
-/** All in one message: as turns of a chat, the earlier plain answers would teach the model to drop the JSON. */
+/**
+ * All in one message. If the earlier answers were messages of their own, the model would learn from them to answer
+ * without JSON.
+ */
 export function describeTurn(request: CompanionTurnRequest, isSecondTry: boolean): string {
   const reminder = isSecondTry
     ? "上一次的回答无法使用。务必只回答一个含有 action 和 reply 的 JSON 对象。"

@@ -1,4 +1,5 @@
-// Makes a turn of what a model has written. Models are careless with forms, so whatever can be mended is.
+// Reads a model's answer for the guide. Models often make small mistakes in its form, which are corrected as far as
+// possible.
 import { readCompanionTarget } from "@velmora/shared/config/companion-targets.ts";
 import {
   type CompanionTurn,
@@ -10,9 +11,12 @@ import { VIEW_USES } from "./prompt.ts";
 
 type Fields = Record<string, unknown>;
 
-/** Nothing when the answer holds no object with an action and a reply. Plain words, where they are taken, are a reply. */
+/**
+ * Undefined if the answer contains no object with an action and a reply. With `takesWords`, plain text counts as a
+ * reply.
+ */
 export function readTurn(answer: string, modelName: string, takesWords = false): CompanionTurn | undefined {
-  // Some models think aloud first, and draft objects while they do.
+  // Some models write their thoughts first, which may contain drafts of the object.
   const said = answer.split("</think>").at(-1)!;
   const words = takesWords && !said.includes("{") ? [{ action: "ask_user", reply: said }] : [];
   for (const fields of [...objectsIn(said), ...words] as Fields[]) {
@@ -52,7 +56,7 @@ function readAim(
   return { action, target, completion: completion ?? (action === "guide_element" ? usual : null) };
 }
 
-/** Never leaves half a character. What is no text counts as absent. */
+/** Shortens a text without cutting a character in half. Returns "" for other values. */
 function cut(value: unknown, limit?: number): string {
   return typeof value === "string"
     ? value
@@ -62,13 +66,13 @@ function cut(value: unknown, limit?: number): string {
     : "";
 }
 
-/** Every JSON object that stands in the text, from the left. */
+/** All JSON objects in the text, from left to right. */
 function* objectsIn(text: string): Generator<Fields> {
   for (const { index } of text.matchAll(/\{\s*"/g)) {
     try {
       yield JSON.parse(text.slice(index, endOfObject(text, index)));
     } catch {
-      // Not JSON: the search goes on.
+      // Not JSON, so the search continues.
     }
   }
 }

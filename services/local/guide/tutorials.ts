@@ -1,8 +1,8 @@
-// The guide's fixed lessons. Whoever changes the steps of one raises its revision, so that it starts afresh for everybody.
+// The guide's tutorials. If you change the steps of one, increase its revision, so that it begins anew for everybody.
 import type { PersonalTargetKey } from "@velmora/shared/config/companion-targets.ts";
 import type { CompanionStep, CompanionTutorial } from "@velmora/shared/types/companion.ts";
 
-/** No step ends by being visible: it would pass before it is read. */
+/** No step ends as soon as something is visible, since people could not read it. */
 function completionOf(key: string): CompanionStep["completion"] {
   if (key === "chat.input") return "input";
   return key === "chat.reply" ? "reply-completed" : "click";

@@ -1,5 +1,5 @@
-// What the agent remembers about each account, with the earlier texts of every entry. The cloud also learns entries from
-// conversations; this service keeps only what it is told.
+// What the agent remembers for each account, with earlier versions of each entry. The cloud also learns from
+// conversations, while this service only stores what it is told.
 import { randomUUID } from "node:crypto";
 import type { MemoryTopic, PersonalMemorySource, PersonalMemoryState } from "@velmora/shared/types/personal.ts";
 import {
@@ -27,7 +27,7 @@ const entrySchema = revisionSchema.extend({
   source: memoryEvidenceSchema,
 });
 
-/** Why a text was replaced, by where the new one came from. */
+/** The reason for a new version, by the source of its text. */
 const REASONS: Record<MemoryEvidence["kind"], string> = {
   explicit: "按你的要求更新",
   manual: "手动修改",
@@ -41,7 +41,7 @@ interface MemoryRow {
   /** JSON text. */
   sources: string;
   updated_at: number;
-  /** Of the account's memory, when this entry last changed. */
+  /** The revision of the account's memory when this entry was last changed. */
   revision: number;
 }
 
@@ -79,7 +79,7 @@ export function createMemoryRoutes(db: Database, signedIn: Accounts["signedIn"])
   };
 }
 
-/** Adds an entry, or changes the one with `id`. A text that its topic has already only gains a source. */
+/** Adds an entry, or changes the one with this id. If the topic already contains the text, only the source is added. */
 export function writeMemory(db: Database, accountId: number, input: z.output<typeof entrySchema>): PersonalMemoryState {
   const { id, topic, content, source } = input;
   if (withoutSecrets(content) !== content) throw new ServiceError(422, "凭据不能保存为记忆");
@@ -90,7 +90,7 @@ export function writeMemory(db: Database, accountId: number, input: z.output<typ
       : findEntry(db, accountId, id, input.revision);
 
   const at = Date.now();
-  // The person's message may name a credential beside what is to be remembered.
+  // Removes secrets, since the person's message may contain more than what should be remembered.
   const quote = withoutSecrets(source.quote).slice(0, MEMORY_LIMITS.quote);
   const sources: PersonalMemorySource[] = [...JSON.parse(old?.sources ?? "[]"), { ...source, quote, at }];
   return change(db, accountId, (revision) => {
@@ -113,7 +113,7 @@ export function writeMemory(db: Database, accountId: number, input: z.output<typ
   });
 }
 
-/** 404 for an entry that the account doesn't have; 409 when it has changed since the revision that the caller has seen. */
+/** Fails with 404 if the account has no such entry, and with 409 if it has changed since the revision `seen`. */
 function findEntry(db: Database, accountId: number, id: string, seen = Infinity): MemoryRow {
   const entry = db.row<MemoryRow>("SELECT * FROM memories WHERE id = ? AND account_id = ?", id, accountId);
   if (!entry) throw new ServiceError(404, "没有这条记忆，请刷新后重试");
@@ -121,7 +121,7 @@ function findEntry(db: Database, accountId: number, id: string, seen = Infinity)
   return entry;
 }
 
-/** One transaction under the next revision. */
+/** Runs `work` in a transaction, with the next revision. */
 function change(db: Database, accountId: number, work: (revision: number) => unknown): PersonalMemoryState {
   db.change(() => {
     const next = db.row<{ revision: number }>(

@@ -1,5 +1,5 @@
-// Keeps the signatures that Gemini gives to tool calls and wants back with them. No client of ours can carry them, and a work
-// may go on after any time, also in a copy.
+// Stores the signatures that Gemini adds to tool calls and expects back with them. The program's own requests can't
+// contain them, and a work may be continued at any time, even as a copy.
 import type { Database } from "../database.ts";
 
 const KEPT_MS = 90 * 24 * 60 * 60 * 1000;
@@ -10,7 +10,7 @@ export interface CallSignatures {
 }
 
 export function openCallSignatures(db: Database): CallSignatures {
-  // An older program can do without it, so it is no new version of the format.
+  // Not a new version of the format, since older programs don't need this table.
   db.run(
     "CREATE TABLE IF NOT EXISTS call_signatures (call_id TEXT PRIMARY KEY, signature TEXT NOT NULL, at INTEGER NOT NULL) STRICT",
   );

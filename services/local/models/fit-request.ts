@@ -1,11 +1,11 @@
-// Makes a request one that its provider takes, where neither the agent loop nor the chats can know better: they see only this
-// service's address, and tools come from anywhere.
+// Adapts requests to their provider. The agent loop and the chats can't do that, since they only know the address of
+// this service, and tools come from anywhere.
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import type { ModelBody } from "./gateway.ts";
 import type { OfferedModel } from "./model-offer.ts";
 import { mendToolSchema, type SchemaTaste } from "./tool-schemas.ts";
 
-/** The signature that a provider gave a tool call, by the call's id. */
+/** Returns the provider's signature of a tool call by the call's id. */
 export type FindSignature = (callId: string) => string | undefined;
 
 export function fitRequest({ catalog }: OfferedModel, body: ModelBody, findSignature: FindSignature): ModelBody {
@@ -16,7 +16,7 @@ export function fitRequest({ catalog }: OfferedModel, body: ModelBody, findSigna
   if (protocol === "openai-responses")
     return { ...fitted, ...(Array.isArray(fitted.input) && withWholeThoughts(fitted)) };
   if (protocol === "anthropic") return mayThink(fitted) ? fitted : { ...fitted, thinking: { type: "disabled" } };
-  // A streamed answer gives its usage only when asked, except where nobody may ask.
+  // For streamed answers, the usage must be requested. Some providers refuse that.
   const { stream_options, ...rest } = fitted;
   const asksUsage = body.stream && dialect?.maker !== "mistral";
   return {
@@ -26,9 +26,9 @@ export function fitRequest({ catalog }: OfferedModel, body: ModelBody, findSigna
   };
 }
 
-// --- Tools -------------------------------------------------------------------------------------------------------------
+// --- Tools -----------------------------------------------------------------------------------------------------------
 
-/** They stand in the request's own list, and in the conversation where some have been added later. */
+/** Tools are in the request's own list, and also in the conversation if some were added later. */
 function mendTools(body: ModelBody, taste: SchemaTaste): ModelBody {
   const mendAll = (tools: unknown) => (Array.isArray(tools) ? tools.map((tool) => mendTool(tool, taste)) : tools);
   const mendItem = (item: ModelBody): ModelBody => {
@@ -51,11 +51,14 @@ function mendTool(tool: ModelBody, taste: SchemaTaste): ModelBody {
   return name ? { ...tool, [name]: mendToolSchema(tool[name], taste) } : tool;
 }
 
-// --- Thoughts ----------------------------------------------------------------------------------------------------------
+// --- Thoughts --------------------------------------------------------------------------------------------------------
 
 const isThought = ({ type }: ModelBody) => type === "thinking" || type === "redacted_thinking";
 
-/** Older Claude models go on thinking only after thoughts of their own: not in a round of tools that another model began. */
+/**
+ * False in a round of tools that another model has begun: older Claude models refuse to think there without thoughts of
+ * their own.
+ */
 function mayThink({ thinking, messages }: ModelBody): boolean {
   if (thinking?.type !== "enabled" || !Array.isArray(messages)) return true;
   const blocksOf = ({ content }: ModelBody): ModelBody[] => (Array.isArray(content) ? content : []);
@@ -64,7 +67,7 @@ function mayThink({ thinking, messages }: ModelBody): boolean {
   return !isInRound || !first || isThought(first);
 }
 
-/** The same request for a provider that has refused the thoughts in it. */
+/** The request without thoughts, for a provider that has refused them. */
 export function withoutThoughts(model: OfferedModel, body: ModelBody): ModelBody {
   const { input, messages } = body;
   const bare = {
@@ -82,8 +85,8 @@ export function withoutThoughts(model: OfferedModel, body: ModelBody): ModelBody
 }
 
 /**
- * Leaves out thoughts whose content was not kept, since the provider would refuse them. The items that came with them
- * get another id or none: by the old one, the provider would look for the thoughts.
+ * Removes thoughts without content, since the provider would refuse them. Items that belong to them get another id or
+ * none, because the provider would look for the thoughts by the old one.
  */
 function withWholeThoughts({ input }: ModelBody): { input: ModelBody[] } {
   let isLost = true;
@@ -102,8 +105,8 @@ function withWholeThoughts({ input }: ModelBody): { input: ModelBody[] } {
 }
 
 /**
- * Stands in for the missing signature in calls of other models. Only sent where a signature is required, since a relay
- * may not accept it.
+ * Replaces the missing signature in the calls of other models. Only sent if a signature is required, since other
+ * servers may not accept it.
  */
 const NO_SIGNATURE = "skip_thought_signature_validator";
 
@@ -123,7 +126,7 @@ function withSignatures(messages: unknown, findSignature: FindSignature, mustSig
   });
 }
 
-/** The answer's members that hold signatures, streamed or whole. */
+/** The tool calls with a signature in an answer or in a part of a streamed one. */
 export function signedCalls(answer: ModelBody): [callId: string, signature: string][] {
   return (answer.choices ?? []).flatMap(({ delta, message }: ModelBody) =>
     ((delta ?? message)?.tool_calls ?? []).flatMap(({ id, extra_content }: ModelBody) => {

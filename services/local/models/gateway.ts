@@ -1,6 +1,6 @@
-// The gateway to the models: checks the short-lived credential, books the request, and passes it on to the provider of
-// its model. Nothing is translated: a model is asked in its own protocol, and the answer passes piece by piece. The
-// paths below "/api/model-cloud/v1".
+// The gateway to the models. It checks the short-lived credential, records the request, and passes it on to the model's
+// provider. Nothing is translated: each model is asked in its own protocol, and its answer is passed on as it comes.
+// The paths below "/api/model-cloud/v1".
 
 import { once } from "node:events";
 import type { IncomingHttpHeaders } from "node:http";
@@ -28,12 +28,12 @@ export const PROTOCOL_PATHS: Record<ModelProtocol, string> = {
   "openai-responses": "/responses",
 };
 
-/** What a work credential allows: which account may ask which model, and for which work. */
+/** What a credential allows: the account, the model, and the work item. */
 interface Permit {
   accountId: number;
   workId: string;
   modelId: string;
-  /** The work item's reference: the id of a session. */
+  /** The reference of the work item, which is the id of a session. */
   session: string;
 }
 
@@ -52,13 +52,13 @@ export interface GatewayOptions {
   ledger: Ledger;
   media: Pick<MediaStore, "insertPictures">;
   offer(): ModelOffer;
-  /** Answers for the models that no provider stands behind. */
+  /** Answers for models without a provider. */
   answerBuiltIn(question: BuiltInQuestion): ModelStep;
-  /** Which provider's rules are applied to requests that are answered in this way. Without it, none are. */
+  /** For tests: the provider whose rules are applied to requests. If it is absent, there are none. */
   rulesFor?(model: OfferedModel): ModelFamily;
 }
 
-/** A refusal in the form of the protocol that was spoken. */
+/** An error in the form of the request's protocol. */
 class GatewayError extends ServiceError {
   readonly type: string;
 
@@ -68,11 +68,11 @@ class GatewayError extends ServiceError {
   }
 }
 
-/** Whom the call's credential belongs to. Refused without a valid one. */
+/** Returns what the request's credential allows. Fails if it isn't valid. */
 export function findPermit(db: Database, call: Call): Permit {
   const apiKey = call.request.headers["x-api-key"];
   const given = new Set([bearerToken(call), String(apiKey ?? "")].filter((secret) => secret !== ""));
-  // Two headers with different credentials: one of them is stale, and the client should learn of it.
+  // If two headers contain different credentials, one of them is outdated, and the client should notice that.
   if (given.size === 1) {
     const permit = db.row<Permit>(
       `SELECT work_items.account_id AS accountId, work_id AS workId, model_id AS modelId, reference AS session
@@ -86,7 +86,7 @@ export function findPermit(db: Database, call: Call): Permit {
   throw new GatewayError(401, "authentication_error", "工作凭据缺失、已过期或已撤销");
 }
 
-/** Refuses a model with a price once the account's credit is used up. */
+/** Fails if the model has a price and the account has no credit left. */
 export function checkCredit(db: Database, accountId: number, model: OfferedModel, credit: bigint): void {
   if (!model.price || usedBy(db, accountId) < credit) return;
   const message = `使用额度不足：${formatYuan(credit)} 元已用完。可在 models.json 中调高 credit_cny`;
@@ -163,12 +163,12 @@ function parseBody(text: string): ModelBody {
     const body = JSON.parse(text);
     if (body && typeof body === "object") return body;
   } catch {
-    // The refusal follows below.
+    // The error is thrown below.
   }
   throw new GatewayError(400, "invalid_request_error", "请求内容不是有效的 JSON");
 }
 
-/** The tokens stand in the log as well. */
+/** Also writes the tokens to the log. */
 function countedIn(call: Call, entry: LedgerEntry): LedgerEntry {
   return {
     id: entry.id,
@@ -184,7 +184,7 @@ function stepTokens(step: ModelStep): TokenCount | null {
   return usage && { input: usage.input + usage.cacheRead, cached: usage.cacheRead, output: usage.output };
 }
 
-// --- Providers ---------------------------------------------------------------------------------------------------------
+// --- Providers -------------------------------------------------------------------------------------------------------
 
 interface Forwarding {
   call: Call;
@@ -195,7 +195,7 @@ interface Forwarding {
   signatures: CallSignatures;
 }
 
-/** Headers that change what the provider does; all others are the client's own business. */
+/** Only headers that have an effect at the provider. The others are only about the client. */
 const PASSED_HEADERS = ["accept", "content-type", "user-agent", "anthropic-version", "anthropic-beta", "openai-beta"];
 
 async function forward({ call, model, provider, body, entry, signatures }: Forwarding): Promise<void> {
@@ -214,7 +214,7 @@ async function forward({ call, model, provider, body, entry, signatures }: Forwa
     if (refusal !== undefined) return refuse(call, provider, answer, refusal);
     const contentType = answer.headers.get("content-type") ?? "application/json";
     if (contentType.includes("text/html")) {
-      // Refused here, because the agent would take a web page for a lost answer, and repeat the request for minutes.
+      // Refused here, because the agent would treat a web page as a lost answer, and repeat the request for minutes.
       const hint = "请检查 models.json 中的 base_url，它常以 /v1 结尾";
       throw new GatewayError(400, "invalid_request_error", `${hostOf(provider)} 回答的是网页，不是模型。${hint}`);
     }
@@ -234,12 +234,12 @@ async function forward({ call, model, provider, body, entry, signatures }: Forwa
     } finally {
       tokens = usage.result();
     }
-    // Booked before the client sees the end, so that it finds its use in the account at once.
+    // Recorded before the answer ends, so that the client then finds the usage in the account.
     entry.settle(tokens);
     response.end();
   } catch (error) {
     if (left.signal.aborted) return;
-    // A stream that breaks off must not look complete.
+    // Disconnects, so that an interrupted stream doesn't seem to be complete.
     if (response.headersSent) response.destroy();
     else throw error;
   } finally {
@@ -266,7 +266,7 @@ export async function reach(
     headers.set("authorization", `Bearer ${provider.apiKey}`);
   }
   try {
-    // A redirect could carry the key to another host.
+    // Redirects aren't followed, since the key could be sent to another host.
     const options = { method: "POST", headers, body: text, signal, redirect: "error" } as const;
     return await fetch(provider.baseUrl + path, options);
   } catch (error) {
@@ -275,7 +275,7 @@ export async function reach(
   }
 }
 
-/** The provider's own words, without the key. */
+/** Answers with the provider's own text, without the key. */
 function refuse(call: Call, provider: Provider, answer: Response, said: string): void {
   const safe = withoutKey(provider, said);
   call.notes.refused = safe.slice(0, 500).replaceAll(/\s+/g, " ");
@@ -285,7 +285,7 @@ function refuse(call: Call, provider: Provider, answer: Response, said: string):
     const hint = `${hostOf(provider)} ${what}，请检查 ${provider.place ?? "models.json "}的 api_key`;
     throw new GatewayError(answer.status, type, `MODEL_UPSTREAM_REJECTED：${hint}。${safe.slice(0, 1000)}`);
   }
-  // GPT says the same of thoughts that it doesn't know.
+  // GPT also uses this status if it doesn't know the thoughts in the request.
   if (answer.status === 404 && !/\bItem with id\b/.test(said)) {
     const [what, field] = /model|模型/i.test(said)
       ? [`没有模型 ${call.notes.model}`, "models"]

@@ -1,6 +1,6 @@
-// The media service: keeps pictures and videos of an account for some days and gives out links to them, on the paths below
-// the gateway that the cloud's service has. A link leads nowhere: only the gateway understands it, and puts the picture
-// itself in its place before a request goes to a provider.
+// The media service: stores the pictures and videos of an account for some days, and returns links to them. It has the
+// same paths as the cloud's service. The links can't be opened: only the gateway knows them, and replaces them by the
+// pictures before a request is sent to a provider.
 import { createHash, randomBytes, randomUUID } from "node:crypto";
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -10,7 +10,7 @@ import { type Routes, readBody, readBytes, ServiceError } from "../http.ts";
 import { findPermit, GATEWAY_PATH } from "./gateway.ts";
 
 const KEPT_MS = 7 * 24 * 3_600_000;
-/** No such host can exist. */
+/** A host that can't exist. */
 const LINK_HOST = "media.velmora.invalid";
 const LINK_START = `https://${LINK_HOST}/`;
 
@@ -71,7 +71,7 @@ export class MediaStore {
     return file;
   }
 
-  /** A request's body, read from this text, with the pictures themselves in place of links to them. Most hold none. */
+  /** Parses a request's body and replaces links by the pictures. Most requests contain none. */
   insertPictures(accountId: number, body: unknown, text: string): unknown {
     return text.includes(LINK_HOST) ? this.#insert(accountId, body) : body;
   }
@@ -95,7 +95,7 @@ export class MediaStore {
     );
   }
 
-  /** The account's file behind a link. Nothing for a link that isn't ours, or no longer. */
+  /** The file behind a link of this account. Undefined if it isn't such a link, or has expired. */
   openLink(accountId: number, link: string): { mediaType: string; bytes: Buffer<ArrayBuffer> } | undefined {
     if (!isLink(link)) return undefined;
     const file = this.#db.row<StoredFile>(
@@ -113,7 +113,7 @@ export class MediaStore {
     return { mediaType: file.mediaType, data: file.bytes.toString("base64") };
   }
 
-  /** Also what was left by an account that is gone. */
+  /** Also removes the files of deleted accounts. */
   #removeOld(): void {
     this.#db.run("DELETE FROM media WHERE expires_at <= ?", Date.now());
     const kept = new Set(this.#db.rows<{ id: string }>("SELECT id FROM media").map(({ id }) => id));

@@ -1,4 +1,4 @@
-// What the service can't do until the person names a provider for it, and how it tells them.
+// Lists what the service can't do until the person enters a provider for it, with explanations.
 import type { MissingAbilities, ProvidedAbility } from "@velmora/shared/types/personal.ts";
 import type { ModelOffer } from "./model-offer.ts";
 
@@ -8,7 +8,7 @@ export function explainMissing(ability: ProvidedAbility, modelsFile: string): st
   return `还没有${NAMES[ability]}服务：请在 ${modelsFile} 中填写 "${ability}"`;
 }
 
-/** `prepared` are those that a test start plays by itself. */
+/** `prepared` are the abilities for which tests have prepared answers. */
 export function listMissingAbilities(
   offer: ModelOffer,
   modelsFile: string,

@@ -1,12 +1,11 @@
-// What the agent loop's model catalogue knows of a model: its limits, its levels of thinking, and how its maker's server
-// wants to be asked. Only the providers that are needed are read: that takes milliseconds, the whole catalogue a third of a
-// second.
+// Reads the agent loop's model catalogue: a model's limits, its reasoning levels, and what its company's server
+// expects. Only the necessary providers are read, which takes milliseconds instead of a third of a second.
 import { createRequire } from "node:module";
 import { fileURLToPath } from "node:url";
 import type { ModelDialect } from "@velmora/shared/types/model-channel.ts";
 import type { ModelProtocol } from "./model-protocols.ts";
 
-/** Of a model that nobody has described, only the dialect is known. */
+/** If the model is unknown, this contains only the dialect. */
 export interface KnownModel {
   dialect: ModelDialect;
   reasoning?: boolean;
@@ -17,7 +16,7 @@ export interface KnownModel {
 
 type CatalogEntry = { id: string } & Required<Omit<KnownModel, "dialect">> & ModelDialect;
 
-/** The catalogue's providers behind each host, in the order in which a model is looked for. */
+/** The catalogue's providers for each host, in the order in which they are searched. */
 const MAKERS: Record<string, readonly string[]> = {
   "api.openai.com": ["openai"],
   "api.anthropic.com": ["anthropic"],
@@ -46,7 +45,7 @@ const MAKERS: Record<string, readonly string[]> = {
   "integrate.api.nvidia.com": ["nvidia"],
 };
 
-/** Where the models of relays and of servers on this machine come from. */
+/** Where to look for models of relays and of servers on this machine. */
 const ORIGINS = [
   "openai",
   "anthropic",
@@ -68,27 +67,27 @@ const APIS: Record<ModelProtocol, string> = {
 };
 
 /**
- * Kinds of API that lie at the same address as chat completions, and serve the same models better: GPT models no longer take
- * tools in chat completions while they think.
+ * Protocols that are available at the same address as chat completions, and are better for the same models: in chat
+ * completions, GPT models no longer accept tools while they think.
  */
 const BESIDE_COMPLETIONS = ["openai-responses", "mistral-conversations"];
 
-/** What a maker's server needs beyond what the catalogue says. */
+/** What the servers of these companies need in addition to the catalogue. */
 const ALSO_WANTED: Record<string, ModelDialect["compat"]> = {
   "moonshotai-cn": { requiresReasoningContentOnAssistantMessages: true },
   moonshotai: { requiresReasoningContentOnAssistantMessages: true },
 };
 
-/** The flags that apply to a model wherever it runs. All others only apply to its maker's own server. */
+/** Flags that apply to a model on any server. All others apply only to its own company's server. */
 const EVERYWHERE = ["forceAdaptiveThinking", "supportsTemperature", "requiresReasoningContentOnAssistantMessages"];
 
-/** The makers whose ways the catalogue knows. */
+/** The companies whose servers the catalogue describes. */
 export const KNOWN_MAKERS = [...new Set(Object.values(MAKERS).flat())];
 
 export interface ModelPlace {
   protocol: ModelProtocol;
   baseUrl: string;
-  /** The maker whose ways this server has, wherever it stands. */
+  /** The company whose server this one behaves like. */
   dialect?: string;
   id: string;
 }
@@ -140,14 +139,14 @@ function withTraits({ reasoning, input, contextWindow, maxTokens }: CatalogEntry
   return { dialect, reasoning, input, contextWindow, maxTokens };
 }
 
-/** The fields that every server of this protocol takes. */
+/** The fields that all servers with this protocol accept. */
 function commonFields(protocol: ModelProtocol, id: string): ModelDialect["compat"] {
   if (protocol !== "openai") return undefined;
   const isGpt = /^(gpt-\d|o\d)/i.test(id);
   return { supportsStore: false, maxTokensField: isGpt ? "max_completion_tokens" : "max_tokens" };
 }
 
-/** In chat completions, GPT models since 5.4 take tools only while they don't think. */
+/** In chat completions, GPT models from 5.4 on accept tools only if they don't think. */
 function levelsBesideTools(id: string, levels: ModelDialect["thinkingLevelMap"]): ModelDialect["thinkingLevelMap"] {
   const [, major = 0, minor = 0] = /^gpt-(\d+)(?:\.(\d+))?/.exec(id) ?? [];
   if (Number(major) * 100 + Number(minor) < 504 || !levels?.off) return levels;
@@ -161,7 +160,7 @@ function byId(provider: string, id: string): CatalogEntry | undefined {
 
 const SHORTEST_FAMILY_NAME = 3;
 
-/** A maker's new model is asked like the one whose name begins most alike, the newest of several. */
+/** For a new model: finds the one whose name has the longest common beginning. If there are several, the latest. */
 function mostSimilar(provider: string, id: string): CatalogEntry | undefined {
   const entries = entriesOf(provider);
   const likeness = entries.map((entry) => sharedBeginning(entry.id.toLowerCase(), id.toLowerCase()));
@@ -177,7 +176,7 @@ function sharedBeginning(one: string, other: string): number {
 
 const load = createRequire(import.meta.url);
 
-/** In the order of their names. */
+/** Sorted by name. */
 function entriesOf(provider: string): CatalogEntry[] {
   const file = fileURLToPath(import.meta.resolve(`@earendil-works/pi-ai/providers/${provider}.models`));
   const lists = load(file) as Record<string, Record<string, CatalogEntry>>;

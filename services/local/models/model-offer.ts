@@ -1,5 +1,5 @@
-// Which models the service offers, at which price and from which provider. A person names providers in "models.json",
-// which is read again whenever it changes, or in the environment. Without a provider the built-in model is offered.
+// The models that the service offers, with their prices and providers. People enter providers in "models.json", which
+// is read again after each change, or in environment variables. Without a provider, the built-in model is offered.
 
 import { chmodSync, readFileSync, statSync } from "node:fs";
 import type { ReasoningLevel } from "@velmora/shared/types/model-channel.ts";
@@ -20,10 +20,10 @@ import { type PlacedJson, readPlacedJson } from "./placed-json.ts";
 
 export interface Provider {
   protocol: ModelProtocol;
-  /** All that stands before "/chat/completions", "/responses" or "/messages". */
+  /** The part of the address before "/chat/completions", "/responses" or "/messages". */
   baseUrl: string;
   apiKey: string;
-  /** Where the person has written the key, such as "models.json 第 3 行". */
+  /** Where the key is written, such as "models.json 第 3 行". */
   place?: string;
 }
 
@@ -31,25 +31,25 @@ export interface VoiceProvider extends Omit<Provider, "protocol"> {
   model: string;
 }
 
-/** Makes pictures or videos. */
+/** A provider for pictures or videos. */
 export interface MediaProvider extends VoiceProvider {
-  /** The only lengths of video that it makes. */
+  /** The lengths of videos that it can create. */
   seconds?: number[];
 }
 
 export interface OfferedModel {
   catalog: PersonalCatalogModel;
-  /** Absent: free of charge. */
+  /** If absent, the model is free. */
   price?: Price;
-  /** Absent: the built-in model answers. */
+  /** If absent, the built-in model answers. */
   provider?: Provider;
 }
 
 export interface ModelOffer {
   credit: bigint;
-  /** A SearXNG server for web searches. */
+  /** The address of a SearXNG server for web searches. */
   searchUrl?: string;
-  /** Turns speech into text. */
+  /** The provider that converts speech to text. */
   voice?: VoiceProvider;
   image?: MediaProvider;
   video?: MediaProvider;
@@ -73,12 +73,12 @@ const modelFields = {
   display_discount: z.string().optional(),
   price_cny: z.strictObject({ input: yuanSchema, cached: yuanSchema.optional(), output: yuanSchema }).optional(),
 };
-/** A model may be given by its id alone. */
+/** A model may be just an id. */
 const modelSchema = z.preprocess(
   (value) => (typeof value === "string" ? { id: value } : value),
   z.strictObject(modelFields),
 );
-/** The same for models that no provider answers. */
+/** The same for models without a provider. */
 export const builtInModelSchema = z.strictObject({ ...modelFields, protocol: z.enum(PROTOCOLS) });
 type NamedModel = z.output<typeof builtInModelSchema>;
 
@@ -97,7 +97,7 @@ const providerSchema = z.strictObject({
     .regex(/^[!-~]*$/)
     .default(""),
   models: z.array(modelSchema).min(1),
-  /** For an address that leads to a maker's own server, such as a company's proxy. */
+  /** Needed if the address leads to a company's own server in another way, for instance through a proxy. */
   dialect: z.enum(KNOWN_MAKERS).optional(),
 });
 const oneModelSchema = providerSchema.pick({ base_url: true, api_key: true }).extend({ model: z.string().min(1) });
@@ -129,7 +129,9 @@ export interface ModelSource {
   builtIn: readonly OfferedModel[];
 }
 
-/** Gives the present offer at each call. A fault in what the person wrote is told as such, with status 503. */
+/**
+ * Returns a function for the present offer. It fails with status 503 and an explanation if the file contains a mistake.
+ */
 export function watchOffer({ file, env, builtIn }: ModelSource): () => ModelOffer {
   let seen: string | undefined;
   let result: ModelOffer | ServiceError;
@@ -153,7 +155,7 @@ function readOffer(
 ): ModelOffer | ServiceError {
   let place = file ?? "";
   try {
-    // Some editors on Windows begin a text with a mark.
+    // Some editors on Windows write a byte order mark at the beginning.
     const written = file ? readPlacedJson(readFileSync(file, "utf8").replace(/^\uFEFF/, "")) : undefined;
     const content = check(written?.value ?? {}, written);
     let placeOf = (index: number) => `models.json 第 ${written?.lineOf(["providers", index, "api_key"])} 行`;
@@ -175,7 +177,7 @@ function check(value: unknown, written?: PlacedJson): FileContent {
   const result = fileSchema.safeParse(value, { error: sayFault });
   if (result.success) return result.data;
   const { issues } = result.error;
-  // A misspelt field is missing too.
+  // Reports a misspelt field first, since it also causes an error about a missing one.
   const issue = issues.find(({ code }) => code === "unrecognized_keys") ?? issues[0]!;
   const path = issue.code === "unrecognized_keys" ? [...issue.path, issue.keys[0]!] : issue.path;
   throw new Error(written ? `第 ${written.lineOf(path)} 行：${issue.message}` : issue.message);
@@ -204,10 +206,15 @@ function offerOfProvider({ models, ...named }: FileContent["providers"][number],
 
 const UNKNOWN_INPUT_TOKENS = 128_000;
 const UNKNOWN_OUTPUT_TOKENS = 16_000;
-/** Providers count what a request asks for against the tokens of a minute, whether the model writes that much or not. */
+/**
+ * Limited, because providers count the requested length against the limit per minute, even if the answer is shorter.
+ */
 const ENOUGH_OUTPUT_TOKENS = 64_000;
 
-/** What the person says about a model holds. The catalogue fills in the rest, and "unknown" never means "can't". */
+/**
+ * What the person has entered counts, and the catalogue adds the rest. If something isn't known, it is assumed to be
+ * possible.
+ */
 export function offeredModel({ price_cny, ...named }: NamedModel, known?: KnownModel): OfferedModel {
   const protocol = known?.dialect.api === "openai-responses" ? "openai-responses" : named.protocol;
   const reasoning = named.reasoning ?? known?.reasoning ?? hasReasoningProfile(named.id, protocol);
@@ -233,7 +240,7 @@ function hasReasoningProfile(id: string, protocol: ModelProtocol): boolean {
   return Boolean(resolveReasoningProfile(id, protocol === "openai-responses" ? protocol : transports[protocol]));
 }
 
-/** Of models that think, as the person says. Only one protocol has a sure way to switch it off. */
+/** For models that the person has marked as able to think. Only one protocol has a reliable way to switch that off. */
 const UNKNOWN_LEVELS: Record<ModelProtocol, ReasoningLevel[]> = {
   anthropic: ["off", "low", "medium", "high"],
   openai: ["low", "medium", "high"],

@@ -1,6 +1,5 @@
-// Writes the answer of a model in the three protocols that the program speaks: Anthropic messages, chat completions and
-// responses, each as a stream of events or in one piece. What is answered stands in a `ModelStep`; nothing here knows
-// whether a test or the demonstration made it.
+// Writes a model's answer in the program's three protocols: Anthropic messages, chat completions and responses, each as
+// a stream of events or as a whole. The content is a `ModelStep`, either from a test or from the demonstration.
 
 export type ModelProtocol = "anthropic" | "openai" | "openai-responses";
 
@@ -12,7 +11,7 @@ export interface ModelUsage {
 }
 
 export interface ModelToolCall {
-  /** Made up when absent. */
+  /** Created if absent. */
   id?: string;
   name: string;
   args?: unknown;
@@ -24,7 +23,7 @@ export interface ModelFailure {
   message?: string;
 }
 
-/** One answer of the model. Without any member it is an empty answer. */
+/** An answer of the model. Without any member, the answer is empty. */
 export interface ModelStep {
   thinking?: string | readonly string[];
   /** A list is streamed piece by piece. */
@@ -44,7 +43,7 @@ export interface ModelStep {
   /** Milliseconds after each streamed piece. */
   pieceMs?: number;
 
-  /** The three below strike after thinking and text, before any tool call. Nothing more comes: */
+  /** The next three take effect after thoughts and text and before the tool calls. Here nothing more is sent: */
   hang?: boolean;
   /** the connection drops: */
   cut?: boolean;
@@ -52,7 +51,7 @@ export interface ModelStep {
   error?: ModelFailure;
 }
 
-/** What a stream is made of: texts to send, a pause after a piece, and the places where a planned fault may strike. */
+/** The parts of a stream: texts, pauses after a piece, and the places for the errors of a step. */
 export type StreamPart = string | typeof PAUSE | typeof FAULT;
 export const PAUSE = Symbol("pause");
 export const FAULT = Symbol("fault");
@@ -62,7 +61,7 @@ export function protocolOfPath(path: string): ModelProtocol {
   return /\/responses\/?(?:\?|$)/.test(path) ? "openai-responses" : "openai";
 }
 
-/** What providers put beside thoughts and calls, to know them again when they come back. */
+/** What providers add to thoughts and calls, to recognise them when they are sent back. */
 export interface AnswerMarks {
   /** The signature of thoughts, in the Anthropic protocol. */
   signThoughts?(thinking: string): string;
@@ -70,13 +69,13 @@ export interface AnswerMarks {
   sealThoughts?(itemId: string): string;
   /** The signature of a call in chat completions. */
   signCall?(callId: string): string;
-  /** Thoughts stand in the content of chat completions, and calls have short ids. */
+  /** Thoughts are part of the content in chat completions, and calls have short ids. */
   isMistral?: boolean;
 }
 
 export interface AnswerContext {
   model: string;
-  /** Tells this answer from others. */
+  /** Different for each answer. */
   id: string;
   marks?: AnswerMarks;
 }
@@ -113,7 +112,7 @@ export function errorEvent(protocol: ModelProtocol, failure: ModelFailure): stri
 }
 
 interface Answer {
-  /** Of an answer with thoughts, it begins with "t". */
+  /** Begins with "t" if the answer contains thoughts. */
   id: string;
   marks: AnswerMarks;
   thinking: readonly string[];
@@ -153,7 +152,7 @@ function event(name: string, data: unknown): string {
   return `event: ${name}\ndata: ${JSON.stringify(data)}\n\n`;
 }
 
-// --- Anthropic messages ------------------------------------------------------------------------------------------------
+// --- Anthropic messages ----------------------------------------------------------------------------------------------
 
 const signatureOf = ({ thinking, marks }: Answer) => marks.signThoughts?.(thinking.join("")) ?? "dmVsbW9yYQ==";
 
@@ -231,7 +230,7 @@ function messageStop(answer: Answer): string {
   return answer.tools.length > 0 ? "tool_use" : "end_turn";
 }
 
-/** This protocol counts cached tokens apart from the others. */
+/** In this protocol, the input doesn't include cached tokens. */
 function messageUsage(usage: Required<ModelUsage>) {
   return {
     input_tokens: usage.input,
@@ -241,7 +240,7 @@ function messageUsage(usage: Required<ModelUsage>) {
   };
 }
 
-// --- Chat completions --------------------------------------------------------------------------------------------------
+// --- Chat completions ------------------------------------------------------------------------------------------------
 
 function* streamCompletion(answer: Answer, model: string, id: string): Generator<StreamPart> {
   const send = (data: object) =>
@@ -267,7 +266,7 @@ function* streamCompletion(answer: Answer, model: string, id: string): Generator
       ...callSignature(answer, index),
     };
     yield chunk({ tool_calls: [start] });
-    // In two pieces, as real providers do: whoever reads them has to put the arguments together.
+    // In two parts, like real providers do, so that clients have to join them.
     yield chunk({ tool_calls: [{ index, function: { arguments: call.json.slice(0, 5) } }] });
     yield chunk({ tool_calls: [{ index, function: { arguments: call.json.slice(5) } }] });
   }
@@ -278,7 +277,7 @@ function* streamCompletion(answer: Answer, model: string, id: string): Generator
 
 const thoughtInContent = (text: string) => ({ type: "thinking", thinking: [{ type: "text", text }] });
 
-/** Only the first of several calls is signed. */
+/** Only the first of several calls has a signature. */
 function callSignature({ tools, marks }: Answer, index: number): object | undefined {
   const signature = index === 0 ? marks.signCall?.(tools[0]!.id) : undefined;
   return signature === undefined ? undefined : { extra_content: { google: { thought_signature: signature } } };
@@ -316,7 +315,7 @@ function completionStop(answer: Answer): string {
   return answer.tools.length > 0 ? "tool_calls" : "stop";
 }
 
-/** This protocol's input tokens include the cached ones. */
+/** In this protocol, the input includes cached tokens. */
 function completionUsage({ input, output, cacheRead }: Required<ModelUsage>) {
   return {
     prompt_tokens: input + cacheRead,
@@ -326,7 +325,7 @@ function completionUsage({ input, output, cacheRead }: Required<ModelUsage>) {
   };
 }
 
-// --- Responses ---------------------------------------------------------------------------------------------------------
+// --- Responses -------------------------------------------------------------------------------------------------------
 
 function* streamResponse(answer: Answer, model: string, id: string): Generator<StreamPart> {
   let sequence_number = 0;
@@ -413,7 +412,7 @@ function wholeResponse(answer: Answer, model: string, id: string) {
   };
 }
 
-/** This protocol's input tokens include the cached ones, too. */
+/** In this protocol too, the input includes cached tokens. */
 function responseUsage({ input, output, cacheRead }: Required<ModelUsage>) {
   return {
     input_tokens: input + cacheRead,

@@ -1,9 +1,10 @@
-// Says what is wrong in "models.json", and what to write instead. Values are never repeated: one of them may be a key.
+// Explains the mistakes in "models.json", and what to write instead. Values are never repeated, since one of them may
+// be a key.
 import type * as z from "zod";
 
 type Issue = z.core.$ZodRawIssue & { schema?: { def?: { shape?: object } } };
 
-/** For the fields that need more than a name of their kind. */
+/** For fields that need more explanation than their type. */
 const EXAMPLES: Record<string, string> = {
   base_url: '完整的地址，例如 "https://api.deepseek.com"',
   search_url: '完整的地址，例如 "http://127.0.0.1:8080"',
@@ -23,7 +24,7 @@ const KINDS: Record<string, string> = {
   object: "一对 { } 里的内容",
 };
 
-/** A sentence for each fault that the check of the file can find. */
+/** Returns a sentence for each error of the schema. */
 export function sayFault(issue: Issue): string {
   const name = String(issue.path?.findLast((part) => typeof part === "string") ?? "内容");
   if (issue.code === "unrecognized_keys")
@@ -44,7 +45,7 @@ function sayUnknown(name: string, known: readonly string[]): string {
   return meant ? `没有 ${name} 这一项，应该是 ${meant}` : `没有 ${name} 这一项，可以写的有 ${known.join("、")}`;
 }
 
-/** The same letters but for one or two neighbours: "modles" for "models". */
+/** Whether a name has the same letters except for one or two, such as "modles" and "models". */
 function isTypo(written: string, meant: string): boolean {
   const sorted = (text: string) => [...text].sort().join("");
   return sorted(written) === sorted(meant);

@@ -1,14 +1,15 @@
-// Reads JSON that a person writes by hand. A fault is told in a sentence with its line, and everything sound keeps its own.
+// Parses JSON that people write by hand. Errors are sentences with a line number, and the lines of all values are
+// known.
 
 export interface PlacedJson {
   value: unknown;
-  /** The line on which the value begins. For one that is missing, the line of what should hold it. */
+  /** The line on which a value begins. If it is missing, the line of the object that should contain it. */
   lineOf(path: readonly PropertyKey[]): number;
 }
 
-/** A text, a word or a number, and any other sign by itself. */
+/** A text, a word or a number. All other characters are read one by one. */
 const TOKEN = /\s*("(?:[^"\\\n]|\\.)*"|[-+\w.]+|\S|$)/y;
-/** It doesn't say which text: that may be a key. */
+/** Doesn't repeat the text, since it may be a key. */
 const UNQUOTED = "这里的文字要放在英文双引号里";
 const CHINESE_SIGN = /[，：；“”‘’｛｝【】]/;
 
@@ -29,7 +30,7 @@ export function readPlacedJson(text: string): PlacedJson {
   const fail = (advice: string, offset = start): never => {
     throw new Error(`第 ${lineAt(offset)} 行：${advice}`);
   };
-  /** `otherwise` is for a sign that JSON knows, in the wrong place. */
+  /** `otherwise` is the error for a character that is valid in JSON, but not at this place. */
   const refuse = (otherwise: string, offset?: number): never => {
     if (token === "") return fail("内容没有写完，可能少了 } 或 ]", previousEnd);
     if (CHINESE_SIGN.test(token)) return fail(`${token} 是中文标点，请换成英文的`);

@@ -1,6 +1,6 @@
-// What real providers refuse, with their status and their words, for the scripted model to refuse it too: whatever passes
-// here would be answered there. A rule looks at one request and knows nothing of others; what a provider remembers of an
-// answer stands in the answer's own ids and signatures (see `model-protocols.ts`).
+// What real providers refuse, with their status and their words, for the scripted model to refuse it too: whatever
+// passes here would be answered there. A rule looks at one request and knows nothing of others; what a provider
+// remembers of an answer stands in the answer's own ids and signatures (see `model-protocols.ts`).
 import { createHash } from "node:crypto";
 import type { IncomingHttpHeaders } from "node:http";
 import { type AnswerMarks, errorBody, type ModelProtocol, type ModelStep } from "./model-protocols.ts";
@@ -67,7 +67,7 @@ export function marksOf(family: ModelFamily, { body }: Pick<AskedRequest, "body"
   };
 }
 
-// --- What all of them want ---------------------------------------------------------------------------------------------
+// --- What all of them want -------------------------------------------------------------------------------------------
 
 /** With the agent loop's own, it keeps Claude's list of tools from being empty. Nobody calls it. */
 const PLACEHOLDER = /^__/;
@@ -153,7 +153,7 @@ function versionOf(model: string): number {
 
 const isKnown = (model: string) => Number.isFinite(versionOf(model));
 
-// --- GPT ---------------------------------------------------------------------------------------------------------------
+// --- GPT -------------------------------------------------------------------------------------------------------------
 
 /** Thoughts are kept by the one who asks: an item goes back whole, and the call after it only with it. */
 const lostThoughts: Rule = ({ protocol, body }) => {
@@ -224,7 +224,7 @@ const tooManyTools: Rule = (request) => {
   return `Invalid 'tools': array too long. Expected an array with maximum length 128, but got an array with length ${length} instead.`;
 };
 
-// --- Claude ------------------------------------------------------------------------------------------------------------
+// --- Claude ----------------------------------------------------------------------------------------------------------
 
 const claudeThinking: Rule = ({ body, headers }) => {
   const { type, budget_tokens: budget, block_binding: binding } = body.thinking ?? {};
@@ -331,7 +331,7 @@ function digest(value: unknown): string {
   return createHash("sha256").update(JSON.stringify(value)).digest("base64url").slice(0, 22);
 }
 
-// --- Chat completions --------------------------------------------------------------------------------------------------
+// --- Chat completions ------------------------------------------------------------------------------------------------
 
 /** The place of the first call that came back without its thoughts. */
 function thoughtlessCall({ body }: AskedRequest): number | undefined {
@@ -386,7 +386,7 @@ const qwenFields: Rule = ({ body }) => {
   return limit > 131_072 ? "Range of max_tokens should be [1, 131072]" : undefined;
 };
 
-// --- Gemini and Mistral refuse what they don't know ---------------------------------------------------------------------
+// --- Gemini and Mistral refuse what they don't know ------------------------------------------------------------------
 
 const COMPLETION_FIELDS = [
   "model",

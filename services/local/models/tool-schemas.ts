@@ -1,14 +1,14 @@
-// Mends the schemas of tools, so that no provider refuses a request for one of them: MCP servers send anything, and one bad
-// schema would stop the whole work. What a schema loses here, the tool still checks itself.
+// Corrects the schemas of tools, so that no provider refuses the whole request because of one. MCP servers may send
+// anything. The tool itself still checks what is removed here.
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 
 export type Schema = Record<string, unknown>;
 
-/** What only some makers want. */
+/** Rules that only some providers have. */
 export interface SchemaTaste {
-  /** Gemini knows few words, and no references. */
+  /** Gemini supports few keywords, and no references. */
   isPlain?: boolean;
-  /** Kimi wants the type within the alternatives, not beside them. */
+  /** Kimi expects the type inside the alternatives and not beside them. */
   hasTypesWithin?: boolean;
 }
 
@@ -16,7 +16,7 @@ const TYPES = ["string", "number", "integer", "boolean", "object", "array", "nul
 const GROUPS = ["properties", "patternProperties", "$defs", "definitions"];
 const ALTERNATIVES = ["anyOf", "oneOf", "allOf"];
 
-/** The schema of a tool's input: always an object. */
+/** Corrects the schema of a tool's input, which is always an object. */
 export function mendToolSchema(schema: unknown, taste: SchemaTaste = {}): Schema {
   const root = isRecord(schema) ? schema : {};
   const { anyOf: _any, oneOf: _one, allOf: _all, enum: _enum, not: _not, ...rest } = root;
@@ -31,7 +31,7 @@ function mend(schema: unknown, root: Schema): Schema {
     if (!isFine) delete result[name];
   };
   keep("type", isType(schema.type));
-  // In an old form it is a yes or no beside each property.
+  // In an old form, each property contains true or false instead.
   keep("required", isListOfTexts(schema.required));
   keep("enum", Array.isArray(schema.enum) && schema.enum.length > 0);
   keep("description", typeof schema.description === "string");
@@ -47,7 +47,7 @@ function mend(schema: unknown, root: Schema): Schema {
     if (name in result) result[name] = (parts as unknown[]).map((part) => mend(part, root));
   }
   if (isRecord(schema.additionalProperties)) result.additionalProperties = mend(schema.additionalProperties, root);
-  // A list names its places one by one in an old form. Some providers refuse an array that doesn't say what it holds.
+  // In an old form, this is a list with one schema for each position. Some providers refuse arrays without it.
   if (Array.isArray(schema.items)) result.items = mend(schema.items[0], root);
   else if ("items" in schema || schema.type === "array") result.items = mend(schema.items, root);
   return result;
@@ -61,7 +61,7 @@ const isType = (type: unknown) =>
 
 const isListOfTexts = (value: unknown) => Array.isArray(value) && value.every((item) => typeof item === "string");
 
-/** What a reference within the schema points at. */
+/** Finds the target of a reference within the schema. */
 function resolve(reference: string, root: Schema): unknown {
   if (!reference.startsWith("#")) return undefined;
   let place: unknown = root;
@@ -108,7 +108,7 @@ const PLAIN_WORDS = [
   "maximum",
 ];
 const PLAIN_FORMATS = ["enum", "date-time"];
-/** References may go round in circles. */
+/** Limited, since references may be circular. */
 const DEEPEST_REFERENCE = 5;
 
 function makePlain(schema: Schema, root: Schema, references: number): Schema {
@@ -128,7 +128,7 @@ function makePlain(schema: Schema, root: Schema, references: number): Schema {
   }
   if (only !== undefined) result.enum = [only];
   if (Array.isArray(result.enum)) {
-    // Choices are always texts there.
+    // Gemini only accepts texts as values.
     if (result.enum.every((choice) => typeof choice === "string")) result.type ??= "string";
     else delete result.enum;
   }

@@ -1,4 +1,4 @@
-// Reads a web page as a person would: its article, without menus and advertisements, as Markdown.
+// Reads the article of a web page as Markdown, without menus and advertisements.
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type TurndownService from "turndown";
 import { ServiceError } from "../http.ts";
@@ -6,7 +6,7 @@ import { ServiceError } from "../http.ts";
 const LIMIT_MS = 30_000;
 const MAX_BYTES = 10 * 1024 * 1024;
 const MAX_CHARACTERS = 200_000;
-/** Some sites answer only to browsers. */
+/** Some sites only answer browsers. */
 const USER_AGENT = "Mozilla/5.0 (compatible; Velmora)";
 
 export async function readPage(url: string): Promise<{ content: string; truncated: boolean }> {
@@ -16,7 +16,7 @@ export async function readPage(url: string): Promise<{ content: string; truncate
   return { content: content.slice(0, MAX_CHARACTERS), truncated: content.length > MAX_CHARACTERS };
 }
 
-/** How a request ends on a kept connection that the site has closed in the same moment. */
+/** The error codes if the site has closed a connection just when it was used again. */
 const CLOSED_CONNECTION = ["ECONNRESET", "UND_ERR_SOCKET"];
 
 async function download(url: string, isLastTry = false): Promise<{ type: string; bytes: Buffer }> {
@@ -43,7 +43,7 @@ async function download(url: string, isLastTry = false): Promise<{ type: string;
   return { type, bytes: Buffer.concat(parts) };
 }
 
-/** Many Chinese pages are not written in UTF-8, and some say so only in their own text. */
+/** Many Chinese pages aren't written in UTF-8, and some say so only in the page itself. */
 function decode(bytes: Buffer, type: string): string {
   const declared = /charset=["']?([\w-]+)/i;
   const charset = declared.exec(type)?.[1] ?? declared.exec(bytes.toString("latin1", 0, 4096))?.[1] ?? "utf-8";
@@ -61,7 +61,7 @@ async function toMarkdown(html: string, url: string): Promise<string> {
     import("@mozilla/readability"),
     import("turndown"),
   ]);
-  // Pages may leave the tag out, but the parser doesn't add it.
+  // Adds the body, which pages may leave out, since the parser doesn't.
   const { document } = parseHTML(/<body[\s>]/i.test(html) ? html : `<html><body>${html}</body></html>`);
   for (const element of document.querySelectorAll("script, style, noscript, template")) element.remove();
   for (const [selector, attribute] of [
@@ -81,7 +81,7 @@ async function toMarkdown(html: string, url: string): Promise<string> {
   return article?.title ? `# ${article.title}\n\n${markdown}` : markdown;
 }
 
-/** What is used of the library's elements. */
+/** The members of the library's elements that are used here. */
 interface PageElement {
   nodeName: string;
   parentNode: PageElement | null;
@@ -89,7 +89,7 @@ interface PageElement {
   querySelectorAll(selector: string): { length: number };
 }
 
-/** By itself the library writes each cell as a paragraph. */
+/** Writes tables, since the library would write each cell as a paragraph. */
 function addTables(turndown: TurndownService): void {
   turndown.addRule("cell", {
     filter: (node) => /^T[DH]$/.test(node.nodeName) && isData(node),
@@ -113,7 +113,7 @@ function addTables(turndown: TurndownService): void {
   });
 }
 
-/** Pages also use tables to place things side by side, or one below the other. */
+/** False for tables that only arrange parts of the page. */
 function isData(node: PageElement): boolean {
   const table = tableOf(node);
   return !table?.querySelector("table") && (table?.querySelector("tr")?.querySelectorAll("td, th").length ?? 0) > 1;

@@ -1,4 +1,4 @@
-// Web search and page reading for agents, on the paths below the gateway that the cloud's service has. Free of charge.
+// Searches the web and reads pages for agents, on the same paths as the cloud's service. This is free.
 
 import { randomUUID } from "node:crypto";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
@@ -69,7 +69,7 @@ export const PREPARED_WEB: WebSources = {
   read: async () => ({ content: "## 测试网页\n\n测试用的正文。", truncated: false }),
 };
 
-// --- Search ------------------------------------------------------------------------------------------------------------
+// --- Search ----------------------------------------------------------------------------------------------------------
 
 const searxngSchema = z.object({
   answers: z.array(z.union([z.string(), z.object({ answer: z.string() })])).catch([]),

@@ -1,4 +1,4 @@
-// Serves the files of the folder "page". Its scripts are TypeScript like everything else, and lose their types on the way.
+// Serves the files in the folder "page". Its scripts are written in TypeScript, and their types are removed here.
 import { readdirSync, readFileSync } from "node:fs";
 import type { ServerResponse } from "node:http";
 import { stripTypeScriptTypes } from "node:module";
@@ -16,7 +16,7 @@ const HEADERS = {
   "cache-control": "no-cache",
 };
 
-/** By their paths; read at the first request. */
+/** The files by their paths. Read at the first request. */
 let files: Map<string, { type: string; text: string }> | undefined;
 
 export function servePhonePage(method: string | undefined, path: string, response: ServerResponse): void {

@@ -1,10 +1,10 @@
-// The record of the phone's port. A paired phone knows the port, so it is drawn once; the start script reads it too.
+// Stores the port for phones. It is chosen only once, since paired phones know it. The start script reads it too.
 import { readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 
 export interface PhonePort {
   port: number;
-  /** False while another program has the port: nobody may send a login there. */
+  /** False if another program uses the port. No login may be sent there then. */
   isOurs: boolean;
 }
 
@@ -15,7 +15,7 @@ export function readPhonePort(dataDir: string): PhonePort | undefined {
     const { port, isOurs } = JSON.parse(readFileSync(fileIn(dataDir), "utf8"));
     return Number.isInteger(port) && port > 0 && port < 65_536 ? { port, isOurs: isOurs === true } : undefined;
   } catch {
-    // A new port costs no more than a new scan.
+    // Without the file, a new port is chosen, and phones only have to scan the code again.
     return undefined;
   }
 }
@@ -26,7 +26,7 @@ export function keepPhonePort(dataDir: string, record: PhonePort): void {
   renameSync(`${file}.tmp`, file);
 }
 
-/** Of the service that runs in this folder. */
+/** The address for phones of the service in this folder. */
 export function readPhoneOrigin(dataDir: string): string | undefined {
   const record = readPhonePort(dataDir);
   return record?.isOurs ? `http://127.0.0.1:${record.port}` : undefined;

@@ -1,5 +1,5 @@
-// The phone's own port: its page and the relay's socket, under any host name, and nothing else. A person may put a proxy in
-// front of it, which the service's main port must never get.
+// A separate port for phones, with only their page and the relay's socket, under any host name. People may make it
+// available through a proxy, which would not be safe for the service's main port.
 
 import { createServer, type IncomingMessage, type Server } from "node:http";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
@@ -11,7 +11,7 @@ import { Relay, type RelayOptions } from "./relay.ts";
 
 const RELAY_PATH = "/phone-relay/ws";
 
-/** Never fails: the service is of use without a phone. The function that comes back ends it. */
+/** Never fails, since the service also works without a phone. Returns the function that ends it. */
 export async function startPhoneServer(
   dataDir: string,
   logins: RelayOptions["logins"],

@@ -1,5 +1,5 @@
-// Joins a desktop and the phone that knows its pairing, and passes on what they say to each other. It keeps nothing but in
-// memory, and logs nothing.
+// Connects a desktop and the phone that is paired with it, and passes on their messages. Everything is kept in memory,
+// and nothing is logged.
 import { createHash, timingSafeEqual } from "node:crypto";
 import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
@@ -9,7 +9,7 @@ import { type WebSocket, WebSocketServer } from "ws";
 import type { Logins } from "../accounts/logins.ts";
 
 const MAX_FRAME_BYTES = 1024 * 1024;
-/** A side that reads this far behind is dropped; it comes back and reads the transcript anew. */
+/** If a side is this far behind, it is disconnected. It then connects again and reads the transcript anew. */
 const MAX_BACKLOG_BYTES = 16 * MAX_FRAME_BYTES;
 const SID = /^[\w-]{24}$/;
 const KEY = /^[\w-]{43}$/;
@@ -23,7 +23,7 @@ export interface RelayOptions {
 type Role = "device" | "phone";
 const OTHER = { device: "phone", phone: "device" } as const;
 
-/** There for as long as one of its sides is. */
+/** Exists as long as one of the two is connected. */
 interface Pair extends Partial<Record<Role, WebSocket>> {
   sid: string;
   accountId: number;
@@ -69,7 +69,7 @@ export class Relay {
     socket.on("message", (data, isBinary) => {
       const text = isBinary ? "" : String(data);
       const frame = parseJsonRecord(text);
-      // A socket that was refused or replaced may still have frames on their way.
+      // A socket that was refused or replaced may still receive data.
       if (!frame || socket.readyState !== socket.OPEN) return;
       if (seat) this.#handle(seat, socket, frame.type, text);
       else if (frame.type === "auth_init") seat = this.#admit(socket, frame);
@@ -107,7 +107,7 @@ export class Relay {
     return timingSafeEqual(pair.keyHash, hashOf(key)) ? pair : "WRONG_PARAM";
   }
 
-  /** Nobody learns whether a pairing of that id exists. */
+  /** The error is the same whether or not there is such a pairing. */
   #pairOfPhone({ role, sid, pass_hash: key }: Record<string, unknown>): Pair | RelayErrorCode {
     if (role !== "phone" || typeof sid !== "string" || typeof key !== "string") return "AUTH_FAILED";
     const pair = this.#pairs.get(sid);

@@ -1,4 +1,5 @@
-// Issue reports. Nobody receives them from this service: each one is kept, and written to a file that the person can send.
+// Issue reports. This service doesn't send them to anybody. Each is stored, and written to a file that people can send
+// themselves.
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type IssueReport, type ReportStatus, reportDraftSchema } from "@velmora/shared/types/issue-report.ts";
@@ -12,9 +13,9 @@ const NOT_FOUND = "没有这条反馈";
 const LISTED = "summary, status, reply, fixed_version, created_at";
 
 interface ReportRow {
-  /** JSON text of what the list shows. */
+  /** The data for the list, as JSON text. */
   summary: string;
-  /** JSON text of the large rest. */
+  /** The rest, which is large, as JSON text. */
   details?: string;
   status: ReportStatus;
   reply: string;
@@ -34,7 +35,7 @@ export function createReportRoutes(db: Database, signedIn: Accounts["signedIn"],
   };
 
   return {
-    // Under the draft's id, so that another try after a lost reply makes no second report.
+    // Stored with the draft's id, so that a repeated request doesn't create a second report.
     "POST /api/issue-reports": async (call) => {
       const { accountId } = signedIn(call);
       const draft = await readBody(call, reportDraftSchema);

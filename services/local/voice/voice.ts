@@ -1,4 +1,4 @@
-// Turns speech into text, through the provider that the person has named. Nothing is charged, and no sound is kept.
+// Converts speech to text with the provider that the person has entered. This is free, and no sound is stored.
 import { parseJson } from "@velmora/shared/utils/parse-json.ts";
 import * as z from "zod";
 import { type Call, type Routes, readBytes, ServiceError } from "../http.ts";
@@ -15,7 +15,7 @@ const refusalSchema = z.object({ error: z.object({ message: z.string() }) });
 export interface VoiceOptions {
   signedIn(call: Call): unknown;
   offer(): ModelOffer;
-  /** Where a provider is named. */
+  /** The file in which people can enter a provider. */
   modelsFile: string;
 }
 
@@ -35,7 +35,7 @@ export function createVoiceRoutes({ signedIn, offer, modelsFile }: VoiceOptions)
   };
 }
 
-/** Only the sound and its language go on. */
+/** Only the sound and its language are sent to the provider. */
 async function readForm(call: Call): Promise<FormData> {
   const body = new Uint8Array(await readBytes(call, MAX_BODY_BYTES));
   const headers = { "content-type": call.request.headers["content-type"] ?? "" };
@@ -54,7 +54,7 @@ async function transcribe(provider: VoiceProvider, body: FormData, signal: Abort
   let answer: Response;
   let said: string;
   try {
-    // A redirect could carry the key to another host.
+    // Redirects aren't followed, since the key could be sent to another host.
     answer = await fetch(`${provider.baseUrl}/audio/transcriptions`, {
       method: "POST",
       headers,
@@ -73,7 +73,7 @@ async function transcribe(provider: VoiceProvider, body: FormData, signal: Abort
   }
   const words = withoutKey(provider, refusalSchema.safeParse(parseJson(said)).data?.error.message ?? said);
   const hint = answer.status === 401 || answer.status === 403 ? '，请检查 models.json 中 "voice" 的 api_key' : "";
-  // Never the provider's own status: a 401 from here would mean that the login has ended.
+  // Not the provider's own status, since a 401 would mean that the person's login has ended.
   throw new ServiceError(
     502,
     `语音服务 ${host} 拒绝了请求（${answer.status}）${hint}：${words.slice(0, MAX_REFUSAL_LENGTH)}`,

@@ -1,11 +1,12 @@
-// An account's token use as a calendar: totals, the last 365 days and the rhythm of the week, in the asked time zone.
+// Computes an account's token usage by day: totals, the last 365 days and the days of the week, in the requested time
+// zone.
 import { ServiceError } from "../http.ts";
 
-/** The tokens of one quarter of an hour. Every time zone differs from UTC by whole quarters. */
+/** The tokens of a quarter of an hour. All time zones differ from UTC by whole quarters. */
 export interface QuarterHour {
-  /** Epoch milliseconds of its beginning. */
+  /** Its beginning, in milliseconds since 1970. */
   at: number;
-  /** The cached ones included. */
+  /** Includes cached tokens. */
   input: number;
   cached: number;
   output: number;
@@ -43,7 +44,7 @@ export function summarizeActivity(quarters: readonly QuarterHour[], timezone: st
     peak_day_tokens: Math.max(0, ...perDay.values()),
     active_days: perDay.size,
     longest_streak: longestStreak([...perDay.keys()].sort()),
-    // A day that has only begun doesn't end a streak.
+    // If today has no usage yet, the days up to yesterday still count.
     current_streak: streakUntil(perDay.has(today) ? today : shiftDate(today, -1), perDay),
     daily: days.map((date) => ({ date, tokens: perDay.get(date) ?? 0 })),
     hourly,

@@ -1,12 +1,12 @@
-// The ledger of requests to models. A row stands on disk before its request goes out, so that no use is ever lost;
-// what a request cost is added to its account and to its work item in the same change.
+// Records the requests to models. Each is written to disk before it is sent, so that no usage is lost. Its cost is
+// added to the account and to the work item in the same transaction.
 import { randomUUID } from "node:crypto";
 import type { Database } from "../database.ts";
 import { chargeFor, type Price, type TokenCount } from "./money.ts";
 
 export interface LedgerEntry {
   id: string;
-  /** With the used tokens, or null when the answer named none. Only the first call counts. */
+  /** Records the used tokens, or null if the answer didn't contain them. Only the first call has an effect. */
   settle(tokens: TokenCount | null): void;
 }
 
@@ -21,7 +21,7 @@ export class Ledger {
 
   constructor(db: Database) {
     this.#db = db;
-    // Under way when the service was killed: nobody knows what they used.
+    // These requests were interrupted when the service was killed, so their usage isn't known.
     db.run("UPDATE requests SET state = 'UNKNOWN' WHERE state = 'PENDING'");
   }
 
@@ -40,7 +40,7 @@ export class Ledger {
     return { id, settle: (tokens) => this.#db.quickly(() => this.#settle(id, tokens, price)) };
   }
 
-  /** For what costs the same whatever it takes. To be called within a change; an id is charged only once. */
+  /** For requests with a fixed price. Must be called within a transaction. Each id is charged only once. */
   bookFixedPrice(id: string, { accountId, workId, modelId }: Use, charged: number): void {
     const booked = this.#db.run(
       `INSERT INTO requests (id, account_id, work_id, model_id, state, charged, created_at)

@@ -1,10 +1,11 @@
-// Amounts of money in whole units of 10^-9 yuan, so that no sum ever loses a fraction. Outside they are decimal texts.
+// Amounts of money are whole units of 10^-9 yuan, so that nothing is lost by rounding. In requests and answers they are
+// decimal texts.
 import * as z from "zod";
 
 const UNITS_PER_YUAN = 1_000_000_000n;
 const TOKENS_PER_PRICE = 1_000_000n;
 
-/** A decimal text, or a number as a person may write it. */
+/** A decimal text, or a number if it was written by a person. */
 export const yuanSchema = z
   .union([z.string(), z.number()])
   .transform(String)
@@ -31,13 +32,13 @@ export interface Price {
 }
 
 export interface TokenCount {
-  /** The cached ones included. */
+  /** Includes cached tokens. */
   input: number;
   cached: number;
   output: number;
 }
 
-/** Rounded up to the next whole unit: a used token is never free by rounding. */
+/** Rounded up, so that no used token is free. */
 export function chargeFor(tokens: TokenCount, price: Price): bigint {
   const total =
     BigInt(tokens.input - tokens.cached) * price.input +

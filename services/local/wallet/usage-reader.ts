@@ -1,17 +1,17 @@
-// Reads the used tokens out of a model's answer while it passes by, streamed or in one piece. Each protocol counts
-// cached tokens its own way: Anthropic's apart from the input, OpenAI's two within it.
+// Reads the used tokens from a model's answer while it is passed on, streamed or as a whole. The protocols count cached
+// tokens differently: in Anthropic's the input doesn't include them, in the two of OpenAI it does.
 import type { ModelProtocol } from "../models/model-protocols.ts";
 import type { TokenCount } from "./money.ts";
 
 export interface UsageReader {
   read(chunk: Uint8Array): void;
-  /** What was counted so far; null when the answer named no usage. */
+  /** The result so far. Null if the answer contained no usage. */
   result(): TokenCount | null;
 }
 
 type Counts = Record<string, unknown>;
 
-/** `onRecord` sees each JSON record of the answer, too. */
+/** `onRecord` also gets each JSON record of the answer. */
 export function createUsageReader(
   protocol: ModelProtocol,
   streamed: boolean,
@@ -19,7 +19,7 @@ export function createUsageReader(
 ): UsageReader {
   const decoder = new TextDecoder();
   let rest = "";
-  // Later events of a stream complete or replace what earlier ones said.
+  // Later events of a stream add to earlier values or replace them.
   let counts: Counts = {};
 
   const take = (json: string) => {
@@ -49,7 +49,7 @@ export function createUsageReader(
   };
 }
 
-/** At the top, or one level deeper: in "message" and "response", and with some providers in the first choice. */
+/** The usage is at the top level, in "message" or "response", or with some providers in the first choice. */
 function findUsage(answer: { [name: string]: unknown }): Counts | undefined {
   const { message, response, choices } = answer as Record<string, { usage?: Counts } | undefined> & {
     choices?: { usage?: Counts }[];
@@ -67,7 +67,7 @@ const READERS: Record<ModelProtocol, (counts: Counts) => TokenCount | null> = {
   openai: (counts) =>
     including(
       counts.prompt_tokens,
-      // The last two are other providers' names for it.
+      // The last two are names that other providers use.
       details(counts.prompt_tokens_details) ?? counts.cached_tokens ?? counts.prompt_cache_hit_tokens,
       counts.completion_tokens,
     ),

@@ -1,5 +1,5 @@
-// What an account used and what it paid: model keys, work items with their short-lived credentials, and the ledger of
-// requests. The paths below "/api/model-cloud", the gateway excepted.
+// What an account has used and paid: model keys, work items with their short-lived credentials, and the recorded
+// requests. The paths below "/api/model-cloud", except for the gateway.
 import { randomUUID } from "node:crypto";
 import { PERSONAL_KEY_PREFIX } from "@velmora/shared/config/credential-prefixes.ts";
 import type { MissingAbilities } from "@velmora/shared/types/personal.ts";
@@ -41,7 +41,7 @@ export interface WalletOptions {
 export function createWallet({ db, logins, signedIn, offer, missingAbilities, gatewayUrl }: WalletOptions): Routes {
   const grantOf = (modelId: string) => ({ base_url: gatewayUrl, model: { id: modelId } });
 
-  /** A root key of this account, or 403. */
+  /** Fails with status 403 if the root key doesn't belong to this account. */
   const rootKey = (accountId: number, keyId: string) => {
     const key = db.row<{ id: string; model_id: string }>(
       `SELECT root_keys.id, model_id FROM root_keys JOIN logins ON logins.id = login_id
@@ -98,8 +98,8 @@ export function createWallet({ db, logins, signedIn, offer, missingAbilities, ga
       const { key_id } = await readBody(call, grantSchema);
       const root = rootKey(accountId, key_id);
       const work = workItem(accountId, call.params.id!);
-      // Fails here if "models.json" has a fault, so that the person learns of it at once. The run's own requests would
-      // be repeated for a while.
+      // Called here, so that a mistake in "models.json" is reported at once. The run's own requests would be repeated
+      // for a while.
       offer();
       const id = randomUUID();
       const secret = PERSONAL_KEY_PREFIX + newSecret();
@@ -216,7 +216,10 @@ export function createWallet({ db, logins, signedIn, offer, missingAbilities, ga
   };
 }
 
-/** Gives its id. There is one for each account and reference, so that all use of a session adds up in one place. */
+/**
+ * Returns the id of the work item. There is one for each account and reference, so that the whole usage of a session is
+ * added up.
+ */
 export function openWorkItem(db: Database, accountId: number, reference: string, label: string): string {
   const save = () =>
     db.row<WorkItem>(

@@ -1,4 +1,4 @@
-// The phone's way to the desktop, through the relay. It comes back by itself until the pairing is over.
+// The phone's connection to the desktop, through the relay. It reconnects by itself until the pairing ends.
 import type {
   RemoteControlFrame,
   RemoteControlPayload,
@@ -22,7 +22,7 @@ const HEARTBEAT_MS = 20_000;
 const SILENCE_MS = 10_000;
 
 export interface ConnectionListener {
-  /** "connected" comes again whenever events may have been missed. */
+  /** "connected" is reported again whenever events may have been missed. */
   onState(state: ConnectionState): void;
   onEvent(sessionId: string, event: RemoteEvent): void;
 }
@@ -40,7 +40,8 @@ export class Connection {
   constructor(sid: string, key: string, listener: ConnectionListener) {
     this.#greeting = { type: "auth_init", role: "phone", sid, pass_hash: key };
     this.#listener = listener;
-    // A socket can look open long after the phone has slept or changed its network.
+    // Checked when the page becomes visible, since a socket may seem to be open long after the phone has slept or
+    // changed its network.
     document.addEventListener("visibilitychange", () => document.hidden || this.#check());
     window.addEventListener("online", () => this.#check());
     window.setInterval(() => this.#check(), HEARTBEAT_MS);

@@ -1,4 +1,4 @@
-// Makes elements. A string among the children is always text, never HTML.
+// Creates elements. Strings among the children are always added as text, never as HTML.
 
 type Child = Node | string | false | undefined;
 
@@ -12,7 +12,7 @@ export function element<Tag extends keyof HTMLElementTagNameMap>(
   return made;
 }
 
-/** It can't be tapped again while its work is under way. */
+/** Disabled until its work has ended. */
 export function button(label: string, className: string, work: () => unknown): HTMLButtonElement {
   const made = element("button", { type: "button", className }, label);
   made.onclick = async () => {
@@ -31,7 +31,7 @@ export function runMark(running: boolean, waiting: boolean): HTMLElement {
   return element("span", { className: waiting ? "mark waiting" : "mark" }, text);
 }
 
-/** A line for what went wrong. `attempt` clears it, and fills it with the failure of its work. */
+/** Creates a line for errors. `attempt` clears it, runs some work, and shows its error. */
 export function failureLine() {
   const line = element("p", { className: "notice", role: "alert" });
   async function attempt(work: () => Promise<unknown>): Promise<void> {

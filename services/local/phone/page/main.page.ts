@@ -1,4 +1,5 @@
-// The phone's page: the list of works, or one of them. The pairing stands in the address's fragment, which no server sees.
+// The phone's page. It shows the list of works or one of them. The pairing is in the address's fragment, which isn't
+// sent to any server.
 import type { RemoteEvent } from "@velmora/shared/types/remote-control.ts";
 import { Connection, STATE_TEXTS } from "./connection.page.ts";
 import { element } from "./dom.page.ts";
@@ -7,7 +8,7 @@ import { createWorkScreen } from "./work-screen.page.ts";
 
 export interface Screen {
   root: HTMLElement;
-  /** Reads from the desktop all that it shows. */
+  /** Reads all its data from the desktop. */
   load(): void;
   onEvent(sessionId: string, event: RemoteEvent): void;
 }
@@ -23,7 +24,8 @@ const connection = new Connection(pairing.get("sid") ?? "", pairing.get("key") ?
     isConnected = state === "connected";
     if (isConnected) screen?.load();
     if (state !== "revoked" && state !== "replaced") return;
-    // The pairing was revoked, or taken over by another phone, so the works must no longer be shown here.
+    // Removed, because the pairing was revoked or taken over by another phone, which means that the works must no
+    // longer be visible here.
     screen = undefined;
     window.onpopstate = null;
     document.body.replaceChildren(notice);
@@ -31,7 +33,7 @@ const connection = new Connection(pairing.get("sid") ?? "", pairing.get("key") ?
   onEvent: (sessionId, event) => screen?.onEvent(sessionId, event),
 });
 
-/** The open work is a step in the browser's history, so that the phone's own way back leads to the list. */
+/** Opening a work adds a step to the browser's history, so that the phone's back button returns to the list. */
 function show(): void {
   const { sessionId, title = "" } = history.state ?? {};
   screen = sessionId
@@ -45,6 +47,6 @@ function show(): void {
 }
 
 window.onpopstate = show;
-// Another code was scanned into the same tab.
+// Another code was scanned in the same tab.
 window.onhashchange = () => location.reload();
 show();

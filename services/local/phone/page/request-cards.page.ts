@@ -1,4 +1,4 @@
-// What a run asks of the person: a permission, answers, or the approval of a plan.
+// The cards for what a run asks: permissions, questions, and the approval of plans.
 import type { AskUserQuestion, ExitPlanResponse } from "@velmora/shared/types/agent-session.ts";
 import type { RemotePendingRequest } from "@velmora/shared/types/remote-control.ts";
 import type { Connection } from "./connection.page.ts";
@@ -7,7 +7,7 @@ import { button, element, failureLine } from "./dom.page.ts";
 type Request<Kind> = Extract<RemotePendingRequest, { kind: Kind }>;
 type Action = [label: string, className: string, answer: () => Promise<unknown>];
 
-/** It goes when the desktop says that the request is resolved. */
+/** The card is removed when the desktop reports that the request was answered. */
 export function createRequestCard(request: RemotePendingRequest, connection: Connection): HTMLElement {
   if (request.kind === "permission") return permissionCard(request, connection);
   return request.kind === "ask_user" ? questionsCard(request, connection) : planCard(request, connection);
@@ -48,7 +48,7 @@ function questionsCard({ requestId, questions }: Request<"ask_user">, connection
   return card("需要你回答", body, [["提交回答", "primary", submit]]);
 }
 
-/** With one choice, a text of one's own takes the choice's place. With several it is one more. */
+/** If only one choice is possible, the person's own text replaces it. Otherwise it is added. */
 function questionField({ question, header, multiSelect, options = [] }: AskUserQuestion, name: string) {
   const own = element("textarea", { rows: 1, placeholder: "写下你的回答", ariaLabel: `回答：${question}` });
   const inputs = options.map(({ label }) =>

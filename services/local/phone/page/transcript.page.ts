@@ -1,8 +1,8 @@
-// The items of one work. Each keeps its element, so that what was unfolded stays open while the work goes on.
+// Shows the items of a work. Each keeps its element, so that an open section stays open while the work goes on.
 import type { RemoteEvent, RemoteToolItem, RemoteTranscriptItem } from "@velmora/shared/types/remote-control.ts";
 import { element } from "./dom.page.ts";
 
-/** Meant for the desktop, not for the reader. */
+/** Marks for the desktop, which aren't shown. */
 const MARKERS = /\n?<!--[A-Z]+_(?:SCHEDULED_RUN|WORKFLOW_RESULT)-->/g;
 
 interface Row {
@@ -59,7 +59,7 @@ function toolTitle({ name, summary, done, isError }: RemoteToolItem): string {
   return [name, state, summary].filter(Boolean).join(" · ");
 }
 
-/** The summary stays the same element: a tap must not lose it to the next piece of text. */
+/** Keeps the same summary element, since a tap would be lost if it were replaced by new text. */
 function fold(details: HTMLElement, title: string, texts: (string | undefined)[]): void {
   const summary = details.firstElementChild ?? details.appendChild(element("summary", { className: "one-line" }));
   if (summary.textContent !== title) summary.textContent = title;

@@ -1,4 +1,4 @@
-// The works of the computer, newest first, and the way to a new one.
+// The list of works, newest first, and the form for a new one.
 import type { RemoteListing, RemoteSessionItem } from "@velmora/shared/types/remote-control.ts";
 import type { Connection } from "./connection.page.ts";
 import { button, element, failureLine, runMark } from "./dom.page.ts";
@@ -33,7 +33,7 @@ export function createWorkList(
   );
 
   function draw({ sessions, workspaces }: RemoteListing): void {
-    // A new work needs a project to choose.
+    // The form needs the list of projects.
     if (!footer.isConnected) root.append(footer);
     const chosen = project.value || sessions[0]?.workspaceId;
     project.replaceChildren(...workspaces.map(({ id, name }) => new Option(name, id, false, id === chosen)));

@@ -1,4 +1,4 @@
-// One work: what was said, what it asks, and the box to write in.
+// Shows one work: its messages, its questions, and the text box.
 import type { RemoteEvent, RemotePendingRequest } from "@velmora/shared/types/remote-control.ts";
 import type { Connection } from "./connection.page.ts";
 import { button, element, failureLine, runMark } from "./dom.page.ts";
@@ -12,7 +12,7 @@ const FOLLOW_PIXELS = 80;
 export function createWorkScreen(connection: Connection, sessionId: string, title: string): Screen {
   const transcript = new Transcript();
   const cards = new Map<string, HTMLElement>();
-  /** The messages that wait for their turn, by the id that their item will have. */
+  /** The queued messages, by the id that their item will have. */
   const queued = new Set<string>();
   let running = false;
 
@@ -40,7 +40,7 @@ export function createWorkScreen(connection: Connection, sessionId: string, titl
     ),
   );
 
-  /** Makes a change, and keeps the end in sight. */
+  /** Makes a change. If the end was visible before, it stays visible. */
   function update(change: () => void): void {
     const isAtEnd = area.scrollHeight - area.scrollTop - area.clientHeight < FOLLOW_PIXELS;
     change();
@@ -52,7 +52,7 @@ export function createWorkScreen(connection: Connection, sessionId: string, titl
     if (isAtEnd) area.scrollTop = area.scrollHeight;
   }
 
-  /** A card that is there already keeps what was typed into it. */
+  /** An existing card isn't replaced, so that it keeps what was typed. */
   function addCard(request: RemotePendingRequest): void {
     if (!cards.has(request.requestId))
       cards.set(request.requestId, area.appendChild(createRequestCard(request, connection)));
@@ -63,14 +63,17 @@ export function createWorkScreen(connection: Connection, sessionId: string, titl
     cards.delete(requestId);
   }
 
-  /** Just after the end of a run the desktop may still be clearing up; then the event knows better whether it runs. */
+  /**
+   * `takesRunning` is false just after a run, since the desktop may still report it as running. The event's state is
+   * kept then.
+   */
   async function load(takesRunning: boolean): Promise<void> {
     const work = await connection.request("get_transcript", { sessionId });
     update(() => {
       heading.textContent = work.title;
       if (takesRunning) running = work.running;
       transcript.replace(work.items);
-      // The message has arrived, although its answer was lost.
+      // The message has arrived, but its answer was lost.
       if (transcript.has(`user:${box.sendingId()}`)) box.endSending();
       for (const id of cards.keys()) if (!work.pending.some(({ requestId }) => requestId === id)) removeCard(id);
       for (const request of work.pending) addCard(request);
@@ -96,7 +99,7 @@ export function createWorkScreen(connection: Connection, sessionId: string, titl
     else {
       running = event.running;
       if (running) line.textContent = "";
-      // A message from a person causes no event, so the transcript is read again.
+      // Loaded again, because there is no event for a person's message.
       load(false).catch((error: Error) => {
         line.textContent ||= error.message;
       });
@@ -111,7 +114,10 @@ export function createWorkScreen(connection: Connection, sessionId: string, titl
   };
 }
 
-/** What was not sent outlives a visit to the list, and a browser that reloads its sleeping tab. */
+/**
+ * Stores the text that wasn't sent, so that it is still there after a visit to the list, or if the browser reloads the
+ * tab.
+ */
 function createBox(key: string) {
   const value = sessionStorage.getItem(key) ?? "";
   const field = element("textarea", { rows: 1, value, placeholder: "交代工作…", ariaLabel: "消息" });
@@ -122,13 +128,13 @@ function createBox(key: string) {
   return {
     field,
     sendingId: () => sending?.id,
-    /** Gives the message's id: the same one for as long as nobody knows whether the text has arrived. */
+    /** Returns the message's id. It stays the same until it is known whether the text has arrived. */
     beginSending(text: string): string {
       if (sending?.text !== text) sending = { id: crypto.randomUUID(), text };
       sessionStorage.setItem(sendingKey, JSON.stringify(sending));
       return sending.id;
     },
-    /** What was typed while the text was on its way stays. */
+    /** Keeps what was typed while the message was being sent. */
     endSending() {
       if (sending && field.value.startsWith(sending.text)) field.value = field.value.slice(sending.text.length);
       sending = null;
