@@ -9,7 +9,7 @@ import { openTestWorld } from "../../src/main/lib/orchestrator/test-agent-servic
 import { buildDynamicContext } from "../../src/main/lib/prompts/dynamic-context.ts";
 import { buildSystemPrompt } from "../../src/main/lib/prompts/system-prompt.ts";
 import { resolveAgentSkillPaths } from "../../src/main/lib/skills/run-skills.ts";
-import { buildPiMcpTools, disposePiMcpConnections } from "../../src/main/lib/tools/mcp-tools.ts";
+import { McpServers } from "../../src/main/lib/tools/mcp-tools.ts";
 import { listenForMcp } from "../../src/main/lib/tools/test-mcp-server.ts";
 import { createTestRunTools } from "../../src/main/lib/tools/test-run-tools.ts";
 import { createAgentWorkspace } from "../../src/main/lib/workspace-setup/workspace-lifecycle.ts";
@@ -46,7 +46,7 @@ const measure: Measurement = async () => {
       "memory after 10 and after 100 runs": `${after10.toFixed(1)} and ${after100.toFixed(1)} MB`,
     };
   } finally {
-    await disposePiMcpConnections();
+    await mcpServers.dispose();
     await service.close();
   }
 };
@@ -70,6 +70,7 @@ function fillWorkspace(root: string, serviceUrl: string): void {
 }
 
 const buildPiBuiltinTools = createTestRunTools();
+const mcpServers = new McpServers();
 
 /** From the first step of the assembly to the finished prompt. */
 async function timeRun(workspaceSlug: string): Promise<number> {
@@ -84,7 +85,7 @@ async function timeRun(workspaceSlug: string): Promise<number> {
     builtinMcpOverrides,
     officialCloud: { apiKey: "key", baseUrl: "https://gateway.test/v1" },
   });
-  await buildPiMcpTools(buildMcpServers(servers));
+  await mcpServers.buildTools(buildMcpServers(servers));
   buildDynamicContext({ workspaceName: workspaceSlug, workspaceSlug, agentCwd: "/" });
   buildSystemPrompt({ sessionId, workspaceName: workspaceSlug, workspaceSlug, ...builtin });
   resolveAgentSkillPaths(workspaceSlug);

@@ -9,7 +9,7 @@ import { PiUtilityAdapter } from "../../src/main/lib/adapters/pi-utility-adapter
 import { openTestWorld } from "../../src/main/lib/orchestrator/test-agent-services.ts";
 import { updateUserProfile } from "../../src/main/lib/settings/user-profile.ts";
 import { toggleWorkspaceSkill } from "../../src/main/lib/skills/workspace-skills.ts";
-import { buildPiMcpTools, disposePiMcpConnections } from "../../src/main/lib/tools/mcp-tools.ts";
+import { McpServers } from "../../src/main/lib/tools/mcp-tools.ts";
 import { listenForMcp, type TestMcpService } from "../../src/main/lib/tools/test-mcp-server.ts";
 import { createTestRunTools } from "../../src/main/lib/tools/test-run-tools.ts";
 import { createAgentWorkspace, updateAgentWorkspace } from "../../src/main/lib/workspace-setup/workspace-lifecycle.ts";
@@ -18,18 +18,23 @@ import { saveWorkspaceMcpConfig } from "../../src/main/lib/workspaces/workspace-
 let model: ModelServer;
 let world: ReturnType<typeof openTestWorld>;
 let service: TestMcpService;
+let mcpServers: McpServers;
 
 beforeEach(async () => {
   for (const method of ["log", "warn"] as const) vi.spyOn(console, method).mockImplementation(() => {});
   model = await startModelServer();
   service = await listenForMcp({ label: "remote" });
   world = openTestWorld({ adapter: new PiUtilityAdapter(utility), modelUrl: model.url }) as unknown as typeof world;
-  Object.assign(world.services.tools, { buildPiBuiltinTools: createTestRunTools(), buildPiMcpTools });
+  mcpServers = new McpServers();
+  Object.assign(world.services.tools, {
+    buildPiBuiltinTools: createTestRunTools(),
+    buildPiMcpTools: mcpServers.buildTools.bind(mcpServers),
+  });
   process.env.VELMORA_PERSONAL_RUNTIME_ROOT = world.root;
 });
 afterEach(async () => {
   world.adapter.dispose();
-  await disposePiMcpConnections();
+  await mcpServers.dispose();
   await model.close();
   await service.close();
   world[Symbol.dispose]();
@@ -128,7 +133,7 @@ test("the agent finds the tools of each kind of server, and a killed one answers
   await send(id, call("mcp__local__pid", {}), { text: "done" });
   const again = Number(/\d+/.exec(answers().at(-1))![0]);
   expect(again).not.toBe(pid);
-  await disposePiMcpConnections();
+  await mcpServers.dispose();
   if (process.platform === "linux") await expect.poll(() => existsSync(`/proc/${again}`)).toBe(false);
 });
 

@@ -11,7 +11,6 @@ import {
 } from "../lib/skills/workspace-skills.ts";
 import { getSessionCapabilities } from "../lib/specialists/session-capabilities.ts";
 import { projectHolder } from "../lib/tools/mcp-config.ts";
-import { holdMcpServers, runningMcpServers } from "../lib/tools/mcp-tools.ts";
 import { getWorkspaceCapabilities } from "../lib/tools/workspace-capabilities.ts";
 import { getProjectFilesPath } from "../lib/workspaces/workspace-index.ts";
 import {
@@ -29,12 +28,12 @@ export const agentCapabilityHandlers = ({ services }: IpcContext) =>
       return getSessionCapabilities(slug, session, services.computerUse);
     },
 
-    /** As they stand in "mcp.json", since people edit them there. */
+    /** The entries as they are in "mcp.json", since people edit them. */
     "agent:get-mcp-config": (_from, slug) => getEditableWorkspaceMcpConfig(slug),
     async "agent:save-mcp-config"(_from, slug, config, expected) {
       if (!saveWorkspaceMcpConfig(slug, config, expected)) return false;
       const servers = buildMcpServers(getWorkspaceMcpConfig(slug).servers, { cwd: getProjectFilesPath(slug) });
-      await holdMcpServers(projectHolder(slug), servers, await getEffectiveProxyUrl());
+      await services.mcpServers.hold(projectHolder(slug), servers, await getEffectiveProxyUrl());
       return true;
     },
     async "agent:set-builtin-mcp-enabled"(_from, slug, id, enabled) {
@@ -43,12 +42,17 @@ export const agentCapabilityHandlers = ({ services }: IpcContext) =>
       return getWorkspaceCapabilities(slug, services.computerUse.cachedStatus);
     },
     async "agent:test-mcp-server"(_from, name, entry, slug) {
-      // Seldom needed, and large.
+      // Imported here, because it is large and rarely needed.
       const { testMcpServerConnection } = await import("../lib/tools/mcp-connection-test.ts");
-      // As a run would start it.
+      // The folder in which a run would start the server.
       const cwd = slug === undefined ? undefined : getProjectFilesPath(slug);
       const [launch = entry] = Object.values(buildMcpServers({ [name]: { ...entry, enabled: true } }, { cwd }));
-      return testMcpServerConnection(name, launch, await getEffectiveProxyUrl(), await runningMcpServers());
+      return testMcpServerConnection(
+        name,
+        launch,
+        await getEffectiveProxyUrl(),
+        await services.mcpServers.connections(),
+      );
     },
 
     "agent:get-skills": (_from, slug) => getAllWorkspaceSkills(slug),

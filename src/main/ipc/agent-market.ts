@@ -1,4 +1,4 @@
-// Requests about specialists, the skill library and the market. They are for the main window only.
+// Requests about specialists, the skill library and the market. Only the main window may send them.
 import type { AgentMarketRequests } from "@velmora/shared/channels/agent-market.ts";
 import * as market from "@velmora/shared/types/market.ts";
 import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
@@ -17,7 +17,6 @@ import { getLibrarySkillDetail, getLibrarySkillView, listLibrarySkillViews } fro
 import { snapshotWorkingPersona } from "../lib/specialists/specialist-runtime.ts";
 import * as specialists from "../lib/specialists/specialist-store.ts";
 import { specialistHolder } from "../lib/tools/mcp-config.ts";
-import { releaseMcpServers } from "../lib/tools/mcp-tools.ts";
 import { getAgentWorkspaceBySlug } from "../lib/workspaces/workspace-index.ts";
 import { normalizeWorkspaceMcpConfig } from "../lib/workspaces/workspace-mcp.ts";
 import { type Handlers, type IpcContext, isFromMainWindow } from "./handlers.ts";
@@ -26,7 +25,7 @@ import { type Handlers, type IpcContext, isFromMainWindow } from "./handlers.ts"
 const anything = z.unknown();
 const asPersona = (persona: unknown) => parseWithSchema(specialist.agentPersonaSchema, persona);
 const asSkillView = (view: unknown) => parseWithSchema(library.librarySkillViewSchema, view);
-/** The catalogue is large, and most starts never show it. */
+/** Imported here, since the catalogue is large and not needed at most starts. */
 const loadMarket = () => import("../lib/specialists/market-service.ts");
 
 export function agentMarketHandlers(context: IpcContext): Handlers<keyof AgentMarketRequests> {
@@ -39,7 +38,7 @@ export function agentMarketHandlers(context: IpcContext): Handlers<keyof AgentMa
       if (args.length > 1) throw new Error("INVALID_ARGUMENTS");
       return serve(parseWithSchema(schema, args[0] ?? {}));
     };
-  /** When it has succeeded, the page loads what it shows anew. */
+  /** After a successful change, the page loads its data again. */
   const change = <Schema extends z.ZodType, Reply>(schema: Schema, serve: (input: z.output<Schema>) => Reply) =>
     request(schema, async (input): Promise<Awaited<Reply>> => {
       const reply = await serve(input);
@@ -61,12 +60,12 @@ export function agentMarketHandlers(context: IpcContext): Handlers<keyof AgentMa
     ),
     "agent-market:agents:update": change(specialist.updateAgentPersonaInputSchema, async ({ id, updates }) => {
       const persona = asPersona(specialists.updateAgentPersona(id, withNormalServers(updates)));
-      if (updates.mcpServers) await releaseMcpServers(specialistHolder(id));
+      if (updates.mcpServers) await context.services.mcpServers.release(specialistHolder(id));
       return persona;
     }),
     "agent-market:agents:delete": change(specialist.agentIdInputSchema, async ({ id }) => {
       specialists.deleteAgentPersona(id);
-      await releaseMcpServers(specialistHolder(id));
+      await context.services.mcpServers.release(specialistHolder(id));
     }),
 
     "agent-market:library:list": request(anything, () => listLibrarySkillViews().map(asSkillView)),
@@ -114,7 +113,7 @@ export function agentMarketHandlers(context: IpcContext): Handlers<keyof AgentMa
   };
 }
 
-/** Fields that say nothing of servers must go on saying nothing: in an update, a key without a value removes them. */
+/** Adds no `mcpServers` to fields without it, since an update would then remove the servers. */
 function withNormalServers<Fields extends { mcpServers?: Record<string, McpServerEntry> }>(fields: Fields): Fields {
   const servers = fields.mcpServers;
   return servers ? { ...fields, mcpServers: normalizeWorkspaceMcpConfig({ servers }).servers } : fields;

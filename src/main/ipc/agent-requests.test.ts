@@ -13,6 +13,7 @@ import { openTestWorld, type TestWorld, until, WORKSPACE } from "../lib/orchestr
 import { reply, type Script, workUntilStopped } from "../lib/orchestrator/test-scripted-adapter.ts";
 import { getSettings, updateSettings } from "../lib/settings/settings-service.ts";
 import { getAgentSessionsIndexPath, getSettingsPath } from "../lib/storage/config-paths.ts";
+import { McpServers } from "../lib/tools/mcp-tools.ts";
 import { createAgentWorkspace } from "../lib/workspace-setup/workspace-lifecycle.ts";
 import { createAutomations } from "../start/automations.ts";
 import { createBots } from "../start/bots.ts";
@@ -43,6 +44,7 @@ function serve(world: TestWorld, watcher = createWatcher()) {
     automations: createAutomations(world, bots, true),
     browser: new ManagedBrowser({ host, getMainWindow: () => null }),
     computerUse: new ComputerUse(host),
+    mcpServers: new McpServers(),
     guard: createPathGuard(world.sessions),
   };
   const context = createTestContext(host, services);

@@ -1,4 +1,5 @@
-// How a family of requests is served: a record of handlers whose arguments and replies come from the channel catalogue.
+// The types for answering requests. Each family is a record of handlers, whose arguments and replies are defined in the
+// shared channels.
 
 import { SYNC_MEMBERS } from "@velmora/shared/channels/bridge/bridge.ts";
 import type { Requests, SyncSends } from "@velmora/shared/channels/index.ts";
@@ -20,6 +21,7 @@ import type { PresenceService } from "../lib/feishu/presence.ts";
 import type { WorkspaceWatcher } from "../lib/files/workspace-watcher.ts";
 import type { AgentServices } from "../lib/run/contracts.ts";
 import type { BotServices, RunHooks } from "../lib/run/run-needs.ts";
+import type { McpServers } from "../lib/tools/mcp-tools.ts";
 import type { Updater } from "../lib/updater/auto-updater.ts";
 import type { GlobalShortcuts } from "../lib/windows/global-shortcuts.ts";
 import type { OnDemand } from "../lib/windows/on-demand.ts";
@@ -35,20 +37,20 @@ type Handler<Name extends keyof Exchanges> = (
 
 export type Handlers<Name extends keyof Exchanges> = { readonly [Each in Name]: Handler<Each> };
 
-/** For a family that several files serve. */
+/** For families whose handlers are in several files. */
 export type SomeHandlers = Partial<Handlers<keyof Exchanges>>;
 
-/** What handlers get, beside the modules that they import. */
+/** What handlers get. They import everything else themselves. */
 export interface IpcContext {
   host: Host;
   getMainWindow(): HostWindow | null;
   account: DesktopAccount;
   updater: Updater;
-  /** Throws when the start has failed before they were made. */
+  /** Throws if the start has failed before the services were made. */
   readonly services: CoreServices;
 }
 
-/** The services that are made at start, since they need each other. */
+/** The services that are created at start, because they depend on each other. */
 export interface CoreServices {
   agents: AgentServices;
   hooks: RunHooks;
@@ -58,6 +60,7 @@ export interface CoreServices {
   watcher: WorkspaceWatcher;
   browser: ManagedBrowser;
   computerUse: ComputerUse;
+  mcpServers: McpServers;
   atHand: AtHandServices;
 }
 
@@ -69,11 +72,11 @@ export interface Bots {
   feishuRegistration: FeishuRegistration;
   presence: PresenceService;
   lastWords: LastWords;
-  /** What the requests about sessions and projects tell the bots. */
+  /** Tells the bots about changes of sessions and projects. */
   hooks: BotServices;
 }
 
-/** What can be reached from any other application. */
+/** The services that can be used from other applications. */
 export interface AtHandServices {
   shortcuts: GlobalShortcuts;
   quickTask: OnDemand<QuickTaskWindow>;
@@ -94,18 +97,18 @@ export function registerHandlers(channel: Channel, handlers: Partial<Handlers<ke
   };
 }
 
-/** Pages show a person the sentences of a refusal, and nothing else. */
+/** Logs errors of the system, since pages only show errors that are written in Chinese. */
 async function logSystemErrors(name: string, answer: () => Promise<unknown>): Promise<unknown> {
   try {
     return await answer();
   } catch (error) {
-    // The error itself may hold a web request with its keys.
+    // Not the error itself, since it may contain a web request with keys.
     if (!isForPerson(errorMessage(error))) console.error(`[请求] ${name} 失败:`, (error as Error)?.stack ?? error);
     throw error;
   }
 }
 
-/** Some requests are for the main window's own page only. Frames inside it have no bridge at all. */
+/** Some requests are only allowed from the main window's page. Frames in it can't send any. */
 export function isFromMainWindow(from: Caller, getMainWindow: IpcContext["getMainWindow"]): boolean {
   return from.window.id === getMainWindow()?.id;
 }

@@ -1,4 +1,4 @@
-// Makes the services that are joined with others, and hands each the functions that it needs.
+// Creates the services that depend on each other, and gives each the functions that it needs.
 
 import { recordPersonalUsage } from "../../personal/store.ts";
 import type { CoreServices } from "../ipc/handlers.ts";
@@ -24,7 +24,7 @@ import type { InputServices, RunHooks, RunServices } from "../lib/run/run-needs.
 import { createTeamEdition } from "../lib/run/team-edition.ts";
 import { connectSpecialists } from "../lib/specialists/connect-specialists.ts";
 import { runHolder } from "../lib/tools/mcp-config.ts";
-import { buildPiMcpTools, releaseMcpServers } from "../lib/tools/mcp-tools.ts";
+import { McpServers } from "../lib/tools/mcp-tools.ts";
 import { createRunTools } from "../lib/tools/run-tools.ts";
 import { connectWorkflows } from "../lib/workflow/workflow-context.ts";
 import { createAtHand } from "./at-hand.ts";
@@ -42,13 +42,14 @@ export async function connectServices({
   const browser = new ManagedBrowser({ host, getMainWindow });
   const computerUse = new ComputerUse(host);
   const delegations = new LiveDelegations();
+  const mcpServers = new McpServers();
   const agents = connectAgentServices({
     adapter: await createAgentAdapter(host.utility),
     secrets: host.secrets,
     listWindows: () => host.windows.all(),
     services: {
       ...runServices,
-      // What follows needs the agent services in its turn. The first run comes after all of them.
+      // These functions use the agent services, which don't exist yet. They are only called during runs.
       tools: {
         buildPiBuiltinTools: createRunTools({
           browser,
@@ -58,7 +59,7 @@ export async function connectServices({
             return automations;
           },
         }),
-        buildPiMcpTools,
+        buildPiMcpTools: (...call) => mcpServers.buildTools(...call),
       },
       get hooks() {
         return hooks;
@@ -68,7 +69,7 @@ export async function connectServices({
   const { sessions, agent } = agents;
   const watcher = createWorkspaceWatcher({ getMainWindow, isNamed: (folder) => isNamedFolder(folder, sessions) });
   agent.onRunEnded(watcher.flush);
-  agent.onRunEnded(({ sessionId }) => void releaseMcpServers(runHolder(sessionId)));
+  agent.onRunEnded(({ sessionId }) => void mcpServers.release(runHolder(sessionId)));
   agents.events.on(bringBackAskingWorks(sessions));
   const bots = createBots({ agents, getMainWindow }, host.power);
   const automations = createAutomations(agents, bots, host.app.test);
@@ -95,6 +96,7 @@ export async function connectServices({
     watcher,
     browser,
     computerUse,
+    mcpServers,
     atHand: createAtHand({ account, host, mainWindow }),
   };
 }

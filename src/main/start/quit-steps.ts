@@ -5,7 +5,6 @@ import { stopAllGenerations } from "../lib/chat/running-replies.ts";
 import { stopChatToolsWatcher } from "../lib/chat-tools/tools-watcher.ts";
 import { stopFeishuSyncSleepBlocker } from "../lib/feishu/sleep-blocker.ts";
 import { removeUnfinishedArchives } from "../lib/migration/unfinished-archives.ts";
-import { disposePiMcpConnections } from "../lib/tools/mcp-tools.ts";
 import { refuseChatRuns, stopAllBridges } from "./bots.ts";
 import { PAUSE_STEPS } from "./hold-work.ts";
 import type { QuitSteps } from "./quit.ts";
@@ -25,7 +24,7 @@ export const QUIT_STEPS: QuitSteps = {
     { name: "stopAllBridges", run: stopAllBridges },
     { name: "disposeRemoteControl", run: disposeRemoteControl },
     { name: "stopFeishuSyncSleepBlocker", run: stopFeishuSyncSleepBlocker },
-    { name: "disposePiMcpConnections", run: disposePiMcpConnections },
+    { name: "disposePiMcpConnections", run: ({ services }) => services.mcpServers.dispose() },
     { name: "endCapture", run: ({ host }) => host.capture.end() },
     { name: "disposeManagedBrowser", run: ({ services }) => services.browser.dispose() },
     { name: "shutdownComputerUseDriver", run: ({ services }) => services.computerUse.shutdownDriver() },

@@ -3,19 +3,19 @@ import { setImmediate } from "node:timers/promises";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import type { RunHooks } from "../run/run-needs.ts";
 import { projectHolder } from "../tools/mcp-config.ts";
-import { releaseMcpServers } from "../tools/mcp-tools.ts";
+import type { McpServers } from "../tools/mcp-tools.ts";
 import { deleteAgentWorkspace, requireDeletableWorkspace } from "../workspace-setup/workspace-lifecycle.ts";
 import { getWorkspaceAttachedDirectories } from "../workspaces/attached-paths.ts";
 import { deleteSession, type SessionDeletionNeeds } from "./delete-session.ts";
 
-type ProjectDeletionNeeds = SessionDeletionNeeds & { hooks: RunHooks };
+type ProjectDeletionNeeds = SessionDeletionNeeds & { hooks: RunHooks; mcpServers: McpServers };
 
 /** In this order. What is done stays done when a later step fails. */
 const STEPS: readonly ((project: AgentWorkspace, needs: ProjectDeletionNeeds) => unknown)[] = [
   (project, needs) => needs.hooks.bots.removeChatBindings(project.id, sessionsOf(project, needs)),
   deleteSessions,
   ({ id }, needs) => needs.hooks.deleteProjectAutomations(id),
-  ({ slug }) => releaseMcpServers(projectHolder(slug)),
+  ({ slug }, { mcpServers }) => mcpServers.release(projectHolder(slug)),
   ({ id }) => deleteAgentWorkspace(id),
 ];
 

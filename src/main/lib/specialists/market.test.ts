@@ -4,9 +4,11 @@ import { createAgentPersonaInputSchema } from "@velmora/shared/types/specialist.
 import { expect, test } from "vitest";
 import { createFakeHost } from "../../../host/fake/fake-host.ts";
 import { agentMarketHandlers } from "../../ipc/agent-market.ts";
-import { type IpcContext, registerHandlers } from "../../ipc/handlers.ts";
+import { registerHandlers } from "../../ipc/handlers.ts";
+import { createTestContext } from "../../ipc/test-context.ts";
 import { listLibrarySkills, setLibrarySkillEnabled } from "../skills/library-store.ts";
 import { setInstallationFacts } from "../storage/installation-paths.ts";
+import { McpServers } from "../tools/mcp-tools.ts";
 import { RELEASED_PPT_TEMPLATES, seedDefaultPersonalAgents } from "./default-specialists.ts";
 import { MARKET_CATALOG } from "./market-catalog.ts";
 import { addMarketAgents, getMarketView, installMarketSkill } from "./market-service.ts";
@@ -88,7 +90,8 @@ test("requests come from the main window, with one sound record, and a change is
   const other = await host.windows.create({ url: "/", width: 1, height: 1 });
   const told: string[] = [];
   main.page.send = (channel) => void told.push(channel);
-  registerHandlers(host.channel, agentMarketHandlers({ host, getMainWindow: () => main } as unknown as IpcContext));
+  const context = createTestContext(host, { mcpServers: new McpServers() }, () => main);
+  registerHandlers(host.channel, agentMarketHandlers(context));
   const mcpServers = { s: { type: "stdio", command: "npx", enabled: true } };
   const input = { name: "会计", avatar: "", description: "", instructions: "", skills: ["a"], mcpServers };
 

@@ -6,7 +6,7 @@ import { testMcpServerConnection } from "./mcp-connection-test.ts";
 import { createMcpConnections, type McpConnections, stableStringify } from "./mcp-connections.ts";
 import { assertProgramExists } from "./mcp-failure.ts";
 import { redactMcpError } from "./mcp-redaction.ts";
-import { buildPiMcpTools, convertMcpResult, mcpToolName } from "./mcp-tools.ts";
+import { convertMcpResult, McpServers, mcpToolName } from "./mcp-tools.ts";
 import { listenForMcp, type TestMcpService } from "./test-mcp-server.ts";
 
 const stdio = (options: object = {}, more: object = {}): McpServerRuntimeConfig => ({
@@ -31,7 +31,7 @@ afterEach(async () => {
 });
 
 const build = (servers: Record<string, McpServerRuntimeConfig>, use?: McpToolsUse) =>
-  buildPiMcpTools(servers, undefined, use, connections);
+  new McpServers(async () => connections).buildTools(servers, undefined, use);
 const find = (tools: CustomToolDefinition[], name: string) => tools.find((tool) => tool.name === name)!;
 const call = async (tool: CustomToolDefinition, input = {}) => {
   const [part] = (await tool.execute("call-1", input)).content;

@@ -12,76 +12,81 @@ import { describeMcpFailure } from "./mcp-failure.ts";
 import { redactMcpError } from "./mcp-redaction.ts";
 import { withShownPictures } from "./shown-pictures.ts";
 
-/** Shared by all runs of the core. The client library is loaded with the first server. */
-let sharedConnections: Promise<McpConnections> | undefined;
+/** All servers that runs have used. Runs share them. */
+export class McpServers {
+  readonly #open: () => Promise<McpConnections>;
+  #connections: Promise<McpConnections> | undefined;
 
-async function openSharedConnections(): Promise<McpConnections> {
-  sharedConnections ??= import("./mcp-connections.ts").then(({ createMcpConnections }) => createMcpConnections());
-  return sharedConnections;
-}
+  /** The client library is loaded with the first server. */
+  constructor(open = async () => (await import("./mcp-connections.ts")).createMcpConnections()) {
+    this.#open = open;
+  }
 
-/** Called when a run has ended, or when entries were removed. `holders` stands for all names that begin with it. */
-export async function releaseMcpServers(holders: string): Promise<void> {
-  (await sharedConnections)?.release(holders);
-}
+  /** If a server fails, the run goes on without its tools. */
+  async buildTools(
+    servers: Readonly<Record<string, McpServerRuntimeConfig>>,
+    proxyUrl?: string,
+    use?: McpToolsUse,
+  ): Promise<CustomToolDefinition[]> {
+    const reachable = reachableServers(servers, proxyUrl);
+    if (reachable.length === 0 && !this.#connections) return [];
+    this.#connections ??= this.#open();
+    const connections = await this.#connections;
+    if (use) {
+      const needed = Object.fromEntries(reachable);
+      connections.hold(runHolder(use.sessionId), needed);
+      connections.hold(use.owner, needed);
+    }
+    const listings = await Promise.allSettled(reachable.map(([name, config]) => connections.listTools(name, config)));
 
-/** Undefined if no run has used a server yet. */
-export const runningMcpServers = async () => sharedConnections;
+    // In the order of the servers, and not of their answers: the tools must be the same as in the last run.
+    const definitions = new Map<string, CustomToolDefinition>();
+    for (const [index, listing] of listings.entries()) {
+      const [server, config] = reachable[index]!;
+      if (listing.status === "rejected") {
+        const reason = describeMcpFailure(listing.reason, config);
+        console.error(`[Pi MCP] 连接或列出 MCP 服务器工具失败，已跳过: ${server}`, reason);
+        use?.onUnavailable(server, reason);
+        continue;
+      }
+      for (const tool of listing.value) {
+        const name = freeToolName(server, tool.name, definitions);
+        if (definitions.has(name)) console.warn(`[Pi MCP] 工具名冲突 ${name}，已跳过 ${server}/${tool.name}`);
+        else definitions.set(name, defineTool(name, server, config, tool, connections));
+      }
+    }
+    if (definitions.size > 0) console.log(`[Pi MCP] 已桥接 ${definitions.size} 个用户 MCP 工具到 Pi customTools`);
+    return withShownPictures([...definitions.values()]);
+  }
 
-export async function disposePiMcpConnections(): Promise<void> {
-  await (await sharedConnections)?.dispose();
-}
+  /** Called when the entries of a project have changed. Servers that nobody needs any more are closed. */
+  async hold(
+    holder: string,
+    servers: Readonly<Record<string, McpServerRuntimeConfig>>,
+    proxyUrl?: string,
+  ): Promise<void> {
+    (await this.#connections)?.hold(holder, Object.fromEntries(reachableServers(servers, proxyUrl)));
+  }
 
-/** Called when the entries of a project have changed. Servers that nobody needs any more are closed. */
-export async function holdMcpServers(
-  holder: string,
-  servers: Readonly<Record<string, McpServerRuntimeConfig>>,
-  proxyUrl?: string,
-): Promise<void> {
-  (await sharedConnections)?.hold(holder, Object.fromEntries(reachableServers(servers, proxyUrl)));
+  /** Called when a run has ended, or when entries were removed. `holders` stands for all names that begin with it. */
+  async release(holders: string): Promise<void> {
+    (await this.#connections)?.release(holders);
+  }
+
+  /** Undefined if no run has used a server yet. */
+  async connections(): Promise<McpConnections | undefined> {
+    return this.#connections;
+  }
+
+  async dispose(): Promise<void> {
+    await (await this.#connections)?.dispose();
+  }
 }
 
 const reachableServers = (servers: Readonly<Record<string, McpServerRuntimeConfig>>, proxyUrl?: string) =>
   Object.entries(servers)
     .filter(([, { type }]) => type === "stdio" || type === "http" || type === "sse")
     .map(([name, config]) => [name, withProxy(config, proxyUrl)] as const);
-
-/** If a server fails, the run goes on without its tools. */
-export async function buildPiMcpTools(
-  servers: Readonly<Record<string, McpServerRuntimeConfig>>,
-  proxyUrl?: string,
-  use?: McpToolsUse,
-  own?: McpConnections,
-): Promise<CustomToolDefinition[]> {
-  const reachable = reachableServers(servers, proxyUrl);
-  if (reachable.length === 0 && !own && !sharedConnections) return [];
-  const connections = own ?? (await openSharedConnections());
-  if (use) {
-    const needed = Object.fromEntries(reachable);
-    connections.hold(runHolder(use.sessionId), needed);
-    connections.hold(use.owner, needed);
-  }
-  const listings = await Promise.allSettled(reachable.map(([name, config]) => connections.listTools(name, config)));
-
-  // In the order of the servers, and not of their answers: the tools must be the same as in the last run.
-  const definitions = new Map<string, CustomToolDefinition>();
-  for (const [index, listing] of listings.entries()) {
-    const [server, config] = reachable[index]!;
-    if (listing.status === "rejected") {
-      const reason = describeMcpFailure(listing.reason, config);
-      console.error(`[Pi MCP] 连接或列出 MCP 服务器工具失败，已跳过: ${server}`, reason);
-      use?.onUnavailable(server, reason);
-      continue;
-    }
-    for (const tool of listing.value) {
-      const name = freeToolName(server, tool.name, definitions);
-      if (definitions.has(name)) console.warn(`[Pi MCP] 工具名冲突 ${name}，已跳过 ${server}/${tool.name}`);
-      else definitions.set(name, defineTool(name, server, config, tool, connections));
-    }
-  }
-  if (definitions.size > 0) console.log(`[Pi MCP] 已桥接 ${definitions.size} 个用户 MCP 工具到 Pi customTools`);
-  return withShownPictures([...definitions.values()]);
-}
 
 function defineTool(
   name: string,
