@@ -11,11 +11,12 @@ import { isText, keptMapAtom } from "./kept-map.ts";
 import { onSessionForgotten, sessionFamily, sessionMapAtom, sessionSetAtom } from "./session-cells.ts";
 import { currentAgentSessionIdAtom, sessionsByIdAtom } from "./sessions.ts";
 
-// Drafts: the text, the same with its chips, and a number that tells the composer to read both again.
+// Drafts: the text, the same with its chips, and a number that tells the composer to read both again. A work that is put away
+// may come back, and what was written in it is still there.
 
-export const agentDraftsAtom = sessionMapAtom("view", keptMapAtom("composer", isText));
+export const agentDraftsAtom = sessionMapAtom("work", keptMapAtom("composer", isText));
 export const agentDraftAtomFamily = sessionFamily((id) => atom((get) => get(agentDraftsAtom).get(id) ?? ""));
-export const agentDraftHtmlAtom = sessionMapAtom("view", keptMapAtom("composer-html", isText));
+export const agentDraftHtmlAtom = sessionMapAtom("work", keptMapAtom("composer-html", isText));
 export const agentDraftHtmlAtomFamily = sessionFamily((id) => atom((get) => get(agentDraftHtmlAtom).get(id) ?? ""));
 export const agentDraftRevisionAtom = sessionMapAtom<number>("work");
 export const agentDraftRevisionAtomFamily = sessionFamily((id) =>
@@ -46,7 +47,7 @@ export interface PendingAttachment {
   isClipboardDraft?: boolean;
 }
 
-export const sessionPendingAttachmentsAtom = sessionMapAtom<PendingAttachment[]>();
+export const sessionPendingAttachmentsAtom = sessionMapAtom<PendingAttachment[]>("work");
 export const sessionPendingAttachmentsAtomFamily = sessionFamily((id) =>
   sessionListAtom(sessionPendingAttachmentsAtom, id),
 );
@@ -62,7 +63,7 @@ onSessionForgotten((set, id) => {
     }
     return attachments;
   });
-});
+}, "work");
 
 export const sessionAttachedFilesAtom = sessionMapAtom<string[]>("work");
 export const sessionAttachedDirsAtom = sessionMapAtom<string[]>("work");

@@ -58,13 +58,14 @@ it("forgets a deleted work in every cell, and a put-away one as far as the core 
     }
   }
   store.set(layout.sidePanelOpenAtomFamily(id), true);
+  store.set(composer.agentDraftsAtom, new Map([[id, "写到一半"]]));
   store.set(runs.runStateAtomFamily(id), { running: false });
   expect(tracesOf(id, store).length).toBeGreaterThan(30);
 
   store.set(closeWorksAtom, [id]);
   const afterPuttingAway = tracesOf(id, store);
-  expect(afterPuttingAway).toContain("queuedMessagesAtom");
-  expect(afterPuttingAway).not.toContain("agentDraftsAtom");
+  expect(afterPuttingAway).toEqual(expect.arrayContaining(["queuedMessagesAtom", "agentDraftsAtom"]));
+  expect(afterPuttingAway).not.toContain("agentMessagesAtom");
 
   store.set(closeWorksAtom, [id], { deleted: true });
   // By project and by request these hold nothing of a work; the id alone remains, so that late news is dropped.
