@@ -1,4 +1,4 @@
-// The application itself: single instance, the order of quitting, and the wish to start again.
+// The application itself: it runs only once, quits in order, and can be started again.
 import type { BrowserAccess } from "./browser/access.ts";
 import { askListeners, Emitter } from "./emitter.ts";
 import type { App, Holdable, HostOptions } from "./host.ts";
@@ -65,7 +65,7 @@ export function createApp(options: HostOptions, browser: Pick<BrowserAccess, "cl
   };
 }
 
-/** Quits in order when the process is asked to end. */
+/** Quits in order when the system ends the process. */
 export function quitWhenAsked(app: App): void {
   // The start script asks by closing its channel, which also happens when it is killed.
   if (process.channel) process.once("disconnect", app.quit);

@@ -1,5 +1,5 @@
-// The number on the program's icon. On Linux the desktop's launchers listen on the message bus, on Windows the task bar shows
-// a small picture over the window's button. The Dock of macOS belongs to the browser.
+// The number on the program's icon. On Linux the desktop's launchers listen on the message bus, on Windows the task bar
+// shows a small picture over the window's button. The Dock of macOS belongs to the browser.
 import type { Badge, HostWindow } from "./host.ts";
 import { findSystemWindow } from "./panels/conceal.ts";
 import { createWin32Windows } from "./panels/win32-windows.ts";
@@ -7,7 +7,7 @@ import type { DesktopSystem } from "./system/desktop-system.ts";
 import { connectSessionBus, type SessionBus } from "./tray/session-bus.ts";
 
 const LAUNCHER = "com.canonical.Unity.LauncherEntry";
-/** The entry that an installed build adds to the desktop's menu. */
+/** The id of an installed build's entry in the desktop's menu. */
 const LAUNCHER_ID = "application://velmora.desktop";
 
 const TASK_BAR = {
@@ -77,7 +77,7 @@ function createTaskBarBadge(system: DesktopSystem): Badge {
       if (!buttons.has(window)) {
         if (count === 0) return true;
         buttons.set(window, { id: 0, count });
-        // A window that was hidden, or whose browser has ended, comes back with a new button.
+        // A window that was hidden, or was opened again, has a new button without the number.
         window.on("show", () => void draw(window));
         window.page.on("gone", () => void Object.assign(buttons.get(window)!, { id: 0 }));
       }
@@ -110,7 +110,10 @@ function openTaskBar({ native }: DesktopSystem) {
   };
 }
 
-/** As Windows keeps an icon: a header, the lines from the bottom up, and a mask that its opacity makes needless. */
+/**
+ * Returns the number in the format of a Windows icon: a header, the lines from bottom to top, and a mask. The mask
+ * stays empty because there is an opacity.
+ */
 async function drawNumber(count: number): Promise<Buffer> {
   const label = count > 99 ? "99+" : String(count);
   const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="${ICON_SIZE}" height="${ICON_SIZE}" viewBox="0 0 16 16">

@@ -1,5 +1,5 @@
-// On Windows a virus scanner or an indexer holds a fresh file open for a moment, and nothing can be renamed or removed
-// meanwhile. So every file here is renamed by these functions, which try again; `npm run check` holds it.
+// On Windows, a virus scanner or an indexer may keep a new file open for a moment, and it can't be renamed or removed
+// then. So every file is renamed with these functions, which try again. `npm run check` makes sure of that.
 import { renameSync } from "node:fs";
 import { rename } from "node:fs/promises";
 import { setTimeout as pause } from "node:timers/promises";
@@ -19,8 +19,8 @@ export function fsErrorCode(error: unknown): string | undefined {
 }
 
 /**
- * Repeats the operation with growing waits while it fails because something is busy; then throws the last error. Blocks the
- * calling thread, waits included: at most 750 ms.
+ * Repeats the operation with longer and longer pauses as long as it fails because something is in use. Then throws the
+ * last error. Blocks the thread for at most 750 ms.
  */
 export function retryWhileBusy<T>(operation: () => T, maxAttempts = MAX_ATTEMPTS, codes = RETRYABLE_FS_CODES): T {
   for (let attempt = 1; ; attempt++) {
@@ -33,7 +33,7 @@ export function retryWhileBusy<T>(operation: () => T, maxAttempts = MAX_ATTEMPTS
   }
 }
 
-/** One attempt serves a caller that has another way. */
+/** Callers that have another way can set `maxAttempts` to 1. */
 export function renameWhenFree(from: string, to: string, maxAttempts = MAX_ATTEMPTS): void {
   retryWhileBusy(() => renameSync(from, to), maxAttempts);
 }

@@ -1,5 +1,5 @@
-// Takes pictures of documents that nobody sees, in a headless browser with a profile that is thrown away. Its pages have no
-// bridge, cannot reach the application's origin, and stay on the document that they were opened with.
+// Takes pictures of documents in an invisible browser with a temporary profile. Its pages can't send requests, reach
+// the application's pages, or open other documents.
 import { mkdtempSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
@@ -11,7 +11,7 @@ import type { Capture, CapturedPage } from "./host.ts";
 import { APP_HOST, FILE_HOST_ENDING } from "./server/origins.ts";
 
 const RESOURCE_PATIENCE_MS = 5000;
-/** Low, so that the page's height is that of the document, and not of the window. */
+/** Low, so that a short document isn't made as high as the window. */
 const VIEW_HEIGHT = 100;
 
 const MEASURE = `(async () => {
@@ -78,7 +78,7 @@ async function openPage(client: ProtocolClient, url: string, width: number): Pro
   );
   async function close(): Promise<void> {
     stopGuarding();
-    // A browser that has ended has no pages.
+    // Fails if the browser has ended, in which case the page is gone too.
     await client.send("Target.closeTarget", { targetId }).catch(() => {});
   }
 

@@ -1,8 +1,8 @@
-// The system's clipboard; without a screen, or in a test, that of a page of ours.
+// The system's clipboard. Without a screen, or in a test, a page's clipboard is used.
 import type { BrowserAccess, PageAccess } from "./browser/access.ts";
 import type { Clipboard, ClipboardContent } from "./host.ts";
 
-/** A native library. It is loaded late, so that the program starts even if the library can't be loaded. */
+/** Imported late, so that the program starts even if this native library can't be loaded. */
 const library = () => import("@mariozechner/clipboard");
 
 export const systemClipboard: Clipboard = {
@@ -30,7 +30,7 @@ export const systemClipboard: Clipboard = {
 };
 
 export function createPageClipboard(browser: Pick<BrowserAccess, "page">): Clipboard {
-  /** A page may use the clipboard only while it is focused. So the focus is faked for a moment, and then taken back. */
+  /** A page can only use the clipboard if it has the focus, so the focus is simulated for a moment. */
   async function run(expression: string): Promise<unknown> {
     const page = browser.page();
     if (!page) throw new Error("剪贴板不可用：没有打开的窗口。");

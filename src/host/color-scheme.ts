@@ -1,5 +1,5 @@
-// Whether the system's desktop is dark. Pages know it at once when it changes; until the first one is open the system's own
-// setting is asked.
+// Whether the system's desktop is dark. Open pages report changes at once. Before there is one, the system's setting is
+// read.
 import { setTimeout as pause } from "node:timers/promises";
 import type { BrowserAccess } from "./browser/access.ts";
 import { Emitter } from "./emitter.ts";
@@ -25,7 +25,7 @@ const SYSTEM_SETTING: Partial<Record<NodeJS.Platform, string[]>> = {
 const DARK = /dark|REG_DWORD\s+0x0\b/i;
 const RETRY_MS = 1000;
 
-/** Light until more is known. Without a desktop there is nothing to run, and pages alone know. */
+/** Assumes a light desktop at first. Without a desktop, only pages know. */
 export function watchColorScheme(
   browser: Pick<BrowserAccess, "page">,
   run: RunProgram | null,
@@ -39,7 +39,7 @@ export function watchColorScheme(
     if (run && (await readSystemSetting(run, platform))) tell(true);
     for (;;) {
       try {
-        // Answers as soon as the page sees something else than what is known here.
+        // Resolves as soon as the page sees a change.
         const seen = await browser.page()?.run(`new Promise((resolve) => {
           const query = matchMedia("(prefers-color-scheme: dark)");
           const compare = () => query.matches !== ${dark} && resolve(query.matches);
@@ -51,7 +51,7 @@ export function watchColorScheme(
           continue;
         }
       } catch {
-        // The page has closed or loaded anew.
+        // The page was closed or loaded again.
       }
       await pause(RETRY_MS, undefined, { ref: false });
     }

@@ -1,8 +1,9 @@
-// Loaded first in each process of the program (`--import`). Code that was compiled at an earlier start is taken from a cache,
-// which halves the time until the core runs; a bundle of the core would gain hardly more. The environment variable for it
-// would also reach the commands that agents run.
+// Loaded first in each process of the program (`--import`). It keeps compiled code for the next start, which then takes
+// half the time. Bundling the core would hardly be faster. The environment variable for this cache isn't used, because
+// the commands of agents would inherit it.
 //
-// It is no TypeScript: for a single such file outside the cache, each process would load the whole translator.
+// Written in plain JavaScript: for a single TypeScript file outside of the cache, each process would have to load the
+// whole translator.
 import { enableCompileCache } from "node:module";
 import { join } from "node:path";
 

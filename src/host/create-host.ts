@@ -27,7 +27,7 @@ import { createWindowParts } from "./window-host.ts";
 
 export async function createHost(options: HostOptions): Promise<Host> {
   const { windows, channel, files, browser, port, onScreen, visible, system } = await createWindowParts(options);
-  // A test leaves nothing in the person's own places.
+  // Tests must not change the person's own keys.
   const testKeys = keyFiles(join(options.folder, "keys"));
   const keyPlaces = options.test
     ? { keyring: testKeys, "key-file": testKeys }

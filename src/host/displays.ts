@@ -1,9 +1,9 @@
-// The displays of this computer, as a page of ours sees them.
+// The displays of this computer, as a page sees them.
 import type { BrowserAccess } from "./browser/access.ts";
 import type { Displays } from "./host.ts";
 
 const READ_DISPLAYS = `(async () => {
-  // In a browser that the host doesn't drive, this would first ask the person for permission.
+  // In a browser that was opened by hand, the request below would ask the person for permission.
   const { state } = await navigator.permissions.query({ name: "window-management" });
   if (state !== "granted") {
     const { width, height, availLeft = 0, availTop = 0, availWidth, availHeight } = screen;

@@ -1,4 +1,4 @@
-// Events of the host's own objects. A listener that throws is logged and never stops the others, nor the host's loop.
+// Events of the host's objects. If a listener throws, this is logged, and the others are still called.
 import type { Holdable, Off } from "./host.ts";
 
 type EventTable = Record<string, (...args: never[]) => void>;
@@ -12,7 +12,7 @@ export class Emitter<Events extends EventTable> {
     const listeners = this.#listeners.get(event) ?? new Set();
     this.#listeners.set(event, listeners.add(entry));
     return () => {
-      // Names can be short-lived, such as those of a closed tab's session.
+      // Removed when empty, since some names are only used for a short time, such as those of a closed tab.
       if (listeners.delete(entry) && listeners.size === 0) this.#listeners.delete(event);
     };
   }
@@ -29,7 +29,7 @@ export class Emitter<Events extends EventTable> {
   }
 }
 
-/** Hands out an event that listeners may hold back; true when one did. */
+/** Sends an event that listeners can hold back. Returns whether one did. */
 export function askListeners(emit: (event: Holdable) => void): boolean {
   let held = false;
   emit({

@@ -14,7 +14,7 @@ const FOLDERS = {
 };
 
 export interface FoldersOptions {
-  /** Null if the system must not be asked. The folders then lie in `home`. */
+  /** Null if the system can't be asked. The folders are then in `home`. */
   run: RunProgram | null;
   home?: string;
   platform?: NodeJS.Platform;
@@ -27,10 +27,10 @@ export function createFolders({ run, home = homedir(), platform = process.platfo
     const script = `[Console]::OutputEncoding = [Text.Encoding]::UTF8; ${windows}`;
     const asked =
       platform === "win32" ? run("powershell.exe", ["-NoProfile", "-Command", script]) : run("xdg-user-dir", [xdg]);
-    // Not every Linux has the program.
+    // Some Linux systems don't have the program.
     const { code, output } = await asked.catch(() => ({ code: 1, output: "" }));
     const path = code === 0 ? output.trim() : "";
-    // What `xdg-user-dir` answers for a folder that was never set.
+    // `xdg-user-dir` returns the home folder if a folder was never set.
     return path.replace(/\/$/, "") === home ? "" : path;
   }
 

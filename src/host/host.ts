@@ -1,6 +1,6 @@
-// The desktop host, as the core sees it: windows, requests, files, secrets and the system's desktop. The real one stands
-// on an installed Chromium (`create-host.ts`); the fake in `fake/` records calls and plays prepared answers. Everything
-// that a system lacks says so through `available()`; nothing pretends.
+// The interface of the desktop host for the core: windows, requests, files, secrets and the system's desktop. The real
+// one uses an installed Chromium (`create-host.ts`). The one for tests in `fake/` records calls and returns prepared
+// answers. If a system lacks something, `available()` returns false.
 import type { Partitions } from "./partitions/contract.ts";
 
 export interface Host {
@@ -18,7 +18,7 @@ export interface Host {
   shell: Shell;
   power: Power;
   folders: Folders;
-  /** Profiles and tabs of the managed browser. Their code loads at the first call. */
+  /** The profiles and tabs of the managed browser. Their code is loaded at the first call. */
   partitions(): Promise<Partitions>;
   menu: ApplicationMenu;
   tray: Tray;
@@ -29,29 +29,29 @@ export interface Host {
   paste: Paste;
 }
 
-/** Ends a subscription. Calling it twice does no harm. */
+/** Ends a subscription. It can be called twice. */
 export type Off = () => void;
 
-/** An event that a listener may hold back. */
+/** An event that listeners can hold back. */
 export interface Holdable {
   preventDefault(): void;
 }
 
 export interface HostOptions {
-  /** The host's own folder below the data root: browser profile, lock file. */
+  /** The host's folder in the data root, for the browser's profile and the lock. */
   folder: string;
   logFolder: string;
   resourcesFolder: string;
-  /** Pages as built by Vite, served at the application's origin. */
+  /** The pages that Vite has built. They are served at the application's origin. */
   pagesFolder: string;
   version: string;
   /** False under `npm start`. */
   packaged: boolean;
-  /** A test start: a browser without a window that a test can join. */
+  /** True in a test, where the browser has no window and the test can connect to it. */
   test: boolean;
 }
 
-// --- The application ---------------------------------------------------------------------------------------------------
+// --- The application -------------------------------------------------------------------------------------------------
 
 export interface App {
   readonly version: string;
@@ -59,34 +59,42 @@ export interface App {
   /** True in a test start. */
   readonly test: boolean;
   readonly resourcesFolder: string;
-  /** The program's own arguments, without the runtime and the script. A second start gives them in the same form. */
+  /** The arguments without Node.js and the script. Those of a second start have the same form. */
   readonly argv: readonly string[];
   readonly platform: NodeJS.Platform;
-  /** True for the one process that may use this data folder. The lock ends with the process, however it ends. */
+  /** Returns true if no other process uses this data folder. The lock ends with the process. */
   lock(dataFolder: string): Promise<boolean>;
-  /** A later start on the same data folder hands over its arguments and ends. Early ones wait for the first listener. */
+  /**
+   * Called if the program is started again with the same data folder. The second process passes its arguments on and
+   * ends. Starts before the first listener wait for it.
+   */
   onSecondStart(listener: (start: { argv: string[]; cwd: string }) => void): Off;
-  /** Called for every request to quit. A listener that holds it back calls `quit` again when it is ready. */
+  /** Called for each request to quit. A listener that holds it back must call `quit` again later. */
   onQuitRequest(listener: (event: Holdable) => void): Off;
-  /** Asks, lets pages save, closes them one by one, ends the browser and then the process. */
+  /** Asks the listeners, lets pages save, closes them one by one, and ends the browser and the process. */
   quit(): void;
-  /** The start script begins the program anew after this one has ended, also when the quitting was held back first. */
+  /**
+   * After this process has ended, the start script starts the program again, even if quitting was held back at first.
+   */
   relaunch(args?: readonly string[]): void;
-  /** Ends the process at once, without asking anybody. */
+  /** Ends the process at once, without calling the listeners. */
   exit(code: number): void;
 }
 
-// --- Windows -----------------------------------------------------------------------------------------------------------
+// --- Windows ---------------------------------------------------------------------------------------------------------
 
 export interface Windows {
   create(options: WindowOptions): Promise<HostWindow>;
-  /** Panels are left out, unless they are asked for. */
+  /** Doesn't contain panels by default. */
   all(options?: { withPanels?: boolean }): HostWindow[];
   focused(): HostWindow | null;
 }
 
 export interface WindowOptions {
-  /** Path below the application's origin, such as "/index.html?window=main", or a "data:" address without a bridge. */
+  /**
+   * A path at the application's origin, such as "/index.html?window=main", or a "data:" address of a page that sends no
+   * requests.
+   */
   url: string;
   width: number;
   height: number;
@@ -94,16 +102,16 @@ export interface WindowOptions {
   minHeight?: number;
   x?: number;
   y?: number;
-  /** Shown only when `show` is called. The system may still show a minimised window in its bar. */
+  /** The window is only shown when `show` is called. The system may still show it as minimised. */
   hidden?: boolean;
   maximized?: boolean;
   /** Shown until the page sets its own title. */
   title?: string;
   /** Colour of the window until its page has loaded. */
   background?: string;
-  /** File of a classic script, run before the page's own. It receives `PageTransport` as its one argument. */
+  /** A script file that runs before the page's own scripts. Its only argument is a `PageTransport`. */
   bridgeScript?: string;
-  /** Set by `Panels`: the window doesn't count among the others. */
+  /** Set by `Panels`: the window isn't in the list of the others. */
   panel?: boolean;
 }
 
@@ -125,73 +133,76 @@ export interface HostWindow {
   restore(): void;
   isVisible(): boolean;
   isMinimized(): boolean;
-  /** True also for a hidden or minimised window that will be maximised when it is shown again. */
+  /** Also true if the window is hidden or minimised and will be maximised when it is shown again. */
   isMaximized(): boolean;
   isFocused(): boolean;
   isFullScreen(): boolean;
-  /** Resolves when the system has done so. */
+  /** Resolves when the system has left that mode. */
   leaveFullScreen(): Promise<void>;
-  /** In the window's normal state, also while it is maximized or minimized. */
+  /** The normal size and position, even if the window is maximised or minimised. */
   bounds(): Rect;
   setBounds(bounds: Partial<Rect>): void;
-  /** Asks "close" listeners first. */
+  /** Calls the "close" listeners first, which can prevent it. */
   close(): void;
-  /** Closes the window without asking the "close" listeners. The page can still save. */
+  /** Closes the window without calling the "close" listeners. The page can still save. */
   destroy(): void;
   alive(): boolean;
   on(event: "ready" | "show" | "focus" | "blur" | "moved" | "resized" | "closed", listener: () => void): Off;
   on(event: "close", listener: (event: Holdable) => void): Off;
 }
 
-/** What a window shows. It outlives reloads and lost sockets. */
+/** The page in a window. This object stays the same if the page is loaded again or loses its connection. */
 export interface Page {
   readonly id: number;
   url(): string;
   load(url: string): Promise<void>;
   reload(): void;
-  /** Events to one page arrive in order; they wait while it reloads. */
+  /** Events arrive in their order. While the page is being loaded, they wait. */
   send(channel: string, ...args: unknown[]): void;
-  /** Runs a script's text in the page and gives its value back. For pages without a bridge, such as a splash. */
+  /** Runs a script in the page and returns its result. For pages that send no requests, such as the one at start. */
   run(script: string): Promise<unknown>;
   alive(): boolean;
   on(event: "loaded" | "closed", listener: () => void): Off;
   on(event: "failed", listener: (reason: string) => void): Off;
-  /** The page's process or the whole browser ended unasked. `load`, or showing the window, brings it back. */
+  /** The page's process or the whole browser has crashed. `load`, or showing the window, opens it again. */
   on(event: "gone", listener: (end: { reason: string; exitCode: number }) => void): Off;
-  /** A link or a script wanted to open an address outside the application. The page has stayed where it is. */
+  /** A link or a script has tried to open an address outside of the application. The page hasn't changed. */
   on(event: "leave", listener: (url: string) => void): Off;
 }
 
-// --- Panels ------------------------------------------------------------------------------------------------------------
+// --- Panels ----------------------------------------------------------------------------------------------------------
 
-/** Small opaque windows without a frame, above all others. They keep no program alive and carry no dialogs. */
+/** Small windows without a frame, above all others. They don't keep the program running, and have no dialogs. */
 export interface Panels {
   available(): boolean;
   /**
-   * A hidden panel whose page has loaded. The focus is back where it was. Fails for an indicator that could take the focus or a
-   * click; an input panel is then a small ordinary window.
+   * Returns a hidden panel after its page has loaded and the focus is back where it was. Fails for an indicator if the
+   * system would let it take the focus or clicks. An input panel is then a small normal window.
    */
   create(options: PanelOptions): Promise<Panel>;
 }
 
-/** An input panel takes the focus when it is shown. An indicator never does, and lets clicks through. */
+/** An input panel gets the focus when it is shown. An indicator never does, and clicks go through it. */
 export type PanelKind = "input" | "indicator";
 
 export interface PanelOptions extends Pick<WindowOptions, "url" | "width" | "height" | "bridgeScript"> {
   kind: PanelKind;
   /** As "#rrggbb". */
   background: string;
-  /** Of the text of `setText`, as "#rrggbb". */
+  /** The colour for `setText`, as "#rrggbb". */
   color?: string;
 }
 
 export interface Panel {
-  /** Null for an indicator on macOS, which shows only its background and the text of `setText`. */
+  /** Null for an indicator on macOS, which can only show a text with `setText`. */
   readonly page: Page | null;
-  /** Also moves one that is shown. It may be as thin as a line: what is seen is then its page's top left corner. */
+  /**
+   * Also moves a panel that is already shown. If it is smaller than the page, only the page's top left corner is
+   * visible.
+   */
   show(place: Rect): Promise<void>;
   hide(): void;
-  /** For a panel without a page. */
+  /** Only for panels without a page. */
   setText(text: string): void;
   isVisible(): boolean;
   /** False once the panel is closed or its browser has ended. The owner must then create another one. */
@@ -199,40 +210,46 @@ export interface Panel {
   destroy(): void;
 }
 
-// --- Requests ----------------------------------------------------------------------------------------------------------
+// --- Requests --------------------------------------------------------------------------------------------------------
 
-/** Who sent a request. Known from the connection, never from the message. */
+/** The page that has sent a request. This is known from its connection, and not from the message. */
 export interface Caller {
   readonly page: Page;
   readonly window: HostWindow;
 }
 
 export interface Channel {
-  /** The reply, or the error's kind and message, goes back to the page. A second handler for a name throws. */
+  /**
+   * The page gets the returned value, or the kind and the text of the error. Throws if there is already a handler with
+   * this name.
+   */
   handle(name: string, handler: (from: Caller, ...args: unknown[]) => unknown): Off;
-  /** Answers while the page stands still, also while it unloads. For small work only. */
+  /** The page is blocked until the answer, even while it is being closed. So this must be fast. */
   handleSync(name: string, handler: (from: Caller, value: unknown) => unknown): Off;
-  /** One-way messages of pages. */
+  /** For messages that need no answer. */
   on(name: string, listener: (from: Caller, ...args: unknown[]) => void): Off;
-  /** What pages ask or tell waits until the returned function is called: a page may open before its services are there. */
+  /**
+   * Requests and messages wait until the returned function is called, since a page may be opened before the services
+   * are ready.
+   */
   hold(): Off;
-  /** Text for a request that nobody handles; the default names the channel. */
+  /** The error for requests without a handler. By default it contains the channel's name. */
   setMissingHandlerMessage(message: string): void;
 }
 
-// --- Other processes ---------------------------------------------------------------------------------------------------
+// --- Other processes -------------------------------------------------------------------------------------------------
 
 export interface Utility {
-  /** Runs a TypeScript or JavaScript file in a process of its own. What it prints is lost when it `isSilent`. */
+  /** Runs a TypeScript or JavaScript file in a process of its own. With `isSilent`, its output is dropped. */
   fork(entry: string, options: { name: string; env: Record<string, string>; isSilent?: boolean }): Child;
-  /** Two joined ends. Either can be handed to a child with `post`. */
+  /** Two connected ports. Each can be sent to a child process with `post`. */
   createChannel(): [Port, Port];
 }
 
 export interface Child {
   readonly pid: number | undefined;
   post(value: unknown, ports?: Port[]): void;
-  /** Ends the process and what it started. */
+  /** Ends the process and all that it has started. */
   kill(): void;
   on(event: "spawn", listener: () => void): Off;
   on(event: "message", listener: (value: unknown, ports: Port[]) => void): Off;
@@ -240,7 +257,7 @@ export interface Child {
   on(event: "error", listener: (error: Error) => void): Off;
 }
 
-/** Values arrive as they were sent and in order; they wait until the receiver calls `start`. */
+/** Values arrive unchanged and in their order. They wait until the receiver calls `start`. */
 export interface Port {
   post(value: unknown): void;
   start(): void;
@@ -249,15 +266,15 @@ export interface Port {
   on(event: "close", listener: () => void): Off;
 }
 
-// --- Local files -------------------------------------------------------------------------------------------------------
+// --- Local files -----------------------------------------------------------------------------------------------------
 
 export interface LocalFiles {
-  /** "velmora-file://TOKEN/path" as an address that a page can load, with an origin of its own. */
+  /** Converts "velmora-file://TOKEN/path" to an address that a page can load. Each token has its own origin. */
   toPage(url: string): string;
   fromPage(url: string): string;
   /**
-   * Answers requests for these addresses, each as it was sent: parsing it would hide where a path with ".." leads. The host
-   * adds byte ranges, types and safety headers.
+   * Answers requests for these addresses. `address` is passed on as it was sent, since parsing would hide where ".."
+   * leads. The host adds byte ranges, types and safe headers.
    */
   serve(answer: (address: string) => Promise<FileAnswer>): void;
 }
@@ -265,28 +282,28 @@ export interface LocalFiles {
 export type FileAnswer =
   { status: 200; file: string; contentType?: string } | { status: 400 | 403 | 404 | 500; message?: string };
 
-// --- Pictures of documents ---------------------------------------------------------------------------------------------
+// --- Pictures of documents -------------------------------------------------------------------------------------------
 
 export interface Capture {
-  /** Lays a document out, unseen and at this width. The address is that of a local file, as `toPage` gives it. */
+  /** Opens a document invisibly, with this width. The address must be one from `toPage`. */
   open(url: string, width: number): Promise<CapturedPage>;
-  /** Ends the browser behind it. The next document starts another. */
+  /** Ends the browser that is used for this. The next document starts a new one. */
   end(): Promise<void>;
 }
 
 export interface CapturedPage extends AsyncDisposable {
-  /** The document's height, measured after its fonts and pictures have loaded, or after a time limit. */
+  /** The document's height, measured when its fonts and pictures have loaded, or after a time limit. */
   readonly height: number;
-  /** A stretch of the document as a PNG, with `scale` pixels for each of the document's. */
+  /** A part of the document as a PNG, with `scale` pixels for each of the document's. */
   capture(part: { top: number; height: number; scale: number }): Promise<Buffer>;
 }
 
-// --- The system's desktop ----------------------------------------------------------------------------------------------
+// --- The system's desktop --------------------------------------------------------------------------------------------
 
 export interface Secrets {
   available(): boolean;
   backend(): "keyring" | "key-file" | "none";
-  /** Throws without a usable key; a missing or damaged key is never replaced by a new one. */
+  /** Throws if there is no usable key. A missing or damaged key is never replaced by a new one. */
   encrypt(text: string): Uint8Array;
   decrypt(bytes: Uint8Array): string;
 }
@@ -305,7 +322,7 @@ export interface OpenDialogOptions {
 }
 
 export interface Dialogs {
-  /** Chosen paths; none when the person cancels. */
+  /** The chosen paths. Empty if the person cancels. */
   open(options: OpenDialogOptions, parent?: HostWindow): Promise<string[]>;
   save(
     options: { title?: string; defaultPath?: string; filters?: FileFilter[] },
@@ -323,7 +340,7 @@ export interface Dialogs {
     },
     parent?: HostWindow,
   ): Promise<number>;
-  /** Works without any window, and before the browser runs. */
+  /** Also works without a window and before the browser has started. */
   errorBox(title: string, message: string): Promise<void>;
 }
 
@@ -334,9 +351,9 @@ export interface Clipboard {
   /** PNG bytes. */
   readImage(): Promise<Uint8Array | null>;
   writeImage(png: Uint8Array): Promise<void>;
-  /** One form of what it holds: the text, else the image, else HTML or RTF. It cannot be given more at once. */
+  /** Returns one form of the content: the text, or else the picture, HTML or RTF. Only one can be restored. */
   snapshot(): Promise<ClipboardContent | null>;
-  /** Null empties it. */
+  /** Null empties the clipboard. */
   restore(content: ClipboardContent | null): Promise<void>;
 }
 
@@ -344,22 +361,24 @@ export type ClipboardContent = { form: "text" | "html" | "rtf"; text: string } |
 
 export interface Paste {
   available(): boolean;
-  /** Presses the keys for pasting in the application that has the focus. Fails with a text for the person. */
+  /** Presses the keys for pasting in the application with the focus. Fails with a text for the person. */
   press(): Promise<void>;
 }
 
 export interface Shortcuts {
   available(): boolean;
   /**
-   * Takes a combination such as "CommandOrControl+Shift+P" from all other applications, at the longest until this process ends.
-   * Null when the system refuses; fails for a text that is no combination.
+   * Reserves a shortcut such as "CommandOrControl+Shift+P" in all applications, until this process ends at the latest.
+   * Null if the system refuses. Fails if the text isn't a valid shortcut.
    */
   register(accelerator: string, onPress: () => unknown): Promise<Off | null>;
 }
 
 export interface Pointer {
   available(): boolean;
-  /** The display nearest to the mouse pointer, else the primary one. Null while no page is open that could tell. */
+  /**
+   * The display with the mouse pointer, or the main one. Null if no page is open, since only pages know the displays.
+   */
   display(): Promise<Display | null>;
 }
 
@@ -379,9 +398,9 @@ export interface Menu {
 }
 
 export interface MenuItem {
-  /** What the system itself does, such as "copy". */
+  /** An action of the system, such as "copy". */
   role?: string;
-  /** Else the event that the focused window's page gets. */
+  /** Otherwise, the event that is sent to the page of the focused window. */
   event?: string;
   label?: string;
   /** Such as "CmdOrCtrl+W". */
@@ -389,14 +408,14 @@ export interface MenuItem {
 }
 
 export interface Tray {
-  /** Null where the desktop has no place for an icon. */
+  /** Null if the desktop has no tray. */
   open(options: TrayOptions): Promise<{ close(): void } | null>;
-  /** Whether an icon is there now, through which the program can be reached and ended. */
+  /** Whether there is an icon now, with which people can open and end the program. */
   isShown(): boolean;
 }
 
 export interface Badge {
-  /** The number on the program's icon; 0 takes it away. False where the desktop shows none. */
+  /** Shows this number on the program's icon. 0 removes it. Returns false if the desktop can't show it. */
   set(count: number, window: HostWindow): Promise<boolean>;
 }
 
@@ -405,15 +424,15 @@ export interface TrayOptions {
   title: string;
   /** A PNG file; on Windows an ICO file. */
   icon: string;
-  /** Asked each time somebody opens the menu. */
+  /** Called each time the menu is opened. */
   menu(): TrayEntry[];
-  /** Called for a click, on systems where that doesn't open the menu. */
+  /** Called for a click, if the system doesn't open the menu then. */
   onClick(): void;
-  /** The icon has gone without being closed. */
+  /** Called if the icon has disappeared without being closed. */
   onLost?(): void;
 }
 
-/** Without a label it is a line between others. */
+/** Without a label, the entry is a separator. */
 export interface TrayEntry {
   label?: string;
   disabled?: boolean;
@@ -433,29 +452,29 @@ export interface Display {
   scale: number;
 }
 
-/** The person's own folders, wherever they have moved them. Each exists when it is told. */
+/** The person's own folders, even if they were moved. They are created if necessary. */
 export interface Folders {
   downloads(): Promise<string>;
   desktop(): Promise<string>;
 }
 
 export interface Power {
-  /** The computer has woken from sleep, or its screen has been unlocked. */
+  /** The computer has woken up, or its screen was unlocked. */
   on(event: "resume" | "unlock", listener: () => void): Off;
-  /** Since the last input. Zero for the first two minutes, and where the system doesn't tell. */
+  /** The time since the last input. Always 0 during the first two minutes, and on systems that don't report it. */
   idleSeconds(): number;
-  /** Keeps the computer from sleeping, at the longest until this process ends. The display may still go off. */
+  /** Keeps the computer awake until this process ends at the latest. The display may still be switched off. */
   keepAwake(): SleepBlocker;
 }
 
 export interface SleepBlocker {
-  /** False once it is released, or has turned out not to work on this system. */
+  /** False after it was released, or if it doesn't work on this system. */
   isHeld(): boolean;
   release(): void;
 }
 
 export interface Shell {
-  /** "" when it worked, else the reason. */
+  /** Returns "" if it has worked, or else the reason. */
   openPath(path: string): Promise<string>;
   openExternal(url: string): Promise<void>;
   showInFolder(path: string): void;

@@ -1,5 +1,6 @@
-// One program for each data folder. The right to use it is an exclusive lock on a small database: the system frees it when
-// the process ends, however it ends. Who comes second hands its arguments to the holder over a local socket.
+// Makes sure that only one program uses a data folder. The program locks a small database, and the system releases this
+// lock when the process ends for any reason. A second process passes its arguments to the first one over a local
+// socket.
 import { createHash } from "node:crypto";
 import { chmodSync, rmSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
@@ -15,25 +16,25 @@ export interface SecondStart {
 }
 
 export interface Instance {
-  /** From now on a second start waits for the folder to be free. */
+  /** From now on, a second start waits until this process has ended. */
   refuseStarts(): void;
-  /** The end of the process does it too. */
+  /** Also done by the system when the process ends. */
   release(): void;
 }
 
-/** Longest path that every system takes for a socket. */
+/** The greatest length that all systems allow for a socket's path. */
 const MAX_SOCKET_PATH = 100;
-/** Ends a message. Closing one half of the connection would not: the pipes of Windows have no halves. */
+/** Marks the end of a message. Closing one half of the connection isn't possible for Windows pipes. */
 const END = "\n";
 const TAKEN = "taken";
 /** Pausing the work, closing the pages and ending the browser may take most of a minute. */
 const TRIES = 600;
 const PAUSE_MS = 100;
 
-/** Locks that were not released. A lock whose object is collected as garbage would be free again. */
+/** Keeps the locks from being garbage-collected, which would release them. */
 const held = new Set<DatabaseSync>();
 
-/** Null when another process holds the folder; that one has then been told of this start. */
+/** Null if another process uses the folder. That one gets the arguments of this start. */
 export async function claimInstance(
   dataFolder: string,
   start: SecondStart,

@@ -1,5 +1,5 @@
-// Shows local files to pages. A "velmora-file:" address names a registration by its token; on the way into a page the token
-// becomes a host name, so that each registration is an origin of its own, apart from the application's pages.
+// Serves local files to pages. A "velmora-file:" address contains the token of a registration. In a page's address, the
+// token becomes the host name, so that each registration has its own origin.
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { FileAnswer, LocalFiles } from "./host.ts";
 import { FILE_HOST_ENDING, splitHost } from "./server/origins.ts";
@@ -11,7 +11,7 @@ export interface LocalFilesServer extends LocalFiles {
   answerFile(request: IncomingMessage, response: ServerResponse, token: string): Promise<void>;
 }
 
-/** `portSuffix` is what page addresses carry behind their host name, such as ":8080". */
+/** `portSuffix` returns the port in page addresses, such as ":8080", or "". */
 export function createLocalFiles(portSuffix: () => string): LocalFilesServer {
   let findFile = async (_address: string): Promise<FileAnswer> => ({ status: 404 });
 

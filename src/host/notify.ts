@@ -1,4 +1,4 @@
-// Notices of the system's desktop, shown through a page of ours.
+// Shows notifications of the system through a page.
 import type { BrowserAccess } from "./browser/access.ts";
 import type { Notify } from "./host.ts";
 

@@ -1,4 +1,4 @@
-// Presses the keys for pasting in whatever application has the focus.
+// Presses the keys for pasting in the application with the focus.
 import type { Paste } from "./host.ts";
 import type { DesktopSystem } from "./system/desktop-system.ts";
 import type { Native } from "./system/native.ts";
@@ -51,7 +51,7 @@ async function pasteOnMac({ native, run }: DesktopSystem): Promise<void> {
   if (code !== 0) throw new Error(errorOutput?.trim() || `osascript has ended with code ${code}`);
 }
 
-/** The system shows its own question to a person who has not decided yet. */
+/** If the person hasn't decided yet, the system asks for permission. */
 function askForAccessibility(native: Native): boolean {
   const { AXIsProcessTrustedWithOptions } = native.functions(APPLICATION_SERVICES, {
     AXIsProcessTrustedWithOptions: "uint8 (void *)",

@@ -1,4 +1,4 @@
-// Which display the mouse pointer is on.
+// Finds the display with the mouse pointer.
 import type { Display, Displays, Pointer } from "./host.ts";
 import type { DesktopKind, DesktopSystem } from "./system/desktop-system.ts";
 
@@ -6,7 +6,7 @@ type Point = [x: number, y: number];
 
 const CORE_GRAPHICS = "/System/Library/Frameworks/ApplicationServices.framework/ApplicationServices";
 
-/** In the screen's own pixels; on macOS in the units of `Displays`. */
+/** In pixels of the screen. On macOS, in the units of `Displays`. */
 const POSITIONS: Record<DesktopKind, (system: DesktopSystem) => Point | null> = {
   windows(system) {
     const point = Buffer.alloc(8);

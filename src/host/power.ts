@@ -1,4 +1,4 @@
-// The computer's sleep and the person's absence. Nothing is watched before somebody asks.
+// Notices when the computer wakes up and how long the person has been away. Only checked if somebody needs it.
 import { setTimeout as pause } from "node:timers/promises";
 import type { BrowserAccess } from "./browser/access.ts";
 import { Emitter } from "./emitter.ts";
@@ -6,7 +6,7 @@ import type { Power } from "./host.ts";
 import { blockSleep } from "./sleep-blocker.ts";
 
 const TICK_MS = 5000;
-/** Timers stand still while the computer sleeps; the clock doesn't. */
+/** If more time has passed than this, the computer was asleep: timers stop during that time, and the clock doesn't. */
 const SLEEP_GAP_MS = 30_000;
 /** The browser only tells whether there was any input within this time. */
 const IDLE_THRESHOLD_S = 120;
@@ -36,7 +36,7 @@ export function createPower(browser: Pick<BrowserAccess, "page">, platform = pro
 
   async function followPresence(): Promise<never> {
     for (;;) {
-      // A page that closes or loads anew takes its question along.
+      // Fails if the page is closed or loaded again.
       const seen = await browser
         .page()
         ?.run(nextPresence(known))
@@ -66,11 +66,11 @@ export function createPower(browser: Pick<BrowserAccess, "page">, platform = pro
   };
 }
 
-/** Answers as soon as the page sees something else than what is known here; with null where it may not look. */
+/** Resolves as soon as the page sees a change. Null if the page has no permission. */
 function nextPresence({ idle, locked }: Presence): string {
   return `(async () => {
     if (!("IdleDetector" in self)) return null;
-    // In a browser that the host doesn't drive, this would first ask the person for permission.
+    // In a browser that was opened by hand, the request below would ask the person for permission.
     const { state } = await navigator.permissions.query({ name: "idle-detection" });
     if (state !== "granted") return null;
     const done = new AbortController();

@@ -1,4 +1,4 @@
-// How a failed request looks to the page that made it. Errors cross as text only.
+// Converts errors for the page that has sent the request. Only their texts are sent.
 
 export function remoteErrorMessage(channel: string, error: unknown): string {
   const text = error instanceof Error ? `${error.name}: ${error.message}` : String(error);

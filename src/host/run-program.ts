@@ -1,14 +1,15 @@
-// Runs a program of the operating system to its end. Services take this as an argument, so that tests can play each system.
+// Runs a program of the system and waits for its end. Services get this function as an argument, so that tests can
+// replace it.
 import { execFile } from "node:child_process";
 
 export interface ProgramResult {
   code: number;
   output: string;
-  /** Of a program that has failed. */
+  /** Only if the program has failed. */
   errorOutput?: string;
 }
 
-/** Arguments are handed over one by one and never pass through a shell. Fails when the program cannot be started, or takes too long. */
+/** Arguments are passed one by one, without a shell. Fails if the program can't be started or takes too long. */
 export type RunProgram = (
   program: string,
   args: string[],
@@ -16,7 +17,9 @@ export type RunProgram = (
     env?: Record<string, string>;
     timeoutMs?: number;
     signal?: AbortSignal;
-    /** On Windows: the arguments are one command line already, for a program that reads it by rules of its own. */
+    /**
+     * Only on Windows: the arguments are already a single command line, for programs that parse it in their own way.
+     */
     verbatim?: boolean;
   },
 ) => Promise<ProgramResult>;

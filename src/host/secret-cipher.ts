@@ -1,4 +1,5 @@
-// The form of every stored secret: a version byte, a random nonce, the AES-256-GCM tag and the text. An altered one is refused.
+// The format of stored secrets: a version byte, a random nonce, the AES-256-GCM tag and the encrypted text. If any of
+// it was changed, decrypting fails.
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 
 const VERSION = 1;
@@ -15,7 +16,7 @@ export function encryptText(key: Uint8Array, text: string): Uint8Array {
   return Buffer.concat([Buffer.of(VERSION), nonce, cipher.getAuthTag(), body]);
 }
 
-/** The bytes are at fault, and not the place of the key. */
+/** The encrypted data is damaged. The key itself could be read. */
 export class DamagedSecretError extends Error {}
 
 export function decryptText(key: Uint8Array, bytes: Uint8Array): string {

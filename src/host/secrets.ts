@@ -1,7 +1,6 @@
-// Encrypts what must not lie on the disk in the clear. The one key is kept in the user's keyring or, where there is none, in
-// a file that only the user can read, outside the data folder. A note in the data folder says where the key is and how to
-// know it: a key that is missing or another one later is a failure, never a reason to make a new key, because everything
-// that was encrypted would be lost without a word.
+// Encrypts private data on the disk. The key is in the system's keyring. If there is none, it is in a file outside the
+// data folder that only the user can read. A note in the data folder says where the key is and how to recognise it. If
+// the key is missing or wrong later, this is an error: with a new key, all encrypted data would be lost unnoticed.
 import { createHash, randomBytes, randomUUID } from "node:crypto";
 import { closeSync, fsyncSync, linkSync, mkdirSync, openSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
@@ -11,7 +10,7 @@ import type { Secrets } from "./host.ts";
 import { decryptText, encryptText, SECRET_KEY_LENGTH } from "./secret-cipher.ts";
 
 export interface KeyPlace {
-  /** The stored text, null when there is none. Throws when the place cannot be reached. */
+  /** The stored text. Null if there is none. Throws if the place can't be read. */
   read(id: string): string | null;
   write(id: string, text: string): void;
 }
@@ -38,7 +37,7 @@ export function createSecrets(noteFile: string, places: KeyPlaces): Secrets {
     try {
       return open().place;
     } catch (error) {
-      // A key that was noted counts as there: using it tells what is wrong with it.
+      // If there is a note, the key counts as available. Using it reports the actual problem.
       const note = readNote(noteFile);
       if (!note) console.error("[host] there is no place for a key:", error);
       return note?.place ?? "none";
@@ -53,7 +52,7 @@ export function createSecrets(noteFile: string, places: KeyPlaces): Secrets {
   };
 }
 
-/** Without the note a new key is made. Only the person can decide that. */
+/** If the note is removed, a new key is created. Only the person can decide that. */
 const wayOut = (noteFile: string) => `如果无法从备份恢复，请把 ${noteFile} 移走后重新登录；已保存的密钥需要重新填写。`;
 
 function readNote(file: string): KeyNote | null {
@@ -71,11 +70,11 @@ function makeKey(noteFile: string, places: KeyPlaces): KeyNote {
   const place = store(places.keyring, id, key) ? "keyring" : "key-file";
   if (place === "key-file") places["key-file"].write(id, key.toString("base64"));
   const note: KeyNote = { place, id, fingerprint: fingerprint(key) };
-  // The first of two writers wins, and both use its key.
+  // If two processes write at the same time, both use the key of the first one.
   return createFile(noteFile, JSON.stringify(note)) ? note : readNote(noteFile)!;
 }
 
-/** Some keyrings take a text and forget it. */
+/** Reads the key again, since some keyrings accept a text without storing it. */
 function store(place: KeyPlace, id: string, key: Buffer): boolean {
   const text = key.toString("base64");
   try {
@@ -104,11 +103,11 @@ function fingerprint(key: Buffer): string {
   return createHash("sha256").update("velmora-secrets").update(key).digest("hex");
 }
 
-// --- Where keys are kept -----------------------------------------------------------------------------------------------
+// --- Where keys are kept ---------------------------------------------------------------------------------------------
 
 const KEYRING_SERVICE = "velmora";
 
-/** On Linux only the desktop's keyring will do: the kernel's forgets everything at the next boot. */
+/** On Linux this must be the desktop's keyring, since the one of the kernel is emptied at each restart. */
 export const userKeyring: KeyPlace = {
   read: (id) => keyringEntry(id).getPassword(),
   write: (id, text) => keyringEntry(id).setPassword(text),
@@ -132,14 +131,14 @@ export function keyFiles(folder: string): KeyPlace {
   };
 }
 
-/** The user's folder for settings of programs, apart from the program's data. */
+/** The user's folder for programs' settings, which is separate from the program's data. */
 export function userKeyFolder(platform = process.platform, env = process.env, home = homedir()): string {
   if (platform === "win32") return join(env.LOCALAPPDATA ?? join(home, "AppData", "Local"), "velmora", "keys");
   if (platform === "darwin") return join(home, "Library", "Application Support", "velmora", "keys");
   return join(env.XDG_CONFIG_HOME || join(home, ".config"), "velmora", "keys");
 }
 
-/** Writes a whole new file that only the user can read, or none: false when one is there already. */
+/** Creates a complete file that only the user can read. Returns false if it already exists. */
 function createFile(file: string, text: string): boolean {
   mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
   const aside = `${file}.${randomUUID()}`;

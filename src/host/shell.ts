@@ -1,4 +1,4 @@
-// What the system's desktop does with files and addresses, and whether it is dark.
+// Opens files and addresses with the system's programs, and tells whether the desktop is dark.
 import { spawn } from "node:child_process";
 import { dirname, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
@@ -7,7 +7,9 @@ import type { ColorScheme } from "./color-scheme.ts";
 import type { Shell } from "./host.ts";
 import type { RunProgram } from "./run-program.ts";
 
-/** Program and arguments; the value itself is the last argument, or on Windows the variable "VELMORA_VALUE". */
+/**
+ * Returns the program and its arguments. The value is the last argument, or on Windows the variable "VELMORA_VALUE".
+ */
 type Command = (value: string) => [program: string, ...args: string[]];
 
 interface SystemCommands {
@@ -55,7 +57,7 @@ const LINUX_COMMANDS: SystemCommands = {
     "--dest=org.freedesktop.FileManager1",
     "/org/freedesktop/FileManager1",
     "org.freedesktop.FileManager1.ShowItems",
-    // A comma would begin the next file.
+    // Commas are encoded, since they separate files here.
     `array:string:${pathToFileURL(path).href.replaceAll(",", "%2C")}`,
     "string:",
   ],
@@ -109,7 +111,7 @@ export function createShell({ browser, run, scheme, platform = process.platform 
   };
 }
 
-/** What is opened lives on after the program has ended. */
+/** The opened program goes on after this one has ended. */
 function open(command: Command, value: string): Promise<void> {
   const [program, ...args] = command(value);
   const env = { ...process.env, VELMORA_VALUE: value };

@@ -1,5 +1,5 @@
-// Keeps the computer from going to sleep, while the display may still go off and lock. On every system the blocker ends
-// with this process, however that ends.
+// Keeps the computer awake. The display may still be switched off and locked. The system ends this when the process
+// ends for any reason.
 import { spawn } from "node:child_process";
 import { createRequire } from "node:module";
 import type { SleepBlocker } from "./host.ts";
@@ -7,7 +7,10 @@ import type { SleepBlocker } from "./host.ts";
 const ES_CONTINUOUS = 0x8000_0000;
 const ES_SYSTEM_REQUIRED = 0x1;
 
-/** Each holds the blocker while it lives. `cat` ends with its pipe; `caffeinate` watches our process. */
+/**
+ * The computer stays awake as long as these programs run. `cat` ends when its input is closed, and `caffeinate` watches
+ * this process.
+ */
 const COMMANDS: Partial<Record<NodeJS.Platform, string[]>> = {
   linux: ["systemd-inhibit", "--what=sleep", "--who=Velmora", "--why=Velmora is at work", "cat"],
   darwin: ["caffeinate", "-i", "-w", String(process.pid)],
@@ -36,7 +39,7 @@ export function blockSleep(platform: NodeJS.Platform, loadWindowsCall = loadSetT
   };
 }
 
-/** The state belongs to the thread that has set it. */
+/** The state belongs to the thread that has set it, so it must be reset by the same one. */
 function blockOnWindows(setThreadExecutionState: (state: number) => number): SleepBlocker {
   if (setThreadExecutionState(ES_CONTINUOUS + ES_SYSTEM_REQUIRED) === 0)
     throw new Error("Windows refused to stay awake");

@@ -1,17 +1,17 @@
-// What outlives a relaunch of the program: the start script keeps this file while it runs, and names it to every core that
-// it starts. A core that was started by hand has no such file; for it nothing is kept.
+// What stays when the program starts itself again. The start script creates this file and passes its path to each core.
+// Without the script there is no file, and nothing is kept.
 import { once } from "node:events";
 import { readFileSync, writeFileSync } from "node:fs";
 import { renameWhenFree } from "./busy-files.ts";
 
 export interface StartState {
-  /** Wish to start again after the end, with these arguments. The start script takes it out when it obeys. */
+  /** Requests a restart with these arguments. The start script removes it then. */
   relaunch?: string[];
-  /** Wish to go on with this version, which lies ready beside the running one. */
+  /** Requests a restart with this version, which is already installed. */
   switchTo?: string;
-  /** The version that was just tried and did not start. */
+  /** The version that was tried last and did not start. */
   failedVersion?: string;
-  /** Secret by which a page that was opened by hand is known again. */
+  /** The secret that identifies a page that was opened by hand. */
   pageSession?: string;
 }
 
@@ -26,7 +26,7 @@ export function readStartState(env: NodeJS.ProcessEnv = process.env): StartState
   }
 }
 
-/** False when no start script runs that could use it. */
+/** Returns false if there is no start script. */
 export function updateStartState(change: StartState, env: NodeJS.ProcessEnv = process.env): boolean {
   const file = env.VELMORA_START_STATE;
   if (!file) return false;
@@ -36,14 +36,14 @@ export function updateStartState(change: StartState, env: NodeJS.ProcessEnv = pr
   return true;
 }
 
-/** Takes over the variables that the start script learns only while the program starts already. */
+/** Adds the variables that the start script only knows after it has started this process. */
 export async function completeEnvironment(): Promise<void> {
   if (!process.env.VELMORA_START_STATE || !process.connected) return;
   const [variables] = await once(process, "message");
   Object.assign(process.env, variables);
 }
 
-/** Sent up the line of start scripts. A new version becomes the current one only after this word. */
+/** Sent to the start scripts when the start has succeeded. Only then does a new version become the current one. */
 export const START_DONE = "start-done";
 
 export function reportStartDone(): void {

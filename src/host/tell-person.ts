@@ -1,10 +1,10 @@
-// What the person at the terminal is to read. Whatever else the program prints may go to its log file only.
+// Prints what people at the terminal should read. All other output may only go to the log file.
 import { writeSync } from "node:fs";
 
 export function tellPerson(...lines: string[]): void {
   try {
     writeSync(1, `${lines.join("\n")}\n`);
   } catch {
-    // The terminal is gone.
+    // The terminal was closed.
   }
 }

@@ -1,16 +1,17 @@
-// Values on their way between pages and core: JSON text, with tags for what JSON loses (absent values, dates, bytes, …).
-// Bytes and long texts travel raw behind the text, in a binary frame.
+// Converts values for messages between pages and core. They are JSON texts, with marks for what JSON doesn't support,
+// such as undefined, dates and bytes. Bytes and long texts are added unchanged after the JSON text, in a binary
+// message.
 
 export interface Codec {
   encode(value: unknown): Frame;
-  /** As one text, for values without bytes. */
+  /** Returns a text, for values without bytes. */
   encodeText(value: unknown): string;
   decode(frame: Frame): unknown;
 }
 
 export type Frame = string | Uint8Array;
 
-/** Self-contained, because pages run the text of this very function: nothing outside it may be used. */
+/** Pages get the text of this function, so it must not use anything outside itself. */
 export function createCodec(): Codec {
   const LONG_TEXT = 65_536;
   const PLAIN = "0";
@@ -44,7 +45,7 @@ export function createCodec(): Codec {
     function pack(value: unknown): unknown {
       switch (typeof value) {
         case "string":
-          // Half a surrogate pair has no UTF-8 form; JSON escapes it.
+          // A text with half a character can't be written as UTF-8, so it stays in the JSON text.
           return segments && value.length >= LONG_TEXT && value.isWellFormed()
             ? attach("text", encodeLong(value))
             : value;
@@ -100,7 +101,7 @@ export function createCodec(): Codec {
         copy?.push([key, packed]);
       }
       if (Object.hasOwn(value, "$")) return tag("object", copy ?? Object.entries(value));
-      // Not by assignment: a key named "__proto__" is a value like any other.
+      // Not by assignment, so that a key named "__proto__" is treated like any other.
       return copy ? Object.fromEntries(copy) : value;
     }
 
@@ -136,7 +137,7 @@ export function createCodec(): Codec {
       case "text":
         return decoder.decode(segments[value as number]);
       case "bytes":
-        // A copy, so that the frame can be freed.
+        // Copied, so that the message's memory can be released.
         return new Uint8Array(segments[value as number]!);
       case "object":
         return Object.fromEntries((value as [string, unknown][]).map(([key, item]) => [key, unpack(item, segments)]));
@@ -155,7 +156,8 @@ export function createCodec(): Codec {
     const json = JSON.stringify(packer.pack(value));
     if (segments.length === 0) return (packer.isTagged() ? TAGGED : PLAIN) + json;
 
-    // Length of the head, the head (lengths of the segments, a line break, JSON), then the segments.
+    // The length of the head, then the head (the lengths of the segments, a line break and the JSON text), then the
+    // segments.
     const head = encoder.encode(`${JSON.stringify(segments.map((segment) => segment.length))}\n${json}`);
     const frame = new Uint8Array(segments.reduce((sum, segment) => sum + segment.length, 4 + head.length));
     new DataView(frame.buffer).setUint32(0, head.length);

@@ -1,15 +1,16 @@
-// Makes a browser's page behave like the window of an application: it tells the core of its focus and size, keeps
-// outside addresses out, and hides what belongs to a browser only. Pages run the text of this very function.
+// Makes a page in a browser behave like an application's window: it reports its focus and size to the core, doesn't
+// open other addresses, and disables functions that only make sense in a browser. The text of this function is sent to
+// pages.
 import type { FromPage, PageState } from "./messages.ts";
 
 export function behaveLikeWindow(tell: (message: FromPage) => void, driven: boolean): void {
-  /** Long enough for a navigation to begin; a page that is still there afterwards stays. */
+  /** How long to wait for a navigation to begin. If the page is still there after that, it stays. */
   const LEAVING_MS = 1000;
   let leaving = false;
 
   const states: [target: EventTarget, event: string, state: () => PageState][] = [
     [window, "load", () => "loaded"],
-    // A page that begins with the focus hears nothing of it.
+    // If the page has the focus from the beginning, there is no event for it.
     [window, "load", () => (document.hasFocus() ? "focus" : "blur")],
     [window, "focus", () => "focus"],
     [window, "blur", () => "blur"],
@@ -35,7 +36,8 @@ export function behaveLikeWindow(tell: (message: FromPage) => void, driven: bool
   });
   if (!driven) return;
 
-  // The core answers the question that this raises: it may hold a close. A reload or a link is no close.
+  // This makes the browser ask before the page is closed. The core answers that question, and can prevent the close.
+  // Reloads and links are allowed.
   addEventListener("beforeunload", (event) => {
     if (!leaving) event.preventDefault();
   });
@@ -62,7 +64,8 @@ export function behaveLikeWindow(tell: (message: FromPage) => void, driven: bool
     location.reload();
   });
 
-  // The browser's own windows and bars: tabs, printing, saving, history, search, its tools. Keys for editing are not here.
+  // Shortcuts for functions of the browser: tabs, printing, saving, history, search and tools. Shortcuts for editing
+  // still work.
   const isMac = navigator.platform.startsWith("Mac");
   addEventListener("keydown", (event) => {
     const letters = event.shiftKey ? /^([abcdgijmnopt]|delete)$/i : /^[defghjklnopstu]$/i;
@@ -80,7 +83,7 @@ export function behaveLikeWindow(tell: (message: FromPage) => void, driven: bool
     if (!editable) event.preventDefault();
   });
 
-  // A file that nobody takes would replace the page.
+  // If a file is dropped where nothing handles it, the browser would open it instead of the page.
   for (const type of ["dragover", "drop"] as const) {
     addEventListener(type, (event) => {
       if (event.defaultPrevented || !event.dataTransfer?.types.includes("Files")) return;

@@ -1,12 +1,12 @@
-// What pages and core say to each other over a page's socket. A socket's first message is the page's secret, as plain text.
+// The messages between pages and core over a socket. The first one of each socket is the page's secret as plain text.
 
 export type FromPage =
   | [kind: "call", id: number, channel: string, args: unknown[]]
   | [kind: "send", channel: string, args: unknown[]]
-  /** A blocking call of a page that cannot wait for an answer. */
+  /** A call for which a page that is being closed can't wait. */
   | [kind: "save", channel: string, value: unknown]
   | [kind: "state", state: PageState]
-  /** The page wanted to open an address outside the application. */
+  /** The page has tried to open an address outside of the application. */
   | [kind: "leave", url: string]
   /** The result of a script that the core has sent. */
   | [kind: "ran", id: number, value: unknown]
@@ -18,12 +18,15 @@ export type ToPage =
   | [kind: "event", channel: string, args: unknown[]]
   | [kind: "reply", id: number, value: unknown]
   | [kind: "failure", id: number, message: string]
-  /** For pages of a browser that the host does not drive: open an address beside this page, or in its place. */
+  /** Only for pages that were opened by hand: opens an address in a new tab, or instead of the page. */
   | [kind: "open" | "go", url: string]
-  /** For the same pages: the text of an expression, whose value comes back. */
+  /** For the same pages: runs an expression and returns its value. */
   | [kind: "run", id: number, expression: string];
 
-/** Close codes of a page's socket. After the second the page shows the reason and does not come back. */
+/**
+ * The codes with which a page's socket is closed. After the second one, the page shows the reason and doesn't connect
+ * again.
+ */
 export const SOCKET_REFUSED = 4403;
 export const SOCKET_OVER = 4410;
 

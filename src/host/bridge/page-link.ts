@@ -1,5 +1,5 @@
-// The core's end of the connection with one page. It outlives the page's documents: each new one brings its own socket.
-// Everything reaches the page in the order in which the core said it.
+// The core's connection to one page. It stays when the page is loaded again, which opens a new socket. All messages
+// arrive in the order in which they were sent.
 import { randomBytes } from "node:crypto";
 import type { WebSocket } from "ws";
 import type { ChannelRegistry } from "../channel.ts";
@@ -11,21 +11,21 @@ import { type FromPage, type PageState, SOCKET_OVER, type ToPage } from "./messa
 
 const codec = createCodec();
 
-/** Events wait this long for a page that has lost its connection, … */
+/** How long events wait for a page that has lost its connection. */
 const ABSENCE_LIMIT_MS = 60_000;
-/** … and this long for one that does not finish loading. */
+/** How long events wait for a page that is being loaded. */
 const LOAD_LIMIT_MS = 10_000;
 
 interface Waiting {
   frame: Frame;
-  /** The one document that a reply is meant for. */
+  /** For a reply: the socket of the document that has sent the request. */
   only?: WebSocket;
 }
 
 type LinkEvents = { state: (state: PageState) => void; leave: (url: string) => void; lost: () => void };
 
 export class PageLink {
-  /** Known to the host and to the page's first script only. */
+  /** Only known to the host and to the page's first script. */
   readonly secret = randomBytes(24).toString("hex");
   readonly #events = new Emitter<LinkEvents>();
   readonly #channel: ChannelRegistry;
@@ -47,7 +47,7 @@ export class PageLink {
 
   readonly on = this.#events.on.bind(this.#events);
 
-  /** A document is on its way; events wait until it has loaded. */
+  /** Called when a document is being loaded. Events wait until that is done. */
   expectPage(): void {
     this.#hold(ABSENCE_LIMIT_MS, () => this.forgetPage());
   }
@@ -58,7 +58,7 @@ export class PageLink {
     this.#waiting = null;
   }
 
-  /** A document's socket, after it has shown the secret. */
+  /** Called when a document's socket has sent the secret. */
   connect(socket: WebSocket): void {
     this.#socket?.close(SOCKET_OVER, "已在另一个标签页中打开。");
     this.#socket = socket;
@@ -84,12 +84,12 @@ export class PageLink {
     return this.#socket !== null;
   }
 
-  /** Asks the page itself to open an address; for pages that the host does not drive. */
+  /** Lets the page open an address. For pages that were opened by hand. */
   navigate(way: "open" | "go", url: string): void {
     this.#socket?.send(codec.encode([way, url] satisfies ToPage));
   }
 
-  /** The value of an expression in the page that is connected now; for pages that the host does not drive. */
+  /** Runs an expression in the page and returns its value. For pages that were opened by hand. */
   run(expression: string): Promise<unknown> {
     return new Promise((resolve, reject) => {
       if (!this.#socket) throw new Error("No browser shows the page.");

@@ -1,16 +1,17 @@
-/** The page's side of the channel, handed to the script that `WindowOptions.bridgeScript` names. */
+/** The page's side of the connection, which is passed to the script in `WindowOptions.bridgeScript`. */
 export interface PageTransport {
-  /** Settles when the core's handler does, however long that takes. */
+  /** Resolves or rejects when the core's handler does, however long that takes. */
   invoke(channel: string, args: unknown[]): Promise<unknown>;
   send(channel: string, args: unknown[]): void;
   on(channel: string, listener: (...args: unknown[]) => void): () => void;
   /**
-   * The handler's answer, while the page stands still. For values that must be saved before a page unloads. Absent when
-   * the handler failed, and always in a page that the host does not drive: there the value is only sent.
+   * Blocks the page until the handler has answered. For values that must be saved before a page is closed. Returns
+   * undefined if the handler has failed. In a page that was opened by hand, the value is only sent, and the result is
+   * always undefined.
    */
   sendSync(channel: string, value?: unknown): unknown;
-  /** The real path of a dropped or chosen file; "" for one that was made in the page, or when it cannot be known. */
+  /** The real path of a dropped or chosen file. Empty if the page has created the file, or if the path isn't known. */
   pathForFile(file: unknown): string;
-  /** True in a window of a browser that the host drives; false for a page that was opened by hand. */
+  /** True if the host controls the browser, and false if the page was opened by hand. */
   readonly driven: boolean;
 }

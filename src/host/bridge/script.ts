@@ -1,15 +1,15 @@
-// Puts together the script that runs in a page before any other and gives it its end of the channel.
+// Builds the script that runs first in a page and connects it to the core.
 import { readFile } from "node:fs/promises";
 import { PICTURE_CHANNEL } from "../partitions/picture-messages.ts";
 import { type Codec, createCodec } from "./codec.ts";
 import { HOST_PATH, SECRET_HEADER, SOCKET_OVER } from "./messages.ts";
 
-/** Name under which the protocol puts the question function into a page. The script takes it out at once. */
+/** The name of the function for blocking questions. The script removes it from the page at once. */
 export const ASK_BINDING = "__hostAsk";
 
 export interface ScriptOptions {
   secret: string;
-  /** The only origin whose top page gets the channel; absent when the script is part of that page's text. */
+  /** Only the top page of this origin gets the connection. Absent if the script is part of the page's text. */
   origin?: string;
   bridgeScript?: string;
 }
@@ -35,7 +35,7 @@ ${bridgeScript ? await readFile(bridgeScript, "utf8") : ""}
   })();`;
 }
 
-/** Loaded at run time only, since the core's types know no pages. */
+/** Imported at run time only, because the core's types don't include those of pages. */
 async function pageFunction(file: string, name: string): Promise<unknown> {
   const module = await import(new URL(file, import.meta.url).href);
   return module[name];

@@ -1,15 +1,15 @@
-// The page's end of the channel. Pages run the text of this very function, before any script of their own: nothing
-// outside it may be used, types aside.
+// The page's side of the connection. The text of this function runs in pages before their own scripts, so it must not
+// use anything outside itself except for types.
 import type { Codec, Frame } from "./codec.ts";
 import type { FromPage, ToPage } from "./messages.ts";
 import type { PageTransport } from "./page-transport.ts";
 
 export interface TransportSettings {
   secret: string;
-  /** The function by which a page of a driven browser asks the core a question; absent in others. */
+  /** Asks the core a blocking question. Absent in a browser that was opened by hand. */
   ask?: (question: string) => void;
   codec: Codec;
-  /** From `messages.ts`. */
+  /** The close code `SOCKET_OVER` of `messages.ts`. */
   over: number;
   hostPath: string;
   secretHeader: string;
@@ -17,13 +17,16 @@ export interface TransportSettings {
 
 export interface PageLine {
   transport: PageTransport;
-  /** Says something to the host itself. */
+  /** Sends a message to the host itself. */
   tell(message: FromPage): void;
 }
 
 export function connectPage(settings: TransportSettings): PageLine {
   const { codec, ask } = settings;
-  /** A socket needs twice as long for large messages, and every other message waits behind them. */
+  /**
+   * Messages of this size aren't sent over the socket: that would take twice as long, and all others would wait for
+   * them.
+   */
   const LARGE = 8 * 1024 * 1024;
   /** How many bytes browsers still send after a page has closed. */
   const KEEPALIVE_LIMIT = 60_000;
@@ -80,7 +83,7 @@ export function connectPage(settings: TransportSettings): PageLine {
     }
   }
 
-  /** Messages leave in the order in which they were given, whichever way each takes. */
+  /** Messages are sent in their order, even if some don't use the socket. */
   async function empty(frames: Frame[]): Promise<void> {
     if (sending) return;
     sending = true;
@@ -126,7 +129,7 @@ export function connectPage(settings: TransportSettings): PageLine {
     }, RECONNECT_MS);
   }
 
-  /** The core sees the question, then the pause; it writes the answer into `box` and lets the page go on. */
+  /** The core sees the question and then the pause. It writes the answer to `box` and continues the page. */
   function askAndWait(kind: "save" | "path", value: unknown, question = ""): string | undefined {
     const box: { value: unknown; answer?: string } = { value };
     ask?.(`${kind} ${question}`);
@@ -141,7 +144,7 @@ export function connectPage(settings: TransportSettings): PageLine {
     invoke(channel, args) {
       return new Promise((resolve, reject) => {
         const id = ++lastCall;
-        // Refuses what cannot be sent before anybody waits for its answer.
+        // Throws here if the arguments can't be sent, before anybody waits for an answer.
         tell(["call", id, channel, args]);
         calls.set(id, { resolve, reject });
       });

@@ -25,7 +25,7 @@ export interface FindOptions {
   isProgram?: (path: string) => boolean;
 }
 
-/** `VELMORA_BROWSER` names one outright. Null when none is installed. */
+/** `VELMORA_BROWSER` contains the path of a certain one. Null if none is installed. */
 export function findBrowser(options: FindOptions = {}): string | null {
   const { platform = process.platform, env = process.env, isProgram = canRun } = options;
   if (env.VELMORA_BROWSER) return isProgram(env.VELMORA_BROWSER) ? env.VELMORA_BROWSER : null;

@@ -1,5 +1,5 @@
-// Client of the DevTools protocol over the browser's two pipes. Messages are JSON texts that end with a zero byte.
-// The browser ends when a message of about 100 MB reaches it, so large data takes other ways.
+// A client of the DevTools protocol that uses the browser's two pipes. Messages are JSON texts that end with a zero
+// byte. A message of about 100 MB would end the browser, so large data must be sent in other ways.
 import type { Readable, Writable } from "node:stream";
 import { Emitter } from "../emitter.ts";
 import type { Off } from "../host.ts";

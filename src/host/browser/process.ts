@@ -1,5 +1,5 @@
-// Starts a browser that only this process can drive, through two pipes. It ends by itself when the pipes close, so none
-// is left behind however the core dies.
+// Starts a browser that only this process can control, through two pipes. The browser ends when the pipes are closed,
+// so it never stays if the core is killed.
 import { type ChildProcess, spawn } from "node:child_process";
 import { closeSync, mkdirSync, openSync } from "node:fs";
 import { dirname } from "node:path";
@@ -14,41 +14,45 @@ const FLAGS = [
   "--disable-sync",
   "--disable-background-networking",
   "--disable-component-update",
-  // Hidden windows go on working.
+  // Hidden windows must go on working.
   "--disable-background-timer-throttling",
   "--disable-renderer-backgrounding",
   "--disable-backgrounding-occluded-windows",
   "--disable-blink-features=AutomationControlled",
-  // On Windows a browser that an administrator starts would start itself anew with fewer rights, and lose its pipes.
+  // On Windows, a browser that is started by an administrator would restart itself with fewer permissions, and lose its
+  // pipes.
   "--do-not-de-elevate",
 ];
 /**
- * A process of its own for the network keeps every first page waiting until it has started. Without that process, fresh sign-ins
- * don't always reach the disk at the browser's end; our own windows have none.
+ * With a separate process for the network, every first page has to wait for its start. The managed browser needs that
+ * process, since new logins may not be saved without it. The program's own windows have no logins.
  */
 const QUICK_FIRST_PAGE = "--enable-features=NetworkServiceInProcess2";
 const WITHOUT_KEYRING = ["--password-store=basic", "--use-mock-keychain"];
 
-/** `Browser.close` writes fresh page storage and sign-ins to the disk first. On a busy machine that takes several seconds. */
+/** `Browser.close` first saves the pages' data and logins. On a busy machine this takes several seconds. */
 const END_PATIENCE_MS = 15_000;
 
 export interface BrowserOptions {
   program: string;
   profileFolder: string;
-  /** Gets what the browser has complained about since its last start. */
+  /** The file for the browser's errors since its last start. */
   logFile?: string;
-  /** Address of the first window, which gets no tabs and no address bar. Without one it starts with no page at all. */
+  /**
+   * The address of the first window, which has no tabs and no address bar. Without it, the browser starts without a
+   * page.
+   */
   app?: string;
   headless: boolean;
   /** Whether a headless browser draws scroll bars, for a person to drag. */
   scrollbars?: boolean;
-  /** Encrypts the profile's sign-ins with the person's keyring. Profiles without sign-ins don't need this. */
+  /** Encrypts the profile's logins with the system's keyring. Not needed for profiles without logins. */
   keyring?: boolean;
   /** Further flags of the command line. */
   flags?: string[];
   /** Lets a test connect to the browser. Only for tests, since any program on this computer could connect. */
   openPort: boolean;
-  /** "NAME ADDRESS" pairs: hosts that lead to a server of ours. */
+  /** "NAME ADDRESS" pairs: these hosts lead to a server of the program. */
   hosts: string[];
 }
 
@@ -68,7 +72,8 @@ export function startBrowser(options: BrowserOptions): BrowserProcess {
   const log = options.logFile ? openLog(options.logFile) : "ignore";
   const child = spawn(options.program, flagsFor(options), {
     stdio: ["ignore", "ignore", log, "pipe", "pipe"],
-    // Its own process group, so that a Ctrl+C in the terminal reaches the core alone, which then ends it in order.
+    // In its own process group, so that Ctrl+C in the terminal only reaches the core, which then ends the browser in
+    // order.
     detached: process.platform !== "win32",
   });
   if (log !== "ignore") closeSync(log);
@@ -98,7 +103,8 @@ function openLog(file: string): number {
 
 function flagsFor(options: BrowserOptions): string[] {
   const flags = [...FLAGS, `--user-data-dir=${options.profileFolder}`, "--class=velmora"];
-  // Without "test type" a bar in every window warns about the host rule, and about the sandbox when root runs the program.
+  // Without "test type", each window would show a warning about the host rule, and about the sandbox if root runs the
+  // program.
   flags.push("--test-type", `--host-resolver-rules=${options.hosts.map((pair) => `MAP ${pair}`).join(", ")}`);
   if (process.getuid?.() === 0) flags.push("--no-sandbox");
   if (options.headless) flags.push("--headless=new", ...(options.scrollbars ? [] : ["--hide-scrollbars"]));

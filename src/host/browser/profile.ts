@@ -1,4 +1,4 @@
-// The browser's profile. What only makes sense in a browser is switched off before its first start.
+// The browser's profile. Functions that only make sense in a normal browser are switched off before the first start.
 import { mkdirSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
 import { hostname } from "node:os";
 import { join } from "node:path";
@@ -23,8 +23,8 @@ export function prepareProfile(folder: string): void {
 }
 
 /**
- * A browser that was killed leaves its lock, which the next one takes over, unless the computer has another name by now, as
- * containers do. Only one program uses this profile at a time, so such a lock is always a forgotten one.
+ * A browser that was killed leaves a lock. The next one takes it over, but not if the computer's name has changed, as
+ * in containers. Only one program uses this profile at a time, so such a lock is always an old one.
  */
 function removeForeignLock(folder: string): void {
   const lock = join(folder, "SingletonLock");

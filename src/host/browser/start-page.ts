@@ -1,4 +1,4 @@
-// What a new browser shows before the first page of ours. It comes from no server, so that it is painted at once.
+// The first page of a new browser. It isn't loaded from a server, so that it appears at once.
 
 export interface WindowLook {
   title?: string;

@@ -1,4 +1,4 @@
-// The browser that shows the application's windows. It runs while a window is open, and starts again on demand.
+// The browser with the program's windows. It runs while a window is open, and starts again when it is needed.
 import { setTimeout as pause } from "node:timers/promises";
 import { Emitter } from "../emitter.ts";
 import type { Off } from "../host.ts";
@@ -6,7 +6,7 @@ import { BrowserGoneError, type Params, type ProtocolClient } from "./pipe.ts";
 import { type BrowserOptions, type BrowserProcess, startBrowser } from "./process.ts";
 import { startPage, type WindowLook } from "./start-page.ts";
 
-/** What the application's pages may do without asking the person. */
+/** What the program's pages may do without asking the person. */
 const PERMISSIONS = [
   "audioCapture",
   "clipboardReadWrite",
@@ -32,7 +32,7 @@ const POPUP_PATIENCE_MS = 1000;
 
 export interface WindowBrowserOptions extends Omit<BrowserOptions, "app"> {
   origin: string;
-  /** Cookie without which the server shows no page. */
+  /** The server answers no request for a page without this cookie. */
   cookie: { name: string; value: string };
 }
 
@@ -48,11 +48,11 @@ export type EndReason = "closed" | "browser-ended";
 type SessionEvents = {
   end: (reason: EndReason) => void;
   crash: (crash: { reason: string; exitCode: number }) => void;
-  /** A frame in the page wanted a window of its own for this address. */
+  /** A frame in the page has tried to open a window with this address. */
   popup: (url: string) => void;
 };
 
-/** One page of the browser, as the protocol sees it. */
+/** A page in the protocol. */
 export class PageSession {
   readonly targetId: string;
   readonly client: ProtocolClient;
@@ -90,7 +90,7 @@ export class WindowBrowser {
   readonly #pages = new Map<string, PageSession>();
   #process: BrowserProcess | null = null;
   #ending = false;
-  /** Windows are opened one after another, so that each new page is known to be the one that was asked for. */
+  /** Windows are opened one after another, so that each new page can be matched with its request. */
   #opening: Promise<unknown> = Promise.resolve();
   #expected: { openerId: string | undefined; resolve(page: PageSession): void; reject(error: Error): void } | null =
     null;
@@ -126,11 +126,11 @@ export class WindowBrowser {
     }
   }
 
-  /** Windows without tabs and address bar come from a page that opens them. */
+  /** Only a page can open a window without tabs and an address bar. */
   async #openFrom(opener: PageSession, { x, y, width, height }: Place): Promise<PageSession> {
     const wishes = { width, height, left: x, top: y };
     const features = Object.entries(wishes).flatMap(([name, value]) => (value === undefined ? [] : `${name}=${value}`));
-    // In a world of its own, where the page cannot have changed what "open" means.
+    // In a separate context, where the page can't have replaced `open`.
     const world = await opener.send("Page.createIsolatedWorld", { frameId: opener.targetId });
     const page = this.#expect(opener.targetId);
     await opener.send("Runtime.evaluate", {
@@ -160,7 +160,7 @@ export class WindowBrowser {
         if (attempt >= (process.hasFailed() ? RETRIES_AFTER_FAILURE : RETRIES)) {
           throw new Error(`浏览器无法启动，原因见 ${this.#options.logFile}`);
         }
-        // A browser that finds its profile in use hands over to the other one and ends at once.
+        // If the profile is in use, the new browser passes the request to the running one and ends at once.
         await pause(RETRY_MS);
       }
     }
@@ -174,7 +174,7 @@ export class WindowBrowser {
       page?.events.emit("crash", { reason: status as string, exitCode: errorCode as number });
     });
     const { origin, cookie } = this.#options;
-    // Not "Strict": a page that the core writes itself has no origin, and its links must lead back.
+    // Not "Strict", because a page that the core has written has no origin, and its links must work.
     const cookies = [{ ...cookie, url: origin, httpOnly: true, sameSite: "Lax" }];
     await Promise.all([
       client.send("Storage.setCookies", { cookies }),

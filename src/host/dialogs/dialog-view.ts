@@ -1,4 +1,4 @@
-// What a dialog of our own shows, and what the person did with it.
+// The content of the program's own dialogs, and the person's answer.
 
 export type DialogView =
   | { kind: "question"; title: string; message: string; detail: string; buttons: string[] }
@@ -8,7 +8,7 @@ export type DialogView =
       folder: string;
       entries: { name: string; folder: boolean }[];
       choose: "files" | "folders" | "save";
-      /** Proposed name of a new file. */
+      /** The suggested name for a new file. */
       name: string;
     };
 
@@ -16,6 +16,6 @@ export type DialogView =
 export type DialogAnswer =
   | { button: number }
   | { enter: string }
-  /** With the path that was typed and not opened yet; then nothing in the list is meant. */
+  /** `typed` is a path that was entered but not opened. The selection in the list doesn't count then. */
   | { choose: string[]; typed?: string }
   | null;

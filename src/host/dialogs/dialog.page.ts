@@ -1,5 +1,5 @@
-// Draws a dialog over a page of ours and answers with what the person did. The host sends the text of this very function:
-// nothing outside it may be used, types aside.
+// Shows a dialog above one of the program's pages and returns the person's answer. The text of this function is sent to
+// the page, so it must not use anything outside itself except for types.
 import type { DialogAnswer, DialogView } from "./dialog-view.ts";
 
 export function showDialog(view: DialogView): Promise<DialogAnswer> {
@@ -37,7 +37,8 @@ export function showDialog(view: DialogView): Promise<DialogAnswer> {
   return new Promise((resolve) => {
     const host = element("div", {});
     const dialog = element("dialog", {});
-    // A dialog of the page below would take these for a click outside it, for its own Escape, or for scrolling to prevent.
+    // Not passed on, since a dialog of the page itself would treat them as a click outside of it, as its own Escape
+    // key, or prevent scrolling.
     for (const type of ["pointerdown", "click", "wheel"])
       host.addEventListener(type, (event) => event.stopPropagation());
     const keepEscape = (event: KeyboardEvent) => event.key === "Escape" && event.stopPropagation();

@@ -1,4 +1,4 @@
-// Chooses the way in which a dialog is shown: the system's own where there is one, else one drawn over a page of ours.
+// Shows a dialog of the system if there is one, and otherwise the program's own above a page.
 import type { BrowserAccess } from "../browser/access.ts";
 import type { Dialogs, HostWindow } from "../host.ts";
 import type { DialogAnswer } from "./dialog-view.ts";
@@ -18,7 +18,7 @@ export function createDialogs(browser: Pick<BrowserAccess, "page">, system: Syst
     };
   };
 
-  /** Where the system has no dialog, or its program is missing, our own dialog follows. */
+  /** If the system has no such dialog, or its program is missing, the program's own is used. */
   async function firstOf<T>(native: (() => Promise<T>) | undefined, own: () => Promise<T>): Promise<T> {
     if (!native) return own();
     try {

@@ -1,11 +1,12 @@
-// An error box for a desktop without a dialog program: a small window of a browser that is started for it alone.
+// Shows an error on desktops without a program for dialogs: in a small window of a browser that is started only for
+// this.
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { findBrowser } from "../browser/find.ts";
 import { startBrowser } from "../browser/process.ts";
 
-/** Returns when the person has closed the window. */
+/** Resolves when the person has closed the window. */
 export async function showErrorWindow(title: string, message: string): Promise<void> {
   const program = findBrowser();
   if (!program) throw new Error("没有找到可用的浏览器。");

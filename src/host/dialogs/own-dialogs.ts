@@ -1,4 +1,5 @@
-// Dialogs of our own, drawn over one of our pages: questions, and the choice of files where the system has no dialog for it.
+// The program's own dialogs, which are shown above one of its pages: questions, and the choice of files if the system
+// has no dialog for that.
 import { existsSync } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import { homedir } from "node:os";
@@ -57,7 +58,7 @@ interface BrowseOptions {
   filters: FileFilter[];
 }
 
-/** Shows one folder after another until the person has chosen. */
+/** Shows the folders that the person opens, until something is chosen. */
 async function browse(
   show: ShowView,
   { filters, ...view }: BrowseOptions,

@@ -1,13 +1,14 @@
-// The system's own dialogs, shown by small programs that come with it. They need no window of ours.
+// The system's own dialogs, shown by small programs that belong to the system. They work without a window of the
+// program.
 import { homedir } from "node:os";
 import type { Dialogs, FileFilter, OpenDialogOptions } from "../host.ts";
 import type { RunProgram } from "../run-program.ts";
 
 export type SaveDialogOptions = Parameters<Dialogs["save"]>[0];
 
-/** Each method fails when the program is missing; then another way is taken. */
+/** Each function fails if the program for it is missing. The caller then uses another way. */
 export interface SystemDialogs {
-  /** Both are absent where our own dialog serves a person better. */
+  /** Absent if the program's own dialogs are better for people. */
   open?(options: OpenDialogOptions): Promise<string[]>;
   save?(options: SaveDialogOptions): Promise<string | null>;
   errorBox(title: string, message: string): Promise<void>;
@@ -19,9 +20,9 @@ export function createSystemDialogs(platform: NodeJS.Platform, run: RunProgram):
   return linuxDialogs(run);
 }
 
-// --- Linux -------------------------------------------------------------------------------------------------------------
+// --- Linux -----------------------------------------------------------------------------------------------------------
 
-/** No file name holds it. */
+/** A character that file names don't contain. */
 const SEPARATOR = "\u001f";
 
 function linuxDialogs(run: RunProgram): SystemDialogs {
@@ -37,7 +38,7 @@ function linuxDialogs(run: RunProgram): SystemDialogs {
   return {
     open: (options) =>
       choose([
-        // Without a folder it would begin with recent files, of which a new user has none.
+        // Without a folder, the dialog would begin with the recent files, and new users have none.
         ...common({ ...options, defaultPath: `${options.defaultPath ?? homedir()}/` }),
         ...(options.folders ? ["--directory"] : []),
         ...(options.multiple ? ["--multiple", `--separator=${SEPARATOR}`] : []),
@@ -55,9 +56,9 @@ function anyCase(extension: string): string {
     .join(" ");
 }
 
-// --- macOS -------------------------------------------------------------------------------------------------------------
+// --- macOS -----------------------------------------------------------------------------------------------------------
 
-/** The script receives its options as one JSON argument, so that no text of theirs becomes code. */
+/** The options are passed as a JSON argument, so that their texts can't be executed. */
 const MAC_SCRIPT = `function run([text]) {
   const { kind, title, message, folder, name, types, multiple } = JSON.parse(text);
   const app = Application.currentApplication();
@@ -94,15 +95,18 @@ function knownTypes(filters: FileFilter[] = []): string[] | undefined {
   return types.length > 0 && !types.includes("*") ? types : undefined;
 }
 
-// --- Windows -----------------------------------------------------------------------------------------------------------
+// --- Windows ---------------------------------------------------------------------------------------------------------
 
-/** The texts come in environment variables, so that none becomes code. */
+/** The texts are passed in variables, so that they can't be executed. */
 const WINDOWS_ERROR = `
 Add-Type -AssemblyName System.Windows.Forms
 [void][Windows.Forms.MessageBox]::Show($env:VELMORA_MESSAGE, $env:VELMORA_TITLE, 'OK', 'Error')
 `;
 
-/** A dialog to choose a file would open behind the browser, whose window isn't ours; for folders it has no field for a path. */
+/**
+ * No dialogs for files here: they would open behind the browser, whose window belongs to another process. The one for
+ * folders has no field for a path.
+ */
 function windowsDialogs(run: RunProgram): SystemDialogs {
   return {
     async errorBox(title, message) {

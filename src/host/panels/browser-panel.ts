@@ -1,15 +1,18 @@
-// A panel made of an ordinary window of the browser: found by a title that only it has, changed from outside, and cut to its
-// page's area.
+// A panel that is made from a normal window of the browser. The window is found by a unique title, changed with
+// functions of the system, and cut to the area of its page.
 import { randomUUID } from "node:crypto";
 import { BrowserGoneError } from "../browser/pipe.ts";
 import type { HostWindow, Panel, PanelOptions, Rect, Windows } from "../host.ts";
 import { type SystemWindows, waitFor } from "./system-windows.ts";
 
-/** The browser's smallest window. Of a smaller panel, only the top left corner of such a window is shown. */
+/**
+ * The smallest window that the browser allows. If a panel is smaller, only the top left corner of such a window is
+ * visible.
+ */
 const SMALLEST = { width: 240, height: 100 };
 const FIND_LIMIT_MS = 5000;
 const FOLLOW_LIMIT_MS = 1000;
-/** The browser draws its frame anew some time after a change of size, and that undoes the cut. */
+/** Some time after a change of size, the browser draws its frame again, which makes the whole window visible. */
 const CUT_AGAIN_MS = [100, 400];
 
 const MEASURE = `({ width: outerWidth, page: [innerWidth, innerHeight].map((side) => side * devicePixelRatio) })`;
@@ -47,7 +50,10 @@ export async function createBrowserPanel(
   }
 }
 
-/** A browser that is just starting, on a busy machine, takes longer for a window than any limit that suits the others. */
+/**
+ * Finds the window's number. The time limit begins only when the page has loaded, since a browser that is just starting
+ * on a busy machine may take very long.
+ */
 async function find(system: SystemWindows, title: string, isLoaded: Promise<void>): Promise<number> {
   let isOver = false;
   const end = () => {
@@ -74,11 +80,11 @@ function panelOf(window: HostWindow, appearance: Appearance): Panel {
   }
   // The changes that made the window a panel are lost when the browser ends. The owner then creates another panel.
   window.page.on("gone", destroy);
-  // One that has kept its frame can be brought back from the system's bar.
+  // If the window has kept its frame, people can show it again from the system's bar.
   window.on("show", () => {
     isVisible = true;
   });
-  /** Showing and hiding take their time, and must not overtake each other. */
+  /** One after another, since showing and hiding take some time. */
   let last: Promise<unknown> = Promise.resolve();
   function inTurn(step: () => Promise<void>): Promise<void> {
     const done = last.then(() => (alive() ? step() : undefined));
@@ -102,7 +108,7 @@ function panelOf(window: HostWindow, appearance: Appearance): Panel {
   };
 }
 
-/** For systems where the window can't be changed: it keeps its frame, and is minimised instead of hidden. */
+/** For systems on which the window can't be changed. It keeps its frame, and is minimised instead of hidden. */
 function framed(window: HostWindow): Appearance {
   return {
     async show(place) {
@@ -116,7 +122,10 @@ function framed(window: HostWindow): Appearance {
 function frameless(window: HostWindow, system: SystemWindows, id: number, kind: PanelOptions["kind"]): Appearance {
   let placed: { place: string; area: Rect; at: { x: number; y: number } } | undefined;
 
-  /** The frame that the browser itself draws around the page, in pixels, and the pixels of one unit. */
+  /**
+   * The browser's own frame around the page, in pixels of the screen, and the number of these pixels for each unit of
+   * the page.
+   */
   async function measure() {
     const { width, page } = (await window.page.run(MEASURE)) as { width: number; page: [number, number] };
     const size = system.size(id);
@@ -161,13 +170,13 @@ function frameless(window: HostWindow, system: SystemWindows, id: number, kind: 
   };
 }
 
-/** A new window takes the focus, and the system may pass it on to any other. */
+/** A new window gets the focus, so that must be given back to the window that had it before. */
 async function giveFocusBack(system: SystemWindows, window: number): Promise<void> {
   if (system.foreground() !== window) system.activate(window);
   await waitFor(() => system.foreground() === window, FOLLOW_LIMIT_MS);
 }
 
-/** Fails when the browser ends before. Also over when the load has failed: the next one then tells. */
+/** Rejects if the browser ends first. Resolves even if loading has failed, since the next step reports that. */
 function firstLoad(window: HostWindow): Promise<void> {
   const load = new Promise<void>((resolve, reject) => {
     window.page.on("loaded", resolve);
@@ -175,7 +184,7 @@ function firstLoad(window: HostWindow): Promise<void> {
     window.page.on("closed", resolve);
     window.page.on("gone", () => reject(new BrowserGoneError()));
   });
-  // Other steps come before somebody waits for it.
+  // Avoids an unhandled rejection, since the promise is only awaited later.
   load.catch(() => {});
   return load;
 }

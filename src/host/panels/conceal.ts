@@ -1,4 +1,4 @@
-// Takes a minimised window out of the system's bar too, which the browser cannot do.
+// Removes a minimised window from the system's bar, which the browser can't do.
 import { randomUUID } from "node:crypto";
 import type { Page } from "../host.ts";
 import { type SystemWindows, waitFor } from "./system-windows.ts";
@@ -7,7 +7,9 @@ export type Conceal = (isHidden: boolean) => void;
 
 const FIND_LIMIT_MS = 2000;
 
-/** The browser's window that shows this page, by a title that it has for a moment; 0 when it isn't found. */
+/**
+ * The browser's window with this page. It is found by giving it a unique title for a moment. 0 if it can't be found.
+ */
 export async function findSystemWindow(
   system: SystemWindows,
   page: Page,

@@ -1,4 +1,5 @@
-// An indicator on macOS, which lets no process change the windows of another: a panel of a script, with a line of text.
+// An indicator on macOS, where a process can't change the windows of another. So a script shows its own panel with a
+// line of text.
 import type { Panel, PanelOptions, Rect } from "../host.ts";
 import type { StartMacScript } from "../system/mac-script.ts";
 
@@ -27,7 +28,7 @@ function colorOf(text) {
 }
 function onMessage({ place, text, background, color }) {
   if (!place) return panel.orderOut(null);
-  // macOS counts upwards from the foot of the first display.
+  // On macOS, positions are counted upwards from the bottom of the first display.
   const foot = $.NSScreen.screens.objectAtIndex(0).frame.size.height;
   panel.setFrameDisplay($.NSMakeRect(place.x, foot - place.y - place.height, place.width, place.height), true);
   panel.backgroundColor = colorOf(background);

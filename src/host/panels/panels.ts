@@ -1,4 +1,4 @@
-// Small windows without a frame that lie above all others, as far as each system allows.
+// Small windows without a frame that are above all others, as far as the system allows that.
 import type { Panel, PanelOptions, Panels, Windows } from "../host.ts";
 import type { DesktopSystem } from "../system/desktop-system.ts";
 import { createBrowserPanel } from "./browser-panel.ts";
@@ -7,14 +7,14 @@ import type { SystemWindows } from "./system-windows.ts";
 import { createWin32Windows } from "./win32-windows.ts";
 import { createX11Windows } from "./x11-windows.ts";
 
-/** Null where no program may change the browser's windows. */
+/** Null if programs can't change the browser's windows. */
 export function systemWindows(system: DesktopSystem): SystemWindows | null {
   if (system.kind === "x11") return createX11Windows(system.native, system.x11());
   return system.kind === "windows" ? createWin32Windows(system.user32()) : null;
 }
 
 export function createPanels(system: DesktopSystem, windows: Windows): Panels {
-  /** One at a time: each takes the focus for a moment, and must know whom to give it back to. */
+  /** One after another, because each panel gets the focus for a moment and must give it back to the right window. */
   let last: Promise<unknown> = Promise.resolve();
 
   async function create(options: PanelOptions): Promise<Panel> {

@@ -1,4 +1,4 @@
-// The browser's windows as Windows sees them.
+// The functions of Windows for the browser's windows.
 import type { User32 } from "../system/user32.ts";
 import type { SystemWindows } from "./system-windows.ts";
 
@@ -46,7 +46,7 @@ export function createWin32Windows(user: User32): SystemWindows {
       };
     },
     hide: async (window) => void user.ShowWindow(window, SW_HIDE),
-    // The place is left to the browser: with displays of different scales only it knows the pixels.
+    // The browser itself sets the position, since only it knows the pixels if displays have different scales.
     show(window, panel) {
       user.ShowWindow(window, SW_SHOWNA);
       if (panel) user.SetWindowPos(window, HWND_TOPMOST, 0, 0, 0, 0, ONLY_RAISE);
@@ -54,12 +54,12 @@ export function createWin32Windows(user: User32): SystemWindows {
     makePanel(window, kind) {
       const style = STYLES[kind];
       user.SetWindowLongW(window, GWL_EXSTYLE, (user.GetWindowLongW(window, GWL_EXSTYLE) & ~WS_EX.appWindow) | style);
-      // A layered window is not drawn before it has an opacity.
+      // Such a window is invisible until its opacity was set.
       if (style & WS_EX.layered) user.SetLayeredWindowAttributes(window, 0, 255, LWA_ALPHA);
       return (user.GetWindowLongW(window, GWL_EXSTYLE) & style) === style;
     },
     cut(window, { x, y, width, height }) {
-      // The region belongs to the window from now on.
+      // The region belongs to the window now, and must not be deleted.
       user.SetWindowRgn(window, user.CreateRectRgn(x, y, x + width, y + height), 1);
     },
   };

@@ -1,11 +1,11 @@
-// The browser's windows at the X server.
+// The functions of X11 for the browser's windows.
 import type { Native } from "../system/native.ts";
 import { X_EVENT_SIZE, type X11 } from "../system/x11.ts";
 import { type SystemWindows, waitFor } from "./system-windows.ts";
 
 const CLIENT_MESSAGE = 33;
 const TO_WINDOW_MANAGER = (1 << 19) | (1 << 20);
-/** The wish of a person, which a window manager doesn't take for stealing the focus. */
+/** Stands for a request by a person, which window managers don't refuse. */
 const FROM_PAGER = 2n;
 const OVERRIDE_REDIRECT = { mask: 1 << 9, at: 88 };
 const ATTRIBUTES_SIZE = 136;
@@ -64,13 +64,14 @@ export function createX11Windows(native: Native, x11: X11): SystemWindows {
       attempt(() => x.XWithdrawWindow(display, window, 0));
       // Waits until the window manager no longer manages the window. Before that, it would undo the changes.
       const isGone = await waitFor(() => !listOf("_NET_CLIENT_LIST").includes(window), WITHDRAW_LIMIT_MS);
-      // It has taken the states along. From them the browser knows that nobody sees the page, and how large it was.
+      // The states were removed with that. They are set again, since the browser needs them to know that the page isn't
+      // visible and how large it was.
       if (isMinimized && isGone) attempt(() => setProperty(window, "_NET_WM_STATE", "ATOM", [...states, atom(HIDDEN)]));
     },
     show(window, panel) {
       attempt(() => {
         if (panel) {
-          // A window manager forgets both whenever a window is withdrawn.
+          // Window managers remove both when a window is hidden.
           setProperty(window, "_NET_WM_STATE", "ATOM", PANEL_STATES.map(atom));
           x.XMoveWindow(display, window, panel.at.x, panel.at.y);
         } else {
@@ -84,7 +85,7 @@ export function createX11Windows(native: Native, x11: X11): SystemWindows {
       attempt(() => {
         setProperty(window, "_MOTIF_WM_HINTS", "_MOTIF_WM_HINTS", NO_DECORATIONS);
         if (kind === "input") return;
-        // Out of the window manager's hands, it never gets the focus.
+        // Without the window manager, the window never gets the focus.
         const attributes = Buffer.alloc(ATTRIBUTES_SIZE);
         attributes.writeInt32LE(1, OVERRIDE_REDIRECT.at);
         x.XChangeWindowAttributes(display, window, OVERRIDE_REDIRECT.mask, attributes);

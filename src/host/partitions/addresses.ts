@@ -1,15 +1,15 @@
-// What a view may load, and how a load fails.
+// Which addresses can be opened in a view, and how errors of loading are reported.
 
 const SCHEMES = ["http:", "https:", "data:", "blob:", "velmora-file:"];
 
-/** The browser itself would also show any local file and its own settings. */
+/** The browser itself would also open any local file and its own settings. */
 export function isLoadableAddress(url: string): boolean {
   const address = URL.parse(url);
   if (!address) return false;
   return SCHEMES.includes(address.protocol) || (address.protocol === "about:" && address.pathname === "blank");
 }
 
-/** The protocol gives the names only. */
+/** The protocol only contains the names. */
 const ERROR_CODES: Record<string, number> = {
   ERR_ABORTED: -3,
   ERR_TIMED_OUT: -7,

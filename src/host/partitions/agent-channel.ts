@@ -1,4 +1,5 @@
-// The core's own protocol session on a view. It can be detached and attached anew while the page is frozen.
+// The core's own connection to a view through the protocol. It can be closed and opened again while the page is
+// blocked.
 import type { Params } from "../browser/pipe.ts";
 import type { ViewDevtools } from "./contract.ts";
 import { TargetSession, VIEW_CLOSED } from "./target-session.ts";
@@ -8,7 +9,7 @@ export class AgentChannel implements ViewDevtools {
   readonly #page: Promise<TargetSession>;
   readonly #viewport: Viewport;
   #session: Promise<TargetSession> | null = null;
-  /** Why no command is sent now. */
+  /** If set, commands fail with this error. */
   refusal: string | null = null;
 
   constructor(page: Promise<TargetSession>, viewport: Viewport) {
@@ -21,11 +22,11 @@ export class AgentChannel implements ViewDevtools {
     this.#session = this.#page.then(async ({ client, targetId }) => {
       const { sessionId } = await client.send("Target.attachToTarget", { targetId, flatten: true });
       const session = new TargetSession(client, sessionId as string, targetId);
-      // Highlights need it. A frozen page would never answer.
+      // Needed for highlighting. Not awaited, since a blocked page would never answer.
       session.tell("DOM.enable");
       return session;
     });
-    // A failure shows at the next command.
+    // If this has failed, the next command reports it.
     this.#session.catch(() => {});
   }
 

@@ -1,7 +1,7 @@
-// Sentences of the installed browser on which behaviour depends, since the protocol has no code for them. It updates itself:
-// a test asks the real one for each.
+// Texts of the browser's errors that this program has to recognise, since the protocol has no codes for them. The
+// browser updates itself, so a test checks each text with the installed one.
 export const BROWSER_WORDS = {
-  /** A document goes away under an evaluation. */
+  /** The document was replaced while an expression was running. */
   documentReplaced: /context|navigated|active page/i,
   /** An element is hidden, or was removed. */
   noBox: /layout object|box model|detached from document|No node (?:found|with given id)/i,

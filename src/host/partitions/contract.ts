@@ -1,39 +1,45 @@
-// Browser profiles (partitions) and their tabs (views), as the core sees them. A partition is a headless browser of its own;
-// a view's picture is drawn over a window's page, where the person can take over.
+// Profiles of the managed browser (partitions) and their tabs (views). A partition is a headless browser of its own.
+// The picture of a view is drawn above a window's page, where people can use it.
 import type { Params } from "../browser/pipe.ts";
 import type { Holdable, HostWindow, Off, Rect } from "../host.ts";
 
 export interface Partitions {
-  /** One object for each name; the rules of the first call hold. Throws when no browser is installed. */
+  /** Returns the same object for the same name, with the rules of the first call. Throws if no browser is installed. */
   open(name: string, rules: PartitionRules): Partition;
 }
 
 export interface PartitionRules {
-  /** `standard` is what the installed browser sends when it has a window. */
+  /** `standard` is the user agent of the installed browser. */
   userAgent(standard: string): string;
-  /** Whether a certificate of this host passes although it can't be verified. */
+  /** Whether to accept a certificate of this host that can't be verified. */
   trustsCertificate(host: string): boolean;
-  /** Null cancels it. */
+  /** Returning null cancels the download. */
   onDownload(from: View | null, download: { url: string; name: string }): Download | null;
 }
 
 export interface Download {
-  /** In the person's Downloads folder. A taken name gets a number. */
+  /** The name in the person's Downloads folder. If it is taken, a number is added. */
   name: string;
-  /** With the name that the file really has. */
+  /** `name` is the name that the file has got. */
   onEnd(state: "completed" | "cancelled" | "interrupted", name: string): void;
 }
 
 export interface Partition {
-  /** Returns at once; the browser starts if it has to, and commands wait for the page. */
+  /** Returns at once. The browser is started if necessary, and commands wait for the page. */
   createView(): View;
 }
 
-/** The order of a navigation: "will-navigate", "load-start", "navigated", "title", "load-stop". All are of the main frame. */
+/**
+ * The events of the main frame. During a navigation, they come in this order: "will-navigate", "load-start",
+ * "navigated", "title", "load-stop".
+ */
 export type ViewEvents = {
-  /** Only for what the page itself starts. Holding it back keeps the old page. */
+  /** Only if the page itself begins the navigation. If a listener holds it back, the old page stays. */
   "will-navigate": (url: string, event: Holdable) => void;
-  /** The window is closed unless a listener calls `accept` at once. It outlives its opener. */
+  /**
+   * The new window is closed unless a listener calls `accept` immediately. It stays open if the page that has opened it
+   * is closed.
+   */
   "new-window": (url: string, accept: () => View) => void;
   "load-start": () => void;
   navigated: () => void;
@@ -41,15 +47,15 @@ export type ViewEvents = {
   /** The title or the history has changed. */
   title: () => void;
   "load-stop": () => void;
-  /** In place of "navigated": the page shows the browser's own notice. */
+  /** Comes instead of "navigated" if the browser shows an error page. */
   "load-failed": () => void;
-  /** The page asks the person something, and takes no command until they have answered. */
+  /** The page shows a dialog, and can't run any command until the person has answered. */
   question: (message: string) => void;
-  /** It was closed, has closed itself, or its browser has ended. */
+  /** The view was closed, or the browser has ended. */
   gone: () => void;
 };
 
-/** A download leaves the old page where it is. */
+/** If the address is a download, the old page stays. */
 export type LoadResult = "page" | "download";
 
 export interface View {
@@ -59,27 +65,27 @@ export interface View {
   canGoBack(): boolean;
   canGoForward(): boolean;
   alive(): boolean;
-  /** What the page asks the person just now. */
+  /** The text of the page's open dialog. Null if there is none. */
   question(): string | null;
-  /** Settles when the page is there, or with the reason why the browser did not start. */
+  /** Resolves when the page is there. Rejects with the reason if the browser could not start. */
   ready(): Promise<void>;
-  /** Resolves after the load's last event, with what has come of it. Rejects with a `LoadError`. */
+  /** Resolves with the result after the last event of loading. Rejects with a `LoadError`. */
   load(url: string): Promise<LoadResult>;
   stop(): void;
   reload(): void;
   goBack(): void;
   goForward(): void;
   close(): void;
-  /** PNG of the visible part. */
+  /** A PNG of the visible part. */
   capture(): Promise<Uint8Array>;
-  /** `bounds` are in the pixels of the window's page. A window shows one view at a time. */
+  /** `bounds` are in pixels of the window's page. A window can only show one view at a time. */
   show(window: HostWindow, bounds: Rect): void;
   hide(): void;
   readonly devtools: ViewDevtools;
   on<Name extends keyof ViewEvents>(event: Name, listener: ViewEvents[Name]): Off;
 }
 
-/** A session of the DevTools protocol that is the core's alone: detaching it takes nothing from the host. */
+/** A connection through the DevTools protocol that only the core uses. Closing it doesn't affect the host's own. */
 export interface ViewDevtools {
   attach(): void;
   detach(): void;

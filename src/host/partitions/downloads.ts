@@ -1,5 +1,5 @@
-// Downloads go to a folder of the profile first. Only a complete file is moved to the person's Downloads folder, and never
-// over another one.
+// Downloads are first saved in a folder of the profile. When a file is complete, it is moved to the person's Downloads
+// folder. It never replaces another file.
 import { constants } from "node:fs";
 import { copyFile, link, mkdir, rm } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
@@ -8,11 +8,11 @@ import type { Folders } from "../host.ts";
 import type { Download } from "./contract.ts";
 
 export interface DownloadOptions {
-  /** Emptied now. */
+  /** Emptied at the beginning. */
   folder: string;
   folders: Pick<Folders, "downloads">;
   ask(frameId: string, download: { url: string; name: string }): Download | null;
-  /** The browser runs until the returned function is called. */
+  /** Keeps the browser running until the returned function is called. */
   keepAlive(): () => void;
 }
 
@@ -43,7 +43,7 @@ export async function receiveDownloads(client: ProtocolClient, options: Download
   client.on("Browser.downloadWillBegin", ({ guid, frameId, url, suggestedFilename }) => {
     const download = options.ask(frameId as string, { url: url as string, name: suggestedFilename as string });
     running.set(guid as string, { download, release: options.keepAlive() });
-    // A small one may be complete already; it is then thrown away.
+    // A small file may already be complete. It is deleted then.
     if (!download) client.send("Browser.cancelDownload", { guid }).catch(() => {});
   });
   client.on("Browser.downloadProgress", ({ guid, state }) => {
@@ -59,7 +59,7 @@ export async function receiveDownloads(client: ProtocolClient, options: Download
   await client.send("Browser.setDownloadBehavior", behavior);
 }
 
-/** The name that the file has got. */
+/** Returns the name that the file has got. */
 async function place(file: string, folder: string, wanted: string): Promise<string> {
   const extension = extname(wanted);
   const stem = basename(wanted, extension);

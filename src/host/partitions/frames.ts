@@ -1,5 +1,5 @@
-// The frames of a view. Each gets the host's script, in a world that the site can't see. Frames of other sites run in
-// processes of their own, and so have sessions of their own.
+// The frames of a view. The host's script runs in each of them, in a context that the site can't see. Frames of other
+// sites are in other processes, and have their own sessions.
 import type { SiteCommand, SiteReport } from "./picture-messages.ts";
 import { TargetSession } from "./target-session.ts";
 
@@ -11,12 +11,12 @@ const OBEY = "obeyHost";
 const { watchSite } = await import(new URL("site.page.ts", import.meta.url).href);
 const SCRIPT = `globalThis.${OBEY} = (${watchSite})((report) => ${REPORT}(JSON.stringify(report)))`;
 
-/** The host's world in one document. Answers with nothing when that has gone. */
+/** Runs a command in the host's context of a document. Resolves with undefined if the document is gone. */
 export type World = (command: SiteCommand) => Promise<unknown>;
 
 export interface FileChooser {
   mode: "selectSingle" | "selectMultiple";
-  /** Absent when a script has asked, and no file input. */
+  /** Absent if a script has opened the file dialog without an input element. */
   backendNodeId?: number;
 }
 
@@ -62,7 +62,7 @@ export class Frames {
   #listen(session: TargetSession): void {
     session.on<{ frameId: string }>("Page.frameAttached", ({ frameId }) => this.#ids.add(frameId));
     session.on<{ frameId: string; reason: string }>("Page.frameDetached", ({ frameId, reason }) => {
-      // The other reason is a move to another process.
+      // Otherwise the frame has only moved to another process.
       if (reason === "remove") this.#ids.delete(frameId);
     });
     session.on<FileChooser>("Page.fileChooserOpened", (chooser) => this.#listeners.onFileChooser(chooser, session));
@@ -80,7 +80,7 @@ export class Frames {
       const frame = new TargetSession(session.client, event.sessionId, event.targetInfo.targetId);
       this.#sessions.set(frame.id, frame);
       this.#ids.add(frame.targetId);
-      // Many frames are gone again before they have answered.
+      // Ignored, since many frames disappear before they have answered.
       this.prepare(frame).catch(() => {});
       frame.tell("Runtime.runIfWaitingForDebugger");
     });

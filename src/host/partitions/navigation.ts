@@ -1,5 +1,5 @@
-// Where a view is, and how it gets elsewhere. The mirror is updated before an event goes out, and a load is over only after
-// its last event: a late one would void what the core has just read of the page.
+// The address of a view, and the navigation to others. The state is updated before an event is sent, and loading ends
+// only after its last event. A later event would make invalid what the core has just read from the page.
 import { setTimeout as pause } from "node:timers/promises";
 import { askListeners, type Emitter } from "../emitter.ts";
 import type { LocalFiles } from "../host.ts";
@@ -8,22 +8,22 @@ import { BROWSER_WORDS } from "./browser-words.ts";
 import type { LoadResult, PartitionRules, ViewEvents } from "./contract.ts";
 import { type TargetSession, VIEW_CLOSED } from "./target-session.ts";
 
-/** A page that takes longer for a trivial answer is stuck in a script, and would never let the next page in. */
+/** If a page takes longer for a trivial answer, a script is blocking it. It would never let another page load. */
 const STUCK_MS = 1000;
 
 export interface Mirror {
   url: string;
   title: string;
   isLoading: boolean;
-  /** Entries of the history. */
+  /** The ids of entries in the history. */
   backId?: number;
   forwardId?: number;
 }
 
 interface Load extends PromiseWithResolvers<LoadResult> {
-  /** Documents that have come since it began; "" stands for a move inside one. */
+  /** The documents that have arrived since loading began. "" stands for a navigation within a document. */
   arrived: Set<string>;
-  /** Known once the browser has answered. */
+  /** The document that is expected. Known when the browser has answered. */
   awaited?: string;
   isDownload?: boolean;
   failure?: string;
@@ -49,7 +49,7 @@ export interface NavigationOptions {
 }
 
 export class Navigation {
-  /** The address for which the page has last asked for a window that is not there yet. */
+  /** The address for which the page has just requested a new window. */
   wantedWindow: string | null = null;
   readonly #page: TargetSession;
   readonly #options: NavigationOptions;
@@ -122,7 +122,7 @@ export class Navigation {
     load.isDownload = isDownload;
     load.failure = errorText === ABORTED ? (load.certificateError ?? ABORTED) : errorText;
     load.awaited = loaderId;
-    // Other failures bring a document: the browser's notice.
+    // After other errors, a document arrives, which is the browser's error page.
     if (errorText === ABORTED) load.arrived.add(loaderId);
     this.#settleLoad();
   }
@@ -148,7 +148,7 @@ export class Navigation {
 
   async #wake(): Promise<void> {
     this.#isRefused = false;
-    // While a document is awaited, the browser holds back all commands to the page.
+    // While a document is being loaded, the browser delays all commands to the page.
     if (this.#mirror.isLoading) this.#page.tell("Page.stopLoading");
     const answered = this.#page.send("Runtime.getIsolateId").then(
       () => true,
@@ -209,11 +209,11 @@ export class Navigation {
   }
 
   async #readHistory(): Promise<void> {
-    // Refused while one document replaces another; it is read again after that.
+    // Fails while a document is being replaced. The history is read again afterwards.
     const history = await this.#page.send<History>("Page.getNavigationHistory").catch(() => null);
     if (!history) return;
     const { entries, currentIndex } = history;
-    // The blank page with which every tab begins is no place to go back to.
+    // Leaves out the empty page with which every tab begins.
     const first = entries[0]?.url === "about:blank" ? 1 : 0;
     const backId = currentIndex > first ? entries[currentIndex - 1]?.id : undefined;
     const forwardId = entries[currentIndex + 1]?.id;
@@ -234,7 +234,7 @@ export class Navigation {
     page.on<{ frameId: string; url: string; disposition: string }>("Page.frameRequestedNavigation", (wish) => {
       if (wish.disposition === "newTab" || wish.disposition === "newWindow") return this.#wantWindow(wish.url);
       if (wish.frameId !== page.targetId || wish.disposition !== "currentTab") return;
-      // A window that is opened empty, and a link that runs a script, go nowhere.
+      // An empty window and a link with a script don't load anything.
       if (!wish.url || wish.url.startsWith("javascript:")) return;
       const refused = isRefused(wish.url);
       const makesRequest = /^https?:/.test(wish.url);

@@ -1,4 +1,4 @@
-// One profile. Its browser runs while it has a view or a download, and starts again on demand.
+// A profile. Its browser runs while there is a view or a download, and starts again when it is needed.
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import type { Params } from "../browser/pipe.ts";
@@ -33,7 +33,7 @@ export class BrowserPartition implements Partition {
   #ending: Promise<void> = Promise.resolve();
   #idle: NodeJS.Timeout | undefined;
   #users = 0;
-  /** Cookies without an expiry, which the browser forgets at its end. Many sign-ins are no more than these. */
+  /** Cookies without an expiry date, which the browser deletes when it ends. Many logins only consist of these. */
   #sessionCookies: Params[] = [];
 
   constructor(browserOptions: () => Promise<BrowserOptions>, services: ViewServices & { folders: Folders }) {
@@ -46,7 +46,7 @@ export class BrowserPartition implements Partition {
     return this.#addView(this.#running.then(({ targets }) => targets.create()));
   }
 
-  /** Ends the browser in order, so that fresh cookies reach the disk. */
+  /** Ends the browser in order, so that new cookies are saved. */
   end(): Promise<void> {
     const running = this.#running;
     this.#running = null;
@@ -120,7 +120,7 @@ export class BrowserPartition implements Partition {
           rules.onDownload(this.#findView((view) => view.hasFrame(frameId)) ?? null, download),
       }),
     ]);
-    // When its last window closes, the browser forgets the cookies without an expiry. This one stays, empty.
+    // The browser deletes cookies without an expiry date when its last window is closed. So this empty one stays open.
     (await targets.create()).tell("Runtime.runIfWaitingForDebugger");
     // Set one by one, so that a cookie that the browser refuses doesn't affect the others.
     await Promise.allSettled(
@@ -130,7 +130,7 @@ export class BrowserPartition implements Partition {
   }
 
   async #stop(running: Promise<Running>): Promise<void> {
-    // Who wanted a view has been told why it did not start.
+    // Errors are ignored here, since the caller of the view has got the reason.
     const process = (await running.catch(() => null))?.process;
     if (!process) return;
     const asked = process.client.send("Storage.getCookies").catch(() => null);
@@ -140,7 +140,7 @@ export class BrowserPartition implements Partition {
   }
 
   #onWindow(page: TargetSession, openerId: string | undefined): void {
-    // A link that is opened with the middle button names no opener.
+    // If a link was opened with the middle button, its page isn't known.
     const opener = this.#findView((view) => (openerId ? view.targetId === openerId : view.wantsWindow));
     let accepted: View | undefined;
     opener?.offerWindow(() => {

@@ -1,4 +1,4 @@
-// The partitions of the managed browser: where their profiles lie, and how their browsers are started.
+// Creates the partitions of the managed browser: the folders of their profiles, and the options for starting them.
 import { join } from "node:path";
 import type { BrowserAccess } from "../browser/access.ts";
 import { findBrowser, NO_BROWSER } from "../browser/find.ts";
@@ -12,7 +12,7 @@ import { createPictures } from "./pictures.ts";
 export interface PartitionsOptions
   extends Pick<HostOptions, "folder" | "logFolder" | "test">,
     Pick<Host, "channel" | "files" | "dialogs" | "clipboard" | "folders"> {
-  /** Of the server that answers for local files. */
+  /** The port of the server for local files. */
   port: number;
   windowBrowser: Pick<BrowserAccess, "page">;
 }
@@ -22,12 +22,15 @@ export function createPartitions(options: PartitionsOptions): Partitions & { end
   const pictures = createPictures(options.channel);
   let standardUserAgent: string | undefined;
 
-  /** A flag sets the user agent, so it has to be known before the start. The windows' browser is the same program. */
+  /**
+   * The user agent is an option of the start, so it must be known before. It is read from the browser with the
+   * program's windows, which is the same program.
+   */
   async function askUserAgent(plain: BrowserOptions): Promise<string> {
     const ofWindows = await options.windowBrowser
       .page()
       ?.command?.("Browser.getVersion")
-      // Its window may just be closing.
+      // Fails if that window is just being closed.
       .catch(() => undefined);
     if (ofWindows) return ofWindows.userAgent as string;
     const probe = startBrowser(plain);
@@ -54,7 +57,7 @@ export function createPartitions(options: PartitionsOptions): Partitions & { end
     async function browserOptions(): Promise<BrowserOptions> {
       standardUserAgent ??= (await askUserAgent(plain)).replace("Headless", "");
       const userAgent = `--user-agent=${rules.userAgent(standardUserAgent)}`;
-      // A page that comes back from the cache runs none of the host's scripts again.
+      // A page from the browser's cache would not run the host's scripts again.
       return { ...plain, flags: [userAgent, "--deny-permission-prompts", "--disable-back-forward-cache"] };
     }
     return new BrowserPartition(browserOptions, { ...options, rules, pictures });

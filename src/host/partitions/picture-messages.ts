@@ -1,5 +1,5 @@
-// What passes between the host, the picture in a window's page, and the host's script in a site. All of it is data of a few
-// fixed kinds: no page ever names a command of the protocol.
+// The messages between the host, the picture in a window's page, and the host's script in a site. They only contain
+// data of a few fixed kinds, never commands of the protocol.
 
 export const PICTURE_CHANNEL = "host:picture";
 
@@ -9,7 +9,7 @@ export interface ListOption {
   disabled: boolean;
 }
 
-/** A select list. The browser leaves its own out of the picture. `x` and `y` count from the pointer. */
+/** A select list, since the browser's own isn't part of the picture. `x` and `y` are relative to the pointer. */
 export interface SelectList {
   kind: "list";
   options: ListOption[];
@@ -28,7 +28,7 @@ export type ToPicture =
   | { kind: "question"; type: "alert" | "confirm" | "prompt"; site: string; message: string; text: string }
   | { kind: "answered" };
 
-/** `modifiers` as the protocol counts them: Alt 1, Control 2, Meta 4, Shift 8. */
+/** `modifiers` has the protocol's values: Alt 1, Control 2, Meta 4, Shift 8. */
 export type PersonInput =
   | {
       kind: "pointer";
@@ -49,16 +49,16 @@ export type PersonInput =
 
 export type FromPicture =
   | PersonInput
-  /** A new document of the window, which shows no picture. */
+  /** The window has loaded a new document, which shows no picture yet. */
   | { kind: "fresh" }
   | { kind: "scale"; scale: number }
-  /** The size of the frame in pixels; 0 for one that could not be read. */
+  /** The size of the frame in pixels. 0 if it could not be read. */
   | { kind: "drawn"; width: number; height: number };
 
 export type SiteReport =
   | { kind: "title"; title: string }
   | { kind: "cursor"; cursor: string }
-  /** The keys go to this document. */
+  /** This document gets the keyboard input. */
   | { kind: "focus" }
   | SelectList;
 

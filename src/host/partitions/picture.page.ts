@@ -1,5 +1,6 @@
-// The picture of a managed tab in a window's page, and the person's hand on it. Pages run the text of this very function:
-// nothing outside it may be used, types aside. It makes no element before a view is shown.
+// Shows the picture of a managed tab in a window's page, and passes the person's input on. The text of this function is
+// sent to pages, so it must not use anything outside itself except for types. It creates no element until a view is
+// shown.
 import type { PageTransport } from "../bridge/page-transport.ts";
 import type { FromPicture, SelectList, ToPicture } from "./picture-messages.ts";
 
@@ -26,7 +27,9 @@ export function drawPictures(transport: PageTransport, channel: string): void {
     button[type="submit"] { color: var(--on-accent); background: var(--accent); border-color: var(--accent); }
     form :focus-visible { outline: 2px solid var(--accent); outline-offset: 1px; }`;
   const LIST_ROWS = 12;
-  /** With the command key these stay the window's: closing a tab, zooming, and pasting, which comes as an event. */
+  /**
+   * With the command key, these belong to the window: closing a tab, zooming, and pasting, for which there is an event.
+   */
   const WINDOW_KEYS = ["w", "v", "+", "=", "-", "0"];
 
   const tell = (message: FromPicture) => transport.send(channel, [message]);
@@ -83,7 +86,7 @@ export function drawPictures(transport: PageTransport, channel: string): void {
         const bitmap = await createImageBitmap(new Blob([jpeg as BlobPart]));
         ({ width, height } = bitmap);
         if (canvas.width !== width || canvas.height !== height) Object.assign(canvas, { width, height });
-        // Never stretched: while the place changes its size, the old frame keeps its own.
+        // Not stretched: until there is a frame of the new size, the old one keeps its own.
         Object.assign(canvas.style, { width: `${width / scale}px`, height: `${height / scale}px` });
         canvas.getContext("2d", { alpha: false })!.drawImage(bitmap, 0, 0);
         bitmap.close();
@@ -107,13 +110,13 @@ export function drawPictures(transport: PageTransport, channel: string): void {
       canvas.onmousedown = (event) => {
         event.preventDefault();
         pressedAt = placeOf(event);
-        // An input method shows its candidates where the keys go.
+        // Input methods show their suggestions at this position.
         Object.assign(keys.style, { left: `${pressedAt.x}px`, top: `${pressedAt.y}px` });
         keys.focus({ preventScroll: true });
         pass("down", event);
       };
       canvas.onmouseup = (event) => {
-        // The mouse's side buttons would move the window's own page.
+        // The mouse's side buttons would otherwise navigate in the window's own page.
         event.preventDefault();
         pass("up", event);
       };
@@ -164,7 +167,7 @@ export function drawPictures(transport: PageTransport, channel: string): void {
       };
     }
 
-    /** Lays a list or a question over the picture, or takes it away. */
+    /** Shows a list or a question above the picture, or removes it. */
     function setCover(content?: HTMLElement): void {
       if (cover?.contains(root.activeElement)) keys.focus({ preventScroll: true });
       cover?.remove();

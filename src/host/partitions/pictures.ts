@@ -1,10 +1,11 @@
-// The line to the picture in each window. A window shows one view at a time, and only that window's input reaches it.
+// The connections to the pictures in windows. A window shows one view at a time, and only input from that window is
+// passed to the view.
 import type { Channel, HostWindow } from "../host.ts";
 import { type FromPicture, PICTURE_CHANNEL, type ToPicture } from "./picture-messages.ts";
 
 export interface Watcher {
   onMessage(message: FromPicture): void;
-  /** The window shows another view now, or has lost its page. */
+  /** Called if the window shows another view now, or was closed. */
   onLost(): void;
 }
 

@@ -1,4 +1,4 @@
-// Streams a view into the window that shows it. A hidden view sends no frames.
+// Sends a view's picture to the window that shows it. Hidden views send nothing.
 import type { HostWindow, Rect } from "../host.ts";
 import type { FromPicture, PersonInput, ToPicture } from "./picture-messages.ts";
 import type { Picture, Pictures } from "./pictures.ts";
@@ -8,8 +8,8 @@ import type { Viewport } from "./viewport.ts";
 const CAST = { format: "jpeg", quality: 90 };
 const SCALES = { min: 0.25, max: 5 };
 /**
- * A page that stands still sends one frame for each size. On a busy machine the browser sometimes drops just that one, or lets
- * one of another size follow it.
+ * A page without changes sends only one frame for each size. On a busy machine the browser may drop this frame, or send
+ * another one with a wrong size after it.
  */
 const FRAME_PATIENCE_MS = 1500;
 const FRAME_ATTEMPTS = 5;
@@ -25,10 +25,10 @@ export class Screen {
   readonly #listeners: ScreenListeners;
   #page: TargetSession | null = null;
   #shown: { picture: Picture; bounds: Rect; scale?: number; isCasting?: boolean } | null = null;
-  /** One frame is on its way at a time, and only the newest waits for it: none piles up, and the last is never lost. */
+  /** True while a frame is being drawn. Only the latest one waits for it, so that the last is never lost. */
   #isDrawing = false;
   #waiting: string | null = null;
-  /** Runs while the last frame has another size than the place. */
+  /** Set while the size of the last frame is different from that of its place. */
   #lateFrame: NodeJS.Timeout | null = null;
   #attempts = 0;
 
@@ -93,7 +93,7 @@ export class Screen {
     }
   }
 
-  /** The cast begins when the picture has told its density. */
+  /** Starts sending when the display's density is known. */
   #fit(): void {
     const page = this.#page;
     const shown = this.#shown;
@@ -104,7 +104,7 @@ export class Screen {
     const applying = hasChanged && this.#viewport.apply(page);
     if (!shown.isCasting) page.tell("Page.startScreencast", CAST);
     shown.isCasting = true;
-    // Fails when the page is just closing.
+    // Fails if the page is just being closed.
     Promise.resolve(applying).then(
       () => {
         this.#forgetLateFrame();
@@ -114,7 +114,7 @@ export class Screen {
     );
   }
 
-  /** Begins the cast anew until a frame has the size of the place. */
+  /** Starts again until a frame has the right size. */
   #expectFrame(): void {
     const page = this.#page;
     if (!this.#shown || !page || this.#attempts === FRAME_ATTEMPTS) return;

@@ -1,5 +1,5 @@
-// The host's eyes in a site: it tells what the picture doesn't show. Every frame runs the text of this very function, in a
-// world of its own: nothing outside it may be used, types aside.
+// Reports what a site's picture doesn't show, such as the cursor. The text of this function runs in every frame in a
+// separate context, so it must not use anything outside itself except for types.
 import type { SiteCommand, SiteReport } from "./picture-messages.ts";
 
 export function watchSite(report: (report: SiteReport) => void): (command: SiteCommand) => unknown {
@@ -12,7 +12,7 @@ export function watchSite(report: (report: SiteReport) => void): (command: SiteC
     report({ kind: "title", title });
   }
   if (self === top) {
-    // Only the head: a busy page changes its body all the time.
+    // Observes only the head, because many pages change their body all the time.
     addEventListener("DOMContentLoaded", () => {
       const changes = { subtree: true, childList: true, characterData: true };
       if (document.head) new MutationObserver(tellTitle).observe(document.head, changes);
@@ -20,7 +20,7 @@ export function watchSite(report: (report: SiteReport) => void): (command: SiteC
     });
   }
 
-  /** What the person or the agent does; a site's own events are left alone. */
+  /** Listens only to events of the person or the agent, and not to those that a site has created itself. */
   function hear<Name extends keyof WindowEventMap>(
     name: Name,
     listener: (event: WindowEventMap[Name], target: Element) => void,
@@ -36,7 +36,7 @@ export function watchSite(report: (report: SiteReport) => void): (command: SiteC
     const { cursor } = getComputedStyle(target);
     const isText = target.matches(":read-write");
     const shown = cursor === "auto" && isText ? "text" : cursor;
-    // Only the keyword: a picture's address would be loaded by the window's page.
+    // Returns only the keyword, since the window's page would otherwise load the address of a cursor's picture.
     report({ kind: "cursor", cursor: /[\w-]+$/.exec(shown)?.[0] ?? "auto" });
   });
   hear("keydown", (event, target) => {

@@ -1,5 +1,5 @@
-// Lets the person use a view through its picture: pointer, keys and clipboard, and what a browser would show beside the page
-// (select lists, a page's questions, the choice of files).
+// Lets people use a view through its picture: the pointer, the keyboard, the clipboard, and what a browser shows
+// outside of the page, such as select lists, dialogs and the choice of files.
 import { setTimeout as pause } from "node:timers/promises";
 import type { Emitter } from "../emitter.ts";
 import type { Host } from "../host.ts";
@@ -12,15 +12,15 @@ import type { Viewport } from "./viewport.ts";
 
 const POINTER_EVENTS = { down: "mousePressed", up: "mouseReleased", move: "mouseMoved" };
 const BUTTONS = ["left", "middle", "right", "back", "forward"];
-/** In the order of their bits in `buttons`. */
+/** In the order of the bits in `buttons`. */
 const HELD_BUTTONS = ["left", "right", "middle"];
 
 const MODIFIERS = { alt: 1, control: 2, meta: 4, shift: 8 };
 const COMMAND_KEY = process.platform === "darwin" ? MODIFIERS.meta : MODIFIERS.control;
-/** On macOS the system does these, so the browser has to be told what a key means. */
+/** On macOS, the system handles these shortcuts, so the browser must be told which command a key stands for. */
 const KEY_COMMANDS: Record<string, string> = { a: "selectAll", c: "copy", x: "cut", z: "undo" };
 
-/** A list or a file chooser that opens later than this after the person's own click is not theirs. */
+/** If a list or a file dialog opens later than this after a click, the person hasn't opened it. */
 const GESTURE_MS = 5000;
 /**
  * How long to wait for a page to take an input. A busy page, or one that asks a question, takes none, and the answer
@@ -64,9 +64,7 @@ export class Takeover {
     return this.#question;
   }
 
-  /**
-   * Passes the inputs on in their order. A key that overtakes a click would go to the field that was focused before.
-   */
+  /** Sends the input in its order. If a key came before a click, it would go to the wrong field. */
   take(input: PersonInput): void {
     this.#passed = this.#passed
       .then(() => this.#pass(input))
@@ -132,7 +130,7 @@ export class Takeover {
     if (files.length > 0) session.tell("DOM.setFileInputFiles", { files, backendNodeId });
   }
 
-  /** An open question holds up every command to its page. */
+  /** Closes the page's open dialog, since it blocks all commands. */
   dismissQuestion(): void {
     if (this.#question !== null) this.#page.tell("Page.handleJavaScriptDialog", { accept: false });
   }
@@ -161,7 +159,7 @@ export class Takeover {
     this.#page.tell("Input.dispatchKeyEvent", down);
   }
 
-  /** A headless browser has a clipboard of its own. */
+  /** Copies to the system's clipboard, since a headless browser has its own. */
   async #copy(): Promise<void> {
     const text = await this.#focused?.({ kind: "selection" });
     if (!text || typeof text !== "string") return;

@@ -1,5 +1,5 @@
-// One protocol session on a page or frame. Tabs come and go while their browser runs, so an ended session leaves nothing
-// behind: neither listeners nor commands that wait for ever.
+// A connection to one page or frame through the protocol. Tabs are closed while their browser runs, so all listeners
+// are removed and all waiting commands rejected when a connection ends.
 import type { Params, ProtocolClient } from "../browser/pipe.ts";
 import type { Off } from "../host.ts";
 
@@ -8,7 +8,7 @@ export const VIEW_CLOSED = "浏览器标签已关闭。";
 export class TargetSession {
   readonly client: ProtocolClient;
   readonly id: string;
-  /** For a page also the id of its main frame. */
+  /** For a page, this is also the id of its main frame. */
   readonly targetId: string;
   readonly #offs: Off[] = [];
   #ended = false;
@@ -28,7 +28,7 @@ export class TargetSession {
     }
   }
 
-  /** For commands whose failure only says that the page has gone or changed meanwhile. */
+  /** Ignores errors. For commands that only fail if the page is gone or has changed. */
   tell(method: string, params?: Params): void {
     this.send(method, params).catch(() => {});
   }

@@ -1,9 +1,9 @@
-// The pages of one running browser. Each is held before its first script runs, until its view has prepared it.
+// The pages of a running browser. Each is stopped before its first script, until its view is ready.
 import type { Params, ProtocolClient } from "../browser/pipe.ts";
 import { TargetSession, VIEW_CLOSED } from "./target-session.ts";
 
 export interface TargetListeners {
-  /** A page that the host has not asked for. */
+  /** Called for a page that the host hasn't opened. */
   onWindow(page: TargetSession, openerId: string | undefined): void;
   onGone(targetId: string): void;
 }
@@ -39,7 +39,7 @@ export class Targets {
   }
 
   async create(): Promise<TargetSession> {
-    // In a window of its own: the tabs of one window share their size.
+    // In its own window, since all tabs of a window have the same size.
     const creating = this.#client.send("Target.createTarget", { url: "about:blank", newWindow: true }).then((reply) => {
       const page = this.#pages.get(reply.targetId as string);
       if (!page) throw new Error(VIEW_CLOSED);
@@ -56,13 +56,13 @@ export class Targets {
 
   async #onAttached({ sessionId, targetInfo }: Params): Promise<void> {
     const { targetId, openerId, subtype } = targetInfo as { targetId: string; openerId?: string; subtype?: string };
-    // The agent's own session on a known page.
+    // A known page means that this is the agent's own connection.
     if (this.#pages.has(targetId)) return;
     const page = new TargetSession(this.#client, sessionId as string, targetId);
-    // Loaded ahead by a site, and no window.
+    // This isn't a window, but a page that a site has loaded in advance.
     if (subtype) return page.tell("Runtime.runIfWaitingForDebugger");
     this.#pages.set(targetId, page);
-    // A page is announced before the command that made it is answered.
+    // The event for a new page comes before the answer to the command that has created it.
     if (!openerId) await Promise.allSettled([...this.#creating]);
     if (!this.#created.has(page)) this.#listeners.onWindow(page, openerId);
   }

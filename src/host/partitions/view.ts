@@ -1,4 +1,4 @@
-// One tab of a partition. It joins what follows the page, what draws it, and what lets the person and the agent act on it.
+// One tab of a partition. It connects navigation, picture, and the input of people and the agent.
 import { Emitter } from "../emitter.ts";
 import type { Host, HostWindow, Rect } from "../host.ts";
 import { AgentChannel } from "./agent-channel.ts";
@@ -69,7 +69,7 @@ export class BrowserView implements View {
     return this.#parts?.frames.has(frameId) ?? false;
   }
 
-  /** A window that this view's page has opened. */
+  /** Called if the page has opened a new window. */
   offerWindow(accept: () => View): void {
     const navigation = this.#parts?.navigation;
     if (!navigation) return;
@@ -123,7 +123,7 @@ export class BrowserView implements View {
     this.end();
   }
 
-  /** The page is gone, or about to be. */
+  /** Called when the page has closed or is about to. */
   end(): void {
     if (!this.#alive) return;
     this.#alive = false;
@@ -169,12 +169,12 @@ export class BrowserView implements View {
     page.on("Inspector.targetReloadedAfterCrash", () => {
       this.devtools.refusal = null;
     });
-    // A held page answers some of these only once it runs; it takes them in their order.
+    // Some of these are only answered when the page continues. They are carried out in this order.
     await Promise.all([
       navigation.prepare(),
       frames.prepare(),
       page.send("Inspector.enable"),
-      // With both, a tab in the background paints.
+      // With both, a tab in the background is drawn.
       page.send("Emulation.setFocusEmulationEnabled", { enabled: true }),
       this.#viewport.apply(page),
       page.send("Runtime.runIfWaitingForDebugger"),

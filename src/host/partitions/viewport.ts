@@ -1,12 +1,12 @@
-// The size and density at which a view's page is drawn. Both follow the place where it is shown, so that the picture is sharp
-// on every display and at every zoom, without a new start of the browser.
+// The size and density of a view's page. Both are adapted to the place where it is shown, so that the picture is sharp
+// on all displays and at every zoom.
 import type { Params } from "../browser/pipe.ts";
 import type { TargetSession } from "./target-session.ts";
 
 export interface ViewSize {
   width: number;
   height: number;
-  /** Pixels of the display for one of the page. */
+  /** How many pixels of the display there are for each of the page. */
   scale: number;
 }
 
@@ -17,14 +17,14 @@ export class Viewport {
     return this.#size.scale;
   }
 
-  /** False when it is that already. */
+  /** Returns false if nothing has changed. */
   change(size: ViewSize): boolean {
     const { width, height, scale } = this.#size;
     this.#size = size;
     return width !== size.width || height !== size.height || scale !== size.scale;
   }
 
-  /** The density alone would leave the frames as they are: the page is enlarged, into a view that is as much larger. */
+  /** Changing the density alone has no effect on the frames. So the page is enlarged, and its view as well. */
   apply(page: TargetSession): Promise<unknown> {
     const { width, height, scale } = this.#size;
     const metrics = { width, height, scale, deviceScaleFactor: scale, mobile: false, dontSetVisibleSize: true };
@@ -34,7 +34,7 @@ export class Viewport {
     ]);
   }
 
-  /** A pointer event in the page's pixels, for the enlarged view. */
+  /** Converts a pointer event to positions in the enlarged view. */
   aim(event: Params): Params {
     return { ...event, x: Number(event.x) * this.scale, y: Number(event.y) * this.scale };
   }

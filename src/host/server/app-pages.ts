@@ -1,4 +1,4 @@
-// Serves the application's own pages, and takes what a page says outside its socket.
+// Serves the program's own pages, and handles their requests that don't use a socket.
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { join, normalize, sep } from "node:path";
 import { buffer } from "node:stream/consumers";
@@ -24,7 +24,7 @@ export function createAppPages({ pagesFolder, cookie, findLink, intercept }: App
     if (url.pathname === `${HOST_PATH}/message` && request.method === "POST") {
       await takeMessage(request, response);
     } else if (await intercept?.(request, response, url)) {
-      // Answered.
+      // Already answered.
     } else if (!hasCookie(request, cookie)) {
       sendStatus(response, 403);
     } else if (url.pathname === `${HOST_PATH}/ready`) {
@@ -50,12 +50,12 @@ export function createAppPages({ pagesFolder, cookie, findLink, intercept }: App
   async function servePage(request: IncomingMessage, response: ServerResponse, path: string): Promise<void> {
     const file = pageFile(pagesFolder, path);
     if (!file) sendStatus(response, 404);
-    // Vite puts a hash of the content into the names of these.
+    // The names of these files contain a hash of their content.
     else await sendFile(request, response, file, { immutable: path.startsWith("/assets/") });
   }
 }
 
-/** Null for a path that leaves the folder. */
+/** Null if the path leads out of the folder. */
 export function pageFile(folder: string, path: string): string | null {
   const file = normalize(join(folder, decodeURIComponent(path)));
   return file.startsWith(normalize(folder) + sep) ? file : null;

@@ -1,6 +1,6 @@
-// Lets a person's own browser show the program, where there is no screen for a window. The printed address holds a key that
-// works once; after that a cookie opens, also for the core that follows a relaunch. Each page gets its bridge as its first
-// script, written into its text.
+// Shows the program in a person's own browser if there is no screen for a window. The printed address contains a key
+// that can be used once. After that, a cookie gives access, even after the program has started itself again. Each
+// page's text contains the script that connects it to the core.
 import { readFile } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { HOST_PATH } from "../bridge/messages.ts";
@@ -14,14 +14,14 @@ const HEAD = /^(\s*<!doctype[^>]*>)?(\s*<html[^>]*>)?(\s*<head[^>]*>)?/i;
 export interface HandDoorOptions {
   pagesFolder: string;
   cookie: SessionCookie;
-  /** Path of the page that the printed address leads to; null before there is one. */
+  /** The path of the first page. Null until there is one. */
   mainPage(): string | null;
-  /** The script for the window that shows this path; null when there is no such window. */
+  /** The script for the window with this path. Null if there is no such window. */
   scriptFor(path: string): Promise<string> | null;
 }
 
 export interface HandDoor {
-  /** A key that has not been used yet. */
+  /** Returns a key that hasn't been used yet. */
   key(): string;
   intercept(request: IncomingMessage, response: ServerResponse, url: URL): Promise<boolean>;
 }

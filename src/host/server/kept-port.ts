@@ -1,17 +1,17 @@
-// The port at which a person opens the program by hand. It is drawn once: an open page finds the next core there, a forwarded
-// port goes on leading there, and the browser keeps what the pages have stored under that address.
+// The port for people who open the program by hand. It is chosen only once, so that open pages and forwarded ports
+// still work after a restart, and the browser keeps the pages' data for this address.
 import { randomInt } from "node:crypto";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 
-/** No system takes the ports of outgoing connections from here. */
+/** Systems don't use these ports for outgoing connections. */
 const RANGE = [20_000, 32_768] as const;
 
 export const drawPort = () => randomInt(...RANGE);
 
 const fileIn = (folder: string) => join(folder, "page-port");
 
-/** Undefined at the first start. A damaged note costs no more than a new port. */
+/** Undefined at the first start. If the file is damaged, a new port is chosen. */
 export function readKeptPort(folder: string): number | undefined {
   try {
     const port = Number(readFileSync(fileIn(folder), "utf8"));

@@ -1,4 +1,4 @@
-// Answers a request with a file: byte ranges, type, and headers that keep a browser from guessing.
+// Answers a request with a file. Adds byte ranges, the type, and headers that prevent the browser from guessing it.
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { basename, dirname } from "node:path";
 
@@ -14,7 +14,7 @@ export async function sendFile(
   file: string,
   options: SendOptions = {},
 ): Promise<void> {
-  // Its table of types is large, and the browser must not wait for that at the program's start.
+  // Imported here, because its table of types is large, and the browser would have to wait for it at start.
   const { default: send } = await import("send");
   response.setHeader("X-Content-Type-Options", "nosniff");
   if (options.contentType) response.setHeader("Content-Type", options.contentType);

@@ -1,5 +1,5 @@
-// The one HTTP server of the host. It listens on this computer only, answers for its own host names only, and hands each
-// request to the application's pages or to the local files.
+// The HTTP server of the host. It only listens on this computer and only answers for its own host names. Requests go to
+// the program's pages or to the local files.
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -10,22 +10,25 @@ import { HOST_PATH } from "../bridge/messages.ts";
 import { APP_HOST, FILE_HOST_ENDING, splitHost } from "./origins.ts";
 import { sendStatus } from "./send-file.ts";
 
-/** Windows refuses a port that it keeps for itself. */
+/** Windows reports the second one for ports that it has reserved. */
 const TAKEN = ["EADDRINUSE", "EACCES"];
-/** The connection of another program, or a core that is just ending, may hold the wanted port for a moment. */
+/** The port may still be used for a moment by another program's connection, or by a core that is ending. */
 const PATIENCE_MS = 5000;
 const RETRY_MS = 100;
 
 export interface ServerOptions {
-  /** A new one is drawn when this one stays in use, or is absent. */
+  /** If this port stays in use, or is absent, a new one is chosen. */
   port?: number;
-  /** Zero, which lets the system choose, unless others are better. */
+  /** By default 0, which means that the system chooses. */
   drawPort?(): number;
-  /** Whether addresses carry a port. Those of a driven browser never do, so no other browser gets an answer then. */
+  /**
+   * Whether addresses contain the port. In a browser that the host controls they don't, and requests from other
+   * browsers are refused then.
+   */
   withPort: boolean;
   answerApp(request: IncomingMessage, response: ServerResponse): Promise<void>;
   answerFile(request: IncomingMessage, response: ServerResponse, token: string): Promise<void>;
-  /** A socket that a page of ours has opened; it has not shown its secret yet. */
+  /** Called for a page's socket before it has sent its secret. */
   onSocket(socket: WebSocket, connection: Duplex): void;
 }
 

@@ -1,4 +1,4 @@
-// The cookie by which the server knows the browser that it works for. Without it nobody sees a page.
+// The cookie by which the server recognises its browser. Without it, no page is served.
 import { randomBytes, timingSafeEqual } from "node:crypto";
 import type { IncomingMessage } from "node:http";
 
@@ -7,7 +7,7 @@ export interface SessionCookie {
   value: string;
 }
 
-/** Each has a name of its own: a browser may show two programs, and cookies know no ports. */
+/** Each program uses another name, because a browser may show two of them, and cookies don't distinguish ports. */
 export function sessionCookie(value: string): SessionCookie {
   return { name: `velmora-${value.slice(0, 8)}`, value };
 }
@@ -18,7 +18,7 @@ export function hasCookie(request: IncomingMessage, { name, value }: SessionCook
   return (request.headers.cookie ?? "").split("; ").some((cookie) => isSecret(cookie, `${name}=${value}`));
 }
 
-/** Takes the same time wherever the two texts differ. */
+/** The time of the comparison doesn't depend on where the texts differ. */
 export function isSecret(given: string, secret: string): boolean {
   const [left, right] = [Buffer.from(given), Buffer.from(secret)];
   return left.length === right.length && timingSafeEqual(left, right);

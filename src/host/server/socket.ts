@@ -1,4 +1,4 @@
-// A page's socket belongs to nobody until it has shown the page's secret.
+// Checks a page's socket, which must first send the page's secret.
 import type { Duplex } from "node:stream";
 import type { WebSocket } from "ws";
 import { SOCKET_REFUSED } from "../bridge/messages.ts";
@@ -6,7 +6,7 @@ import type { PageLink } from "../bridge/page-link.ts";
 
 const PATIENCE_MS = 10_000;
 
-/** What a stranger may send. The library would gather a whole message first, however large. */
+/** The limit until the secret was sent. The library would otherwise collect a message of any length. */
 const STRANGER_BYTES = 4096;
 
 export function acceptSocket(
@@ -23,7 +23,7 @@ export function acceptSocket(
   // A broken connection ends with "close", which is all that matters.
   socket.on("error", () => {});
   socket.once("close", () => clearTimeout(timer));
-  // The library has read each piece before this listener sees it.
+  // Called after the library has read the piece, so that `isKnown` is already up to date.
   let received = 0;
   let isKnown = false;
   connection.on("data", (piece: Buffer) => {

@@ -1,12 +1,12 @@
-// Key combinations as text, such as "CommandOrControl+Shift+P", and the number of each key on each system.
+// Parses shortcuts such as "CommandOrControl+Shift+P", and knows the code of each key on all systems.
 
 export type Modifier = "control" | "shift" | "alt" | "command";
 
 export interface KeyCodes {
   keysym: number;
-  /** Absent for a character: Windows knows its key, by the keyboard's layout. */
+  /** Absent for characters, whose keys Windows finds by the keyboard's layout. */
   windows?: number;
-  /** Absent where a Mac has no such key. */
+  /** Absent if Macs have no such key. */
   mac?: number;
 }
 
@@ -15,9 +15,9 @@ export interface Accelerator {
   key: KeyCodes;
 }
 
-/** Holds key combinations for one system. */
+/** Reserves shortcuts on one system. */
 export interface KeyGrabber {
-  /** False when the system refuses. */
+  /** Returns false if the system refuses. */
   grab(id: number, accelerator: Accelerator): boolean | Promise<boolean>;
   release(id: number): void;
 }
@@ -59,14 +59,14 @@ const NAMED_CHARACTERS = new Map([
   ["backquote", "`"],
 ]);
 
-/** A Mac numbers its keys by their place: each character stands at the number of its key, without Shift and with it. */
+/** The characters of the keys without and with Shift. On a Mac, a key's position in this list is its code. */
 const MAC_CHARACTERS = [
   "asdfhgzxcv§bqweryt123465=97-80]ou[ip lj'k;\\,/nm.  `",
   'ASDFHGZXCV±BQWERYT!@#$^%+(&_*)}OU{IP LJ"K:|<?NM>  ~',
 ];
 const MAC_FUNCTION_KEYS = [122, 120, 99, 118, 96, 97, 98, 100, 101, 109, 103, 111, 105, 107, 113, 106, 64, 79, 80, 90];
 
-/** Throws for a text that is no key with modifiers. */
+/** Throws if the text isn't a key with modifiers. */
 export function parseAccelerator(text: string, isMac: boolean): Accelerator {
   const parts = text.split("+").map((part) => part.trim().toLowerCase());
   const key = findKey(parts.pop()!);

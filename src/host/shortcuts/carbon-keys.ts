@@ -1,11 +1,11 @@
-// Key combinations held by macOS. Taking its events makes a process an application, so this runs in one of its own.
+// Reserves shortcuts on macOS. A process that gets their events becomes an application, so this runs in a separate one.
 import type { Native } from "../system/native.ts";
 import { type KeyGrabber, modifierMask } from "./accelerator.ts";
 import { createHeldKeys } from "./held-keys.ts";
 
 const CARBON = {
   GetEventDispatcherTarget: "void *()",
-  // The third argument is a record of two 32-bit numbers, which travels as one of 64 bits.
+  // The third argument is a record of two 32-bit numbers, which is passed as one with 64 bits.
   RegisterEventHotKey: "int32 (uint32, uint32, uint64, void *, uint32, void *)",
   UnregisterEventHotKey: "int32 (void *)",
   ReceiveNextEvent: "int32 (ulong, void *, double, uint8, void *)",

@@ -1,4 +1,4 @@
-// The combinations that are held at present. The system's events are looked for only while there is one.
+// The reserved shortcuts. Events of the system are only read while there are any.
 
 const LOOK_MS = 30;
 

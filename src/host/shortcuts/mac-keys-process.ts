@@ -1,4 +1,4 @@
-// The process that holds key combinations on macOS. It ends with the core.
+// The process that reserves shortcuts on macOS. It ends with the core.
 import { native } from "../system/native.ts";
 import { connectToParent } from "../utility/parent.ts";
 import { createCarbonKeys } from "./carbon-keys.ts";

@@ -1,9 +1,9 @@
-// The core's line to the process that holds key combinations on macOS.
+// The core's connection to the process that reserves shortcuts on macOS.
 import { join } from "node:path";
 import type { Child, Utility } from "../host.ts";
 import type { Accelerator, KeyGrabber } from "./accelerator.ts";
 
-/** Without a combination the id is released. */
+/** Without `accelerator`, the shortcut with this id is released. */
 export type KeyRequest = { id: number; accelerator?: Accelerator };
 export type KeyReport = { pressed: number } | { id: number; isHeld: boolean };
 

@@ -1,4 +1,4 @@
-// Key combinations that reach the program from any application, and that application no longer.
+// Shortcuts that work in all applications. The application with the focus doesn't get them any more.
 import { Emitter } from "../emitter.ts";
 import type { Shortcuts } from "../host.ts";
 import type { DesktopKind, DesktopSystem } from "../system/desktop-system.ts";

@@ -1,4 +1,4 @@
-// Key combinations held by Windows for this thread, which needs no window for it.
+// Reserves shortcuts on Windows. They belong to this thread, which needs no window for that.
 import { MESSAGE_SIZE, PM_REMOVE, type User32 } from "../system/user32.ts";
 import { type KeyGrabber, modifierMask } from "./accelerator.ts";
 import { createHeldKeys } from "./held-keys.ts";

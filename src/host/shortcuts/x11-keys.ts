@@ -1,11 +1,11 @@
-// Key combinations held at the X server.
+// Reserves shortcuts on X11.
 import type { Native } from "../system/native.ts";
 import { connectX11, X_EVENT_SIZE } from "../system/x11.ts";
 import { type KeyGrabber, modifierMask } from "./accelerator.ts";
 
 const BITS = { shift: 1, control: 4, alt: 8, command: 64 };
 const ANY_MODIFIER = BITS.shift | BITS.control | BITS.alt | BITS.command;
-/** To the server, Caps Lock and Num Lock are modifiers too. */
+/** Caps Lock and Num Lock count as modifiers too, so each shortcut is reserved with and without them. */
 const LOCK_STATES = [0, 2, 16, 18];
 const KEY_PRESS = 2;
 const KEY_RELEASE = 3;
@@ -13,7 +13,7 @@ const STATE_AT = 80;
 const KEYCODE_AT = 84;
 const ASYNCHRONOUS = 1;
 const POLLIN = 1;
-/** The longest wait of the thread: the process can only end after it. */
+/** The longest time that the thread waits. The process can only end after that. */
 const WAIT_MS = 400;
 
 interface Key {
@@ -23,7 +23,7 @@ interface Key {
 }
 
 export function createX11Keys(native: Native, onPress: (id: number) => void): KeyGrabber {
-  // A connection of its own: other requests would read its events away, and nothing would wake for them.
+  // With its own connection, since other requests would read its events.
   const { x, display, root, attempt } = connectX11(native);
   const poll = native.waiting("libc.so.6", "poll", "int (void *, ulong, int)");
   const held = new Map<number, Key>();
@@ -32,7 +32,7 @@ export function createX11Keys(native: Native, onPress: (id: number) => void): Ke
   // Without this, a key that is held down is reported as released and pressed again and again.
   x.XkbSetDetectableAutoRepeat(display, 1, null);
 
-  /** Sleeps until the server has something to say: a timer that is quick enough would keep an idle core busy. */
+  /** Waits until there are events. A timer would have to be so fast that it keeps the core busy. */
   async function listen(): Promise<void> {
     isListening = true;
     const connection = Int32Array.of(x.XConnectionNumber(display), POLLIN);
@@ -69,7 +69,7 @@ export function createX11Keys(native: Native, onPress: (id: number) => void): Ke
     grab(id, accelerator) {
       const code = x.XKeysymToKeycode(display, accelerator.key.keysym);
       const mask = modifierMask(accelerator, BITS);
-      // The code 0 would hold every key; and the server lets one program hold the same combination twice.
+      // The code 0 would reserve all keys. The server would also let a program reserve the same shortcut twice.
       if (code === 0 || [...held.values()].some((key) => key.code === code && key.mask === mask)) return false;
       const key = { code, mask, isDown: false };
       const isHeld = attempt(() => {

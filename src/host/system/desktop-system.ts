@@ -1,4 +1,4 @@
-// Which system's desktop can be reached beyond the browser, and the ways to it. Nothing is loaded before its first use.
+// Finds out which system's functions are available besides the browser. They are loaded when they are first used.
 import type { Utility } from "../host.ts";
 import type { RunProgram } from "../run-program.ts";
 import type { StartMacScript } from "./mac-script.ts";
@@ -16,7 +16,7 @@ export interface SystemAccess {
 }
 
 export interface DesktopSystem extends SystemAccess {
-  /** Null without a screen, and on Wayland, which lets no program hold keys or change windows. */
+  /** Null if there is no screen, and on Wayland, where programs can't reserve shortcuts or change windows. */
   kind: DesktopKind | null;
   x11(): X11;
   user32(): User32;

@@ -1,5 +1,5 @@
-// Runs a fixed script with the windows and menus of macOS at hand. Whatever varies reaches it as lines of JSON, never as a
-// part of its text. It ends when its input does, so also when the core is killed.
+// Runs a fixed script with access to the windows and menus of macOS. Data is sent to it as lines of JSON and is never
+// part of its text. It ends when its input is closed, even if the core was killed.
 import { spawn } from "node:child_process";
 import { createInterface } from "node:readline";
 
@@ -10,11 +10,11 @@ export interface Helper<Message> {
 
 export interface HelperListeners<Message> {
   onMessage?(message: Message): void;
-  /** Called once, however the script has ended. */
+  /** Called once when the script has ended for any reason. */
   onEnd(): void;
 }
 
-/** The script defines `onMessage(message)`, and may call `tell(message)`. */
+/** The script must define `onMessage(message)`, and can call `tell(message)`. */
 export type StartMacScript = <Sent, Heard>(script: string, listeners: HelperListeners<Heard>) => Helper<Sent>;
 
 const BEFORE = `
@@ -55,7 +55,7 @@ export function macScriptStarter(start = spawn): StartMacScript {
     const child = start("/usr/bin/osascript", ["-l", "JavaScript", "-e", BEFORE + script + AFTER], {
       stdio: ["pipe", "pipe", "inherit"],
     });
-    // "close" follows both of these.
+    // "close" follows both of these events.
     child.on("error", (error) => console.warn("[host] osascript cannot be started:", error.message));
     child.stdin.on("error", () => {});
     child.once("close", onEnd);
@@ -69,7 +69,7 @@ export function macScriptStarter(start = spawn): StartMacScript {
   };
 }
 
-/** The script reads whatever has arrived, which could else end in the middle of a character. */
+/** Contains only ASCII, since the script may read a part of a line that ends in the middle of another character. */
 function asciiJson(value: unknown): string {
   const toEscape = (unit: string) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, "0")}`;
   return JSON.stringify(value).replace(/[\u007f-\uffff]/g, toEscape);

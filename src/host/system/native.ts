@@ -1,25 +1,25 @@
-// Calls into the system's own libraries. Services take this as an argument, so that tests can play each system.
+// Calls functions of the system's libraries. Services get this as an argument, so that tests can replace it.
 
 import { createRequire } from "node:module";
 import { promisify } from "node:util";
 
-/** Handles and whole numbers come back as numbers, pointers as big integers. */
+/** Handles and whole numbers are returned as numbers, and pointers as big integers. */
 export type NativeCall = (...args: unknown[]) => number;
 
 export interface Native {
-  /** Each function is given by its C type without the name, such as "int (void *, uint)". */
+  /** The type of each function is written in C without its name, such as "int (void *, uint)". */
   functions<Name extends string>(library: string, types: Record<Name, string>): Record<Name, NativeCall>;
-  /** The same for one function that blocks: it runs on a thread of the runtime's pool. */
+  /** The same for a function that blocks. It runs in another thread. */
   waiting(library: string, name: string, type: string): (...args: unknown[]) => Promise<number>;
-  /** Names a C record for the types of functions. Naming it again does nothing. */
+  /** Defines a C record that can be used in the types of functions. Can be called again for the same name. */
   record(name: string, members: Record<string, string>): void;
-  /** A pointer through which the system may call us, for as long as the process lives. */
+  /** A pointer to a function that the system can call. It is valid until the process ends. */
   callback(type: string, run: (...args: number[]) => number): unknown;
-  /** A copy of memory that belongs to a library. */
+  /** Copies memory that belongs to a library. */
   read(pointer: bigint, length: number): Buffer;
-  /** A method of one of Windows' objects, by its place in their table. The object itself is its first argument. */
+  /** A method of an object of Windows, by its position in the table of methods. Its first argument is the object. */
   method(object: bigint, place: number, type: string): NativeCall;
-  /** The pointer that a library keeps in one of its variables. */
+  /** The pointer in a variable of a library. */
   constant(library: string, name: string): unknown;
 }
 

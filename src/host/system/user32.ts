@@ -1,4 +1,4 @@
-// The calls of Windows for windows, keys and the pointer.
+// The functions of Windows for windows, keys and the pointer.
 import type { Native } from "./native.ts";
 
 const USER32 = {
@@ -24,7 +24,7 @@ const USER32 = {
   ShowWindow: "int (uintptr, int)",
 };
 
-/** Bytes of a message. */
+/** The size of a message in bytes. */
 export const MESSAGE_SIZE = 48;
 export const PM_REMOVE = 1;
 const PER_MONITOR_AWARE = -4;
@@ -33,7 +33,7 @@ export type User32 = ReturnType<typeof loadUser32>;
 
 export function loadUser32(native: Native) {
   const user = native.functions("user32.dll", USER32);
-  // From here on, places and sizes count in the screen's own pixels.
+  // After this, positions and sizes are in pixels of the screen.
   user.SetThreadDpiAwarenessContext(PER_MONITOR_AWARE);
   return {
     ...user,

@@ -1,5 +1,4 @@
-// A connection to the X server. It ends with the process, and the server then
-// releases whatever was held through it.
+// A connection to the X server. It ends with the process, and the server then releases everything that was reserved.
 import type { Native } from "./native.ts";
 
 const XLIB = {
@@ -27,18 +26,18 @@ const XLIB = {
   XMoveWindow: "int (void *, ulong, int, int)",
 };
 
-/** Bytes of the largest event. */
+/** The size of the largest event in bytes. */
 export const X_EVENT_SIZE = 192;
 const MAX_PROPERTY_WORDS = 4096;
 
-/** The library has one handler of errors for all connections. */
+/** Shared, because the library has only one error handler for all connections. */
 let hasFailed = false;
 
 export type X11 = ReturnType<typeof connectX11>;
 
 export function connectX11(native: Native, displayName: string | null = null) {
   const x = native.functions("libX11.so.6", XLIB);
-  // Without a handler the library ends the process at the first error.
+  // Without a handler, the library would end the process at the first error.
   x.XSetErrorHandler(
     native.callback("int (void *, void *)", () => {
       hasFailed = true;
@@ -54,14 +53,14 @@ export function connectX11(native: Native, displayName: string | null = null) {
     display,
     root: x.XDefaultRootWindow(display),
     atom,
-    /** Waits until the server has done what `requests` asks for; false when it has refused any of it. */
+    /** Waits until the server has carried out the requests. Returns false if it has refused one. */
     attempt(requests: () => void): boolean {
       hasFailed = false;
       requests();
       x.XSync(display, 0);
       return !hasFailed;
     },
-    /** Empty when the window has none. Each number of a list takes eight bytes. */
+    /** Empty if the window has no such property. Each number in a list takes eight bytes. */
     readProperty(window: number, name: string): Buffer {
       const [type, format, count, rest, data] = Array.from({ length: 5 }, () => Buffer.alloc(8));
       x.XGetWindowProperty(display, window, atom(name), 0, MAX_PROPERTY_WORDS, 0, 0, type, format, count, rest, data);

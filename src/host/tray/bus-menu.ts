@@ -1,4 +1,5 @@
-// A menu that the desktop draws itself. It asks for the entries when somebody opens the menu, and tells which was chosen.
+// A menu that is drawn by the desktop. It requests the entries when the menu is opened, and reports the one that was
+// chosen.
 import type { TrayEntry } from "../host.ts";
 import type { BusInterface, SessionBus } from "./session-bus.ts";
 
@@ -21,18 +22,18 @@ const DESCRIPTION: BusInterface = {
 
 type Variant = [signature: string, value: unknown];
 type Properties = [name: string, value: Variant][];
-/** As it travels: id, properties, and the entries below. */
+/** The format of the protocol: id, properties, and the entries of the submenu. */
 type Layout = [id: number, properties: Properties, children: Variant[]];
 
 export function exportMenu(bus: SessionBus, path: string, readEntries: () => TrayEntry[]): void {
-  /** By id. The first one stands for the menu itself. */
+  /** The entries by their id. The first one is the menu itself. */
   let known: TrayEntry[] = [];
   let revision = 0;
 
   function refresh(): void {
     known = [{ entries: readEntries() }];
     revision++;
-    // Children follow their parents, so that the ids of a level are in a row.
+    // Submenus come after their parents, so that the ids of each level are consecutive.
     for (const entry of known) known.push(...(entry.entries ?? []));
   }
 
@@ -63,7 +64,7 @@ export function exportMenu(bus: SessionBus, path: string, readEntries: () => Tra
       for (const [id, event] of events) menu.Event(id, event);
       return [];
     },
-    /** True: ask for the entries again. */
+    /** True tells the desktop to request the entries again. */
     AboutToShow(id: number) {
       if (id !== 0) return false;
       refresh();
@@ -78,7 +79,7 @@ export function exportMenu(bus: SessionBus, path: string, readEntries: () => Tra
 function propertiesOf({ label, disabled, entries }: TrayEntry): Properties {
   if (label === undefined) return entries ? [["children-display", ["s", "submenu"]]] : [["type", ["s", "separator"]]];
   return [
-    // A single underscore would mark a key.
+    // A single underscore would mark a shortcut key.
     ["label", ["s", label.replaceAll("_", "__")]],
     ["enabled", ["b", !disabled]],
     ...(entries ? ([["children-display", ["s", "submenu"]]] satisfies Properties) : []),

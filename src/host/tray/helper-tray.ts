@@ -1,10 +1,11 @@
-// An icon that another process shows for us, as on Windows and macOS. That process asks for the menu at each opening.
+// An icon that is shown by another process, as on Windows and macOS. That process requests the menu each time it is
+// opened.
 import type { TrayEntry, TrayOptions } from "../host.ts";
 import type { Helper, HelperListeners } from "../system/mac-script.ts";
 
-/** Without a label it is a line between others. */
+/** Without a label, the line is a separator. */
 export interface MenuLine {
-  /** From 1 on. */
+  /** Begins with 1. */
   id: number;
   label?: string;
   disabled: boolean;
@@ -15,7 +16,7 @@ export type ToTray = { show: { title: string; icon: string } } | { menu: MenuLin
 export type FromTray = { ready: true } | { opening: true } | { chosen: number };
 
 const READY_LIMIT_MS = 10_000;
-/** For taking its icon away; an open menu may keep it from doing so. */
+/** How long to wait until the icon is removed. An open menu may prevent that. */
 const CLOSE_LIMIT_MS = 1000;
 
 export function openHelperTray(
@@ -24,7 +25,7 @@ export function openHelperTray(
 ): Promise<{ close(): void }> {
   return new Promise((resolve, reject) => {
     let isShown = false;
-    /** Of the menu that was opened last, in the order of their ids. */
+    /** The entries of the last menu, in the order of their ids. */
     let entries: TrayEntry[] = [];
 
     const toLine = (entry: TrayEntry): MenuLine => ({

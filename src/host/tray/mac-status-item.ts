@@ -1,4 +1,4 @@
-// The script that shows the icon in the menu bar of macOS. It speaks `ToTray` and `FromTray`.
+// The script that shows the icon in the menu bar of macOS. Its messages are `ToTray` and `FromTray`.
 
 export const STATUS_ITEM_SCRIPT = `
 const SQUARE = -2, ICON_SIZE = 18;

@@ -5,6 +5,6 @@ import type { ToTray } from "./helper-tray.ts";
 import { createNotifyIcon } from "./notify-icon.ts";
 
 const take = createNotifyIcon(native, (message): void => parent?.post(message));
-// Before the line's own listener ends this process: an icon that is left behind stays until the pointer touches it.
+// Added before the listener that ends this process. If the icon isn't removed, it stays until the pointer touches it.
 process.on("disconnect", () => take({ close: true }));
 const parent = connectToParent((message) => take(message as ToTray));

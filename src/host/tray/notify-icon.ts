@@ -1,4 +1,4 @@
-// The icon in the notification area of Windows. An open menu blocks its thread, so this runs in a process of its own.
+// The icon in the notification area of Windows. An open menu blocks its thread, so this runs in a separate process.
 import type { Native } from "../system/native.ts";
 import { loadUser32, MESSAGE_SIZE, PM_REMOVE } from "../system/user32.ts";
 import type { FromTray, MenuLine, ToTray } from "./helper-tray.ts";
@@ -20,25 +20,26 @@ const MENUS_AND_WINDOWS = {
 
 const GWLP_WNDPROC = -4;
 const ICON_MESSAGE = 0x8001;
-/** The left and the right button, released. */
+/** Releasing the left and the right button. */
 const CLICKS = [0x202, 0x205];
 const SM_CXSMICON = 49;
 const IMAGE_ICON = 1;
 const LR_LOADFROMFILE = 0x10;
 const NIM = { add: 0, delete: 2 };
-/** Its message, its picture and its tip are given. */
+/** These fields are set: the message, the picture and the text. */
 const ICON_FIELDS = 1 | 2 | 4;
 const MF = { grayed: 0x1, popup: 0x10, separator: 0x800 };
-/** Either button chooses, and the choice is the answer. */
+/** Both buttons can choose an entry, whose id is returned. */
 const TRACK_FLAGS = 0x2 | 0x80 | 0x100;
 const LOOK_MS = 30;
 
-/** Gives what takes the core's messages. */
+/** Returns the function that handles the core's messages. */
 export function createNotifyIcon(native: Native, tell: (message: FromTray) => void): (message: ToTray) => void {
   const user = { ...loadUser32(native), ...native.functions("user32.dll", MENUS_AND_WINDOWS) };
   const { Shell_NotifyIconW } = native.functions("shell32.dll", { Shell_NotifyIconW: "int (uint32, void *)" });
   const taskbarCreated = user.RegisterWindowMessageW("TaskbarCreated");
-  // Never shown. A window for messages only would not hear that the task bar has started anew.
+  // A window that is never shown. It isn't one for messages only, since that would not be told if the task bar has
+  // restarted.
   const window = user.CreateWindowExW(0, "STATIC", "Velmora", 0, 0, 0, 0, 0, 0, 0, 0, null);
   const data = Buffer.alloc(976);
   let pump: NodeJS.Timeout | undefined;
@@ -83,7 +84,7 @@ export function createNotifyIcon(native: Native, tell: (message: FromTray) => vo
     const menu = menuOf(lines);
     const point = Buffer.alloc(8);
     user.GetCursorPos(point);
-    // Without these two around it, the menu stays open at a click elsewhere.
+    // Without these two calls, the menu would stay open after a click elsewhere.
     user.SetForegroundWindow(window);
     const chosen = user.TrackPopupMenu(menu, TRACK_FLAGS, point.readInt32LE(0), point.readInt32LE(4), 0, window, null);
     user.PostMessageW(window, 0, 0, 0);

@@ -1,7 +1,7 @@
-// The Linux desktop's message bus, as far as a tray icon needs it.
+// The functions of the Linux desktop's message bus that are needed here.
 import { createRequire } from "node:module";
 
-/** Signatures of arguments and results. */
+/** The types of arguments and results. */
 export interface BusInterface {
   name: string;
   methods: Record<string, [args: string, results: string]>;
@@ -21,7 +21,7 @@ export interface SessionBus {
   invoke(message: object, callback: (error: { message: string } | undefined, reply: unknown) => void): void;
 }
 
-/** Null when no desktop runs that has one. */
+/** Null if there is no desktop with a message bus. */
 export async function connectSessionBus(env: NodeJS.ProcessEnv = process.env): Promise<SessionBus | null> {
   const busAddress = env.DBUS_SESSION_BUS_ADDRESS;
   if (!busAddress || busAddress === "disabled:") return null;

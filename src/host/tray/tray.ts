@@ -1,5 +1,5 @@
-// An icon in the desktop's tray. On Linux it is an item on the message bus, for desktops that show such items; on Windows
-// and macOS a process of its own shows it.
+// An icon in the desktop's tray. On Linux it is an item on the message bus, which some desktops show. On Windows and
+// macOS it is shown by a separate process.
 
 import { randomInt } from "node:crypto";
 import { join } from "node:path";
@@ -94,7 +94,7 @@ export async function openStatusItem({ id, title, icon, menu, onClick, onLost }:
     IconName: "",
     IconPixmap: pixmap,
     ToolTip: ["", [], title, ""],
-    // A click opens the menu. Desktops that don't know this call "Activate".
+    // A click should open the menu. Desktops that ignore this call "Activate" instead.
     ItemIsMenu: true,
     Menu: MENU_PATH,
     Activate: () => onClick(),
@@ -111,7 +111,7 @@ export async function openStatusItem({ id, title, icon, menu, onClick, onLost }:
   return { close: () => bus.connection.end() };
 }
 
-/** Width, height, and for each pixel its opacity, red, green and blue. */
+/** The width, the height, and the opacity, red, green and blue of each pixel. */
 async function readPixels(icon: string): Promise<[number, number, Buffer]> {
   const { default: sharp } = await import("sharp");
   const pixels = await sharp(icon).resize(ICON_SIZE, ICON_SIZE).ensureAlpha().raw().toBuffer();

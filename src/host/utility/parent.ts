@@ -1,4 +1,4 @@
-// The inside of a process that `Utility.fork` started: its line to the core.
+// The other side of `Utility.fork`: connects the started process with the core.
 import type { ChildProcess } from "node:child_process";
 import { subscribe } from "node:diagnostics_channel";
 import type { Port } from "../host.ts";
@@ -9,7 +9,7 @@ export interface Parent {
   post(value: unknown, ports?: Port[]): void;
 }
 
-/** Null in a process that was started by hand. What the core sent earlier is delivered now. */
+/** Null if the process was started by hand. Messages that came earlier are delivered now. */
 export function connectToParent(onMessage: (value: unknown, ports: Port[]) => void): Parent | null {
   if (!process.send) return null;
   const send = (frame: Frame) => void process.send?.(frame, undefined, undefined, () => {});
@@ -26,14 +26,14 @@ export function connectToParent(onMessage: (value: unknown, ports: Port[]) => vo
     program.once("spawn", () => tell(true)).once("exit", () => tell(false));
   });
   outliveConsole();
-  // Ends with the core, since nobody would need the work any more, or could stop it.
+  // Ends with the core, since nobody needs the work any more or could stop it.
   process.on("disconnect", () => killProcessTree(process.pid));
   return { post: link.post };
 }
 
 /**
- * On Windows, Ctrl+C and a closed console reach every process in it. The core quits in order and ends this one then; elsewhere
- * this process has a group of its own.
+ * On Windows, this process also gets Ctrl+C and the end of the console. These are ignored, since the core quits in
+ * order and ends this process. On other systems it has its own process group.
  */
 export function outliveConsole(target: Pick<NodeJS.Process, "on"> = process, platform = process.platform): void {
   if (platform === "win32") for (const signal of ["SIGINT", "SIGHUP"] as const) target.on(signal, () => {});

@@ -1,4 +1,4 @@
-// Two joined ends in one process. Ends that live in different processes are built from these (`process-link.ts`).
+// Two connected ports in the same process. `process-link.ts` connects ports in different processes with these.
 import { MessageChannel, type MessagePort } from "node:worker_threads";
 import { Emitter } from "../emitter.ts";
 import type { Port } from "../host.ts";
@@ -20,7 +20,7 @@ function wrap(port: MessagePort): Port {
     start() {
       if (started) return;
       started = true;
-      // Node.js starts a port as soon as somebody listens, so nobody may listen earlier.
+      // Added here and not earlier, because Node.js starts a port when there is a listener.
       port.on("message", (value) => events.emit("message", value));
       port.unref();
     },

@@ -1,5 +1,5 @@
-// Carries messages and any number of ports over the one channel between two processes. Both sides run the same code: a
-// port that is handed over stays behind as a relay, and the other side gets an end of a new pair.
+// Sends messages and any number of ports through the connection between two processes. Both sides use this code. If a
+// port is sent, it stays here and passes its messages on to a new one on the other side.
 import type { Port } from "../host.ts";
 import { createPortPair } from "./port.ts";
 
@@ -7,14 +7,14 @@ export type Frame =
   | { kind: "message"; value: unknown; ports: string[] }
   | { kind: "port"; id: string; value: unknown }
   | { kind: "close"; id: string }
-  /** The utility has started a program, or that one has ended. */
+  /** The process has started a program, or that program has ended. */
   | { kind: "program"; pid: number; isRunning: boolean }
   | { kind: "fatal"; name: string; message: string; stack?: string };
 
 export interface ProcessLink {
   post(value: unknown, ports?: Port[]): void;
   receive(frame: Frame): void;
-  /** The other process is gone: every relayed port closes. */
+  /** Called when the other process has ended: closes all ports that were sent. */
   end(): void;
 }
 

@@ -1,4 +1,4 @@
-// Ends a process with everything that it started, also what has a process group of its own.
+// Ends a process and everything that it has started, even in other process groups.
 import { spawnSync } from "node:child_process";
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 
@@ -6,12 +6,15 @@ export function killProcessTree(pid: number): void {
   noteProcessTree(pid)();
 }
 
-/** Finds the tree now, since an orphan has no known parent, and gives the function that ends what is left of it. */
+/**
+ * Finds all processes now, since they can't be found after their parent has ended. Returns a function that ends those
+ * that are left.
+ */
 export function noteProcessTree(pid: number): () => void {
   if (process.platform === "win32") {
     return () => void spawnSync("taskkill", ["/PID", String(pid), "/T", "/F"], { windowsHide: true });
   }
-  // The process itself comes last, as it may be this one.
+  // The process itself comes last, since it may be the present one.
   const members = [...descendantsOf(pid), pid];
   return () => {
     for (const member of members) {
@@ -21,7 +24,7 @@ export function noteProcessTree(pid: number): () => void {
   };
 }
 
-/** What is left of the group that a process has led. */
+/** Ends what is left of a process group after its first process has ended. */
 export function killProcessGroup(pid: number): void {
   if (process.platform !== "win32") killQuietly(-pid);
 }
@@ -30,7 +33,7 @@ function killQuietly(target: number): void {
   try {
     process.kill(target, "SIGKILL");
   } catch {
-    // The process has ended already, or leads no group.
+    // The process has already ended, or has no group of its own.
   }
 }
 
@@ -45,11 +48,14 @@ function descendantsOf(pid: number): number[] {
   return found;
 }
 
-/** What a thread has started, as most Linux kernels tell. To look through all processes would hold up the core. */
+/**
+ * The processes that a thread has started. Most Linux kernels provide this file. Searching all processes would block
+ * the core.
+ */
 const childrenFile = (pid: number, thread: number | string) => `/proc/${pid}/task/${thread}/children`;
 
 function readChildren(pid: number): number[] {
-  // A process or a thread may end while it is looked at.
+  // Processes and threads may end in the meantime.
   const threads = orNothing(() => readdirSync(`/proc/${pid}/task`));
   return threads.flatMap((thread) =>
     orNothing(() => readFileSync(childrenFile(pid, thread), "utf8").split(" ").filter(Boolean).map(Number)),
@@ -81,7 +87,7 @@ function listProcesses(): [pid: number, parent: number][] {
     const pid = Number(name);
     if (!pid) return [];
     return orNothing(() => {
-      // "PID (NAME) STATE PARENT …", where the name may hold anything.
+      // "PID (NAME) STATE PARENT …". The name may contain any characters.
       const [, parent] = readFileSync(`/proc/${pid}/stat`, "utf8").split(") ").at(-1)!.split(" ");
       return [[pid, Number(parent)]];
     });

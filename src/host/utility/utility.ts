@@ -1,4 +1,4 @@
-// Runs a part of the program in a process of its own. `parent.ts` is the other side.
+// Runs a part of the program in a separate process. `parent.ts` is the other side.
 import { fork } from "node:child_process";
 import { once } from "node:events";
 import { Emitter } from "../emitter.ts";
@@ -25,13 +25,14 @@ function forkUtility(entry: string, { name, env, isSilent }: Parameters<Utility[
     stdio: ["inherit", output, output, "ipc"],
     serialization: "advanced",
     execArgv: [...NODE_FLAGS, `--title=${name}`],
-    // A group of its own: Ctrl+C must not reach it, and its end takes along what it started.
+    // With its own process group, so that Ctrl+C doesn't reach it, and everything that it has started can be ended with
+    // it.
     detached: process.platform !== "win32",
   });
   const link = createProcessLink(
     "core",
     (frame) => {
-      // What is sent to a process that has ended is lost, as on any line.
+      // Ignores errors, since messages to a process that has ended are lost anyway.
       if (child.connected) child.send(frame, () => {});
     },
     (value, ports) => events.emit("message", value, ports),
@@ -47,7 +48,7 @@ function forkUtility(entry: string, { name, env, isSilent }: Parameters<Utility[
   child.on("error", (error) => events.emit("error", error));
   child.on("exit", async (code) => {
     if (child.pid !== undefined) killProcessGroup(child.pid);
-    // Its last messages may still be on their way.
+    // Waits for the last messages of the process.
     if (child.connected) await once(child, "disconnect");
     for (const pid of programs) killProcessTree(pid);
     link.end();

@@ -1,4 +1,5 @@
-// A page in a window of the browser that the host drives. Its session ends with the browser; a later one takes its place.
+// A page in a browser that the host controls. Its connection ends with the browser, and is replaced when a new one
+// starts.
 import type { PageLink } from "../bridge/page-link.ts";
 import type { PageAccess } from "../browser/access.ts";
 import { BrowserGoneError, type Params } from "../browser/pipe.ts";
@@ -20,10 +21,10 @@ export interface DrivenPageOptions {
   id: number;
   origin: string;
   link: PageLink;
-  /** Text that runs before the scripts of each document; null for a page without a bridge. */
+  /** Runs before the scripts of each document. Null for a page that sends no requests. */
   script: Promise<string> | null;
   answerSave(question: string): Promise<string | undefined>;
-  /** Opens a window for the page and attaches its session. */
+  /** Opens a window for the page and connects it. */
   openWindow(): Promise<void>;
 }
 
@@ -31,11 +32,11 @@ interface Frame {
   parentId?: string;
   url: string;
   urlFragment?: string;
-  /** Set on the browser's own error page. */
+  /** Only set for the browser's own error page. */
   unreachableUrl?: string;
 }
 
-/** A page that hangs is not asked to save any longer. */
+/** How long to wait for a page to save. A page that hangs is closed after that. */
 export const SAVE_PATIENCE_MS = 4000;
 
 /** The error of a load that was replaced by another one. */
@@ -49,7 +50,9 @@ export class DrivenPage implements Page {
   #url = "";
   #closed = false;
   #loads = 0;
-  /** A document of ours has begun; the browser's blank pages and error pages don't count. */
+  /**
+   * True if one of the program's documents has begun to load. The browser's empty pages and error pages don't count.
+   */
   #begun = false;
 
   constructor(options: DrivenPageOptions) {
@@ -94,7 +97,10 @@ export class DrivenPage implements Page {
     reloading.catch(() => {});
   }
 
-  /** Its old window stays until the new one has opened, since the browser ends with its last window. Then it may save. */
+  /**
+   * Opens a new window for the page. The old one stays until then, since the browser ends with its last window. The old
+   * page can still save.
+   */
   async moveToNewWindow(): Promise<void> {
     const old = this.#session;
     this.#session = null;
@@ -133,10 +139,10 @@ export class DrivenPage implements Page {
     };
   }
 
-  /** Makes a blank page of the browser this page. */
+  /** Uses an empty page of the browser for this page. */
   async attach(session: PageSession): Promise<void> {
     this.#session = session;
-    // The blank page may still be loading, and that is not the document of an earlier browser coming back.
+    // The empty page may still be loading. This must not be taken for one of the program's documents.
     this.#begun = false;
     session.events.on("crash", (crash) => this.#events.emit("gone", crash));
     session.events.on("popup", (url) => this.#events.emit("leave", url));
@@ -158,7 +164,7 @@ export class DrivenPage implements Page {
     ]);
   }
 
-  /** For a page whose window exists no more, or not yet. */
+  /** Called if the page's window is gone or was never opened. */
   end(): void {
     this.#closed = true;
     this.#options.link.forgetPage();
@@ -209,7 +215,8 @@ export class DrivenPage implements Page {
     if (!this.#begun) return;
     // "Back" must not lead to the blank page that the window began with.
     session.send("Page.resetNavigationHistory").catch(() => {});
-    // Only a page that somebody has touched may ask before it closes, or play a sound.
+    // Simulates a click, since browsers only let a page ask before it is closed, or play a sound, after a person has
+    // used it.
     session.send("Runtime.evaluate", { expression: "0", userGesture: true }).catch(() => {});
     this.#events.emit("loaded");
   }
@@ -229,7 +236,7 @@ export class DrivenPage implements Page {
     return this.#session;
   }
 
-  /** Addresses below the application's origin are given as paths, as they were asked for. */
+  /** Returns the path for addresses at the application's origin, as they were requested. */
   #shorten(url: string): string {
     const { origin } = this.#options;
     return url.startsWith(`${origin}/`) ? url.slice(origin.length) : url;

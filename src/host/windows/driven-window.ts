@@ -1,5 +1,5 @@
-// A window of the browser that the host drives. It outlives its browser: when that ends unasked, the window stays, and
-// showing it or loading its page opens it anew.
+// A window in a browser that the host controls. If the browser crashes, this object stays, and showing it or loading
+// its page opens a new window.
 
 import type { PageLink } from "../bridge/page-link.ts";
 import type { PageSession, WindowBrowser } from "../browser/window-browser.ts";
@@ -13,7 +13,7 @@ type WindowEvents = {
   [event in "ready" | "show" | "focus" | "blur" | "moved" | "resized" | "closed"]: () => void;
 } & { close: (event: Holdable) => void };
 
-/** The protocol tells of no move, so the window is looked at this often. */
+/** How often the window's position is read, since the protocol has no event for it. */
 const LOOK_MS = 500;
 
 export interface DrivenWindowOptions {
@@ -21,11 +21,11 @@ export interface DrivenWindowOptions {
   browser: WindowBrowser;
   link: PageLink;
   page: Omit<DrivenPageOptions, "link" | "openWindow">;
-  /** False without a screen, where nobody moves a window. */
+  /** False if there is no screen, where nobody can move a window. */
   visible: boolean;
-  /** Where a hidden window can leave the system's bar. */
+  /** Present if a hidden window can be removed from the system's bar. */
   concealer?(page: Page): Conceal;
-  /** Where nobody but the person can show a minimised window again: a new one then takes its place. */
+  /** True if only people can show a minimised window again. To show it, a new window is opened then. */
   staysMinimized?: boolean;
 }
 
@@ -175,7 +175,7 @@ export class DrivenWindow implements HostWindow {
       // A test that is connected to the browser may have answered already.
       session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
     });
-    // The window can be seen before its page has loaded.
+    // Shows title and colour at once, since the window may be visible before its page has loaded.
     const { title = "", background = "" } = this.#look;
     const look = `document.title = ${JSON.stringify(title)};
       document.documentElement.style.background = ${JSON.stringify(background)}`;
@@ -188,7 +188,7 @@ export class DrivenWindow implements HostWindow {
   }
 
   #closePage(session: PageSession): void {
-    // Answered once the page has saved and nobody holds it.
+    // Only answered after the page has saved and if nothing prevents the close.
     session.send("Page.close").catch(() => {});
     if (this.#closing === "no") return;
     const force = setTimeout(() => session.end(), SAVE_PATIENCE_MS);
@@ -222,7 +222,7 @@ export class DrivenWindow implements HostWindow {
     if (change !== "state") {
       this.#events.emit(change);
     } else if (this.#hidden && this.#frame.state !== "minimized") {
-      // Brought back by the person, from the system's bar.
+      // The person has shown the window again from the system's bar.
       this.#hidden = false;
       this.#events.emit("show");
     }

@@ -1,4 +1,4 @@
-// Windows of a browser that the host drives.
+// The windows in a browser that the host controls.
 import { createCodec } from "../bridge/codec.ts";
 import { PageLink } from "../bridge/page-link.ts";
 import { buildPageScript } from "../bridge/script.ts";
@@ -18,7 +18,7 @@ export interface DrivenWindowsOptions extends Pick<DrivenWindowOptions, "conceal
   browser: WindowBrowser;
   channel: ChannelRegistry;
   origin: string;
-  /** False without a screen. */
+  /** False if there is no screen. */
   visible: boolean;
 }
 
@@ -35,7 +35,7 @@ export function createDrivenWindows({
 
   async function create(options: WindowOptions): Promise<HostWindow> {
     const id = ++lastId;
-    // Filled in below: the link and the window know each other.
+    // Filled in below, since the connection and the window need each other.
     const caller = {} as { -readonly [key in keyof Caller]: Caller[key] };
     const link = new PageLink(channel, caller);
     const { bridgeScript } = options;

@@ -1,5 +1,5 @@
-// A window without a screen of its own: a person's browser shows it, in a tab that the host cannot drive. It stays open when
-// nobody looks at it.
+// A window that is a tab in a person's own browser, which the host can't control. It counts as open even if nobody
+// looks at it.
 import type { PageLink } from "../bridge/page-link.ts";
 import { askListeners, Emitter } from "../emitter.ts";
 import type { Holdable, HostWindow, Page, Rect, WindowOptions } from "../host.ts";
@@ -13,7 +13,7 @@ export interface HandOpenedOptions {
   id: number;
   window: WindowOptions;
   link: PageLink;
-  /** Brings a browser to the window's page. */
+  /** Opens the window's page in a browser. */
   present(): void;
 }
 

@@ -1,4 +1,5 @@
-// Windows for a computer without a display. The first one is reached by an address that is printed; the others open beside it.
+// Windows for a computer without a screen. People open the first one with a printed address. The others are opened in
+// new tabs.
 import { PageLink } from "../bridge/page-link.ts";
 import { buildPageScript } from "../bridge/script.ts";
 import type { ChannelRegistry } from "../channel.ts";
@@ -6,14 +7,14 @@ import type { Caller, HostWindow, WindowOptions } from "../host.ts";
 import type { WindowHost } from "./driven-windows.ts";
 import { createHandOpenedWindow } from "./hand-opened-window.ts";
 
-/** A page that has lost its connection comes back within this time, if anybody still looks at it. */
+/** If a page has lost its connection and is still open, it connects again within this time. */
 const RETURN_MS = 5000;
 
 export interface HandOpenedWindowsOptions {
   channel: ChannelRegistry;
-  /** Prints an address that leads to the first window. */
+  /** Prints the address of the first window. */
   invite(): void;
-  /** A page of the program's last run may still be open, and finds the way back by itself. */
+  /** True if a page of the program's last run may still be open. It connects by itself. */
   expectsReturn: boolean;
 }
 
@@ -30,7 +31,7 @@ interface Entry {
 
 export function createHandOpenedWindows({ channel, invite, expectsReturn }: HandOpenedWindowsOptions): HandOpenedHost {
   const windows: HostWindow[] = [];
-  /** Those that a browser can show. A splash, which has no bridge, is never seen. */
+  /** The windows that a browser can show. Pages that send no requests, such as the one at start, are never shown. */
   const shown: Entry[] = [];
   let lastId = 0;
 
@@ -45,7 +46,10 @@ export function createHandOpenedWindows({ channel, invite, expectsReturn }: Hand
     if (entry === shown[0] || !openBeside(entry.window.page.url())) invite();
   }
 
-  /** The first window stays when its tab is closed, as the program does; another one is closed with it. */
+  /**
+   * The first window stays when its tab is closed, since the program goes on too. Other windows are closed with their
+   * tabs.
+   */
   function onLost(entry: Entry): void {
     setTimeout(() => {
       if (entry === shown[0]) present(entry);
@@ -55,7 +59,7 @@ export function createHandOpenedWindows({ channel, invite, expectsReturn }: Hand
 
   async function create(options: WindowOptions): Promise<HostWindow> {
     const { bridgeScript } = options;
-    // Filled in below: the link and the window know each other.
+    // Filled in below, since the connection and the window need each other.
     const caller = {} as { -readonly [key in keyof Caller]: Caller[key] };
     const link = new PageLink(channel, caller);
     const window = createHandOpenedWindow({
@@ -103,7 +107,7 @@ export function createHandOpenedWindows({ channel, invite, expectsReturn }: Hand
         return entry ? { run: (expression) => entry.link.run(expression) } : null;
       },
       openBeside,
-      // Pages stay: they wait for the program to come back, and load themselves anew.
+      // The pages stay open, and load again when the program is back.
       closePages: async () => {},
       end: async () => {},
     },

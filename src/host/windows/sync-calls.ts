@@ -1,5 +1,5 @@
-// Questions that stop a page until the core has answered: a function of the protocol carries the question, and a pause of
-// the debugger makes the page wait. It works while a page unloads, too.
+// Questions that block a page until the core has answered. The question is sent through a function of the protocol, and
+// the debugger pauses the page. This also works while a page is being closed.
 import { ASK_BINDING } from "../bridge/script.ts";
 import type { PageSession } from "../browser/window-browser.ts";
 
@@ -7,7 +7,7 @@ interface PausedFrame {
   callFrameId: string;
 }
 
-/** `answerSave` gives its answer as text, or nothing. Paths of files are found here. */
+/** `answerSave` returns its answer as a text. Questions about files' paths are answered here. */
 export async function answerSyncCalls(
   session: PageSession,
   answerSave: (question: string) => Promise<string | undefined>,
@@ -23,7 +23,7 @@ export async function answerSyncCalls(
     mainContexts.delete(executionContextId as number);
   });
   session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
-    // A frame inside the page may find the function, too; nobody answers it.
+    // Frames inside the page may find the function too, but get no answer.
     if (name === ASK_BINDING && mainContexts.has(executionContextId as number)) question = payload as string;
   });
   session.on("Debugger.paused", async ({ callFrames }) => {

@@ -1,6 +1,6 @@
-// Place and state of a browser window on the screen. What the core wishes for holds at once. The system follows in its own
-// time and forgets wishes that reach it while it is busy, so they are repeated until it has caught up. At all other times
-// the window is looked at for what the person does.
+// The position and state of a browser window. The core's changes apply to this object at once. The system takes longer,
+// and ignores changes while it is busy, so they are repeated until it has carried them out. At all other times, the
+// window is read to notice what people do.
 import type { Params } from "../browser/pipe.ts";
 import type { PageSession, Place } from "../browser/window-browser.ts";
 import type { Rect } from "../host.ts";
@@ -28,13 +28,13 @@ const CATCH_UP_ATTEMPTS = 8;
 export class WindowFrame {
   readonly #options: FrameOptions;
   #state: State;
-  /** In the normal state. */
+  /** The position in the normal state. */
   #place: Place;
-  /** Where a minimized window returns to. */
+  /** The state after a minimised window is shown again. */
   #openState: State;
   #session: PageSession | null = null;
   #windowId = 0;
-  /** Number of the last wish; 0 once the system has caught up. */
+  /** The number of the last change. 0 when the system has carried it out. */
   #wish = 0;
   #lastWish = 0;
 
@@ -49,7 +49,7 @@ export class WindowFrame {
     return this.#state;
   }
 
-  /** What the person sees, or will see again once it is no longer minimized. */
+  /** The state that people see, or will see when the window is no longer minimised. */
   get openState(): State {
     return this.#state === "minimized" ? this.#openState : this.#state;
   }
@@ -67,7 +67,7 @@ export class WindowFrame {
     this.#windowId = (await session.send("Browser.getWindowForTarget")).windowId as number;
     this.#session = session;
     const now = await this.#read();
-    // The page loads while the system brings the window to its place.
+    // Not awaited, so that the page can load in the meantime.
     if (now) void this.#fulfil(now);
   }
 
@@ -85,7 +85,7 @@ export class WindowFrame {
     else void this.#enter("maximized");
   }
 
-  /** Back from minimized to what it was before, else to the normal state. */
+  /** Returns a minimised window to its earlier state, and others to the normal one. */
   restore(): void {
     void this.#enter(this.#state === "minimized" ? this.#openState : "normal");
   }
@@ -99,7 +99,7 @@ export class WindowFrame {
     void this.#fulfil({ state: this.#state, place: {} as Place });
   }
 
-  /** Notices what the person has done. */
+  /** Reads the window, to notice what people have done. */
   async look(): Promise<void> {
     if (this.#wish) return;
     const now = await this.#read();
@@ -144,12 +144,12 @@ export class WindowFrame {
       now = await this.#read();
       if (this.#wish !== wish) return;
     }
-    // The system had the last word, for example about the place of a new window.
+    // The system may have chosen something else, for example the position of a new window.
     if (now?.state === "normal") this.#place = now.place;
     this.#wish = 0;
   }
 
-  /** A browser takes one step at a time, and a new place in the normal state only. */
+  /** The browser only accepts one change at a time, and a new position only in the normal state. */
   #nextStep(now: Look): Params | null {
     if (this.#state === "minimized" && now.state !== "fullscreen")
       return now.state === "minimized" ? null : { windowState: "minimized" };
@@ -169,12 +169,12 @@ export class WindowFrame {
   }
 
   #ask(bounds: Params): void {
-    // A refusal shows at the next look.
+    // If this is refused, the next reading of the window notices it.
     this.#session?.send("Browser.setWindowBounds", { windowId: this.#windowId, bounds }).catch(() => {});
   }
 }
 
-/** A wish without a position is content with any. */
+/** If no position was requested, any is right. */
 function isSame(wished: number | undefined, now: number | undefined): boolean {
   return wished === undefined || wished === now;
 }
