@@ -154,6 +154,8 @@ test("a typed goal leads on, and the guide works over a dialog", async () => {
     session: "companion",
     text: JSON.stringify({ action: "guide_element", reply, ...fields }),
   });
+  const options = ["主管", "同事"].map((label) => ({ label, description: "每周一早上" }));
+  const question = { question: "写给谁看？", header: "读者", options };
   await app.service.script(
     turn("先写下用途", { target: "workflows.create", navigate_view: "workflows", prefill: "每周汇总周报" }),
     turn("那就新建一份工作", { target: "work.new" }),
@@ -163,6 +165,7 @@ test("a typed goal leads on, and the guide works over a dialog", async () => {
       concept_tip: "<b>工作</b>记得上下文",
       quick_replies: ["换个写法"],
     }),
+    { tools: [{ name: "AskUserQuestion", args: { questions: [question] } }] },
     { text: ["周报", "写好了。"], pieceMs: 1000 },
     turn("都办好了", { action: "complete" }),
   );
@@ -193,6 +196,11 @@ test("a typed goal leads on, and the guide works over a dialog", async () => {
   expect(await lin.message("user").count()).toBe(0);
   await app.page.locator('[data-companion="send"]').click();
   await shown("正在等待Velmora完成");
+  await app.page.setViewportSize({ width: 800, height: 600 });
+  await app.page.getByText("写给谁看？").waitFor();
+  await layer().getByLabel("Quibby随行陪办").waitFor({ state: "hidden" });
+  await lin.button("确认").click();
+  await app.page.setViewportSize({ width: 1280, height: 800 });
   await shown("都办好了");
   const turns = (await app.service.requests()).filter(({ path }) => path.endsWith("/agent/turn"));
   expect(turns.slice(-4).map(({ body }) => body)).toMatchObject(

@@ -14,12 +14,12 @@ const CHAT_INPUT = '[data-input-mode="chat"]';
 
 /**
  * Each list holds fewer places than the one before, since a small window may have no room beside them all. Open lists
- * and dialogs are always included.
+ * and dialogs are always included, and so is the foot of a view, where the agent asks its questions.
  */
 export function* listNeededPlaces(target: Box | null): Generator<Box[]> {
   const pointedAt = target ? [target] : [];
   const open = [...pointedAt, ...findFloating().map(boxOf)];
-  const feet = [...findShown(ABOVE_CONTROLS).map(boxBelow), ...findShown(CHAT_INPUT).map(boxOf)];
+  const feet = findFeet();
   const headers = findShown(HEADERS).map(boxOf);
   const [works, ...panels] = findShown(PANELS).map(boxOf);
   const page = [...open, ...feet, ...headers];
@@ -29,20 +29,24 @@ export function* listNeededPlaces(target: Box | null): Generator<Box[]> {
   yield [...page, ...panels];
   yield page;
   yield [...open, ...feet];
-  const controls = findShown(CONTROLS).map(boxOf);
-  yield [...open, ...controls.filter((control) => feet.some((foot) => isWithin(control, foot)))];
-  yield open;
 }
+
+const findFeet = () => [...findShown(ABOVE_CONTROLS).map(boxBelow), ...findShown(CHAT_INPUT).map(boxOf)];
 
 /** The latest results of an answer, which the person may want to open at once. */
 export const listResults = () => findShown(RESULTS).slice(-1).map(boxOf);
 
-/** The same for a card that the person has opened over a dialog. */
-export function* listDialogControls(target: Box | null): Generator<Box[]> {
+/** The same for a card that the person has opened over a question or a dialog. It keeps off their controls only. */
+export function* listNeededControls(target: Box | null): Generator<Box[]> {
   const pointedAt = target ? [target] : [];
   const floating = findFloating();
-  const controls = findShown(CONTROLS).filter((control) => floating.some((list) => list.contains(control)));
-  yield [...pointedAt, ...controls.map(boxOf)];
+  const open = [...pointedAt, ...floating.map(boxOf)];
+  const controls = findShown(CONTROLS);
+  const feet = findFeet();
+  yield [...open, ...controls.map(boxOf).filter((control) => feet.some((foot) => isWithin(control, foot)))];
+  yield open;
+  const inFloating = controls.filter((control) => floating.some((list) => list.contains(control)));
+  yield [...pointedAt, ...inFloating.map(boxOf)];
   yield pointedAt;
   yield [];
 }

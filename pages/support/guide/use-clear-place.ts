@@ -9,14 +9,14 @@ import {
   useState,
 } from "react";
 import type { Companion } from "./companion.ts";
-import { listDialogControls, listNeededPlaces, listResults } from "./needed-places.ts";
+import { listNeededControls, listNeededPlaces, listResults } from "./needed-places.ts";
 import { followPage } from "./page-watch.ts";
 import { type Box, placeCard } from "./placement.ts";
 
 /** Notices step aside for a card. */
 const BESIDE_GUIDE = "--beside-guide";
 
-/** Where an open dialog leaves no room, the card hides until that is closed or the person calls it. */
+/** Where an open dialog or a question leaves no room, the card hides until that is closed or the person calls it. */
 export function useClearPlace<T extends HTMLElement>(
   guide: Companion,
   target: Box | null = null,
@@ -31,7 +31,7 @@ export function useClearPlace<T extends HTMLElement>(
     const window = { width: innerWidth, height: innerHeight };
     const clear = placeCard(size, window, listNeededPlaces(target), listResults());
     guide.noteRoom(clear !== undefined);
-    const place = clear ?? (guide.state.isCalled && placeCard(size, window, listDialogControls(target)));
+    const place = clear ?? (guide.state.isCalled && placeCard(size, window, listNeededControls(target)));
     if (place) document.body.style.setProperty(BESIDE_GUIDE, `${place.right + size.width + 30}px`);
     const next = place || { visibility: "hidden" as const };
     setStyle((before) => (JSON.stringify(before) === JSON.stringify(next) ? before : next));
