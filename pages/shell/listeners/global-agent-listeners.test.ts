@@ -222,6 +222,15 @@ it("starts a waiting message: it leaves the queue and stands among the live ones
   expect(runStateOf("a")).toMatchObject({ running: true, runGeneration: 4 });
 });
 
+it("learns while a run is at work that another model does it", async () => {
+  start();
+  store.set(agentSessionsAtom, [{ ...session("a"), modelId: "gone" }]);
+  core.data.sessions = [{ ...session("a"), modelId: "new", updatedAt: 2 }];
+  tell("a", { type: "model_resolved", model: "new" });
+  await settle();
+  expect(store.get(agentSessionsAtom)).toMatchObject([{ modelId: "new" }]);
+});
+
 it("adds a work that a bot has started, and forgets what still arrives about a deleted one", async () => {
   start();
   tell("bot", {

@@ -64,7 +64,12 @@ function applyStreamEvent(
   const record = get(sessionsByIdAtom).get(sessionId);
   // An archived work returns to the list when it asks the person something.
   const isBack = record?.archived && payload.kind === "velmora_event" && "request" in payload.event;
-  if (!record || isBack) context.refreshSessions();
+  // The core gives a work another model when its own is no longer offered.
+  const hasOtherModel =
+    payload.kind === "velmora_event" &&
+    payload.event.type === "model_resolved" &&
+    record?.modelId !== payload.event.model;
+  if (!record || isBack || hasOtherModel) context.refreshSessions();
   if (payload.kind === "sdk_delta" && !takeDelta(sessionId, payload.delta, get, set)) return;
   if (payload.kind === "sdk_message" && payload.message.type !== "prompt_suggestion") {
     if (!takeMessage(sessionId, payload.message, get, set)) return;
