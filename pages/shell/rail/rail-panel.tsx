@@ -118,7 +118,7 @@ export default function RailPanel({ sessionId, model, focusSearch, onCollapse }:
             readOnly: true,
             badges: ({ path, rootPath }) => (path === rootPath ? ["外部链接"] : []),
             onRemoveReference: ({ path, isDirectory }) =>
-              runRailStep(() => model.attach(path, isDirectory ? "folder" : "file", "project", true)),
+              runRailStep(() => model.detach(path, isDirectory ? "folder" : "file", "project")),
           }}
         />
       </div>

@@ -18,11 +18,11 @@ interface AttachedPathProps {
 /** `onOpenList` shows where folders are managed: there is nothing to see in a folder itself. */
 export function AttachedPathChip({ sessionId, attached, onOpenList }: AttachedPathProps & { onOpenList(): void }) {
   const { path, kind } = attached;
-  const { project, basePaths, attach, saveToProject } = useSessionAttachments(sessionId);
+  const { project, basePaths, detach, saveToProject } = useSessionAttachments(sessionId);
   const openFilePreview = useOpenFilePreview();
   const name = baseName(path);
   const open = () => openFilePreview(sessionId, { filePath: path, previewOnly: true, basePaths });
-  const detach = () => void runAttachmentStep(() => attach(path, kind, "session", true));
+  const remove = () => void runAttachmentStep(() => detach(path, kind, "session"));
   const copy = kind === "file" && project && (() => void runAttachmentStep(() => saveToProject(path)));
   const isFolder = attached.kind === "folder";
   return (
@@ -43,7 +43,7 @@ export function AttachedPathChip({ sessionId, attached, onOpenList }: AttachedPa
           onClick={copy}
         />
       )}
-      <SmallButton label={`移除附件引用：${name}`} hint="移除引用，保留原文件" icon={<X />} onClick={detach} />
+      <SmallButton label={`移除附件引用：${name}`} hint="移除引用，保留原文件" icon={<X />} onClick={remove} />
     </span>
   );
 }

@@ -41,7 +41,7 @@ export default function AttachmentTrees({
       if (left === newPath) return;
       for (const { path, kind } of paths.filter(({ path }) => isSameOrInside(left, path))) {
         if (newPath) await model.attach(newPath + path.slice(left.length), kind, "session");
-        await model.attach(path, kind, "session", true);
+        await model.detach(path, kind, "session");
       }
     });
   const tree = (label: string, roots: FileTreeRoot[]) => (
@@ -57,7 +57,7 @@ export default function AttachmentTrees({
       personalTree={{
         filterEntry: ({ path }) => !isSamePath(path, `${sessionPath}/.context`),
         onRemoveReference: ({ path, isDirectory }) =>
-          runAttachmentStep(() => model.attach(path, isDirectory ? "folder" : "file", "session", true)),
+          runAttachmentStep(() => model.detach(path, isDirectory ? "folder" : "file", "session")),
         onSaveToProject: project && (({ path }) => runAttachmentStep(() => model.saveToProject(path))),
         onLeft: follow,
         onContinueEditing(entry) {

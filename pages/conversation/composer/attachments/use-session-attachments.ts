@@ -5,13 +5,13 @@ import { toast } from "sonner";
 import { formatFileList } from "../../../rendering/parts/attachment-files.ts";
 import { type FileDragEntry, readFileDragData } from "../../../rules/file-drag.ts";
 import { uniqueNonEmptyStrings } from "../../../rules/paths.ts";
-import { setMapKey } from "../../../state/collections.ts";
-import { workspaceAttachedDirsAtom, workspaceAttachedFilesAtom } from "../../../state/composer.ts";
+import { workspaceAttachedDirsAtom } from "../../../state/composer.ts";
 import { workspaceFilesVersionAtom } from "../../../state/files.ts";
 import { placeInProject } from "../../../state/placed-files.ts";
 import { sessionPathAtom } from "../../../state/sessions.ts";
 import { workFoldersAtomFamily, workspaceFilesPathsAtom } from "../../folders.ts";
 import { workAtomFamily } from "../../work.ts";
+import { attachToProject, detachFromProject } from "./project-attachments.ts";
 import { saveDropToProject } from "./project-drop.ts";
 import { attachPath, copyToProject, detachPath, type PathKind, uploadToWork } from "./session-attachments.ts";
 
@@ -35,20 +35,15 @@ export function useSessionAttachments(sessionId = "") {
   const root = project?.externalPath ?? project?.projectRootPath ?? filesPath;
   const markChanged = () => store.set(workspaceFilesVersionAtom, (version) => version + 1);
 
-  async function attach(path: string, kind: PathKind, scope: Scope, detach = false): Promise<void> {
-    if (scope === "session") return (detach ? detachPath : attachPath)(store, sessionId, path, kind);
-    if (!project) return;
-    const workspaceSlug = project.slug;
-    const paths = await (kind === "folder"
-      ? pageBridge[detach ? "detachWorkspaceDirectory" : "attachWorkspaceDirectory"]({
-          workspaceSlug,
-          directoryPath: path,
-        })
-      : pageBridge[detach ? "detachWorkspaceFile" : "attachWorkspaceFile"]({ workspaceSlug, filePath: path }));
-    store.set(kind === "folder" ? workspaceAttachedDirsAtom : workspaceAttachedFilesAtom, (all) =>
-      setMapKey(all, project.id, paths),
-    );
-    markChanged();
+  async function attach(path: string, kind: PathKind, scope: Scope): Promise<void> {
+    if (scope === "session") await attachPath(store, sessionId, path, kind);
+    else if (project) await attachToProject(store, project, path, kind);
+  }
+
+  /** The file or folder itself stays as it is. */
+  async function detach(path: string, kind: PathKind, scope: Scope): Promise<void> {
+    if (scope === "session") await detachPath(store, sessionId, path, kind);
+    else if (project) await detachFromProject(store, project, path, kind);
   }
 
   async function upload(picked: FilePickResult, scope: Scope): Promise<void> {
@@ -102,6 +97,7 @@ export function useSessionAttachments(sessionId = "") {
     workFiles,
     basePaths,
     attach,
+    detach,
     upload,
     drop,
     saveToProject,
