@@ -1,6 +1,6 @@
 // The agent loop's file and shell tools, as a run gets them.
 
-import { access, constants, readFile, stat, writeFile } from "node:fs/promises";
+import { access, constants, mkdir, readFile, stat, writeFile } from "node:fs/promises";
 import type { AgentRuntimeEnv } from "@velmora/shared/types/agent-runtime.ts";
 import type { WrittenFile } from "@velmora/shared/types/files.ts";
 import type { AgentLoop, BashOperations, BashToolOptions, LoopTool } from "../../agent-loop/agent-loop.ts";
@@ -8,6 +8,7 @@ import { decodeText, encodeLike, isBinary } from "../../files/plain-text.ts";
 import { readOutput } from "../../files/program-output.ts";
 import type { CanUseTool } from "../../run/agent-adapter.ts";
 import { mergeRuntimeEnv } from "../../run/runtime-env.ts";
+import { replaceFile } from "../../storage/replace-file.ts";
 import { createDocumentAwareReadTool } from "./document-read.ts";
 import { findFiles } from "./find-files.ts";
 import { searchingGbkToo } from "./gbk-search.ts";
@@ -25,8 +26,29 @@ const MAX_KEPT_BYTES = 100_000;
 export const EDIT_OPERATIONS = {
   access: (path: string) => access(path, constants.R_OK | constants.W_OK),
   readFile: async (path: string) => Buffer.from(decodeText(await readFile(path), { ignoreBOM: true })),
-  writeFile: async (path: string, text: string) => writeFile(path, await encodeLike(await readFile(path), text)),
+  writeFile: async (path: string, text: string) => writeWhole(path, await encodeLike(await readFile(path), text)),
 };
+
+const WRITE_OPERATIONS = {
+  mkdir: async (folder: string) => void (await mkdir(folder, { recursive: true })),
+  writeFile: writeWhole,
+};
+
+/** What the system answers when a file may be written, but not replaced: its folder is closed, or another program holds it. */
+const CANNOT_REPLACE = ["EACCES", "EPERM", "EBUSY", "EROFS"];
+
+/** Writes the whole text, or leaves the file as it was, for instance because the disk is full. */
+async function writeWhole(path: string, content: string | Uint8Array): Promise<void> {
+  const old = await stat(path).catch(() => undefined);
+  // A device or a pipe must stay what it is.
+  if (old && !old.isFile()) return writeFile(path, content);
+  try {
+    await replaceFile(path, content);
+  } catch (error) {
+    if (!old || !CANNOT_REPLACE.includes((error as NodeJS.ErrnoException).code ?? "")) throw error;
+    await writeFile(path, content);
+  }
+}
 
 export function buildBuiltinToolDefinitions(
   loop: AgentLoop,
@@ -38,7 +60,7 @@ export function buildBuiltinToolDefinitions(
     createDocumentAwareReadTool(loop, cwd),
     loop.createBashToolDefinition(cwd, createBashOptions(loop, runtimeEnv)),
     namingItsFile(loop.createEditToolDefinition(cwd, { operations: EDIT_OPERATIONS }), cwd),
-    namingItsFile(loop.createWriteToolDefinition(cwd), cwd, readTextBefore),
+    namingItsFile(loop.createWriteToolDefinition(cwd, { operations: WRITE_OPERATIONS }), cwd, readTextBefore),
     searchingGbkToo(loop.createGrepToolDefinition(cwd), cwd),
     loop.createFindToolDefinition(cwd, { operations: { exists, glob: findFiles } }),
     loop.createLsToolDefinition(cwd),
