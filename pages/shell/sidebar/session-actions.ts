@@ -2,7 +2,7 @@
 // refusal rejects, and leaves standing what was done before it.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { atom } from "jotai";
-import { moveContent, readComposer, returnToComposer } from "../../conversation/sending/composer-content.ts";
+import { moveContent } from "../../conversation/sending/composer-content.ts";
 import { collectSessionTree, prependSession } from "../../rules/session-list.ts";
 import { renameSessionTabs } from "../../rules/tabs.ts";
 import { takeAttachedPathsAtom } from "../../state/composer.ts";
@@ -70,15 +70,14 @@ export const removeWorkAtom = atom(null, async (get, set, id: string, withSubWor
 });
 
 /**
- * Moves a work and its sub-works to another project. The page then forgets what it held about them, except for unsent
- * text and attachments.
+ * Moves a work and its sub-works to another project. The page then forgets what it held about them, except for what waits
+ * in their composers.
  */
 export const moveWorkAtom = atom(null, async (get, set, id: string, targetWorkspaceId: string) => {
   const source = get(sessionPathAtom).get(id);
   const record = await pageBridge.moveAgentSessionToWorkspace({ sessionId: id, targetWorkspaceId });
   const target = source && (await pageBridge.getAgentSessionPath(targetWorkspaceId, id).catch(() => null));
   if (target) moveContent({ get, set }, id, source, target);
-  const { text, html, attachments, isSuggestion } = readComposer({ get }, id);
   const moved = collectSessionTree(get(agentSessionsAtom), id);
   set(agentSessionsAtom, (sessions) =>
     prependSession(
@@ -88,6 +87,4 @@ export const moveWorkAtom = atom(null, async (get, set, id: string, targetWorksp
   );
   set(takeAttachedPathsAtom, record);
   set(closeWorksAtom, moved);
-  const onDisk = attachments.filter((file) => file.sourcePath);
-  returnToComposer({ get, set }, id, { text: isSuggestion ? "" : text, html, attachments: onDisk });
 });
