@@ -30,7 +30,7 @@ test("a damaged record of the port comes back from its copy; an emptied database
   expect(open).toThrow(/service\.sqlite.*空的.*从备份恢复/);
   writeFileSync(file, "no database at all".repeat(100));
   expect(open).toThrow(/移走/);
-  // A sound one holds the accounts, and whoever moved it away would lose their way to their data.
+  // The file is intact and contains the accounts, so the error must not tell people to move it away.
   rmSync(file);
   const newer = new DatabaseSync(file);
   newer.exec("PRAGMA user_version = 999");

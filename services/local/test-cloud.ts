@@ -1,5 +1,5 @@
-// What only the cloud does, played for tests: orders, a gift campaign, answers to reports, and learning by itself.
-// Until a test opens the shop, the wallet's own refusals stand. Nothing of the shop is stored.
+// Functions that only the cloud has, for tests: orders, gifts, answers to reports, and automatic learning. Until a test
+// opens the shop, orders are refused as usual. Nothing of the shop is stored.
 import { randomBytes, randomUUID } from "node:crypto";
 import { issueReportSchema } from "@velmora/shared/types/issue-report.ts";
 import type { GrowthOverview, PaymentOrder } from "@velmora/shared/types/personal.ts";

@@ -14,7 +14,7 @@ import { familyOf, type ModelFamily, toolsOf } from "./models/provider-rules.ts"
 import { createTestCloud } from "./test-cloud.ts";
 import { yuanSchema } from "./wallet/money.ts";
 
-/** A step, and whom it is for; without `session` and `model` it is for whoever asks first. */
+/** A step of a script. Without `session` and `model`, it is for the next request of any kind. */
 export interface TestStep extends ModelStep {
   /** The work item's reference. */
   session?: string;
@@ -37,7 +37,7 @@ export interface TestRequest {
   leftEarly: boolean;
 }
 
-/** A server of nobody in particular, which knows real models by their names. */
+/** An address that belongs to no known provider, so that the name of a model decides how it is asked. */
 const RELAY = "https://relay.example/v1";
 
 /** The scripted models are asked like these. */
@@ -87,7 +87,7 @@ const stateSchema = z.strictObject({
   unverified: z.string().optional(),
 });
 const failureSchema = z.strictObject({
-  /** All paths that begin so. */
+  /** All paths that begin with this text. */
   path: z.string(),
   method: z.string().optional(),
   times: z.int().positive().default(1),
@@ -104,7 +104,7 @@ const stepsSchema = z.object({ steps: z.array(z.custom<TestStep>((step) => typeo
 export interface TestControl {
   routes: Routes;
   intercept(call: Call): Promise<boolean>;
-  /** Lays the test's models and credit over the real offer. */
+  /** Adds the test's models and credit to the real offer. */
   offer(): ModelOffer;
   answerBuiltIn(question: BuiltInQuestion): ModelStep;
   rulesFor(model: OfferedModel): ModelFamily;

@@ -31,7 +31,7 @@ export async function openService(
   let service = await start();
   onTestFinished(async () => {
     await service.close();
-    // A few turns, in which kept connections hear of their end: the next service may draw the same port.
+    // Gives kept connections time to close, since the next service may use the same port.
     for (let turn = 0; turn < 3; turn++) await setImmediate();
     rmSync(folder, { recursive: true, force: true });
   });

@@ -66,7 +66,7 @@ it("shows the window once to whoever has the address, and again after a relaunch
   program = startProgram();
   await expect.poll(() => answeringProcess().catch(() => null), { timeout: 20_000 }).toBe(program.pid);
 
-  // What the browser has stored, and a forwarded port, hold for a later start of the program too.
+  // The browser's data and a forwarded port must still work after a restart of the program.
   await endProgram();
   writeFileSync(stateFile, "{}");
   program = startProgram();

@@ -18,6 +18,6 @@ test("Windows marks a file with a comma and blanks in one window, although Explo
     [`/select,"${file}"`],
     expect.objectContaining({ verbatim: true }),
   );
-  // Opening the folder itself as well would be a second window; here it fails, and says so.
+  // If the folder itself were opened as well, that would fail here and be logged.
   expect(warn).not.toHaveBeenCalled();
 });

@@ -45,7 +45,7 @@ test("what the person asks to remember is saved once, known later, corrected and
     await expect(first.call("write", { ...fact, content })).rejects.toThrow("凭据不能保存为记忆");
   }
 
-  // The mirror is only a mirror.
+  // The local copy may be damaged, since the service has the original.
   writeFileSync(memory.file, "坏了");
   const second = await turn("更新一下记忆");
   expect(second.prompt).toMatch(/^<personal_memory_origin>human<[\s\S]*我是设计师/);

@@ -40,7 +40,7 @@ test("a registered person is known after a restart, and names and addresses are 
     status: 422,
     body: { detail: expect.stringContaining("字母和数字") },
   });
-  // The code is still good: a refused name costs nothing.
+  // The code is still valid, since a refused name doesn't use it up.
   expect((await register({ ...proofIn(asked), username: "wang" })).status).toBe(200);
 });
 

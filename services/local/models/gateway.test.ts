@@ -193,7 +193,7 @@ test("models.json is read again, and its faults are told", async () => {
     writeFileSync(models, content);
     const { status, body } = await service.call("GET", "/api/model-cloud/models", undefined, person.access_token);
     expect(status).toBe(503);
-    // A run with a model that was used before hears of it, too.
+    // A run with a model that was used before gets the same error.
     expect(await post(`/${id}/credentials`, { key_id })).toMatchObject({ status: 503, body });
     return body.detail;
   };

@@ -89,7 +89,7 @@ test.each<[path: string, access: FileAccess | undefined, listed: boolean, change
   ["other/c.txt", s1, false, OUTSIDE],
   ["project/../other/c.txt", s1, false, OUTSIDE],
   ["project/way-out/c.txt", s1, false, OUTSIDE],
-  // A link is not followed by what changes it.
+  // Changes apply to the link itself, not to its target.
   ["project/way-out", s1, false, "done"],
   ["project/dead-link", s1, false, "done"],
   ["project/missing.txt", s1, false, "done"],
@@ -102,7 +102,7 @@ test.each<[path: string, access: FileAccess | undefined, listed: boolean, change
 
   const before = tree();
   expect(await ask("agent:delete-file", path, access)).toBe(deleted);
-  // What could be seen through a link counts where it really lies.
+  // Files that are visible through a link must still be in their real place.
   const gone = before.filter((entry) => !tree().includes(entry) && !entry.startsWith(`${name}/`));
   expect(gone).toEqual(deleted === "done" && before.includes(name) ? [name] : []);
 });

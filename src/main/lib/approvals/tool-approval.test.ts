@@ -63,7 +63,7 @@ function createRun(mode: VelmoraPermissionMode, changes: Partial<ApprovalContext
 
 type Outcome = "allow" | "deny" | "ask";
 
-// What happens to a call while the agent is free, while it plans, and when nobody sits in front of it.
+// What happens to a call outside plan mode, in plan mode, and if nobody is there to answer.
 test.each<[tool: string, input: Record<string, unknown>, free: Outcome, planning: Outcome, unattended: Outcome]>([
   ["memory_write", {}, "allow", "allow", "allow"],
   ["Read", { file_path: "/a" }, "allow", "allow", "allow"],

@@ -87,7 +87,7 @@ test("a DingTalk bot's bindings follow its id, and no two bots have one id", () 
 
   const twin = saveDingTalkBotConfig({ ...DINGTALK, clientId: "b" });
   saveDingTalkBotConfig(DINGTALK);
-  // The id that it would like is held by a bot further down.
+  // The id that belongs to its client id is used by another bot.
   saveDingTalkBotConfig({ ...DINGTALK, id: twin.id });
   expect(ids()).toEqual([idOfB, expect.stringMatching(/^[0-9a-f-]{36}$/), idOfA]);
 });

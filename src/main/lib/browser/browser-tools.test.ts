@@ -42,7 +42,7 @@ test("the agent's use of the browser, from the person's consent to a saved pictu
   await expect(use("BrowserNavigate", { url: "https://a.test" })).rejects.toThrow(/风险告知，面板正在询问.*WebSearch/);
   updateSettings({ browserRiskDisclaimerVersion: 1 });
 
-  // Each step tells of itself alone. The agent reads about its own tab, whatever the person looks at.
+  // Each answer contains only its own step, and describes the agent's tab, whichever one the person is looking at.
   const first = await use("BrowserNavigate", { url: "https://a.test" });
   for (let step = 0; step < 15; step++) await use("BrowserPress", { key: "Tab" });
   const last = JSON.parse(await use("BrowserPress", { key: "Tab" }));

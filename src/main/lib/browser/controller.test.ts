@@ -122,7 +122,7 @@ test("beyond 20 tabs the agent's least used one goes, and never one of the perso
 
 test("beyond eight unseen sessions the oldest is closed, unless it works or is only covered", async () => {
   for (const id of ["busy", "covered"]) browser.listTabs(id);
-  // A failed preparation gives its lease back.
+  // If the preparation fails, the session can be closed automatically again.
   await browser.navigate("oldest", " ").catch(() => {});
   views[0]!.answer = () => NEVER;
   const working = browser.observe("busy").catch(() => {});

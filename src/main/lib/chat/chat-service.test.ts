@@ -45,7 +45,7 @@ async function openChat(...steps: ScriptedStep[]) {
   return openChatWith({ protocol: "openai", baseUrl: "https://api.deepseek.com", id: "deepseek-flash" }, ...steps);
 }
 
-/** With a model as the service offers it, and a server that refuses what its maker does. */
+/** With the service's data about the model, and a server that refuses what the real one would refuse. */
 async function openChatWith(place: ModelPlace, ...steps: ScriptedStep[]) {
   const model = await startModelServer(steps);
   onTestFinished(() => model.close());

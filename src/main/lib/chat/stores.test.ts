@@ -66,7 +66,7 @@ test("a full disk leaves the messages and their files as they were", () => {
   const file = attach();
   store.appendMessage(id, said("u1", { attachments: [file] }));
   const before = readFileSync(getConversationMessagesPath(id), "utf8");
-  // The line fits, the index doesn't.
+  // The disk has room for the message, but not for the index.
   const end = injectFault("writeFileSync", (target) => {
     if (typeof target === "string") throw fsError("ENOSPC");
   });

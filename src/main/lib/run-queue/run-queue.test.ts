@@ -63,7 +63,7 @@ test("after a stop, the next message waits or starts by where the stopped run ca
   await until(isWorking(world, id));
   expect(asked(world, id)).toEqual(["user: direct", "user: A"]);
 
-  // A came from the queue: its stop holds for what waits behind it, until there is something new.
+  // A came from the queue, so stopping it also stops the queue, until there is a new message.
   await world.agent.stopAgent(id);
   await until(() => !world.agent.isAgentSessionActive(id));
   await new Promise((resolve) => setTimeout(resolve, 20));
@@ -116,7 +116,7 @@ test("waiting messages survive a crash, and one that was under way is not saved 
   expect(readFileSync(file, "utf8")).not.toContain("secret");
   expect(statSync(file).mode & 0o777).toBe(0o600);
 
-  // The old world is left as a killed process leaves it.
+  // The first world is left as if its process had been killed.
   using restarted = openTestWorld({ root: world.root, host: world.host, scripts: [reply("Done")] });
   expect(waiting(restarted, id)).toEqual(["secret B"]);
   expect(await enqueue(restarted, id, "C")).toBe("queued");
@@ -124,7 +124,7 @@ test("waiting messages survive a crash, and one that was under way is not saved 
   await until(isAtRest(restarted, id));
   expect(asked(restarted, id)).toEqual(["user: A", "user: secret B", "user: C"]);
 
-  // Killed between the saved message and its run.
+  // As if the process had been killed after saving the message and before its run.
   using last = openTestWorld({ root: world.root, host: world.host, scripts: [reply("Again")] });
   last.sessions.appendSDKMessages(id, [
     { type: "user", uuid: "D", message: { content: [{ type: "text", text: "D" }] }, parent_tool_use_id: null },

@@ -77,7 +77,7 @@ test("the first start brings old data up to date, the second changes nothing", (
 
 test("a record that fails is tried again at the next start", () => {
   write("agent-sessions/one.jsonl", `${legacyProvider}a"`);
-  // A folder in the place of the temporary file makes this one fail for everybody.
+  // A folder with the temporary file's name makes the change of this file fail.
   mkdirSync(join(root, "agent-sessions/one.jsonl.renaming"));
   write("agent-sessions/two.jsonl", `${legacyProvider}a"`);
   start();

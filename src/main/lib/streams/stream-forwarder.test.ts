@@ -94,7 +94,7 @@ test("another message or another run is not mixed into the one before", () => {
   wait(1);
   for (const event of [delta("b"), delta("c", "a2"), delta("d", "a2", 2)]) forwarder.forward(event, send, false);
   expect(sent.map(([, text]) => text)).toEqual(["a", "b", "c"]);
-  // A message that is shown whole while it is written takes the place of neither.
+  // A message that is sent as a whole isn't joined with pieces.
   forwarder.forward(partial, send, false);
   forwarder.forward(delta("e", "a2", 2), send, false);
   expect(sent.map(([, text]) => text)).toEqual(["a", "b", "c", "d", "sdk_message"]);

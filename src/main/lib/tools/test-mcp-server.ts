@@ -13,8 +13,8 @@ import { CallToolRequestSchema, ListToolsRequestSchema } from "@modelcontextprot
 const anyInput = { type: "object" as const };
 
 /**
- * `pages` lists of tools; with `loop` the cursors never end. With `grows` it gets a tool while it is first asked for
- * them.
+ * `pages` is the number of pages in the list of tools. With `loop`, there is always another page. With `grows`, a tool
+ * is added while the list is read for the first time.
  */
 export function createTestMcpServer({ pages = 1, loop = false, grows = false, label = "" } = {}): Server {
   const server = new Server({ name: "test", version: "1" }, { capabilities: { tools: { listChanged: true } } });

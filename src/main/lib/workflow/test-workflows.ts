@@ -61,7 +61,10 @@ export function openWorkflowWorld(plays: Record<string, Script[]> = {}) {
         args: {},
         ...more,
       }),
-    /** Waits until the newest run reads so, and is at rest unless it is at work. */
+    /**
+     * Waits until the latest run has this status. Unless that means that it is in progress, also waits until it has
+     * ended.
+     */
     async reads(status: WorkflowRunView["status"]) {
       const isLive = status === "running" || status === "waiting";
       await eventually(async () => [(await view()).status, liveRuns.size > 0]).toEqual([status, isLive]);

@@ -55,7 +55,7 @@ test("a process that compiles never loads the TypeScript library, and its worker
     }
     let worker;
     compileWorkflow("", { utility: { fork: (...parts) => (worker = utility.fork(...parts)) } });
-    // Stopped, it is as deaf as a busy one.
+    // A stopped process reacts to nothing, like a busy one.
     if (process.platform !== "win32") process.kill(worker.pid, "SIGSTOP");
     console.log(JSON.stringify({ pid: worker.pid, loaded: Object.keys(createRequire(import.meta.url).cache) }));
     process.exit();`;
