@@ -1,16 +1,16 @@
-// A scripted model on a port of this computer, for tests of everything that talks to a model provider. The path of a
-// request chooses the protocol (…/messages, …/chat/completions, …/responses), its `stream` the form of the answer. Each
-// request takes the next step of the script, and every request is kept. A step with a status and a body answers anything
-// else, such as a list of models: { status: 200, body: { data: [{ id: "m1" }] } }.
+// A scripted model server on this computer, for tests of everything that asks a model provider. The path of a request
+// decides the protocol (…/messages, …/chat/completions, …/responses), and its `stream` the form of the answer. Each
+// request gets the next step of the script, and all requests are kept. For other requests, such as one for the list of
+// models, use a step with a status and a body: { status: 200, body: { data: [{ id: "m1" }] } }.
 //
 //   const provider = await startModelServer([{ text: "Hello" }, { status: 500 }]);
 //   …requests to provider.url…
 //   expect(provider.requests).toHaveLength(2);
 //   await provider.close();
 //
-// It refuses what a real provider would refuse, in that one's words, before it plays a step (`provider-rules.ts`). Whose
-// rules hold follows from the model's name ("gpt-6.2-sol", "claude-opus-5-5", "deepseek-flash", …), else from the protocol:
-// Claude, DeepSeek or GPT. A test may choose: `startModelServer(steps, { family: "gemini" })`.
+// Before it plays a step, it refuses what a real provider would refuse, with the same text (`provider-rules.ts`). The
+// rules are chosen by the model's name ("gpt-6.2-sol", "claude-opus-5-5", "deepseek-flash", …), or else by the protocol:
+// those of Claude, DeepSeek or GPT. A test can also choose: `startModelServer(steps, { family: "gemini" })`.
 
 import { randomUUID } from "node:crypto";
 import {

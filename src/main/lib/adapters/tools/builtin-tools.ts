@@ -34,7 +34,7 @@ const WRITE_OPERATIONS = {
   writeFile: writeWhole,
 };
 
-/** What the system answers when a file may be written, but not replaced: its folder is closed, or another program holds it. */
+/** The errors if a file can be written but not replaced, since its folder is read-only or another program uses it. */
 const CANNOT_REPLACE = ["EACCES", "EPERM", "EBUSY", "EROFS"];
 
 /** Writes the whole text, or leaves the file as it was, for instance because the disk is full. */
