@@ -9,8 +9,8 @@
 //   await provider.close();
 //
 // Before it plays a step, it refuses what a real provider would refuse, with the same text (`provider-rules.ts`). The
-// rules are chosen by the model's name ("gpt-6.2-sol", "claude-opus-5-5", "deepseek-flash", …), or else by the protocol:
-// those of Claude, DeepSeek or GPT. A test can also choose: `startModelServer(steps, { family: "gemini" })`.
+// rules follow from the model's name ("gpt-6.2-sol", "claude-opus-5-5", "deepseek-flash", …), or else from the
+// protocol: those of Claude, DeepSeek or GPT. A test can also choose: `startModelServer(steps, { family: "gemini" })`.
 
 import { randomUUID } from "node:crypto";
 import {
