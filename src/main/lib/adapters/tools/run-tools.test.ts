@@ -147,7 +147,7 @@ test.each([
     writeFileSync(path as string, "n");
     throw Object.assign(new Error("ENOSPC"), { code: "ENOSPC" });
   });
-  const tool = buildBuiltinToolDefinitions(await loadAgentLoop(), folder).find((tool) => tool.name === name)!;
+  const tool = buildBuiltinToolDefinitions(await loadAgentLoop(folder), folder).find((tool) => tool.name === name)!;
   await expect(call(tool, { path: "a.md", ...input })).rejects.toThrow("ENOSPC");
   expect(await readFile(file, "utf8")).toBe("old");
   await call(tool, { path: "a.md", ...input });
