@@ -225,6 +225,22 @@ it("says when the palette's content search has failed, and searches again", asyn
   expect(await text("工作内容暂时没能查到，请再试一次。").count()).toBe(0);
 });
 
+it("sends nothing from the composer that was typed for a palette that still loads", async () => {
+  await open();
+  const loaded = Promise.withResolvers<void>();
+  await page.route(/command-palette/, async (route) => {
+    await loaded.promise;
+    await route.continue();
+  });
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("survey");
+  await page.keyboard.press("Enter");
+  loaded.resolve();
+  await page.getByRole("combobox", { name: "查找工作、成果与偏好" }).waitFor();
+  expect(await page.getByLabel("交代工作").first().textContent()).not.toContain("s");
+  expect(await page.evaluate(() => fakeCore.requests.filter(({ member }) => /send/i.test(member)))).toEqual([]);
+});
+
 it("shows nothing in place of what it still loads", async () => {
   page = await pages.open();
   await page.addInitScript(() => {

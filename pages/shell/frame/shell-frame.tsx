@@ -43,6 +43,22 @@ const CommandPalette = lazy(() => import("../palette/command-palette.tsx"));
 
 const RECENT_WORKS = 12;
 
+/** Stands in for the palette while it loads: what is typed for it must not get into the composer, and be sent. */
+function KeysRest() {
+  useEffect(() => {
+    const hold = (event: Event) => {
+      event.preventDefault();
+      event.stopPropagation();
+    };
+    const names = ["keydown", "beforeinput"];
+    for (const name of names) window.addEventListener(name, hold, true);
+    return () => {
+      for (const name of names) window.removeEventListener(name, hold, true);
+    };
+  }, []);
+  return null;
+}
+
 /** Everything that a signed-in person sees: the works at the left, the open one beside them. */
 export function ShellFrame() {
   const section = useAtomValue(sidebarSectionAtom);
@@ -66,7 +82,7 @@ export function ShellFrame() {
       {isWindows && <WindowControls />}
       <EnvironmentDialog />
       <BackupImport />
-      <Suspense>{isPaletteOpen && <CommandPalette />}</Suspense>
+      <Suspense fallback={<KeysRest />}>{isPaletteOpen && <CommandPalette />}</Suspense>
       {arePreferencesOpen && <PreferencesDialog />}
       <AccountDialogs />
       <ManualOverlayLoader />
