@@ -77,7 +77,9 @@ function McpServerForm({ server, workspaceSlug, onSaved, onChanged, onCancel }: 
   const autosave = useServerAutosave(workspaceSlug, server, onChanged, onCancel);
   const { start } = autosave;
   /** Only used for a new server: an existing one is saved as it is edited. */
-  const draft = useDraft(`new-mcp-server:${workspaceSlug}/${server?.name ?? ""}`, NEW_SERVER, { secrets: "all" });
+  const draft = useDraft(`new-mcp-server:${workspaceSlug}/${server?.name ?? ""}`, NEW_SERVER, {
+    secrets: ["args", "env", "url", "headers"],
+  });
   const [edited, setEdited] = useState(() => toFormValues(start?.name ?? "", start?.entry));
   const values = server ? edited : draft.value;
   const newest = useRef(edited);

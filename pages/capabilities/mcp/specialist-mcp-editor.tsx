@@ -147,7 +147,7 @@ const CONNECTION_KINDS = [
 const NO_SERVER: QuickFormValues = { name: "", type: "stdio", command: "", url: "", lines: "" };
 
 function NewMcpServerForm({ taken, place, openForm, onCancel, onAdd }: AddingFormProps) {
-  const draft = useDraft(`${place}/new-server`, NO_SERVER, { secrets: "all" });
+  const draft = useDraft(`${place}/new-server`, NO_SERVER, { secrets: ["url", "lines"] });
   const { value: values, change } = draft;
   const [error, setError] = useState("");
   const text = (key: Exclude<keyof QuickFormValues, "type">, label: string, placeholder: string) => ({
