@@ -234,6 +234,25 @@ test.each(["quit", "restartAfterKill"] as const)("after a %s each chat knows tha
   await expect.poll(() => [chat.shown().slice(1), group.shown()]).toEqual([[interrupted, interrupted], [interrupted]]);
 });
 
+test("who answers a question in the chat, which can't take the answer, is told so again", async () => {
+  await using world = await openBotWorld(async ({ query, signal }) => {
+    const questions = [{ question: "买什么？", header: "水果", options: [] }];
+    await query.canUseTool!("AskUserQuestion", { questions }, { signal, toolUseID: "ask" });
+  }, reply("好了"));
+  await world.connectFeishu();
+  const { ask, sees, shown } = chatIn(world);
+  await ask("去买菜");
+  const notice = "❓ Agent 在等你回答：买什么？";
+  await sees(notice);
+  expect(await ask("苹果")).toEqual([having(notice)]);
+  await ask("/stop");
+  await sees("已停止");
+  const before = shown().length;
+  await ask("再来");
+  await sees(DONE);
+  expect(shown().slice(before).join()).not.toContain(notice);
+});
+
 test("the answer outlives its card", async () => {
   await using world = await openBotWorld(
     reply("一"),

@@ -46,6 +46,8 @@ export class ChatRuns {
   /** The chats whose messages wait for a free slot. Removed from here, they aren't run any more. */
   readonly #waiting = new Set<string>();
   readonly #outputs = new Set<RunOutput>();
+  /** Of each chat whose run stands still, the notice of what it waits for. */
+  readonly #unanswered = new Map<string, string>();
 
   constructor(context: FeishuContext) {
     this.#context = context;
@@ -63,6 +65,9 @@ export class ChatRuns {
       const wait = { chatId, since: Date.now(), senderId: senderOpenId, replyToMessageId };
       this.#queueWaits.set(chatId, this.#context.waits.begin(wait));
     }
+    // The message was probably meant as the answer, and nothing would happen.
+    const notice = this.#unanswered.get(chatId);
+    if (notice) void this.#context.messenger.answer(chatId, notice);
     return this.#queue.push(chatId, queued);
   }
 
@@ -124,6 +129,7 @@ export class ChatRuns {
 
   async #handleUserMessage(queued: QueuedFeishuMessage, wait: OpenWait | undefined): Promise<void> {
     const context = this.#context;
+    const unanswered = this.#unanswered;
     const { chatId, chatType, messageId } = queued.message;
     const binding = await ensureChatBinding(context, queued.message);
     if (!binding) return;
@@ -164,13 +170,19 @@ export class ChatRuns {
         follow(payload) {
           output.follow(payload);
           const waiting = describeWaiting(payload);
-          if (waiting) void context.messenger.answer(chatId, waiting);
+          if (waiting) {
+            unanswered.set(chatId, waiting);
+            void context.messenger.answer(chatId, waiting);
+          } else if (payload.kind === "velmora_event" && "requestId" in payload.event) {
+            unanswered.delete(chatId);
+          }
         },
         piCustomTools: isGroup ? [buildPiFeishuChatHistoryTool(context, chatId)] : undefined,
       });
       if (outcome.status === "failed") log.error(`Agent 错误: ${outcome.error}`);
       await output.end(outcome);
     } finally {
+      unanswered.delete(chatId);
       // Only has an effect if there was an error above.
       await output.end({ status: "failed", error: "消息处理失败，请重试。" });
       this.#outputs.delete(output);
