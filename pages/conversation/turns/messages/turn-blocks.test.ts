@@ -80,6 +80,7 @@ describe("the title of a group of steps", () => {
     expect(titleOf([tool, text(""), tool], [], false)).toBe("执行记录 · 2 项操作");
     const refused = collectToolReports([returned("t", `${MCP_FAILURE}\n没有权限`)]).results;
     expect(countFailures([tool, called("other", "Read")], (id) => refused.get(id))).toBe(1);
+    expect(countFailures([called("t", "ExitPlanMode")], (id) => refused.get(id))).toBe(0);
     // When the run was stopped, the first call was at work, and the second one had not begun.
     const aborted = ["a", "b"].map((id) => returned(id, "Operation aborted"));
     Object.assign(aborted[0]!, { tool_duration_ms: 5 });

@@ -37,9 +37,11 @@ export function getProcessGroupTitle(blocks: ContentBlock[], findResult: FindToo
   return findResult(last.id)?.isError ? "操作遇到问题，正在处理" : "操作已返回，正在整理下一步";
 }
 
-/** How many steps have come to nothing. */
+/** How many steps have come to nothing. A plan that the person sends back is none of them. */
 export function countFailures(blocks: ContentBlock[], findResult: FindToolResult): number {
-  return blocks.filter((block) => block.type === "tool_use" && findResult(block.id)?.isError).length;
+  return blocks.filter(
+    (block) => block.type === "tool_use" && block.name !== "ExitPlanMode" && findResult(block.id)?.isError,
+  ).length;
 }
 
 function titleOfRunningCall({ name, input }: ToolUseBlock): string {
