@@ -51,21 +51,25 @@ async function writeWhole(path: string, content: string | Uint8Array): Promise<v
   if (!old) return replaceFile(path, content);
   // No copy of a device or a pipe.
   if (!old.isFile()) return writeFile(path, content);
-  const copy = join(dirname(path), `.${randomUUID()}.tmp`);
+  // Beside the file itself, not beside a link to it, which may lie on another disk.
+  const target = realPath(path) ?? path;
+  const copy = join(dirname(target), `.${randomUUID()}.tmp`);
   try {
-    try {
-      await writeFile(copy, content, { flag: "wx", mode: old.mode });
-    } catch (error) {
-      if (!CLOSED_FOLDER.includes(codeOf(error))) throw error;
-    }
-    await writeFile(path, content).catch((error) => {
-      if (!DISK_FULL.includes(codeOf(error))) throw error;
-      // The file was cut off, but the copy is complete.
-      renameWhenFree(copy, realPath(path) ?? path);
-    });
-  } finally {
+    await writeFile(copy, content, { flag: "wx", mode: old.mode });
+  } catch (error) {
     await rm(copy, { force: true });
+    if (!CLOSED_FOLDER.includes(codeOf(error))) throw error;
+    return writeFile(target, content);
   }
+  try {
+    await writeFile(target, content);
+  } catch (error) {
+    // The file was cut off, but the copy is complete. If it can't take the file's place, it stays beside it.
+    if (DISK_FULL.includes(codeOf(error))) return renameWhenFree(copy, target);
+    await rm(copy, { force: true });
+    throw error;
+  }
+  await rm(copy, { force: true });
 }
 
 const codeOf = (error: unknown): string => (error as NodeJS.ErrnoException).code ?? "";

@@ -156,6 +156,19 @@ test.each([
   // The same file: another one would count as made by the run.
   expect(await stat(file)).toMatchObject({ birthtimeMs, ino });
   expect(await readdir(folder)).toEqual(["a.md"]);
+
+  // The copy beside the file still fits, and the file itself no longer does.
+  const write = vi.mocked(writeFile).getMockImplementation();
+  let count = 0;
+  vi.mocked(writeFile).mockImplementation(async (path, text) => {
+    if (++count === 1) return writeFileSync(path as string, text as string);
+    writeFileSync(path as string, "n");
+    throw Object.assign(new Error("ENOSPC"), { code: "ENOSPC" });
+  });
+  await EDIT_OPERATIONS.writeFile(file, "newer");
+  if (write) vi.mocked(writeFile).mockImplementation(write);
+  else vi.mocked(writeFile).mockReset();
+  expect([await readFile(file, "utf8"), await readdir(folder)]).toEqual(["newer", ["a.md"]]);
 });
 
 describe("commands", () => {
