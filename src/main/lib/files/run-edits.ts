@@ -59,7 +59,8 @@ function readEdit(message: SDKUserMessage): Edit | undefined {
   return typeof edit?.writtenFile?.path === "string" ? edit : undefined;
 }
 
-const endsRun = ({ type, ...message }: SDKMessage) =>
+/** True for the lines that a run leaves at its end: how it has ended, and which files it has changed. */
+export const endsRun = ({ type, ...message }: SDKMessage) =>
   type === "result" || ("subtype" in message && message.subtype === "files_changed");
 
 const isFromPerson = (message: SDKMessage) => message.type === "user" && !hasToolResult(message);

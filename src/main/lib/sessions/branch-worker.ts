@@ -9,7 +9,7 @@ import {
   type ConversationFile,
   loadConversationBranches,
 } from "../agent-loop/session-branches.ts";
-import { isReply, isStep, userTextOf } from "./transcript-lines.ts";
+import { followsReply, isReply, userTextOf } from "./transcript-lines.ts";
 import { parseLine } from "./transcripts.ts";
 
 /** The agent loop's memory of a session. */
@@ -78,7 +78,7 @@ function rewind(
   if (position < 0) throw new Error(`[Agent 会话] 截断失败: 未找到 uuid=${uuid}`);
   const branch = branches.upTo(file, cwd, entryId);
   if (!branch) throw new Error("Pi 未能生成回退 session artifact");
-  const next = lines.findIndex(({ message }, index) => index > position && !isStep(message));
+  const next = lines.findIndex(({ message }, index) => index > position && !followsReply(message));
   return { branch, cut: cutAt(next < 0 ? lines.length : next) };
 }
 

@@ -8,7 +8,7 @@ import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { rewriteSourceToDest } from "@velmora/shared/utils/moved-folder.ts";
 import { serializeSDKMessageForStorage } from "./storage-line.ts";
-import { isStep } from "./transcript-lines.ts";
+import { followsReply } from "./transcript-lines.ts";
 import { readTranscriptLines, transcriptPath } from "./transcripts.ts";
 
 /** Folders and files that aren't copied, wherever they are: they can be created again, or belong only to the source. */
@@ -54,7 +54,7 @@ export interface TranscriptCopy {
   destDir: string;
 }
 
-/** Copies the transcript up to this message and the results of its tools. */
+/** Copies the transcript up to this message and what belongs to it. */
 export async function copyForkStoredSDKMessages(copy: TranscriptCopy): Promise<void> {
   const { sourceSessionId, destSessionId, upToMessageUuid, sourceDir, destDir } = copy;
   const source = transcriptPath(sourceSessionId);
@@ -63,7 +63,7 @@ export async function copyForkStoredSDKMessages(copy: TranscriptCopy): Promise<v
   try {
     let isPast = false;
     for await (const message of readStoredSDKMessages(source)) {
-      if (isPast && !isStep(message)) break;
+      if (isPast && !followsReply(message)) break;
       const line = serializeSDKMessageForStorage(message, (text) => rewriteSourceToDest(text, sourceDir, destDir));
       await destination.write(`${line}\n`);
       isPast ||= message.uuid === upToMessageUuid;

@@ -90,6 +90,19 @@ test("a rewind leaves the answer as the last thing that both page and agent know
   expect(existsSync(before)).toBe(true);
 });
 
+test("a rewind and a fork keep how the run of the last answer has ended, and its files", async () => {
+  using talk = await openTalk();
+  const end = [
+    { type: "result", subtype: "success" },
+    { type: "system", subtype: "files_changed", files: [] },
+  ];
+  writeLines(talk.id, [userLine("u1"), assistantLine("a1"), ...end, userLine("u2"), assistantLine("a2"), ...end]);
+  const kinds = (id: string) => talk.getAgentSessionSDKMessages(id).map(({ type }) => type);
+  const fork = await talk.forkAgentSession({ sessionId: talk.id, upToMessageUuid: "a1" });
+  await talk.rewindAgentSession(talk.id, "a1", () => {});
+  expect([kinds(fork.id), kinds(talk.id)]).toEqual(Array(2).fill(["user", "assistant", "result", "system"]));
+});
+
 test.each([
   ["u2", ["u1", "a1"]],
   ["u1", []],

@@ -2,6 +2,7 @@
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
+import { endsRun } from "../files/run-edits.ts";
 
 /** The text of a message that a person has written; undefined for every other line. */
 export function userTextOf(line: SDKMessage | undefined): string | undefined {
@@ -11,11 +12,14 @@ export function userTextOf(line: SDKMessage | undefined): string | undefined {
   return content.some((block) => block.type === "tool_result") ? undefined : contentTexts(content).join("");
 }
 
-/** True for the result of a tool call, and for messages from within one. */
-export function isStep(line: SDKMessage | undefined): boolean {
-  return (
-    line !== undefined && (hasToolResult(line) || ("parent_tool_use_id" in line && Boolean(line.parent_tool_use_id)))
-  );
+/**
+ * True for what stays with the reply before it when the conversation is cut there: the results of its tools, and the
+ * end of its run with the files that it has changed.
+ */
+export function followsReply(line: SDKMessage | undefined): boolean {
+  if (line === undefined) return false;
+  const isFromCall = "parent_tool_use_id" in line && Boolean(line.parent_tool_use_id);
+  return hasToolResult(line) || isFromCall || endsRun(line);
 }
 
 /** Something that the model has said, and not the card of a failure. */
