@@ -4,12 +4,14 @@ import type {
   AgentEnqueueMessageInput,
   AgentQueueMessageInput,
   AgentSendMessageInput,
+  AgentSessionMeta,
   AgentSessionSnapshot,
   AgentSubmitResult,
   GenerateAgentTitleInput,
   MoveQueuedMessageInput,
   RewindSessionResult,
 } from "@velmora/shared/types/agent-session.ts";
+import type { ModelChoice } from "@velmora/shared/utils/models/model-choice.ts";
 import type { HostWindow, Page, Secrets } from "../../../host/host.ts";
 import type { AgentService, HeadlessRunCallbacks, RunEndListener, RunExtensions } from "../run/contracts.ts";
 import { SessionStarts } from "../run/session-starts.ts";
@@ -225,6 +227,18 @@ export class RunningAgentService implements AgentService {
   async updateAgentPermissionMode(sessionId: string, mode: VelmoraPermissionMode): Promise<void> {
     refuseIfBound(this.#needs.sessions.getAgentSessionMeta(sessionId), "switchMode");
     await this.#runs.updateSessionPermissionMode(sessionId, mode);
+  }
+
+  updateAgentModel(sessionId: string, model: Partial<ModelChoice>): AgentSessionMeta {
+    const { sessions } = this.#needs;
+    const { durableInput } = sessions.getAgentSessionMeta(sessionId) ?? {};
+    const { channelId, modelId } = model;
+    const changed = sessions.updateAgentSessionMeta(sessionId, {
+      ...model,
+      ...(durableInput && { durableInput: { ...durableInput, ...model } }),
+    });
+    if (channelId && modelId) this.#queue.chooseModel(sessionId, { channelId, modelId });
+    return changed;
   }
 
   #follow(sessionId: string, page: Page): void {

@@ -365,6 +365,21 @@ test("a run that is paused while planning comes back planning", async () => {
   await expect(restarted.agent.resumeAgent(id, restarted.page)).rejects.toThrow("该会话没有可继续的任务。");
 });
 
+test("a model that is chosen during a pause goes on with the run, and answers what waits", async () => {
+  using world = openTestWorld({ scripts: [workUntilStopped(), reply("Done")] });
+  const id = world.newSession();
+  const first = world.send(id, "go");
+  await until(() => world.agent.getLiveAgentSessionSDKMessages(id).length > 0);
+  const next = { ...world.message(id, "and then"), queueMessageId: "m2", dispatch: "after_current" } as const;
+  await world.agent.submitOrEnqueueAgentMessage(next, world.page);
+  await world.agent.pauseAgent(id);
+  await first;
+  world.agent.updateAgentModel(id, { channelId: next.channelId, modelId: "m2" });
+  await world.agent.resumeAgent(id, world.page);
+  await until(() => !world.agent.isAgentSessionBusy(id));
+  expect(world.adapter.queries.map(({ model }) => model)).toEqual(["m1", "m2", "m2"]);
+});
+
 test("a mode that is switched while a run is being prepared holds for that run", async () => {
   using world = openTestWorld({ scripts: [reply("Planned")] });
   const id = world.newSession({ workspaceId: WORKSPACE.id });

@@ -6,6 +6,7 @@ import type {
   QueuedAgentMessage,
   QueuedMessageStatus,
 } from "@velmora/shared/types/agent-session.ts";
+import type { ModelChoice } from "@velmora/shared/utils/models/model-choice.ts";
 import type { Page } from "../../../host/host.ts";
 import type { SessionStart } from "../run/session-starts.ts";
 import { withAgentDataScope } from "../storage/config-paths.ts";
@@ -76,6 +77,16 @@ export class RunQueue {
     if (!moved || target < 0) return false;
     this.#change(sessionId, others.toSpliced(placement === "after" ? target + 1 : target, 0, moved));
     return true;
+  }
+
+  /** From now on the waiting messages are for this model. */
+  chooseModel(sessionId: string, model: ModelChoice): void {
+    const { entries } = this.#load(sessionId);
+    if (entries.length === 0) return;
+    this.#change(
+      sessionId,
+      entries.map((entry) => ({ ...entry, input: { ...entry.input, ...model } })),
+    );
   }
 
   /** The waiting messages, without the one whose run has started. */

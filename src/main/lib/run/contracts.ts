@@ -12,6 +12,7 @@ import type {
   AgentEnqueueMessageInput,
   AgentQueueMessageInput,
   AgentSendMessageInput,
+  AgentSessionMeta,
   AgentSessionSnapshot,
   AgentSubmitResult,
   AskUserRequest,
@@ -26,6 +27,7 @@ import type {
   RewindSessionResult,
 } from "@velmora/shared/types/agent-session.ts";
 import type { AgentStreamPayload, VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
+import type { ModelChoice } from "@velmora/shared/utils/models/model-choice.ts";
 import type { Page } from "../../../host/host.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
 
@@ -97,6 +99,8 @@ export interface AgentService {
   rewindAgentSession(sessionId: string, assistantMessageUuid: string): Promise<RewindSessionResult>;
   /** Changes the mode of the run that is in progress or paused. The caller changes the session's record. */
   updateAgentPermissionMode(sessionId: string, mode: VelmoraPermissionMode): Promise<void>;
+  /** Changes the session's model, also for its paused run and for the messages that wait. */
+  updateAgentModel(sessionId: string, model: Partial<ModelChoice>): AgentSessionMeta;
 }
 
 export type RunOutcome = { status: "finished" | "stopped" | "paused" } | { status: "failed"; error: string };
