@@ -11,6 +11,8 @@ import { keepOneSpecialist } from "./one-specialist.ts";
 
 export interface InputRules extends Omit<PasteRules, "isFormatted"> {
   onSubmit(): void;
+  /** The editor keeps Escape to itself, so that nothing around it hears the key. */
+  onEscape?(): void;
   /** Cmd or Ctrl+Enter sends, and Enter alone makes a new paragraph. */
   sendWithCmdEnter?: boolean;
   onAgentHistoryQuoteClick?: (quote: QuotedSelection) => void;
@@ -29,8 +31,8 @@ export function createBehaviour(isFormatted: boolean, getRules: () => InputRules
           appendTransaction: keepOneSpecialist,
           props: {
             handleKeyDown: (_view, event) => {
-              const { onSubmit, sendWithCmdEnter = false } = getRules();
-              return handleComposerKey(editor, event, { isFormatted, onSubmit, sendWithCmdEnter });
+              const { onSubmit, onEscape, sendWithCmdEnter = false } = getRules();
+              return handleComposerKey(editor, event, { isFormatted, onSubmit, onEscape, sendWithCmdEnter });
             },
             handlePaste: (_view, event) => handlePaste(editor, event.clipboardData, { ...getRules(), isFormatted }),
             transformPasted: (slice) => findPastedChips(slice, editor.schema),

@@ -9,6 +9,7 @@ interface KeyRules {
   sendWithCmdEnter: boolean;
   isFormatted: boolean;
   onSubmit(): void;
+  onEscape?(): void;
 }
 
 /** True when the key has been used. All others go on to the command menu and to the editor. */
@@ -19,6 +20,10 @@ export function handleComposerKey(editor: Editor, event: KeyboardEvent, rules: K
     if (key.toLowerCase() === "s") return editor.commands.toggleStrike();
   }
   if (key === "Backspace") return isInEmptyListItem(editor) && editor.commands.liftListItem(LIST_ITEM);
+  if (key === "Escape" && rules.onEscape && !belongsElsewhere(editor, event)) {
+    rules.onEscape();
+    return true;
+  }
   if (key !== "Enter" || belongsElsewhere(editor, event)) return false;
 
   const isSendKey = rules.sendWithCmdEnter ? ctrlKey || metaKey : !shiftKey && !ctrlKey && !metaKey;
