@@ -86,7 +86,8 @@ test("other sessions are referred to with escaped titles, except the current, ar
   expect(prompt.match(/<session id=.*>/g)).toEqual([
     '<session id="s2" title="A &amp; &quot;B&quot; &lt;s2&gt;" updatedAt="5">',
   ]);
-  expect(buildReferencedSessionsPrompt(sessions, "s1", ["s1", "old", "gone"])).toBe("");
+  expect(prompt).toContain("用户引用的工作中有 2 项已被删除或收起，无法读取。");
+  expect(buildReferencedSessionsPrompt(sessions, "s1", ["s1", ""])).toBe("");
   const recovery = buildRecoveryPrompt(sessions, "s2", "继续", { agentCwd: "/a&b" });
   expect(recovery).toContain('title="A &amp; &quot;B&quot; &lt;s2&gt;" cwd="/a&b">');
   expect(recovery).toMatch(/<\/session_recovery>\n\n继续$/);

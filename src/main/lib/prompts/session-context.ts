@@ -121,22 +121,25 @@ export function buildRecoveryPrompt(
   ].join("\n");
 }
 
-/** Empty if none of the sessions can be used. */
+/** Empty if no other session is mentioned. */
 export function buildReferencedSessionsPrompt(
   sessions: Pick<SessionReader, "getAgentSessionMeta">,
   currentSessionId: string,
   mentionedSessionIds: readonly string[] = [],
 ): string {
-  const entries = [...new Set(mentionedSessionIds)]
-    .filter((id) => id && id !== currentSessionId)
+  const ids = [...new Set(mentionedSessionIds)].filter((id) => id && id !== currentSessionId);
+  const entries = ids
     .map((id) => sessions.getAgentSessionMeta(id))
     .filter((session) => session && !session.archived)
     .map((session) => describeSession(session!));
-  if (entries.length === 0) return "";
+  const gone = ids.length - entries.length;
+  if (ids.length === 0) return "";
   return [
     "<referenced_sessions>",
-    `用户在消息中明确引用了以下 Agent 会话。${buildReferencedSessionsHistoryInstruction()}`,
-    entries.join("\n\n"),
+    ...(entries.length > 0
+      ? [`用户在消息中明确引用了以下 Agent 会话。${buildReferencedSessionsHistoryInstruction()}`, entries.join("\n\n")]
+      : []),
+    ...(gone > 0 ? [`用户引用的工作中有 ${gone} 项已被删除或收起，无法读取。请告诉用户，不要猜测其中的内容。`] : []),
     "</referenced_sessions>",
   ].join("\n");
 }
