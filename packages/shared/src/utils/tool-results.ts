@@ -7,6 +7,28 @@ import type { SDKMessage } from "../types/agent-message.ts";
 export const MCP_FAILURE = "MCP tool returned isError=true.";
 
 /**
+ * What the result says of a call that the person has refused or sent back, or that ended because its run was stopped,
+ * paused or cut off. For the agent this is an error, but nothing has failed.
+ */
+export const HALTED = {
+  refused: "用户拒绝了此操作",
+  planRefused: "用户拒绝了计划",
+  planSentBack: "用户没有批准计划，要求修改",
+  aborted: "操作已中止",
+  sessionEnded: "会话已结束",
+  cancelled: "已取消或执行失败",
+  interrupted: "在执行期间中断，操作可能已生效，未自动重跑。请先检查结果。",
+} as const;
+
+/** How the last two are written: with the tool's name. */
+export const haltedTool = (name: string, how: "cancelled" | "interrupted") => `工具 ${name} ${HALTED[how]}`;
+
+export function isHalted(result: string): boolean {
+  const words = result.replace(/^工具 \S+ /, "");
+  return Object.values(HALTED).some((text) => words.startsWith(text));
+}
+
+/**
  * True for a message that carries a tool's result. Such messages have the type "user", though nobody has written them.
  */
 export function hasToolResult(message: SDKMessage): boolean {

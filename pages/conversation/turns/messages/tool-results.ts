@@ -1,10 +1,15 @@
 // What came back from each tool call. A result may arrive in a later turn than its call, so calls look it up here, by
 // id.
-import type { SDKMessage, SDKSystemMessage, SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
+import type {
+  SDKMessage,
+  SDKSystemMessage,
+  SDKUserMessage,
+  ToolUseBlock,
+} from "@velmora/shared/types/agent-message.ts";
 import type { WrittenFile } from "@velmora/shared/types/files.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { type GeneratedImage, readImageMarkers, withoutImageMarkers } from "@velmora/shared/utils/generated-images.ts";
-import { MCP_FAILURE } from "@velmora/shared/utils/tool-results.ts";
+import { isHalted, MCP_FAILURE } from "@velmora/shared/utils/tool-results.ts";
 import { createContext, use, useMemo, useRef } from "react";
 import { sameMap } from "../../../state/collections.ts";
 import { getContentBlocks } from "./message-text.ts";
@@ -18,6 +23,11 @@ export interface ToolResult {
   durationMs?: number;
   /** What a new text has replaced in its file. */
   textBefore?: string;
+}
+
+/** False for what the person has refused or interrupted. A plan also comes back as an error when it is sent back. */
+export function hasFailed({ name }: Pick<ToolUseBlock, "name">, result: ToolResult | undefined): boolean {
+  return result?.isError === true && name !== "ExitPlanMode" && !isHalted(result.text ?? "");
 }
 
 /** What a delegated agent has used, as reported apart from its result. */

@@ -1,5 +1,5 @@
 import type { ContentBlock } from "@velmora/shared/types/agent-message.ts";
-import { MCP_FAILURE } from "@velmora/shared/utils/tool-results.ts";
+import { HALTED, haltedTool, MCP_FAILURE } from "@velmora/shared/utils/tool-results.ts";
 import { describe, expect, it } from "vitest";
 import { countFailures, getProcessGroupTitle } from "../steps/process-title.ts";
 import { type AssistantTurn, groupMessagesIntoTurns } from "./agent-turn.ts";
@@ -78,12 +78,23 @@ describe("the title of a group of steps", () => {
     expect(getProcessGroupTitle([tool], (id) => results.get(id), true)).toBe("操作遇到问题，正在处理");
     expect(titleOf([text("")])).toBe("正在分析任务");
     expect(titleOf([tool, text(""), tool], [], false)).toBe("执行记录 · 2 项操作");
-    const refused = collectToolReports([returned("t", `${MCP_FAILURE}\n没有权限`)]).results;
-    expect(countFailures([tool, called("other", "Read")], (id) => refused.get(id))).toBe(1);
-    expect(countFailures([called("t", "ExitPlanMode")], (id) => refused.get(id))).toBe(0);
     // When the run was stopped, the first call was at work, and the second one had not begun.
     const aborted = ["a", "b"].map((id) => returned(id, "Operation aborted"));
     Object.assign(aborted[0]!, { tool_duration_ms: 5 });
     expect([...collectToolReports(aborted).results.keys()]).toEqual(["a"]);
+  });
+
+  it.each<[failures: number, name: string, result: string]>([
+    [1, "mcp__mail__send", `${MCP_FAILURE}\n没有权限`],
+    [1, "Bash", "Command exited with code 1"],
+    [0, "Bash", haltedTool("bash", "interrupted")],
+    [0, "Bash", haltedTool("bash", "cancelled")],
+    [0, "PowerShell", HALTED.refused],
+    [0, "ExitPlanMode", "先算上运费"],
+  ])("counts %d failures when %s ends with “%s”", (failures, name, result) => {
+    const message = returned("t", result);
+    Object.assign((message.message.content as ContentBlock[])[0]!, { is_error: !result.startsWith(MCP_FAILURE) });
+    const { results } = collectToolReports([message]);
+    expect(countFailures([called("t", name)], (id) => results.get(id))).toBe(failures);
   });
 });

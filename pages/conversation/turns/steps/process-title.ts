@@ -1,6 +1,6 @@
 // The line above a group of steps: what the agent is doing now, or how much it did.
 import type { ContentBlock, ToolUseBlock } from "@velmora/shared/types/agent-message.ts";
-import type { FindToolResult } from "../messages/tool-results.ts";
+import { type FindToolResult, hasFailed } from "../messages/tool-results.ts";
 
 type Input = Record<string, unknown>;
 
@@ -34,14 +34,11 @@ export function getProcessGroupTitle(blocks: ContentBlock[], findResult: FindToo
   if (running) return titleOfRunningCall(running);
   const last = calls.at(-1);
   if (!last) return "正在分析任务";
-  return findResult(last.id)?.isError ? "操作遇到问题，正在处理" : "操作已返回，正在整理下一步";
+  return hasFailed(last, findResult(last.id)) ? "操作遇到问题，正在处理" : "操作已返回，正在整理下一步";
 }
 
-/** How many steps have come to nothing. A plan that the person sends back is none of them. */
 export function countFailures(blocks: ContentBlock[], findResult: FindToolResult): number {
-  return blocks.filter(
-    (block) => block.type === "tool_use" && block.name !== "ExitPlanMode" && findResult(block.id)?.isError,
-  ).length;
+  return blocks.filter((block) => block.type === "tool_use" && hasFailed(block, findResult(block.id))).length;
 }
 
 function titleOfRunningCall({ name, input }: ToolUseBlock): string {

@@ -4,7 +4,7 @@ import { ChevronRight, MessageSquareText } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { MessageMarkdown } from "../../../rendering/markdown/message-markdown.tsx";
 import { classNames } from "../../../ui/class-names.ts";
-import { useSubagentUsage, useToolResults } from "../messages/tool-results.ts";
+import { hasFailed, useSubagentUsage, useToolResults } from "../messages/tool-results.ts";
 import { formatElapsedShort, parseSubagentResult } from "./subagent-result.ts";
 import { ToolStatus, ToolTitle } from "./tool-call.tsx";
 
@@ -35,7 +35,7 @@ export function SubagentCall({ call, isLive, stepCount, children }: SubagentCall
           aria-hidden
           className={classNames("size-3.5 shrink-0 transition-[rotate]", isOpen && "rotate-90")}
         />
-        <ToolStatus name={call.name} isRunning={isRunning} isError={result?.isError} />
+        <ToolStatus name={call.name} isRunning={isRunning} hasFailed={hasFailed(call, result)} />
         <ToolTitle call={call} isRunning={isRunning} />
         {!isOpen && stepCount > 0 && <span className="shrink-0 text-xs tabular-nums">{stepCount} 项工具</span>}
       </button>

@@ -20,7 +20,7 @@ import { getToolCallTitle, shouldShowToolIntent } from "../../../rendering/tools
 import { classNames } from "../../../ui/class-names.ts";
 import { Spinner } from "../../../ui/spinner.tsx";
 import { AttachedImages } from "../attached-images.tsx";
-import { type ToolResult, useToolResults } from "../messages/tool-results.ts";
+import { hasFailed, type ToolResult, useToolResults } from "../messages/tool-results.ts";
 
 const FILE_TOOLS = ["Read", "Edit", "Write"];
 const DELAYED_ROWS = 10;
@@ -58,7 +58,7 @@ export function ToolCall({ call, index, isLive, isDimmed, children }: ToolCallPr
         onClick={() => setIsOpen(!isOpen)}
         className="group/row flex min-h-8 w-full min-w-0 items-center gap-2 rounded-md px-2 text-left text-ink-soft text-sm hover:bg-hover/60"
       >
-        <ToolStatus name={call.name} isRunning={isRunning} isError={result?.isError} />
+        <ToolStatus name={call.name} isRunning={isRunning} hasFailed={hasFailed(call, result)} />
         <ToolTitle call={call} isRunning={isRunning} />
         <ToolBadges call={call} result={result} isRunning={isRunning} />
         {hasFile && <ToolFilePreviewLink filePath={getToolInputPath(call.input)} />}
@@ -102,12 +102,12 @@ function delayOf(index: number, isLive: boolean) {
 }
 
 /** Whether the call runs, and what kind it is. */
-export function ToolStatus({ name, isRunning, isError }: { name: string; isRunning: boolean; isError?: boolean }) {
-  const Icon = getToolIcon(name);
+export function ToolStatus(props: { name: string; isRunning: boolean; hasFailed: boolean }) {
+  const Icon = getToolIcon(props.name);
   return (
     <>
-      {isRunning && <Spinner className="size-3.5" />}
-      {isError && <CircleX role="img" aria-label="失败" className="size-3.5 shrink-0 text-danger" />}
+      {props.isRunning && <Spinner className="size-3.5" />}
+      {props.hasFailed && <CircleX role="img" aria-label="失败" className="size-3.5 shrink-0 text-danger" />}
       <Icon aria-hidden className="size-3.5 shrink-0" />
     </>
   );
@@ -131,11 +131,13 @@ interface ToolBadgesProps {
   isRunning: boolean;
 }
 
-function ToolBadges({ call: { name, input }, result, isRunning }: ToolBadgesProps) {
+function ToolBadges({ call, result, isRunning }: ToolBadgesProps) {
+  const { name, input } = call;
+  const isUnfinished = result?.isError && !hasFailed(call, result);
   const { additions = 0, deletions = 0 } = (!isRunning && getDiffStats(name, input, result?.textBefore)) || {};
   return (
     <span className="flex shrink-0 items-center gap-2 text-ink-soft text-xs tabular-nums">
-      {result && getToolResultSummary(name, result.text, result.isError)}
+      {isUnfinished ? "未完成" : result && getToolResultSummary(name, result.text, result.isError)}
       {result?.durationMs !== undefined && result.durationMs >= SHOWN_DURATION_MS && (
         <span>{(result.durationMs / 1000).toFixed(1)} 秒</span>
       )}

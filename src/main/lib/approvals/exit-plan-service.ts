@@ -2,6 +2,7 @@
 // answer, the agent must submit it again.
 import { randomUUID } from "node:crypto";
 import type { AllowedPrompt, ExitPlanRequest } from "@velmora/shared/types/agent-session.ts";
+import { HALTED } from "@velmora/shared/utils/tool-results.ts";
 import type { ExitPlanService } from "../run/contracts.ts";
 import { createPendingRequests } from "./pending-requests.ts";
 import { resolvePlanDocument } from "./plan-files.ts";
@@ -38,9 +39,9 @@ export function createExitPlanService(onUnanswered: (request: ExitPlanRequest) =
       }
       const refusals: Partial<Record<string, string>> = {
         approve_bypass: "计划文档在审批期间已变更，请重新提交计划审批",
-        deny: "用户拒绝了计划",
+        deny: HALTED.planRefused,
         // Introduced by a sentence, since the person's words alone could be read as an approval.
-        feedback: `用户没有批准计划，要求修改${feedback ? `：${feedback}` : ""}\n仍在计划模式：先改计划文件，再调用 ExitPlanMode。`,
+        feedback: `${HALTED.planSentBack}${feedback ? `：${feedback}` : ""}\n仍在计划模式：先改计划文件，再调用 ExitPlanMode。`,
       };
       settle({ behavior: "deny", message: refusals[action] ?? "未知操作" });
       return { sessionId, targetMode: null };

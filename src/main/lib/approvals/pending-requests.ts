@@ -2,6 +2,7 @@
 // tool call, or cleared at the end of the run. In the last two cases `onUnanswered` is called, so that pages remove its
 // card.
 import type { PermissionDecision } from "@velmora/shared/types/agent-runtime.ts";
+import { HALTED } from "@velmora/shared/utils/tool-results.ts";
 
 interface RequestIdentity {
   requestId: string;
@@ -47,9 +48,9 @@ export function createPendingRequests<Request extends RequestIdentity, Context>(
   return {
     take,
     ask(request, context, signal, send) {
-      if (signal?.aborted) return Promise.resolve({ behavior: "deny", message: "操作已中止" });
+      if (signal?.aborted) return Promise.resolve({ behavior: "deny", message: HALTED.aborted });
       return new Promise((resolve) => {
-        const onAbort = () => deny(request.requestId, "操作已中止");
+        const onAbort = () => deny(request.requestId, HALTED.aborted);
         const settle = (decision: PermissionDecision) => {
           signal?.removeEventListener("abort", onAbort);
           resolve(decision);
@@ -62,7 +63,7 @@ export function createPendingRequests<Request extends RequestIdentity, Context>(
     getPendingRequests: () => [...entries.values()].map((entry) => entry.request),
     clearSessionPending(sessionId) {
       for (const { request } of [...entries.values()]) {
-        if (request.sessionId === sessionId) deny(request.requestId, "会话已结束");
+        if (request.sessionId === sessionId) deny(request.requestId, HALTED.sessionEnded);
       }
     },
   };

@@ -1,6 +1,7 @@
 // Approvals of single tool calls: the run asks, a page, the phone or a parent agent answers.
 import { randomUUID } from "node:crypto";
 import type { PermissionRequest } from "@velmora/shared/types/agent-session.ts";
+import { HALTED } from "@velmora/shared/utils/tool-results.ts";
 import type { ApprovalOptions, PermissionService } from "../run/contracts.ts";
 import { createPendingRequests } from "./pending-requests.ts";
 
@@ -40,7 +41,7 @@ export function createPermissionService(onUnanswered: (request: PermissionReques
       entry.settle(
         behavior === "allow"
           ? { behavior, updatedInput: entry.request.toolInput }
-          : { behavior: "deny", message: "用户拒绝了此操作" },
+          : { behavior: "deny", message: HALTED.refused },
       );
       return entry.request.sessionId;
     },

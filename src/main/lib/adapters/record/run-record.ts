@@ -8,6 +8,7 @@ import { join } from "node:path";
 import type { DatabaseSync, SQLInputValue, StatementSync } from "node:sqlite";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { haltedTool } from "@velmora/shared/utils/tool-results.ts";
 import { normalizePiToolResultDetails } from "../tools/plain-data.ts";
 import { type OpenRecordOptions, openRecordFile } from "./record-file.ts";
 
@@ -266,12 +267,12 @@ export class RunRecord {
     execute: (signal: AbortSignal) => Promise<unknown>,
     signal: AbortSignal,
   ): Promise<unknown> {
-    const cancelled = `工具 ${name} 已取消或执行失败`;
+    const cancelled = haltedTool(name, "cancelled");
     const stored = this.#get("SELECT status, receipt FROM tool_call WHERE ledger_id = ?", ledgerId);
     if (stored?.receipt) return readReceipt(JSON.parse(String(stored.receipt)));
     if (stored?.status === "aborted") throw new Error(cancelled);
     if (stored?.status === "started" && !replaySafe) {
-      const error = `工具 ${name} 在执行期间中断，操作可能已生效，未自动重跑。请先检查结果。`;
+      const error = haltedTool(name, "interrupted");
       this.#storeCall(ledgerId, "failed", { ok: false, error });
       throw new Error(error);
     }
