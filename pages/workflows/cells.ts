@@ -1,7 +1,13 @@
 // What the page knows of each work's workflows.
 import type { WorkflowDraft, WorkflowRunView, WorkflowValues } from "@velmora/shared/types/workflow.ts";
 import { atom } from "jotai";
+import { isPlainRecord } from "../state/cells.ts";
+import { removeMapKey, setMapKey } from "../state/collections.ts";
+import { keptMapAtom } from "../state/kept-map.ts";
 import { sessionFamily, sessionMapAtom } from "../state/session-cells.ts";
+
+/** By the id of the draft. */
+type EnteredValues = Record<string, WorkflowValues>;
 
 export interface SessionWorkflows {
   /** Those that have not run, the latest first. */
@@ -27,8 +33,21 @@ export const hasWorkflowCardsAtomFamily = sessionFamily((sessionId) =>
   }),
 );
 
-/**
- * What the person has entered, by draft. Not in the card's own state, since the card of an adjusted draft moves to a
- * later turn.
- */
-export const enteredValuesAtomFamily = sessionFamily(() => atom(new Map<string, WorkflowValues>()));
+/** What the person has entered into the cards of drafts. */
+export const enteredValuesAtom = sessionMapAtom(
+  "work",
+  keptMapAtom(
+    "workflow-values",
+    (value): value is EnteredValues => isPlainRecord(value) && Object.values(value).every(isPlainRecord),
+  ),
+);
+
+/** Keeps only what was entered for these drafts, since others have run or were dismissed. */
+export const keepValuesOfAtom = atom(null, (get, set, sessionId: string, drafts: readonly WorkflowDraft[]) => {
+  const entered = Object.entries(get(enteredValuesAtom).get(sessionId) ?? {});
+  const kept = entered.filter(([id]) => drafts.some((draft) => draft.id === id));
+  if (kept.length === entered.length) return;
+  set(enteredValuesAtom, (all) =>
+    kept.length > 0 ? setMapKey(all, sessionId, Object.fromEntries(kept)) : removeMapKey(all, sessionId),
+  );
+});

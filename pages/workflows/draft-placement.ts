@@ -1,6 +1,9 @@
-// A draft's card, and later that of its run, stands after the turn whose tool call last produced it.
+// A draft's card, and later that of its run, stands after the turn whose tool call last produced it. Cards that no call
+// has produced, such as those from the library, stand at the end. When the run is over, its card stays above the message
+// that hands back its result.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
-import { getContentBlocks } from "../conversation/turns/messages/message-text.ts";
+import type { WorkflowRunView } from "@velmora/shared/types/workflow.ts";
+import { getContentBlocks, isWorkflowResultText } from "../conversation/turns/messages/message-text.ts";
 import type { SessionWorkflows } from "./cells.ts";
 
 const WORKFLOW_DRAFT_TOOLS = new Set(["mcp__workflow__prepare_workflow", "mcp__workflow__prepare_saved_workflow"]);
@@ -32,12 +35,30 @@ export function buildDraftPlacement(messages: readonly SDKMessage[]): DraftPlace
   return new Map(collectWorkflowDraftRefs(messages).map(({ draftId, toolUseId }) => [draftId, toolUseId]));
 }
 
-/** Such as those that came from the library. */
-export function findUnplaced({ drafts, runs }: SessionWorkflows, placement: DraftPlacement) {
-  return {
-    drafts: drafts.filter(({ id }) => !placement.has(id)),
-    runs: runs.filter(({ draftId }) => draftId === undefined || !placement.has(draftId)),
-  };
+/** The messages that hand back the results of runs, the oldest first. */
+export function collectResultMessages(messages: readonly SDKMessage[]): SDKMessage[] {
+  return messages.filter((message) => {
+    const [first] = message.type === "user" && message.uuid ? getContentBlocks(message) : [];
+    return first?.type === "text" && isWorkflowResultText(first.text);
+  });
+}
+
+/** `results` are the messages that hand back results. `above` has their ids, with the runs whose cards stand there. */
+export function placeOthers(
+  { drafts, runs }: SessionWorkflows,
+  placement: DraftPlacement,
+  results: readonly SDKMessage[],
+) {
+  const atEnd: WorkflowRunView[] = [];
+  const above = new Map<string, WorkflowRunView[]>();
+  for (const run of runs) {
+    if (run.draftId !== undefined && placement.has(run.draftId)) continue;
+    const { completedAt } = run;
+    const result = completedAt !== undefined && results.find(({ _createdAt = Infinity }) => _createdAt >= completedAt);
+    if (result) above.set(result.uuid!, [...(above.get(result.uuid!) ?? []), run]);
+    else atEnd.push(run);
+  }
+  return { drafts: drafts.filter(({ id }) => !placement.has(id)), runs: atEnd, above };
 }
 
 function draftIdIn(text: string | undefined): string | undefined {

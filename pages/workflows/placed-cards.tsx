@@ -2,16 +2,23 @@
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { useAtomValue } from "jotai";
 import { createContext, lazy, type ReactNode, Suspense, use, useMemo, useRef } from "react";
-import { sameMap } from "../state/collections.ts";
+import { sameList, sameMap } from "../state/collections.ts";
 import { sessionWorkflowsAtomFamily } from "./cells.ts";
-import { buildDraftPlacement, collectWorkflowDraftRefs, type DraftPlacement, findUnplaced } from "./draft-placement.ts";
+import {
+  buildDraftPlacement,
+  collectResultMessages,
+  collectWorkflowDraftRefs,
+  type DraftPlacement,
+  placeOthers,
+} from "./draft-placement.ts";
 import { type SessionWorkflowScope, useSessionWorkflowScope } from "./session-workflow-provider.tsx";
 
 const WorkflowInlineCards = lazy(() => import("./workflow-inline-cards.tsx"));
 
 const WorkflowDraftPlacementContext = createContext<DraftPlacement>(new Map());
+const ResultMessagesContext = createContext<readonly SDKMessage[]>([]);
 
-/** The map stays the same object while an answer grows, so that finished turns are left alone. */
+/** Both stay the same objects while an answer grows, so that finished turns are left alone. */
 export function WorkflowDraftPlacement({ messages, children }: { messages: SDKMessage[]; children: ReactNode }) {
   const last = useRef<DraftPlacement>(null);
   const placement = useMemo(() => {
@@ -19,7 +26,17 @@ export function WorkflowDraftPlacement({ messages, children }: { messages: SDKMe
     if (!last.current || !sameMap(last.current, built)) last.current = built;
     return last.current;
   }, [messages]);
-  return <WorkflowDraftPlacementContext value={placement}>{children}</WorkflowDraftPlacementContext>;
+  const lastResults = useRef<readonly SDKMessage[]>([]);
+  const results = useMemo(() => {
+    const found = collectResultMessages(messages);
+    if (!sameList(lastResults.current, found)) lastResults.current = found;
+    return lastResults.current;
+  }, [messages]);
+  return (
+    <WorkflowDraftPlacementContext value={placement}>
+      <ResultMessagesContext value={results}>{children}</ResultMessagesContext>
+    </WorkflowDraftPlacementContext>
+  );
 }
 
 export function TurnWorkflowCards({ messages }: { messages: SDKMessage[] }) {
@@ -46,6 +63,25 @@ function CardsOfDrafts({ scope, draftIds }: { scope: SessionWorkflowScope; draft
   );
 }
 
+/** Above a message that hands back the result of a run. */
+export function ReportedWorkflowCards({ message }: { message: SDKMessage }) {
+  const scope = useSessionWorkflowScope();
+  const isResult = use(ResultMessagesContext).some(({ uuid }) => uuid === message.uuid);
+  return scope && isResult && <CardsAbove scope={scope} messageId={message.uuid!} />;
+}
+
+function CardsAbove({ scope, messageId }: { scope: SessionWorkflowScope; messageId: string }) {
+  const runs = useOtherCards(scope).above.get(messageId);
+  return <Suspense>{runs && <WorkflowInlineCards scope={scope} drafts={[]} runs={runs} />}</Suspense>;
+}
+
+function useOtherCards({ sessionId }: SessionWorkflowScope) {
+  const all = useAtomValue(sessionWorkflowsAtomFamily(sessionId));
+  const placement = use(WorkflowDraftPlacementContext);
+  const results = use(ResultMessagesContext);
+  return { error: all.error, ...placeOthers(all, placement, results) };
+}
+
 /** After the last message. */
 export function UnplacedWorkflowCards() {
   const scope = useSessionWorkflowScope();
@@ -53,13 +89,12 @@ export function UnplacedWorkflowCards() {
 }
 
 function UnplacedCards({ scope }: { scope: SessionWorkflowScope }) {
-  const all = useAtomValue(sessionWorkflowsAtomFamily(scope.sessionId));
-  const { drafts, runs } = findUnplaced(all, use(WorkflowDraftPlacementContext));
+  const { drafts, runs, error } = useOtherCards(scope);
   return (
     <>
-      {all.error && (
+      {error && (
         <p role="alert" className="select-text break-words text-danger text-sm">
-          {all.error}
+          {error}
         </p>
       )}
       <Suspense>

@@ -9,7 +9,7 @@ import {
   pendingPermissionRequestsAtom,
   pendingPlanApprovalsAtom,
 } from "../state/requests.ts";
-import { type SessionWorkflows, sessionWorkflowsAtom, sessionWorkflowsAtomFamily } from "./cells.ts";
+import { keepValuesOfAtom, type SessionWorkflows, sessionWorkflowsAtom, sessionWorkflowsAtomFamily } from "./cells.ts";
 import { createOrderedLoads } from "./ordered-loads.ts";
 
 /** The lists themselves are in `sessionWorkflowsAtomFamily`, so that only their readers are drawn again. */
@@ -63,6 +63,7 @@ function followWorkflows(store: Store, sessionId: string): () => void {
   const loads = createOrderedLoads(
     () => Promise.all([pageBridge.listWorkflowRuns(sessionId), pageBridge.listWorkflowDrafts(sessionId)]),
     ([runs, drafts]) => {
+      store.set(keepValuesOfAtom, sessionId, drafts);
       const newestFirst = runs.toSorted((a, b) => b.startedAt - a.startedAt);
       show({ runs: keepSame(current().runs, newestFirst), drafts: keepSame(current().drafts, drafts), error: "" });
     },

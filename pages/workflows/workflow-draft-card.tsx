@@ -11,7 +11,7 @@ import { TextField } from "../ui/text-field.tsx";
 import { useRequests } from "../ui/use-busy.ts";
 import { CARD, CARD_BODY, CARD_FOOTER, CardHeading, FoldButton, Mark, SaveButton } from "./card-parts.tsx";
 import { describeStages } from "./card-rules.ts";
-import { enteredValuesAtomFamily } from "./cells.ts";
+import { enteredValuesAtom } from "./cells.ts";
 
 type Value = string | number;
 
@@ -103,8 +103,8 @@ export const WorkflowDraftCard = memo(({ draft, onCompose }: WorkflowDraftCardPr
 
 /** Values that the person has entered replace the defaults, even after the draft was adjusted. */
 function useValues({ id, sessionId, parameters, values: ofThisRun = {} }: WorkflowDraft) {
-  const [entered, setEntered] = useAtom(enteredValuesAtomFamily(sessionId));
-  const own = new Map(Object.entries(entered.get(id) ?? {}));
+  const [entered, setEntered] = useAtom(enteredValuesAtom);
+  const own = new Map(Object.entries(entered.get(sessionId)?.[id] ?? {}));
   const readValue = ({ key, type, defaultValue = "" }: WorkflowParameter): Value => {
     const value = own.get(key) ?? ofThisRun[key] ?? defaultValue;
     // Converts the value to the parameter's type, so that the shown value is the one that is sent: a default may have
@@ -114,7 +114,11 @@ function useValues({ id, sessionId, parameters, values: ofThisRun = {} }: Workfl
   };
   return {
     values: Object.fromEntries(parameters.map((parameter) => [parameter.key, readValue(parameter)])),
-    enter: (key: string, value: Value) => setEntered((all) => setMapKey(all, id, { ...all.get(id), [key]: value })),
+    enter: (key: string, value: Value) =>
+      setEntered((all) => {
+        const ofWork = all.get(sessionId);
+        return setMapKey(all, sessionId, { ...ofWork, [id]: { ...ofWork?.[id], [key]: value } });
+      }),
   };
 }
 

@@ -1,11 +1,11 @@
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { QueuedAgentMessage } from "@velmora/shared/types/agent-session.ts";
-import { WORKFLOW_RESULT_MARKER } from "@velmora/shared/types/workflow.ts";
+import { WORKFLOW_RESULT_MARKER, type WorkflowRunView } from "@velmora/shared/types/workflow.ts";
 import { expect, test } from "vitest";
 import { composeMessage } from "../rules/message-parts.ts";
 import { readQueuedMessage } from "../rules/queued-message.ts";
 import { describeStages, describeStep } from "./card-rules.ts";
-import { buildDraftPlacement } from "./draft-placement.ts";
+import { buildDraftPlacement, collectResultMessages, placeOthers } from "./draft-placement.ts";
 import { createOrderedLoads } from "./ordered-loads.ts";
 
 function exchange(id: string, tool: string, content: unknown, is_error = false): SDKMessage[] {
@@ -26,6 +26,26 @@ test("a draft stands at the last call that has produced it", () => {
     ...exchange("6", "prepare_workflow", '{"draftId":"d"}').reverse(),
   ];
   expect(Object.fromEntries(buildDraftPlacement(messages))).toEqual({ a: "3", b: "2" });
+});
+
+test("the card of a finished run that no call has produced stands above the message with its result", () => {
+  const said = (uuid: string, _createdAt: number, text: string) =>
+    ({ type: "user", uuid, _createdAt, message: { content: [{ type: "text", text }] } }) as SDKMessage;
+  const results = collectResultMessages([
+    said("question", 15, "到哪了？"),
+    said("first", 20, `${WORKFLOW_RESULT_MARKER}已完成`),
+    said("second", 40, `${WORKFLOW_RESULT_MARKER}已完成`),
+  ]);
+  const runs = Object.entries({ a: 10, placed: 10, b: 30, cancelled: 50, running: undefined }).map(
+    ([id, completedAt]) => ({ id, draftId: id, completedAt }) as WorkflowRunView,
+  );
+  const { above, runs: atEnd } = placeOthers({ drafts: [], runs, error: "" }, new Map([["placed", "call"]]), results);
+  const idsOf = (list: WorkflowRunView[]) => list.map(({ id }) => id).join();
+  expect([...above].map(([message, list]) => [message, idsOf(list)])).toEqual([
+    ["first", "a"],
+    ["second", "b"],
+  ]);
+  expect(idsOf(atEnd)).toBe("cancelled,running");
 });
 
 test("a stage tells who works in it, and whether side by side", () => {

@@ -63,7 +63,8 @@ it("stops a reply, keeps what was said, and goes on", async () => {
   await expect.poll(async () => (await toldToModel()).join()).toContain("算了");
   await button("取消任务").click();
   await isRunning(false);
-  expect(await app.page.getByText("已被用户中断").count()).toBe(0);
+  await app.page.locator('[data-message-role="user"]').last().getByText("已被用户中断").waitFor();
+  expect(await answers().getByText("已被用户中断").count()).toBe(0);
 });
 
 it("sends with a double click, and stops nothing by it", async () => {

@@ -154,6 +154,8 @@ story("a saved workflow runs again, over a pause, a quit and a crash", async ({ 
   await moment("workflow-library");
   await lin.button("填写本次资料").click();
   await draftCard(app).getByLabel("账本", { exact: true }).fill("四月.csv");
+  await app.page.reload();
+  await expect.poll(() => draftCard(app).getByLabel("账本", { exact: true }).inputValue()).toBe("四月.csv");
   await draftCard(app).getByLabel("抽查笔数").fill("9");
   await app.service.script(...by(FIRST, { text: "正在核对", hang: true }), ...by(SECOND, submit({ total: 9 })));
   await lin.button("确认并运行").click();
@@ -188,7 +190,11 @@ story("a saved workflow runs again, over a pause, a quit and a crash", async ({ 
     ...by(PARENT, { text: "四月也对完了。" }),
   );
   await lin.button("继续任务").click();
-  await lin.message("assistant", "四月也对完了。").waitFor();
+  const report = lin.message("assistant", "四月也对完了。");
+  await report.waitFor();
+  await expect
+    .poll(async () => (await runCard(app).boundingBox())!.y - (await report.boundingBox())!.y)
+    .toBeLessThan(0);
   await runCard(app).getByText("3 个步骤已交付").waitFor();
   expect([(await requestsOf(app, FIRST)).length, (await requestsOf(app, SECOND)).length]).toEqual([1, 0]);
   expect(

@@ -161,9 +161,8 @@ interface TurnRowsProps {
  */
 function TurnRows({ sessionId, turns: { settled, live }, run }: TurnRowsProps) {
   const { isRunning, isQuiet, isStopped, startedAt } = run;
-  // A run that was stopped before its first word has left no answer.
-  const last = settled.findLast((turn) => turn.type !== "system");
-  const stoppedTurn = isStopped && !isRunning && last?.type === "assistant-turn" ? last : undefined;
+  // The message itself, when the run was stopped before its first word.
+  const stoppedTurn = isStopped && !isRunning ? settled.findLast((turn) => turn.type !== "system") : undefined;
   const latest = live.at(-1) ?? settled.at(-1);
   const latestSettled = live.length === 0 ? latest : undefined;
   const settledRows = useMemo(() => {

@@ -9,6 +9,7 @@ import {
   MessageAction,
   MessageActions,
   MessageContent,
+  MessageEnding,
   MessageItem,
 } from "../../rendering/parts/message-frame.tsx";
 import { TurnWorkflowCards } from "../../workflows/placed-cards.tsx";
@@ -29,7 +30,7 @@ import {
   readTurnUsage,
   segmentTurnBlocks,
 } from "./messages/turn-blocks.ts";
-import { RunningTimer, RunSummaryLine } from "./run-summary.tsx";
+import { RunningTimer, RunSummaryLine, STOPPED } from "./run-summary.tsx";
 import { ProcessGroup } from "./steps/process-group.tsx";
 import { TurnBlock } from "./steps/turn-block.tsx";
 import { TurnHeader } from "./turn-header.tsx";
@@ -126,7 +127,7 @@ function createsProjectTask(block: IndexedBlock["block"]): boolean {
 function TurnActions({ turn, text, isStopped }: { turn: AssistantTurn; text: string; isStopped: boolean }) {
   const { fork, rewind } = useConversationActions();
   const anchor = turn.assistantMessages.findLast((message) => !message.parent_tool_use_id)?.uuid;
-  const ending = isStopped ? "已被用户中断" : isCutShort(turn.turnMessages) && "到了模型的长度上限，没有写完";
+  const ending = isStopped ? STOPPED : isCutShort(turn.turnMessages) && "到了模型的长度上限，没有写完";
   if (!text && !ending && !(anchor && (fork || rewind))) return null;
   return (
     <MessageActions className="pl-[39px]">
@@ -141,9 +142,7 @@ function TurnActions({ turn, text, isStopped }: { turn: AssistantTurn; text: str
           <Undo2 />
         </MessageAction>
       )}
-      {ending && (
-        <span className="ml-1.5 rounded-md border border-line px-1.5 py-0.5 text-ink-soft text-xs">{ending}</span>
-      )}
+      {ending && <MessageEnding>{ending}</MessageEnding>}
     </MessageActions>
   );
 }

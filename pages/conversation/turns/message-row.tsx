@@ -1,6 +1,7 @@
 import { getSDKCompactStatus } from "@velmora/shared/utils/compact-status.ts";
 import { memo, type ReactNode } from "react";
 import { GradualRow } from "../../rendering/list/gradual-row.tsx";
+import { ReportedWorkflowCards } from "../../workflows/placed-cards.tsx";
 import { DelegationTaskList } from "../delegation/delegation-task-list.tsx";
 import { AssistantTurnCard, type AssistantTurnCardProps } from "./assistant-turn-card.tsx";
 import type { AgentTurn } from "./messages/agent-turn.ts";
@@ -33,7 +34,8 @@ export const MessageRow = memo(({ turn, turnNumber, isUrgent, ...state }: Messag
     case "user":
       return (
         <>
-          {row("user", <UserMessageRow message={turn.message} />)}
+          <ReportedWorkflowCards message={turn.message} />
+          {row("user", <UserMessageRow message={turn.message} isStopped={state.isStopped} />)}
           <DelegationTaskList messageUuid={turn.message.uuid} />
         </>
       );

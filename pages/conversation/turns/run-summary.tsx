@@ -4,6 +4,9 @@ import { ShimmerText } from "../../rendering/parts/status-lines.tsx";
 import { Tooltip } from "../../ui/tooltip.tsx";
 import type { TurnUsage } from "./messages/turn-blocks.ts";
 
+/** Stands below what a stopped run has left. */
+export const STOPPED = "已被用户中断";
+
 const wholeSeconds = (milliseconds: number) => Math.max(1, Math.floor(milliseconds / 1000));
 
 /** It redraws itself alone. Without a start it counts from when it is first shown. */

@@ -12,6 +12,7 @@ import {
   MessageAction,
   MessageActions,
   MessageContent,
+  MessageEnding,
   MessageItem,
 } from "../../rendering/parts/message-frame.tsx";
 import { formatMessageTime } from "../../rendering/parts/message-time.ts";
@@ -33,10 +34,17 @@ import {
   stripWorkflowResultMarker,
 } from "./messages/message-text.ts";
 import { parseUserMessageText } from "./messages/user-message-text.ts";
+import { STOPPED } from "./run-summary.tsx";
 
-export const UserMessageRow = memo(({ message }: { message: SDKMessage }) => {
+interface UserMessageProps {
+  message: SDKMessage;
+  /** The run was stopped before its first word. */
+  isStopped: boolean;
+}
+
+export const UserMessageRow = memo(({ message, isStopped }: UserMessageProps) => {
   const text = getMessageText(message) ?? "";
-  if (!isWorkflowResultText(text)) return <UserMessageCard message={message} />;
+  if (!isWorkflowResultText(text)) return <UserMessageCard message={message} isStopped={isStopped} />;
   return (
     <p role="note" className="ml-[46px] flex gap-2 text-ink-soft text-sm">
       <Workflow aria-hidden className="mt-0.5 size-4 shrink-0" />
@@ -45,7 +53,7 @@ export const UserMessageRow = memo(({ message }: { message: SDKMessage }) => {
   );
 });
 
-function UserMessageCard({ message }: { message: SDKMessage }) {
+function UserMessageCard({ message, isStopped }: UserMessageProps) {
   const { userName, avatar } = useAtomValue(userProfileAtom);
   const cloudUser = useAtomValue(cloudUserAtom);
   const { sessionId, resend } = useConversationActions();
@@ -102,10 +110,11 @@ function UserMessageCard({ message }: { message: SDKMessage }) {
           text && <UserMessageContent text={text} />
         )}
       </MessageContent>
-      {text && !isEditing && (
+      {(text || isStopped) && !isEditing && (
         <MessageActions className="pl-[39px]">
-          <CopyButton content={text} />
-          {canEdit && <EditButton onEdit={() => setIsEditing(true)} />}
+          {text && <CopyButton content={text} />}
+          {text && canEdit && <EditButton onEdit={() => setIsEditing(true)} />}
+          {isStopped && <MessageEnding>{STOPPED}</MessageEnding>}
         </MessageActions>
       )}
     </MessageItem>

@@ -69,6 +69,11 @@ export function MessageActions({ className, ...props }: ComponentProps<"div">) {
   );
 }
 
+/** Says beside the actions how the run has ended. */
+export function MessageEnding({ children }: { children: string }) {
+  return <span className="ml-1.5 rounded-md border border-line px-1.5 py-0.5 text-ink-soft text-xs">{children}</span>;
+}
+
 interface MessageActionProps extends ButtonProps {
   tooltip?: string;
   /** What a screen reader says, in place of the tooltip. */
