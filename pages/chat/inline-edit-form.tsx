@@ -2,6 +2,7 @@
 import type { AttachmentRecord, ConversationMessage } from "@velmora/shared/types/chat.ts";
 import { Paperclip, SendHorizontal, X } from "lucide-react";
 import { type ClipboardEvent, type KeyboardEvent, useEffect, useState } from "react";
+import { DraftNote } from "../drafts/draft-note.tsx";
 import { useDraft } from "../drafts/use-draft.ts";
 import { isImageMediaType } from "../rendering/parts/attachment-files.ts";
 import { splitLeadingQuotes } from "../rules/selection-quotes.ts";
@@ -64,6 +65,7 @@ export function InlineEditForm({ message, refused, onSubmit, onCancel }: InlineE
         drop.highlight,
       )}
     >
+      <DraftNote draft={draft} />
       <AttachmentRow items={items} onRemove={remove}>
         <MessageQuotes content={message.content} />
       </AttachmentRow>

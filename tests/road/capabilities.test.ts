@@ -177,6 +177,9 @@ story(
     await page.getByRole("tab", { name: "说明" }).click();
     await lin.button("编辑技能正文").click();
     await field(sheet, "技能内容").fill("我写的");
+    await lin.button("返回技能列表").click();
+    await lin.button("写周报").click();
+    await sees(page, "这是上次没有保存的内容。");
     project.write("skills/weekly/SKILL.md", skillText(3));
     await lin.button("记下修改").click();
     await sees(page, /的说明”被其他程序改过/);

@@ -4,6 +4,7 @@ import type { SkillMeta } from "@velmora/shared/types/skill.ts";
 import { FolderOpen, PencilLine, Trash2 } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { toast } from "sonner";
+import { DraftNote } from "../../drafts/draft-note.tsx";
 import type { TypedSave } from "../../drafts/save-typed.ts";
 import { bindText, type Draft, saveDraft, useDraft } from "../../drafts/use-draft.ts";
 import { MessageMarkdown } from "../../rendering/markdown/message-markdown.tsx";
@@ -159,6 +160,7 @@ function Metadata({ skill, isBuiltin = false, saving, locked, save, ...props }: 
   );
   return (
     <SettingsSection title="元数据" action={buttons}>
+      <DraftNote draft={draft} />
       <SettingsCard>
         <DetailRow label="名称">
           {isEditing ? (
@@ -216,6 +218,7 @@ function Contents({ skill, isBuiltin = false, body, saving, locked, save, ...pro
             onSave={() => save("说明", draft, props.storedBody, editing.close)}
           />
         </div>
+        <DraftNote draft={draft} />
         {!isEditing ? (
           <SettingsCard divided={false} className="px-5 py-4">
             <MessageMarkdown text={localizeBuiltinSkillText(skill, isBuiltin, body) || "暂无说明内容"} />

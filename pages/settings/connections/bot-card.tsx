@@ -2,6 +2,7 @@
 import type { BotConnectionTest, BridgeStatus } from "@velmora/shared/types/chat-bridges.ts";
 import { useState } from "react";
 import { toast } from "sonner";
+import { DraftNote } from "../../drafts/draft-note.tsx";
 import { bindText, useDraft } from "../../drafts/use-draft.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { Button } from "../../ui/button.tsx";
@@ -128,6 +129,9 @@ function BotForm({ platform, bot, onChanged }: Pick<BotCardProps, "platform" | "
 
   return (
     <>
+      <div className="px-4 pt-4 empty:hidden">
+        <DraftNote draft={draft} />
+      </div>
       <SettingsInputField label="给连接取个名字" placeholder="例如：我的办公伙伴" {...bind("name")} />
       <SettingsInputField {...platform.idField} {...bind("typedId")} />
       <SettingsSecretField
