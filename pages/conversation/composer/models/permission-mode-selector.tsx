@@ -10,8 +10,10 @@ import { cyclePermissionMode } from "./run-settings.ts";
 
 export function PermissionModeSelector({ sessionId }: { sessionId: string }) {
   const store = useStore();
-  const { isPlanning } = useAtomValue(workAtomFamily(sessionId));
-  const { label, description } = VELMORA_PERMISSION_MODE_CONFIG[isPlanning ? "plan" : "bypassPermissions"];
+  const { isPlanning, permissionMode } = useAtomValue(workAtomFamily(sessionId));
+  const { label } = VELMORA_PERMISSION_MODE_CONFIG[isPlanning ? "plan" : "bypassPermissions"];
+  // An agent may also plan by itself, while nothing holds it back.
+  const { description } = VELMORA_PERMISSION_MODE_CONFIG[permissionMode];
   const onClick = () => {
     void cyclePermissionMode(store, sessionId);
     requestAnimationFrame(() => window.dispatchEvent(new CustomEvent(FOCUS_INPUT_EVENT)));
