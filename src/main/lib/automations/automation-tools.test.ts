@@ -62,3 +62,13 @@ test("a running task may read itself and run another, but neither run itself nor
     lastReply: "好了",
   });
 });
+
+test("the trial of a task that asks something ends at once, and says where to answer", async () => {
+  const { automations, create, task } = openAutomations(async ({ query, signal }) => {
+    const questions = [{ question: "哪个月？" }];
+    await query.canUseTool!("AskUserQuestion", { questions }, { signal, toolUseID: "ask" });
+  });
+  const id = create();
+  const ended = await toolsOf(automations)("run_automation_now", { id });
+  expect(ended).toMatchObject({ status: "question", sessionId: task(id).lastSessionId });
+});

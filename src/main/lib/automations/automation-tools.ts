@@ -2,11 +2,12 @@
 // default.
 import { SCHEDULE_DEFAULTS } from "@velmora/shared/config/automation-defaults.ts";
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
+import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import type { Automation, AutomationScheduleType, CreateAutomationInput } from "@velmora/shared/types/automation.ts";
 import { findLastAnswer } from "../run/last-answer.ts";
 import { Type } from "../run/parameter-types.ts";
 import type { BuiltinToolContext } from "../run/run-tool-context.ts";
-import { sessionOf } from "../run/service-access.ts";
+import { agentServices, sessionOf } from "../run/service-access.ts";
 import { assertNonBlank } from "../tools/check-arguments.ts";
 import { jsonToolFamily, oneOf, optionalText, text } from "../tools/json-tools.ts";
 import {
@@ -109,20 +110,36 @@ export function buildAutomationTools(context: ToolContext, automations: Automati
       name: "run_automation_now",
       label: "立即运行定时任务",
       description:
-        "立即运行定时任务，等它结束后返回结果（status）、会话和最后的答复。用于用户要求马上验证，或修改任务后需要试跑一次。",
+        "立即运行定时任务，等它结束后返回结果（status）、会话和最后的答复；它停下来提问时立即返回。用于用户要求马上验证，或修改任务后需要试跑一次。",
       parameters: { id: optionalText("要立即运行的定时任务 ID；定时任务自动执行中可省略以运行当前任务") },
       async run(args) {
         const id = resolveId(args.id, context);
         if (context.triggeredBy === "automation" && id === getCurrentAutomationId(context)) {
           throw new Error("当前任务正在自动执行，不能立即运行自身");
         }
-        const { run, messages } = await scheduler.runAutomationNow(id);
+        using question = hearQuestion(store, id);
+        const ended = await Promise.race([scheduler.runAutomationNow(id), question.asked]);
+        if ("question" in ended) return { id, status: "question", sessionId: ended.question, note: ASKS };
+        const { run, messages } = ended;
         const { status, sessionId, error, skipReason } = run;
         const lastReply = findLastAnswer(messages.toReversed());
         return { id, status, ...pickGiven({ sessionId, lastReply, error, skipReason }, RUN_FIELDS) };
       },
     }),
   ];
+}
+
+const ASKS = "任务停下来等用户回答，还没有结束。请告诉用户到这项任务的工作里回答，它会接着运行。";
+const QUESTIONS: readonly VelmoraEvent["type"][] = ["ask_user_request", "permission_request", "exit_plan_mode_request"];
+
+/** `asked` resolves with the session of the task's run as soon as that asks the person something. */
+function hearQuestion(store: AutomationStore, id: string) {
+  const { promise: asked, resolve } = Promise.withResolvers<{ question: string }>();
+  const stop = agentServices().events.on((sessionId, payload) => {
+    if (payload.kind !== "velmora_event" || !QUESTIONS.includes(payload.event.type)) return;
+    if (sessionId === store.getAutomation(id)?.openRun?.sessionId) resolve({ question: sessionId });
+  });
+  return { asked, [Symbol.dispose]: stop };
 }
 
 const RUN_FIELDS = ["sessionId", "lastReply", "error", "skipReason"] as const;
