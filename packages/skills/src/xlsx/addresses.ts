@@ -53,10 +53,12 @@ export function areaName({ top, left, bottom, right }: Area): string {
   return first === last ? first : `${first}:${last}`;
 }
 
+export const quotedSheet = (name: string) => `'${name.replaceAll("'", "''")}'`;
+
 /** An area as a formula of another sheet names it, so that it stays when the formula is copied. */
 export function fixedArea(sheet: string, { top, left, bottom, right }: Area): string {
   const corner = (row: number, column: number) => `$${columnName(column)}$${row}`;
-  return `'${sheet.replaceAll("'", "''")}'!${corner(top, left)}:${corner(bottom, right)}`;
+  return `${quotedSheet(sheet)}!${corner(top, left)}:${corner(bottom, right)}`;
 }
 
 /** Texts and quoted sheet names first: what looks like an address inside them is none. */

@@ -1,5 +1,6 @@
 // The looks of a workbook's cells. A cell names one by its number; a change makes a new one from the old, so that whatever
 // isn't changed about it stays.
+import { builtInFormatId, formatCodeOf } from "@velmora/shared/utils/workbook-formats.ts";
 import {
   attribute,
   child,
@@ -33,24 +34,6 @@ export interface Look {
   wrap?: boolean;
 }
 
-/** Formats that every program knows by their number. */
-const KNOWN_FORMATS: Partial<Record<number, string>> = {
-  0: "General",
-  1: "0",
-  2: "0.00",
-  3: "#,##0",
-  4: "#,##0.00",
-  9: "0%",
-  10: "0.00%",
-  11: "0.00E+00",
-  14: "yyyy/m/d",
-  20: "h:mm",
-  21: "h:mm:ss",
-  22: "yyyy/m/d h:mm",
-  45: "mm:ss",
-  49: "@",
-};
-
 const FIRST_OWN_FORMAT = 164;
 
 export class Styles {
@@ -78,12 +61,10 @@ export class Styles {
   }
 
   #readFormat(style: number): string {
-    const id = Number(attribute(this.#look(style), "numFmtId") ?? 0);
-    const own = childElements(child(this.#root, "x:numFmts"), "x:numFmt").find(
-      (entry) => attribute(entry, "numFmtId") === String(id),
+    const own = childElements(child(this.#root, "x:numFmts"), "x:numFmt").map(
+      (entry) => [Number(attribute(entry, "numFmtId")), attribute(entry, "formatCode") ?? ""] as const,
     );
-    // Numbers from 27 to 58 are dates in Chinese Excel, but for a few.
-    return attribute(own, "formatCode") ?? KNOWN_FORMATS[id] ?? (id >= 27 && id <= 58 ? "yyyy/m/d" : "General");
+    return formatCodeOf(Number(attribute(this.#look(style), "numFmtId") ?? 0), new Map(own));
   }
 
   isBold(style = 0): boolean {
@@ -142,9 +123,8 @@ export class Styles {
   }
 
   #formatId(code: string): number {
-    const known = Object.entries(KNOWN_FORMATS).find(([, format]) => format === code);
-    // The date formats with a number look different in each country.
-    if (known && !/[ymdh]/.test(code)) return Number(known[0]);
+    const known = builtInFormatId(code);
+    if (known !== undefined) return known;
     const formats =
       child(this.#root, "x:numFmts") ?? insert(this.#root, create(this.#root, "x:numFmts"), this.#root.firstChild);
     const entries = childElements(formats, "x:numFmt");
@@ -204,10 +184,4 @@ function changeBorder(border: Element, { border: kind, borderColor = "CBD5E0" }:
     if (isDrawn) line.appendChild(create(border, "x:color", { rgb: `FF${borderColor}` }));
     border.appendChild(line);
   }
-}
-
-/** Whether a number in this format is a date or a time of day. */
-export function isDateFormat(code: string): boolean {
-  const bare = code.replace(/"[^"]*"|\\.|\[[^\]]*\]|_./g, "");
-  return /[ymdhs]/i.test(bare) && !/^general$/i.test(bare);
 }

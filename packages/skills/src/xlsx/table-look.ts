@@ -41,7 +41,9 @@ export function dressTable(workbook: Workbook, sheet: Sheet, area: Area, total =
   if (area.bottom > area.top && !sheet.root.getElementsByTagNameNS(sheet.root.namespaceURI, "tableParts").length) {
     setAttribute(sheet.framePart("autoFilter"), "ref", areaName(total ? { ...area, bottom: area.bottom - 1 } : area));
   }
+  if (child(sheet.root, "x:pageSetup")) return;
   fitOnPaper(sheet, area);
+  workbook.printedHeads.set(sheet, area.top);
 }
 
 /** Columns that begin right beside a table's names become part of it, and look so. */
@@ -140,7 +142,6 @@ function keepInView(sheet: Sheet, row: number): void {
 }
 
 function fitOnPaper(sheet: Sheet, { left, right }: Area): void {
-  if (child(sheet.root, "x:pageSetup")) return;
   const settings = sheet.framePart("sheetPr");
   if (!child(settings, "x:pageSetUpPr")) settings.appendChild(create(settings, "x:pageSetUpPr", { fitToPage: 1 }));
   const widths = child(sheet.root, "x:cols");

@@ -1,4 +1,5 @@
 // A workbook whose cells can be read and changed. Charts, pivot tables and whatever else it holds stay as they are.
+import { isDateFormat } from "@velmora/shared/utils/workbook-formats.ts";
 import { Problem } from "../shared/commands.ts";
 import { OfficeFile } from "../shared/office-file.ts";
 import {
@@ -11,9 +12,10 @@ import {
   NAMESPACES,
   setAttribute,
 } from "../shared/xml.ts";
+import { quotedSheet } from "./addresses.ts";
 import type { Cell } from "./cells.ts";
 import { Sheet } from "./sheet.ts";
-import { isDateFormat, Styles } from "./styles.ts";
+import { Styles } from "./styles.ts";
 import { decodeEscapes, SharedTexts } from "./texts.ts";
 import { CellError, dateText, readDate, type Value } from "./values.ts";
 
@@ -27,6 +29,8 @@ export class Workbook {
   readonly sheets: Sheet[];
   readonly styles: Styles;
   readonly from1904: boolean;
+  /** The rows that are repeated on each printed page, by their sheets. */
+  readonly printedHeads = new Map<Sheet, number>();
   readonly #texts: SharedTexts;
   readonly #isNew: boolean;
 
@@ -141,8 +145,29 @@ export class Workbook {
   save(): Uint8Array {
     for (const sheet of this.sheets) sheet.save(this.file);
     this.#texts.save();
+    this.#repeatHeads();
     this.#askForCalculation();
     return this.file.save();
+  }
+
+  /** Done last, because these names count the sheets, and a new sheet may stand before others. */
+  #repeatHeads(): void {
+    const sheets = childElements(child(this.root, "x:sheets"), "x:sheet").map((entry) => attribute(entry, "name"));
+    for (const [{ name }, row] of this.printedHeads) {
+      const list = child(this.root, "x:definedNames") ?? this.#add("x:definedNames");
+      const scope = { name: "_xlnm.Print_Titles", localSheetId: sheets.indexOf(name) };
+      const isKnown = childElements(list).some((entry) =>
+        Object.entries(scope).every(([key, value]) => attribute(entry, key) === String(value)),
+      );
+      if (!isKnown) list.appendChild(create(list, "x:definedName", scope, `${quotedSheet(name)}!$${row}:$${row}`));
+    }
+  }
+
+  /** A new part of the workbook, in its place. */
+  #add(name: "x:definedNames" | "x:calcPr", attributes?: Record<string, number>): Element {
+    const before = ["x:sheets", "x:functionGroups", "x:externalReferences", "x:definedNames"] as const;
+    const last = before.map((part) => child(this.root, part)).findLast((part) => part !== undefined);
+    return insert(this.root, create(this.root, name, attributes), last?.nextSibling);
   }
 
   /** Excel calculates all anew when it opens the file, and makes its own list of the formulas again. */
@@ -151,11 +176,7 @@ export class Workbook {
     if (list) this.file.remove(list, this.file.main);
     const settings = child(this.root, "x:calcPr");
     if (settings) setAttribute(settings, "fullCalcOnLoad", 1);
-    else {
-      const before = ["x:sheets", "x:functionGroups", "x:externalReferences", "x:definedNames"] as const;
-      const last = before.map((name) => child(this.root, name)).findLast((part) => part !== undefined);
-      insert(this.root, create(this.root, "x:calcPr", { fullCalcOnLoad: 1 }), last?.nextSibling);
-    }
+    else this.#add("x:calcPr", { fullCalcOnLoad: 1 });
   }
 }
 

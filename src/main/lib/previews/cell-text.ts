@@ -1,13 +1,8 @@
 // Returns the text that a workbook shows in a cell.
-import { formatCodeOf, formatNumber } from "./number-format.ts";
+import { formatCodeOf, isDateFormat } from "@velmora/shared/utils/workbook-formats.ts";
+import { formatMonth, formatNumber } from "./number-format.ts";
 import { descendants, joinedText, type OfficePackage, type XmlElement } from "./office-package.ts";
 
-const BUILT_IN_DATE_FORMATS = [
-  [14, 22],
-  [27, 36],
-  [45, 47],
-  [50, 58],
-] as const;
 const DAY_MS = 86_400_000;
 /** The number of 1 January 1970 in a workbook, which counts days. */
 const UNIX_EPOCH_DAY = { from1900: 25_569, from1904: 24_107 };
@@ -26,8 +21,8 @@ export async function createCellReader(book: OfficePackage, countsFrom1904: bool
     if (type === "s") return strings[Number(value)] ?? "";
     if (type === "b") return value === "1" ? "TRUE" : "FALSE";
     if (type !== "n") return value;
-    const { isDate, code } = styles[Number(style)] ?? { isDate: false, code: "" };
-    const text = isDate ? formatDate(Number(value), epochDay) : formatNumber(Number(value), code);
+    const { isDate = false, code = "" } = styles[Number(style)] ?? {};
+    const text = isDate ? formatDate(Number(value), epochDay, code) : formatNumber(Number(value), code);
     // Removes rounding errors, such as in the sum of 0.1 and 0.2.
     return text ?? (value.length > 15 && value.includes(".") ? String(Number(Number(value).toPrecision(12))) : value);
   };
@@ -42,28 +37,20 @@ async function readStyles(book: OfficePackage): Promise<{ isDate: boolean; code:
       .map(({ attributes }) => [Number.parseInt(attributes.numFmtId ?? "", 10), attributes.formatCode ?? ""]),
   );
   const styles = elements.find(({ name }) => name === "cellXfs")?.children.filter(({ name }) => name === "xf") ?? [];
-  return styles
-    .map(({ attributes }) => Number(attributes.numFmtId ?? 0))
-    .map((id) => ({
-      isDate:
-        isDateCode(ownFormats.get(id) ?? "") ||
-        BUILT_IN_DATE_FORMATS.some(([first, last]) => id >= first && id <= last),
-      code: formatCodeOf(id, ownFormats),
-    }));
+  return styles.map(({ attributes }) => {
+    const code = formatCodeOf(Number(attributes.numFmtId ?? 0), ownFormats);
+    return { code, isDate: isDateFormat(code) };
+  });
 }
 
-/** Ignores quoted texts, escaped letters, colours and conditions. */
-function isDateCode(code: string): boolean {
-  return /[ymdhs]/i.test(code.replace(/"[^"]*"|\\.|\[[^\]]*\]/g, ""));
-}
-
-function formatDate(serial: number, epochDay: number): string | undefined {
+function formatDate(serial: number, epochDay: number, code: string): string | undefined {
   const date = new Date(Math.round((serial - epochDay) * DAY_MS));
   const year = date.getUTCFullYear();
   if (!(year >= 1900 && year <= 9999)) return undefined;
   const hasTime = serial - Math.floor(serial) > 0.000001;
-  return date
+  const whole = date
     .toISOString()
     .slice(0, hasTime ? 16 : 10)
     .replace("T", " ");
+  return formatMonth(date, code) ?? whole;
 }

@@ -27,7 +27,7 @@ const workbook = (sheets: string[], parts = {}, properties = "") =>
   convertOfficeToHtml(put("预算.xlsx", zipOf({ ...workbookParts(sheets, properties), ...parts })));
 
 const STYLES = {
-  "xl/styles.xml": `<styleSheet><numFmts><numFmt numFmtId="164" formatCode="[Red]0.00&quot;days&quot;"/><numFmt numFmtId="165" formatCode="yyyy&quot;年&quot;"/></numFmts><cellStyleXfs><xf numFmtId="14"/></cellStyleXfs><cellXfs><xf numFmtId="0"/><xf numFmtId="14"/><xf numFmtId="164"/><xf numFmtId="165"/></cellXfs></styleSheet>`,
+  "xl/styles.xml": `<styleSheet><numFmts><numFmt numFmtId="164" formatCode="[Red]0.00&quot;days&quot;"/><numFmt numFmtId="165" formatCode="yyyy&quot;年&quot;m&quot;月&quot;"/></numFmts><cellStyleXfs><xf numFmtId="14"/></cellStyleXfs><cellXfs><xf numFmtId="0"/><xf numFmtId="14"/><xf numFmtId="164"/><xf numFmtId="165"/></cellXfs></styleSheet>`,
   "xl/sharedStrings.xml": "<x:sst><x:si><x:r><x:t>场</x:t></x:r><x:r><x:t>地 &lt;b&gt;'</x:t></x:r></x:si></x:sst>",
 };
 
@@ -41,7 +41,7 @@ test("cells read as their type and style say", async () => {
     [cell('r="A1" s="1"', 1), "1"],
     [cell('r="A1" s="2"', 61), "61.00days"],
     [cell('r="A1"', "0.30000000000000004"), "0.3"],
-    [cell('r="A1" s="3"', 61), "1900-03-01"],
+    [cell('r="A1" s="3"', 61), "1900年3月"],
     [cell('r="A1" s="1" t="str"', 61), "61"],
     [cell("", 1) + cell("", 2), "1\t2"],
   ];
@@ -78,7 +78,8 @@ test("slides come in the presentation's order, or by their numbers", async () =>
     '幻灯片 1</div><h3>开场</h3><div class="office-empty">这页没有更多可提取文本</div>',
   );
   const slides = {
-    "ppt/slides/slide10.xml": "<s><a:p><a:t>十</a:t></a:p><a:p/><a:p><a:t> 点 </a:t></a:p></s>",
+    "ppt/slides/slide10.xml":
+      "<s><a:p><a:t>十</a:t></a:p><a:p/><a:p><a:t> 点 </a:t></a:p><a:p><a:fld type='slidenum'><a:t>2</a:t></a:fld></a:p></s>",
     "ppt/slides/slide9.xml": "<s/>",
   };
   const { html, text } = (await convertOfficeToHtml(put("b.pptx", zipOf(slides))))!;

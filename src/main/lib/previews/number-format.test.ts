@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { formatNumber } from "./number-format.ts";
+import { formatMonth, formatNumber } from "./number-format.ts";
 
 test.each<[value: number, code: string, text: string | undefined]>([
   [1234.5, "#,##0.00", "1,234.50"],
@@ -17,3 +17,12 @@ test.each<[value: number, code: string, text: string | undefined]>([
   [0.5, "# ?/?", undefined],
   [3, "@", undefined],
 ])("writes %d with %j", (value, code, text) => expect(formatNumber(value, code)).toBe(text));
+
+test.each([
+  ["mmm-yy", "Jul-26"],
+  ["[$-804]yyyy\\-mm;@", "2026-07"],
+  ["yyyy/m/d", undefined],
+  ["mm:ss", undefined],
+])("writes July 2026 with %j as a month, unless there is more to say", (code, text) =>
+  expect(formatMonth(new Date("2026-07-01"), code)).toBe(text),
+);

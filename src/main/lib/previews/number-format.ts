@@ -1,23 +1,5 @@
 // Writes a number in the format of a workbook: decimals, thousands, percent, currency and additional text.
 
-/** The formats that workbooks only name by number. */
-const BUILT_IN_FORMATS: Partial<Record<number, string>> = {
-  1: "0",
-  2: "0.00",
-  3: "#,##0",
-  4: "#,##0.00",
-  9: "0%",
-  10: "0.00%",
-  11: "0.00E+00",
-  37: "#,##0;(#,##0)",
-  38: "#,##0;(#,##0)",
-  39: "#,##0.00;(#,##0.00)",
-  40: "#,##0.00;(#,##0.00)",
-  48: "0.0E+0",
-};
-
-export const formatCodeOf = (id: number, own: ReadonlyMap<number, string>) => own.get(id) ?? BUILT_IN_FORMATS[id] ?? "";
-
 /** Quoted texts, escaped letters, and colours, conditions and currencies in brackets. */
 const LITERAL = String.raw`"[^"]*"|\\.|_.|\*.|\[[^\]]*\]`;
 const SECTIONS = new RegExp(`(?:${LITERAL}|[^;])+`, "g");
@@ -43,6 +25,22 @@ export function formatNumber(value: number, code: string): string | undefined {
     : writeDigits(scaled, whole, decimals);
   const sign = value < 0 && !hasOwnSection && /[1-9]/.test(text) ? "-" : "";
   return sign + wordsOf(before) + text + wordsOf(after);
+}
+
+/**
+ * For dates whose format has no day, such as "2026年7月": with the first of the month, they would look like other dates.
+ * Undefined for all other formats.
+ */
+export function formatMonth(date: Date, code: string): string | undefined {
+  const [section = ""] = code.match(SECTIONS) ?? [];
+  const letters = withoutLiterals(section);
+  if (!/[ym]/i.test(letters) || /[dhs]/i.test(letters)) return undefined;
+  return section.replace(new RegExp(`${LITERAL}|y+|m+`, "gi"), (piece) => {
+    if (/^y/i.test(piece)) return String(date.getUTCFullYear()).slice(piece.length > 2 ? 0 : 2);
+    if (!/^m/i.test(piece)) return wordsOf(piece);
+    if (piece.length < 3) return String(date.getUTCMonth() + 1).padStart(piece.length, "0");
+    return date.toLocaleString("en", { month: piece.length === 3 ? "short" : "long", timeZone: "UTC" });
+  });
 }
 
 const withoutLiterals = (text: string) => text.replace(new RegExp(LITERAL, "g"), "");

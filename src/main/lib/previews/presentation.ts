@@ -1,6 +1,6 @@
 // Reads the texts of a presentation, slide by slide.
 import { element, emptyNote, type OfficeContent, officeFrame, textElement } from "./office-html.ts";
-import { descendants, joinedText, type OfficePackage, targetOf } from "./office-package.ts";
+import { descendants, joinedText, type OfficePackage, targetOf, type XmlElement } from "./office-package.ts";
 
 const PRESENTATION = "ppt/presentation.xml";
 const MAX_SLIDES = 80;
@@ -10,7 +10,10 @@ export async function convertPresentation(deck: OfficePackage, title: string): P
   const slides: { label: string; lines: string[] }[] = [];
   for (const part of parts.slice(0, MAX_SLIDES)) {
     const paragraphs = (await deck.allElements(part, "p")).flatMap((outer) => [outer, ...descendants(outer, "p")]);
-    const lines = paragraphs.map((paragraph) => joinedText(paragraph).trim()).filter(Boolean);
+    const lines = paragraphs
+      .filter((paragraph) => !isSlideNumber(paragraph))
+      .map((paragraph) => joinedText(paragraph).trim())
+      .filter(Boolean);
     slides.push({ label: `幻灯片 ${slides.length + 1}`, lines });
   }
   const notices = parts.length > MAX_SLIDES ? [`仅显示前 ${MAX_SLIDES} 页幻灯片`] : [];
@@ -21,6 +24,9 @@ export async function convertPresentation(deck: OfficePackage, title: string): P
     text: slides.flatMap(({ label, lines }) => [label, ...lines]).join("\n"),
   };
 }
+
+const isSlideNumber = (paragraph: XmlElement) =>
+  descendants(paragraph, "fld").some(({ attributes }) => attributes.type === "slidenum");
 
 /** In the presentation's order. If that is missing, sorted by the numbers in their names. */
 async function findSlides(deck: OfficePackage): Promise<string[]> {
