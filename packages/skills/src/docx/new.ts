@@ -2,12 +2,10 @@
 import { Document, Footer, Header, Packer, PageNumber, Paragraph, TableOfContents, TextRun } from "docx";
 import { estimatePageNumbers } from "docx/layout";
 import { COLORS } from "../shared/design.ts";
-import { type Draft, isOn, parseDraft, plainText } from "../shared/draft.ts";
+import { DOCUMENT_SETTINGS, type Draft, isOn, parseDraft, plainText } from "../shared/draft.ts";
 import { createBlocks, pageBreak } from "./blocks.ts";
 import { placeChartNames } from "./chart.ts";
 import { NUMBERING, STYLES, TABLE_STYLES } from "./styles.ts";
-
-const SETTINGS = ["title", "subtitle", "author", "date", "header", "cover", "toc", "landscape"] as const;
 
 /** In twentieths of a point: A4, and margins that leave about 40 Chinese characters in a line. */
 const PAGE = { width: 11906, height: 16838, side: 1440, top: 1500, bottom: 1360 };
@@ -18,7 +16,7 @@ export async function makeDocument(
   file: string,
   warn: (text: string) => void = () => {},
 ): Promise<Uint8Array> {
-  const { settings, content } = takeTitle(parseDraft(text, SETTINGS));
+  const { settings, content } = takeTitle(parseDraft(text, DOCUMENT_SETTINGS));
   const isLandscape = isOn(settings.landscape);
   const width = (isLandscape ? PAGE.height : PAGE.width) - 2 * PAGE.side;
   const { blocks, footnotes } = createBlocks(content, { file, width, height: 11000, warn });

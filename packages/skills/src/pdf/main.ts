@@ -76,7 +76,7 @@ await runCommands({
       const [draft, output] = requireNames(names, ["草稿", "输出文件"]);
       assertFree(output, overwrite);
       const { bytes, missing } = await printPage(
-        /\.html?$/i.test(draft) ? { file: draft } : { html: makePage(readText(draft), draft) },
+        /\.html?$/i.test(draft) ? { file: draft } : makePage(readText(draft), draft),
       );
       writeResult(output, bytes, overwrite);
       const count = await withPdf(bytes, async (pdf) => pdf.numPages);

@@ -1,12 +1,21 @@
 // Turns a Markdown draft into a page that prints like a well set document.
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { toHtml } from "hast-util-to-html";
-import type { Nodes } from "mdast";
+import type { Heading, Nodes, Root } from "mdast";
 import { defaultHandlers, type Handler, toHast } from "mdast-util-to-hast";
 import { chartHeight, readChart } from "../shared/chart-data.ts";
 import { drawChart } from "../shared/chart-picture.ts";
 import { CHART_COLORS, COLORS } from "../shared/design.ts";
-import { captionFor, commentText, isChart, isOn, lonePicture, parseDraft, plainText } from "../shared/draft.ts";
+import {
+  captionFor,
+  commentText,
+  DOCUMENT_SETTINGS,
+  isChart,
+  isOn,
+  lonePicture,
+  parseDraft,
+  plainText,
+} from "../shared/draft.ts";
 import { dataAddress, readPicture } from "../shared/pictures.ts";
 import { alignColumns, shareWidth } from "../shared/table-columns.ts";
 
@@ -17,7 +26,7 @@ const CHART_WIDTH = 640 * CHART_SCALE;
 /** In pixels, but for the size of its letters. */
 const TABLE = { portrait: 642, landscape: 971, points: 9.5, letter: 7.6, margin: 21 };
 
-const SETTINGS = ["title", "author", "date", "landscape"];
+const LISTED_LEVELS = 3;
 
 const STYLE = `
 @page { size: A4; margin: 20mm 20mm 18mm; }
@@ -26,6 +35,9 @@ body { margin: 0; overflow-wrap: break-word; }
 h1, h2, h3, h4 { color: #${COLORS.accent}; line-height: 1.4; break-after: avoid; margin: 1.5em 0 .5em; }
 h1 { font-size: 19pt; } h2 { font-size: 15pt; } h3 { font-size: 12.5pt; } h4 { font-size: 11pt; color: #${COLORS.ink}; }
 body > h1:first-child { font-size: 23pt; margin: 0 0 .2em; }
+body.cover > h1:first-child { margin-top: 75mm; }
+.subtitle { color: #${COLORS.muted}; font-size: 13pt; margin: 0 0 .8em; }
+.contents { margin: 0 0 2em; } .contents p { color: #${COLORS.accent}; font-size: 13pt; font-weight: bold; } .contents a { display: block; color: inherit; text-decoration: none; margin: .3em 0; }
 .details { color: #${COLORS.muted}; font-size: 9.5pt; border-bottom: .75pt solid #${COLORS.line}; padding-bottom: .8em; margin: 0 0 1.6em; }
 p { margin: 0 0 .7em; orphans: 2; widows: 2; }
 ul, ol { margin: 0 0 .8em; padding-left: 1.7em; } li { margin: .15em 0; } li::marker { color: #${COLORS.accent}; } li > p { margin: 0; }
@@ -42,9 +54,15 @@ code { font-family: Consolas, Menlo, "DejaVu Sans Mono", monospace; font-size: .
 pre { background: #f3f5f8; padding: .8em 1em; white-space: pre-wrap; line-height: 1.5; } pre code { background: none; padding: 0; }
 a { color: #1a66b8; } hr { border: 0; border-top: .5pt solid #${COLORS.line}; margin: 1.5em 0; } .break { break-after: page; }`;
 
+export interface DraftPage {
+  html: string;
+  /** The text above each page. */
+  header: string;
+}
+
 /** `file` is where the draft comes from, for the pictures that it names. */
-export function makePage(source: string, file: string): string {
-  const { settings, content } = parseDraft(source, SETTINGS);
+export function makePage(source: string, file: string): DraftPage {
+  const { settings, content } = parseDraft(source, DOCUMENT_SETTINGS);
   const [first] = content.children;
   if (!settings.title && first?.type === "heading" && first.depth === 1) {
     settings.title = plainText(first);
@@ -102,12 +120,37 @@ export function makePage(source: string, file: string): string {
       children: [{ type: "text", value: `表 ${++tables}　${caption}` }],
     };
   }
+  const contents = isOn(settings.toc) ? listHeadings(content) : "";
   const body = toHtml(toHast(content, { handlers: { paragraph, image, html, code } }), { allowDangerousHtml: true });
   const details = escapeMarkup([settings.author, settings.date].filter(Boolean).join("　·　"));
-  const opening = [title && `<h1>${title}</h1>`, details && `<p class="details">${details}</p>`].join("");
+  const subtitle = escapeMarkup(settings.subtitle ?? "");
+  const hasCover = isOn(settings.cover);
+  const newPage = hasCover && '<div class="break"></div>';
+  const opening = [
+    title && `<h1>${title}</h1>`,
+    subtitle && `<p class="subtitle">${subtitle}</p>`,
+    details && `<p class="details">${details}</p>`,
+    newPage,
+    contents,
+    contents && newPage,
+  ];
   const turned = isOn(settings.landscape) ? "@page { size: A4 landscape; }" : "";
   const head = `<meta charset="utf-8"><title>${title}</title><style>${STYLE}${turned}</style>`;
-  return `<!doctype html><html lang="zh-CN"><head>${head}</head><body>${opening}${body}</body></html>`;
+  const start = `<!doctype html><html lang="zh-CN"><head>${head}</head><body${hasCover ? ' class="cover"' : ""}>`;
+  return { html: `${start}${opening.filter(Boolean).join("")}${body}</body></html>`, header: settings.header ?? "" };
+}
+
+/** A list of the headings, with links to them. */
+function listHeadings({ children }: Root): string {
+  const headings = children.filter((node): node is Heading => node.type === "heading");
+  const top = Math.min(...headings.map(({ depth }) => depth));
+  const lines = headings.map((heading, index) => {
+    const level = heading.depth - top;
+    if (level >= LISTED_LEVELS) return "";
+    heading.data = { hProperties: { id: `part-${index}` } };
+    return `<a href="#part-${index}" style="padding-left:${level * 1.5}em">${escapeMarkup(plainText(heading))}</a>`;
+  });
+  return headings.length > 0 ? `<nav class="contents"><p>目录</p>${lines.join("")}</nav>` : "";
 }
 
 function element(tagName: string, properties: Record<string, string | null | undefined>, children: never[] | object[]) {

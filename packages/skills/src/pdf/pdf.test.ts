@@ -96,11 +96,20 @@ test.each([
   ["是", true],
   ["否", false],
 ])("a page with landscape: %s lies on its side: %s", (landscape, isTurned) => {
-  expect(makePage(`---\nlandscape: ${landscape}\n---\n正文`, "-").includes("A4 landscape")).toBe(isTurned);
+  expect(makePage(`---\nlandscape: ${landscape}\n---\n正文`, "-").html.includes("A4 landscape")).toBe(isTurned);
+});
+
+test("a Word draft's settings do for a PDF, too", () => {
+  const settings = "title: 年报\nsubtitle: 初稿\nheader: 内部\ncover: 是\ntoc: 是";
+  const { html, header } = makePage(`---\n${settings}\n---\n## 一、收入 & 支出\n\n### 门店\n\n正文`, "-");
+  expect(header).toBe("内部");
+  expect(html).toMatch(
+    /<h1>年报<\/h1><p class="subtitle">初稿<\/p><div class="break">.*<a href="#part-0"[^>]*>一、收入 &amp; 支出<\/a><a href="#part-1".*<h2 id="part-0">/,
+  );
 });
 
 test("what a draft says can't become part of the page's own code", () => {
-  const page = makePage(
+  const { html: page } = makePage(
     "---\nauthor: <b>甲</b>\n---\n# 标题 <script>\n\n<script>alert(1)</script>\n\n表：额\n\n| 名 | 额 |\n| - | - |\n| a | 1 |\n\n图：份额\n\n```chart\n名,额\n<script>,1\n```",
     "-",
   );

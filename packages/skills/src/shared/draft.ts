@@ -12,6 +12,18 @@ export interface Draft {
   content: Root;
 }
 
+/** Those of a document, in Word and as a PDF. */
+export const DOCUMENT_SETTINGS = [
+  "title",
+  "subtitle",
+  "author",
+  "date",
+  "header",
+  "cover",
+  "toc",
+  "landscape",
+] as const;
+
 const SETTINGS = /^---[ \t]*\r?\n([\s\S]*?)\r?\n---[ \t]*(?:\r?\n|$)/;
 
 /** `known` are the settings that the document has; any other is a mistake. */
