@@ -109,3 +109,17 @@ test("a text whose last save has failed is there at the next opening, and meets 
   question.action!.onClick();
   await expect.poll(tasks).toMatchObject([{ prompt: "我的", maxRuns: 5 }]);
 });
+
+test.each(["action", "cancel"])("the text of a task that was deleted elsewhere is asked about (%s)", async (choice) => {
+  const { core, store, form, refresh, tasks } = openEditor({ prompt: "旧" });
+  core.store.deleteAutomation(tasks()[0]!.id);
+  refresh();
+  form.change({ prompt: "我的" });
+  await form.save();
+  const question = vi.mocked(toast.warning).mock.lastCall!;
+  expect(question[0]).toContain("被移走或删除了");
+  (question[1] as Record<string, { onClick(): void }>)[choice]!.onClick();
+  const isKept = choice === "action";
+  await expect.poll(() => tasks().map(({ prompt }) => prompt)).toEqual(isKept ? ["我的"] : []);
+  expect(store.get(automationEditorAtom).open).toBe(isKept);
+});

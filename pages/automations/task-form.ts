@@ -10,6 +10,7 @@ import {
   type AutomationDraft,
   automationEditorAtom,
   automationsAtom,
+  CLOSED_AUTOMATION_EDITOR,
   toAutomationDraft,
 } from "../state/automations.ts";
 import { forgetKeptDraft, keepDraft, readKeptDraft } from "../state/kept-drafts.ts";
@@ -59,6 +60,8 @@ export class TaskForm {
   #isShown = false;
   /** Set when both the person and somebody else have changed the task's text, until the person chooses one. */
   #disputed: AutomationDraft | undefined;
+  /** The task was deleted elsewhere, and the person hasn't yet said whether they want their text back. */
+  #isGone = false;
   #autosave: ReturnType<typeof setTimeout> | undefined;
   #settling: ReturnType<typeof setTimeout> | undefined;
 
@@ -71,8 +74,9 @@ export class TaskForm {
     this.#stored = draft;
   }
 
+  /** Nobody can open a deleted task again, so its text waits for the next new one. */
   get #place(): string {
-    return `automation:${this.#draft.id ?? "new"}`;
+    return `automation:${(!this.#isGone && this.#draft.id) || "new"}`;
   }
 
   get draft(): AutomationDraft {
@@ -104,7 +108,8 @@ export class TaskForm {
     const { prompt } = this.#draft;
     const isNewText = prompt.trim() !== "" && prompt !== this.#saved?.prompt;
     const isLost = this.#isChanged() && (isNewText || hasAutomationContent(this.#draft));
-    if (isLost) keepDraft(this.#place, { read: this.#disputed ?? this.#saved, typed: this.#draft } satisfies KeptTask);
+    const read = this.#isGone ? undefined : (this.#disputed ?? this.#saved);
+    if (isLost) keepDraft(this.#place, { read, typed: this.#draft } satisfies KeptTask);
     return isLost;
   }
 
@@ -140,7 +145,7 @@ export class TaskForm {
   }
 
   async #saveNow(): Promise<string | undefined> {
-    if (this.#disputed) return undefined;
+    if (this.#disputed || this.#isGone) return undefined;
     const typed = this.#draft;
     if (!hasAutomationContent(typed) || !this.#isChanged()) {
       this.#settleIfUnsaved();
@@ -150,6 +155,11 @@ export class TaskForm {
     this.#setStatus("saving");
     try {
       const task = await this.#send(prepareAutomationDraft(typed));
+      if (!task) {
+        this.#setStatus("error");
+        this.#askIfWantedBack();
+        return undefined;
+      }
       this.#take(task, typed);
       return task.id;
     } catch (error) {
@@ -163,15 +173,12 @@ export class TaskForm {
     }
   }
 
-  async #send({ active, ...draft }: AutomationDraft): Promise<Automation> {
+  /** Undefined if the task was deleted elsewhere. */
+  async #send({ active, ...draft }: AutomationDraft): Promise<Automation | undefined> {
     if (!draft.id) return pageBridge.createAutomation({ ...draft, active });
     const input = toAutomationUpdateInput({ ...draft, active }, draft.id);
     // A switch that nobody has touched is not sent: the scheduler may have turned it off just now.
-    const task = await pageBridge.updateAutomation(
-      active === this.#stored?.active ? { ...input, active: undefined } : input,
-    );
-    if (!task) throw new Error("定时任务不存在");
-    return task;
+    return pageBridge.updateAutomation(active === this.#stored?.active ? { ...input, active: undefined } : input);
   }
 
   #take(task: Automation, typed: AutomationDraft): void {
@@ -226,6 +233,29 @@ export class TaskForm {
       name: now.name,
       keepMine: () => settle(this.#draft),
       takeTheirs: () => settle({ ...this.#draft, prompt: now.prompt }),
+    });
+  }
+
+  #askIfWantedBack(): void {
+    this.#isGone = true;
+    const { name, id } = this.#draft;
+    askWhichVersion({
+      id: `automation:${id}`,
+      name,
+      isGone: true,
+      keepMine: () => {
+        this.#isGone = false;
+        this.#saved = undefined;
+        this.#stored = undefined;
+        this.change({ id: undefined });
+        void this.save();
+      },
+      takeTheirs: () => {
+        forgetKeptDraft(this.#place);
+        this.#isGone = false;
+        this.#saved = this.#draft;
+        if (this.#isShown) this.#store.set(automationEditorAtom, CLOSED_AUTOMATION_EDITOR);
+      },
     });
   }
 
