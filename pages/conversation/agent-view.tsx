@@ -98,6 +98,7 @@ function Conversation({ sessionId }: { sessionId: string }) {
       className={COLUMN}
       data-companion-session={sessionId}
       data-companion-running={running}
+      data-companion-asking={waiting !== undefined}
       data-companion-error={hasError || undefined}
       data-companion-cancelled={isStopped || (isInterrupted && !running)}
       data-personal-new-work={isNewWork || undefined}

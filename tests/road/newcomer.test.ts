@@ -199,8 +199,9 @@ test("a typed goal leads on, and the guide works over a dialog", async () => {
   await app.page.setViewportSize({ width: 800, height: 600 });
   await app.page.getByText("写给谁看？").waitFor();
   await layer().getByLabel("Quibby随行陪办").waitFor({ state: "hidden" });
-  await lin.button("确认").click();
   await app.page.setViewportSize({ width: 1280, height: 800 });
+  await shown("Velmora在等你回答或确认");
+  await lin.button("确认").click();
   await shown("都办好了");
   const turns = (await app.service.requests()).filter(({ path }) => path.endsWith("/agent/turn"));
   expect(turns.slice(-4).map(({ body }) => body)).toMatchObject(

@@ -124,16 +124,19 @@ export function SampleBlock({ guide, state: { prefillStatus }, heading, text, ca
   );
 }
 
-export interface ReplyTexts extends Record<Exclude<CompanionReplyStatus, "running">, string> {
+const ASKING = "Velmora在等你回答或确认，之后它会接着做。";
+
+export interface ReplyTexts extends Record<Exclude<CompanionReplyStatus, "running" | "asking">, string> {
   /** The text before and after the waiting time. */
   running: [string, string];
 }
 
 export function ReplyStatusLine({ status, texts }: { status: CompanionReplyStatus; texts: ReplyTexts }) {
   const seconds = useSeconds(status === "running");
+  const all = { ...texts, asking: ASKING, running: texts.running.join(seconds > 0 ? `（已等待 ${seconds} 秒）` : "") };
   return (
     <Note role="status" className={classNames(status === "error" && "text-danger")}>
-      {status === "running" ? texts.running.join(seconds > 0 ? `（已等待 ${seconds} 秒）` : "") : texts[status]}
+      {all[status]}
     </Note>
   );
 }

@@ -48,6 +48,7 @@ async function openGuide() {
   const shown = {
     session: "s",
     running: false,
+    asking: false,
     error: false,
     cancelled: false,
     rows: [reply("old")],
@@ -126,6 +127,8 @@ test("a send begins one local wait, and its reply one turn", async () => {
   show();
   show({ running: true });
   expect(guide.state.agent).toMatchObject({ round: 2, messages: { length: 4 } });
+  show({ asking: true });
+  expect(guide.state.replyStatus).toBe("asking");
   show({ running: false, rows: [reply("new")] });
   show();
   await vi.advanceTimersByTimeAsync(2000);

@@ -13,6 +13,8 @@ export interface Reply {
 export interface Conversation {
   session: string;
   running: boolean;
+  /** The run waits for the person's answer or approval. */
+  asking: boolean;
   error: boolean;
   cancelled: boolean;
   /** Reads all messages, so don't call it for every frame of a run. */
@@ -57,7 +59,7 @@ export interface CompanionConversationSnapshot {
   assistantIds: Set<string>;
 }
 
-export type CompanionReplyStatus = "idle" | "running" | "error" | "cancelled";
+export type CompanionReplyStatus = "idle" | "running" | "asking" | "error" | "cancelled";
 
 export interface CompanionTargetStatus {
   rect: Box | null;
@@ -177,7 +179,8 @@ function findWatched({ watch }: Guidance, conversations: Conversation[]): Conver
 function replyStatusOf(conversation: Conversation | undefined): CompanionReplyStatus {
   if (conversation?.error) return "error";
   if (conversation?.cancelled) return "cancelled";
-  return conversation?.running ? "running" : "idle";
+  if (!conversation?.running) return "idle";
+  return conversation.asking ? "asking" : "running";
 }
 
 /** Starts a watch. An answer that is being written now is the awaited one. */

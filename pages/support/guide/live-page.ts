@@ -74,10 +74,11 @@ export function createLivePage(edition: CompanionEdition): CompanionPage {
 }
 
 function readConversation(root: HTMLElement): Conversation {
-  const { companionSession = "", companionRunning, companionError, companionCancelled } = root.dataset;
+  const { companionSession = "", companionRunning, companionAsking, companionError, companionCancelled } = root.dataset;
   return {
     session: companionSession,
     running: companionRunning === "true",
+    asking: companionAsking === "true",
     get error() {
       return companionError === "true" || (companionRunning !== "true" && endsWithFailure(root));
     },

@@ -14,6 +14,7 @@ const ATTRIBUTES = [
   "aria-hidden",
   "disabled",
   "data-companion-running",
+  "data-companion-asking",
   "data-companion-error",
   "data-companion-cancelled",
 ];
