@@ -30,7 +30,11 @@ export class McpServers {
   ): Promise<CustomToolDefinition[]> {
     const reachable = reachableServers(servers, proxyUrl);
     if (reachable.length === 0 && !this.#connections) return [];
-    this.#connections ??= this.#open();
+    this.#connections ??= this.#open().catch((error) => {
+      // The next run tries again.
+      this.#connections = undefined;
+      throw error;
+    });
     const connections = await this.#connections;
     if (use) {
       const needed = Object.fromEntries(reachable);
