@@ -78,8 +78,9 @@ test.each([
   ["nobody", undefined],
   ["somebody else, and the person keeps their own text", "action"],
   ["somebody else, and the person takes the other text", "cancel"],
+  ["somebody who has deleted it, and the person wants it back,", "action"],
 ])("%s has written meanwhile", async (who, choice) => {
-  let stored = STORED;
+  let stored: Person | undefined = STORED;
   const save = () =>
     saveDraft(form, {
       id: "c",
@@ -96,12 +97,13 @@ test.each([
   await show(STORED);
   expect(form.value).toBe(STORED);
   await type({ name: "我的", key: "" });
-  if (choice) stored = { name: "他的", key: "" };
+  const theirs = who.includes("deleted") ? undefined : { name: "他的", key: "" };
+  if (choice) stored = theirs;
   await act(save);
   if (choice) {
-    expect([stored.name, form.value.name]).toEqual(["他的", "我的"]);
+    expect([stored, form.value.name]).toEqual([theirs, "我的"]);
     const question = vi.mocked(toast.warning).mock.lastCall![1] as Record<string, { onClick(): void }>;
     await act(async () => question[choice]!.onClick());
   }
-  expect([stored.name, form.isTyped]).toEqual([choice === "cancel" ? "他的" : "我的", false]);
+  expect([stored?.name, form.isTyped]).toEqual([choice === "cancel" ? "他的" : "我的", false]);
 });

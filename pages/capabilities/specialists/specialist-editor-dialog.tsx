@@ -53,8 +53,11 @@ interface SpecialistEditorDialogProps {
   agent?: AgentPersona;
   library: readonly LibrarySkillView[];
   onClose: () => void;
-  /** The owner stores the specialist and closes the dialog. The dialog shows why that failed. */
-  onSubmit: (input: CreateAgentPersonaInput) => Promise<void>;
+  /**
+   * The owner stores the specialist and closes the dialog. The dialog shows why that failed. Without an id it is a new
+   * one.
+   */
+  onSubmit: (input: CreateAgentPersonaInput, id?: string) => Promise<void>;
 }
 
 export function SpecialistEditorDialog({ agent, library, onClose, onSubmit }: SpecialistEditorDialogProps) {
@@ -66,8 +69,7 @@ export function SpecialistEditorDialog({ agent, library, onClose, onSubmit }: Sp
   const nameInput = useRef<HTMLInputElement>(null);
   const load = async () => {
     const now = (await pageBridge.agentMarket.listAgents()).find(({ id }) => id === agent?.id);
-    if (!now) throw new Error("这位专员已经被删除了");
-    return readForm(now);
+    return now && readForm(now);
   };
   const { isBusy, error, send } = useRequests("专员没能保存");
   const save = async () => {
@@ -78,8 +80,9 @@ export function SpecialistEditorDialog({ agent, library, onClose, onSubmit }: Sp
       name: agent.name,
       load,
       async write(typed, expected) {
-        if (!isSameData(await load(), expected)) return false;
-        await onSubmit(toInput(typed));
+        const now = await load();
+        if (!isSameData(now, expected)) return false;
+        await onSubmit(toInput(typed), now && agent.id);
         return true;
       },
       again: () => void send(save),

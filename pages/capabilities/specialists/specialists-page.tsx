@@ -56,8 +56,8 @@ export function SpecialistsPage({ editor, onEditorChange: setEditor, onStartConv
           agent={editor.agent}
           library={library}
           onClose={() => setEditor(undefined)}
-          onSubmit={async (input) => {
-            await (editor.agent ? updateAgent(editor.agent.id, input) : createAgent(input));
+          onSubmit={async (input, id) => {
+            await (id ? updateAgent(id, input) : createAgent(input));
             setEditor(undefined);
           }}
         />
