@@ -7,6 +7,8 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createPathGuard } from "../lib/access/path-guard.ts";
 import { ManagedBrowser } from "../lib/browser/managed-browser.ts";
+import { createConversation, listConversations } from "../lib/chat/conversation-index.ts";
+import { runReply } from "../lib/chat/running-replies.ts";
 import { ComputerUse } from "../lib/computer-use/computer-use.ts";
 import { createWorkspaceWatcher } from "../lib/files/workspace-watcher.ts";
 import { openTestWorld, type TestWorld, until, WORKSPACE } from "../lib/orchestrator/test-agent-services.ts";
@@ -137,11 +139,17 @@ test("a page that opens anew gets the questions of a run that it did not begin",
   await run;
 });
 
-test("deleting a session stops its run, and a failure leaves it usable", async () => {
+test("deleting a session stops its run and the chat beside it, and a failure leaves it usable", async () => {
   using here = world(workUntilStopped());
   const ask = serve(here);
   const id = here.newSession();
   const run = here.send(id, "arbeite");
+  const beside = createConversation(undefined, undefined, undefined, id);
+  const elsewhere = createConversation();
+  const reply = runReply(
+    beside.id,
+    ({ stop }) => new Promise((stopped) => stop.addEventListener("abort", () => stopped())),
+  );
   await until(() => here.adapter.queries.length > 0);
   vi.spyOn(here.sessions, "deleteAgentSession").mockImplementationOnce(() => {
     throw new Error("so nicht");
@@ -151,6 +159,8 @@ test("deleting a session stops its run, and a failure leaves it usable", async (
   expect(here.sessions.isAgentSessionDeleting(id)).toBe(false);
   expect(await ask("agent:delete-session", id)).toBeUndefined();
   expect(here.sessions.getAgentSessionMeta(id)).toBeUndefined();
+  await reply;
+  expect(listConversations()).toEqual([elsewhere]);
 });
 
 test("a project goes with its sessions, but not while one of them runs, and never the last one", async () => {

@@ -9,7 +9,6 @@ import {
   updateConversationMeta,
 } from "../lib/chat/conversation-index.ts";
 import {
-  deleteConversation,
   deleteMessage,
   getConversationMessages,
   getRecentMessages,
@@ -17,6 +16,7 @@ import {
   truncateMessagesFrom,
 } from "../lib/chat/conversation-messages.ts";
 import { migrateChatToAgentSession } from "../lib/chat/move-to-agent.ts";
+import { removeChat } from "../lib/chat/remove-chats.ts";
 import { getReplySoFar, runReply, stopGeneration } from "../lib/chat/running-replies.ts";
 import { savePictureAs, saveResourceAs } from "../lib/chat/save-picture.ts";
 import { deleteAttachment, readAttachmentAsBase64, saveAttachment } from "../lib/files/attachments.ts";
@@ -40,11 +40,7 @@ export function chatHandlers({ host, services: { guard, agents } }: IpcContext):
     "chat:update-context-dividers": (_from, id, contextDividers) => updateConversationMeta(id, { contextDividers }),
     "chat:toggle-pin": (_from, id) => togglePinConversation(id),
     "chat:toggle-archive": (_from, id) => toggleArchiveConversation(id),
-    async "chat:delete-conversation"(_from, id) {
-      // Otherwise the reply would create the conversation's file again when it ends.
-      await stopGeneration(id);
-      deleteConversation(id);
-    },
+    "chat:delete-conversation": (_from, id) => removeChat(id),
     "chat:get-tutorial-content": async () => (await loadTutorial()).getTutorialContent(),
     "chat:create-welcome-conversation": async () => (await loadTutorial()).createWelcomeConversation(),
     "agent:migrate-chat-to-agent": (_from, id, sessionId) => migrateChatToAgentSession(agents.sessions, id, sessionId),

@@ -1,6 +1,7 @@
 // Deletes a session with everything that belongs to it.
 import { dirname } from "node:path";
 import type { ManagedBrowser } from "../browser/managed-browser.ts";
+import { removeChatsBeside } from "../chat/remove-chats.ts";
 import type { WorkspaceWatcher } from "../files/workspace-watcher.ts";
 import type { AgentServices } from "../run/contracts.ts";
 
@@ -18,6 +19,7 @@ const STEPS: readonly ((sessionId: string, needs: SessionDeletionNeeds) => unkno
   (id, { agents }) => agents.plans.clearSessionPending(id),
   (id, { agents }) => agents.agent.clearAgentQueuedMessages(id),
   (id, { browser }) => browser.forgetSession(id),
+  removeChatsBeside,
   (id, { agents }) => agents.sessions.deleteAgentSession(id),
 ];
 
