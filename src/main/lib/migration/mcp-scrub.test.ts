@@ -33,6 +33,7 @@ test.for<object>([
   { args: ["--pwd", SECRET, "--pat", SECRET, "--pass", SECRET, "-p", SECRET, "-u", `lin:${SECRET}`, `-p${SECRET}`] },
   { command: `mysql -u root -p${SECRET} && curl -u lin:${SECRET} -p '${SECRET} x' --user=lin:${SECRET}` },
   { args: ["-u", `https://lin:${SECRET}@x.example.com`, "--user", `ghp_${SECRET}`, "-u", `sk-${SECRET}:`] },
+  { args: ["-u", "--token", SECRET, "-p", "--api-key", SECRET], command: `agent -p --api-key ${SECRET}` },
   { description: `账号 lin，密码：${SECRET}；口令是 ${SECRET}`, name: `eyJhbGciOiJIUzI1NiJ9.${SECRET}.${SECRET}` },
   { url: `https://hooks.example.com/services/T0/${SECRET}`, args: [`https://a.example/bot/v2/hook/${SECRET}`] },
   { url: `https://mcp.example.com/u/${SECRET}${SECRET}/sse` },

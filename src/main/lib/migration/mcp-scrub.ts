@@ -34,10 +34,10 @@ const NAMED_VALUES = [
 
 /**
  * "-p" means a password, unless a port or a package follows. Without a space, it may also be the beginning of a longer
- * option.
+ * option. What begins with two dashes is an option of its own: "-p" and "-u" may have no value.
  */
 const NO_PASSWORD = /^(?:[\d.:]+(?:\/\w+)?|@[\w.-]+\/.*)$/;
-const SHORT_OPTION = new RegExp(String.raw`(?<!\S)(-p|-u|--user(?=[ =]))([ =]*)(${QUOTED}|\S+)`, "g");
+const SHORT_OPTION = new RegExp(String.raw`(?<!\S)(-p|-u|--user(?=[ =]))([ =]*)(?!--)(${QUOTED}|\S+)`, "g");
 
 /** A part of a path that looks random, and so may be a secret. */
 const RANDOM_SEGMENT = /^(?:(?=\D*\d)(?=[\d_]*[a-z])\w{16,}|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})$/i;
@@ -72,7 +72,9 @@ function scrubMcpArgs(args: readonly unknown[]): unknown[] {
   return args.map((arg, index) => {
     if (typeof arg !== "string") return arg;
     const before = args[index - 1];
-    if (before === "-p" || before === "-u" || before === "--user") return scrubShortOption(before, " ", arg);
+    if ((before === "-p" || before === "-u" || before === "--user") && !arg.startsWith("--")) {
+      return scrubShortOption(before, " ", arg);
+    }
     if (isValue) {
       isValue = false;
       return "";
