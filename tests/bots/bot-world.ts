@@ -86,6 +86,7 @@ export async function openBotWorld(...scripts: Script[]) {
     async restartAfterKill() {
       await bots.lastWords.close(0);
       bots.registry.stopAllBridges();
+      await world.agent.suspendAllAgents();
       const next = startBots();
       allBots.push(next);
       next.registry.startAllBridges();

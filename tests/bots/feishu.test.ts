@@ -234,6 +234,18 @@ test.each(["quit", "restartAfterKill"] as const)("after a %s each chat knows tha
   await expect.poll(() => [chat.shown().slice(1), group.shown()]).toEqual([[interrupted, interrupted], [interrupted]]);
 });
 
+test("a change of the bot's settings during a run costs no answer", async () => {
+  const held = heldRun("前", "后");
+  await using world = await openBotWorld(held);
+  const id = await world.connectFeishu();
+  const chat = chatIn(world);
+  await chat.run("一", "前");
+  await world.connectFeishu({ id, name: "新名字" });
+  held.go();
+  await chat.sees(DONE);
+  expect(chat.shown()).toEqual(["已创建会话", "前后"].map(having));
+});
+
 test("who answers a question in the chat, which can't take the answer, is told so again", async () => {
   await using world = await openBotWorld(async ({ query, signal }) => {
     const questions = [{ question: "买什么？", header: "水果", options: [] }];

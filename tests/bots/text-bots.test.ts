@@ -144,6 +144,19 @@ describe.each(["dingtalk", "wechat"] as const)("%s", (name) => {
   });
 });
 
+test("a change of the bot's settings during a run costs no answer", async () => {
+  const held = heldRun("前", "后");
+  await using world = await openBotWorld(held);
+  const id = await world.connectDingTalk();
+  const { dingtalk } = world.server;
+  dingtalk.say("一");
+  await expect.poll(() => world.adapter.queries).toHaveLength(1);
+  await world.connectDingTalk({ id, name: "新名字" });
+  expect(dingtalk.shown()).toEqual([WORKING]);
+  held.go();
+  await expect.poll(() => dingtalk.shown()).toEqual([WORKING, "前后"]);
+});
+
 test("what comes twice is answered once, and an answer waits for the network", async () => {
   const held = [heldRun("钉钉", "答完"), heldRun("微信", "答完")];
   await using world = await openBotWorld(...held);

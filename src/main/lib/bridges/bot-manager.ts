@@ -11,7 +11,8 @@ export interface BotBridge<Status extends BridgeStatus> {
   start(): Promise<void>;
   /** Replaces the connection. Everything else stays, such as runs and queues. */
   renew(): Promise<void>;
-  stop(): void;
+  /** A bot that is replaced leaves the end of its runs to the next one, and else its chats get no more messages. */
+  stop(isReplaced?: boolean): void;
   getStatus(): Status;
   removeBindingsForDeletedWorkspace(deleted: DeletedWorkspace): number;
 }
@@ -76,7 +77,7 @@ export class BotManager<Bot extends BotConfig, Status extends BridgeStatus, Brid
   /** If the bot is running, it is started again. */
   async startBot(botId: string): Promise<void> {
     const { store, isRunnable, missingCredentials, loadBridge } = this.#platform;
-    this.stopBot(botId);
+    this.stopBot(botId, true);
     const bot = store.require(botId);
     if (!bot.enabled) throw new Error(`Bot "${bot.name}" 未启用`);
     if (!isRunnable(bot)) throw new Error(missingCredentials);
@@ -94,12 +95,12 @@ export class BotManager<Bot extends BotConfig, Status extends BridgeStatus, Brid
     await bridge.start();
   }
 
-  stopBot(botId: string): void {
+  stopBot(botId: string, isReplaced = false): void {
     const bridge = this.bridges.get(botId);
     this.#handled.add(botId);
     this.#loading.delete(botId);
     this.bridges.delete(botId);
-    bridge?.stop();
+    bridge?.stop(isReplaced);
   }
 
   /** Called after a bot was saved: starts it with the new data, or stops it. Pages see the result in its status. */

@@ -1,9 +1,12 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { createUserMessage } from "@velmora/shared/utils/user-message.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { fsError, injectFault } from "../storage/test-fs-fault.ts";
-import { ChatWaits, LastWords } from "./chat-waits.ts";
+import { ChatWaits, LastWords, readStoredEnd } from "./chat-waits.ts";
 
 test("a file that can't be read for a moment loses nobody who waits in it", () => {
   const folder = mkdtempSync(join(tmpdir(), "chat-waits-"));
@@ -21,4 +24,21 @@ test("a file that can't be read for a moment loses nobody who waits in it", () =
     endFault();
   }
   expect(openWaits().takeOver()).toMatchObject([{ chatId: "first" }]);
+});
+
+test("what a run has said is read from the end of the transcript, and no further than its message", () => {
+  const said: SDKMessage = { type: "assistant", message: { content: [] }, parent_tool_use_id: null };
+  const asked = (_createdAt: number) => ({ ...createUserMessage("问", "u"), _createdAt });
+  const result = { type: "result", subtype: "success" } as SDKMessage;
+  const readEnd = (since: number, ...latest: SDKMessage[]) => {
+    function* latestMessages() {
+      yield* latest;
+      throw new Error("read on");
+    }
+    const sessions = { getAgentSessionMeta: () => ({}) as AgentSessionMeta, latestMessages };
+    return readStoredEnd(sessions, { chatId: "c", sessionId: "s", since });
+  };
+  expect(readEnd(5, result, said, asked(5))).toEqual({ outcome: { status: "finished" }, messages: [said, result] });
+  // The program ended before the message was saved.
+  expect(readEnd(6, result, said, asked(5))).toEqual({ outcome: { status: "paused" }, messages: [] });
 });

@@ -30,7 +30,7 @@ export interface ChatWait {
 
 interface StoredWait extends ChatWait {
   id: string;
-  /** The start of the program during which the chat began to wait. */
+  /** The start of the program during which the chat began to wait. Empty once its bot was replaced by a new one. */
   start: string;
 }
 
@@ -102,21 +102,11 @@ export class ChatWaits {
   begin(wait: ChatWait): OpenWait {
     const { start } = this.#lastWords;
     const id = randomUUID();
-    const told = Promise.withResolvers<void>();
-    this.#lastWords.hold(told.promise);
-    this.#settles.add(told.resolve);
     this.#update((waits) => [...waits, { ...wait, id, start }]);
-    const { change, end } = this.#open(id);
-    return {
-      change,
-      end: () => {
-        if (this.#settles.delete(told.resolve)) end();
-        told.resolve();
-      },
-    };
+    return this.#open(id);
   }
 
-  /** Returns the chats that an earlier start has left waiting, each only once. */
+  /** Returns the chats that an earlier start, or an earlier bot in this one's place, has left waiting, each only once. */
   takeOver(): (ChatWait & OpenWait)[] {
     const { start } = this.#lastWords;
     let left: StoredWait[];
@@ -132,18 +122,34 @@ export class ChatWaits {
 
   /** Called when the person stops the bot: its chats get no more messages. */
   forget(): void {
-    if (this.#settles.size === 0) return;
     const { start } = this.#lastWords;
-    this.#update((waits) => waits.filter((wait) => wait.start !== start));
+    this.#leave((waits) => waits.filter((wait) => wait.start !== start));
+  }
+
+  /** Called when a new bot takes this one's place, such as after a change of its settings. */
+  handOver(): void {
+    const { start } = this.#lastWords;
+    this.#leave((waits) => waits.map((wait) => (wait.start === start ? { ...wait, start: "" } : wait)));
+  }
+
+  #leave(change: (waits: StoredWait[]) => StoredWait[]): void {
+    if (this.#settles.size === 0) return;
+    this.#update(change);
     for (const settle of this.#settles) settle();
     this.#settles.clear();
   }
 
   #open(id: string): OpenWait {
+    const told = Promise.withResolvers<void>();
+    this.#lastWords.hold(told.promise);
+    this.#settles.add(told.resolve);
     return {
       change: (fields) =>
         this.#update((waits) => waits.map((wait) => (wait.id === id ? { ...wait, ...fields } : wait))),
-      end: () => this.#update((waits) => waits.filter((wait) => wait.id !== id)),
+      end: () => {
+        if (this.#settles.delete(told.resolve)) this.#update((waits) => waits.filter((wait) => wait.id !== id));
+        told.resolve();
+      },
     };
   }
 
@@ -169,21 +175,43 @@ function isStoredWait(value: unknown): value is StoredWait {
   return [id, start, chatId, sessionId, senderId, returnAddress, cardId].every((field) => typeof field === "string");
 }
 
+/** Resolves when no run is in progress in the session. After a restart that is at once. */
+export function untilRunEnds(
+  agent: Pick<AgentServices["agent"], "isAgentSessionActive" | "onRunEnded">,
+  { sessionId = "" }: ChatWait,
+): Promise<void> {
+  if (!agent.isAgentSessionActive(sessionId)) return Promise.resolve();
+  return new Promise((resolve) => {
+    const unsubscribe = agent.onRunEnded((run) => {
+      if (run.sessionId !== sessionId) return;
+      unsubscribe();
+      resolve();
+    });
+  });
+}
+
 /** Reads from the transcript how a run has ended, and what it has said. */
 export function readStoredEnd(
-  sessions: Pick<AgentServices["sessions"], "getAgentSessionMeta" | "getAgentSessionSDKMessages">,
+  sessions: Pick<AgentServices["sessions"], "getAgentSessionMeta" | "latestMessages">,
   { sessionId = "", since }: ChatWait,
 ): { outcome: RunOutcome; messages: SDKMessage[] } {
   const session = sessions.getAgentSessionMeta(sessionId);
-  const transcript = session ? sessions.getAgentSessionSDKMessages(sessionId) : [];
-  const asked = transcript.findLastIndex(
-    (message) => message.type === "user" && !hasToolResult(message) && (message._createdAt ?? 0) >= since,
-  );
-  const messages = asked < 0 ? [] : transcript.slice(asked + 1);
+  const messages = session ? messagesOfRun(sessions.latestMessages(sessionId), since) : [];
   const last = messages.findLast(({ type }) => type === "assistant" || type === "result");
   if (session?.durablePending || !last) return { outcome: { status: "paused" }, messages };
   if (last.type === "assistant" && last._errorCode) {
     return { outcome: { status: "failed", error: describeInOneText(last) }, messages };
   }
   return { outcome: { status: last.type === "result" ? "finished" : "paused" }, messages };
+}
+
+/** What follows the last message that was written since then. Empty if nobody has written any. */
+function messagesOfRun(latest: Iterable<SDKMessage>, since: number): SDKMessage[] {
+  const found: SDKMessage[] = [];
+  for (const message of latest) {
+    const isWritten = message.type === "user" && !hasToolResult(message);
+    if (isWritten && message._createdAt !== undefined) return message._createdAt >= since ? found.reverse() : [];
+    found.push(message);
+  }
+  return [];
 }

@@ -11,7 +11,7 @@ import { type BridgeAttachment, buildAttachedFilesBlock, LOOK_AT_FILES } from ".
 import { type BridgeChatBindingStore, type DeletedWorkspace, isBindingForDeletedWorkspace } from "./chat-bindings.ts";
 import { describeWaiting, extractFinalAssistantText, runForChat } from "./chat-run.ts";
 import { clip, defuseTags } from "./chat-text.ts";
-import { type ChatWait, type ChatWaits, readStoredEnd } from "./chat-waits.ts";
+import { type ChatWait, type ChatWaits, type OpenWait, readStoredEnd, untilRunEnds } from "./chat-waits.ts";
 import * as lookups from "./command-lookups.ts";
 import * as replies from "./command-replies.ts";
 import { sealSecret } from "./sealed-secret.ts";
@@ -112,15 +112,19 @@ export class BridgeCommandHandler {
     void this.#run(binding, buildAttachedFilesBlock(attachments) + text, reply).finally(wait.end);
   }
 
-  /** Sends a message to the chats whose runs were interrupted by a quit or a crash. */
+  /** Answers the chats that a quit, a crash or an earlier bot in this one's place has left waiting. */
   async tellLeftBehind(): Promise<void> {
-    const { needs, log, waits, sendLater } = this.#config;
-    for (const wait of waits.takeOver()) {
-      const { outcome, messages } = readStoredEnd(needs.agents.sessions, wait);
-      const answer = messages.map((message) => extractFinalAssistantText({ kind: "sdk_message", message })).join("");
-      await sendLater(wait, describeEnd(outcome, answer)).catch((error) => log.error("发送回复失败:", error));
-      wait.end();
-    }
+    await Promise.all(this.#config.waits.takeOver().map((wait) => this.#tellEnd(wait)));
+  }
+
+  async #tellEnd(wait: ChatWait & OpenWait): Promise<void> {
+    const { needs, log, stopped, sendLater } = this.#config;
+    await untilRunEnds(needs.agents.agent, wait);
+    if (stopped.aborted) return;
+    const { outcome, messages } = readStoredEnd(needs.agents.sessions, wait);
+    const answer = messages.map((message) => extractFinalAssistantText({ kind: "sdk_message", message })).join("");
+    await sendLater(wait, describeEnd(outcome, answer)).catch((error) => log.error("发送回复失败:", error));
+    wait.end();
   }
 
   async #run(binding: BridgeChatBinding, rawUserMessage: string, reply: IncomingMessage["reply"]): Promise<void> {

@@ -31,6 +31,7 @@ export class DingTalkBridge implements BotBridge<BridgeStatus> {
   readonly #life = new AbortController();
   readonly #api = new DingTalkApi(() => this.#credentials());
   readonly #inbox: ChatInbox;
+  readonly #waits: ChatWaits;
   readonly #strangers = new StrangerReplies();
   readonly #recentMessageIds = new RecentIds();
   /** The latest webhook of each chat. The one that came with a message may expire during a long run. */
@@ -46,14 +47,13 @@ export class DingTalkBridge implements BotBridge<BridgeStatus> {
     this.#bot = bot;
     this.#needs = needs;
     this.#log = createBridgeLog(`钉钉 Bridge/${bot.name}`);
-    const waits = new ChatWaits(getDingTalkBotWaitsPath(bot.id), needs.lastWords, this.#log);
-    this.#life.signal.addEventListener("abort", () => waits.forget());
+    this.#waits = new ChatWaits(getDingTalkBotWaitsPath(bot.id), needs.lastWords, this.#log);
     this.#inbox = new ChatInbox({
       needs,
       log: this.#log,
       stopped: this.#life.signal,
       bindingStore: createJsonBridgeChatBindingStore(getDingTalkBotBindingsPath(bot.id), this.#log),
-      waits,
+      waits: this.#waits,
       sendLater: async ({ chatId, senderId, returnAddress = "" }, text) => {
         if (!isAllowedSender(this.#bot, senderId)) return;
         const sessionWebhook = unsealSecret(returnAddress, "回复地址", this.#log);
@@ -105,8 +105,10 @@ export class DingTalkBridge implements BotBridge<BridgeStatus> {
     void this.#inbox.handler.tellLeftBehind();
   }
 
-  stop(): void {
+  stop(isReplaced = false): void {
     this.#life.abort();
+    if (isReplaced) this.#waits.handOver();
+    else this.#waits.forget();
     this.#disconnect();
     this.#setStatus({ status: "disconnected" });
     this.#log.info("已停止");

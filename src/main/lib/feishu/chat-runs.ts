@@ -10,7 +10,7 @@ import {
 } from "../bridges/chat-attachments.ts";
 import { describeWaiting, runForChat } from "../bridges/chat-run.ts";
 import { toOneLine } from "../bridges/chat-text.ts";
-import { type OpenWait, readStoredEnd } from "../bridges/chat-waits.ts";
+import { type ChatWait, type OpenWait, readStoredEnd, untilRunEnds } from "../bridges/chat-waits.ts";
 import { isAllowedSender } from "../bridges/sender-gate.ts";
 import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
 import { buildPiFeishuChatHistoryTool, fetchChatHistory, formatChatHistoryContext } from "./chat-history.ts";
@@ -86,22 +86,23 @@ export class ChatRuns {
     this.#waiting.delete(chatId);
   }
 
-  /** Updates the cards of runs that were interrupted by a quit or a crash. */
+  /** Finishes the cards that a quit, a crash or an earlier bot in this one's place has left behind. */
   async tellLeftBehind(): Promise<void> {
-    const { waits, bindings, bot, needs } = this.#context;
-    for (const wait of waits.takeOver()) {
-      const { chatId, sessionId = "", cardId, replyToMessageId, isMirror = false } = wait;
-      const isAdmitted = isAllowedSender(bot, wait.senderId ?? bindings.get(chatId)?.userId);
-      if (!isAdmitted || (isMirror && !cardId)) {
-        wait.end();
-        continue;
-      }
-      const place = { chatId, replyToMessageId, cardId };
-      const output = new RunOutput(this.#context, { sessionId, isAnswerOwed: !isMirror, wait }, place);
-      const { outcome, messages } = readStoredEnd(needs.agents.sessions, wait);
-      for (const message of messages) output.follow({ kind: "sdk_message", message });
-      await output.end(outcome);
-    }
+    await Promise.all(this.#context.waits.takeOver().map((wait) => this.#tellEnd(wait)));
+  }
+
+  async #tellEnd(wait: ChatWait & OpenWait): Promise<void> {
+    const { bindings, bot, needs, stopped } = this.#context;
+    const { chatId, sessionId = "", cardId, replyToMessageId, isMirror = false } = wait;
+    const isAdmitted = isAllowedSender(bot, wait.senderId ?? bindings.get(chatId)?.userId);
+    if (!isAdmitted || (isMirror && !cardId)) return wait.end();
+    await untilRunEnds(needs.agents.agent, wait);
+    if (stopped.aborted) return;
+    const place = { chatId, replyToMessageId, cardId };
+    const output = new RunOutput(this.#context, { sessionId, isAnswerOwed: !isMirror, wait }, place);
+    const { outcome, messages } = readStoredEnd(needs.agents.sessions, wait);
+    for (const message of messages) output.follow({ kind: "sdk_message", message });
+    await output.end(outcome);
   }
 
   async #runBatch(chatId: string, batch: QueuedFeishuMessage[]): Promise<void> {

@@ -94,8 +94,11 @@ export class FeishuBridge implements BotBridge<FeishuBridgeStatus> {
   }
 
   /** The bot's runs go on, but the chats get no more messages. */
-  stop(): void {
+  stop(isReplaced = false): void {
     this.#life.abort();
+    const waits = this.#parts?.context.waits;
+    if (isReplaced) waits?.handOver();
+    else waits?.forget();
     this.#connection?.abort();
     this.#setStatus({ status: "disconnected" });
     log.info("已停止");
@@ -123,7 +126,6 @@ export class FeishuBridge implements BotBridge<FeishuBridgeStatus> {
     const directory = new FeishuDirectory(api);
     const messenger = new FeishuMessenger(api, bindings, stopped);
     const waits = new ChatWaits(getFeishuBotWaitsPath(this.#bot.id), this.#needs.lastWords, log);
-    stopped.addEventListener("abort", () => waits.forget());
     const context = { needs: this.#needs, bot: this.#bot, api, bindings, directory, messenger, waits, stopped };
     const runs = new ChatRuns(context);
     const mirror = new SessionMirror(context);
