@@ -28,7 +28,19 @@ describe("a failure", () => {
       "that only leads to the settings",
       { _errorActions: [action("settings")] },
       ["settings", "retry"],
-      ["settings", "再试一次"],
+      ["再试一次", "settings"],
+    ],
+    [
+      "of a full context, which the settings can't help",
+      { _errorCode: "prompt_too_long", _errorActions: [action("settings"), action("compact")] },
+      ["settings", "compact"],
+      ["compact", "settings"],
+    ],
+    [
+      "for lack of credit",
+      { _errorCode: "billing_error", _errorActions: [action("open_channel_settings")] },
+      ["open_channel_settings", "retry"],
+      ["open_channel_settings", "再试一次"],
     ],
     ["of a full context", { _errorCode: "prompt_too_long" }, ALL, ["压缩上下文", "再试一次", "在新工作中重试"]],
   ])("%s offers what helps", (_what, more, offered, buttons) => {

@@ -63,7 +63,8 @@ export function describeFailure(message: SDKAssistantMessage, offered: RecoveryK
   const actions = offer(ownActions);
   // An action that only opens the settings is not enough: the person also needs a way to go on with the work
   // afterwards.
-  const hasWayOn = actions.some(({ action }) => action !== "settings" && action !== "open_channel_settings");
+  const hasWayOn = !actions.every(opensSettings);
+  const waysOn = hasWayOn ? actions : [...actions, ...offer(defaultActions(code, isSignature))];
   const plainWords = sayPlainly(code, raw);
   return {
     code,
@@ -72,9 +73,12 @@ export function describeFailure(message: SDKAssistantMessage, offered: RecoveryK
     text: isSignature ? THINKING_SIGNATURE_ERROR_MESSAGE : (plainWords ?? raw),
     isTransient: false,
     details: plainWords ? [...new Set([raw, ...ownDetails])] : ownDetails,
-    actions: hasWayOn ? actions : [...actions, ...offer(defaultActions(code, isSignature))],
+    // Without credit, the person has to go there first.
+    actions: code === "billing_error" ? waysOn : waysOn.toSorted((a, b) => +opensSettings(a) - +opensSettings(b)),
   };
 }
+
+const opensSettings = ({ action }: RecoveryAction) => action === "settings" || action === "open_channel_settings";
 
 const CONTINUE_ELSEWHERE: RecoveryAction = {
   label: "在新对话继续",
