@@ -5,17 +5,24 @@ import { missingHandlerMessage, remoteErrorMessage } from "./remote-error.ts";
 
 type Handler = Parameters<Channel["handle"]>[1];
 type SyncHandler = Parameters<Channel["handleSync"]>[1];
+type OnPart = (items: unknown[]) => void;
 type Listener = Parameters<Channel["on"]>[1];
 
 export interface ChannelRegistry extends Channel {
-  /** Fails with the error text for the page. */
-  call(from: Caller, channel: string, args: unknown[]): Promise<unknown>;
+  /**
+   * Fails with the error text for the page. With `onPart`, a long list is handed on in parts, and only the last part is
+   * returned.
+   */
+  call(from: Caller, channel: string, args: unknown[], onPart?: OnPart): Promise<unknown>;
   /** Undefined if the handler fails, or if there is none. */
   callSync(from: Caller, channel: string, value: unknown): unknown;
   post(from: Caller, channel: string, args: unknown[]): Promise<void>;
   /** Channels with a handler, in the order of their registration. */
   names(): string[];
 }
+
+/** How long the items of a part may take to read. */
+const PART_MS = 10;
 
 export function createChannel(): ChannelRegistry {
   const handlers = new Map<string, Handler>();
@@ -58,12 +65,15 @@ export function createChannel(): ChannelRegistry {
       describeMissing = () => message;
     },
 
-    async call(from, name, args) {
+    async call(from, name, args, onPart) {
       try {
         if (held) await held;
         const handler = handlers.get(name);
         if (!handler) throw new Error(describeMissing(name));
-        return await outside(() => handler(from, ...args));
+        return await outside(async () => {
+          const reply = await handler(from, ...args);
+          return isAsyncIterable(reply) ? collect(reply, onPart) : reply;
+        });
       } catch (error) {
         throw new Error(remoteErrorMessage(name, error));
       }
@@ -91,4 +101,21 @@ export function createChannel(): ChannelRegistry {
       }
     },
   };
+}
+
+export function isAsyncIterable(value: unknown): value is AsyncIterable<unknown> {
+  return typeof value === "object" && value !== null && Symbol.asyncIterator in value;
+}
+
+async function collect(items: AsyncIterable<unknown>, onPart?: OnPart): Promise<unknown[]> {
+  let part: unknown[] = [];
+  let begun = performance.now();
+  for await (const item of items) {
+    part.push(item);
+    if (!onPart || performance.now() - begun < PART_MS) continue;
+    onPart(part);
+    part = [];
+    begun = performance.now();
+  }
+  return part;
 }

@@ -220,8 +220,9 @@ export interface Caller {
 
 export interface Channel {
   /**
-   * The page gets the returned value, or the kind and the text of the error. Throws if there is already a handler with
-   * this name.
+   * The page gets the returned value, or the kind and the text of the error. Of an async iterable it gets all items as a
+   * list, which is sent in parts: so a long one blocks neither side. Throws if there is already a handler with this
+   * name.
    */
   handle(name: string, handler: (from: Caller, ...args: unknown[]) => unknown): Off;
   /** The page is blocked until the answer, even while it is being closed. So this must be fast. */

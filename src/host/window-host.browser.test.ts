@@ -3,6 +3,7 @@ import { mkdtempSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
 import { get } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { WebSocket } from "ws";
 import type { HostWindow, Page } from "./host.ts";
@@ -101,6 +102,25 @@ describe("requests and events", () => {
     })()`);
     expect(result).toEqual(["after", 5000, true, 6_000_000, true]);
     expect(received).toEqual(["large", "small"]);
+  });
+
+  it("bring a long list in parts, with other news in between", async () => {
+    parts.channel.handle("test:list", async function* () {
+      for (let item = 0; item < 5; item++) {
+        yield [item];
+        window.page.send("test:news", item);
+        await pause(20);
+      }
+    });
+    const result = await window.page.run(`(async () => {
+      const heard = [];
+      pageBridge.on("test:news", (item) => heard.push(item));
+      return [await pageBridge.invoke("test:list", []), heard];
+    })()`);
+    expect(result).toEqual([
+      [[0], [1], [2], [3], [4]],
+      [0, 1, 2, 3, 4],
+    ]);
   });
 
   it("wait for a page that reloads", async () => {

@@ -16,6 +16,8 @@ export type PageState = "loaded" | "focus" | "blur" | "resized" | "shown" | "hid
 
 export type ToPage =
   | [kind: "event", channel: string, args: unknown[]]
+  /** The beginning of a long list. The reply is its last part. */
+  | [kind: "part", id: number, items: unknown[]]
   | [kind: "reply", id: number, value: unknown]
   | [kind: "failure", id: number, message: string]
   /** Only for pages that were opened by hand: opens an address in a new tab, or instead of the page. */

@@ -140,16 +140,18 @@ export class PageLink {
 
   async #answer(id: number, channel: string, args: unknown[]): Promise<void> {
     const only = this.#socket;
-    let frame: Frame;
+    const send = (frame: Frame) => {
+      // Queued behind the waiting events, so that the page never gets an old event after a newer reply.
+      if (only && this.#waiting?.length) this.#waiting.push({ frame, only });
+      else only?.send(frame);
+    };
     try {
-      const value = await this.#channel.call(this.#caller, channel, args);
-      frame = this.#encodeReply(id, channel, value);
+      const sendPart = (items: unknown[]) => send(codec.encode(["part", id, items] satisfies ToPage));
+      const value = await this.#channel.call(this.#caller, channel, args, sendPart);
+      send(this.#encodeReply(id, channel, value));
     } catch (error) {
-      frame = codec.encode(["failure", id, (error as Error).message] satisfies ToPage);
+      send(codec.encode(["failure", id, (error as Error).message] satisfies ToPage));
     }
-    // Queued behind the waiting events, so that the page never gets an old event after a newer reply.
-    if (only && this.#waiting?.length) this.#waiting.push({ frame, only });
-    else only?.send(frame);
   }
 
   #encodeReply(id: number, channel: string, value: unknown): Frame {

@@ -32,7 +32,7 @@ export function connectPage(settings: TransportSettings): PageLine {
   const KEEPALIVE_LIMIT = 60_000;
   const RECONNECT_MS = 500;
 
-  const calls = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
+  const calls = new Map<number, { parts: unknown[][]; resolve(value: unknown): void; reject(error: Error): void }>();
   const listeners = new Map<string, Set<{ call(...args: unknown[]): void }>>();
   const outbox: Frame[] = [];
   let lastCall = 0;
@@ -54,11 +54,13 @@ export function connectPage(settings: TransportSettings): PageLine {
   function receive(message: ToPage): void {
     if (message[0] === "event") {
       for (const listener of [...(listeners.get(message[1]) ?? [])]) run(() => listener.call(...message[2]));
+    } else if (message[0] === "part") {
+      calls.get(message[1])?.parts.push(message[2]);
     } else if (message[0] === "reply" || message[0] === "failure") {
       const call = calls.get(message[1]);
       calls.delete(message[1]);
-      if (message[0] === "reply") call?.resolve(message[2]);
-      else call?.reject(new Error(message[2]));
+      if (message[0] === "failure") call?.reject(new Error(message[2]));
+      else call?.resolve(call.parts.length > 0 ? [...call.parts, message[2]].flat() : message[2]);
     } else if (message[0] === "run") {
       void runExpression(message[1], message[2]);
     } else {
@@ -146,7 +148,7 @@ export function connectPage(settings: TransportSettings): PageLine {
         const id = ++lastCall;
         // Throws here if the arguments can't be sent, before anybody waits for an answer.
         tell(["call", id, channel, args]);
-        calls.set(id, { resolve, reject });
+        calls.set(id, { parts: [], resolve, reject });
       });
     },
 

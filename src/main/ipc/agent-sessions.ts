@@ -1,4 +1,3 @@
-import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { PI_EXTENDED_THINKING_LEVELS } from "@velmora/shared/utils/models/reasoning-profiles.ts";
 import { resolvePiReasoningCapability } from "../lib/adapters/models/pi-model-defaults.ts";
@@ -51,12 +50,7 @@ export function agentSessionHandlers({ services }: IpcContext) {
       return toSessionView(sessions.moveSessionToWorkspace(sessionId, targetWorkspaceId));
     },
 
-    async "agent:get-sdk-messages"(_from, id, sinceUuid) {
-      if (sinceUuid) return sessions.messagesSince(id, sinceUuid);
-      const messages: SDKMessage[] = [];
-      for await (const message of sessions.readMessages(id)) messages.push(message);
-      return messages;
-    },
+    "agent:get-sdk-messages": (_from, id, sinceUuid) => sessions.readMessages(id, sinceUuid),
     "agent:list-session-media"(_from, id) {
       if (!sessions.getAgentSessionMeta(id)) throw new Error("会话不存在");
       return listSessionMedia(id);
@@ -75,7 +69,8 @@ export function agentSessionHandlers({ services }: IpcContext) {
     "agent:toggle-archive": (_from, id) => mark(id, toggleArchive),
     "agent:confirm-working-done": (_from, id) => mark(id, confirmDone),
 
-    "agent:update-session-model": (_from, id, channelId, modelId) => update(id, { channelId, modelId }),
+    "agent:update-session-model": (_from, id, channelId, modelId) =>
+      toSessionView(agent.updateAgentModel(id, { channelId, modelId })),
     "agent:get-pi-reasoning-capability"(_from, channelId, modelId) {
       const channel = channelId ? getChannelById(channelId) : undefined;
       if (!channel || !modelId) return undefined;

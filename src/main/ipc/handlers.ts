@@ -4,6 +4,7 @@
 import { SYNC_MEMBERS } from "@velmora/shared/channels/bridge/bridge.ts";
 import type { Requests, SyncSends } from "@velmora/shared/channels/index.ts";
 import { errorMessage, isForPerson } from "@velmora/shared/utils/error-message.ts";
+import { isAsyncIterable } from "../../host/channel.ts";
 import type { Caller, Channel, Host, HostWindow, Off } from "../../host/host.ts";
 import type { DesktopAccount } from "../../personal/desktop-account.ts";
 import type { PathGuard } from "../lib/access/path-guard.ts";
@@ -33,7 +34,10 @@ export type Exchanges = Requests & SyncSends;
 type Handler<Name extends keyof Exchanges> = (
   from: Caller,
   ...args: Exchanges[Name]["args"]
-) => Exchanges[Name]["reply"] | Promise<Exchanges[Name]["reply"]>;
+) => Exchanges[Name]["reply"] | Promise<Exchanges[Name]["reply"]> | LongList<Exchanges[Name]["reply"]>;
+
+/** Sent in parts. */
+type LongList<Reply> = Reply extends readonly (infer Item)[] ? AsyncIterable<Item> : never;
 
 export type Handlers<Name extends keyof Exchanges> = { readonly [Each in Name]: Handler<Each> };
 
@@ -100,12 +104,26 @@ export function registerHandlers(channel: Channel, handlers: Partial<Handlers<ke
 /** Logs errors of the system, since pages only show errors that are written in Chinese. */
 async function logSystemErrors(name: string, answer: () => Promise<unknown>): Promise<unknown> {
   try {
-    return await answer();
+    const reply = await answer();
+    return isAsyncIterable(reply) ? logErrorsOfList(name, reply) : reply;
   } catch (error) {
-    // Not the error itself, since it may contain a web request with keys.
-    if (!isForPerson(errorMessage(error))) console.error(`[请求] ${name} 失败:`, (error as Error)?.stack ?? error);
+    logSystemError(name, error);
     throw error;
   }
+}
+
+async function* logErrorsOfList(name: string, items: AsyncIterable<unknown>): AsyncGenerator<unknown> {
+  try {
+    yield* items;
+  } catch (error) {
+    logSystemError(name, error);
+    throw error;
+  }
+}
+
+function logSystemError(name: string, error: unknown): void {
+  // Not the error itself, since it may contain a web request with keys.
+  if (!isForPerson(errorMessage(error))) console.error(`[请求] ${name} 失败:`, (error as Error)?.stack ?? error);
 }
 
 /** Some requests are only allowed from the main window's page. Frames in it can't send any. */

@@ -131,9 +131,12 @@ export interface SessionTranscripts {
    * can have many megabytes.
    */
   latestMessages(id: string): Iterable<SDKMessage>;
-  /** The messages with the oldest first. Reading them doesn't block other work. */
-  readMessages(id: string): AsyncIterable<SDKMessage>;
-  /** The messages from this one on, or all of them if it isn't there. */
+  /**
+   * The messages from this one on with the oldest first, or all of them if it isn't there. Reading them doesn't block
+   * other work.
+   */
+  readMessages(id: string, sinceUuid?: string): AsyncIterable<SDKMessage>;
+  /** The same at once, for a few messages. */
   messagesSince(id: string, uuid: string | undefined): SDKMessage[];
   /** Whether a user message of that uuid is in the transcript. */
   hasUserMessage(id: string, uuid: string): boolean;

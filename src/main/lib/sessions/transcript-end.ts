@@ -68,9 +68,9 @@ function* blocksFromEnd(path: string, size: number): Generator<{ block: Buffer; 
     const memory = Buffer.allocUnsafe(size);
     for (let end = fstatSync(file).size; end > 0; ) {
       const start = Math.max(0, end - size);
-      const block = memory.subarray(0, end - start);
-      readSync(file, block, 0, block.length, start);
-      yield { block, start };
+      // Fewer bytes are read if the file was cut meanwhile.
+      const read = readSync(file, memory, 0, end - start, start);
+      yield { block: memory.subarray(0, read), start };
       end = start;
     }
   } finally {

@@ -21,6 +21,7 @@ import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { getAgentSessionMessagesPath } from "../storage/config-paths.ts";
 import { isFolderName, requireFolderName } from "../storage/folder-name.ts";
 import { renameWithRetry } from "../storage/fs-retry.ts";
+import { inTurns } from "../storage/in-turns.ts";
 import type { SessionIndex, SessionTranscripts } from "./session-store.ts";
 import { serializeSDKMessageForStorage } from "./storage-line.ts";
 import { fileHolds, linesFromEnd, searchFile } from "./transcript-end.ts";
@@ -86,7 +87,16 @@ export function createSessionTranscripts(
 
     latestMessages,
 
-    async *readMessages(id) {
+    async *readMessages(id, sinceUuid) {
+      if (sinceUuid) {
+        const since: SDKMessage[] = [];
+        for await (const message of inTurns(latestMessages(id))) {
+          since.push(message);
+          if (message.uuid === sinceUuid) break;
+        }
+        yield* since.reverse();
+        return;
+      }
       const path = isFolderName(id) ? transcriptPath(id) : undefined;
       const { size = 0 } = (path && statSync(path, { throwIfNoEntry: false })) || {};
       if (!path || size === 0) return;

@@ -1,0 +1,15 @@
+// For work on many records or files, which would otherwise keep the core from answering pages until it is done.
+import { setImmediate } from "node:timers/promises";
+
+const TURN_MS = 20;
+
+/** Gives one item after the other. Each time that this has taken a while, other work comes first. */
+export async function* inTurns<Item>(items: Iterable<Item>): AsyncGenerator<Item, void> {
+  let begun = performance.now();
+  for (const item of items) {
+    yield item;
+    if (performance.now() - begun < TURN_MS) continue;
+    await setImmediate();
+    begun = performance.now();
+  }
+}
