@@ -128,9 +128,10 @@ export class StepDriver implements WorkflowDriver {
   async #takeTurn(ask: ActiveAsk, isNudge: boolean): Promise<void> {
     if (this.#isOver(ask)) return;
     const { sessionId, instance } = ask;
+    const receipt = await this.#findReceipt(ask);
+    if (this.#isOver(ask)) return;
     const session = sessionOf(sessionId);
     if (!session) throw new Error(`Agent 会话不存在: ${sessionId}`);
-    const receipt = this.#findReceipt(ask);
     if (receipt) {
       // If the step was paused just after it had submitted its result, its run isn't needed any more: it would only ask
       // the model again.
@@ -153,7 +154,8 @@ export class StepDriver implements WorkflowDriver {
       if (error) pauseReasons.set(run.id, error);
       abortRun(this.#live, "interrupted");
     } else {
-      const delivered = submission ?? this.#findReceipt(ask);
+      const delivered = submission ?? (await this.#findReceipt(ask));
+      if (this.#isOver(ask)) return;
       if (delivered) this.#deliver(ask, delivered);
       else if (error !== undefined) this.#fail(ask, error);
       else {
@@ -203,8 +205,8 @@ export class StepDriver implements WorkflowDriver {
     return turn;
   }
 
-  #findReceipt({ sessionId, instance }: ActiveAsk): Submission | undefined {
-    return recoveredSubmission(agentServices().sessions.getAgentSessionSDKMessages(sessionId), refToString(instance));
+  #findReceipt({ sessionId, instance }: ActiveAsk): Promise<Submission | undefined> {
+    return recoveredSubmission(agentServices().sessions.readMessages(sessionId), refToString(instance));
   }
 
   #deliver(ask: ActiveAsk, { result }: Submission): void {

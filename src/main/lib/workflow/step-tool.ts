@@ -72,12 +72,18 @@ function withoutFormats({ format: _, ...schema }: JsonSchema): JsonSchema {
 }
 
 /** The latest receipt for this request. */
-export function recoveredSubmission(transcript: readonly SDKMessage[], instanceKey: string): Submission | undefined {
-  for (const text of transcript.toReversed().flatMap(toolResultTexts)) {
-    const receipt = text.includes('"workflowInstance"') ? parseReceipt(text) : undefined;
-    if (receipt?.workflowInstance === instanceKey) return { result: receipt.result };
+export async function recoveredSubmission(
+  transcript: AsyncIterable<SDKMessage>,
+  instanceKey: string,
+): Promise<Submission | undefined> {
+  let latest: Submission | undefined;
+  for await (const message of transcript) {
+    const receipt = toolResultTexts(message)
+      .map(parseReceipt)
+      .find((candidate) => candidate?.workflowInstance === instanceKey);
+    if (receipt) latest = { result: receipt.result };
   }
-  return undefined;
+  return latest;
 }
 
 function toolResultTexts(message: SDKMessage): string[] {
@@ -89,6 +95,7 @@ function toolResultTexts(message: SDKMessage): string[] {
 }
 
 function parseReceipt(text: string): { workflowInstance?: unknown; result?: unknown } | undefined {
+  if (!text.includes('"workflowInstance"')) return undefined;
   try {
     return JSON.parse(text);
   } catch {
