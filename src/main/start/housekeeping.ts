@@ -43,7 +43,7 @@ export function tellOfRebuiltProjects({ host: { notify } }: StartContext): void 
 }
 
 /** Removes attached folders and files that no longer exist. */
-export function removeDeadAttachments({ services }: StartContext): void {
+export async function removeDeadAttachments({ services }: StartContext): Promise<void> {
   services.agents.sessions.cleanupStaleAttachedPaths();
-  cleanupStaleWorkspaceAttachedPaths();
+  await cleanupStaleWorkspaceAttachedPaths();
 }

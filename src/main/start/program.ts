@@ -8,6 +8,7 @@ import { hasScreen } from "../../host/screen.ts";
 import { tellPerson } from "../../host/tell-person.ts";
 import type { DataRoot } from "../lib/storage/data-root.d.mts";
 import { openFirstWindow } from "./first-window.ts";
+import { loadCore } from "./load-core.ts";
 
 const IS_WINDOWS = process.platform === "win32";
 const ALREADY_RUNNING = `[启动] 已有Velmora进程持有单实例锁，本次启动将退出。
@@ -55,8 +56,8 @@ export async function startProgram(
       host.app.exit(1);
     },
   });
-  // Lets the browser start first, since loading the services blocks this process.
+  // Lets the browser start first.
   await setImmediate();
-  const { runCore } = await import("./run-core.ts");
+  const { runCore } = await loadCore();
   await runCore(host, root, first);
 }

@@ -12,13 +12,14 @@ import { installSecureStorage } from "../lib/models/safe-storage.ts";
 import { saveStepsOfInterruptedRuns } from "../lib/orchestrator/run-stages/interrupted-run.ts";
 import { getSettings, isAgentMarketPreviewEnabled } from "../lib/settings/settings-service.ts";
 import { ensureSkillLibraryForActiveScope } from "../lib/skills/library-setup.ts";
-import { upgradeDefaultSkillsInWorkspaces } from "../lib/skills/workspace-default-skills.ts";
+import { tidySkillsInWorkspaces, upgradeDefaultSkillsInWorkspaces } from "../lib/skills/workspace-default-skills.ts";
 import { seedDefaultPersonalAgents } from "../lib/specialists/default-specialists.ts";
 import { getSdkConfigDir } from "../lib/storage/config-paths.ts";
 import { seedDefaultSkills } from "../lib/storage/default-skills.ts";
 import { prepareBundledWindowsRuntime } from "../lib/storage/windows-runtime-archive.ts";
 import { installApplicationMenu } from "../lib/windows/application-menu.ts";
 import { ensureDefaultWorkspace } from "../lib/workspace-setup/workspace-lifecycle.ts";
+import { migrateWorkspaceInstructionFiles } from "../lib/workspaces/instruction-file.ts";
 import { seedProjectFilesInWorkspaces } from "../lib/workspaces/project-file.ts";
 import { openAccount } from "./account.ts";
 import { globalShortcutStep } from "./at-hand.ts";
@@ -57,6 +58,13 @@ export const START_STEPS: readonly StartStep[] = [
   { name: "seedDefaultSkills", isolated: true, run: () => seedDefaultSkills() },
   { name: "importPersonalV1", isolated: true, when: isSignedIn, run: importOlderEdition },
   { name: "ensureDefaultWorkspace", when: isSignedIn, run: () => ensureDefaultWorkspace() },
+  {
+    name: "migrateWorkspaceInstructionFiles",
+    isolated: true,
+    when: isSignedIn,
+    run: () => migrateWorkspaceInstructionFiles(),
+  },
+  { name: "tidySkillsInWorkspaces", isolated: true, run: () => tidySkillsInWorkspaces() },
   {
     name: "ensureSkillLibraryForActiveScope",
     isolated: true,

@@ -40,11 +40,6 @@ export function deleteLibrarySkill(slug: string): void {
 export function syncDefaultSkillsIntoLibrary(): DefaultSkillSync {
   const result: DefaultSkillSync = { upgraded: [], added: [], keptModified: [] };
   const entries = new Map(readSkillLibraryIndex().skills.map((entry) => [entry.slug, entry]));
-  const inWorkspaces = new Set(
-    listAgentWorkspaces().flatMap(({ slug }) =>
-      ["skills", "skills-inactive"].flatMap((folder) => listSkillDirNames(workspacePath(slug, folder))),
-    ),
-  );
   for (const slug of listDefaultSkillSlugs()) {
     const skill: DefaultSkill = {
       slug,
@@ -53,7 +48,7 @@ export function syncDefaultSkillsIntoLibrary(): DefaultSkillSync {
       entry: entries.get(slug),
     };
     try {
-      const outcome = hasSkillEntry(skill.folder) ? renew(skill) : !inWorkspaces.has(slug) && add(skill);
+      const outcome = hasSkillEntry(skill.folder) ? renew(skill) : add(skill);
       if (outcome) result[outcome].push(slug);
     } catch (error) {
       console.error(`[能力库] 同步内置技能失败: ${slug}`, error);
@@ -75,9 +70,15 @@ type Outcome = keyof DefaultSkillSync | undefined;
 
 function add({ slug, template, entry }: DefaultSkill): Outcome {
   // There is an entry without a folder, so somebody has removed the skill.
-  if (entry) return undefined;
+  if (entry || isInWorkspace(slug)) return undefined;
   installLibrarySkill({ sourceDir: template, slug, origin: "default", contentHash: hashSkillDir(template) });
   return "added";
+}
+
+function isInWorkspace(skill: string): boolean {
+  return listAgentWorkspaces().some(({ slug }) =>
+    ["skills", "skills-inactive"].some((folder) => listSkillDirNames(workspacePath(slug, folder)).includes(skill)),
+  );
 }
 
 function renew({ slug, template, folder, entry }: DefaultSkill): Outcome {

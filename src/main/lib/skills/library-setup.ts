@@ -1,27 +1,21 @@
 // Prepares the skill library at each start.
 import { getSkillLibraryDir, getSkillLibrarySkillsDir } from "../storage/config-paths.ts";
-import { listAgentWorkspaces } from "../workspaces/workspace-index.ts";
 import { syncDefaultSkillsIntoLibrary } from "./default-skill-sync.ts";
 import { rollBackUnfinishedMigration, runSkillLibraryMigration } from "./library-migration.ts";
 import { isSkillLibraryMigrated } from "./library-state.ts";
 import { removeStagedSkills, restoreReplacedSkills } from "./skill-replacement.ts";
-import { tidyWorkspaceSkills, upgradeDefaultSkillsInWorkspaces } from "./workspace-default-skills.ts";
 
 /**
- * Call it for the signed-in account after its default workspace was created. Without `previewEnabled`, no skills are
- * moved.
+ * Call it for the signed-in account after its default workspace was created and the skills of all workspaces were
+ * tidied. Without `previewEnabled`, no skills are moved.
  */
 export function ensureSkillLibraryForActiveScope({ previewEnabled }: { previewEnabled: boolean }): void {
   restoreReplacedSkills(getSkillLibrarySkillsDir());
   removeStagedSkills(getSkillLibraryDir());
-  for (const { slug } of listAgentWorkspaces()) tidyWorkspaceSkills(slug);
   if (!isSkillLibraryMigrated()) {
-    if (previewEnabled) {
-      const { status } = runSkillLibraryMigration();
-      if (status !== "migrated") return;
-    } else rollBackUnfinishedMigration();
+    if (previewEnabled) runSkillLibraryMigration();
+    else rollBackUnfinishedMigration();
   }
-  upgradeDefaultSkillsInWorkspaces();
   if (!isSkillLibraryMigrated()) return;
   const result = syncDefaultSkillsIntoLibrary();
   if (Object.values(result).some((slugs) => slugs.length > 0)) {

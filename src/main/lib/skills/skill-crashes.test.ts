@@ -15,7 +15,7 @@ import { installLibrarySkill } from "./library-store.ts";
 import { resolveAgentSkillPaths } from "./run-skills.ts";
 import { listSkillSlugs } from "./skill-folders.ts";
 import { importSkillFromWorkspace, updateSkillFromSource } from "./skill-imports.ts";
-import { upgradeDefaultSkillsInWorkspaces } from "./workspace-default-skills.ts";
+import { tidySkillsInWorkspaces, upgradeDefaultSkillsInWorkspaces } from "./workspace-default-skills.ts";
 import { toggleWorkspaceSkill } from "./workspace-skills.ts";
 
 let root: string;
@@ -37,12 +37,13 @@ function versionOf(folder: string): string {
   return version;
 }
 
-function start(previewEnabled: boolean): void {
+async function start(previewEnabled: boolean): Promise<void> {
   seedDefaultSkills();
   ensureDefaultWorkspace();
+  await tidySkillsInWorkspaces();
   ensureSkillLibraryForActiveScope({ previewEnabled });
-  upgradeDefaultSkillsInWorkspaces();
-  seedProjectFilesInWorkspaces();
+  await upgradeDefaultSkillsInWorkspaces();
+  await seedProjectFilesInWorkspaces();
 }
 
 /** The skills that a run in the workspace gets, with their versions; each must be there once. */
@@ -134,12 +135,12 @@ test.each(Object.entries(JOBS))("%s survives an end at every step", { timeout: 1
     for (const slug of ["docx", "pdf"]) writeSkill(`resources/default-skills/${slug}`, "1.0");
     write("agent-workspaces/default/session-1/draft.md", "mine");
     write("agent-workspaces/b/session-2/draft.md", "mine");
-    start(job.preview);
+    await start(job.preview);
     await job.prepare();
 
     wasCutOff = await crashAtOperation(operation, job.run);
     for (const preview of [job.preview, true]) {
-      start(preview);
+      await start(preview);
       job.check();
     }
     expect(listLeftovers()).toEqual([]);

@@ -28,7 +28,7 @@ import {
 } from "./library-store.ts";
 import { resolveAgentSkillPaths } from "./run-skills.ts";
 import { hashSkillDir } from "./skill-folders.ts";
-import { upgradeDefaultSkillsInWorkspaces } from "./workspace-default-skills.ts";
+import { tidySkillsInWorkspaces, upgradeDefaultSkillsInWorkspaces } from "./workspace-default-skills.ts";
 import { toggleWorkspaceSkill } from "./workspace-skills.ts";
 
 let root: string;
@@ -94,24 +94,25 @@ test("skills that all projects have alike move into the library; the others stay
   expect(readdirSync(join(root, "agent-workspaces/b/skills-migrated/active"))).toEqual(["alike"]);
 });
 
-test("the first start of an account fills its library, and the second changes no file", () => {
+test("the first start of an account fills its library, and the second changes no file", async () => {
   for (const slug of ["docx", "pdf"]) shipped(slug);
-  const start = () => {
+  const start = async () => {
     seedDefaultSkills();
     ensureDefaultWorkspace();
+    await tidySkillsInWorkspaces();
     ensureSkillLibraryForActiveScope({ previewEnabled: true });
-    upgradeDefaultSkillsInWorkspaces();
-    seedProjectFilesInWorkspaces();
+    await upgradeDefaultSkillsInWorkspaces();
+    await seedProjectFilesInWorkspaces();
     return readdirSync(root, { recursive: true, encoding: "utf8" })
       .map((path) => [path, statSync(join(root, path)).mtimeMs, statSync(join(root, path)).ino].join(" "))
       .sort();
   };
-  const first = start();
+  const first = await start();
   expect(listLibrarySkills()).toMatchObject([
     { slug: "docx", origin: "default", enabled: true },
     { slug: "pdf", origin: "default", enabled: true },
   ]);
-  expect(start()).toEqual(first);
+  expect(await start()).toEqual(first);
 });
 
 test("a run gets what its project shows as switched on", async () => {

@@ -9,6 +9,7 @@ import {
   RETIRED_DEFAULT_SKILL_SLUGS,
 } from "../storage/default-skills.ts";
 import { rmSyncWithRetry } from "../storage/fs-retry.ts";
+import { inTurns } from "../storage/in-turns.ts";
 import { migrateRenamedDefaultSkills } from "../storage/legacy-data-names.ts";
 import { ensurePluginManifest } from "../workspaces/plugin-manifest.ts";
 import { listAgentWorkspaces } from "../workspaces/workspace-index.ts";
@@ -58,10 +59,8 @@ export function copyDefaultSkills(workspaceSlug: string, { throwOnError = false 
   console.log(`[Agent 工作区] 已复制默认 Skills: ${workspaceSlug}`);
 }
 
-/**
- * Called at start: repairs the skills of all workspaces, and adds default skills that are new since the last version.
- */
-export function upgradeDefaultSkillsInWorkspaces(): void {
+/** Called at start: adds default skills that are new since the last version to all workspaces. */
+export async function upgradeDefaultSkillsInWorkspaces(): Promise<void> {
   let defaults: string[];
   try {
     defaults = listFolders(getDefaultSkillsDir()).filter((slug) => !isRetiredDefaultSkill(slug));
@@ -70,13 +69,12 @@ export function upgradeDefaultSkillsInWorkspaces(): void {
     return;
   }
   const wanted = isSkillLibraryMigrated() ? [] : defaults;
-  for (const { slug: workspaceSlug } of listAgentWorkspaces()) {
+  for await (const { slug: workspaceSlug } of inTurns(listAgentWorkspaces())) {
     try {
       ensurePluginManifest(workspaceSlug);
     } catch (error) {
       console.error(`[Agent 工作区] 更新 plugin manifest 失败: ${workspaceSlug}`, error);
     }
-    tidyWorkspaceSkills(workspaceSlug);
     for (const slug of wanted.filter((candidate) => !hasSkill(workspaceSlug, candidate))) {
       try {
         copyDefaultSkill(slug, workspaceSlug);
@@ -88,8 +86,15 @@ export function upgradeDefaultSkillsInWorkspaces(): void {
   }
 }
 
-/** Removes what a crash has left, and removes or renames default skills of earlier versions. */
-export function tidyWorkspaceSkills(workspaceSlug: string): void {
+/**
+ * Called at start, before anything else looks at the skills of workspaces: removes what a crash has left, and removes or
+ * renames default skills of earlier versions.
+ */
+export async function tidySkillsInWorkspaces(): Promise<void> {
+  for await (const { slug } of inTurns(listAgentWorkspaces())) tidyWorkspaceSkills(slug);
+}
+
+function tidyWorkspaceSkills(workspaceSlug: string): void {
   for (const [folder, state] of [
     ["skills", "active"],
     ["skills-inactive", "inactive"],

@@ -7,7 +7,6 @@ import type { AgentWorkspace, CreateWorkspaceInput } from "@velmora/shared/types
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { copyDefaultSkills, getDefaultSkillSlugs } from "../skills/workspace-default-skills.ts";
 import { discardFolder } from "../storage/discarded-folders.ts";
-import { migrateWorkspaceInstructionFiles } from "../workspaces/instruction-file.ts";
 import { ensurePluginManifest } from "../workspaces/plugin-manifest.ts";
 import { seedWorkspaceProjectFile } from "../workspaces/project-file.ts";
 import {
@@ -142,7 +141,6 @@ export function ensureDefaultWorkspace(): AgentWorkspace {
     writeWorkspaces([...workspaces, workspace]);
     console.log("[Agent 工作区] 已创建默认项目");
   }
-  migrateWorkspaceInstructionFiles();
   return workspace;
 }
 

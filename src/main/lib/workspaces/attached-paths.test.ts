@@ -44,15 +44,15 @@ const repository = (...names: string[]) => {
 };
 const stored = () => JSON.parse(readFileSync(join(root, "agent-workspaces/a/config.json"), "utf8"));
 
-test("paths are attached once, and forgotten at the start after they are gone", () => {
+test("paths are attached once, and forgotten at the start after they are gone", async () => {
   const [docs, gone] = [folder("docs"), folder("gone")];
   attachWorkspaceDirectory("a", docs);
   attachWorkspaceDirectory("a", gone);
   expect(attachWorkspaceDirectory("a", docs)).toEqual([docs, gone]);
   expect(attachWorkspaceFile("a", join(gone, "x.md"))).toEqual([join(gone, "x.md")]);
   rmSync(gone, { recursive: true });
-  expect(cleanupStaleWorkspaceAttachedPaths()).toBe(2);
-  expect(cleanupStaleWorkspaceAttachedPaths()).toBe(0);
+  expect(await cleanupStaleWorkspaceAttachedPaths()).toBe(2);
+  expect(await cleanupStaleWorkspaceAttachedPaths()).toBe(0);
   expect([getWorkspaceAttachedDirectories("a"), getWorkspaceAttachedFiles("a")]).toEqual([[docs], []]);
   expect(stored()).toEqual({ attachedDirectories: [docs] });
   expect(detachWorkspaceDirectory("a", docs)).toEqual([]);

@@ -3,6 +3,7 @@
 import { lstatSync, readFileSync, statSync } from "node:fs";
 import type { FileReadResult } from "@velmora/shared/types/skill.ts";
 import { renameIfDestinationAbsentWithRetry, rmSyncWithRetry } from "../storage/fs-retry.ts";
+import { inTurns } from "../storage/in-turns.ts";
 import { readChildFile, refuseLargeContent, writeAsExpected, writeChildFile } from "./edited-folder.ts";
 import { listAgentWorkspaces } from "./workspace-index.ts";
 import { workspacePath } from "./workspace-paths.ts";
@@ -42,8 +43,8 @@ export function writeWorkspaceClaudeMd(workspaceSlug: string, content: string, e
 }
 
 /** Called at start: renames files of earlier versions. If both files exist and differ, both stay. Never fails. */
-export function migrateWorkspaceInstructionFiles(): void {
-  for (const { slug } of listAgentWorkspaces()) {
+export async function migrateWorkspaceInstructionFiles(): Promise<void> {
+  for await (const { slug } of inTurns(listAgentWorkspaces())) {
     try {
       migrateInstructionFile(slug);
     } catch (error) {

@@ -2,6 +2,7 @@
 // Projects in a folder of the person's have an "AGENTS.md" instead, and the file isn't read there.
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { dirname } from "node:path";
+import { inTurns } from "../storage/in-turns.ts";
 import { writeTextFileAtomic } from "../storage/safe-file.ts";
 import { listAgentWorkspaces } from "./workspace-index.ts";
 import { workspacePath } from "./workspace-paths.ts";
@@ -62,8 +63,8 @@ export function isProjectTemplate(path: string): boolean {
 }
 
 /** Called at start: creates missing files. */
-export function seedProjectFilesInWorkspaces(): void {
-  for (const { slug } of listAgentWorkspaces()) {
+export async function seedProjectFilesInWorkspaces(): Promise<void> {
+  for await (const { slug } of inTurns(listAgentWorkspaces())) {
     try {
       if (seedWorkspaceProjectFile(slug)) console.log(`[Agent 工作区] 已补建 PROJECT.md: ${slug}`);
     } catch (error) {

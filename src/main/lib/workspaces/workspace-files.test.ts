@@ -115,7 +115,7 @@ test("the manifest gets the product's present name, and one that can't be read s
   expect(manifest()).toBe("{");
 });
 
-test("instructions move to their present name, unless two texts compete", () => {
+test("instructions move to their present name, unless two texts compete", async () => {
   write("CLAUDE.md", "old");
   expect(readWorkspaceClaudeMd("default")).toEqual({
     relativePath: "CLAUDE.md",
@@ -123,13 +123,13 @@ test("instructions move to their present name, unless two texts compete", () => 
     size: 3,
     content: "old",
   });
-  migrateWorkspaceInstructionFiles();
+  await migrateWorkspaceInstructionFiles();
   expect([readWorkspaceClaudeMd("default").relativePath, existsSync(at("CLAUDE.md"))]).toEqual(["AGENTS.md", false]);
   write("CLAUDE.md", "other");
-  migrateWorkspaceInstructionFiles();
+  await migrateWorkspaceInstructionFiles();
   expect(readFileSync(at("CLAUDE.md"), "utf8")).toBe("other");
   writeWorkspaceClaudeMd("default", "other");
-  migrateWorkspaceInstructionFiles();
+  await migrateWorkspaceInstructionFiles();
   expect(existsSync(at("CLAUDE.md"))).toBe(false);
 });
 
@@ -170,11 +170,11 @@ test("notes are listed with their index first, and counted as far as they are te
 test("the project file comes back when it is missing, and is never changed", async () => {
   expect(readWorkspaceProjectFile("default")).toMatch(/^# 项目记忆 \(PROJECT\.md\)/);
   write("workspace-files/PROJECT.md", " \n");
-  seedProjectFilesInWorkspaces();
+  await seedProjectFilesInWorkspaces();
   expect(buildProjectMemoryBlock(readWorkspaceProjectFile("default"))).toContain("本工作区暂无项目记忆");
   rmSync(at("workspace-files"), { recursive: true });
   expect(readWorkspaceProjectFile("default")).toBeUndefined();
-  seedProjectFilesInWorkspaces();
+  await seedProjectFilesInWorkspaces();
   expect(readWorkspaceProjectFile("default")).toContain("## 项目目标");
 });
 

@@ -1,5 +1,5 @@
-// The list of workspaces, which people know as projects. It is stored in "agent-workspaces.json", read each time, and
-// only changed by the files in this folder.
+// The list of workspaces, which people know as projects. It is stored in "agent-workspaces.json", and only changed by the
+// files in this folder.
 
 import { existsSync, mkdirSync } from "node:fs";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
@@ -39,11 +39,17 @@ export const wasWorkspaceListRebuilt = () => wasRebuilt;
 
 /** In the order that people see and can change. */
 export function listAgentWorkspaces(): AgentWorkspace[] {
-  const index = soundIndex(
-    readJsonFileSafe<WorkspaceIndex>(getAgentWorkspacesIndexPath(), { accepts: LIST.accepts, complete: completeIndex }),
-  );
-  return isCurrent(index) ? index.workspaces : readWorkspacesForChange();
+  const stored = readJsonFileSafe<WorkspaceIndex>(getAgentWorkspacesIndexPath(), {
+    accepts: LIST.accepts,
+    complete: completeIndex,
+  });
+  // The same object as long as the file hasn't changed. Most requests ask for the list several times.
+  const index = (stored && soundIndexes.get(stored)) ?? soundIndex(stored);
+  if (stored) soundIndexes.set(stored, index);
+  return isCurrent(index) ? [...index.workspaces] : readWorkspacesForChange();
 }
+
+const soundIndexes = new WeakMap<WorkspaceIndex, WorkspaceIndex>();
 
 /** The one that was changed last comes first. */
 export function listAgentWorkspacesByUpdatedAt(): AgentWorkspace[] {
