@@ -27,7 +27,7 @@ const choose = async (label: string) => {
   await page.keyboard.press("Enter");
 };
 const openMenu = async (id: string) => {
-  // A menu that is still fading would take the focus back.
+  // All rows share one menu, which has to be gone before it opens anew.
   await page.locator("[role=menu]").waitFor({ state: "detached" });
   await row(id).locator("[data-actions]").focus();
   await page.keyboard.press("Enter");
@@ -182,6 +182,24 @@ it("marks the button of a closed menu for the keyboard, and not after a press of
   await page.keyboard.press("Enter");
   await page.keyboard.press("Escape");
   expect(await ring()).toBe("solid");
+});
+
+it("leaves the focus to whoever goes on while a closed menu still fades", async () => {
+  await open();
+  await row("survey").click();
+  // An open menu hides the roles of everything else.
+  const composer = page.locator('[role=textbox][aria-label="交代工作"]');
+  for (const options of [{}, { button: "right" }] as const) {
+    await (options.button ? row("survey") : page.getByRole("button", { name: "工具与设置" })).click(options);
+    const fading = await page.addStyleTag({ content: "[role=menu] { animation-play-state: paused !important }" });
+    await page.keyboard.press("Escape");
+    await composer.click();
+    await fading.evaluate((style: HTMLStyleElement) => style.remove());
+    await page.locator("[role=menu]").waitFor({ state: "detached" });
+    await page.waitForTimeout(300);
+    await page.keyboard.press("x");
+  }
+  expect(await composer.innerText()).toBe("xx");
 });
 
 it("keeps everything within reach in the smallest window", async () => {

@@ -1,6 +1,7 @@
 import { ContextMenu as Kit } from "radix-ui";
 import type { ComponentProps } from "react";
 import { classNames } from "./class-names.ts";
+import { unlessFocusTaken } from "./focus-return.ts";
 import { MENU, MENU_ITEM, MENU_ITEM_DANGER, MENU_SEPARATOR } from "./menu-styles.ts";
 
 export const ContextMenu = Kit.Root;
@@ -12,6 +13,7 @@ export function ContextMenuContent({ className, ...props }: ComponentProps<typeo
       <Kit.Content
         className={classNames(MENU, "max-h-(--radix-context-menu-content-available-height)", className)}
         {...props}
+        onCloseAutoFocus={unlessFocusTaken(props.onCloseAutoFocus)}
       />
     </Kit.Portal>
   );

@@ -2,6 +2,7 @@ import { Check } from "lucide-react";
 import { DropdownMenu as Kit } from "radix-ui";
 import type { ComponentProps } from "react";
 import { classNames } from "./class-names.ts";
+import { unlessFocusTaken } from "./focus-return.ts";
 import { MENU, MENU_ITEM, MENU_ITEM_DANGER, MENU_LABEL, MENU_SEPARATOR } from "./menu-styles.ts";
 
 export const DropdownMenu = Kit.Root;
@@ -13,7 +14,12 @@ const WITHIN_WINDOW = "max-h-(--radix-dropdown-menu-content-available-height)";
 export function DropdownMenuContent({ className, sideOffset = 6, ...props }: ComponentProps<typeof Kit.Content>) {
   return (
     <Kit.Portal>
-      <Kit.Content sideOffset={sideOffset} className={classNames(MENU, WITHIN_WINDOW, className)} {...props} />
+      <Kit.Content
+        sideOffset={sideOffset}
+        className={classNames(MENU, WITHIN_WINDOW, className)}
+        {...props}
+        onCloseAutoFocus={unlessFocusTaken(props.onCloseAutoFocus)}
+      />
     </Kit.Portal>
   );
 }

@@ -1,6 +1,7 @@
 // Keeps the place of someone without a mouse. A dialog gives the focus back when it closes: most are opened by menus
 // and shortcuts, where the kit knows of no trigger. And where a view has gone with its focused button, Tab goes on in
-// what took its place.
+// what took its place. Only a focus that nobody has taken is given back: what closes fades for a moment, in which a quick
+// person already types elsewhere.
 import { useEffect, useLayoutEffect, useRef } from "react";
 
 export const FLOATING = "[role=dialog], [role=alertdialog], [role=menu], [role=listbox]";
@@ -12,12 +13,13 @@ export const FLOATING = "[role=dialog], [role=alertdialog], [role=menu], [role=l
 let lastInPage: HTMLElement | null = null;
 /** The elements around it, from the inside out. */
 let boxes: HTMLElement[] = [];
-globalThis.document?.addEventListener("focusin", ({ target }) => {
+const notePlace = (target: EventTarget | null) => {
   if (!(target instanceof HTMLElement) || target.closest(FLOATING)) return;
   lastInPage = target;
   boxes = [];
   for (let box = target.parentElement; box; box = box.parentElement) boxes.push(box);
-});
+};
+globalThis.document?.addEventListener("focusin", ({ target }) => notePlace(target));
 
 globalThis.document?.addEventListener("keydown", ({ key }) => {
   if (key !== "Tab" || document.activeElement !== document.body || !lastInPage || lastInPage.isConnected) return;
@@ -35,8 +37,10 @@ globalThis.document?.addEventListener("keydown", ({ key }) => {
  */
 const WITHOUT_RING = "data-pressed-focus";
 let isPointing = false;
-const onPress = () => {
+const onPress = ({ target }: Event) => {
   isPointing = true;
+  // The button of a menu doesn't get the focus from a press, but a dialog that the menu opens leads back to it.
+  if (target instanceof Element) notePlace(target.closest("[aria-haspopup=menu]"));
 };
 globalThis.document?.addEventListener("pointerdown", onPress, true);
 globalThis.document?.addEventListener(
@@ -56,18 +60,33 @@ interface FocusHandlers {
   onCloseAutoFocus?: (event: Event) => void;
 }
 
+/** Whether something that closes may give the focus back. While it is still there, it may hold the focus itself. */
+export function isFocusFree(closing?: Element | null): boolean {
+  const { activeElement } = document;
+  return !activeElement || activeElement === document.body || Boolean(closing?.contains(activeElement));
+}
+
+/** For menus and popovers, which know their button. Their own handler is called first. */
+export function unlessFocusTaken(onCloseAutoFocus?: (event: Event) => void): (event: Event) => void {
+  return (event) => {
+    onCloseAutoFocus?.(event);
+    if (!isFocusFree()) event.preventDefault();
+  };
+}
+
 /** The dialog's own handlers are called first. */
-export function useFocusReturn({ onOpenAutoFocus, onCloseAutoFocus }: FocusHandlers): Required<FocusHandlers> {
+export function useFocusReturn({ onOpenAutoFocus, onCloseAutoFocus }: FocusHandlers) {
   const opener = useRef<Element | null>(null);
   return {
-    onOpenAutoFocus(event) {
+    onOpenAutoFocus(event: Event) {
       opener.current = document.activeElement;
       onOpenAutoFocus?.(event);
     },
-    onCloseAutoFocus(event) {
+    onCloseAutoFocus(event: Event, closing?: Element | null) {
       onCloseAutoFocus?.(event);
       if (event.defaultPrevented) return;
       event.preventDefault();
+      if (!isFocusFree(closing)) return;
       const isThere = (place: Element | null) => place?.isConnected && place !== document.body;
       const place = [opener.current, lastInPage].find(isThere);
       if (place instanceof HTMLElement) place.focus();
@@ -86,8 +105,7 @@ export function useFocusBack(isOpen: boolean): void {
   useEffect(() => {
     if (!isOpen) return;
     return () => {
-      if (document.activeElement !== document.body || !(opener.current instanceof HTMLElement)) return;
-      opener.current.focus({ preventScroll: true });
+      if (isFocusFree() && opener.current instanceof HTMLElement) opener.current.focus({ preventScroll: true });
     };
   }, [isOpen]);
 }

@@ -1,6 +1,7 @@
 import { Popover as Kit } from "radix-ui";
 import type { ComponentProps } from "react";
 import { classNames } from "./class-names.ts";
+import { unlessFocusTaken } from "./focus-return.ts";
 import { FLOATING } from "./menu-styles.ts";
 
 export const Popover = Kit.Root;
@@ -19,6 +20,7 @@ export function PopoverContent({ className, sideOffset = 6, ...props }: Componen
           className,
         )}
         {...props}
+        onCloseAutoFocus={unlessFocusTaken(props.onCloseAutoFocus)}
       />
     </Kit.Portal>
   );

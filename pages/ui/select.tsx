@@ -2,6 +2,7 @@ import { Check, ChevronDown, ChevronUp } from "lucide-react";
 import { Select as Kit } from "radix-ui";
 import type { ComponentProps } from "react";
 import { classNames } from "./class-names.ts";
+import { unlessFocusTaken } from "./focus-return.ts";
 import { FLOATING, MENU_ITEM } from "./menu-styles.ts";
 
 export const Select = Kit.Root;
@@ -49,6 +50,7 @@ export function SelectContent({
           className,
         )}
         {...props}
+        onCloseAutoFocus={unlessFocusTaken(props.onCloseAutoFocus)}
       >
         <Kit.ScrollUpButton className={SCROLL_BUTTON}>
           <ChevronUp />

@@ -4,6 +4,7 @@ import { Slot } from "radix-ui";
 import { type ComponentProps, type MouseEvent, type ReactElement, type ReactNode, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from "./dropdown-menu.tsx";
+import { isFocusFree } from "./focus-return.ts";
 
 interface TextMenuProps extends Omit<ComponentProps<typeof Slot.Root>, "onContextMenu"> {
   /** Items of a dropdown menu. */
@@ -41,7 +42,7 @@ export function TextMenu({ items, children, ...props }: TextMenuProps) {
             sideOffset={2}
             onCloseAutoFocus={(event) => {
               event.preventDefault();
-              opener.current?.focus();
+              if (isFocusFree()) opener.current?.focus();
             }}
           >
             {items}

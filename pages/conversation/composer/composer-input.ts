@@ -2,6 +2,7 @@
 // place in it can be shown.
 import type { Ref } from "react";
 import { FOCUS_INPUT_EVENT } from "../../shell/tabs/composer-focus.ts";
+import { isFocusFree } from "../../ui/focus-return.ts";
 import { getActiveConversationTarget } from "../conversation-target.ts";
 import type { RichTextInputHandle } from "./input/input-handle.ts";
 
@@ -28,7 +29,7 @@ export function publishComposerInput(sessionId: string): Ref<RichTextInputHandle
 export function returnFocusToComposer(event?: Event): void {
   event?.preventDefault();
   const isSelecting = document.getSelection()?.isCollapsed === false;
-  if (document.activeElement === document.body && !isSelecting) {
+  if (isFocusFree() && !isSelecting) {
     window.dispatchEvent(new CustomEvent(FOCUS_INPUT_EVENT, { detail: getActiveConversationTarget() }));
   }
 }

@@ -23,6 +23,7 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from "../../ui/dropdown-menu.tsx";
+import { isFocusFree } from "../../ui/focus-return.ts";
 import { useDefaultAppForFile } from "../default-app.tsx";
 import type { PathListener } from "./entry-changes.tsx";
 import type { FileTreeEntry } from "./tree-model.ts";
@@ -95,7 +96,7 @@ export function RowMenu(props: RowMenuProps) {
         aria-label={entry.name}
         onCloseAutoFocus={(event) => {
           event.preventDefault();
-          props.onFocusBack();
+          if (isFocusFree()) props.onFocusBack();
           leadsAway.current?.(entry);
         }}
       >

@@ -27,6 +27,7 @@ import { Fragment, type KeyboardEvent, useState } from "react";
 import { isMacPlatform } from "../../rules/platform.ts";
 import { Button, type ButtonProps } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
+import { isFocusFree } from "../../ui/focus-return.ts";
 import { ToolbarDivider } from "../../ui/icon-button.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "../../ui/popover.tsx";
 import { TextField } from "../../ui/text-field.tsx";
@@ -177,7 +178,7 @@ export function EditorToolbarButton({
 /** A closed popover hands the focus back to the text, not to its button. */
 const returnTo = (editor: Editor) => (event: Event) => {
   event.preventDefault();
-  if (!editor.isDestroyed && document.activeElement === document.body) editor.view.focus();
+  if (!editor.isDestroyed && isFocusFree()) editor.view.focus();
 };
 
 interface LinkPopoverProps {

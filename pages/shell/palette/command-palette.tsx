@@ -9,6 +9,7 @@ import { commandPaletteOpenAtom, preferencesOpenAtom } from "../../state/navigat
 import { reloadSessions } from "../../state/reload-sessions.ts";
 import { Button } from "../../ui/button.tsx";
 import { Dialog, DialogContent, DialogTitle } from "../../ui/dialog.tsx";
+import { isFocusFree } from "../../ui/focus-return.ts";
 import { useRowsInSight } from "../../ui/rows-in-sight.ts";
 import { FOCUS_INPUT_EVENT } from "../tabs/composer-focus.ts";
 import { createWorkAtom } from "../tabs/create-work.ts";
@@ -38,7 +39,7 @@ export default function CommandPalette() {
   const onCloseAutoFocus = (event: Event) => {
     if (!hasActed.current) return;
     event.preventDefault();
-    if (!store.get(preferencesOpenAtom)) window.dispatchEvent(new CustomEvent(FOCUS_INPUT_EVENT));
+    if (isFocusFree() && !store.get(preferencesOpenAtom)) window.dispatchEvent(new CustomEvent(FOCUS_INPUT_EVENT));
   };
   return (
     <Dialog open onOpenChange={setOpen}>

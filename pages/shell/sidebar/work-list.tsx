@@ -23,6 +23,7 @@ import {
   DropdownMenuTrigger,
 } from "../../ui/dropdown-menu.tsx";
 import { reportFailure } from "../../ui/failures.ts";
+import { isFocusFree } from "../../ui/focus-return.ts";
 import { Popover, PopoverContent, PopoverTrigger } from "../../ui/popover.tsx";
 import { TextField } from "../../ui/text-field.tsx";
 import { useGrowingLimit } from "../../ui/use-growing-limit.ts";
@@ -253,7 +254,7 @@ function ProjectManager() {
         onCloseAutoFocus={(event) => {
           if (!goesOn.current) return;
           event.preventDefault();
-          window.dispatchEvent(new CustomEvent(FOCUS_INPUT_EVENT));
+          if (isFocusFree()) window.dispatchEvent(new CustomEvent(FOCUS_INPUT_EVENT));
         }}
       >
         <WorkspaceSelector

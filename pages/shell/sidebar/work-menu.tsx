@@ -20,6 +20,7 @@ import {
   DropdownMenuTrigger,
 } from "../../ui/dropdown-menu.tsx";
 import { reportFailure } from "../../ui/failures.ts";
+import { isFocusFree } from "../../ui/focus-return.ts";
 import { archiveWorkAtom, pinWorkAtom, starWorkAtom, subWorksAtom } from "./session-actions.ts";
 
 export type WorkDialogKind = "rename" | "move" | "remove";
@@ -86,8 +87,7 @@ export function WorkMenus({ children, ...actions }: WorkMenusProps) {
             align="start"
             onCloseAutoFocus={(event) => {
               event.preventDefault();
-              // Doesn't take the focus from a dialog that was opened by the menu.
-              if (!document.activeElement?.closest("[role$=dialog]")) opener.current?.focus();
+              if (isFocusFree()) opener.current?.focus();
             }}
           >
             <WorkMenuItems session={session} Item={DropdownMenuItem} Separator={DropdownMenuSeparator} {...actions} />

@@ -112,7 +112,7 @@ function useMotion(
 function useModalKeys(panel: RefObject<HTMLElement | null>, isOpen: boolean, close: () => void): void {
   const focusReturn = useFocusReturn({});
   const noteOpener = useEffectEvent(() => focusReturn.onOpenAutoFocus(new Event("open")));
-  const returnFocus = useEffectEvent(() => focusReturn.onCloseAutoFocus(new Event("close")));
+  const returnFocus = useEffectEvent(() => focusReturn.onCloseAutoFocus(new Event("close"), panel.current));
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     if (event.key !== "Escape") return;
     event.preventDefault();
