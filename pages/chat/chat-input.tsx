@@ -51,7 +51,7 @@ export function ChatInput({ chat }: { chat: OpenChat }) {
 
   const canSend = (draft !== "" || pending.length > 0) && model !== null && !isBusy;
   const send = () => {
-    if (!canSend) return;
+    if (!chat.canSendDraft()) return;
     if (navigator.onLine) void chat.sendDraft();
     else toast.error("当前无网络连接，请检查网络后重试");
   };

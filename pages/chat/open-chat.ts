@@ -70,6 +70,10 @@ export function createOpenChat(store: Store, id: string) {
     store.set(isLoadingMoreAtom, false);
   }
 
+  /** Also true for a text that the page hasn't drawn yet: Enter may follow a paste at once. */
+  const canSendDraft = () =>
+    canSendInChat(store, id) && (store.get(chatDraftsAtom).has(id) || store.get(files.listAtom).length > 0);
+
   function send(outgoing: Omit<OutgoingChatMessage, "isFirst" | "onSent">): Promise<boolean> {
     const before = ({ messages }: ShownMessages) => {
       const position = messages.findIndex((message) => message.id === outgoing.replaceFromMessageId);
@@ -115,9 +119,10 @@ export function createOpenChat(store: Store, id: string) {
       if (store.get(shownAtom).hasMore && !store.get(isLoadingMoreAtom)) await loadAll();
     },
 
+    canSendDraft,
     /** If the core refuses the message, it returns to the input. */
     async sendDraft() {
-      if (!canSendInChat(store, id)) return;
+      if (!canSendDraft()) return;
       const text = store.get(chatDraftsAtom).get(id)?.trim() ?? "";
       const newFiles = files.take();
       store.set(replaceChatDraftAtom, id, "");

@@ -8,6 +8,7 @@ import { text as readText } from "node:stream/consumers";
 import type { Locator } from "playwright-core";
 import sharp from "sharp";
 import { expect, onTestFinished } from "vitest";
+import { typeAndEnter } from "../../pages/conversation/composer/test-paste.ts";
 import type { TestStep } from "../../services/local/test-control.ts";
 import { pdfOf } from "../../src/main/lib/files/test-documents.ts";
 import { startProxy } from "../../src/main/lib/models/test-proxy-server.ts";
@@ -211,7 +212,9 @@ story("files and the person's own tools reach the model", async ({ app, moment }
   await chat.rows.last().getByRole("img", { name: "失败" }).waitFor();
   await moment("chat-tools");
 
-  await chat.say("再查一次", { tools: [{ name: "seats", args: { hall } }] });
+  await app.service.script({ tools: [{ name: "seats", args: { hall } }] });
+  await chat.input.click();
+  await chat.input.evaluate(typeAndEnter, "再查一次");
   await expect.poll(() => bodies.length).toBe(3);
   await chat.button("停止回复").click();
   await chat.drawer.getByText("正在停止，等待工具完成...").waitFor();

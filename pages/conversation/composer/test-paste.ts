@@ -19,3 +19,10 @@ export function paste(page: Page, data: PastedData): Promise<void> {
     document.activeElement!.dispatchEvent(event);
   }, data);
 }
+
+/** For the field with the focus: the key follows the text at once, before the page has drawn it. */
+export async function typeAndEnter(field: Element, text: string): Promise<void> {
+  document.execCommand("insertText", false, text);
+  await null;
+  field.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true }));
+}

@@ -23,23 +23,26 @@ interface MessageEditorProps {
 
 export function MessageEditor({ sessionId = "", uuid, message, onClose, onSend }: MessageEditorProps) {
   const isBusy = useAtomValue(isWorkBusyAtomFamily(sessionId));
-  const draft = useDraft(`message:${uuid}`, message);
+  // A fork has messages of the same ids, but files of its own.
+  const draft = useDraft(`message:${sessionId}/${uuid}`, message);
   const edited = draft.value;
   const [isSending, setIsSending] = useState(false);
   const [failure, setFailure] = useState("");
   const { text, quotedSelection: quote } = edited;
-  const canSend = !isSending && !isBusy && text.trim() !== "";
+  const mayTry = !isSending && !isBusy;
   useEffect(() => () => returnFocusToComposer(), []);
   const leave = () => {
     draft.end();
     onClose();
   };
   const send = async () => {
-    if (!canSend) return;
+    // The page may not have drawn the last letters yet.
+    const { typed } = draft.latest();
+    if (!mayTry || !typed.text.trim()) return;
     setIsSending(true);
     setFailure("");
     try {
-      await onSend({ ...edited, text: text.trim() });
+      await onSend({ ...typed, text: typed.text.trim() });
       leave();
     } catch (error) {
       setFailure(getIpcErrorMessage(error, "重新发送失败"));
@@ -73,6 +76,7 @@ export function MessageEditor({ sessionId = "", uuid, message, onClose, onSend }
         draftSyncVersion={Number(draft.isRestored)}
         disabled={isSending}
         onSubmit={() => void send()}
+        onEscape={onClose}
         className="rounded-md border border-line bg-raised focus-within:border-ink-soft/50 [&_.ProseMirror]:min-h-12!"
       />
       <p className="text-ink-soft text-xs leading-5">
@@ -84,7 +88,7 @@ export function MessageEditor({ sessionId = "", uuid, message, onClose, onSend }
         </p>
       )}
       <div className="flex gap-2">
-        <Button size="sm" disabled={!canSend} onClick={() => void send()}>
+        <Button size="sm" disabled={!mayTry || !text.trim()} onClick={() => void send()}>
           {isSending ? "正在发送…" : "发送修改"}
         </Button>
         <Button size="sm" variant="outline" disabled={isSending} onClick={leave}>
