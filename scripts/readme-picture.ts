@@ -1,5 +1,5 @@
 // Takes the pictures of README.md anew: a small, scripted piece of work by day, and a workflow by night. Run it as
-// `node scripts/readme-picture.ts` whenever the window has changed.
+// `npx node scripts/readme-picture.ts` whenever the window has changed.
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import sharp from "sharp";
@@ -18,8 +18,8 @@ const WORKFLOW = {
   parameters: [{ key: "date", label: "哪一天的早市", type: "text", defaultValue: "这个周六" }],
   script: `interface Part { text: string }
 interface Report { artifactPath: string }
-const writer = agent("文案", { model: "writer" });
-const planner = agent("排摊员", { model: "planner" });
+const writer = agent("文案", { model: "kimi-k3" });
+const planner = agent("排摊员", { model: "glm-5.4" });
 phase("分头准备");
 const parts = await Promise.all([writer.ask<Part>("写公告：" + args.date), planner.ask<Part>("排摊位：" + args.date)]);
 phase("合成清单");
@@ -27,12 +27,8 @@ return await writer.ask<Report>("合成清单：" + JSON.stringify(parts));`,
 };
 
 await using app = await launchApp();
-const models = ["my-model", "writer", "planner"].map((id) => ({
-  id,
-  name: "我的模型",
-  protocol: "openai",
-  reasoning: false,
-}));
+// Models that exist: how they want to be asked is known, and the scripted service is as strict as their providers.
+const models = ["deepseek-flash", "kimi-k3", "glm-5.4"].map((id) => ({ id, protocol: "openai" }));
 await fetch(`${app.service.origin}/test/models`, { method: "PUT", body: JSON.stringify({ models }) });
 await signIn(app, "xiaoman");
 await app.page.setViewportSize({ width: 1280, height: 860 });
@@ -71,12 +67,14 @@ await xiaoman.message("assistant", "写一条通知").waitFor();
 await xiaoman.conversation.getByRole("region", { name: "工作成果" }).waitFor();
 await takePicture("main-window.png");
 
+// Otherwise the conversation would be scrolled, with its beginning cut off.
+await app.page.setViewportSize({ width: 1280, height: 1000 });
 await xiaoman.newWork();
 await app.service.script(
-  { model: "my-model", tools: [{ name: "mcp__workflow__prepare_workflow", args: WORKFLOW }] },
-  { model: "my-model", text: "分工排好了，请在卡片上确认。" },
-  { model: "writer", tools: [{ name: "submit_workflow_result", args: { result: { text: "周六六点开门。" } } }] },
-  { model: "planner", text: "正在按去年的客流排摊位", hang: true },
+  { model: "deepseek-flash", tools: [{ name: "mcp__workflow__prepare_workflow", args: WORKFLOW }] },
+  { model: "deepseek-flash", text: "分工排好了，请在卡片上确认。" },
+  { model: "kimi-k3", tools: [{ name: "submit_workflow_result", args: { result: { text: "周六六点开门。" } } }] },
+  { model: "glm-5.4", text: "正在按去年的客流排摊位", hang: true },
 );
 await xiaoman.say("每周的早市准备，请安排几个人同时做");
 await xiaoman.button("确认并运行").click();
