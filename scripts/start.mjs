@@ -1,4 +1,4 @@
-// `npm start`. Runs on any Node.js from 20 on; what it needs beyond that it fetches first.
+// `npm start`. Runs on any Node.js from 20.19 on; what it needs beyond that it fetches first.
 import { continueWith } from "./bootstrap.mjs";
 
-await continueWith("start.ts");
+continueWith("start.ts");

@@ -21,8 +21,8 @@ export async function tellFailedStart(error: unknown, { inWindow }: { inWindow: 
   // The terminal has had the cause already.
   const text = fault ?? (typeof cause === "string" && cause ? cause : message);
   const dialogs = createDialogs({ page: () => null }, createSystemDialogs(process.platform, runProgram));
-  // Prints it as well.
-  await dialogs.errorBox("Velmora", text).catch((failure) => console.error("No window can tell of it:", failure));
+  // Prints it first, which has to do where no window can be opened.
+  await dialogs.errorBox("Velmora", text).catch(() => {});
 }
 
 /** A data folder that can't be written shows in many ways, of which few say so. */
