@@ -1,6 +1,6 @@
 // Asks a model of one's own provider for everything that a work asks of it, through the whole program on a data folder of its
 // own, and prints what the provider has refused. It costs a few cents.
-import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
@@ -83,6 +83,7 @@ export async function checkModel(
 
 /** The model's provider, with this model alone. */
 function findProvider(modelId: string, file: string) {
+  if (!existsSync(file)) throw new Error(`Please write ${file} first; docs/models.md shows how.`);
   const { providers = [] } = JSON.parse(readFileSync(file, "utf8")) as {
     providers?: { models: (string | { id: string })[] }[];
   };

@@ -27,7 +27,8 @@ const { values, positionals } = parseArgs({
 });
 if (values.model) {
   const { tryModel } = await import("./try-model.ts");
-  process.exit((await tryModel(values.model, values.models)) ? 0 : 1);
+  const works = await tryModel(values.model, values.models).catch(({ message }: Error) => console.error(message));
+  process.exit(works ? 0 : 1);
 }
 const [stepsFile, prompt = ""] = positionals;
 if (!stepsFile || (!prompt && !values.resume)) {
