@@ -1,4 +1,4 @@
-// `node scripts/draw-mascot.ts` turns the drawings of Quibby into the pictures that the pages show. Both are committed.
+// `npx node scripts/draw-mascot.ts` turns the drawings of Quibby into the pictures that the pages show. Both are committed.
 import { glob } from "node:fs/promises";
 import { join } from "node:path";
 import sharp from "sharp";
