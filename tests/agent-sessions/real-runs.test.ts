@@ -84,6 +84,8 @@ test("after a fork, a rewind and an edit, the model is told exactly what the pag
   const fork = await world.sessions.forkAgentSession({ sessionId: id, upToMessageUuid: find("A1") });
   await world.send(fork.id, "FQ");
   expect(said(model.requests[2]!)).toEqual(["Q1", "A1", "FQ"]);
+  // Else the provider's cache of the whole conversation would be useless.
+  expect(model.requests[2]!.body.messages[0]).toEqual(model.requests[0]!.body.messages[0]);
   expect(world.transcript(id)).toHaveLength(6);
 
   await world.agent.rewindAgentSession(id, find("A1"));

@@ -70,8 +70,12 @@ function findLastResult(manager: SessionManager, entryId: string): string {
   return last;
 }
 
-/** Thoughts aren't changed, because they are signed. */
+/**
+ * Thoughts aren't changed, because they are signed. Neither is the system prompt, on which the signatures and the
+ * provider's cache depend: the next run tells the model what has changed in it.
+ */
 function rewriteTexts(line: string, rewrite: (text: string) => string): string {
+  if (JSON.parse(line).message?.role === "system") return line;
   const entry = JSON.parse(line, function (this: { type?: string }, _key, value) {
     return typeof value === "string" && this.type !== "thinking" ? rewrite(value) : value;
   });

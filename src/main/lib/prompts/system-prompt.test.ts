@@ -49,6 +49,7 @@ test("a full run of the main agent has all sections in their order", () => {
     "## 回复与表达",
     "## Pi 受管浏览器",
     "## 电脑操作",
+    "## 会话目录",
     "## 派生子会话的模型",
     "## 计划模式文件路径",
   ]);
@@ -119,6 +120,14 @@ test("planning and another model change only their own parts of the prompt, whic
   expect(after.prompt).toBe(before.prompt);
   expect(after.sections.plan_mode).toMatch(/^## 计划模式\n/);
   expect(after.sections.child_model).toContain("`two`");
+});
+
+test("a fork changes only what tells of its own folder", () => {
+  const before = buildSystemPrompt({ ...managed, sessionId: "s1" }, testDependencies());
+  const agentCwd = "/data/agent-workspaces/weekly/s2";
+  const after = buildSystemPrompt({ ...managed, agentCwd, sessionId: "s2" }, testDependencies());
+  expect(after.prompt).toBe(before.prompt);
+  expect(after.sections.session_folders).toContain(`会话工作台目录: ${agentCwd}`);
 });
 
 test("a cloud agent is given its role and what stands for its abilities here", () => {

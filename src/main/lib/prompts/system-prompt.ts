@@ -10,7 +10,7 @@ import { COMPUTER_USE, COMPUTER_USE_ELSEWHERE, COMPUTER_USE_OFF } from "./sectio
 import { AUTONOMY, interactionRules, REPLY_STYLE, toolUsage } from "./sections/conduct.ts";
 import { collaboration, DELEGATION_STRATEGY, WORKFLOW } from "./sections/delegation.ts";
 import { knowledgeManagement, type WorkPlace } from "./sections/knowledge.ts";
-import { cloudProject, externalWorkspace, localProject, managedProject } from "./sections/project.ts";
+import { cloudProject, externalWorkspace, localProject, managedProject, sessionFolders } from "./sections/project.ts";
 import {
   agentRuntime,
   childModel,
@@ -105,10 +105,17 @@ const SECTIONS: readonly Section[] = [
 ];
 
 /**
- * Sections that people often change during a work. Each is a part of its own, because the agent loop tells the model
- * only the parts that have changed. The sections above are one part together.
+ * Sections that people often change during a work, or that are different in a fork. Each is a part of its own, because
+ * the agent loop tells the model only the parts that have changed. The sections above are one part together.
  */
 const CHANGING = {
+  session_folders: [
+    [
+      "## 会话目录",
+      ({ project, externalWorkspacePath, isLocalProject }) =>
+        project && !externalWorkspacePath && !isLocalProject && sessionFolders(project.paths),
+    ],
+  ],
   child_model: [["## 派生子会话的模型", (facts) => facts.delegates && childModel(facts.currentModelId?.trim())]],
   plan_mode: [
     ["## 计划模式", (facts) => facts.isPlanning && planMode(facts.planDir, facts.isUnattended)],

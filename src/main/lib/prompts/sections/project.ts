@@ -25,16 +25,11 @@ export function localProject(name: string, paths: WorkspacePromptPaths, library?
 
 /** A project whose files are in the program's folder. */
 export function managedProject(name: string, paths: WorkspacePromptPaths, library?: SkillLibrary): string {
-  const cwdNote = paths.isProjectCwd
-    ? "本会话直接在项目根目录中工作"
-    : "本会话仍使用自己的私有工作台，它不是项目根目录";
   return paragraphs(
     items(
       `项目名称: ${name}`,
       `Velmora工作区目录: ${paths.workspaceRoot}（存放 MCP、技能、Velmora 的 AGENTS.md 和记忆）`,
       `项目根目录: ${paths.projectRoot}（Velmora托管的空白项目目录）`,
-      `会话工作台目录: ${paths.sessionDir}（存放本会话的私有临时文件和会话级上下文）`,
-      `实际工作目录（cwd）: ${paths.agentCwd}（${cwdNote}；${CWD_NOTE}）`,
       `Velmora工作区 AGENTS.md: ${paths.claudeMd}（${MADE_LATER}）`,
       `Velmora工作区 Auto Memory 目录: ${paths.autoMemoryDir}（${MADE_LATER}）`,
       `Velmora工作区 Auto Memory 索引: ${paths.autoMemoryIndex}`,
@@ -47,6 +42,15 @@ export function managedProject(name: string, paths: WorkspacePromptPaths, librar
       `**会话级（${sessionFolder(paths.isProjectCwd ? "project" : "session")}）**：只放本次任务的临时草稿、进度清单和计划草稿，任务结束即可丢弃。`,
       "**默认写工作区级**：只有仅服务于本次任务的内容才写会话级。",
     ),
+  );
+}
+
+/** Where a session of a managed project works. */
+export function sessionFolders({ sessionDir, agentCwd, isProjectCwd }: WorkspacePromptPaths): string {
+  const cwdNote = isProjectCwd ? "本会话直接在项目根目录中工作" : "本会话仍使用自己的私有工作台，它不是项目根目录";
+  return items(
+    `会话工作台目录: ${sessionDir}（存放本会话的私有临时文件和会话级上下文）`,
+    `实际工作目录（cwd）: ${agentCwd}（${cwdNote}；${CWD_NOTE}）`,
   );
 }
 
