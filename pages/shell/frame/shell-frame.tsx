@@ -1,5 +1,5 @@
-import { useAtom, useAtomValue, useSetAtom } from "jotai";
-import { lazy, Suspense, useEffect, useRef } from "react";
+import { useAtomValue, useSetAtom } from "jotai";
+import { useEffect, useRef } from "react";
 import { QuickQuestionDrawer } from "../../chat/quick-question-drawer.tsx";
 import { isMacPlatform, isWindowsPlatform } from "../../rules/platform.ts";
 import { moveToFrontLimited } from "../../rules/session-switcher.ts";
@@ -29,6 +29,7 @@ import { NAVIGATE_EVENT } from "../../support/guide/companion-events.ts";
 import { ManualOverlayLoader } from "../../support/manual/manual-loaders.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { useShortcut } from "../commands/shortcut-registry.ts";
+import { CommandPaletteLoader } from "../palette/command-palette-loader.tsx";
 import { ProjectDirectoryRail } from "../rail/project-directory-rail.tsx";
 import { PersonalSidebar } from "../sidebar/personal-sidebar.tsx";
 import { WorkList } from "../sidebar/work-list.tsx";
@@ -39,25 +40,7 @@ import { PersonalTopBar } from "./personal-top-bar.tsx";
 import { useSidePanelRequests } from "./side-panel-requests.ts";
 import { WindowControls } from "./window-controls.tsx";
 
-const CommandPalette = lazy(() => import("../palette/command-palette.tsx"));
-
 const RECENT_WORKS = 12;
-
-/** Stands in for the palette while it loads: what is typed for it must not get into the composer, and be sent. */
-function KeysRest() {
-  useEffect(() => {
-    const hold = (event: Event) => {
-      event.preventDefault();
-      event.stopPropagation();
-    };
-    const names = ["keydown", "beforeinput"];
-    for (const name of names) window.addEventListener(name, hold, true);
-    return () => {
-      for (const name of names) window.removeEventListener(name, hold, true);
-    };
-  }, []);
-  return null;
-}
 
 /** Everything that a signed-in person sees: the works at the left, the open one beside them. */
 export function ShellFrame() {
@@ -70,7 +53,7 @@ export function ShellFrame() {
   const isClassic = useAtomValue(interfaceVariantAtom) === "classic";
   const openPreferences = useSetAtom(openPreferencesAtom);
   useShortcut("open-settings", () => openPreferences(), true, { exclusive: true });
-  const [isPaletteOpen, setPaletteOpen] = useAtom(commandPaletteOpenAtom);
+  const setPaletteOpen = useSetAtom(commandPaletteOpenAtom);
   useShortcut("clear-context", () => setPaletteOpen(true), true, { exclusive: true });
   useFocusStays(hideList);
   useMountedMark();
@@ -82,7 +65,7 @@ export function ShellFrame() {
       {isWindows && <WindowControls />}
       <EnvironmentDialog />
       <BackupImport />
-      <Suspense fallback={<KeysRest />}>{isPaletteOpen && <CommandPalette />}</Suspense>
+      <CommandPaletteLoader />
       {arePreferencesOpen && <PreferencesDialog />}
       <AccountDialogs />
       <ManualOverlayLoader />
