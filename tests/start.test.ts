@@ -1,9 +1,12 @@
 // The program as `npm start` runs it: one instance, and nothing left behind however it ends.
-import { execFileSync } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
 import { readdirSync, rmSync } from "node:fs";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { join } from "node:path";
+import { chromium } from "playwright-core";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { findMarkedProcesses } from "../scripts/processes.ts";
+import { findBrowser } from "../src/host/browser/find.ts";
 import { createHome, startProgram } from "./program.ts";
 
 let home: string;
@@ -51,4 +54,31 @@ test("on a full disk the start says so, and names the data folder", async () => 
   expect((await once(start, "exit"))[0]).toBe(1);
   expect(output()).toContain(`磁盘空间不足，请先腾出一些空间。\n数据文件夹：${home}`);
   await expectNothingLeft();
+});
+
+test("without a screen, the command itself prints an address that opens the program", async () => {
+  // A person's own home and keyring stay out of it.
+  const { DISPLAY, WAYLAND_DISPLAY, DBUS_SESSION_BUS_ADDRESS, XDG_CONFIG_HOME, ...env } = process.env;
+  const npm = spawn("npm", ["start"], {
+    cwd: join(import.meta.dirname, ".."),
+    env: { ...env, HOME: home, VELMORA_PERSONAL_TEST_HOME: "" },
+    stdio: ["ignore", "pipe", "inherit"],
+    detached: true,
+  });
+  onTestFinished(() => void (npm.exitCode === null && npm.signalCode === null && process.kill(-npm.pid!, "SIGKILL")));
+  let output = "";
+  npm.stdout.on("data", (piece) => (output += piece));
+  const address = await vi.waitUntil(() => /http:\S+key=\w+/.exec(output)?.[0], { timeout: 100_000 });
+  await using browser = await chromium.launch({
+    executablePath: findBrowser()!,
+    chromiumSandbox: process.getuid?.() !== 0,
+  });
+  const page = await browser.newPage();
+  await page.goto(address);
+  await page.getByRole("button", { name: "创建账号" }).waitFor();
+
+  // As Ctrl+C does, which reaches the whole group.
+  process.kill(-npm.pid!, "SIGINT");
+  await once(npm, "exit");
+  await vi.waitFor(async () => expect(await findMarkedProcesses(`HOME=${home}`)).toEqual([]), { timeout: 10_000 });
 });
