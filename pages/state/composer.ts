@@ -5,7 +5,7 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { atom, type PrimitiveAtom } from "jotai";
 import type { QueuedMessage } from "../rules/queued-message.ts";
 import type { QuotedSelection } from "../rules/selection-quotes.ts";
-import { applyUpdate, type Update } from "./cells.ts";
+import { applyUpdate, isPlainRecord, type Update } from "./cells.ts";
 import { removeMapKey, setMapKey, setMapList } from "./collections.ts";
 import { isText, keptMapAtom } from "./kept-map.ts";
 import { onSessionForgotten, sessionFamily, sessionMapAtom, sessionSetAtom } from "./session-cells.ts";
@@ -82,7 +82,14 @@ export const workspaceAttachedDirsAtom = atom(new Map<string, string[]>());
 
 export type { QuotedSelection };
 
-export const quotedSelectionAtom = sessionMapAtom<QuotedSelection>("work");
+export const quotedSelectionAtom = sessionMapAtom(
+  "work",
+  keptMapAtom(
+    "quotes",
+    (value): value is QuotedSelection =>
+      isPlainRecord(value) && isText(value.text) && typeof value.filePath === "string",
+  ),
+);
 export const currentQuotedSelectionAtom = atom(
   (get) => get(quotedSelectionAtom).get(get(currentAgentSessionIdAtom) ?? "") ?? null,
 );

@@ -1,6 +1,6 @@
 import { createStore } from "jotai";
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
-import { agentDraftsAtom } from "./composer.ts";
+import { agentDraftsAtom, quotedSelectionAtom } from "./composer.ts";
 import { projectRailStateAtom, sidebarCollapsedAtom } from "./layout.ts";
 import {
   agentSessionsAtom,
@@ -42,10 +42,14 @@ it("keeps what waits in a composer for the next page, until it is sent", () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const store = createStore();
+  const quotes = new Map([["a", { text: "这一句", filePath: "计划.md", capturedAt: 1 }]]);
   store.set(agentDraftsAtom, new Map([["a", "写到一半"]]));
+  store.set(quotedSelectionAtom, quotes);
   vi.runAllTimers();
   expect(createStore().get(agentDraftsAtom)).toEqual(new Map([["a", "写到一半"]]));
+  expect(createStore().get(quotedSelectionAtom)).toEqual(quotes);
   store.set(agentDraftsAtom, new Map());
+  store.set(quotedSelectionAtom, new Map());
   vi.runAllTimers();
   expect(profile.items.size).toBe(0);
 });
