@@ -75,13 +75,13 @@ await runCommands({
     async run(names, { overwrite }) {
       const [draft, output] = requireNames(names, ["草稿", "输出文件"]);
       assertFree(output, overwrite);
-      const { bytes, missing } = await printPage(
-        /\.html?$/i.test(draft) ? { file: draft } : makePage(readText(draft), draft),
-      );
+      const page = /\.html?$/i.test(draft) ? { file: draft } : makePage(readText(draft), draft);
+      const { bytes, missing } = await printPage(page);
       writeResult(output, bytes, overwrite);
       const count = await withPdf(bytes, async (pdf) => pdf.numPages);
       return [
         `已生成 ${output}，${count} 页`,
+        ...("warnings" in page ? page.warnings : []).map((text) => `注意：${text}`),
         ...missing.map((source) => `注意：图片 ${source} 没有找到，那里是空的。`),
       ].join("\n");
     },

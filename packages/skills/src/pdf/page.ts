@@ -23,8 +23,8 @@ import { alignColumns, shareWidth } from "../shared/table-columns.ts";
 const CHART_SCALE = 1.3;
 const CHART_WIDTH = 640 * CHART_SCALE;
 
-/** In pixels, but for the size of its letters. */
-const TABLE = { portrait: 642, landscape: 971, points: 9.5, letter: 7.6, margin: 21 };
+/** In pixels, but for the sizes of its letters. */
+const TABLE = { smallest: 7, portrait: 642, landscape: 971, points: 9.5, letter: 7.6, margin: 21 };
 
 const LISTED_LEVELS = 3;
 
@@ -58,6 +58,8 @@ export interface DraftPage {
   html: string;
   /** The text above each page. */
   header: string;
+  /** What may look bad. */
+  warnings: string[];
 }
 
 /** `file` is where the draft comes from, for the pictures that it names. */
@@ -97,6 +99,7 @@ export function makePage(source: string, file: string): DraftPage {
   };
 
   const captions = new Map<Nodes, string>();
+  const warnings: string[] = [];
   let tables = 0;
   for (const [index, node] of content.children.entries()) {
     const caption = captionFor(node, content.children[index - 1]);
@@ -109,6 +112,11 @@ export function makePage(source: string, file: string): DraftPage {
     node.align = alignColumns(texts, node.align);
     const width = isOn(settings.landscape) ? TABLE.landscape : TABLE.portrait;
     const { widths, scale } = shareWidth(texts, { ...TABLE, width });
+    if (TABLE.points * scale < TABLE.smallest) {
+      warnings.push(
+        `以“${texts[0]![0]}”开头的表格有 ${widths.length} 列，太宽，字会很小。在开头加 landscape: 是，或拆成两个表格`,
+      );
+    }
     node.data = { hProperties: { style: `font-size:${(TABLE.points * scale).toFixed(1)}pt` } };
     for (const [column, cell] of node.children[0]!.children.entries())
       cell.data = { hProperties: { style: `width:${((widths[column]! / width) * 100).toFixed(1)}%` } };
@@ -137,7 +145,11 @@ export function makePage(source: string, file: string): DraftPage {
   const turned = isOn(settings.landscape) ? "@page { size: A4 landscape; }" : "";
   const head = `<meta charset="utf-8"><title>${title}</title><style>${STYLE}${turned}</style>`;
   const start = `<!doctype html><html lang="zh-CN"><head>${head}</head><body${hasCover ? ' class="cover"' : ""}>`;
-  return { html: `${start}${opening.filter(Boolean).join("")}${body}</body></html>`, header: settings.header ?? "" };
+  return {
+    html: `${start}${opening.filter(Boolean).join("")}${body}</body></html>`,
+    header: settings.header ?? "",
+    warnings,
+  };
 }
 
 /** A list of the headings, with links to them. */

@@ -108,6 +108,14 @@ test("a Word draft's settings do for a PDF, too", () => {
   );
 });
 
+test("a table that only tiny letters fit on the page is told, and wide paper holds it", () => {
+  const row = (cell: string) => `|${`${cell}|`.repeat(14)}\n`;
+  const table = row("营业收入") + row("-") + row("1,234.50");
+  const warn = (settings: string) => makePage(`${settings}${table}`, "-").warnings;
+  expect(warn("")).toEqual([expect.stringContaining("有 14 列，太宽")]);
+  expect(warn("---\nlandscape: 是\n---\n")).toEqual([]);
+});
+
 test("what a draft says can't become part of the page's own code", () => {
   const { html: page } = makePage(
     "---\nauthor: <b>甲</b>\n---\n# 标题 <script>\n\n<script>alert(1)</script>\n\n表：额\n\n| 名 | 额 |\n| - | - |\n| a | 1 |\n\n图：份额\n\n```chart\n名,额\n<script>,1\n```",
