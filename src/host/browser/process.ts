@@ -28,6 +28,11 @@ const FLAGS = [
  * process, since new logins may not be saved without it. The program's own windows have no logins.
  */
 const QUICK_FIRST_PAGE = "--enable-features=NetworkServiceInProcess2";
+/**
+ * The browser keeps the compiled code of a page's scripts for the next start, but compiles them anew all the same when
+ * it receives them in the background.
+ */
+const USE_COMPILED_CODE = "--disable-features=BackgroundResourceFetch";
 const WITHOUT_KEYRING = ["--password-store=basic", "--use-mock-keychain"];
 
 /** `Browser.close` first saves the pages' data and logins. On a busy machine this takes several seconds. */
@@ -110,7 +115,9 @@ function flagsFor(options: BrowserOptions): string[] {
   if (options.headless) flags.push("--headless=new", ...(options.scrollbars ? [] : ["--hide-scrollbars"]));
   if (!options.keyring) flags.push(...WITHOUT_KEYRING);
   if (options.openPort) flags.push("--remote-debugging-port=0");
-  flags.push(...(options.app ? [QUICK_FIRST_PAGE, `--app=${options.app}`] : ["--no-startup-window"]));
+  flags.push(
+    ...(options.app ? [QUICK_FIRST_PAGE, USE_COMPILED_CODE, `--app=${options.app}`] : ["--no-startup-window"]),
+  );
   return [...flags, ...(options.flags ?? [])];
 }
 

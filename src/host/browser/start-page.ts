@@ -1,17 +1,5 @@
-// The first page of a new browser. It isn't loaded from a server, so that it appears at once.
+// The address with which a browser starts. It is never answered: the window waits, with its process ready for one of our
+// pages, until the core sends it there.
+import { HOST_PATH } from "../bridge/messages.ts";
 
-export interface WindowLook {
-  title?: string;
-  /** Colour of the window until its page has loaded. */
-  background?: string;
-}
-
-const START = "data:text/html;part=start,";
-
-export function startPage({ title = "", background = "" }: WindowLook): string {
-  return START + encodeURIComponent(`<!doctype html><html style="background:${background}"><title>${title}</title>`);
-}
-
-export function isStartPage(url: string): boolean {
-  return url.startsWith(START);
-}
+export const START_PATH = `${HOST_PATH}/start`;

@@ -4,7 +4,7 @@ import { Emitter } from "../emitter.ts";
 import type { Off } from "../host.ts";
 import { BrowserGoneError, type Params, type ProtocolClient } from "./pipe.ts";
 import { type BrowserOptions, type BrowserProcess, startBrowser } from "./process.ts";
-import { startPage, type WindowLook } from "./start-page.ts";
+import { START_PATH } from "./start-page.ts";
 
 /** What the program's pages may do without asking the person. */
 const PERMISSIONS = [
@@ -100,8 +100,8 @@ export class WindowBrowser {
   }
 
   /** A blank page in a window of its own. */
-  open(place: Place, look: WindowLook): Promise<PageSession> {
-    const opening = this.#opening.then(() => this.#openNow(place, look));
+  open(place: Place): Promise<PageSession> {
+    const opening = this.#opening.then(() => this.#openNow(place));
     this.#opening = opening.catch(() => {});
     return opening;
   }
@@ -112,10 +112,10 @@ export class WindowBrowser {
     await this.#process?.end();
   }
 
-  async #openNow(place: Place, look: WindowLook): Promise<PageSession> {
+  async #openNow(place: Place): Promise<PageSession> {
     for (let attempt = 1; ; attempt++) {
       const opener = [...this.#pages.values()].at(-1);
-      if (!opener) return this.#start(look);
+      if (!opener) return this.#start();
       try {
         return await this.#openFrom(opener, place);
       } catch (error) {
@@ -142,11 +142,11 @@ export class WindowBrowser {
     return page;
   }
 
-  async #start(look: WindowLook): Promise<PageSession> {
+  async #start(): Promise<PageSession> {
     for (let attempt = 1; ; attempt++) {
       // A browser without windows ends by itself, but may need a moment.
       await this.#process?.end();
-      const process = startBrowser({ ...this.#options, app: startPage(look) });
+      const process = startBrowser({ ...this.#options, app: this.#options.origin + START_PATH });
       this.#process = process;
       const { client } = process;
       client.onEnd(() => this.#forget(process));

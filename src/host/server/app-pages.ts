@@ -4,6 +4,7 @@ import { join, normalize, sep } from "node:path";
 import { buffer } from "node:stream/consumers";
 import { HOST_PATH, SECRET_HEADER } from "../bridge/messages.ts";
 import type { PageLink } from "../bridge/page-link.ts";
+import { START_PATH } from "../browser/start-page.ts";
 import { sendFile, sendStatus } from "./send-file.ts";
 import { hasCookie, type SessionCookie } from "./session-cookie.ts";
 
@@ -25,6 +26,8 @@ export function createAppPages({ pagesFolder, cookie, findLink, intercept }: App
       await takeMessage(request, response);
     } else if (await intercept?.(request, response, url)) {
       // Already answered.
+    } else if (url.pathname === START_PATH) {
+      // Stays open until the browser leaves it.
     } else if (!hasCookie(request, cookie)) {
       sendStatus(response, 403);
     } else if (url.pathname === `${HOST_PATH}/ready`) {

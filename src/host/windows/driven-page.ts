@@ -3,7 +3,6 @@
 import type { PageLink } from "../bridge/page-link.ts";
 import type { PageAccess } from "../browser/access.ts";
 import { BrowserGoneError, type Params } from "../browser/pipe.ts";
-import { isStartPage } from "../browser/start-page.ts";
 import type { PageSession } from "../browser/window-browser.ts";
 import { Emitter } from "../emitter.ts";
 import type { Off, Page } from "../host.ts";
@@ -207,7 +206,7 @@ export class DrivenPage implements Page {
   #onNavigated({ parentId, url, urlFragment = "", unreachableUrl }: Frame): void {
     if (parentId) return;
     const address = this.#shorten(url + urlFragment);
-    this.#begun = !isStartPage(url) && address !== "about:blank" && !unreachableUrl;
+    this.#begun = address !== "about:blank" && !unreachableUrl;
     if (this.#begun) this.#url = address;
   }
 

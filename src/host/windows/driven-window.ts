@@ -168,7 +168,7 @@ export class DrivenWindow implements HostWindow {
   }
 
   async #open(): Promise<void> {
-    const session = await this.#browser.open(this.#frame.place, this.#look);
+    const session = await this.#browser.open(this.#frame.place);
     session.on("Page.javascriptDialogOpening", ({ type }) => {
       if (type !== "beforeunload") return;
       const accept = this.page.isLoading || this.#isAllowedToClose();
