@@ -6,7 +6,6 @@ import { lazy, memo, Suspense, useMemo } from "react";
 import { FileNameMapProvider } from "../../rendering/chips/base-paths.tsx";
 import {
   CopyButton,
-  MessageAction,
   MessageActions,
   MessageContent,
   MessageEnding,
@@ -17,12 +16,14 @@ import { TurnArtifacts } from "../results/artifact-list.tsx";
 import { GeneratedImages } from "../results/generated-images.tsx";
 import { SkillUsageLine } from "../results/skill-usage-line.tsx";
 import { buildFileNameMap } from "../results/written-files.ts";
+import { ChangeAction } from "./change-action.tsx";
 import { useConversationActions } from "./conversation-actions.ts";
 import { ErrorMessage, ErrorTurn } from "./failure/error-card.tsx";
 import type { AssistantTurn } from "./messages/agent-turn.ts";
 import { getMessageKey } from "./messages/row-keys.ts";
 import {
   collectTurnBlocks,
+  hasEnded,
   hasSucceeded,
   type IndexedBlock,
   isCutShort,
@@ -113,7 +114,7 @@ export const AssistantTurnCard = memo((props: AssistantTurnCardProps) => {
         // Keeps the place of the buttons, so that nothing moves when they come.
         <div className="h-7" />
       ) : (
-        <TurnActions turn={turn} text={joinTexts(blocks)} isStopped={isStopped} />
+        <TurnActions turn={turn} text={joinTexts(blocks)} isStopped={isStopped} isLatest={isLatest} />
       )}
     </MessageItem>
   );
@@ -124,7 +125,11 @@ function createsProjectTask(block: IndexedBlock["block"]): boolean {
   return block.type === "tool_use" && block.name === CREATE_ISSUE_TOOL;
 }
 
-function TurnActions({ turn, text, isStopped }: { turn: AssistantTurn; text: string; isStopped: boolean }) {
+interface TurnActionsProps extends Pick<AssistantTurnCardProps, "turn" | "isStopped" | "isLatest"> {
+  text: string;
+}
+
+function TurnActions({ turn, text, isStopped, isLatest }: TurnActionsProps) {
   const { fork, rewind } = useConversationActions();
   const anchor = turn.assistantMessages.findLast((message) => !message.parent_tool_use_id)?.uuid;
   const ending = isStopped ? STOPPED : isCutShort(turn.turnMessages) && "到了模型的长度上限，没有写完";
@@ -133,14 +138,18 @@ function TurnActions({ turn, text, isStopped }: { turn: AssistantTurn; text: str
     <MessageActions className="pl-[39px]">
       {text && <CopyButton content={text} />}
       {fork && anchor && (
-        <MessageAction tooltip="按当前模型从此处分叉" onClick={() => fork(anchor)}>
+        <ChangeAction
+          label="按当前模型从此处分叉"
+          isAlwaysFree={!isLatest || hasEnded(turn.turnMessages)}
+          onClick={() => fork(anchor)}
+        >
           <GitBranch />
-        </MessageAction>
+        </ChangeAction>
       )}
       {rewind && anchor && (
-        <MessageAction tooltip="回退到此处" onClick={() => rewind(anchor)}>
+        <ChangeAction label="回退到此处" onClick={() => rewind(anchor)}>
           <Undo2 />
-        </MessageAction>
+        </ChangeAction>
       )}
       {ending && <MessageEnding>{ending}</MessageEnding>}
     </MessageActions>

@@ -3,13 +3,12 @@
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { useAtomValue } from "jotai";
 import { File, FileImage, Pencil, TextQuote, Workflow } from "lucide-react";
-import { memo, use, useState } from "react";
+import { memo, useState } from "react";
 import { AutomationOriginBadge } from "../../automations/automation-origin-badge.tsx";
 import { isImagePath } from "../../rendering/markdown/file-paths.ts";
 import { getDirectoryName } from "../../rendering/parts/attachment-files.ts";
 import {
   CopyButton,
-  MessageAction,
   MessageActions,
   MessageContent,
   MessageEnding,
@@ -22,8 +21,8 @@ import type { QuotedBlockChip } from "../../rules/selection-quotes.ts";
 import { useOpenFilePreview } from "../../state/open-file.ts";
 import { cloudUserAtom, userProfileAtom } from "../../state/sessions.ts";
 import { UserAvatar } from "../../ui/user-avatar.tsx";
-import { WorkBusyContext } from "../work-busy.ts";
 import { AttachedImages } from "./attached-images.tsx";
+import { ChangeAction } from "./change-action.tsx";
 import { useConversationActions } from "./conversation-actions.ts";
 import { IdentityAvatar } from "./identity-avatar.tsx";
 import { MessageEditor } from "./message-editor.tsx";
@@ -113,7 +112,11 @@ function UserMessageCard({ message, isStopped }: UserMessageProps) {
       {(text || isStopped) && !isEditing && (
         <MessageActions className="pl-[39px]">
           {text && <CopyButton content={text} />}
-          {text && canEdit && <EditButton onEdit={() => setIsEditing(true)} />}
+          {text && canEdit && (
+            <ChangeAction label="编辑并重新发送" onClick={() => setIsEditing(true)}>
+              <Pencil />
+            </ChangeAction>
+          )}
           {isStopped && <MessageEnding>{STOPPED}</MessageEnding>}
         </MessageActions>
       )}
@@ -146,22 +149,5 @@ function AttachedFileChip({ file, sessionId }: { file: AttachedFile; sessionId: 
       <Icon aria-hidden className="size-3.5 shrink-0 text-ink-soft" />
       <span className="truncate">{filename}</span>
     </button>
-  );
-}
-
-/**
- * A component of its own, since it depends on whether a run is active: the rest of the message needn't be drawn again.
- */
-function EditButton({ onEdit }: { onEdit: () => void }) {
-  const isBusy = use(WorkBusyContext);
-  return (
-    <MessageAction
-      tooltip={isBusy ? "请先停止当前任务" : "编辑并重新发送"}
-      label="编辑并重新发送"
-      disabled={isBusy}
-      onClick={onEdit}
-    >
-      <Pencil />
-    </MessageAction>
   );
 }

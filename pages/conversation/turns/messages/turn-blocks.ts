@@ -133,6 +133,12 @@ export function isCutShort(messages: SDKMessage[]): boolean {
   return endOf(messages) === "max_tokens";
 }
 
+/** The run is over. One that is paused goes on. */
+export function hasEnded(messages: SDKMessage[]): boolean {
+  const end = endOf(messages);
+  return end !== undefined && end !== "paused";
+}
+
 function endOf(messages: SDKMessage[]): SDKResultMessage["subtype"] | undefined {
   return messages.findLast((message) => message.type === "result")?.subtype;
 }
