@@ -3,7 +3,7 @@
 import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import { useAtomValue, useSetAtom } from "jotai";
 import { ShieldAlert } from "lucide-react";
-import { useState } from "react";
+import { useLayoutEffect, useState } from "react";
 import { Button } from "../ui/button.tsx";
 import { attempt } from "./attempt.ts";
 import { applyBrowserChangeAtom, browserStateAtom, minimizeBrowserAtom, pendingBrowserLinkAtom } from "./cells.ts";
@@ -22,6 +22,7 @@ export function BrowserPanel({ sessionId }: { sessionId: string }) {
   const isPreview = state?.localPreview ?? false;
   const isLocked = !isAcknowledged;
   const tabId = state?.activeTabId ?? "";
+  useMarkOnBody();
 
   const onClosed = () => apply({ sessionId, closed: true });
   const close = () => attempt("关闭", () => pageBridge.closeAgentBrowser(sessionId).then(onClosed));
@@ -88,4 +89,12 @@ function ActivityLine({ trace }: Partial<Pick<BrowserState, "trace">>) {
       <span className="@xl:inline hidden min-w-0 shrink-[99] truncate">点击与输入目标会短暂高亮</span>
     </p>
   );
+}
+
+/** What floats over the window keeps off the web page. A style with `:has` would slow down each change of the window. */
+function useMarkOnBody(): void {
+  useLayoutEffect(() => {
+    document.body.dataset.showsBrowser = "";
+    return () => void delete document.body.dataset.showsBrowser;
+  }, []);
 }

@@ -71,7 +71,7 @@ function MessageColumn({ chat }: { chat: OpenChat }) {
   const [fadesIn] = useState(messages.length > 0);
   return (
     <MessageListScroller resize={isBusy ? undefined : "instant"} className={fadesIn ? "animate-appear" : undefined}>
-      <MessageListContent className="pt-2 pr-10 pb-4 pl-4 [&_.message-list-chunk>*+*]:mt-3! [&>*+*]:mt-3!">
+      <MessageListContent className="pt-2 pr-10 pb-4 pl-4 [--row-gap:--spacing(3)]">
         {messages.length === 0 && !isBusy && <WelcomeEmptyState className="min-h-[45vh] pr-0 pl-5" />}
         {rows}
         <LiveReply chat={chat} />

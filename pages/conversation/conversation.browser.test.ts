@@ -291,6 +291,54 @@ it("draws nothing out of sight while someone writes", async () => {
   expect(await shortest()).toBeGreaterThanOrEqual(500);
 });
 
+it("restyles no more than what is new, also while the guide is there", async () => {
+  await open("", "launch-plan");
+  await page.evaluate(async () => {
+    const tutorial = {
+      id: "first",
+      revision: 1,
+      title: "第一次",
+      description: "",
+      first_run: true,
+      edition: "personal",
+    };
+    const catalog = { identity: "lin", tutorials: [{ ...tutorial, edition: "personal" as const, steps: [] }] };
+    Object.assign(pageBridge.companion, { catalog: async () => catalog });
+    window.dispatchEvent(new CustomEvent("velmora:companion:open"));
+  });
+  await page.getByRole("button", { name: "第一次" }).waitFor();
+  await page
+    .getByRole("table")
+    .last()
+    .evaluate((table: HTMLTableElement) => {
+      const row = table.rows[1]!;
+      row.after(...Array.from({ length: 300 }, () => row.cloneNode(true)));
+      row.scrollIntoView();
+    });
+  await settle();
+  const devTools = await pages.browser.newBrowserCDPSession();
+  let restyled = 0;
+  devTools.on("Tracing.dataCollected", ({ value }) => {
+    for (const { args } of value as unknown as { args: { elementCount?: number } }[])
+      restyled += args.elementCount ?? 0;
+  });
+  const traceConfig = { includedCategories: ["devtools.timeline"] };
+  await devTools.send("Tracing.start", { transferMode: "ReportEvents", traceConfig });
+  await page
+    .getByRole("table")
+    .last()
+    .evaluate((table: HTMLTableElement) => {
+      const row = table.rows[150]!;
+      row.after(row.cloneNode(true));
+      return new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)));
+    });
+  const isOver = new Promise((resolve) => devTools.once("Tracing.tracingComplete", resolve));
+  await devTools.send("Tracing.end");
+  await isOver;
+  expect(restyled).toBeGreaterThan(0);
+  expect(restyled).toBeLessThan(300);
+});
+
 it("gives a file in the text its menu, and the focus back to it afterwards", async () => {
   await open("", "launch-plan");
   const chip = page

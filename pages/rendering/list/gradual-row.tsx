@@ -29,15 +29,8 @@ interface GradualPartProps {
 /** A part of a long row, or of any long page. Once it is drawn, it has no element of its own. */
 export function GradualPart({ isUrgent, isTableRow, children }: GradualPartProps) {
   const [isDrawn, element] = useTurn<HTMLDivElement & HTMLTableRowElement>(isUrgent);
-  const [isUrgentAtFirst] = useState(isUrgent);
-  if (!isTableRow) return isDrawn ? children : <div ref={element} data-empty-row />;
-  return (
-    <>
-      {/* The row is hidden instead of removed: after a removal, the browser would restyle the whole table. */}
-      {!isUrgentAtFirst && <tr ref={element} hidden={isDrawn} data-empty-row={!isDrawn || undefined} />}
-      {isDrawn && children}
-    </>
-  );
+  const Gap = isTableRow ? "tr" : "div";
+  return isDrawn ? children : <Gap ref={element} data-empty-row />;
 }
 
 /** Tells whether the element may be filled. Until then it is marked as an empty row. */
