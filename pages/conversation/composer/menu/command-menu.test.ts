@@ -2,7 +2,7 @@ import type { FileSearchEntry } from "@velmora/shared/types/files.ts";
 import { expect, it } from "vitest";
 import { resolveMentionFilePath } from "./command-items.ts";
 import { isCommandTrigger } from "./command-suggestion.ts";
-import { buildFileMentionTree, listVisibleRows } from "./file-mention-tree.ts";
+import { buildFileMentionTree, listVisibleRows, soleFolder } from "./file-mention-tree.ts";
 
 it.each([
   ["", "/", true],
@@ -49,4 +49,9 @@ it("shows folders first, unfolds them, and keeps a file whose folder was not fou
     listVisibleRows(tree, new Set(expanded)).map(({ node, depth }) => `${" ".repeat(depth)}${node.path}`);
   expect(shown([])).toEqual(["src", "/p/a.md", "a.md", "lost/c.md"]);
   expect(shown([tree[0]!.key])).toEqual(["src", " src\\b.md", "/p/a.md", "a.md", "lost/c.md"]);
+  expect([soleFolder(tree), soleFolder(tree.slice(0, 1)), soleFolder(tree.slice(1, 2))]).toEqual([
+    undefined,
+    tree[0],
+    undefined,
+  ]);
 });

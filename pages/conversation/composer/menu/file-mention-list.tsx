@@ -6,7 +6,7 @@ import { FileIcon } from "../../../rendering/chips/file-icon.tsx";
 import { uiCopy } from "../../../rules/ui-copy.ts";
 import { setMember } from "../../../state/collections.ts";
 import { classNames } from "../../../ui/class-names.ts";
-import { buildFileMentionTree, type FileNode, listVisibleRows } from "./file-mention-tree.ts";
+import { buildFileMentionTree, type FileNode, listVisibleRows, soleFolder } from "./file-mention-tree.ts";
 import type { MenuKeys } from "./menu-keys.ts";
 
 interface FileMentionListProps {
@@ -25,15 +25,17 @@ export function FileMentionList({ ref, sessionEntries, workspaceEntries, onSelec
     () => buildFileMentionTree([...workspaceEntries, ...sessionEntries]),
     [workspaceEntries, sessionEntries],
   );
-  const [expanded, setExpanded] = useState(new Set<string>());
-  const [wantedIndex, setIndex] = useState(0);
+  const sole = soleFolder(tree);
+  const [toggled, setToggled] = useState(new Set<string>());
+  const expanded = sole ? setMember(toggled, sole.key, !toggled.has(sole.key)) : toggled;
+  const [wantedIndex = sole ? 1 : 0, setIndex] = useState<number>();
   const rows = listVisibleRows(tree, expanded);
   const index = Math.max(0, Math.min(wantedIndex, rows.length - 1));
   const selected = rows[index]?.node;
 
   const pendingToggle = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(pendingToggle.current), []);
-  const toggle = ({ key }: FileNode) => setExpanded((keys) => setMember(keys, key, !keys.has(key)));
+  const toggle = ({ key }: FileNode) => setToggled((keys) => setMember(keys, key, !keys.has(key)));
   const press = (node: FileNode, row: number) => {
     setIndex(row);
     clearTimeout(pendingToggle.current);
