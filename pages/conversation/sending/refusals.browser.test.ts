@@ -99,6 +99,7 @@ it("says in a sentence what else is refused, and does it at the next try", async
     await page.keyboard.press("Enter");
   };
   const rewind = async () => {
+    await page.getByRole("button", { name: "回退到此处", disabled: false }).first().waitFor();
     await press("回退到此处");
     await page.getByRole("alertdialog").getByRole("button", { name: "回退" }).press("Enter");
   };
