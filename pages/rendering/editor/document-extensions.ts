@@ -55,7 +55,8 @@ export function createDocumentExtensions(
   ];
 }
 
-const TYPED_ADDRESS = new RegExp(`^(?:[a-z][a-z0-9+.-]*://|mailto:|www\\.)[^${FULL_WIDTH_MARKS}]+$`, "i");
+/** With a user's name before its host, an address stays plain text, as it does when it is read. */
+const TYPED_ADDRESS = new RegExp(`^(?:[a-z][a-z0-9+.-]*://(?![^/]*@)|mailto:|www\\.)[^${FULL_WIDTH_MARKS}]+$`, "i");
 
 /** Where the kit allows less than Markdown does. */
 const WIDENED: Record<string, (extension: AnyExtension) => AnyExtension> = {

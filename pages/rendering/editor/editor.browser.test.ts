@@ -246,8 +246,8 @@ describe("on the screen", () => {
     await press("分隔线");
     await lastHeard().toBe("***");
     await expect.poll(() => text().evaluate((element) => element === document.activeElement)).toBe(true);
-    await page.keyboard.type("$$b$$a $c$");
-    await lastHeard().toBe("***\n\n$$\nb\n$$\n\na $c$");
+    await page.keyboard.type("$$b$$a $c$ https://l@d.example/e.git ");
+    await lastHeard().toBe("***\n\n$$\nb\n$$\n\na $c$ https://l@d.example/e.git");
   });
 
   it("writes above and below a table at the document's ends", async () => {
