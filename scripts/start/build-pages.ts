@@ -5,6 +5,9 @@ import { dirname, join } from "node:path";
 import { build, type Plugin } from "vite";
 import { BUILD_MARKER, BUILT_PAGES } from "./pages.ts";
 
+/** The builder asks for a report of it. Its numbers are those of Linux and macOS, and of Windows. */
+const FULL_DISK = /\(os error (28|112)\)/;
+
 /** Builds aside and swaps, so that a program that is running always finds whole pages. */
 export async function buildPages(root: string): Promise<void> {
   const begun = Date.now();
@@ -17,6 +20,10 @@ export async function buildPages(root: string): Promise<void> {
     await writeFile(join(aside, BUILD_MARKER), String(begun));
     await mkdir(dirname(target), { recursive: true });
     await replaceFolder(target, aside);
+  } catch (error) {
+    throw FULL_DISK.test((error as Error).message)
+      ? new Error("ENOSPC: no room for the pages", { cause: error })
+      : error;
   } finally {
     await rm(aside, { recursive: true, force: true });
   }

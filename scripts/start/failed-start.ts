@@ -12,8 +12,9 @@ const NEEDED_BYTES = 64 * 1024;
 
 /** Returns when the person has closed the window. */
 export async function tellFailedStart(error: unknown, { inWindow }: { inWindow: boolean }): Promise<void> {
-  const { message, cause } = error as Error;
+  const { cause } = error as Error;
   const fault = await findFaultOfFolder();
+  const message = await explain(error);
   if (!inWindow || !hasScreen()) {
     console.error(fault ?? message);
     return;
