@@ -162,7 +162,8 @@ it.each([
 });
 
 it("pauses and goes on", async () => {
-  await app.service.script(unfinished("先想一想。"), { text: "想好了" });
+  const look = { text: "先看看。", tools: [{ name: "ls", args: {} }] };
+  await app.service.script(look, unfinished("先想一想。"), { text: "想好了" });
   await say("慢慢来");
   await answers().getByText("先想一想").waitFor();
   await button("暂停任务").click();
