@@ -3,8 +3,9 @@ import { existsSync } from "node:fs";
 import type { BackupExportPreview, ShareExportPreview } from "@velmora/shared/types/migration.ts";
 import { listSkillDirNames } from "../skills/skill-folders.ts";
 import { getAllWorkspaceSkills } from "../skills/workspace-skills.ts";
-import { withProjectRootStatus } from "../workspaces/project-root-status.ts";
-import { getAgentWorkspace, listAgentWorkspaces } from "../workspaces/workspace-index.ts";
+import { inTurns } from "../storage/in-turns.ts";
+import { listAgentWorkspacesWithProjectRootStatus } from "../workspaces/project-root-status.ts";
+import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
 import { getWorkspaceMcpConfig } from "../workspaces/workspace-mcp.ts";
 import { workspacePath } from "../workspaces/workspace-paths.ts";
 import { COMPONENTS_BY_MODE, isPortableAgentSession } from "./archive-format.ts";
@@ -24,17 +25,17 @@ export function getExportPreview(workspaceId: string, needs: MigrationNeeds): Ba
 }
 
 export async function getShareExportPreview(needs: MigrationNeeds): Promise<ShareExportPreview> {
-  const workspaces = await Promise.all(listAgentWorkspaces().map((workspace) => withProjectRootStatus(workspace)));
-  return {
-    workspaces: workspaces.map((workspace) => ({
+  const workspaces: ShareExportPreview["workspaces"] = [];
+  for await (const workspace of inTurns(await listAgentWorkspacesWithProjectRootStatus())) {
+    const { servers } = getWorkspaceMcpConfig(workspace.slug);
+    workspaces.push({
       workspace,
       skills: getAllWorkspaceSkills(workspace.slug).map(({ slug, name, enabled }) => ({ slug, name, enabled })),
-      mcpServers: Object.entries(getWorkspaceMcpConfig(workspace.slug).servers).map(([name, { enabled, type }]) => ({
-        name,
-        enabled,
-        type,
-      })),
-    })),
+      mcpServers: Object.entries(servers).map(([name, { enabled, type }]) => ({ name, enabled, type })),
+    });
+  }
+  return {
+    workspaces,
     agentSessionCount: listPortableSessions(needs).length,
     chatConversationCount: 0,
   };

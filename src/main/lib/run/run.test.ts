@@ -70,7 +70,7 @@ test("other work passes between the starts of two processes", async () => {
   const start = () => void seen.push("start");
   await Promise.all([1, 2, 3].map(() => startUtilityProcessWithRetry({ start, shouldGoOn: () => true })));
   clearImmediate(next);
-  expect(seen.join(", ")).toBe("start, other work, start, other work, start");
+  expect(seen.join(", ")).toBe("other work, start, other work, start, other work, start");
 });
 
 describe("a process that can't be started", () => {

@@ -1,7 +1,8 @@
 // Starts a process. On Windows, the connection to a new process is sometimes not there yet; in this case it tries
 // again. Each start blocks the core for a moment, so if many processes are started at once, other work runs between
 // them.
-import { setImmediate, setTimeout as wait } from "node:timers/promises";
+import { setTimeout as wait } from "node:timers/promises";
+import { takeTurn } from "../storage/in-turns.ts";
 
 export const UTILITY_PROCESS_START_CANCELLED_CODE = "UTILITY_PROCESS_START_CANCELLED";
 const UTILITY_PROCESS_START_RETRY_DELAYS_MS = [25, 100];
@@ -36,14 +37,6 @@ export async function startUtilityProcessWithRetry<Process>({
       await sleep(delay);
     }
   }
-}
-
-let latestTurn = Promise.resolve();
-
-function takeTurn(): Promise<void> {
-  const turn = latestTurn;
-  latestTurn = turn.then(() => setImmediate());
-  return turn;
 }
 
 function isNotConnected(error: unknown): boolean {

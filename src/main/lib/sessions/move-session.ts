@@ -14,6 +14,7 @@ import { renameWithRetry } from "../storage/fs-retry.ts";
 import { writeTextFileAtomic } from "../storage/safe-file.ts";
 import type { SessionIndex } from "./session-store.ts";
 import { refuseIfBound } from "./team-association.ts";
+import { fileHolds } from "./transcript-end.ts";
 import { transcriptPath } from "./transcripts.ts";
 
 export interface MoveNeeds {
@@ -115,7 +116,8 @@ function moveFolder(
 /** Changes the folder's path in the transcript, since messages name attachments by their path. */
 function followFolder(sessionId: string, source: string, target: string): void {
   const path = transcriptPath(sessionId);
-  if (!existsSync(path)) return;
+  // Every way to write the folder contains the id. Most transcripts don't name the folder, and a long one takes a while.
+  if (!existsSync(path) || !fileHolds(path, sessionId)) return;
   const text = readFileSync(path, "utf8");
   const moved = rewriteSourceToDest(text, source, target);
   if (moved !== text) writeTextFileAtomic(path, moved);

@@ -98,10 +98,8 @@ export function createSessionTranscripts(
         return;
       }
       const path = isFolderName(id) ? transcriptPath(id) : undefined;
-      const { size = 0 } = (path && statSync(path, { throwIfNoEntry: false })) || {};
-      if (!path || size === 0) return;
-      // Reads only up to the present end, since lines that are added meanwhile might be read incompletely.
-      for await (const line of readTranscriptLines(path, size)) {
+      if (!path || !existsSync(path)) return;
+      for await (const line of readTranscriptLines(path)) {
         const message = parseLine(line);
         if (message) yield message;
       }
@@ -157,13 +155,23 @@ export function transcriptPath(id: string): string {
   return getAgentSessionMessagesPath(requireFolderName(id));
 }
 
+/** On a busy machine each piece waits for its turn, so small ones would take minutes. */
+const PIECE_BYTES = 1024 * 1024;
+
 /**
- * Reads a long transcript line by line. Only a line feed ends a line here: Node's own reader also splits at Unicode
- * line separators, which copied texts may contain.
+ * Reads a long transcript line by line, up to its present end: lines that are added meanwhile might be incomplete. Only a
+ * line feed ends a line here: Node's own reader also splits at Unicode line separators, which copied texts may contain.
  */
-export async function* readTranscriptLines(path: string, maxBytes?: number): AsyncGenerator<string> {
+export async function* readTranscriptLines(path: string, maxBytes = Number.POSITIVE_INFINITY): AsyncGenerator<string> {
+  const size = Math.min(statSync(path).size, maxBytes);
+  if (size === 0) return;
+  const pieces = createReadStream(path, {
+    encoding: "utf8",
+    end: size - 1,
+    highWaterMark: Math.min(size, PIECE_BYTES),
+  });
   let rest = "";
-  for await (const piece of createReadStream(path, { encoding: "utf8", end: maxBytes && maxBytes - 1 })) {
+  for await (const piece of pieces) {
     const lines = (piece as string).split("\n");
     lines[0] = rest + lines[0];
     rest = lines.pop()!;

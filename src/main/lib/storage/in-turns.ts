@@ -13,3 +13,14 @@ export async function* inTurns<Item>(items: Iterable<Item>): AsyncGenerator<Item
     begun = performance.now();
   }
 }
+
+let latestTurn = Promise.resolve();
+
+/**
+ * Lets other work go on first. Of all that wait here, one goes on at a time: after a mere `setImmediate`, thirty runs that
+ * begin together would all take their next step at once.
+ */
+export function takeTurn(): Promise<void> {
+  latestTurn = latestTurn.then(() => setImmediate());
+  return latestTurn;
+}

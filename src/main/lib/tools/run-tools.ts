@@ -1,5 +1,4 @@
 // The tools that the program itself gives to a run. Each family is one row below.
-import { setImmediate } from "node:timers/promises";
 import { VISION_RELAY_RUN_MODEL } from "@velmora/shared/config/vision-relay.ts";
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import type { Automations } from "../automations/automations.ts";
@@ -7,6 +6,7 @@ import type { ManagedBrowser } from "../browser/managed-browser.ts";
 import type { ComputerUse } from "../computer-use/computer-use.ts";
 import type { LiveDelegations } from "../delegation/delegation-records.ts";
 import type { BuiltinToolContext, BuiltinTools } from "../run/run-tool-context.ts";
+import { takeTurn } from "../storage/in-turns.ts";
 import { isBuiltinMcpUserEnabled } from "./builtin-server-switches.ts";
 import { withShownPictures } from "./shown-pictures.ts";
 
@@ -101,7 +101,7 @@ export function createRunTools(services: RunToolServices) {
       built.set(row.family, await buildFamily(row, context, services));
       // Lets other work run in between, since the first run has to load the tools' code and many runs may begin at
       // once.
-      await setImmediate();
+      await takeTurn();
     }
     return {
       tools: withShownPictures([...built.values()].flatMap((tools) => tools ?? [])),
