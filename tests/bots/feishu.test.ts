@@ -4,6 +4,8 @@ import { join } from "node:path";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { expect, test } from "vitest";
 import { feishuBots } from "../../src/main/lib/bridges/feishu-config.ts";
+// Otherwise loaded, with the large SDK, while the first test already waits for the connection.
+import "../../src/main/lib/feishu/feishu-bridge.ts";
 import { listAttachedMedia } from "../../src/main/lib/media/session-media.ts";
 import { WORKSPACE } from "../../src/main/lib/orchestrator/test-agent-services.ts";
 import { answer, reply, result, workUntilStopped } from "../../src/main/lib/orchestrator/test-scripted-adapter.ts";

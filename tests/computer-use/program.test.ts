@@ -38,6 +38,8 @@ test("the agent rewrites a text in another application, while a notice tells the
     overlayPages()
       .find((other) => other.url().includes("headline"))
       ?.innerText("body");
+  /** The editor saves a moment after the keys. */
+  const fileText = () => readFileSync(editor.file, "utf8");
   const hasDriver = async () =>
     (await findMarkedProcesses(`VELMORA_PERSONAL_TEST_HOME=${app.dataRoot}`)).some(
       ({ command }) => command === "Velmora Computer Use",
@@ -66,8 +68,8 @@ test("the agent rewrites a text in another application, while a notice tells the
   await expect.poll(told, SLOW).toContain("element_tokens");
   const seen = await told();
   expect(seen).toMatch(new RegExp(`pid\\W+${editor.pid}.*selectionRequired.*old words.*"type":"image"`));
-  expect(await notice()).toMatch(/Velmora正在后台处理\s+正在准备下一步操作…/);
-  expect(overlayPages()).toHaveLength(5);
+  await expect.poll(notice, SLOW).toMatch(/Velmora正在后台处理\s+正在准备下一步操作…/);
+  await expect.poll(overlayPages).toHaveLength(5);
 
   // A click on the notice reaches the main window below it.
   const mainWindow = await screen.xdotool("getactivewindow");
@@ -85,7 +87,7 @@ test("the agent rewrites a text in another application, while a notice tells the
   );
   gate.open();
   await lin.message("assistant", "改好了。").waitFor(SLOW);
-  expect(readFileSync(editor.file, "utf8")).toBe("你好，世界");
+  await expect.poll(fileText).toBe("你好，世界");
   await expect.poll(overlayPages).toEqual([]);
 
   // The first step's keys go to the editor, though the overlay's windows are made just before. Then the driver dies.
@@ -102,7 +104,7 @@ test("the agent rewrites a text in another application, while a notice tells the
   );
   await lin.say("再写一些");
   await expect.poll(notice, SLOW).toMatch(/正在控制你的屏幕\s+第 2 步 · 正在向应用输入文字.*✓ 已连续键盘操作/s);
-  expect(readFileSync(editor.file, "utf8")).toBe("again");
+  await expect.poll(fileText).toBe("again");
   expect(await told()).toContain("旧窗口快照已过期");
   await expect.poll(() => screen.xdotool("getwindowname", editor.windowId)).toMatch(/^\*/);
   moment("foreground");

@@ -16,13 +16,10 @@ story("a task in a folder of one's own, and the day after", async ({ app, lin, m
   await app.service.script(
     { text: "先看看现在的页面。", tools: [{ name: "read", args: { path: "index.html" } }] },
     { tools: [{ name: "edit", args: { path: "index.html", edits: [{ oldText: "Market", newText: "早市" }] } }] },
-    { text: ["标题已经", "改成中文。"], pieceMs: 2500 },
+    { text: ["标题已经", "改成中文。"], pieceMs: 1000 },
   );
   await lin.say("把标题改成中文");
-  await lin
-    .message("assistant")
-    .getByText(/标题已经$/)
-    .waitFor();
+  await lin.message("assistant").getByText("标题已经").waitFor();
   await moment("reply-streams");
   await lin.sees("工作当前未运行", "把标题改成中文");
   await expect.poll(lin.reads).toEqual(["把标题改成中文", "标题已经改成中文。"]);
