@@ -4,10 +4,11 @@ import type { Root } from "mdast";
 import { memo, type ReactNode, useMemo, useState } from "react";
 import Markdown, { type Components } from "react-markdown";
 import rehypeKatex from "rehype-katex";
-import type { PluggableList } from "unified";
+import type { Pluggable, PluggableList } from "unified";
 import { GradualPart } from "../list/gradual-row.tsx";
 import { BlockBoundary, PlainBlock } from "./block-boundary.tsx";
 import { isTooDeep } from "./deep-text.ts";
+import { numbersFor, readFootnotes, rehypeNumbers, rehypeOnlyNotes, standInNotes } from "./footnotes.ts";
 import { breakLongLines } from "./long-lines.ts";
 import { createBlockCutter, MARKDOWN_GRAMMAR, readCode } from "./markdown-blocks.ts";
 import { cutSections } from "./markdown-sections.ts";
@@ -34,35 +35,57 @@ export function DrawnBlocks(props: DrawnBlocksProps) {
 }
 
 function Sections({ text, ...settings }: DrawnBlocksProps) {
-  const [sections, definitions] = useMemo(() => {
+  const [cutBlocks] = useState(createBlockCutter);
+  const { sections, definitions, footnotes } = useMemo(() => {
     const prepared = breakLongLines(prepareMarkdown(text.replace(/\r\n?/g, "\n")));
-    return [cutSections(prepared), readDefinitions(prepared)];
-  }, [text]);
+    return {
+      sections: cutSections(prepared),
+      definitions: readDefinitions(prepared),
+      footnotes: readFootnotes(prepared, cutBlocks),
+    };
+  }, [text, cutBlocks]);
   const isGrowing = useIsGrowing(text);
-  return sections.map((section, index) => (
-    // Of a long text, one sees the beginning first, or the end.
-    // biome-ignore lint/suspicious/noArrayIndexKey: sections only follow one another, and a growing one stays itself
-    <GradualPart key={index} isUrgent={index === 0 || index >= sections.length - 2}>
-      <Section
-        {...section}
-        definitions={definitionsFor(section.text, definitions)}
-        isLast={index === sections.length - 1}
-        isGrowing={isGrowing && index === sections.length - 1}
-        {...settings}
-      />
-    </GradualPart>
-  ));
+  return (
+    <>
+      {sections.map((section, index) => (
+        // Of a long text, one sees the beginning first, or the end.
+        // biome-ignore lint/suspicious/noArrayIndexKey: sections only follow one another, and a growing one stays itself
+        <GradualPart key={index} isUrgent={index === 0 || index >= sections.length - 2}>
+          <Section
+            {...section}
+            definitions={definitionsFor(section.text, definitions)}
+            notes={numbersFor(section.text, footnotes.numbers)}
+            isLast={index === sections.length - 1}
+            isGrowing={isGrowing && index === sections.length - 1}
+            {...settings}
+          />
+        </GradualPart>
+      ))}
+      {footnotes.source && (
+        <BlockBoundary text={footnotes.source}>
+          <ReadBlock
+            text={footnotes.source}
+            definitions={definitionsFor(footnotes.source, definitions)}
+            plugin={rehypeOnlyNotes}
+            {...settings}
+          />
+        </BlockBoundary>
+      )}
+    </>
+  );
 }
 
 interface SectionProps extends DrawnBlocksProps {
   /** What the links in it refer to. */
   definitions: string;
+  /** The numbers of the footnotes that it refers to. */
+  notes: string;
   isLast: boolean;
   goesOn: boolean;
   isGrowing: boolean;
 }
 
-const Section = memo(({ text, definitions, isLast, goesOn, isGrowing, ...settings }: SectionProps) => {
+const Section = memo(({ text, definitions, notes, isLast, goesOn, isGrowing, ...settings }: SectionProps) => {
   const [cutBlocks] = useState(createBlockCutter);
   // A section that was never the last one won't change any more, so it is drawn in one piece, which is faster.
   const [wasLast] = useState(isLast);
@@ -74,6 +97,7 @@ const Section = memo(({ text, definitions, isLast, goesOn, isGrowing, ...setting
         <DrawnBlock
           text={block}
           definitions={definitionsFor(block, definitions)}
+          notes={numbersFor(block, notes)}
           goesOn={goesOn && index === 0}
           {...settings}
         />
@@ -96,8 +120,9 @@ export const HTML_PLUGINS = [FORMULAS, rehypeScrollFrames] as PluggableList;
 
 interface DrawnBlockProps extends DrawnBlocksProps {
   definitions: string;
+  notes?: string;
   /** Its first element is the rest of a list or paragraph. */
-  goesOn: boolean;
+  goesOn?: boolean;
 }
 
 const DrawnBlock = memo((props: DrawnBlockProps) => {
@@ -129,23 +154,35 @@ function DrawnTable({ head, groups, elements, ...settings }: RowGroups & DrawnBl
   );
 }
 
-const ReadBlock = memo(({ text, definitions, goesOn, elements, plugins = [] }: DrawnBlockProps) => {
+interface ReadBlockProps extends DrawnBlockProps {
+  /** For the HTML tree. */
+  plugin?: Pluggable;
+}
+
+const ReadBlock = memo(({ text, definitions, notes, goesOn, plugin, elements, plugins = [] }: ReadBlockProps) => {
   const code = readCode(text);
+  const source = [definitions, notes && standInNotes(notes), text].filter(Boolean).join("\n\n");
+  const further: PluggableList = [
+    ...(plugin ? [plugin] : []),
+    ...(notes && !code ? [[rehypeNumbers, notes] as Pluggable] : []),
+    ...(goesOn ? [rehypeGoesOn] : []),
+  ];
   return (
     <Markdown
       remarkPlugins={[...MARKDOWN_GRAMMAR, ...plugins, remarkHtmlParagraphs, [remarkFillCode, code?.code]]}
-      rehypePlugins={goesOn ? [...HTML_PLUGINS, rehypeGoesOn] : HTML_PLUGINS}
+      rehypePlugins={[...HTML_PLUGINS, ...further]}
       components={elements}
       urlTransform={transformMessageUrl}
     >
-      {code ? code.opening : definitions ? `${definitions}\n\n${text}` : text}
+      {code ? code.opening : source}
     </Markdown>
   );
 });
 
 function rehypeGoesOn() {
-  return ({ children: [rest] }: { children: { properties?: object }[] }) => {
-    rest!.properties = { ...rest!.properties, dataGoesOn: "" };
+  return ({ children }: { children: { type: string; properties?: object }[] }) => {
+    const rest = children.find(({ type }) => type === "element");
+    if (rest) rest.properties = { ...rest.properties, dataGoesOn: "" };
   };
 }
 

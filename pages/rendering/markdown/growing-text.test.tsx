@@ -53,6 +53,10 @@ it.each([
   ],
   ["what only looks like an address", "看[1]\n[1]: /a\n\n```\n[2]: /b\n```\n[2]\n\n[3]: 一句 话\n\n[3]"],
   ["footnotes", "一[^1]\n\n二[^b]\n\n[^1]: 注\n\n    又\n[^b]: 另一注\n\n后文"],
+  [
+    "footnotes in another order than their references",
+    "| a[^c] |\n| - |\n| `[^x]` |\n\n[^x]: 见[^b]\n还有\n\n```\n[^b]\n```\n- 项[^a]和[^C]\n\n> 引[^没有][^x]\n\n[^a]: 甲\n[^b]: 乙[1]\n[^c]: 丙\n[^d]: 丁\n\n[1]: /a",
+  ],
   ["code without an end", "看：\n\n```js\nlet a;\n\n| a |\n| - |\n# b"],
   ["a table behind a line", `前文\n| a | b |\n|:-:|---|\n${lines(120, (number) => `| **${number}** | x |`)}\n\n后文`],
   ["a table with other lines", "| a |\n| - |\n| b |\nc\n\n| d |\n| - | - |\n| e |\n> f"],

@@ -13,9 +13,9 @@ export const MARKDOWN_GRAMMAR: PluggableList = [[remarkGfm, { singleTilde: false
 
 const parser = unified().use(remarkParse).use(MARKDOWN_GRAMMAR).freeze();
 
-/** Footnotes are counted across blocks. The address of a link may stand in a quote or list, too, or on two lines. */
+/** A footnote or the address of a link may stand in a quote or list, too, and the address on two lines. */
 const FAR_REFERENCES =
-  /^[ \t>]*(?:(?:[-*+]|\d+[.)])[ \t]+)*\[\^[^\]\n]+\]:|^[ \t]*(?:>|[-*+][ \t]|\d+[.)][ \t])[ \t>]*\[[^\]\n]+\]:|^ {0,3}\[[^\]\n]+\]:[ \t]*\n/m;
+  /^(?!\[)[ \t>]*(?:(?:[-*+]|\d+[.)])[ \t]+)*\[\^[^\]\n]+\]:|^[ \t]*(?:>|[-*+][ \t]|\d+[.)][ \t])[ \t>]*\[[^\]\n]+\]:|^ {0,3}\[[^\]\n]+\]:[ \t]*\n/m;
 export const hasFarReferences = (text: string) => FAR_REFERENCES.test(text);
 
 export type BlockCutter = (text: string) => readonly string[];

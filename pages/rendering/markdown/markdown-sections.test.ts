@@ -44,7 +44,7 @@ it("cuts long lists and paragraphs between their lines, and no paragraph that on
 
 it("leaves HTML and code whole that go on behind empty lines", () => {
   const lines = "一行\n\n".repeat(10_000);
-  for (const text of [`<pre>\n${lines}</pre>`, `前文\n\n\`\`\`\n${lines}`, `${lines}[^1]: 脚注`]) {
+  for (const text of [`<pre>\n${lines}</pre>`, `前文\n\n\`\`\`\n${lines}`, `${lines}- [^1]: 脚注`]) {
     expect(textsOf(text)).toEqual([text]);
   }
 });

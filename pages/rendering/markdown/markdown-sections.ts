@@ -14,7 +14,7 @@ const FEWEST = 3;
 const BREAK =
   /\n(?:[ \t]*\n(?=[^\s>])(?!(?:[-+*]|\d{1,9}[.)])?(?:\s|$)|\d{1,9}$)|(?=(?:(?:[-+*]|\d{1,9}[.)]) )?[^\s>]))/g;
 /** A line of a paragraph, whatever stands around it. */
-const PLAIN_LINE = /^(?!\d{1,9}(?:[.)]|$))[\p{L}\p{N}[({"'“《][^|\n]*$/u;
+const PLAIN_LINE = /^(?!\d{1,9}(?:[.)]|$)|\[\^)[\p{L}\p{N}[({"'“《][^|\n]*$/u;
 const ITEM = /^(?:[-+*]|(\d{1,9})[.)]) (?=\S)/;
 /** HTML that may go on behind an empty line. */
 const OPEN_HTML = /^ {0,3}<(?:pre|script|style|textarea|\?|!)(?!.*(?:<\/(?:pre|script|style|textarea)>|-->|\?>))/im;
