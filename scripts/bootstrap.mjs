@@ -51,12 +51,7 @@ function installDependencies() {
   }
   console.log("Installing dependencies; the first time this takes a few minutes …");
   // Without a network, an installation ends only after minutes, when every package was tried.
-  const { stderr: pingWords } = runNpm(
-    "ping",
-    "--fetch-retries=1",
-    "--fetch-retry-mintimeout=1000",
-    "--fetch-timeout=20000",
-  );
+  const { stderr: pingWords } = runNpm("ping", "--fetch-retry-mintimeout=1000", "--fetch-retry-maxtimeout=3000");
   if (NO_NETWORK.test(pingWords)) fail("npm's registry can't be reached. Please check the network, then start again.");
   const { status, stderr } = runNpm("install", "--no-save", "--include=dev", "--include=optional");
   if (status !== 0) fail(explainFailure(stderr));
