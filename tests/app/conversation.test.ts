@@ -138,9 +138,18 @@ describe("an earlier message", () => {
   });
 
   it("is where a new work begins", async () => {
+    // A change that isn't sent yet stays with its own work.
+    const change = () => row("user", "甲问").getByRole("button", { name: "编辑并重新发送" }).click();
+    const editor = app.page.getByLabel("编辑用户消息");
+    await change();
+    await editor.fill("甲改");
+    await editor.press("Escape");
     await row("assistant", "甲答").getByRole("button", { name: "按当前模型从此处分叉" }).click();
     await app.page.getByText("已创建分叉工作").waitFor();
     await row("user", "乙问").waitFor({ state: "detached" });
+    await change();
+    await editor.getByText("甲问").waitFor();
+    await editor.press("Escape");
     await say("丙问");
     await answers().getByText("丙答").waitFor();
     expect(await texts(people())).toEqual(["甲问", "丙问"]);
