@@ -97,7 +97,7 @@ async function findInSession(sessionId: string, query: string, maxBytes?: number
 }
 
 async function findFirstMatchInAgentJsonl(path: string, query: string, maxBytes?: number): Promise<Match | undefined> {
-  for await (const line of readTranscriptLines(path, maxBytes)) {
+  for await (const line of readTranscriptLines(path, { maxBytes })) {
     const match = matchLine(line, query);
     if (match) return match;
   }

@@ -132,9 +132,14 @@ test("a long transcript is read from its end, and changed there, with no line to
   writeLines("s1", ["{ damaged", ...lines, ""]);
   expect([...sessions.latestMessages("s1")]).toEqual(lines.toReversed());
   expect(sessions.messagesSince("s1", "u38")).toEqual(lines.slice(38));
-  const since: unknown[] = [];
-  for await (const message of sessions.readMessages("s1", "u38")) since.push(message);
-  expect(since).toEqual(lines.slice(38));
+  for (const [uuid, first] of [
+    ["u38", 38],
+    ["gone", 0],
+  ] as const) {
+    const since: unknown[] = [];
+    for await (const message of sessions.readMessages("s1", uuid)) since.push(message);
+    expect(since).toEqual(lines.slice(first));
+  }
   for (const { uuid } of lines) expect(await sessions.searchUserMessage("s1", uuid)).toBe(true);
   expect(await sessions.searchUserMessage("s1", "u90")).toBe(false);
   sessions.insertSDKMessagesBefore("s1", "u40", [assistantLine("a1")]);

@@ -88,18 +88,10 @@ export function createSessionTranscripts(
     latestMessages,
 
     async *readMessages(id, sinceUuid) {
-      if (sinceUuid) {
-        const since: SDKMessage[] = [];
-        for await (const message of inTurns(latestMessages(id))) {
-          since.push(message);
-          if (message.uuid === sinceUuid) break;
-        }
-        yield* since.reverse();
-        return;
-      }
       const path = isFolderName(id) ? transcriptPath(id) : undefined;
       if (!path || !existsSync(path)) return;
-      for await (const line of readTranscriptLines(path)) {
+      const start = sinceUuid ? await findStart(path, sinceUuid) : 0;
+      for await (const line of readTranscriptLines(path, { start })) {
         const message = parseLine(line);
         if (message) yield message;
       }
@@ -162,12 +154,16 @@ const PIECE_BYTES = 1024 * 1024;
  * Reads a long transcript line by line, up to its present end: lines that are added meanwhile might be incomplete. Only a
  * line feed ends a line here: Node's own reader also splits at Unicode line separators, which copied texts may contain.
  */
-export async function* readTranscriptLines(path: string, maxBytes = Number.POSITIVE_INFINITY): AsyncGenerator<string> {
-  const size = Math.min(statSync(path).size, maxBytes);
-  if (size === 0) return;
+export async function* readTranscriptLines(
+  path: string,
+  { start = 0, maxBytes = Number.POSITIVE_INFINITY } = {},
+): AsyncGenerator<string> {
+  const size = Math.min(statSync(path).size - start, maxBytes);
+  if (size <= 0) return;
   const pieces = createReadStream(path, {
     encoding: "utf8",
-    end: size - 1,
+    start,
+    end: start + size - 1,
     highWaterMark: Math.min(size, PIECE_BYTES),
   });
   let rest = "";
@@ -178,6 +174,16 @@ export async function* readTranscriptLines(path: string, maxBytes = Number.POSIT
     yield* lines;
   }
   if (rest) yield rest;
+}
+
+/** Where the last message with this uuid begins in the file, or else the first message. */
+async function findStart(path: string, uuid: string): Promise<number> {
+  const id = JSON.stringify(uuid);
+  if (!(await searchFile(path, id))) return 0;
+  for await (const { text, start } of inTurns(linesFromEnd(path))) {
+    if (text.includes(id) && parseLine(text)?.uuid === uuid) return start;
+  }
+  return 0;
 }
 
 /** After a crash, the last line may be incomplete. New lines must not be joined to it. */
