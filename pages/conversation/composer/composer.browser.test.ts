@@ -172,6 +172,22 @@ it("keeps what is written when the field begins to show formats, and when it sto
   await expect.poll(sent).toEqual(["a_b"]);
 });
 
+it("reads no HTML for the letters of a plain text", async () => {
+  await open();
+  await page.evaluate(() => {
+    const { prototype } = DOMParser;
+    const read = prototype.parseFromString;
+    prototype.parseFromString = function (...input) {
+      document.title = "HTML";
+      return read.apply(this, input);
+    };
+  });
+  await type('a "b" <c> & d');
+  expect(await page.title()).not.toBe("HTML");
+  await press("Enter");
+  await expect.poll(sent).toEqual(['a "b" <c> & d']);
+});
+
 it("takes a huge text as an attachment, whatever is chosen for long ones", async () => {
   await open({ longTextPasteAsAttachmentEnabled: false });
   await paste(page, { text: "x".repeat(50_000) });

@@ -1,8 +1,8 @@
 // Keeps an editor and the draft that its host holds the same. The host hands back every text that the editor has
 // reported; such an echo must not touch the editor, or the caret would jump.
 import type { Editor } from "@tiptap/core";
-import { htmlToMarkdown } from "../../../rendering/html-to-markdown.ts";
 import { plainTextToParagraphHtml } from "../message-html.ts";
+import { writeDraft } from "./write-draft.ts";
 
 export interface Draft {
   value: string;
@@ -29,21 +29,18 @@ export interface DraftLink {
 
 export function linkDraft(editor: Editor, isFormatted: boolean): DraftLink {
   let echoes: string[] = [];
-  let lastText = "";
-  let lastHtml = EMPTY;
+  let last = { html: EMPTY, text: "" };
   let source: unknown[] | undefined;
 
-  const readText = (html: string) => htmlToMarkdown(html, { skipMarkdownEscape: !isFormatted });
   const link: DraftLink = {
     report({ onChange, onHtmlChange }) {
-      lastHtml = editor.getHTML();
-      lastText = readText(lastHtml);
-      echoes.push(lastText);
-      onChange(lastText);
-      onHtmlChange?.(lastHtml === EMPTY ? "" : lastHtml);
+      last = writeDraft(editor, isFormatted);
+      echoes.push(last.text);
+      onChange(last.text);
+      onHtmlChange?.(last.html === EMPTY ? "" : last.html);
     },
     reportRest(host) {
-      if (!editor.isDestroyed && editor.getHTML() !== lastHtml) link.report(host);
+      if (!editor.isDestroyed && writeDraft(editor, isFormatted).html !== last.html) link.report(host);
     },
     show(draft) {
       const { value, htmlValue, draftScopeKey, draftSyncVersion = 0 } = draft;
@@ -51,11 +48,10 @@ export function linkDraft(editor: Editor, isFormatted: boolean): DraftLink {
       if (isSameSource) {
         const echo = echoes.indexOf(value);
         echoes.splice(0, echo + 1);
-        if (echo >= 0 || echoes.length > 0 || value === lastText) return;
+        if (echo >= 0 || echoes.length > 0 || value === last.text) return;
       }
       source = [draftScopeKey, draftSyncVersion];
       echoes = [];
-      lastText = value;
       // Undoing must not bring back a message that was sent, nor empty a draft that was there before.
       editor
         .chain()
@@ -65,9 +61,10 @@ export function linkDraft(editor: Editor, isFormatted: boolean): DraftLink {
           parseOptions: { preserveWhitespace: true },
         })
         .run();
-      lastHtml = editor.getHTML();
+      const shown = writeDraft(editor, isFormatted);
+      last = { html: shown.html, text: value };
       // A draft that was written as formatted text reads differently in a plain field, and the other way round.
-      if (value && htmlValue && readText(lastHtml) !== value) link.report(draft);
+      if (value && htmlValue && shown.text !== value) link.report(draft);
     },
   };
   return link;
