@@ -15,6 +15,8 @@ import type { FakeCore } from "./fake-core.ts";
 export interface FakeRunOptions {
   /** Milliseconds between two pieces of the answer. */
   pace?: number;
+  /** Characters that arrive at once. */
+  piece?: number;
   /** What the agent answers: a text, or the recorded messages of a run with its tools. */
   answer?: string | SDKMessage[];
 }
@@ -28,6 +30,7 @@ const ANSWER = `好的，我先看一下项目里的资料，再动手。
 
 /**
  * Makes the core answer messages with a played run. The request that sends a message settles when the run has ended.
+ * Whoever changes the options changes the next run.
  */
 export function serveFakeRuns(core: FakeCore, options: FakeRunOptions = {}): void {
   const waiting = new Map<string, () => void>();
@@ -50,7 +53,7 @@ export function serveFakeRuns(core: FakeCore, options: FakeRunOptions = {}): voi
 export async function playFakeRun(
   core: FakeCore,
   input: AgentSendMessageInput,
-  { pace = 40, answer = ANSWER }: FakeRunOptions = {},
+  { pace = 40, piece = 6, answer = ANSWER }: FakeRunOptions = {},
   waitForPerson: (requestId: string) => Promise<void> = async () => {},
 ): Promise<void> {
   const { sessionId } = input;
@@ -78,9 +81,9 @@ export async function playFakeRun(
     typeof answer === "string" ? [assistantMessage("answer", [{ type: "text", text: answer }], input.modelId)] : answer;
   for (const message of withOwnIds(reply)) {
     const delta = { uuid: message.uuid!, session_id: sessionId, runStartedAt: startedAt, runGeneration };
-    for (const piece of message.type === "assistant" ? cutIntoPieces(message) : []) {
+    for (const next of message.type === "assistant" ? cutIntoPieces(message, piece) : []) {
       if (!isGoing()) break;
-      send({ kind: "sdk_delta", delta: { ...delta, deltas: [piece] } });
+      send({ kind: "sdk_delta", delta: { ...delta, deltas: [next] } });
       await pause();
     }
     if (!isGoing()) break;
@@ -115,9 +118,10 @@ export function withOwnIds(messages: SDKMessage[]): SDKMessage[] {
 }
 
 /** Splits a message into the pieces that arrive while the model writes it. */
-function cutIntoPieces({ message: { content } }: SDKAssistantMessage): AssistantDelta[] {
+function cutIntoPieces({ message: { content } }: SDKAssistantMessage, length: number): AssistantDelta[] {
+  const pieces = new RegExp(`[\\s\\S]{1,${length}}`, "g");
   return content.flatMap((block, contentIndex): AssistantDelta[] => {
-    const cut = (text: string) => text.match(/[\s\S]{1,6}/g) ?? [];
+    const cut = (text: string) => text.match(pieces) ?? [];
     if (block.type === "text") return cut(block.text).map((delta) => ({ type: "text_delta", contentIndex, delta }));
     if (block.type === "thinking") {
       return cut(block.thinking).map((delta) => ({ type: "thinking_delta", contentIndex, delta }));

@@ -3,12 +3,13 @@
 // `&theme=paper`, `light`, `night` or `system`; `&settings=` takes settings as JSON.
 // It opens on an empty work, or with `&manual` on the manual, as a first start does.
 // Messages are answered by a played run, `&pace=` milliseconds a piece; `&reply=run` plays a recorded one with its tools, and
-// `&reply=` a number a text of so many characters. In the console, `fakeCore` plays events: `fakeCore.emit("onMenuCloseTab")`.
+// `&reply=` a number a text of so many characters. In the console, `fakeCore` plays events: `fakeCore.emit("onMenuCloseTab")`,
+// and `fakeRuns` holds what the next run answers.
 
 import { READING_THEMES } from "../state/theme/theme-rules.ts";
 import { serveFakeComposer } from "./fake-composer.ts";
 import { createFakeCore, type FakeCoreData, publishFakeCore } from "./fake-core.ts";
-import { readTranscript, serveFakeRuns } from "./fake-run.ts";
+import { type FakeRunOptions, readTranscript, serveFakeRuns } from "./fake-run.ts";
 import { manySessions, SAMPLE_USER, SAMPLE_WORKSPACES, sampleSessions, sampleTranscript } from "./fake-samples.ts";
 import failures from "./gallery/conversation/failures.jsonl?raw";
 import { longReply, longTranscript } from "./gallery/conversation/long-works.ts";
@@ -66,13 +67,14 @@ if (theme) {
 }
 
 const reply = query.get("reply");
-serveFakeRuns(core, {
+const fakeRuns: FakeRunOptions = {
   pace: Number(query.get("pace") ?? 40),
   ...(reply && { answer: reply === "run" ? recordedRun.slice(1) : longReply(Number(reply)) }),
-});
+};
+serveFakeRuns(core, fakeRuns);
 serveFakeComposer(core);
 publishFakeCore(core);
-Object.assign(globalThis, { fakeCore: core });
+Object.assign(globalThis, { fakeCore: core, fakeRuns });
 if (!query.has("manual")) {
   // Without a tab, the window begins with an empty work.
   const { activeTabIdAtom, tabsAtom } = await import("../state/tabs.ts");

@@ -6,12 +6,14 @@ import { type Browser, chromium, type Page } from "playwright-core";
 import { build, preview } from "vite";
 import { findBrowser } from "../../src/host/browser/find.ts";
 import type { FakeCore } from "./fake-core.ts";
+import type { FakeRunOptions } from "./fake-run.ts";
 
 const ROOT = join(import.meta.dirname, "../..");
 
 declare global {
   // Set by the page's preview entry.
   var fakeCore: FakeCore;
+  var fakeRuns: FakeRunOptions;
 }
 
 export interface TestPages {

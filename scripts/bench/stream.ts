@@ -2,9 +2,10 @@
 // the page stays quick, and what the long conversation adds. Then many works, one after the other: whether the page lets go of
 // those that it has left. Tasks are measured by the time in which the page's main thread really worked, so that other programs of
 // the machine don't count.
-import type { Browser, Page } from "playwright-core";
+import type { Page } from "playwright-core";
 import { startTestPages, type TestPages } from "../../pages/testing/test-pages.ts";
 import type { Measurement } from "./parts/figures.ts";
+import { type PageTask, recordTasks, workOf } from "./parts/page-tasks.ts";
 
 const TURNS = 500;
 const PIECES = 3000;
@@ -30,14 +31,16 @@ const measure: Measurement = async () => {
       [`${TURNS} turns: all are drawn after`]: `${long.drawing.toFixed(0)} ms`,
       [`${TURNS} turns: longest task until then`]: `${longest(long.openingTasks).toFixed(0)} ms`,
       [`${TURNS} turns: longest task while a reply streams`]: { value: longest(long.tasks), unit: "ms", goal: 100 },
-      [`${TURNS} turns: tasks above 50 ms while it streams`]: String(long.tasks.filter((task) => task > 50).length),
+      [`${TURNS} turns: tasks above 50 ms while it streams`]: String(
+        long.tasks.filter(({ worked }) => worked > 50).length,
+      ),
       [`${TURNS} turns: main-thread time, against that with 5 turns`]: {
-        value: sum(long.tasks) / sum(short.tasks),
+        value: workOf(long.tasks) / workOf(short.tasks),
         unit: "times",
         goal: 2,
       },
       [`${TURNS} turns: main-thread time while the guide waits, against that without`]: {
-        value: sum(guided.tasks) / sum(long.tasks),
+        value: workOf(guided.tasks) / workOf(long.tasks),
         unit: "times",
         goal: 1.2,
       },
@@ -54,16 +57,15 @@ const measure: Measurement = async () => {
 };
 export default measure;
 
-const longest = (tasks: readonly number[]) => Math.max(0, ...tasks);
-const sum = (tasks: readonly number[]) => tasks.reduce((total, task) => total + task, 0);
+const longest = (tasks: readonly PageTask[]) => Math.max(0, ...tasks.map(({ worked }) => worked));
 
 interface Played {
   /** Milliseconds until the newest turn was painted, and until all were. */
   opening: number;
   drawing: number;
-  /** Milliseconds of each task while the turns were mounted, and while the reply streamed. */
-  openingTasks: readonly number[];
-  tasks: readonly number[];
+  /** While the turns were mounted, and while the reply streamed. */
+  openingTasks: readonly PageTask[];
+  tasks: readonly PageTask[];
   /** Pixels by which a reader in the middle of the list was moved. */
   moved: number;
 }
@@ -174,38 +176,4 @@ async function openWorksTwice(pages: TestPages): Promise<number[]> {
   }
   await page.context().close();
   return memory;
-}
-
-interface TraceEvent {
-  name: string;
-  pid: number;
-  tid: number;
-  /** Microseconds of work. */
-  tdur?: number;
-}
-
-/** What the busiest main thread of all pages did meanwhile. */
-async function recordTasks<Result>(browser: Browser, action: () => Promise<Result>) {
-  const devTools = await browser.newBrowserCDPSession();
-  const threads = new Map<string, number[]>();
-  devTools.on("Tracing.dataCollected", ({ value }) => {
-    for (const { name, pid, tid, tdur = 0 } of value as unknown as TraceEvent[]) {
-      if (name !== "ThreadControllerImpl::RunTask") continue;
-      const thread = `${pid} ${tid}`;
-      const tasks = threads.get(thread);
-      if (tasks) tasks.push(tdur / 1000);
-      else threads.set(thread, [tdur / 1000]);
-    }
-  });
-  await devTools.send("Tracing.start", {
-    transferMode: "ReportEvents",
-    traceConfig: { includedCategories: ["toplevel"] },
-  });
-  const result = await action();
-  const complete = new Promise((resolve) => devTools.once("Tracing.tracingComplete", resolve));
-  await devTools.send("Tracing.end");
-  await complete;
-  await devTools.detach();
-  const [tasks = []] = [...threads.values()].sort((a, b) => sum(b) - sum(a));
-  return { result, tasks };
 }
