@@ -5,7 +5,7 @@
 import { spawn } from "node:child_process";
 import { existsSync, mkdtempSync, readFileSync, realpathSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { join, relative } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { ARCHIVE_PROGRAMS } from "../src/main/lib/migration/test-archives.ts";
 import { isInstalled, SCREEN_PROGRAMS } from "../tests/app/screen.ts";
@@ -46,6 +46,8 @@ process.chdir(root);
 const folder = mkdtempSync(join(realpathSync(tmpdir()), "velmora-test-"));
 const mark = `VELMORA_TEST_RUN=${folder}`;
 const failed: string[] = [];
+/** Test files that needed a second try. */
+const repeated: string[] = [];
 // Ctrl+C also reaches the running step; here it only keeps the next one from starting.
 let interrupted = false;
 process.on("SIGINT", () => {
@@ -75,6 +77,7 @@ try {
 } finally {
   rmSync(folder, { recursive: true, force: true });
 }
+if (repeated.length > 0) console.log(`\nTried twice: ${repeated.join(", ")}.`);
 console.log(failed.length > 0 ? `\nFailed: ${failed.join(", ")}.` : "\nEverything passed.");
 process.exitCode = failed.length > 0 ? 1 : 0;
 
@@ -110,6 +113,7 @@ async function succeedsWithSecondTry(args: string[], env: NodeJS.ProcessEnv): Pr
   const files = testResults.filter(({ status }) => status === "failed").map(({ name }) => name);
   if (files.length === 0) return false;
   console.log(`\n== once more: ${files.length} failed file(s)`);
+  repeated.push(...files.map((file) => relative(root, file)));
   return succeeds([...args, ...files], env);
 }
 
