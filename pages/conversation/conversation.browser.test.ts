@@ -291,6 +291,33 @@ it("draws nothing out of sight while someone writes", async () => {
   expect(await shortest()).toBeGreaterThanOrEqual(500);
 });
 
+it("opens very many steps with the first and last of them, and draws the others afterwards", async () => {
+  await open("", "launch-plan");
+  await page.evaluate(() => {
+    const messages = Array.from({ length: 300 }, (_, index): SDKMessage => {
+      const call = {
+        type: "tool_use",
+        id: `call-${index}`,
+        name: "Read",
+        input: { file_path: `${index}.md` },
+      } as const;
+      return { type: "assistant", uuid: `${index}`, parent_tool_use_id: null, message: { content: [call] } };
+    });
+    fakeCore.data.transcripts.set("press-release", messages);
+  });
+  await show("press-release");
+  const steps = page.locator('[data-companion-session="press-release"] [data-agent-tool-block]');
+  const first = await page
+    .locator('[data-companion-session="press-release"] [data-agent-process-trigger]')
+    .evaluate(async (trigger: HTMLElement) => {
+      trigger.click();
+      await Promise.resolve();
+      return trigger.closest("[data-message-id]")!.querySelectorAll("[data-agent-tool-block]").length;
+    });
+  expect(first).toBe(60);
+  await expect.poll(() => steps.count()).toBe(300);
+});
+
 it("restyles no more than what is new, also while the guide is there", async () => {
   await open("", "launch-plan");
   await page.evaluate(async () => {

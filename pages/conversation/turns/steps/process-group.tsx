@@ -2,6 +2,7 @@
 import type { ContentBlock } from "@velmora/shared/types/agent-message.ts";
 import { Brain, ChevronRight } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
+import { GradualPart } from "../../../rendering/list/gradual-row.tsx";
 import { useMessageList } from "../../../rendering/list/message-list-scroller.tsx";
 import { ShimmerText } from "../../../rendering/parts/status-lines.tsx";
 import { formatToolLabel, getToolIcon } from "../../../rendering/tools/tool-faces.ts";
@@ -106,6 +107,9 @@ function Collapsible({ isOpen, children }: { isOpen: boolean; children: ReactNod
   );
 }
 
+/** So many steps at the beginning and at the end are drawn when the group opens, and the others afterwards. */
+const AT_ONCE = 30;
+
 type GroupContentProps = Pick<ProcessGroupProps, "items" | "isStreaming" | "isLast" | "renderBlock">;
 
 /** Texts between two steps are thoughts: each run of them has a card of its own. */
@@ -124,24 +128,26 @@ function GroupContent({ items, isStreaming, isLast, renderBlock }: GroupContentP
   );
   return (
     <div className="ml-1.5 flex flex-col gap-0.5 border-line border-l py-1 pl-4">
-      {runs.map((run) =>
-        run[0]!.block.type === "text" ? (
-          <section key={`thoughts-${run[0]!.index}`} data-agent-process-thinking-card="" className="my-1">
-            <p
-              data-agent-process-thinking-label=""
-              className="flex items-center gap-1.5 px-2 pb-1 text-ink-soft text-xs"
-            >
-              <Brain aria-hidden className="size-3.5" />
-              思考过程
-            </p>
-            <div className="rounded-lg border border-line border-dashed px-3 py-1.5 text-ink-soft [&_.markdown]:text-sm">
-              {run.map(render)}
-            </div>
-          </section>
-        ) : (
-          run.map(render)
-        ),
-      )}
+      {runs.map((run, place) => (
+        <GradualPart key={run[0]!.index} isUrgent={place < AT_ONCE || place >= runs.length - AT_ONCE}>
+          {run[0]!.block.type === "text" ? (
+            <section data-agent-process-thinking-card="" className="my-1">
+              <p
+                data-agent-process-thinking-label=""
+                className="flex items-center gap-1.5 px-2 pb-1 text-ink-soft text-xs"
+              >
+                <Brain aria-hidden className="size-3.5" />
+                思考过程
+              </p>
+              <div className="rounded-lg border border-line border-dashed px-3 py-1.5 text-ink-soft [&_.markdown]:text-sm">
+                {run.map(render)}
+              </div>
+            </section>
+          ) : (
+            run.map(render)
+          )}
+        </GradualPart>
+      ))}
     </div>
   );
 }
