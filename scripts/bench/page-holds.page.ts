@@ -199,8 +199,14 @@ async function measureReader(pages: TestPages, held: Hold): Promise<void> {
   }, files);
   await openWork(page, "w0");
   await ask(page);
-  for (const name of Object.keys(files)) {
-    await held(`the reader with ${name}`, () => newestAnswer(page).getByRole("button", { name }).click());
+  for (const [name, shown] of [
+    ["长文.md", "第 1 节"],
+    ["长代码.ts", "value1"],
+  ]) {
+    await held(`the reader with ${name}`, async () => {
+      await newestAnswer(page).getByRole("button", { name }).click();
+      await page.getByText(shown!, { exact: true }).first().waitFor();
+    });
   }
   await page.context().close();
 }
