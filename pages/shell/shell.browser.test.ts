@@ -202,6 +202,25 @@ it("leaves the focus to whoever goes on while a closed menu still fades", async 
   expect(await composer.innerText()).toBe("xx");
 });
 
+it("lets the other notices go after a press of a button on one", async () => {
+  await open();
+  const notices = page.locator("[data-sonner-toast]");
+  for (const text of ["第一件", "第二件", "第三件"]) {
+    await page.evaluate((text) => {
+      fakeCore.refuseNext("createAgentSession", "没有空间");
+      fakeCore.emit("onQuickTaskOpenSession", { mode: "agent", text });
+    }, text);
+    await notices.filter({ hasText: text }).waitFor();
+  }
+  const first = notices.filter({ hasText: "第一件" });
+  await notices.first().hover();
+  await first.getByRole("button", { name: "再试一次" }).click();
+  await first.waitFor({ state: "detached" });
+  await page.mouse.move(640, 300);
+  await page.locator("[data-sonner-toast][data-expanded=true]").first().waitFor({ state: "detached" });
+  expect(await notices.count()).toBe(2);
+});
+
 it("keeps everything within reach in the smallest window", async () => {
   await open("", { width: 800, height: 600 });
   for (const name of ["新工作", "工具与设置", "账户与设置"]) {

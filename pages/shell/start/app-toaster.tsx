@@ -3,10 +3,12 @@ import { Toaster, type ToasterProps } from "sonner";
 import { resolvedThemeAtom } from "../../state/theme/theme.ts";
 import { OverDialogs } from "../../ui/over-dialogs.tsx";
 import { useNoticeLift } from "./notice-place.ts";
+import { useNoticeRelease } from "./notice-release.ts";
 
 /** Where every page of the window shows its short notices. */
 export function AppToaster(props: ToasterProps) {
   const lift = useNoticeLift();
+  useNoticeRelease();
   return (
     // A notice may ask something about the very form in a dialog.
     <OverDialogs>
