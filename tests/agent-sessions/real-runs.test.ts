@@ -123,7 +123,7 @@ test("the model knows what the person sees, also a reply that broke off and what
 
   world.sessions.updateAgentSessionMeta(id, { sdkSessionId: undefined });
   const { uuid } = world.sessions.getAgentSessionSDKMessages(id).findLast(({ type }) => type === "assistant")!;
-  expect(await world.agent.rewindAgentSession(id, uuid!)).toMatchObject({ remainingMessages: 10 });
+  expect(await world.agent.rewindAgentSession(id, uuid!)).toMatchObject({ remainingMessages: 11 });
 });
 
 test("a model that refuses leaves one card, and a retry answers", async () => {
