@@ -2,6 +2,7 @@
 import { useAtom } from "jotai";
 import { type ComponentType, useEffect, useState } from "react";
 import { commandPaletteOpenAtom } from "../../state/navigation.ts";
+import { showFailure } from "../../ui/failures.ts";
 
 /** Long after the start, so that neither slows the other down. */
 const DELAY_MS = 3000;
@@ -17,7 +18,8 @@ export function CommandPaletteLoader() {
       import("./command-palette.tsx").then(
         (palette) => setPalette(() => palette.default),
         (error) => {
-          console.error("[查找] 加载失败:", error);
+          if (!isOpen) return console.error("[查找] 加载失败:", error);
+          showFailure("[查找] 加载失败:", error, "查找没能打开，请稍后再试");
           setOpen(false);
         },
       );

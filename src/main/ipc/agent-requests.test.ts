@@ -157,6 +157,7 @@ test("deleting a session stops its run and the chat beside it, and a failure lea
   expect(await ask("agent:delete-session", id)).toBe("so nicht");
   await run;
   expect(here.sessions.isAgentSessionDeleting(id)).toBe(false);
+  expect(listConversations()).toHaveLength(2);
   expect(await ask("agent:delete-session", id)).toBeUndefined();
   expect(here.sessions.getAgentSessionMeta(id)).toBeUndefined();
   await reply;

@@ -75,11 +75,10 @@ function findLastResult(manager: SessionManager, entryId: string): string {
  * provider's cache depend: the next run tells the model what has changed in it.
  */
 function rewriteTexts(line: string, rewrite: (text: string) => string): string {
-  if (JSON.parse(line).message?.role === "system") return line;
   const entry = JSON.parse(line, function (this: { type?: string }, _key, value) {
     return typeof value === "string" && this.type !== "thinking" ? rewrite(value) : value;
   });
-  return JSON.stringify(entry);
+  return entry.message?.role === "system" ? line : JSON.stringify(entry);
 }
 
 function describe(manager: SessionManager): ConversationFile | undefined {

@@ -19,8 +19,9 @@ const STEPS: readonly ((sessionId: string, needs: SessionDeletionNeeds) => unkno
   (id, { agents }) => agents.plans.clearSessionPending(id),
   (id, { agents }) => agents.agent.clearAgentQueuedMessages(id),
   (id, { browser }) => browser.forgetSession(id),
-  removeChatsBeside,
   (id, { agents }) => agents.sessions.deleteAgentSession(id),
+  // Last, so that a work that could not be deleted keeps its chats.
+  removeChatsBeside,
 ];
 
 export async function deleteSession(sessionId: string, needs: SessionDeletionNeeds): Promise<void> {
