@@ -28,13 +28,14 @@ const say = async (text: string) => {
 };
 const isRunning = (running: boolean) => page.locator(`[data-companion-running="${running}"]`).waitFor();
 const lastAnswer = () => page.locator('[data-message-role="assistant"]').last();
-/** Waits until nothing in the page has changed or moved for a while. */
+/** Waits until every row has its content, and nothing in the page has changed or moved for a while. */
 const settle = () =>
   page.evaluate(
     () =>
       new Promise<void>((resolve) => {
         const changes = new MutationObserver(() => wait());
         const end = () => {
+          if (document.querySelector("[data-empty-row]")) return wait();
           changes.disconnect();
           removeEventListener("scroll", wait, true);
           resolve();
