@@ -21,16 +21,9 @@ const having = (text: string) => expect.stringContaining(text);
 
 const feishu = ({ server }: BotWorld) => server.feishu;
 
-function chatIn({ server: { feishu }, log }: BotWorld, sender: Sender = {}) {
+function chatIn({ server: { feishu } }: BotWorld, sender: Sender = {}) {
   const shown = () => feishu.shown(sender.chatId);
-  const dropped = () => log().split("跳过重入消息").length;
-  /** A command holds its chat until the receipt of its answer is back. What is dropped meanwhile is said again. */
-  async function ask(text: string): Promise<string[]> {
-    const [before, droppedBefore] = [shown().length, dropped()];
-    feishu.say(text, sender);
-    await expect.poll(() => shown().length > before || dropped() > droppedBefore, { interval: 10 }).toBe(true);
-    return dropped() > droppedBefore ? ask(text) : shown().slice(before);
-  }
+  const ask = (text: string) => answersTo(shown, () => feishu.say(text, sender));
   const sees = (text: string) => expect.poll(() => shown().at(-1)).toContain(text);
   return {
     shown,
@@ -159,6 +152,33 @@ test("a text waits for the file that it is about, and the last words of an answe
   await sees("看了文件");
 });
 
+test("a command costs no message of its chat, unless it leaves the work for which that was meant", async () => {
+  const held = heldRun("一", "完");
+  await using world = await openBotWorld(held, reply("二"), reply("三"));
+  await world.connectFeishu();
+  const { feishu, files, overrides } = world.server;
+  const chat = chatIn(world);
+  await chat.run("开始", "一");
+  // Sent while the agent works. All else comes at once, as after a lost connection.
+  feishu.say("再加一页");
+  await chat.ask("/now");
+  held.go();
+  await chat.sees("二");
+  expect(world.prompts()[1]).toContain("<user_message>\n再加一页\n");
+
+  files.set("a", PICTURE);
+  expect(await answersTo(chat.shown, () => feishu.send("image", { image_key: "a" }))).toEqual([
+    having("已收到1 张图片"),
+  ]);
+  const receipt = Promise.withResolvers<void>();
+  overrides.set("POST /open-apis/im", () => receipt.promise.then(() => undefined));
+  for (const text of ["/new 周报", "/now", "写周报"]) feishu.say(text);
+  receipt.resolve();
+  await chat.sees("三");
+  expect(world.prompts()[2]).toMatch(/feishu-a\.png.*<user_message>\n写周报\n/s);
+  expect(world.adapter.queries[2]?.sessionId).not.toBe(world.adapter.queries[1]?.sessionId);
+});
+
 test("in a group the agent gets the quote, the members and the history, and its mentions become real ones", async () => {
   let further = "";
   await using world = await openBotWorld(async ({ query, push }) => {
@@ -167,10 +187,11 @@ test("in a group the agent gets the quote, the members and the history, and its 
     push(answer("@小周 请看"));
     push(result());
   });
-  await world.connectFeishu();
+  await world.connectFeishu({ allowedSenderIds: [FEISHU_OWNER, "ou_zhou"] });
   const { feishu } = world.server;
   for (let count = 1; count <= 25; count++)
     feishu.history.push({ id: `h${count}`, from: "ou_zhou", text: `第${count}条`, at: count * 1000 });
+  feishu.say("谁请假？", { from: "ou_zhou", chatId: "oc_group", mentionsBot: true });
   const messageId = feishu.say("总结一下", { chatId: "oc_group", mentionsBot: true, parentId: "h2" });
   await chatIn(world, { chatId: "oc_group" }).sees("<at id=ou_zhou>小周</at> 请看");
 
@@ -179,6 +200,7 @@ test("in a group the agent gets the quote, the members and the history, and its 
   expect(prompt).toContain(
     '<quoted_message id="h2" sender_id="ou_zhou" created_at="1970-01-01T00:00:02.000Z" type="text">\n第2条',
   );
+  expect(prompt).toContain("<user_message>\n小周：谁请假？\n\n林：总结一下\n</user_message>");
   expect(prompt).toContain("[群聊: 产品群] [发送者: 林] [群成员: 林(ou_lin), 小周(ou_zhou)]");
   expect(prompt.match(/小周: 第\d+条/g)).toEqual(Array.from({ length: 20 }, (_, at) => `小周: 第${at + 6}条`));
   expect(further).toMatch(/第3条.*第4条.*before_timestamp: 3000/);

@@ -233,9 +233,16 @@ export class ChatRuns {
   }
 }
 
-/** Joins the texts and attachments. All else is taken from the last message. */
+/**
+ * Joins the texts and attachments. All else is taken from the last message. If several people have written, each text
+ * begins with its sender's name.
+ */
 function mergeBatch(batch: readonly QueuedFeishuMessage[]): QueuedFeishuMessage {
-  const texts = batch.map(({ text }) => text.trim()).filter(Boolean);
+  const isFromSeveral = new Set(batch.map(({ message }) => message.senderOpenId)).size > 1;
+  const texts = batch.flatMap(({ message: { senderName, senderOpenId }, text }) => {
+    if (!text.trim()) return [];
+    return isFromSeveral ? `${senderName ?? senderOpenId}：${text.trim()}` : text.trim();
+  });
   if (batch.length > 1) log.info(`合并 ${batch.length} 条消息，共 ${texts.join("").length} 字`);
   return {
     message: batch.at(-1)!.message,

@@ -14,6 +14,8 @@ const RECENT_SESSIONS = 10;
 export interface CommandRuns {
   /** Ends the output of the session's run in the chats. */
   interrupt(sessionId: string): void;
+  /** Drops the chat's messages that aren't part of a run yet. For commands that leave the work they were meant for. */
+  cancelQueued(): void;
   /** Drops the chat's messages that wait for a free slot. */
   cancelWaiting(chatId: string): void;
 }
@@ -30,7 +32,11 @@ type Answer = string | cards.FeishuCard | undefined;
 
 const COMMANDS: Record<lookups.CommandName, (command: Command) => Answer | Promise<Answer>> = {
   help: cards.buildHelpCard,
-  new: async ({ context, message, argument }) => void (await createNewSession(context, message, argument || undefined)),
+  async new({ context, message, argument, runs }) {
+    runs.cancelQueued();
+    await createNewSession(context, message, argument || undefined);
+    return undefined;
+  },
   list({ context, message }) {
     const binding = context.bindings.get(message.chatId);
     const groups = lookups.groupSessions(lookups.listSessions(context.needs, binding));
@@ -61,6 +67,7 @@ export async function handleCommand(
 }
 
 function stop({ context, message, runs }: Command): Answer {
+  runs.cancelQueued();
   runs.cancelWaiting(message.chatId);
   const sessionId = context.bindings.get(message.chatId)?.sessionId;
   if (!sessionId) return COMMAND_TEXTS.notBound;
@@ -69,10 +76,11 @@ function stop({ context, message, runs }: Command): Answer {
   return "已停止 Agent";
 }
 
-function switchSession({ context, message, argument }: Command): Answer {
+function switchSession({ context, message, argument, runs }: Command): Answer {
   if (!argument) return COMMAND_TEXTS.switchUsage;
   const session = lookups.findSession(context.needs, argument);
   if (!session) return COMMAND_TEXTS.noSuchSession;
+  runs.cancelQueued();
   const defaults = resolveDefaults(context);
   const channelId = session.channelId || getSettings().agentChannelId || "";
   bindChat(context, message, {
@@ -85,11 +93,12 @@ function switchSession({ context, message, argument }: Command): Answer {
 }
 
 /** Makes the project the default for all chats of the bot. This chat's next message starts a session there. */
-function chooseWorkspace({ context, message: { chatId }, argument }: Command): Answer {
+function chooseWorkspace({ context, message: { chatId }, argument, runs }: Command): Answer {
   const { bindings, needs } = context;
   if (!argument) return cards.buildWorkspaceListCard(lookups.listWorkspaceChoices(bindings.get(chatId)));
   const workspace = lookups.findWorkspace(argument);
   if (typeof workspace === "string") return workspace;
+  runs.cancelQueued();
   bindings.remove((binding) => binding.chatId === chatId);
   context.bot = feishuBots.setDefaultWorkspace(context.bot.id, workspace.id);
   const sessions = lookups.listSessions(needs).filter(({ workspaceId }) => workspaceId === workspace.id);

@@ -56,8 +56,8 @@ export class MessageIntake {
   readonly #pending = new Map<string, ReceivedAttachment[]>();
   /** For each chat, the promise of handling its last message. Never rejects. */
   readonly #intakes = new Map<string, Promise<void>>();
-  /** The chats in which a command is being carried out. Their other messages are dropped. */
-  readonly #commandChats = new Set<string>();
+  /** For each chat, the command that is being carried out. Its other messages wait for it. Never rejects. */
+  readonly #commands = new Map<string, Promise<void>>();
 
   constructor(context: FeishuContext, runs: ChatRuns, mirror: SessionMirror) {
     this.#context = context;
@@ -71,7 +71,6 @@ export class MessageIntake {
     const { message_id: messageId, chat_id: chatId } = message;
     if (!this.#context.messenger.recentMessageIds.add(messageId))
       return log.info("跳过重复消息 (message_id):", messageId);
-    if (this.#commandChats.has(chatId)) return log.info("跳过重入消息 (chatId lock):", chatId);
 
     const intake = this.#takeIn(message, sender.sender_id?.open_id ?? "", this.#intakes.get(chatId));
     this.#intakes.set(
@@ -118,13 +117,14 @@ export class MessageIntake {
         `已收到${countAttachments(attachments).join("和")}，请继续发送文字消息来触发处理。`,
       );
     }
-    this.#pending.delete(chatId);
+    if (!isCommand(text)) this.#pending.delete(chatId);
 
     const [group, senderName] =
       chatType === "group"
         ? await Promise.all([directory.getGroupInfo(chatId), directory.getUserName(senderOpenId)])
         : [];
-    if (stopped.aborted || this.#commandChats.has(chatId)) return;
+    while (this.#commands.has(chatId)) await this.#commands.get(chatId);
+    if (stopped.aborted) return;
     const message = { chatId, chatType, messageId, senderOpenId, senderName, groupName: group?.name };
     if (isCommand(text)) return this.#runCommand(message, text);
     const waiting = this.#runs.enqueue({ message, text, attachments, parentMessageId: incoming.parent_id });
@@ -138,14 +138,16 @@ export class MessageIntake {
         this.#runs.interrupt(sessionId, "commanded");
         this.#mirror.endRun(sessionId, { status: "commanded" });
       },
+      cancelQueued: () => this.#runs.cancelQueued(chatId),
       cancelWaiting: () => this.#runs.cancelWaiting(chatId),
     };
-    this.#commandChats.add(chatId);
-    this.#runs.cancelQueued(chatId);
+    const { promise, resolve } = Promise.withResolvers<void>();
+    this.#commands.set(chatId, promise);
     try {
       await handleCommand(this.#context, runs, message, text);
     } finally {
-      this.#commandChats.delete(chatId);
+      this.#commands.delete(chatId);
+      resolve();
     }
   }
 
