@@ -10,7 +10,7 @@ import { reloadSessions } from "../state/reload-sessions.ts";
 import { Button } from "../ui/button.tsx";
 import { Spinner } from "../ui/spinner.tsx";
 import { listMissingAutomationFields } from "./automation-draft.ts";
-import { RUN_STARTED_NOTE } from "./automation-texts.ts";
+import { describePause, RUN_STARTED_NOTE } from "./automation-texts.ts";
 import { reloadAutomations } from "./automations-refresher.tsx";
 import type { TaskForm } from "./task-form.ts";
 
@@ -27,7 +27,7 @@ export function RunFacts({ task }: { task: Automation }) {
   const limit = task.scheduleType === "once" ? 1 : task.maxRuns;
   const facts = {
     上次运行: formatAutomationTime(lastRunAt),
-    下次运行: completedAt ? "已完成" : active ? formatAutomationTime(nextRunAt) : "已暂停",
+    下次运行: completedAt ? "已完成" : active ? formatAutomationTime(nextRunAt) : describePause(task),
     ...((limit || runCount > 0) && { 已执行: limit ? `${runCount} / ${limit} 次` : `${runCount} 次` }),
   };
   return (

@@ -1,4 +1,5 @@
 // How tasks read in their list.
+import { AUTOMATION_FAILURES_TO_PAUSE } from "@velmora/shared/config/automation-defaults.ts";
 import type { Automation } from "@velmora/shared/types/automation.ts";
 import { formatAutomationTime, formatRecurrence } from "@velmora/shared/utils/automation-rules.ts";
 
@@ -14,10 +15,16 @@ export function formatScheduleText(automation: Automation): string {
   return maxRuns && scheduleType !== "daily" && scheduleType !== "weekly" ? `${text}·限 ${maxRuns} 次` : text;
 }
 
-export function formatAutomationStatus({ active, nextRunAt, completedAt }: Automation): string {
-  if (!active) return completedAt ? "已完成" : "已暂停";
+export function formatAutomationStatus(automation: Automation): string {
+  const { active, nextRunAt, completedAt } = automation;
+  if (!active) return completedAt ? "已完成" : describePause(automation);
   const form = { month: "numeric", day: "numeric", hour: "2-digit", minute: "2-digit", hourCycle: "h23" } as const;
   return `下次 ${nextRunAt ? new Date(nextRunAt).toLocaleString("zh-CN", form) : "—"}`;
+}
+
+export function describePause({ consecutiveFailures = 0 }: Automation): string {
+  if (consecutiveFailures < AUTOMATION_FAILURES_TO_PAUSE) return "已暂停";
+  return `连续失败 ${consecutiveFailures} 次，已自动暂停`;
 }
 
 export function nextAutomationName(automations: readonly Pick<Automation, "name">[]): string {

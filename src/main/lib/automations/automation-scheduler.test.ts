@@ -25,7 +25,7 @@ const using =
     push(result({ usage }));
   };
 
-test("after a start, only a missed single run fires; the others wait for their next time", async () => {
+test("after a start, only a missed single run fires; the others say so and wait for their next time", async () => {
   const { scheduler, seen, create, task, world } = openAutomations();
   const [once, daily] = [
     create({ scheduleType: "once", scheduledAt: seen.now + MINUTE }),
@@ -34,7 +34,10 @@ test("after a start, only a missed single run fires; the others wait for their n
   seen.now += 2 * DAY;
   scheduler.startScheduler();
   await until(() => task(once).completedAt !== undefined);
-  expect(task(daily)).toMatchObject({ runHistory: [], nextRunAt: new Date("2027-03-18T09:00").getTime() });
+  expect(task(daily)).toMatchObject({
+    runHistory: [{ status: "skipped", runAt: new Date("2027-03-16T09:00").getTime() }],
+    nextRunAt: new Date("2027-03-18T09:00").getTime(),
+  });
   seen.now += DAY;
   await until(() => task(daily).runCount === 1);
   expect(task(once).runCount).toBe(1);
@@ -128,8 +131,18 @@ test("of many tasks that are due at once, ten run at a time", async () => {
   await Promise.all(running().map((id) => world.agent.stopAgent(task(id).lastSessionId!)));
 });
 
-test("a task waits for the session that has made it", async () => {
-  const { scheduler, seen, create, task, world } = openAutomations(workUntilStopped(), reply("好了"));
+test("a task waits for the session that has made it, unless that waits for a person itself", async () => {
+  const asking: Script = async ({ query, signal }) => {
+    const input = { questions: [{ question: "几点？", header: "时间", options: [] }] };
+    await query.canUseTool!("AskUserQuestion", input, { signal, toolUseID: "ask" });
+  };
+  const { scheduler, seen, create, task, world } = openAutomations(
+    workUntilStopped(),
+    reply("好了"),
+    reply("好了"),
+    asking,
+    reply("好了"),
+  );
   const sourceSessionId = world.newSession();
   const making = world.send(sourceSessionId, "建个任务");
   await until(() => world.adapter.queries.length === 1);
@@ -140,6 +153,12 @@ test("a task waits for the session that has made it", async () => {
   expect(task(waiting).lastSessionId).toBeUndefined();
   await Promise.all([world.agent.stopAgent(sourceSessionId), making]);
   await until(() => task(waiting).runCount === 1);
+
+  const asked = world.send(sourceSessionId, "改成每天");
+  await until(() => world.questions.getPendingRequests().length === 1);
+  seen.now += 10 * MINUTE;
+  await until(() => task(waiting).runCount === 2);
+  await Promise.all([world.agent.stopAgent(sourceSessionId), asked]);
 });
 
 test("the runs of a day share a session until it is 70 % full", async () => {
@@ -184,18 +203,18 @@ test.each([
   expect([next.status, next.sessionId === sessionId]).toEqual(["success", isReused]);
 });
 
-test("after two hours the wait ends, and the session that is still at work refuses the next run", async () => {
-  const { create, run, task, world } = openAutomations(workUntilStopped());
+test("after two hours the wait ends, and the next run leaves the session that is still at work alone", async () => {
+  const { create, run, task, world } = openAutomations(workUntilStopped(), reply("好了"));
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"], shouldAdvanceTime: true });
   onTestFinished(() => void vi.useRealTimers());
   const id = create();
   const running = run(id);
   await until(() => world.adapter.queries.length === 1);
+  const { lastSessionId } = task(id);
   vi.advanceTimersByTime(120 * MINUTE);
   expect(await running).toMatchObject({ status: "error", error: "执行超时（超过 2 小时）" });
-  expect(await run(id)).toMatchObject({ status: "error", sessionId: task(id).lastSessionId });
-  expect(world.adapter.queries).toHaveLength(1);
-  await world.agent.stopAgent(task(id).lastSessionId!);
+  expect(await run(id)).toMatchObject({ status: "success", sessionId: expect.not.stringContaining(lastSessionId!) });
+  await world.agent.stopAgent(lastSessionId!);
 });
 
 test("five failures in a row are each announced, and pause the task", async () => {

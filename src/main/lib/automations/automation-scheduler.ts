@@ -2,6 +2,7 @@
 import { randomUUID } from "node:crypto";
 import {
   AUTOMATION_DEFAULT_PERMISSION_MODE,
+  AUTOMATION_FAILURES_TO_PAUSE,
   AUTOMATION_RUN_TIMEOUT_MS,
 } from "@velmora/shared/config/automation-defaults.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
@@ -20,10 +21,10 @@ import { notifyAutomationRunFinished, type SendCard } from "./run-notices.ts";
 import { chooseRunSession, type RunAgents } from "./run-session.ts";
 
 export const TICK_INTERVAL_MS = 30_000;
-const FAILURES_TO_PAUSE = 5;
 /** Each run has a process of its own. Further tasks that are due wait for a later tick. */
 const MAX_RUNS_AT_ONCE = 10;
 const SKIP_REASON = "上一轮尚未结束";
+const MISSED = "当时Velmora没有运行";
 const CUT_OFF = "运行已中断。打开这项工作，可以从中断处继续。";
 
 export interface SchedulerNeeds {
@@ -69,6 +70,7 @@ export class AutomationScheduler {
     this.#tickedAt = now();
     this.#timeZoneOffset = readTimeZoneOffset(this.#tickedAt);
     this.#recordCutOffRuns();
+    this.#recordMissedRuns();
     this.#attempt("顺延错过的任务失败", () => this.#store.alignNextRuns({ skipsMissed: true }));
     this.#timer = setInterval(() => this.#tick(), tickMs).unref();
     console.log(`[定时任务] 调度器已启动，tick 周期 ${tickMs / 1000}s`);
@@ -115,11 +117,21 @@ export class AutomationScheduler {
       const { id, active, sourceSessionId, consecutiveFailures = 0 } = automation;
       if (now < nextRunOf(automation) || this.#runningAutomations.size >= MAX_RUNS_AT_ONCE) return;
       if (!active || !isAutomationRunnable(automation) || this.#runningAutomations.has(id)) continue;
-      if (this.#unrecorded.has(id) && consecutiveFailures >= FAILURES_TO_PAUSE) continue;
+      if (this.#unrecorded.has(id) && consecutiveFailures >= AUTOMATION_FAILURES_TO_PAUSE) continue;
       // The task isn't run while the agent that has created it is still working, since it may be changing it.
-      if (sourceSessionId && this.#needs.agents.agent.isAgentSessionActive(sourceSessionId)) continue;
+      if (sourceSessionId && this.#isAtWork(sourceSessionId)) continue;
       void this.#runAutomation(automation);
     }
+  }
+
+  /** False while the session's agent waits for a person, who may be away for long. */
+  #isAtWork(sessionId: string): boolean {
+    const { agent, permissions, questions, plans } = this.#needs.agents;
+    if (!agent.isAgentSessionActive(sessionId)) return false;
+    const asking = [permissions, questions, plans].flatMap((service) =>
+      service.getPendingRequests().map((request) => request.sessionId),
+    );
+    return !asking.includes(sessionId);
   }
 
   /** Never fails. */
@@ -192,6 +204,16 @@ export class AutomationScheduler {
     }
   }
 
+  /** Intervals have no hour at which somebody would wait for them. */
+  #recordMissedRuns(): void {
+    const now = this.#needs.now();
+    for (const automation of this.#store.listAutomations()) {
+      const { active, scheduleType, nextRunAt = now } = automation;
+      if (!active || nextRunAt >= now || scheduleType === "once" || scheduleType === "interval") continue;
+      this.#record(automation, { runAt: nextRunAt, sessionId: "", status: "skipped", skipReason: MISSED });
+    }
+  }
+
   #recordLate(id: string): void {
     const waiting = this.#unrecorded.get(id)!;
     try {
@@ -223,7 +245,7 @@ export class AutomationScheduler {
 
   #pauseAfterFailures(id: string): void {
     const { name, active, consecutiveFailures = 0 } = this.#store.getAutomation(id) ?? {};
-    if (!active || consecutiveFailures < FAILURES_TO_PAUSE) return;
+    if (!active || consecutiveFailures < AUTOMATION_FAILURES_TO_PAUSE) return;
     this.#store.updateAutomation({ id, active: false });
     console.warn(`[定时任务] ${name} 连续失败 ${consecutiveFailures} 次，已自动暂停`);
     this.#needs.agents.tellWindows("automation:changed");

@@ -7,7 +7,10 @@ import { getSessionContextUsageRatio } from "./context-usage.ts";
 
 const DAILY_CONTEXT_ROLLOVER_THRESHOLD = 0.7;
 
-export type RunAgents = Pick<AgentServices, "agent" | "sessions" | "tellWindows">;
+export type RunAgents = Pick<
+  AgentServices,
+  "agent" | "sessions" | "tellWindows" | "permissions" | "questions" | "plans"
+>;
 
 export function chooseRunSession(automation: Automation, now: number, agents: RunAgents, store: AutomationStore) {
   const { id, name, channelId, workspaceId, modelId, lastSessionId } = automation;
@@ -28,8 +31,9 @@ function canReuse(automation: Automation, sessionId: string, now: number, { agen
   if (!session) return false;
   if (session.automationGraduated) return refuse("上次会话已被用户接管");
   if (session.workspaceId !== workspaceId) return refuse("上次会话项目已变化", console.warn);
-  // An interrupted run blocks its session until somebody resumes or stops it, so another session is used.
-  if (session.durablePending && !agent.isAgentSessionActive(sessionId)) return refuse("上次会话还有未完成的运行");
+  // An interrupted run blocks its session until somebody resumes or stops it, and one that still waits for an answer
+  // after the time limit until it gets that. So another session is used.
+  if (session.durablePending || agent.isAgentSessionActive(sessionId)) return refuse("上次会话还有未完成的运行");
   if (sessionMode === "reuse") return true;
   if (sessionMode !== "daily" || !lastRunAt || dayOf(lastRunAt) !== dayOf(now)) return false;
   const ratio = getSessionContextUsageRatio(sessionId) ?? 0;
