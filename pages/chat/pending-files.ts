@@ -4,7 +4,8 @@ import { atom } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { releaseAttachments } from "../conversation/sending/composer-content.ts";
 import { isImageMediaType } from "../rendering/parts/attachment-files.ts";
-import { type PendingAttachment, pendingAttachmentData } from "../state/composer.ts";
+import { pendingAttachmentData } from "../state/attachment-data.ts";
+import type { PendingAttachment } from "../state/composer.ts";
 import { type NewChatFile, readEditedPicture, toDataUrl } from "./chat-files.ts";
 
 export function createPendingFiles(store: Store) {

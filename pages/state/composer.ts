@@ -5,6 +5,7 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { atom, type PrimitiveAtom } from "jotai";
 import type { QueuedMessage } from "../rules/queued-message.ts";
 import type { QuotedSelection } from "../rules/selection-quotes.ts";
+import { ATTACHMENTS, releaseAttachmentData } from "./attachment-data.ts";
 import { applyUpdate, isPlainRecord, type Update } from "./cells.ts";
 import { removeMapKey, setMapKey, setMapList } from "./collections.ts";
 import { isText, keptMapAtom } from "./kept-map.ts";
@@ -45,20 +46,29 @@ export interface PendingAttachment {
   sourcePath?: string;
   /** A text file that the page wrote from the clipboard, and that may still be edited. */
   isClipboardDraft?: boolean;
+  /** An earlier page has left it here. This one hasn't looked yet whether its file is still there. */
+  isFromEarlier?: boolean;
 }
 
-export const sessionPendingAttachmentsAtom = sessionMapAtom<PendingAttachment[]>("work");
+const isAttachment = (value: unknown): value is PendingAttachment =>
+  isPlainRecord(value) && isText(value.id) && isText(value.filename) && typeof value.mediaType === "string";
+
+export const sessionPendingAttachmentsAtom = sessionMapAtom(
+  "work",
+  keptMapAtom(
+    ATTACHMENTS,
+    (value): value is PendingAttachment[] => Array.isArray(value) && value.every(isAttachment),
+    (attachments) => attachments.map(({ previewUrl: _, ...attachment }) => ({ ...attachment, isFromEarlier: true })),
+  ),
+);
 export const sessionPendingAttachmentsAtomFamily = sessionFamily((id) =>
   sessionListAtom(sessionPendingAttachmentsAtom, id),
 );
 
-/** The content of attachments without a path, as base64 text by attachment id. It may still be on its way. */
-export const pendingAttachmentData = new Map<string, string | Promise<string>>();
-
 onSessionForgotten((set, id) => {
   set(sessionPendingAttachmentsAtom, (attachments) => {
     for (const { id: attachment, previewUrl } of attachments.get(id) ?? []) {
-      pendingAttachmentData.delete(attachment);
+      releaseAttachmentData(attachment);
       if (previewUrl?.startsWith("blob:")) URL.revokeObjectURL(previewUrl);
     }
     return attachments;

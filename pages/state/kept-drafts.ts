@@ -14,7 +14,8 @@ export function setDraftOwner(account: string): void {
   }
 }
 
-function keyOf(place: string): string {
+/** Under which the draft of this account is stored. */
+export function draftKey(place: string): string {
   const owner = globalThis.localStorage?.getItem(OWNER);
   return owner ? `${PREFIX}${owner}:${place}` : PREFIX + place;
 }
@@ -23,7 +24,7 @@ function keyOf(place: string): string {
 export function keepDraft(place: string, draft: unknown, stored: unknown = draft): void {
   drafts.set(place, draft);
   try {
-    if (stored) localStorage.setItem(keyOf(place), JSON.stringify(stored));
+    if (stored) localStorage.setItem(draftKey(place), JSON.stringify(stored));
     // From now on only the storage counts: another window may continue the draft, and end it.
     if (stored === draft) drafts.delete(place);
   } catch (error) {
@@ -34,7 +35,7 @@ export function keepDraft(place: string, draft: unknown, stored: unknown = draft
 export function readKeptDraft(place: string): unknown {
   if (drafts.has(place)) return drafts.get(place);
   try {
-    return JSON.parse(localStorage.getItem(keyOf(place)) ?? "null");
+    return JSON.parse(localStorage.getItem(draftKey(place)) ?? "null");
   } catch {
     // Without storage nothing was kept.
     return null;
@@ -43,5 +44,5 @@ export function readKeptDraft(place: string): unknown {
 
 export function forgetKeptDraft(place: string): void {
   drafts.delete(place);
-  globalThis.localStorage?.removeItem(keyOf(place));
+  globalThis.localStorage?.removeItem(draftKey(place));
 }

@@ -8,10 +8,11 @@ const SAVE_EVERY_MS = 2000;
 /** Older entries are dropped. */
 const MOST_ENTRIES = 100;
 
-/** A cell whose entries are stored, as far as `isWorthIt` says so. */
+/** A cell whose entries are stored, as far as `isWorthIt` says so. `forNextPage` leaves out what only this page can use. */
 export function keptMapAtom<Value>(
   place: string,
   isWorthIt: (value: unknown) => value is Value,
+  forNextPage = (value: Value) => value,
 ): PrimitiveAtom<Map<string, Value>> {
   let unsaved: Map<string, Value> | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -21,7 +22,8 @@ export function keptMapAtom<Value>(
     if (!unsaved) return;
     const entries = [...unsaved].filter(([, value]) => isWorthIt(value)).slice(-MOST_ENTRIES);
     unsaved = undefined;
-    if (entries.length > 0) keepDraft(place, Object.fromEntries(entries));
+    const stored = entries.map(([id, value]) => [id, forNextPage(value)]);
+    if (stored.length > 0) keepDraft(place, Object.fromEntries(stored));
     else forgetKeptDraft(place);
   };
   globalThis.addEventListener?.("pagehide", save);

@@ -59,6 +59,7 @@ it("forgets a deleted work in every cell, and a put-away one as far as the core 
   }
   store.set(layout.sidePanelOpenAtomFamily(id), true);
   store.set(composer.agentDraftsAtom, new Map([[id, "写到一半"]]));
+  store.set(composer.sessionPendingAttachmentsAtom, new Map([[id, []]]));
   store.set(runs.runStateAtomFamily(id), { running: false });
   expect(tracesOf(id, store).length).toBeGreaterThan(30);
 

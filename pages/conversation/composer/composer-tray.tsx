@@ -1,7 +1,7 @@
 // What goes along with the next message: the files that wait for it, a quote, and the paths that the whole work may
 // use.
 import { useAtomValue, useSetAtom, useStore } from "jotai";
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect } from "react";
 import { AttachmentChip } from "../../rendering/parts/attachment-chip.tsx";
 import { isImageMediaType } from "../../rendering/parts/attachment-files.ts";
 import { parentDirectory } from "../../rules/paths.ts";
@@ -15,6 +15,7 @@ import { useOpenFilePreview } from "../../state/open-file.ts";
 import { SINGLE_CLICKS } from "../../ui/single-clicks.ts";
 import { AttachedPathChip } from "./attachments/attached-path.tsx";
 import {
+  findEarlierAttachments,
   removePendingAttachment,
   replaceWithEditedImage,
   writeClipboardDraft,
@@ -66,6 +67,10 @@ export function ComposerTray({ sessionId, trigger, onOpenList }: ComposerTrayPro
 function PendingFiles({ sessionId, files }: { sessionId: string; files: PendingAttachment[] }) {
   const store = useStore();
   const openFilePreview = useOpenFilePreview();
+  const hasEarlier = files.some((file) => file.isFromEarlier);
+  useEffect(() => {
+    if (hasEarlier) void findEarlierAttachments(store, sessionId);
+  }, [store, sessionId, hasEarlier]);
   const replacerOf = (id: string) => (dataUrl: string) => replaceWithEditedImage(store, sessionId, id, dataUrl);
   const pictures = files.flatMap(({ id, filename, mediaType, previewUrl }) =>
     previewUrl && isImageMediaType(mediaType) ? [{ id, filename, previewUrl, onEditComplete: replacerOf(id) }] : [],

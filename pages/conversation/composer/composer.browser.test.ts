@@ -1,3 +1,4 @@
+import type { SaveFilesToSessionInput } from "@velmora/shared/types/files.ts";
 import type { CDPSession, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, it } from "vitest";
 import { startTestPages, type TestPages } from "../../testing/test-pages.ts";
@@ -38,6 +39,21 @@ const sent = () =>
       .map(({ rawUserMessage }) => rawUserMessage);
   });
 const menu = () => page.getByRole("dialog", { name: "Velmora 命令菜单" });
+
+const PICTURE = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAQAAAC1HAwCAAAAC0lEQVR42mNk+A8AAQUBAScY42YAAAAASUVORK5CYII=";
+/** Runs in the page. */
+async function countStoredFiles(): Promise<number> {
+  const [database] = await indexedDB.databases();
+  if (!database) return 0;
+  return new Promise((resolve) => {
+    const opening = indexedDB.open(database.name!);
+    opening.onsuccess = () => {
+      const counting = opening.result.transaction("contents").objectStore("contents").count();
+      counting.onsuccess = () => resolve(counting.result);
+      opening.result.close();
+    };
+  });
+}
 
 // What is typed after "好", and the message that comes of it.
 it.each<[string, object, [keys: string, message: string][]]>([
@@ -217,6 +233,52 @@ it("takes files and long texts out of the clipboard as attachments", async () =>
   expect(message).toMatch(
     /^<attached_files>\n- clipboard-\d{8}-\d{6}\.md: .+\n- a\.png: .+\n- a-1\.png: .+\n<\/attached_files>$/,
   );
+  expect(await waiting.count()).toBe(0);
+});
+
+it("keeps what is attached to an unsent message for the next page, until it is sent", async () => {
+  await open();
+  const text = `长文${"字".repeat(50_000)}`;
+  await paste(page, { text });
+  await paste(page, { files: [["图.png", "image/png", PICTURE]] });
+  await page.evaluate(() =>
+    fakeCore.answer({
+      openFileDialog: async () => ({
+        files: [{ filename: "表.csv", mediaType: "text/csv", size: 1, data: "MQ==" }],
+        largeFiles: ["还在.mp4", "没了.mp4"].map((filename) => {
+          return { filename, path: `/home/lin/${filename}`, mediaType: "video/mp4", size: 2e8 };
+        }),
+      }),
+    }),
+  );
+  await type("/");
+  await press("ArrowDown", "ArrowDown", "ArrowDown", "Enter");
+  const waiting = page.getByRole("region", { name: "待发送附件" });
+  await waiting.getByText("没了.mp4").waitFor();
+  await expect.poll(() => page.evaluate(countStoredFiles)).toBe(3);
+
+  await page.reload();
+  await page.evaluate(() =>
+    fakeCore.answer({
+      checkPathsType: async (paths) => ({ directories: [], files: paths.filter((path) => !path.includes("没了")) }),
+    }),
+  );
+  await show("survey");
+  await page.getByText("已从输入框移除：没了.mp4").waitFor();
+  const picture = waiting.getByRole("img", { name: "图.png" });
+  await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(1);
+  await press("Enter");
+  await expect.poll(sent).toHaveLength(1);
+  expect((await sent())[0]).toMatch(/- 还在\.mp4: .+\n- clipboard-\S+\.txt: .+\n- 图\.png: .+\n- 表\.csv: .+\n/);
+  const saved = await page.evaluate(() => {
+    const request = fakeCore.requests.find(({ member }) => member === "saveFilesToAgentSession");
+    return (request!.args[0] as SaveFilesToSessionInput).files.map(({ data }) => data);
+  });
+  expect(saved).toEqual([Buffer.from(text).toString("base64"), PICTURE, "MQ=="]);
+
+  await expect.poll(() => page.evaluate(countStoredFiles)).toBe(0);
+  await page.reload();
+  await show("survey");
   expect(await waiting.count()).toBe(0);
 });
 

@@ -6,13 +6,13 @@ import type { Getter, Setter } from "jotai";
 import type { MessageParts } from "../../rules/message-parts.ts";
 import { baseName } from "../../rules/paths.ts";
 import type { QuotedSelection } from "../../rules/selection-quotes.ts";
+import { releaseAttachmentData } from "../../state/attachment-data.ts";
 import { bumpMapKey, removeMapKey, setMapKey } from "../../state/collections.ts";
 import {
   agentDraftHtmlAtom,
   agentDraftRevisionAtom,
   agentDraftsAtom,
   type PendingAttachment,
-  pendingAttachmentData,
   quotedSelectionAtom,
   sessionInitialMessageAtom,
   sessionPendingAttachmentsAtomFamily,
@@ -123,7 +123,7 @@ export function toComposerContent({ text, attachments = [], quotedSelection }: M
 /** Frees what the page holds for the attachments, once the message is on its way. */
 export function releaseAttachments(attachments: PendingAttachment[]): void {
   for (const { id, previewUrl } of attachments) {
-    pendingAttachmentData.delete(id);
+    releaseAttachmentData(id);
     if (previewUrl?.startsWith("blob:")) URL.revokeObjectURL(previewUrl);
   }
 }

@@ -5,10 +5,10 @@ import { createUserMessage } from "@velmora/shared/utils/user-message.ts";
 import { createStore } from "jotai";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { encodeAgentHistoryQuoteToken, type QuotedSelection } from "../../rules/selection-quotes.ts";
+import { pendingAttachmentData } from "../../state/attachment-data.ts";
 import {
   agentDraftHtmlAtom,
   agentDraftsAtom,
-  pendingAttachmentData,
   queuedMessagesAtomFamily,
   quotedSelectionAtom,
   sessionAttachedFilesAtom,

@@ -5,7 +5,7 @@ import { readComposer, returnToComposer, takeFromComposer } from "../../conversa
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { prependSession } from "../../rules/session-list.ts";
 import { setMember } from "../../state/collections.ts";
-import { agentDraftsAtom } from "../../state/composer.ts";
+import { agentDraftsAtom, sessionPendingAttachmentsAtom } from "../../state/composer.ts";
 import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom } from "../../state/models.ts";
 import {
   agentSessionsAtom,
@@ -39,7 +39,7 @@ export const createWorkAtom = atom(null, async (get, set, options: NewWork = {})
     if (options.workspaceId) set(selectWorkspaceAtom, options.workspaceId);
     set(agentSessionsAtom, (sessions) => prependSession(sessions, session));
     if (options.draft) set(draftSessionIdsAtom, (drafts) => setMember(drafts, session.id, true));
-    if (options.draft && !options.specialistId) await takeLostText({ get, set }, session.id);
+    if (options.draft && !options.specialistId) await takeLostContent({ get, set }, session.id);
     set(openTabAtom, { type: "agent", sessionId: session.id, title: session.title });
     return session.id;
   } catch (error) {
@@ -62,12 +62,13 @@ function findUnusedWork(get: Getter, wishes: Pick<AgentSessionMeta, "channelId" 
 }
 
 /**
- * After a restart, works without any message are hidden, even if the person had typed something in one. This moves such
- * a text into the new work.
+ * After a restart, works without any message are hidden, even if the person had typed or attached something in one. This
+ * moves it into the new work.
  */
-async function takeLostText(cells: { get: Getter; set: Setter }, sessionId: string): Promise<void> {
+async function takeLostContent(cells: { get: Getter; set: Setter }, sessionId: string): Promise<void> {
   const known = cells.get(sessionsByIdAtom);
-  const unknown = [...cells.get(agentDraftsAtom).keys()].filter((id) => id !== sessionId && !known.has(id));
+  const unsent = new Set([...cells.get(agentDraftsAtom).keys(), ...cells.get(sessionPendingAttachmentsAtom).keys()]);
+  const unknown = [...unsent].filter((id) => id !== sessionId && !known.has(id));
   if (unknown.length === 0) return;
   const listed = await pageBridge.listAgentSessions().catch(() => undefined);
   if (!listed) return;

@@ -1,4 +1,4 @@
-// The files that wait above the composer for the next message. Those without a path exist only here: their bytes are
+// The files that wait above the composer for the next message. Those without a path exist only here: their content is
 // kept beside the list, and pictures have an address that must be given back.
 import type { FilePickResult, LargeFileRef } from "@velmora/shared/types/files.ts";
 import type { Store } from "jotai/vanilla";
@@ -10,11 +10,8 @@ import {
   readFileAsBase64,
 } from "../../../rendering/parts/attachment-files.ts";
 import { getIpcErrorMessage } from "../../../rules/errors.ts";
-import {
-  type PendingAttachment,
-  pendingAttachmentData,
-  sessionPendingAttachmentsAtomFamily,
-} from "../../../state/composer.ts";
+import { keepAttachmentData, pendingAttachmentData, readAttachmentData } from "../../../state/attachment-data.ts";
+import { type PendingAttachment, sessionPendingAttachmentsAtomFamily } from "../../../state/composer.ts";
 import { releaseAttachments } from "../../sending/composer-content.ts";
 import { decodeBase64Text, encodeBase64Text } from "./base64-text.ts";
 import { createClipboardFile, uniqueAttachmentName } from "./clipboard-file.ts";
@@ -25,7 +22,7 @@ type NewAttachment = Omit<PendingAttachment, "id"> & { /** In base64. */ data?: 
 /** Returns the attachment's id. */
 function add(store: Store, sessionId: string, { data, ...attachment }: NewAttachment): string {
   const id = crypto.randomUUID();
-  if (data !== undefined) pendingAttachmentData.set(id, data);
+  if (data !== undefined) keep(id, attachment.filename, data);
   store.set(sessionPendingAttachmentsAtomFamily(sessionId), (present) => {
     const filename = uniqueAttachmentName(
       attachment.filename,
@@ -34,6 +31,13 @@ function add(store: Store, sessionId: string, { data, ...attachment }: NewAttach
     return [...present, { ...attachment, id, filename }];
   });
   return id;
+}
+
+function keep(id: string, filename: string, data: string | Promise<string>): void {
+  keepAttachmentData(id, data).catch((error) => {
+    console.error("[AgentView] 附件没能存下来:", error);
+    toast.warning(`附件只能保留到窗口关闭，请先发送：${filename}`);
+  });
 }
 
 const NO_PATH = "以下文件超过 100MB 且无法取得本地路径，已跳过：";
@@ -128,6 +132,31 @@ async function attachLargeFiles(store: Store, sessionId: string, files: readonly
   tell(toast.error, "以下文件附加失败，已跳过：", failed);
 }
 
+/** Looks for what an earlier page has left in the composer: pictures show again, and files that are gone leave it. */
+export async function findEarlierAttachments(store: Store, sessionId: string): Promise<void> {
+  const cell = sessionPendingAttachmentsAtomFamily(sessionId);
+  const earlier = store.get(cell).filter((attachment) => attachment.isFromEarlier);
+  const paths = earlier.flatMap(({ sourcePath }) => sourcePath ?? []);
+  const found = new Map<string, PendingAttachment>();
+  try {
+    const { files } = await pageBridge.checkPathsType(paths);
+    for (const { isFromEarlier: _, ...attachment } of earlier) {
+      const { id, mediaType, sourcePath } = attachment;
+      if (sourcePath && !files.includes(sourcePath)) continue;
+      const data = !sourcePath && isImageMediaType(mediaType) && (await readAttachmentData(id));
+      found.set(id, { ...attachment, ...(data && { previewUrl: `data:${mediaType};base64,${data}` }) });
+    }
+  } catch (error) {
+    console.error("[AgentView] 没能找回附件:", error);
+    return;
+  }
+  store.set(cell, (present) =>
+    present.flatMap((attachment) => (attachment.isFromEarlier ? (found.get(attachment.id) ?? []) : attachment)),
+  );
+  const lost = earlier.filter(({ id }) => !found.has(id)).map(({ filename }) => filename);
+  tell(toast.warning, "以下附件的原文件已经不在，已从输入框移除：", lost);
+}
+
 /** A long text stands beside the message, and not in it. */
 export function attachLongPaste(store: Store, sessionId: string, text: string): void {
   const taken = store.get(sessionPendingAttachmentsAtomFamily(sessionId)).map((file) => file.filename);
@@ -145,10 +174,11 @@ export async function writeClipboardDraft(
   sessionId: string,
   { id, filename, sourcePath }: PendingAttachment,
 ): Promise<string | undefined> {
-  const data = pendingAttachmentData.get(id);
-  if (sourcePath || data === undefined) return sourcePath;
+  if (sourcePath) return sourcePath;
   try {
-    const path = await pageBridge.writeClipboardPreview(filename, decodeBase64Text(await data));
+    const data = await readAttachmentData(id);
+    if (data === undefined) return undefined;
+    const path = await pageBridge.writeClipboardPreview(filename, decodeBase64Text(data));
     store.set(sessionPendingAttachmentsAtomFamily(sessionId), (present) =>
       present.map((other) => (other.id === id ? { ...other, sourcePath: path, isClipboardDraft: true } : other)),
     );
@@ -181,8 +211,8 @@ export function replaceWithEditedImage(store: Store, sessionId: string, id: stri
   if (!old || !edited) return;
   const { data, ...picture } = edited;
   releaseAttachments([old]);
-  pendingAttachmentData.set(id, data);
   const filename = `${old.filename.replace(/\.[^.]*$/, "")}_edited.png`;
+  keep(id, filename, data);
   store.set(cell, (present) => present.map((other) => (other.id === id ? { ...picture, id, filename } : other)));
 }
 

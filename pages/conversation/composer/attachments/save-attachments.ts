@@ -6,7 +6,8 @@ import { getUnsavedText } from "../../../files/unsaved-drafts.ts";
 import type { SentAttachment } from "../../../rules/message-parts.ts";
 import { parentDirectory, uniqueNonEmptyStrings } from "../../../rules/paths.ts";
 import { uiCopy } from "../../../rules/ui-copy.ts";
-import { type PendingAttachment, pendingAttachmentData } from "../../../state/composer.ts";
+import { readAttachmentData } from "../../../state/attachment-data.ts";
+import type { PendingAttachment } from "../../../state/composer.ts";
 import { placeInWork } from "../../../state/placed-files.ts";
 import { encodeBase64Text } from "./base64-text.ts";
 
@@ -77,7 +78,7 @@ async function readContents(files: PendingAttachment[]): Promise<FileContent[] |
 
 async function readPending({ id }: PendingAttachment): Promise<string | undefined> {
   try {
-    return await pendingAttachmentData.get(id);
+    return await readAttachmentData(id);
   } catch {
     // The error was reported where the file was read.
     return undefined;
