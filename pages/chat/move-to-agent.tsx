@@ -7,10 +7,12 @@ import { toast } from "sonner";
 import { MessageAction } from "../rendering/parts/message-frame.tsx";
 import { uiCopy } from "../rules/ui-copy.ts";
 import { openTabAtom, selectWorkspaceAtom } from "../shell/tabs/navigation.ts";
+import { conversationsAtom } from "../state/chat.ts";
 import { setMapKey } from "../state/collections.ts";
 import { sessionInitialMessageAtom } from "../state/composer.ts";
 import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom } from "../state/models.ts";
-import { agentSessionsAtom, workspacesAtom } from "../state/sessions.ts";
+import { reloadSessions } from "../state/reload-sessions.ts";
+import { sessionsByIdAtom, workspacesAtom } from "../state/sessions.ts";
 import { Button } from "../ui/button.tsx";
 import { IconButton } from "../ui/icon-button.tsx";
 import { Spinner } from "../ui/spinner.tsx";
@@ -38,11 +40,12 @@ const moveToAgentAtom = atom(
     const channelId = get(defaultAgentChannelIdAtom);
     if (!channelId) return void toast.error(noChannel);
     try {
-      const workspaceId = get(workspacesAtom)[0]?.id;
+      const beside = get(conversationsAtom).find(({ id }) => id === conversationId)?.sessionId;
+      const workspaceId = get(sessionsByIdAtom).get(beside ?? "")?.workspaceId ?? get(workspacesAtom)[0]?.id;
       const modelId = get(defaultAgentModelIdAtom) ?? undefined;
       const { id, title } = await pageBridge.createAgentSession(undefined, channelId, workspaceId, modelId);
       await pageBridge.migrateChatToAgent(conversationId, id);
-      set(agentSessionsAtom, await pageBridge.listActiveAgentSessions());
+      await reloadSessions({ get, set });
       if (workspaceId) set(selectWorkspaceAtom, workspaceId);
       set(openTabAtom, { type: "agent", sessionId: id, title });
       if (suggestedPrompt) set(sessionInitialMessageAtom, (messages) => setMapKey(messages, id, suggestedPrompt));
