@@ -17,13 +17,9 @@ import { ConfirmDialog } from "../ui/confirm-dialog.tsx";
 import { EmptyState } from "../ui/empty-state.tsx";
 import { IconButton } from "../ui/icon-button.tsx";
 import { PageFrame, PageHeader } from "../ui/page-frame.tsx";
-import {
-  formatAutomationStatus,
-  formatScheduleText,
-  nextAutomationName,
-  RUN_STARTED_NOTE,
-} from "./automation-texts.ts";
+import { formatAutomationStatus, formatScheduleText, nextAutomationName } from "./automation-texts.ts";
 import { reloadAutomations } from "./automations-refresher.tsx";
+import { noteOnRun, runTaskNow } from "./run-now.ts";
 
 const PROMPT_LENGTH = 60;
 
@@ -157,8 +153,7 @@ const reportFailure = (what: string, notice: string) => (error: unknown) => {
 
 function runNow(store: Store, task: Automation): void {
   if (!isReady(store, task)) return;
-  toast.success(`已开始运行「${task.name}」`, { description: RUN_STARTED_NOTE });
-  pageBridge.runAutomationNow(task.id).catch(reportFailure("立即运行失败", "运行失败"));
+  runTaskNow(`已开始运行「${task.name}」`, async () => task.id).catch(reportFailure("立即运行失败", "运行失败"));
 }
 
 function toggle(store: Store, task: Automation): void {
@@ -166,12 +161,15 @@ function toggle(store: Store, task: Automation): void {
   pageBridge
     .toggleAutomation(task.id, !task.active)
     .then(() => reloadAutomations(store))
-    .then(() => toast.success(task.active ? "已暂停" : "已启用"), reportFailure("切换状态失败", "这次操作没能完成"));
+    .then(
+      () => toast.success(task.active ? "已暂停" : "已启用", task.active ? noteOnRun(task) : {}),
+      reportFailure("切换状态失败", "这次操作没能完成"),
+    );
 }
 
-function remove(store: Store, { id }: Automation): void {
+function remove(store: Store, task: Automation): void {
   pageBridge
-    .deleteAutomation(id)
+    .deleteAutomation(task.id)
     .then(() => reloadAutomations(store))
-    .then(() => toast.success("已删除"), reportFailure("删除失败", "任务没能删除，请再试一次"));
+    .then(() => toast.success("已删除", noteOnRun(task)), reportFailure("删除失败", "任务没能删除，请再试一次"));
 }

@@ -10,8 +10,9 @@ import { reloadSessions } from "../state/reload-sessions.ts";
 import { Button } from "../ui/button.tsx";
 import { Spinner } from "../ui/spinner.tsx";
 import { listMissingAutomationFields } from "./automation-draft.ts";
-import { describePause, RUN_STARTED_NOTE } from "./automation-texts.ts";
+import { describePause } from "./automation-texts.ts";
 import { reloadAutomations } from "./automations-refresher.tsx";
+import { runTaskNow } from "./run-now.ts";
 import type { TaskForm } from "./task-form.ts";
 
 const SHOWN_RUNS = 10;
@@ -104,11 +105,12 @@ export function RunOnceButton({ form }: { form: TaskForm }) {
 
 async function runAutomationDraftNow(store: Store, form: TaskForm): Promise<void> {
   store.set(form.runningAtom, true);
-  toast.success("已开始运行定时任务", { description: RUN_STARTED_NOTE });
   try {
-    const id = await form.save();
-    if (!id) throw new Error("任务尚未创建");
-    await pageBridge.runAutomationNow(id);
+    await runTaskNow("已开始运行定时任务", async () => {
+      const id = await form.save();
+      if (!id) throw new Error("任务尚未创建");
+      return id;
+    });
     await reloadAutomations(store);
     await reloadSessions(store);
   } catch (error) {

@@ -3,7 +3,6 @@ import { AUTOMATION_FAILURES_TO_PAUSE } from "@velmora/shared/config/automation-
 import type { Automation } from "@velmora/shared/types/automation.ts";
 import { formatAutomationTime, formatRecurrence } from "@velmora/shared/utils/automation-rules.ts";
 
-export const RUN_STARTED_NOTE = "本次任务会创建新的 Velmora 工作，可在左侧工作列表查看";
 /** From this day on, some months are too short. */
 export const FIRST_UNCERTAIN_DAY = 29;
 
@@ -24,7 +23,7 @@ export function formatAutomationStatus(automation: Automation): string {
 
 export function describePause({ consecutiveFailures = 0 }: Automation): string {
   if (consecutiveFailures < AUTOMATION_FAILURES_TO_PAUSE) return "已暂停";
-  return `连续失败 ${consecutiveFailures} 次，已自动暂停`;
+  return `连续失败 ${consecutiveFailures} 次，已暂停`;
 }
 
 export function nextAutomationName(automations: readonly Pick<Automation, "name">[]): string {

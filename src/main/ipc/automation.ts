@@ -41,7 +41,7 @@ export function automationHandlers(context: IpcContext): Handlers<keyof Automati
     },
     /** Answered when the run has ended. */
     async "automation:run-now"(_from, id) {
-      await automations().scheduler.runAutomationNow(requireText(id, "id"));
+      return (await automations().scheduler.runAutomationNow(requireText(id, "id"))).run;
     },
   };
 }

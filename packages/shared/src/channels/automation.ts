@@ -1,6 +1,5 @@
 // Scheduled tasks.
-import type { Automation, CreateAutomationInput, UpdateAutomationInput } from "../types/automation.ts";
-import type { Nothing } from "./nothing.ts";
+import type { Automation, AutomationRun, CreateAutomationInput, UpdateAutomationInput } from "../types/automation.ts";
 import { type ByChannel, request } from "./request.ts";
 
 export const AUTOMATION_REQUESTS = {
@@ -13,7 +12,7 @@ export const AUTOMATION_REQUESTS = {
   /** Undefined for an unknown id. */
   toggleAutomation: request("automation:toggle").as<(id: string, active: boolean) => Automation | undefined>(2),
   /** Settles when the run has ended. */
-  runAutomationNow: request("automation:run-now").as<(id: string) => Nothing>(1),
+  runAutomationNow: request("automation:run-now").as<(id: string) => AutomationRun>(1),
 };
 
 export type AutomationRequests = ByChannel<typeof AUTOMATION_REQUESTS>;

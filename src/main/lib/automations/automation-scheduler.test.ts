@@ -228,6 +228,19 @@ test("five failures in a row are each announced, and pause the task", async () =
   expect(seen.cards).toMatchObject(Array(5).fill(["bad", { header: { template: "red" } }]));
 });
 
+test("a night without a network pauses no task", async () => {
+  const offline: Script = ({ push }) => {
+    push(answer("", { error: { message: "fetch failed", errorType: "network_error" } }));
+    push(result({ subtype: "error_during_execution", errors: ["fetch failed"] }));
+  };
+  const { create, run, task } = openAutomations(...Array(6).fill(offline), refuse);
+  const id = create();
+  for (let count = 0; count < 6; count++) expect((await run(id)).status).toBe("error");
+  expect(task(id).active).toBe(true);
+  await run(id);
+  expect(task(id).active).toBe(false);
+});
+
 test("a notice holds the text of its own run, and reaches the chats after one that fails", async () => {
   const { store, create, run, seen } = openAutomations(reply("旧".repeat(12_001)), reply("第一段", "第二段"));
   const notificationTargets = [target("gone", "always"), target("off", "always", false), target("c", "success")];

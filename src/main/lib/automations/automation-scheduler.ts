@@ -14,6 +14,8 @@ import {
   isAutomationRunnable,
 } from "@velmora/shared/utils/automation-rules.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { isTransientNetworkError } from "@velmora/shared/utils/errors/error-patterns.ts";
+import { isTransientFailure } from "@velmora/shared/utils/errors/plain-failure.ts";
 import type { RunOutcome } from "../run/contracts.ts";
 import { explainLackOfRoom } from "../storage/write-failure.ts";
 import { type AutomationStore, withRuns } from "./automation-store.ts";
@@ -151,6 +153,7 @@ export class AutomationScheduler {
     try {
       sessionId = chooseRunSession(automation, runAt, agents, this.#store);
       this.#store.beginRun(id, { runAt, sessionId });
+      agents.tellWindows("automation:changed");
       end = await this.#runTurn(automation, sessionId, runAt);
     } catch (error) {
       console.error(`[定时任务] ${name} 执行异常:`, error);
@@ -244,11 +247,22 @@ export class AutomationScheduler {
   }
 
   #pauseAfterFailures(id: string): void {
-    const { name, active, consecutiveFailures = 0 } = this.#store.getAutomation(id) ?? {};
+    const { name, active, consecutiveFailures = 0, lastSessionId = "" } = this.#store.getAutomation(id) ?? {};
     if (!active || consecutiveFailures < AUTOMATION_FAILURES_TO_PAUSE) return;
+    if (this.#hasFailedInPassing(lastSessionId)) return;
     this.#store.updateAutomation({ id, active: false });
     console.warn(`[定时任务] ${name} 连续失败 ${consecutiveFailures} 次，已自动暂停`);
     this.#needs.agents.tellWindows("automation:changed");
+  }
+
+  /** True if the network or the model was away. After a night without either, the tasks still run in the morning. */
+  #hasFailedInPassing(sessionId: string): boolean {
+    for (const message of this.#needs.agents.sessions.latestMessages(sessionId)) {
+      if (message.type === "user") return false;
+      if (message.type !== "assistant" || !message._errorCode) continue;
+      return isTransientFailure(message._errorCode) || isTransientNetworkError(message._errorDetails?.join("\n"));
+    }
+    return false;
   }
 
   #attempt(failure: string, work: () => void): void {

@@ -1,0 +1,29 @@
+import { toast } from "sonner";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { automationHandlers } from "../../src/main/ipc/automation.ts";
+import type { IpcContext } from "../../src/main/ipc/handlers.ts";
+import { openAutomations } from "../../src/main/lib/automations/test-automations.ts";
+import { until } from "../../src/main/lib/orchestrator/test-agent-services.ts";
+import { workUntilStopped } from "../../src/main/lib/orchestrator/test-scripted-adapter.ts";
+import { noteOnRun, runTaskNow } from "./run-now.ts";
+
+vi.mock("sonner", () => ({ toast: { success: vi.fn(() => "notice"), info: vi.fn() } }));
+
+test("a task that is still running isn't said to have begun again, nor to end with its task", async () => {
+  const { automations, changes, create, task, world } = openAutomations(workUntilStopped());
+  const handlers = automationHandlers({ services: { automations } } as IpcContext);
+  vi.stubGlobal("pageBridge", {
+    runAutomationNow: (id: string) => handlers["automation:run-now"](undefined as never, id),
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const id = create();
+  const run = () => runTaskNow("已开始运行", async () => id);
+  const first = run();
+  await until(() => world.adapter.queries.length === 1);
+  // The page knows of the run, since it was told at its beginning.
+  expect([changes(), noteOnRun(task(id)).description]).toEqual([1, expect.stringContaining("会继续做完")]);
+  await run();
+  expect(toast.info).toHaveBeenCalledExactlyOnceWith("这次没有运行", { id: "notice", description: "上一轮尚未结束" });
+  await Promise.all([world.agent.stopAgent(task(id).lastSessionId!), first]);
+  expect(toast.info).toHaveBeenCalledOnce();
+});

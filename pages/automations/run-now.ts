@@ -1,0 +1,17 @@
+// Runs a task now, and says what becomes of a run: whether it has begun, and that it goes on without its task.
+import type { Automation } from "@velmora/shared/types/automation.ts";
+import { toast } from "sonner";
+
+const RUN_STARTED_NOTE = "本次任务会创建新的 Velmora 工作，可在左侧工作列表查看";
+
+/** Resolves when the run has ended. */
+export async function runTaskNow(notice: string, getId: () => Promise<string>): Promise<void> {
+  const id = toast.success(notice, { description: RUN_STARTED_NOTE });
+  const { status, skipReason } = await pageBridge.runAutomationNow(await getId());
+  if (status === "skipped") toast.info("这次没有运行", { id, description: skipReason });
+}
+
+/** Neither a pause nor a deletion stops the run in progress. */
+export function noteOnRun({ openRun }: Automation): { description?: string } {
+  return openRun ? { description: "正在进行的这一次会继续做完，可以在它的工作里停止。" } : {};
+}
