@@ -251,7 +251,7 @@ story("memory text is saved by itself, and outlives a full disk", async ({ app, 
   await choose(page, "历史范围", "近 3 个月");
   await lin.button("生成项目记忆").click();
   await lin.message("assistant", "记下了").waitFor();
-  expect(await app.service.toldToModel()).toContain("最近 3 个月内");
+  for (const part of ["最近 3 个月内", "用中文，要简短"]) expect(await app.service.toldToModel()).toContain(part);
 });
 
 story(

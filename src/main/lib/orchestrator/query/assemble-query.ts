@@ -47,7 +47,7 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
   const facts = await collectFacts(order, needs);
   const tools = await collectTools(order, facts, needs);
   const contextualMessage = buildContextualMessage(order, facts, tools, needs);
-  const instructions = workspace && (await unlessStopped(stop, readInstructions(workspace, services)));
+  const instructions = workspace ? await unlessStopped(stop, readInstructions(workspace, services)) : {};
   const memory = await unlessStopped(stop, untilPaused(order.pause, memoryTurn, undefined));
   const model = await unlessStopped(stop, describeModel(order, facts));
 

@@ -11,6 +11,7 @@ import type { ProjectInstructions, RunServices } from "../../run/run-needs.ts";
 import type { SessionStore } from "../../sessions/session-store.ts";
 import { getBundledOfficePythonPath } from "../../storage/installation-paths.ts";
 import { getProjectFilesPath } from "../../workspaces/workspace-index.ts";
+import { workspacePath } from "../../workspaces/workspace-paths.ts";
 import type { OrchestratorNeeds, RunOrder } from "../run-stages/order.ts";
 import { buildPiAdditionalDirectoriesPrompt, collectAttachments } from "./attached-directories.ts";
 import { buildMessageText, COMPACT_COMMAND, isCompactCommand } from "./message-text.ts";
@@ -80,7 +81,7 @@ export function buildSystemPrompts(
   order: RunOrder,
   { modelId, cwd, directories, specialist }: QueryFacts,
   { builtin, computerUseTools }: QueryTools,
-  instructions: ProjectInstructions | undefined,
+  { project, workspace: ownRules }: Instructions,
   memory: string | undefined,
 ): Pick<AgentQuery, "systemPrompt" | "systemPromptSections" | "projectInstructionScope" | "projectInstructionFiles"> {
   const { run, input, session, workspace, binding } = order;
@@ -103,9 +104,10 @@ export function buildSystemPrompts(
     currentModelId: modelId,
     specialist,
     teamAgent: binding.role,
-    legacyProjectInstructions: instructions?.sources,
+    legacyProjectInstructions: project?.sources,
   });
   const task = input.automationContext && `\n\n## 定时任务执行上下文\n\n${input.automationContext}`;
+  const instructionFiles = [ownRules, project].flatMap((found) => found?.sources ?? []);
   const place = { session, workspace };
   const attached = buildPiAdditionalDirectoriesPrompt(directories, collectAttachments(place), place).trim();
   return {
@@ -115,21 +117,32 @@ export function buildSystemPrompts(
       ...(memory !== undefined && { memory }),
       ...(attached && { directories: attached }),
     },
-    ...(instructions && {
-      projectInstructionScope: { projectRoot: instructions.projectRoot, initialSources: instructions.sources },
+    ...(project && {
+      projectInstructionScope: { projectRoot: project.projectRoot, initialSources: project.sources },
     }),
-    ...(instructions?.sources.length && {
-      projectInstructionFiles: instructions.sources.map(({ path, content }) => ({ path, content })),
+    ...(instructionFiles.length > 0 && {
+      projectInstructionFiles: instructionFiles.map(({ path, content }) => ({ path, content })),
     }),
   };
 }
 
-export async function readInstructions(
-  workspace: AgentWorkspace,
-  { inputs }: RunServices,
-): Promise<ProjectInstructions | undefined> {
+interface Instructions {
+  /** From the folder that the agent works in. */
+  project?: ProjectInstructions;
+  /** What the person has written on the project's memory page. It lies in the workspace's folder. */
+  workspace?: ProjectInstructions;
+}
+
+export async function readInstructions(workspace: AgentWorkspace, services: RunServices): Promise<Instructions> {
+  return {
+    project: await readInstructionsIn(getProjectFilesPath(workspace.slug), services),
+    workspace: await readInstructionsIn(workspacePath(workspace.slug), services),
+  };
+}
+
+async function readInstructionsIn(folder: string, { inputs }: RunServices): Promise<ProjectInstructions | undefined> {
   try {
-    const instructions = await inputs.resolveProjectInstructions(getProjectFilesPath(workspace.slug));
+    const instructions = await inputs.resolveProjectInstructions(folder);
     for (const { path, message } of instructions.diagnostics) console.warn(`[项目指令] ${path}: ${message}`);
     return instructions;
   } catch (error) {
