@@ -1,5 +1,6 @@
 // How the tree compares paths, orders entries and lays out its rows.
 import type { DirectoryEntry, FileSearchEntry } from "@velmora/shared/types/files.ts";
+import { compareNames } from "@velmora/shared/utils/compare-names.ts";
 import { isRootedPath, normalizePathForCompare } from "../../rules/paths.ts";
 
 export const FILE_TREE_ROW_HEIGHT = 32;
@@ -38,10 +39,8 @@ export function toAbsolutePath(folder: string | undefined, path: string): string
   return withoutEndSeparators(folder) + separator + path;
 }
 
-const { compare } = new Intl.Collator();
-
 export function sortDirectoryEntries<Entry extends DirectoryEntry>(entries: Entry[]): Entry[] {
-  return entries.sort((a, b) => Number(b.isDirectory) - Number(a.isDirectory) || compare(a.name, b.name));
+  return entries.sort((a, b) => Number(b.isDirectory) - Number(a.isDirectory) || compareNames(a.name, b.name));
 }
 
 export function rankFileSearchResults(entries: FileSearchEntry[], query: string): FileSearchEntry[] {
@@ -51,8 +50,8 @@ export function rankFileSearchResults(entries: FileSearchEntry[], query: string)
       begins(b) - begins(a) ||
       Number(b.type === "dir") - Number(a.type === "dir") ||
       a.path.length - b.path.length ||
-      compare(a.name, b.name) ||
-      compare(a.path, b.path),
+      compareNames(a.name, b.name) ||
+      compareNames(a.path, b.path),
   );
 }
 

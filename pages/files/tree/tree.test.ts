@@ -27,10 +27,10 @@ test("the selection holds only what is seen, and a closed folder catches up when
   await model.setOpen(row("/p/a").entry, false);
   expect(model.getView().selection).toEqual(["/p/x"]);
 
-  disk["/p/a/b"] = ["3"];
+  Object.assign(disk, { "/p": ["第10次", "第2次", "a/"], "/p/a/b": ["3"] });
   await model.reload();
   await model.setOpen(row("/p/a").entry, true);
-  expect(shown()).toEqual(["/p/a", "/p/a/b", "/p/a/b/3", "/p/x"]);
+  expect(shown()).toEqual(["/p/a", "/p/a/b", "/p/a/b/3", "/p/第2次", "/p/第10次"]);
 });
 
 test("a folder that can't be listed is not empty, and a late listing replaces no newer one", async () => {

@@ -102,7 +102,7 @@ async function listFolder(folder: string, onlyFolders: boolean, filters: FileFil
       return { name: entry.name, folder: info?.isDirectory() ?? false };
     }),
   );
-  const { compare } = new Intl.Collator();
+  const { compare } = new Intl.Collator(undefined, { numeric: true });
   return entries
     .filter((entry) => entry.folder || (!onlyFolders && isWanted(entry.name)))
     .sort((a, b) => Number(b.folder) - Number(a.folder) || compare(a.name, b.name));

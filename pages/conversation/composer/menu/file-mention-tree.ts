@@ -1,5 +1,6 @@
 // The result of a file search as a tree that can be unfolded.
 import type { FileSearchEntry } from "@velmora/shared/types/files.ts";
+import { compareNames } from "@velmora/shared/utils/compare-names.ts";
 
 export interface FileNode extends FileSearchEntry {
   key: string;
@@ -29,9 +30,9 @@ const keyOf = (source: string, path: string) => `${source}\0${path.replaceAll("\
 function inOrder(a: FileNode, b: FileNode): number {
   return (
     Number(b.type === "dir") - Number(a.type === "dir") ||
-    a.name.localeCompare(b.name) ||
+    compareNames(a.name, b.name) ||
     Number(b.source === "workspace") - Number(a.source === "workspace") ||
-    a.path.localeCompare(b.path)
+    compareNames(a.path, b.path)
   );
 }
 

@@ -1,6 +1,7 @@
 // A folder as lines of text, for the status that a chat asks for.
 import { type Dirent, readdirSync } from "node:fs";
 import { join } from "node:path";
+import { compareNames } from "@velmora/shared/utils/compare-names.ts";
 
 const FILE_TREE_IGNORE = ["node_modules"];
 const TREE_TRUNCATED_NOTICE = "（由于到达显示上限，文件夹子内容不在此展开）";
@@ -39,7 +40,7 @@ function listShown(folder: string): Dirent[] {
   try {
     return readdirSync(folder, { withFileTypes: true })
       .filter(({ name }) => !name.startsWith(".") && !FILE_TREE_IGNORE.includes(name))
-      .sort((a, b) => Number(b.isDirectory()) - Number(a.isDirectory()) || a.name.localeCompare(b.name));
+      .sort((a, b) => Number(b.isDirectory()) - Number(a.isDirectory()) || compareNames(a.name, b.name));
   } catch {
     // A folder that is missing or can't be read counts as empty.
     return [];

@@ -5,6 +5,7 @@ import { readdir, stat } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import type { FileSearchEntry, FileSearchResult } from "@velmora/shared/types/files.ts";
+import { compareNames } from "@velmora/shared/utils/compare-names.ts";
 
 const IGNORED_FOLDERS = ["node_modules", ".git", "dist", ".next", "__pycache__", ".venv", "build", ".cache"];
 const IGNORED_NAMES = [".DS_Store", ".Spotlight-V100", ".Trashes", "Thumbs.db", "desktop.ini"];
@@ -103,8 +104,6 @@ interface Ranked {
   rank: number;
 }
 
-const { compare } = new Intl.Collator();
-
 /** Names that begin with the query come first, then folders, then short paths. */
 function createGroup(query: string, count: number): Group {
   let total = 0;
@@ -135,7 +134,7 @@ function createGroup(query: string, count: number): Group {
 }
 
 function order(a: Ranked, b: Ranked): number {
-  return a.rank - b.rank || compare(a.entry.name, b.entry.name) || compare(a.entry.path, b.entry.path);
+  return a.rank - b.rank || compareNames(a.entry.name, b.entry.name) || compareNames(a.entry.path, b.entry.path);
 }
 
 function matches({ name, path }: FileSearchEntry, query: string): boolean {

@@ -3,6 +3,7 @@
 import { closeSync, mkdirSync, openSync, readdirSync, readFileSync, readSync, statSync } from "node:fs";
 import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import type { FileReadResult, FileTreeNode } from "@velmora/shared/types/skill.ts";
+import { compareNames } from "@velmora/shared/utils/compare-names.ts";
 import { decodeText } from "../files/plain-text.ts";
 import { replaceTextFile } from "../storage/edited-file.ts";
 import { isPathWithinRoot, resolveGuardedRealPath } from "../storage/real-path.ts";
@@ -133,7 +134,7 @@ export function buildFileTree(root: string, options: FileTreeOptions = {}, paren
     return [{ type: "file", name, relativePath, size, isText: !isLikelyBinaryFile(path, size) }];
   });
   const rank = (node: FileTreeNode) => (node.type === "directory" ? 0 : node.relativePath === options.first ? 1 : 2);
-  return nodes.sort((one, other) => rank(one) - rank(other) || one.name.localeCompare(other.name));
+  return nodes.sort((one, other) => rank(one) - rank(other) || compareNames(one.name, other.name));
 }
 
 function listEntries(folder: string) {
