@@ -9,6 +9,7 @@ import { sessionAgentMessagesAtomFamily } from "../../state/messages.ts";
 import { keepKnownMessages } from "../turns/messages/known-messages.ts";
 import { useMergedMessages } from "../turns/messages/merge-messages.ts";
 import { getContentBlocks, getMessageText } from "../turns/messages/message-text.ts";
+import { findHandedTask } from "../turns/messages/user-message-text.ts";
 
 export const STATUS_LABELS: Record<DelegationStatus, string> = {
   running: "处理中",
@@ -69,12 +70,9 @@ export function findReply(messages: readonly SDKMessage[]): string {
   return "";
 }
 
-/** The task, out of the frame in which the specialist got it. The task may have headings of its own. */
 export function findHandoff(messages: readonly SDKMessage[]): string | undefined {
   const first = messages.find((message) => message.type === "user");
   const content = first?.message.content;
   const text = typeof content === "string" ? content : first && getMessageText(first);
-  const task = /## 子任务\n\n([\s\S]*)/.exec(text ?? "")?.[1];
-  const end = task?.lastIndexOf("\n\n## 输出要求") ?? -1;
-  return task?.slice(0, end < 0 ? undefined : end).trim();
+  return findHandedTask(text ?? "");
 }

@@ -75,9 +75,11 @@ describe("groupMessagesIntoTurns", () => {
 it("previews an instruction without what was attached to it, and an answer without its thoughts", () => {
   const attached = "<attached_files>\n- a.txt: /a.txt\n</attached_files>\n\n<quoted_file>x</quoted_file>\n\n";
   const fromChat = "<!--\n说明\n-->\n\n<bridge_context>\nchat_id: oc_1\n</bridge_context>\n\n<user_message>\n";
+  const toHelper = "你是Velmora协作子 Agent。你由父 Agent 会话 a1 委派创建，委派 ID 为 b2。\n\n## 子任务\n\n";
   const preview = (message: SDKMessage) => getTurnPreview(groupMessagesIntoTurns([message])[0]!);
   expect(preview(said(`${attached}总结一下\n<!--VELMORA_SCHEDULED_RUN-->`))).toBe("总结一下");
   expect(preview(said(`${fromChat}列一下账目\n</user_message>`))).toBe("列一下账目");
+  expect(preview(said(`${toHelper}查一下库存\n\n## 输出要求\n\n一句话`))).toBe("查一下库存");
   expect(preview(said("长".repeat(500)))).toHaveLength(200);
   expect(preview(answered("<think>先想</think>好的"))).toBe("好的");
   expect(preview(noted("status", { compact_result: "noop", message: "内容很少" }))).toBe("内容很少");

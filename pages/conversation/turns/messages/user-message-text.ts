@@ -9,11 +9,21 @@ export interface UserMessageParts {
   text: string;
 }
 
+/** How the first message of a helper begins, which the program writes around its task. */
+const HANDOVER = /^你是[^\n]*你由父 Agent 会话 \S+ 委派创建/;
 const MEDIA_BLOCK = /\n?<media_references>[\s\S]*?<\/media_references>\n*/g;
 const FILES_BLOCK = /<attached_files>([\s\S]*?)<\/attached_files>/;
 
 export function parseUserMessageText(message: string): UserMessageParts {
-  const { quotes, text } = extractQuotedBlocks(unwrapBotMessage(message).replace(MEDIA_BLOCK, ""));
+  const said = (HANDOVER.test(message) && findHandedTask(message)) || unwrapBotMessage(message);
+  const { quotes, text } = extractQuotedBlocks(said.replace(MEDIA_BLOCK, ""));
   const files = listAttachedFiles(FILES_BLOCK.exec(text)?.[1] ?? "");
   return { files, quotes, text: text.replace(FILES_BLOCK, "").trim() };
+}
+
+/** The task, out of the frame in which a helper gets it. The task may have headings of its own. */
+export function findHandedTask(message: string): string | undefined {
+  const task = /## 子任务\n\n([\s\S]*)/.exec(message)?.[1];
+  const end = task?.lastIndexOf("\n\n## 输出要求") ?? -1;
+  return task?.slice(0, end < 0 ? undefined : end).trim();
 }
