@@ -44,6 +44,10 @@ test("a typed path is what “选择” means, and one that doesn't exist choose
   expect(shown.at(-1)).toContain(JSON.stringify(folder));
   answers.push({ choose: [], typed: join(folder, "账本/1.md") });
   expect(await dialogs.open({ defaultPath: tmpdir() })).toEqual([join(folder, "账本/1.md")]);
+
+  // The next one begins where something was chosen last.
+  await dialogs.open({});
+  expect(shown.at(-1)).toContain(JSON.stringify(join(folder, "账本")));
   rmSync(folder, { recursive: true });
 });
 

@@ -1,6 +1,8 @@
 // Shows a dialog of the system if there is one, and otherwise the program's own above a page.
+import { statSync } from "node:fs";
+import { dirname } from "node:path";
 import type { BrowserAccess } from "../browser/access.ts";
-import type { Dialogs, HostWindow } from "../host.ts";
+import type { Dialogs, HostWindow, OpenDialogOptions } from "../host.ts";
 import type { DialogAnswer } from "./dialog-view.ts";
 import { showErrorWindow } from "./error-window.ts";
 import { chooseInPage, type ShowView, saveInPage } from "./own-dialogs.ts";
@@ -30,8 +32,20 @@ export function createDialogs(browser: Pick<BrowserAccess, "page">, system: Syst
   }
 
   const { open, save } = system ?? {};
+  /** What was chosen last. Whoever has opened a project's folder looks for its files there. */
+  let lastChosen: string | undefined;
+  const beginAt = ({ folders, defaultPath }: OpenDialogOptions): string | undefined => {
+    if (defaultPath || !lastChosen) return defaultPath;
+    const folder = folders || !isFolder(lastChosen) ? dirname(lastChosen) : lastChosen;
+    return isFolder(folder) ? folder : undefined;
+  };
   return {
-    open: (options, parent) => firstOf(open && (() => open(options)), () => chooseInPage(showIn(parent), options)),
+    async open(asked, parent) {
+      const options = { ...asked, defaultPath: beginAt(asked) };
+      const chosen = await firstOf(open && (() => open(options)), () => chooseInPage(showIn(parent), options));
+      lastChosen = chosen[0] ?? lastChosen;
+      return chosen;
+    },
     save: (options, parent) => firstOf(save && (() => save(options)), () => saveInPage(showIn(parent), options)),
     async message({ title = "", message, detail = "", buttons = ["确定"], cancelId = 0 }, parent) {
       const answer = await showIn(parent)({ kind: "question", title, message, detail, buttons });
@@ -47,3 +61,5 @@ export function createDialogs(browser: Pick<BrowserAccess, "page">, system: Syst
     },
   };
 }
+
+const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
