@@ -183,6 +183,7 @@ story("the agent changes specialists and skills only after the person has read i
   expect(await hasTranslator()).toBe(true);
   const skill = await app.page.evaluate(() => pageBridge.agentMarket.getLibrarySkill("weekly"));
   expect(skill).toMatchObject({ origin: "imported", instructions: "三段。" });
+  expect(await app.service.toldToModel()).not.toContain("ignored_arguments");
 });
 
 story("a planning agent can't write through a child", async ({ app, lin }) => {

@@ -23,7 +23,8 @@ export function jsonToolFamily(prefix: string) {
     parameters: Type.Object(tool.parameters),
     async execute(id, input, signal) {
       const reply = await tool.run(input as Static<TObject<Properties>>, { id, signal });
-      const unknown = Object.keys(input).filter((name) => !Object.hasOwn(tool.parameters, name));
+      // Names that begin with "__" are the core's own.
+      const unknown = Object.keys(input).filter((name) => !Object.hasOwn(tool.parameters, name) && !/^__/.test(name));
       // The answer names ignored arguments, which would otherwise seem to have had an effect.
       const isNamed = unknown.length > 0 && isRecord(reply);
       return createJsonToolResult(isNamed ? { ...reply, ignored_arguments: unknown } : reply);
