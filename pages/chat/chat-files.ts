@@ -63,7 +63,10 @@ export function readEditedPicture(dataUrl: string, filename: string): NewChatFil
   return data ? { filename, mediaType: "image/png", size: Math.round(data.length * 0.75), data } : undefined;
 }
 
-/** Those that can't be stored are named: the person must not think that the model has read them. */
+/** The person must not think that the model has read them. */
+export const tellOfUnsent = (files: readonly { filename: string }[]): void =>
+  tellOf(toast.error, "以下附件未能保存，未随消息发送：", files);
+
 export async function storeChatFiles(
   conversationId: string,
   files: readonly NewChatFile[],
@@ -79,7 +82,7 @@ export async function storeChatFiles(
       lost.push(file);
     }
   }
-  tellOf(toast.error, "以下附件未能保存，未随消息发送：", lost);
+  tellOfUnsent(lost);
   return stored;
 }
 

@@ -72,7 +72,7 @@ function useOpenChat(id: string): OpenChat {
   const ends = useAtomValue(chatReloadCounterAtom).get(id);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each end of a reply means new messages
   useEffect(() => void chat.loadRecent(), [chat, ends]);
-  useEffect(() => chat.files.open(), [chat]);
+  useEffect(() => void chat.files.showEarlier(), [chat]);
   useEffect(() => {
     store.set(agentRecommendationAtom, null);
     if (!findConversation(store, id)) void reloadConversations(store);

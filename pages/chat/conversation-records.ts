@@ -1,9 +1,6 @@
-// Keeps the page's records of conversations in step with the core: their list, their dividers and their first title.
-import type { ChatTitleInput } from "@velmora/shared/types/chat.ts";
+// Keeps the page's records of conversations in step with the core: their list and their dividers.
 import type { Store } from "jotai/vanilla";
-import { renameSessionTabs } from "../rules/tabs.ts";
 import { conversationsAtom, replaceConversationAtom } from "../state/chat.ts";
-import { tabsAtom } from "../state/tabs.ts";
 import { areConversationsLoadedAtom } from "./cells.ts";
 
 export async function reloadConversations(store: Store): Promise<void> {
@@ -43,32 +40,5 @@ export async function toggleLastDivider(store: Store, id: string): Promise<void>
     await storeDividers(store, id, others.length < dividers.length ? others : [...others, last.id]);
   } catch (error) {
     console.error("[ChatView] 清除上下文失败:", error);
-  }
-}
-
-// Titles
-
-/** By conversation. Null once its title has been asked for. */
-const titleRequests = new Map<string, ChatTitleInput | null>();
-
-export function setPendingTitleRequest(conversationId: string, request: ChatTitleInput): void {
-  if (titleRequests.get(conversationId) !== null) titleRequests.set(conversationId, request);
-}
-
-export async function generatePendingTitle(store: Store, conversationId: string): Promise<void> {
-  const request = titleRequests.get(conversationId);
-  if (!request) return;
-  titleRequests.set(conversationId, null);
-  console.log("[GlobalChatListeners] 开始生成标题:", conversationId);
-  try {
-    const title = await pageBridge.generateTitle(request);
-    console.log("[GlobalChatListeners] 标题生成结果:", title);
-    if (!title) return;
-    const meta = await pageBridge.updateConversationTitle(conversationId, title);
-    console.log("[GlobalChatListeners] 标题更新成功:", meta.title);
-    store.set(replaceConversationAtom, meta);
-    store.set(tabsAtom, (tabs) => renameSessionTabs(tabs, conversationId, title));
-  } catch (error) {
-    console.error("[GlobalChatListeners] 标题生成失败:", error);
   }
 }

@@ -3,7 +3,10 @@ import type { ChatToolActivity } from "@velmora/shared/types/chat.ts";
 import { useSetAtom, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
+import { renameSessionTabs } from "../rules/tabs.ts";
+import { replaceConversationAtom } from "../state/chat.ts";
 import { bumpMapKey, setMapKey } from "../state/collections.ts";
+import { tabsAtom } from "../state/tabs.ts";
 import {
   agentRecommendationAtom,
   chatReloadCounterAtom,
@@ -12,7 +15,7 @@ import {
   chatToolsAtom,
   updateChatStreamAtom,
 } from "./cells.ts";
-import { generatePendingTitle, reloadConversations, toggleLastDivider } from "./conversation-records.ts";
+import { reloadConversations, toggleLastDivider } from "./conversation-records.ts";
 
 export function GlobalChatListeners() {
   const store = useStore();
@@ -36,14 +39,15 @@ export function listenToChats(store: Store): () => void {
       const recommendation = readRecommendation(activity);
       if (recommendation) store.set(agentRecommendationAtom, { ...recommendation, conversationId });
     }),
-    pageBridge.onStreamComplete(({ conversationId }) => {
-      endReply(store, conversationId);
-      void generatePendingTitle(store, conversationId);
-    }),
+    pageBridge.onStreamComplete(({ conversationId }) => endReply(store, conversationId)),
     pageBridge.onStreamError(({ conversationId, error }) => {
       console.error("[GlobalChatListeners] 流式错误:", error);
       store.set(chatStreamErrorsAtom, (errors) => setMapKey(errors, conversationId, error));
       endReply(store, conversationId);
+    }),
+    pageBridge.onChatNamed((conversation) => {
+      store.set(replaceConversationAtom, conversation);
+      store.set(tabsAtom, (tabs) => renameSessionTabs(tabs, conversation.id, conversation.title));
     }),
   ];
   return () => {

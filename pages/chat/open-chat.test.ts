@@ -39,7 +39,6 @@ async function openChat(count = 0) {
     }),
     getConversationMessages: async () => stored,
     updateContextDividers: async (_id, contextDividers) => Object.assign(meta, { contextDividers }),
-    generateTitle: async () => null,
     stopGeneration: async () => {},
     sendMessage: (input) => {
       sends.push(input);
@@ -53,7 +52,6 @@ async function openChat(count = 0) {
   store.set(selectedChatModelAtom, { channelId: "c", modelId: "m" });
   listenToChats(store);
   const chat = createOpenChat(store, meta.id);
-  chat.files.open();
   store.sub(chatReloadCounterAtom, chat.loadRecent);
   await chat.loadRecent();
   const settled = () => new Promise((resolve) => setTimeout(resolve));
@@ -89,19 +87,6 @@ test("after a stop the next message waits for the old reply's end, and so does a
   await reply();
   await say("二");
   expect(sends[1]).toMatchObject({ userMessage: "二", contextDividers: ["m1"] });
-});
-
-test("the title is asked once, from the first message, after the first reply that is whole", async () => {
-  const { chat, store, bridge, say, reply } = await openChat();
-  const asked = () => bridge.requests.filter(({ member }) => member === "generateTitle").map(({ args }) => args[0]);
-  await say("第一句");
-  await reply("失败");
-  expect(asked()).toEqual([]);
-  await say("第二句");
-  await reply();
-  void chat.resend(store.get(chat.shownAtom).messages[0]!);
-  await reply();
-  expect(asked()).toMatchObject([{ userMessage: "第一句" }]);
 });
 
 test("rows stay as they are when a reply ends, also the earlier ones", async () => {

@@ -33,7 +33,7 @@ export function createOpenChat(store: Store, id: string) {
   const isLoadingMoreAtom = atom(false);
   const editingIdAtom = atom<string | null>(null);
   const metaAtom = atom((get) => get(conversationsAtom).find((meta) => meta.id === id));
-  const files = createPendingFiles(store);
+  const files = createPendingFiles(store, id);
   /** What the edit form held when its send was refused. Not in a cell, because it holds file data. */
   let refusedEdit: InlineEditSubmission | undefined;
 
@@ -74,15 +74,13 @@ export function createOpenChat(store: Store, id: string) {
   const canSendDraft = () =>
     canSendInChat(store, id) && (store.get(chatDraftsAtom).has(id) || store.get(files.listAtom).length > 0);
 
-  function send(outgoing: Omit<OutgoingChatMessage, "isFirst" | "onSent">): Promise<boolean> {
+  function send(outgoing: Omit<OutgoingChatMessage, "onSent">): Promise<boolean> {
     const before = ({ messages }: ShownMessages) => {
       const position = messages.findIndex((message) => message.id === outgoing.replaceFromMessageId);
       return position < 0 ? messages : messages.slice(0, position);
     };
-    const shown = store.get(shownAtom);
     return sendChatMessage(store, id, {
       ...outgoing,
-      isFirst: store.get(isLoadedAtom) && !shown.hasMore && before(shown).length === 0,
       onSent: (message) => store.set(shownAtom, (now) => ({ ...now, messages: [...before(now), message] })),
     });
   }
@@ -127,7 +125,7 @@ export function createOpenChat(store: Store, id: string) {
       const newFiles = files.take();
       store.set(replaceChatDraftAtom, id, "");
       if (await send({ text, newFiles })) return;
-      files.add(newFiles);
+      files.add(await newFiles);
       const typedSince = store.get(chatDraftsAtom).get(id);
       store.set(replaceChatDraftAtom, id, [text, typedSince].filter(Boolean).join("\n\n"));
     },

@@ -1,51 +1,49 @@
-// The files that wait in a chat's input. Their bytes lie beside the list, and pictures have an address that must be
-// given back.
-import { atom } from "jotai";
+// The files that wait in a chat's input, also while the chat isn't shown. Their bytes lie beside the list, and pictures
+// have an address that must be given back.
 import type { Store } from "jotai/vanilla";
+import { keepContent } from "../conversation/composer/attachments/pending-attachments.ts";
 import { releaseAttachments } from "../conversation/sending/composer-content.ts";
 import { isImageMediaType } from "../rendering/parts/attachment-files.ts";
-import { pendingAttachmentData } from "../state/attachment-data.ts";
-import type { PendingAttachment } from "../state/composer.ts";
-import { type NewChatFile, readEditedPicture, toDataUrl } from "./chat-files.ts";
+import { readAttachmentData } from "../state/attachment-data.ts";
+import { chatPendingAttachmentsAtomFamily, type PendingAttachment } from "../state/composer.ts";
+import { type NewChatFile, readEditedPicture, tellOfUnsent, toDataUrl } from "./chat-files.ts";
 
-export function createPendingFiles(store: Store) {
-  const listAtom = atom<PendingAttachment[]>([]);
-  let isOpen = false;
+export function createPendingFiles(store: Store, conversationId: string) {
+  const listAtom = chatPendingAttachmentsAtomFamily(conversationId);
 
   function hold({ data, file, ...described }: NewChatFile, id = `pending-${crypto.randomUUID()}`): PendingAttachment {
-    pendingAttachmentData.set(id, data);
+    keepContent(id, described.filename, data);
     if (!isImageMediaType(described.mediaType)) return { ...described, id };
     return { ...described, id, previewUrl: file ? URL.createObjectURL(file) : toDataUrl(described.mediaType, data) };
   }
 
-  /** Does nothing if the input was closed while the files were being read. */
-  function add(files: readonly NewChatFile[]): void {
-    if (isOpen) store.set(listAtom, [...store.get(listAtom), ...files.map((file) => hold(file))]);
-  }
-
-  /** Empties the list. */
-  function take(): NewChatFile[] {
-    const list = store.get(listAtom);
-    const files = list.flatMap(({ id, filename, mediaType, size }) => {
-      const data = pendingAttachmentData.get(id);
-      return typeof data === "string" ? { filename, mediaType, size, data } : [];
-    });
-    releaseAttachments(list);
-    store.set(listAtom, []);
-    return files;
-  }
+  const add = (files: readonly NewChatFile[]) =>
+    store.set(listAtom, (list) => [...list, ...files.map((file) => hold(file))]);
+  const read = (id: string) =>
+    readAttachmentData(id).catch((error) => void console.error("[ChatInput] 读取附件失败:", error));
 
   return {
     listAtom,
     add,
-    take,
-    /** Returns the function that releases everything. */
-    open() {
-      isOpen = true;
-      return () => {
-        isOpen = false;
-        take();
-      };
+    /** Empties the list at once. */
+    async take(): Promise<NewChatFile[]> {
+      const list = store.get(listAtom);
+      store.set(listAtom, []);
+      const files = await Promise.all(
+        list.map(async ({ id, filename, mediaType, size }) => ({ filename, mediaType, size, data: await read(id) })),
+      );
+      releaseAttachments(list);
+      tellOfUnsent(files.filter(({ data }) => data === undefined));
+      return files.filter((file): file is NewChatFile => file.data !== undefined);
+    },
+    /** Shows the pictures that an earlier page has left here. */
+    async showEarlier() {
+      for (const { id, mediaType, previewUrl } of store.get(listAtom)) {
+        const data = !previewUrl && isImageMediaType(mediaType) && (await read(id));
+        if (!data) continue;
+        const shown = { previewUrl: toDataUrl(mediaType, data) };
+        store.set(listAtom, (list) => list.map((other) => (other.id === id ? { ...other, ...shown } : other)));
+      }
     },
     remove(attachment: PendingAttachment) {
       releaseAttachments([attachment]);

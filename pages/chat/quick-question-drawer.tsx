@@ -1,4 +1,5 @@
 // The drawer beside a work, with a chat for questions on the side.
+import { NEW_CHAT_TITLES } from "@velmora/shared/config/session-titles.ts";
 import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { ChevronDown, X } from "lucide-react";
 import { lazy, Suspense, useEffect, useRef, useState } from "react";
@@ -160,7 +161,7 @@ function NewSideQuestion({ sessionId }: { sessionId: string }) {
   useEffect(() => startButton.current?.focus(), []);
   const start = () => {
     setIsStarting(true);
-    create(sessionId, "工作旁的问答")
+    create(sessionId, NEW_CHAT_TITLES.besideWork)
       .catch((error) => toast.error(`问答没能打开：${getIpcErrorMessage(error, "请稍后再试")}`))
       .finally(() => setIsStarting(false));
   };

@@ -2,7 +2,6 @@
 import type { AttachmentRecord, ConversationMessage } from "@velmora/shared/types/chat.ts";
 import type { Store } from "jotai/vanilla";
 import { getIpcErrorMessage } from "../rules/errors.ts";
-import { extractQuotedBlocks } from "../rules/selection-quotes.ts";
 import { replaceConversationAtom } from "../state/chat.ts";
 import { bumpMapKey, removeMapKey, setMapKey } from "../state/collections.ts";
 import { quotedSelectionAtom } from "../state/composer.ts";
@@ -19,7 +18,7 @@ import {
   updateChatStreamAtom,
 } from "./cells.ts";
 import { type NewChatFile, storeChatFiles } from "./chat-files.ts";
-import { findConversation, readDividers, setPendingTitleRequest } from "./conversation-records.ts";
+import { findConversation, readDividers } from "./conversation-records.ts";
 import { readConversationSettings } from "./conversation-settings.ts";
 import { quotedMessagesAtom, quoteWithItsMessage } from "./quoted-message.ts";
 import { buildChatSystemMessage } from "./system-message.ts";
@@ -28,10 +27,8 @@ export interface OutgoingChatMessage {
   text: string;
   /** Stored with an earlier message. */
   keptAttachments?: AttachmentRecord[];
-  newFiles?: NewChatFile[];
+  newFiles?: NewChatFile[] | Promise<NewChatFile[]>;
   replaceFromMessageId?: string;
-  /** The conversation gets its title from this message. */
-  isFirst: boolean;
   /** Gets the message as it goes out, under a provisional id. */
   onSent(message: ConversationMessage): void;
 }
@@ -46,8 +43,6 @@ export async function sendChatMessage(store: Store, id: string, outgoing: Outgoi
   const { model, contextLength, thinking, promptId } = readConversationSettings(store.get, id);
   if (!model) return false;
   const quote = store.get(quotedSelectionAtom).get(id);
-  const typed = extractQuotedBlocks(text).text;
-  if (outgoing.isFirst && typed) setPendingTitleRequest(id, { userMessage: typed, ...model });
   store.set(quotedSelectionAtom, (quotes) => removeMapKey(quotes, id));
   store.set(chatStreamErrorsAtom, (errors) => removeMapKey(errors, id));
   const stream = { ...newChatStream(), streaming: true, model: model.modelId };
@@ -55,7 +50,7 @@ export async function sendChatMessage(store: Store, id: string, outgoing: Outgoi
   const meta = findConversation(store, id);
   if (meta?.archived) store.set(replaceConversationAtom, { ...meta, archived: false, updatedAt: Date.now() });
 
-  const added = await storeChatFiles(id, newFiles);
+  const added = await storeChatFiles(id, await newFiles);
   const all = [...keptAttachments, ...added];
   const attachments = all.length > 0 ? all : undefined;
   const userMessage = quote ? quoteWithItsMessage(quote, store.get(quotedMessagesAtom).get(id)) + text : text;

@@ -2,8 +2,9 @@
 // page in the browser's database, since the page's other storage has room for a few megabytes only.
 import { draftKey, readKeptDraft } from "./kept-drafts.ts";
 
-/** Names the place of the attachments themselves. */
+/** Name the places of the attachments themselves. */
 export const ATTACHMENTS = "attachments";
+export const CHAT_ATTACHMENTS = "chat-attachments";
 const CONTENTS = "contents";
 
 /** The content may still be on its way. */
@@ -36,7 +37,7 @@ export function releaseAttachmentData(id: string): void {
 
 /** Of attachments that nothing names any more, since their page ended before it had released them. */
 function removeForgotten(contents: IDBObjectStore): void {
-  const named = JSON.stringify(readKeptDraft(ATTACHMENTS));
+  const named = JSON.stringify([ATTACHMENTS, CHAT_ATTACHMENTS].map(readKeptDraft));
   const ids = contents.getAllKeys();
   ids.onsuccess = () => {
     for (const id of ids.result as string[]) {

@@ -5,6 +5,7 @@ import type { ModelChoice } from "../rules/channels.ts";
 import { isPlainRecord, storedAtom } from "./cells.ts";
 import { bumpMapKey, removeMapKey, setMapKey } from "./collections.ts";
 import { isText, keptMapAtom } from "./kept-map.ts";
+import { forgetSessionsAtom, onSessionForgotten, sessionMapAtom } from "./session-cells.ts";
 
 export const conversationsAtom = atom<ConversationMeta[]>([]);
 
@@ -22,9 +23,16 @@ const isModelChoice = (value: unknown): value is ModelChoice =>
 /** The model of conversations that haven't chosen one. */
 export const selectedChatModelAtom = storedAtom<ModelChoice | null>("velmora-selected-model", null, isModelChoice);
 
+/** The core deletes the chats beside a work along with it. */
+onSessionForgotten((set, sessionId) => {
+  const gone: string[] = [];
+  set(conversationsAtom, (all) => all.filter((chat) => chat.sessionId !== sessionId || !gone.push(chat.id)));
+  if (gone.length > 0) set(forgetSessionsAtom, gone, true);
+}, "work");
+
 // Drafts, by conversation: the text, and a number that tells the input to read it again.
 
-export const chatDraftsAtom = keptMapAtom("chat", isText);
+export const chatDraftsAtom = sessionMapAtom("work", keptMapAtom("chat", isText));
 export const chatDraftRevisionAtom = atom(new Map<string, number>());
 
 /** Used by the input while the person types. A blank text is removed. */

@@ -5,7 +5,7 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { atom, type PrimitiveAtom } from "jotai";
 import type { QueuedMessage } from "../rules/queued-message.ts";
 import type { QuotedSelection } from "../rules/selection-quotes.ts";
-import { ATTACHMENTS, releaseAttachmentData } from "./attachment-data.ts";
+import { ATTACHMENTS, CHAT_ATTACHMENTS, releaseAttachmentData } from "./attachment-data.ts";
 import { applyUpdate, isPlainRecord, type Update } from "./cells.ts";
 import { removeMapKey, setMapKey, setMapList } from "./collections.ts";
 import { isText, keptMapAtom } from "./kept-map.ts";
@@ -53,26 +53,33 @@ export interface PendingAttachment {
 const isAttachment = (value: unknown): value is PendingAttachment =>
   isPlainRecord(value) && isText(value.id) && isText(value.filename) && typeof value.mediaType === "string";
 
-export const sessionPendingAttachmentsAtom = sessionMapAtom(
-  "work",
-  keptMapAtom(
-    ATTACHMENTS,
-    (value): value is PendingAttachment[] => Array.isArray(value) && value.every(isAttachment),
-    (attachments) => attachments.map(({ previewUrl: _, ...attachment }) => ({ ...attachment, isFromEarlier: true })),
-  ),
-);
+const pendingAttachmentsAtom = (place: string) =>
+  sessionMapAtom(
+    "work",
+    keptMapAtom(
+      place,
+      (value): value is PendingAttachment[] => Array.isArray(value) && value.every(isAttachment),
+      (attachments) => attachments.map(({ previewUrl: _, ...attachment }) => ({ ...attachment, isFromEarlier: true })),
+    ),
+  );
+
+export const sessionPendingAttachmentsAtom = pendingAttachmentsAtom(ATTACHMENTS);
 export const sessionPendingAttachmentsAtomFamily = sessionFamily((id) =>
   sessionListAtom(sessionPendingAttachmentsAtom, id),
 );
+const chatPendingAttachmentsAtom = pendingAttachmentsAtom(CHAT_ATTACHMENTS);
+export const chatPendingAttachmentsAtomFamily = sessionFamily((id) => sessionListAtom(chatPendingAttachmentsAtom, id));
 
 onSessionForgotten((set, id) => {
-  set(sessionPendingAttachmentsAtom, (attachments) => {
-    for (const { id: attachment, previewUrl } of attachments.get(id) ?? []) {
-      releaseAttachmentData(attachment);
-      if (previewUrl?.startsWith("blob:")) URL.revokeObjectURL(previewUrl);
-    }
-    return attachments;
-  });
+  for (const cell of [sessionPendingAttachmentsAtom, chatPendingAttachmentsAtom]) {
+    set(cell, (attachments) => {
+      for (const { id: attachment, previewUrl } of attachments.get(id) ?? []) {
+        releaseAttachmentData(attachment);
+        if (previewUrl?.startsWith("blob:")) URL.revokeObjectURL(previewUrl);
+      }
+      return attachments;
+    });
+  }
 }, "work");
 
 export const sessionAttachedFilesAtom = sessionMapAtom<string[]>("work");

@@ -20,6 +20,11 @@ import { story } from "./story.ts";
 const PATIENCE = { timeout: 20_000 };
 const WORK_REPLY = "发布会定在周五\n\n地点还没有定";
 
+const pictureOf = (background: string) =>
+  sharp({ create: { width: 400, height: 240, channels: 3, background } })
+    .png()
+    .toBuffer();
+
 /** It finds the drawer anew each time: after a restart the page is another one. */
 function chatOf(app: App) {
   const chat = {
@@ -56,6 +61,18 @@ function chatOf(app: App) {
       await chat.say(text, ...before, { thinking: "先想一想", text: answer });
       await chat.hears(answer);
       return app.service.toldToModel();
+    },
+    /** `more` is a script that adds further files to `data`. */
+    async drop(files: [name: string, type: string, bytes: Buffer][], more = "") {
+      const described = files.map(([name, type, bytes]) => [name, type, bytes.toString("base64")]);
+      const dataTransfer = await app.page.evaluateHandle(`(() => {
+        const data = new DataTransfer();
+        for (const [name, type, bytes] of ${JSON.stringify(described)})
+          data.items.add(new File([Uint8Array.from(atob(bytes), (byte) => byte.charCodeAt(0))], name, { type }));
+        ${more}
+        return data;
+      })()`);
+      await chat.drawer.locator("[data-item=attach]").dispatchEvent("drop", { dataTransfer });
     },
     async writePrompt(name: string, content: string) {
       await chat.drawer.getByRole("button", { name: /^提示词: / }).click();
@@ -152,21 +169,13 @@ story(
 story("files and the person's own tools reach the model", async ({ app, moment }) => {
   const chat = chatOf(app);
   await chat.catchUp();
-  const picture = await sharp({ create: { width: 400, height: 240, channels: 3, background: "teal" } })
-    .png()
-    .toBuffer();
-  const files = [
-    ["日程.pdf", "application/pdf", pdfOf([["Doors open at two"]]).toString("base64")],
-    ["会场.png", "image/png", picture.toString("base64")],
-  ];
-  const dataTransfer = await app.page.evaluateHandle(`(() => {
-    const data = new DataTransfer();
-    for (const [name, type, bytes] of ${JSON.stringify(files)})
-      data.items.add(new File([Uint8Array.from(atob(bytes), (byte) => byte.charCodeAt(0))], name, { type }));
-    data.items.add(new File([new Uint8Array(100 * 1024 * 1024 + 1)], "录像.mp4"));
-    return data;
-  })()`);
-  await chat.drawer.locator("[data-item=attach]").dispatchEvent("drop", { dataTransfer });
+  await chat.drop(
+    [
+      ["日程.pdf", "application/pdf", pdfOf([["Doors open at two"]])],
+      ["会场.png", "image/png", await pictureOf("teal")],
+    ],
+    `data.items.add(new File([new Uint8Array(100 * 1024 * 1024 + 1)], "录像.mp4"));`,
+  );
   await app.page.getByText("以下文件超过 100MB，Chat 附件暂不支持，已跳过：录像.mp4").waitFor();
   await chat.button("放大图片：会场.png").waitFor();
   await moment("chat-files-pending");
@@ -326,6 +335,8 @@ story("a question about a selection becomes a work, and a quit keeps what was sa
 
   // Keys in the drawer are not for the question that waits beside it.
   await chat.start();
+  await chat.drop([["钟.png", "image/png", await pictureOf("gold")]]);
+  await chat.button("放大图片：钟.png").waitFor();
   await chat.ask("几点好", "都行");
   await chat.drawer.getByText("都行").click();
   for (const key of ["1", "Enter"]) await app.page.keyboard.press(key);
@@ -333,6 +344,7 @@ story("a question about a selection becomes a work, and a quit keeps what was sa
   for (const key of ["Escape", "1", "Enter"]) await app.page.keyboard.press(key);
   await chat.button("切换到 Velmora 模式").click();
   await lin.message("assistant", "都行").waitFor();
+  await lin.message("user", "几点好").getByRole("button", { name: "放大图片：钟.png" }).waitFor();
   await app.page.getByRole("button", { name: /^工作等你确认/ }).waitFor();
 
   await chat.start();
@@ -345,10 +357,16 @@ story("a question about a selection becomes a work, and a quit keeps what was sa
   await chat.open();
   await chat.drawer.getByText("还没说完").waitFor();
   await chat.drawer.getByRole("button", { name: /^停止/ }).waitFor();
+  await chat.drop([["票.png", "image/png", await pictureOf("plum")]]);
+  await chat.button("放大图片：票.png").waitFor();
   await app.restart();
   expect((await chat.stored()).at(-1)).toMatchObject({ content: "还没说完", stopped: true });
   await chat.open();
   await chat.hears("还没说完");
+  await chat.drawer.getByRole("heading", { name: "最后一问" }).waitFor();
+  await chat.button("放大图片：票.png").waitFor();
+  expect(await chat.ask("说完了吗", "说完了")).toMatch(/"url":"https:/);
+  await chat.button("移除 票.png").waitFor({ state: "detached" });
   await chat.button("提示词: 惜字如金").waitFor();
   await chat.drawer.getByRole("button", { name: "scripted-openai", exact: true }).waitFor();
 });

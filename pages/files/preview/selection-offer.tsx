@@ -1,4 +1,5 @@
 // Offers to quote what the person selects in a preview, also inside the code viewer's shadow root.
+import { NEW_CHAT_TITLES } from "@velmora/shared/config/session-titles.ts";
 import { useSetAtom } from "jotai";
 import { type RefObject, useEffect, useState } from "react";
 import { toast } from "sonner";
@@ -38,7 +39,7 @@ export function SelectionOffer({ body, sessionId, filePath }: SelectionOfferProp
     end();
     focusSession(sessionId);
   };
-  const openChat = () => void openSideQuestion(sessionId, "预览选区问答", quote()).then(end);
+  const openChat = () => void openSideQuestion(sessionId, NEW_CHAT_TITLES.aboutFile, quote()).then(end);
   return <SelectionActionPopover x={offer.x} y={offer.y} onAddToAgent={addToAgent} onOpenChat={openChat} />;
 }
 

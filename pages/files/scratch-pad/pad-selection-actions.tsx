@@ -1,5 +1,6 @@
 // Offers to quote what the person selects in the scratch pad.
 import type { Editor } from "@tiptap/core";
+import { NEW_CHAT_TITLES } from "@velmora/shared/config/session-titles.ts";
 import { useStore } from "jotai";
 import { useEffect, useState } from "react";
 import { toast } from "sonner";
@@ -50,7 +51,7 @@ export function PadSelectionActions({ editor }: { editor: Editor }) {
   const openChat = withQuote((sessionId, quote) => {
     // The drawer stands beside the current work.
     store.set(currentAgentSessionIdAtom, sessionId);
-    void openSideQuestion(sessionId, "草稿选区问答", quote, editor.getText());
+    void openSideQuestion(sessionId, NEW_CHAT_TITLES.aboutNotes, quote, editor.getText());
   });
   return <SelectionActionPopover x={selected.x} y={selected.y} onAddToAgent={quoteToAgent} onOpenChat={openChat} />;
 }

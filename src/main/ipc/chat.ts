@@ -52,8 +52,11 @@ export function chatHandlers({ host, services: { guard, agents } }: IpcContext):
     "chat:truncate-messages-from": (_from, id, messageId, keepsFiles) =>
       truncateMessagesFrom(id, messageId, keepsFiles),
 
-    "chat:send-message": ({ page }, input) =>
-      runReply(input.conversationId, async (signals) => (await loadService()).sendMessage(input, page, signals)),
+    async "chat:send-message"({ page }, input) {
+      await runReply(input.conversationId, async (signals) => (await loadService()).sendMessage(input, page, signals));
+      // Not waited for, and for all windows: the one that has asked may be closed by now.
+      void loadTitles().then(({ nameChat }) => nameChat(input, (chat) => agents.tellWindows("chat:named", chat)));
+    },
     "chat:stop-generation": (_from, id) => void stopGeneration(id),
     "chat:generate-title": async (_from, input) => (await loadTitles()).generateTitle(input),
 

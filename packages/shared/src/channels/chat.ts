@@ -75,11 +75,12 @@ export const CHAT_REQUESTS = {
 
 export type ChatRequests = ByChannel<typeof CHAT_REQUESTS>;
 
-/** All to the page that sent the message. */
+/** Those of the stream go to the page that sent the message. */
 export interface ChatEvents {
   "chat:stream:chunk": [chunk: ChatStreamDelta];
   "chat:stream:reasoning": [chunk: ChatStreamDelta];
   "chat:stream:complete": [completion: ChatStreamComplete];
   "chat:stream:error": [failure: ChatStreamError];
   "chat:stream:tool-activity": [activity: ChatStreamToolActivity];
+  "chat:named": [conversation: ConversationMeta];
 }

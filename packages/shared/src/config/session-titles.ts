@@ -1,4 +1,4 @@
-// The titles that a session has before it is named. Automatic titling may only replace these.
+// The titles that sessions and chats have before they are named. Automatic titling may only replace these.
 
 /** The title of a session created without one. */
 export const PERSONAL_DEFAULT_AGENT_SESSION_TITLE = "新工作";
@@ -15,4 +15,17 @@ export const LEGACY_DEFAULT_AGENT_SESSION_TITLES: ReadonlySet<string> = new Set(
 
 export function isDefaultAgentSessionTitle(title: string): boolean {
   return LEGACY_DEFAULT_AGENT_SESSION_TITLES.has(title.trim());
+}
+
+/** A chat's says how it was begun. */
+export const NEW_CHAT_TITLES = {
+  plain: "新对话",
+  besideWork: "工作旁的问答",
+  aboutHistory: "历史选区问答",
+  aboutFile: "预览选区问答",
+  aboutNotes: "草稿选区问答",
+};
+
+export function isNewChatTitle(title: string): boolean {
+  return Object.values(NEW_CHAT_TITLES).includes(title);
 }

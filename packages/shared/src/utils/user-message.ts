@@ -1,5 +1,10 @@
 import type { SDKUserMessage } from "../types/agent-message.ts";
 
+const QUOTES = /<(quoted_file|quoted_context)[^>]*>[\s\S]*?<\/\1>\s*/g;
+
+/** What the person wrote beside the quotes of a message. */
+export const withoutQuotes = (message: string): string => message.replace(QUOTES, "").trim();
+
 /** What a person has just written, as a transcript keeps it. */
 export function createUserMessage(text: string, uuid: string): SDKUserMessage {
   return {

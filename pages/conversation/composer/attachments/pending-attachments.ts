@@ -22,7 +22,7 @@ type NewAttachment = Omit<PendingAttachment, "id"> & { /** In base64. */ data?: 
 /** Returns the attachment's id. */
 function add(store: Store, sessionId: string, { data, ...attachment }: NewAttachment): string {
   const id = crypto.randomUUID();
-  if (data !== undefined) keep(id, attachment.filename, data);
+  if (data !== undefined) keepContent(id, attachment.filename, data);
   store.set(sessionPendingAttachmentsAtomFamily(sessionId), (present) => {
     const filename = uniqueAttachmentName(
       attachment.filename,
@@ -33,7 +33,8 @@ function add(store: Store, sessionId: string, { data, ...attachment }: NewAttach
   return id;
 }
 
-function keep(id: string, filename: string, data: string | Promise<string>): void {
+/** So that it is still there when the window is closed and opened again. */
+export function keepContent(id: string, filename: string, data: string | Promise<string>): void {
   keepAttachmentData(id, data).catch((error) => {
     console.error("[AgentView] 附件没能存下来:", error);
     toast.warning(`附件只能保留到窗口关闭，请先发送：${filename}`);
@@ -142,9 +143,10 @@ export async function findEarlierAttachments(store: Store, sessionId: string): P
     const { files } = await pageBridge.checkPathsType(paths);
     for (const { isFromEarlier: _, ...attachment } of earlier) {
       const { id, mediaType, sourcePath } = attachment;
-      if (sourcePath && !files.includes(sourcePath)) continue;
-      const data = !sourcePath && isImageMediaType(mediaType) && (await readAttachmentData(id));
-      found.set(id, { ...attachment, ...(data && { previewUrl: `data:${mediaType};base64,${data}` }) });
+      const data = sourcePath ? undefined : await readAttachmentData(id);
+      if (sourcePath ? !files.includes(sourcePath) : data === undefined) continue;
+      const isPicture = data && isImageMediaType(mediaType);
+      found.set(id, { ...attachment, ...(isPicture && { previewUrl: `data:${mediaType};base64,${data}` }) });
     }
   } catch (error) {
     console.error("[AgentView] 没能找回附件:", error);
@@ -154,7 +156,7 @@ export async function findEarlierAttachments(store: Store, sessionId: string): P
     present.flatMap((attachment) => (attachment.isFromEarlier ? (found.get(attachment.id) ?? []) : attachment)),
   );
   const lost = earlier.filter(({ id }) => !found.has(id)).map(({ filename }) => filename);
-  tell(toast.warning, "以下附件的原文件已经不在，已从输入框移除：", lost);
+  tell(toast.warning, "以下附件已经找不到，从输入框移除了：", lost);
 }
 
 /** A long text stands beside the message, and not in it. */
@@ -212,7 +214,7 @@ export function replaceWithEditedImage(store: Store, sessionId: string, id: stri
   const { data, ...picture } = edited;
   releaseAttachments([old]);
   const filename = `${old.filename.replace(/\.[^.]*$/, "")}_edited.png`;
-  keep(id, filename, data);
+  keepContent(id, filename, data);
   store.set(cell, (present) => present.map((other) => (other.id === id ? { ...picture, id, filename } : other)));
 }
 

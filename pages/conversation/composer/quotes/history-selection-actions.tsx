@@ -1,4 +1,5 @@
 // Offers to quote what the person selects in the conversation.
+import { NEW_CHAT_TITLES } from "@velmora/shared/config/session-titles.ts";
 import { useSetAtom } from "jotai";
 import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
@@ -58,7 +59,7 @@ export function HistorySelectionActions({ sessionId }: { sessionId: string }) {
           y={selected.y}
           onAddToAgent={() => quote(selected)}
           onOpenChat={() =>
-            void openSideQuestion(sessionId, "历史选区问答", selected.quote, selected.message).then(end)
+            void openSideQuestion(sessionId, NEW_CHAT_TITLES.aboutHistory, selected.quote, selected.message).then(end)
           }
         />
       )}

@@ -6,7 +6,11 @@ import type { ChatSendInput } from "@velmora/shared/types/chat.ts";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { describeModel, type ModelPlace } from "../../../../services/local/models/model-catalog.ts";
 import { offeredModel } from "../../../../services/local/models/model-offer.ts";
-import { type ScriptedStep, startModelServer } from "../../../../services/local/models/model-server.ts";
+import {
+  type ModelRequest,
+  type ScriptedStep,
+  startModelServer,
+} from "../../../../services/local/models/model-server.ts";
 import { syncModelChannels } from "../../../personal/model-channels.ts";
 import { resolvePiReasoningCapability } from "../adapters/models/pi-model-defaults.ts";
 import { addCustomTool } from "../chat-tools/tool-settings.ts";
@@ -15,8 +19,8 @@ import * as channelManager from "../models/channel-manager.ts";
 import { getModelAccount, setModelAccount } from "../models/model-account.ts";
 import { setTestAccount, useTestChannels } from "../models/test-channels.ts";
 import { sendMessage } from "./chat-service.ts";
-import { generateTitle } from "./chat-title.ts";
-import { createConversation, listConversations } from "./conversation-index.ts";
+import { generateTitle, nameChat } from "./chat-title.ts";
+import { createConversation, listConversations, updateConversationMeta } from "./conversation-index.ts";
 import { getConversationMessages } from "./conversation-messages.ts";
 import { runReply, stopAllGenerations, stopGeneration } from "./running-replies.ts";
 
@@ -62,6 +66,7 @@ async function openChatWith(place: ModelPlace, ...steps: ScriptedStep[]) {
     conversationId,
     levels: async () => (await resolvePiReasoningCapability(provider, modelId, officialCloud))?.levels ?? [],
     title: () => generateTitle({ userMessage: "彩排要多久", channelId, modelId }),
+    name: () => nameChat({ conversationId, channelId, modelId }, () => {}),
     ends: () => events.filter((name) => name === "complete" || name === "error"),
     hears: (name: string) => expect.poll(() => events, { timeout: 20_000 }).toContain(name),
     messages: () => getConversationMessages(conversationId),
@@ -168,6 +173,35 @@ test("a second send ends the first before it begins, and can be stopped itself",
     { content: "一半", stopped: true },
     { content: "二" },
   ]);
+});
+
+test("a chat is named after its first words by the first reply that is whole, and never again", async () => {
+  const title = (name: string) => (request: ModelRequest) => ({
+    text: JSON.stringify(request.body).includes("彩排要多久") ? name : "别的",
+  });
+  const chat = await openChat({ status: 400 }, { text: "好" }, title("彩排时长"), { text: "好" });
+  await chat.send('<quoted_file path="a.md">\n一大段\n</quoted_file>\n\n彩排要多久');
+  await chat.name();
+  expect(listConversations()).toMatchObject([{ title: "新对话" }]);
+  await chat.send("再问");
+  await Promise.all([chat.name(), chat.name()]);
+  await chat.send("三问");
+  await chat.name();
+  expect(listConversations()).toMatchObject([{ title: "彩排时长" }]);
+  expect([chat.model.requests.length, JSON.stringify(chat.model.requests[2]!.body).includes("一大段")]).toEqual([
+    4,
+    false,
+  ]);
+});
+
+test("a name that the person gives while the model thinks of one stays", async () => {
+  const chat = await openChat({ text: "好" }, () => {
+    updateConversationMeta(chat.conversationId, { title: "我的" });
+    return { text: "彩排时长" };
+  });
+  await chat.send("彩排要多久");
+  await chat.name();
+  expect(listConversations()).toMatchObject([{ title: "我的" }]);
 });
 
 test("a chat whose model is offered no longer goes on with another, and says so", async () => {

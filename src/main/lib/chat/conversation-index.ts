@@ -1,5 +1,6 @@
 // The list of chat conversations, in "conversations.json". It is read from the disk each time.
 import { randomUUID } from "node:crypto";
+import { NEW_CHAT_TITLES } from "@velmora/shared/config/session-titles.ts";
 import type { ConversationMeta } from "@velmora/shared/types/chat.ts";
 import * as z from "zod";
 import { getConversationsDir, getConversationsIndexPath } from "../storage/config-paths.ts";
@@ -20,7 +21,6 @@ const FIELDS = defineFields<ConversationMeta>("对话", {
   flag: ["pinned", "archived"],
   texts: ["contextDividers"],
 });
-const NEW_TITLE = "新对话";
 
 const LIST = defineRecordList<ConversationMeta>("conversations", z.looseObject({ id: z.string() }));
 /** A damaged record is left out, and the others are still read. */
@@ -40,7 +40,7 @@ function soundConversations(index: ConversationIndex | null): ConversationMeta[]
     const { title, createdAt, updatedAt } = meta;
     return {
       ...meta,
-      title: title ?? NEW_TITLE,
+      title: title ?? NEW_CHAT_TITLES.plain,
       createdAt: createdAt ?? updatedAt ?? 0,
       updatedAt: updatedAt ?? createdAt ?? 0,
     };
@@ -60,7 +60,7 @@ export function createConversation(
 ): ConversationMeta {
   const now = Date.now();
   const times = { createdAt: now, updatedAt: now };
-  const meta = { id: randomUUID(), title: title || NEW_TITLE, modelId, channelId, sessionId, ...times };
+  const meta = { id: randomUUID(), title: title || NEW_CHAT_TITLES.plain, modelId, channelId, sessionId, ...times };
   FIELDS.assert(meta);
   write([...readForUpdate(), meta]);
   getConversationsDir();

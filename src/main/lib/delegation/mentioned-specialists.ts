@@ -4,6 +4,7 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
 import { nameMentions, tellMentions } from "@velmora/shared/utils/mention-tokens.ts";
 import { taskText } from "@velmora/shared/utils/task-text.ts";
+import { withoutQuotes } from "@velmora/shared/utils/user-message.ts";
 import { lines, paragraphs } from "../prompts/sections/markdown.ts";
 import { spokenText } from "../run/last-answer.ts";
 import type { DelegationServices } from "../run/run-needs.ts";
@@ -19,7 +20,6 @@ import { assertCanCreateDelegation, startDelegation } from "./start-delegation.t
 const HISTORY_MESSAGES = 6;
 const REPORTED_RESULTS = 6;
 const FIRST_MENTION = /&agent:\S+\s*/;
-const QUOTES = /<(quoted_file|quoted_context)[^>]*>[\s\S]*?<\/\1>\s*/g;
 
 type Mention = Parameters<DelegationServices["startMentionedSpecialist"]>[1];
 
@@ -62,7 +62,7 @@ export function startMentionedSpecialist(
  * contain spaces.
  */
 const nameTask = (rawMessage: string) =>
-  nameMentions(taskText(rawMessage).replace(QUOTES, "").replace(FIRST_MENTION, "")).trim();
+  nameMentions(withoutQuotes(taskText(rawMessage)).replace(FIRST_MENTION, "")).trim();
 
 const specialistIds = (ids: readonly string[]) =>
   [...new Set(ids)].filter((id) => id.trim() && !isBuiltinAgentPersona(id.trim()));

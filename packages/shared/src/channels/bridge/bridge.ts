@@ -97,12 +97,14 @@ export const SUBSCRIPTION_MEMBERS = {
   /** Gives the changed paths, where they are known. */
   onWorkspaceFilesChanged: ["agent:workspace-files-changed", 1],
 
-  // Plain chat, all for the page that sent the message
+  // Plain chat: those of the stream are for the page that sent the message
   onStreamChunk: ["chat:stream:chunk", 1],
   onStreamReasoning: ["chat:stream:reasoning", 1],
   onStreamComplete: ["chat:stream:complete", 1],
   onStreamError: ["chat:stream:error", 1],
   onStreamToolActivity: ["chat:stream:tool-activity", 1],
+  /** A chat got its title from the first message. */
+  onChatNamed: ["chat:named", 1],
   onCustomToolChanged: ["chat-tool:custom-tool-changed", 0],
 
   // Settings and model channels
