@@ -11,7 +11,7 @@ import { decodeText, encodeLike, isBinary } from "../../files/plain-text.ts";
 import { readOutput } from "../../files/program-output.ts";
 import type { CanUseTool } from "../../run/agent-adapter.ts";
 import { mergeRuntimeEnv } from "../../run/runtime-env.ts";
-import { realPath } from "../../storage/real-path.ts";
+import { isPathWithinRoot, realPath } from "../../storage/real-path.ts";
 import { replaceFile } from "../../storage/replace-file.ts";
 import { createDocumentAwareReadTool } from "./document-read.ts";
 import { findFiles } from "./find-files.ts";
@@ -33,10 +33,20 @@ export const EDIT_OPERATIONS = {
   writeFile: async (path: string, text: string) => writeWhole(path, await encodeLike(await readFile(path), text)),
 };
 
-const WRITE_OPERATIONS = {
-  mkdir: async (folder: string) => void (await mkdir(folder, { recursive: true })),
+/**
+ * Makes missing folders for a new file, but never the working folder itself. When the person has renamed it, an almost
+ * empty one in its old place would pass for the project.
+ */
+const createWriteOperations = (cwd: string) => ({
+  async mkdir(folder: string): Promise<void> {
+    if (isPathWithinRoot(folder, cwd) && !(await exists(cwd))) throw new Error(`${FOLDER_GONE}${cwd}`);
+    await mkdir(folder, { recursive: true });
+  },
   writeFile: writeWhole,
-};
+});
+
+const FOLDER_GONE =
+  "没有写入：工作目录已经不在原处，可能刚被改名、移动或删除。不要重建它，请停下来告诉用户。原来的位置：";
 
 /** The errors if a folder takes no new file, though the files in it may be writable. */
 const CLOSED_FOLDER = ["EACCES", "EPERM", "EROFS"];
@@ -84,7 +94,7 @@ export function buildBuiltinToolDefinitions(
     createDocumentAwareReadTool(loop, cwd),
     loop.createBashToolDefinition(cwd, createBashOptions(loop, runtimeEnv)),
     namingItsFile(loop.createEditToolDefinition(cwd, { operations: EDIT_OPERATIONS }), cwd),
-    namingItsFile(loop.createWriteToolDefinition(cwd, { operations: WRITE_OPERATIONS }), cwd, readTextBefore),
+    namingItsFile(loop.createWriteToolDefinition(cwd, { operations: createWriteOperations(cwd) }), cwd, readTextBefore),
     searchingGbkToo(loop.createGrepToolDefinition(cwd), cwd),
     loop.createFindToolDefinition(cwd, { operations: { exists, glob: findFiles } }),
     loop.createLsToolDefinition(cwd),

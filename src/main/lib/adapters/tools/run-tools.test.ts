@@ -171,6 +171,17 @@ test.each([
   expect([await readFile(file, "utf8"), await readdir(folder)]).toEqual(["newer", ["a.md"]]);
 });
 
+test("a working folder that was renamed is not made anew by the next file", async () => {
+  const cwd = join(folder, "project");
+  const tools = buildBuiltinToolDefinitions(await loadAgentLoop(folder), cwd);
+  const write = (path: string) => call(tools.find(({ name }) => name === "write")!, { path, content: "new" });
+  await expect(write("notes/a.md")).rejects.toThrow("没有写入");
+  expect(await readdir(folder)).toEqual([]);
+  await mkdir(cwd);
+  await write("notes/a.md");
+  expect(await readFile(join(cwd, "notes/a.md"), "utf8")).toBe("new");
+});
+
 describe("commands", () => {
   test("get the run's environment, with one spelling of each name", () => {
     const { spawnHook, shellPath } = createVelmoraBashToolOptions({ env: { Path: "/run" }, shellPath: "/git/bash" });
