@@ -46,6 +46,7 @@ async function openProject() {
   writeFileSync(file, "");
   const needs: MigrationNeeds = {
     sessions: createSessionIndex({ getAgentWorkspace, defaultReasoningLevel: () => "high" }),
+    liveMessages: () => [],
     memory: { refresh: async () => ({ file, entries: [] }), add: async () => {}, read: () => [] },
   };
   const outputPath = join(root, "all.velmora-personal-backup");

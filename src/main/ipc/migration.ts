@@ -32,7 +32,9 @@ const memory: MigrationNeeds["memory"] = {
 };
 
 export function migrationHandlers({ host, services }: IpcContext): Handlers<keyof MigrationRequests> {
-  const needs: MigrationNeeds = { sessions: services.agents.sessions, memory };
+  const { sessions, agent } = services.agents;
+  const liveMessages = (sessionId: string) => agent.getLiveAgentSessionSDKMessages(sessionId);
+  const needs: MigrationNeeds = { sessions, liveMessages, memory };
   const exportBackup = (options: BackupExportOptions) =>
     explained("导出失败", async () => (await loadExport()).exportBackup(options, needs));
 

@@ -1,4 +1,5 @@
 // What export and import use of the running program.
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { PersonalMemoryEntry } from "@velmora/shared/types/personal.ts";
 import type { SessionIndex } from "../sessions/session-store.ts";
 
@@ -6,6 +7,8 @@ export type BackupMemory = Pick<PersonalMemoryEntry, "id" | "topic" | "content">
 
 export interface MigrationNeeds {
   sessions: Pick<SessionIndex, "readAgentSessionIndex" | "appendAgentSessions">;
+  /** What a run in progress has said that is not in its transcript yet. */
+  liveMessages(sessionId: string): SDKMessage[];
   memory: {
     /** Gets the memories from the personal service and writes them to the file. Fails if nobody is signed in. */
     refresh(): Promise<{ file: string; entries: readonly BackupMemory[] }>;
