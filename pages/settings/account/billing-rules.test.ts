@@ -1,6 +1,12 @@
 import type { PaymentConfig, PaymentOrder, PersonalQuotaRequest } from "@velmora/shared/types/personal.ts";
 import { expect, test } from "vitest";
-import { describeRechargeOrder, isRechargeQrActive, parseCustomAmount, sumUpMonth } from "./billing-rules.ts";
+import {
+  describeRechargeOrder,
+  formatCharge,
+  isRechargeQrActive,
+  parseCustomAmount,
+  sumUpMonth,
+} from "./billing-rules.ts";
 
 const NOW = Date.parse("2026-03-14T00:00:00Z");
 
@@ -14,6 +20,16 @@ test.each<[Partial<PaymentOrder>, string, boolean]>([
 ])("an order with %j reads %s", (change, words, hasQr) => {
   const order = { status: "PENDING", code_url: "weixin://pay", expires_at: "2027-01-01", ...change } as PaymentOrder;
   expect([describeRechargeOrder(order, NOW), isRechargeQrActive(order, NOW)]).toEqual([words, hasQr]);
+});
+
+test("a request that has cost little isn't said to have cost nothing", () => {
+  expect(["0.000280", "0", "0.006", "12.5", null].map(formatCharge)).toEqual([
+    "不到 ¥0.01",
+    "¥0.00",
+    "¥0.01",
+    "¥12.50",
+    "金额待核对",
+  ]);
 });
 
 test("only whole yuan within the bounds are an amount", () => {

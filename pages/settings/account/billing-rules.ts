@@ -6,6 +6,12 @@ export function formatYuan(amount: string | number | undefined): string {
   return `¥${amount === undefined ? "—" : Number(amount).toFixed(2)}`;
 }
 
+/** What one request has cost. Most cost less than a fen, but not nothing. */
+export function formatCharge(amount: string | null): string {
+  if (amount === null) return "金额待核对";
+  return Number(amount) > 0 && Number(amount) < 0.005 ? "不到 ¥0.01" : formatYuan(amount);
+}
+
 export function formatDateTime(time: string | number): string {
   return new Date(time).toLocaleString("zh-CN");
 }

@@ -5,7 +5,7 @@ import { useEffect, useState } from "react";
 import { accountDialogSectionAtom } from "../../state/navigation.ts";
 import { Button } from "../../ui/button.tsx";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../ui/tabs.tsx";
-import { bookedAt, formatDateTime, formatYuan } from "./billing-rules.ts";
+import { bookedAt, formatCharge, formatDateTime } from "./billing-rules.ts";
 import { AccountTokenActivity } from "./token-activity.tsx";
 import type { AccountPanelProps } from "./use-personal-account.ts";
 
@@ -62,7 +62,7 @@ function BillRow({ request }: { request: PersonalQuotaRequest }) {
         <small className="text-ink-soft text-xs">{formatDateTime(bookedAt(request))}</small>
       </span>
       <span className="shrink-0 text-ink-soft tabular-nums">
-        {STATES[state] ?? state} · {charged_cny === null ? "金额待核对" : formatYuan(charged_cny)}
+        {STATES[state] ?? state} · {formatCharge(charged_cny)}
       </span>
     </li>
   );
