@@ -62,11 +62,12 @@ export function ChatInput({ chat }: { chat: OpenChat }) {
   };
   const stopKeys = getShortcutCombo("stop-generation");
   return (
-    <div data-input-mode="chat" className="px-3 pb-corner">
+    <div data-input-mode="chat" className="flex min-h-0 flex-col px-3 pb-corner">
       <div
         {...drop.events}
         className={classNames(
-          "rounded-xl border border-line bg-raised shadow-xs transition-colors focus-within:border-ink-soft/50",
+          "flex min-h-0 flex-col rounded-xl border border-line bg-raised shadow-xs transition-colors",
+          "focus-within:border-ink-soft/50",
           drop.highlight,
         )}
       >

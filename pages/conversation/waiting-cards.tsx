@@ -15,7 +15,7 @@ export function WaitingCards({ sessionId }: { sessionId: string }) {
   }, [isWaiting]);
   if (!isWaiting) return null;
   return (
-    <div className="flex flex-col gap-3 px-6 pb-3 last:pb-corner">
+    <div className="flex min-h-0 flex-col gap-3 px-6 pb-3 last:pb-corner">
       <PermissionBanner sessionId={sessionId} />
       <AskUserBanner sessionId={sessionId} />
       <PlanApprovalCard sessionId={sessionId} />

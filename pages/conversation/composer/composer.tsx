@@ -61,13 +61,13 @@ export function Composer({ sessionId, runControls, notice, children }: ComposerP
   );
   const attachments = <AttachmentsPopover sessionId={sessionId} isOpen={isListOpen} onOpenChange={setIsListOpen} />;
   return (
-    <div data-input-mode="agent" className="px-6 [anchor-scope:--composer-line]">
+    <div data-input-mode="agent" className="flex min-h-0 flex-col px-6 [anchor-scope:--composer-line]">
       {isNewWork && <ProjectPicker sessionId={sessionId} />}
       {children}
       <div
         {...drop.events}
         className={classNames(
-          "@container relative rounded-xl border border-line bg-raised shadow-xs transition-colors",
+          "@container relative flex min-h-0 flex-col rounded-xl border border-line bg-raised shadow-xs transition-colors",
           "focus-within:border-ink-soft/50",
           drop.isOver && "border-accent bg-accent/6",
           isPlanning && !drop.isOver && "outline-2 outline-accent/45 outline-dashed",
@@ -88,7 +88,7 @@ export function Composer({ sessionId, runControls, notice, children }: ComposerP
       </div>
       <section
         aria-label="工作费用与上下文"
-        className="h-corner whitespace-nowrap text-ink-soft text-xs [anchor-name:--composer-line]"
+        className="h-corner shrink-0 whitespace-nowrap text-ink-soft text-xs [anchor-name:--composer-line]"
       >
         <div className={LINE_BESIDE_GUIDE}>
           {!isNewWork && record && channel?.officialCloud && (

@@ -41,7 +41,7 @@ export function RequestCard(props: RequestCardProps) {
       tabIndex={-1}
       aria-label={title}
       className={classNames(
-        "flex max-h-[min(34rem,62vh)] animate-rise flex-col rounded-xl border border-line bg-raised shadow-xs",
+        "flex max-h-[min(34rem,62vh)] min-h-0 animate-rise flex-col rounded-xl border border-line bg-raised shadow-xs",
         "focus-visible:border-ink-soft/50 focus-visible:outline-none",
         className,
       )}

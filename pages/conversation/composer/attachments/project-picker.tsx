@@ -44,7 +44,7 @@ export function ProjectPicker({ sessionId }: { sessionId: string }) {
             size="sm"
             aria-label="选择这项工作的项目"
             disabled={isMoving}
-            className="mb-1 max-w-full gap-1.5 px-2 font-normal"
+            className="mb-1 max-w-full gap-1.5 self-start px-2 font-normal"
           >
             <Folder />
             <span className="truncate">{current?.name ?? "选择项目"}</span>

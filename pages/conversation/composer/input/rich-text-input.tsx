@@ -73,12 +73,12 @@ function EditorField({ editor, draft, typedCommand, menuKeys, ...props }: RichTe
   const rootItems = useRootItems();
   const [isCollapsed, setIsCollapsed] = useState(false);
   if (isCollapsed && !isTall) setIsCollapsed(false);
-  const height = isCollapsed ? "max-h-[101px]" : isTall ? "max-h-[500px]" : "max-h-[200px]";
+  const height = isCollapsed ? "max-h-[101px]" : isTall ? "max-h-[min(500px,100vh-300px)]" : "max-h-[200px]";
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only listens to what happens in the text
     <div
       className={classNames(
-        "rich-text-input relative",
+        "rich-text-input relative flex min-h-0 flex-col",
         disabled && "cursor-not-allowed opacity-60",
         suggestionActive && "[--placeholder-style:italic]",
         className,
@@ -87,7 +87,7 @@ function EditorField({ editor, draft, typedCommand, menuKeys, ...props }: RichTe
       onKeyUpCapture={({ nativeEvent }) => announceQuickSwitchKey(nativeEvent)}
       onFocus={takeDictation}
     >
-      <EditorContent editor={editor} className={classNames("overflow-y-auto", height)} />
+      <EditorContent editor={editor} className={classNames("min-h-11 overflow-y-auto", height)} />
       {collapsible && isTall && (
         <FoldButton isCollapsed={isCollapsed} onClick={() => setIsCollapsed((collapsed) => !collapsed)} />
       )}
