@@ -130,7 +130,12 @@ function FileRowButton({ node, depth, isSelected, isExpanded, onPress, onDoubleC
       {source === "session" && (
         <span className="shrink-0 rounded bg-page px-1 text-ink-soft text-xs">{uiCopy.mentionedSessionFile}</span>
       )}
-      {path !== name && <span className="min-w-0 truncate text-ink-soft text-xs">{path}</span>}
+      {/* Cut at its beginning, since its end tells files of one name apart. */}
+      {path !== name && (
+        <span className="min-w-0 truncate text-ink-soft text-xs [direction:rtl]">
+          <bdi>{path}</bdi>
+        </span>
+      )}
       {isSelected && children.length > 0 && (
         <span className="ml-auto shrink-0 text-ink-soft text-xs">{isExpanded ? "Tab 折叠" : "Tab 展开"}</span>
       )}
