@@ -81,6 +81,9 @@ test("the first tutorial ends with a real file, without any model", async () => 
   await moment("sample");
   await app.page.keyboard.press("Enter");
   await shown("看看文件在哪里");
+  await app.page.setViewportSize({ width: 800, height: 600 });
+  await expect.poll(() => overlap(layer().locator(".guide-card"), lin.message("assistant"))).toBe(false);
+  await app.page.setViewportSize({ width: 1280, height: 800 });
   await follow(app.page.locator('[data-companion="files"]'));
   await shown("这件事，你已经做到了。");
   await app.page.getByLabel("项目目录栏").getByText("待办.md").waitFor();

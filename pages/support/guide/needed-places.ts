@@ -11,6 +11,10 @@ const ABOVE_CONTROLS = ".above-controls";
 const FORMS = "main form, main nav";
 const RESULTS = '[aria-label="工作成果"]';
 const CHAT_INPUT = '[data-input-mode="chat"]';
+const CONVERSATION = "[role=log]";
+const MESSAGE = "[data-message-role]";
+/** Below this width a card would cover most of an answer, so it lies over the list of works instead. */
+const SMALL_WINDOW = 1000;
 
 /**
  * Each list holds fewer places than the one before, since a small window may have no room beside them all. Open lists
@@ -24,6 +28,8 @@ export function* listNeededPlaces(target: Box | null): Generator<Box[]> {
   const [works, ...panels] = findShown(PANELS).map(boxOf);
   const page = [...open, ...feet, ...headers];
   const forms = findShown(FORMS).map(boxOf);
+  const messages = listMessages();
+  if (messages.length > 0) yield [...page, ...panels, ...messages];
   if (works) yield [...page, ...panels, works, ...forms];
   if (works) yield [...page, ...panels, works];
   yield [...page, ...panels];
@@ -32,6 +38,17 @@ export function* listNeededPlaces(target: Box | null): Generator<Box[]> {
 }
 
 const findFeet = () => [...findShown(ABOVE_CONTROLS).map(boxBelow), ...findShown(CHAT_INPUT).map(boxOf)];
+
+/** In a small window: where the messages of each conversation are read, as wide as their column. */
+export function listMessages(): Box[] {
+  if (innerWidth >= SMALL_WINDOW) return [];
+  return findShown(CONVERSATION).flatMap((conversation) => {
+    const message = conversation.querySelector(MESSAGE);
+    if (!message) return [];
+    const { left, width } = boxOf(message);
+    return { ...boxOf(conversation), left, width };
+  });
+}
 
 /** The latest results of an answer, which the person may want to open at once. */
 export const listResults = () => findShown(RESULTS).slice(-1).map(boxOf);

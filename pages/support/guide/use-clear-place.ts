@@ -9,7 +9,7 @@ import {
   useState,
 } from "react";
 import type { Companion } from "./companion.ts";
-import { listNeededControls, listNeededPlaces, listResults } from "./needed-places.ts";
+import { listMessages, listNeededControls, listNeededPlaces, listResults } from "./needed-places.ts";
 import { followPage } from "./page-watch.ts";
 import { type Box, placeCard } from "./placement.ts";
 
@@ -26,6 +26,7 @@ export function useClearPlace<T extends HTMLElement>(
   const update = useEffectEvent(() => {
     const card = ref.current;
     if (!card) return;
+    card.toggleAttribute("data-narrow", listMessages().length > 0);
     // Its content is measured, which no place changes; so measuring and placing cannot feed each other.
     const size = { width: card.offsetWidth, height: card.scrollHeight };
     const window = { width: innerWidth, height: innerHeight };
