@@ -2,6 +2,7 @@
 import type { WorkflowControl, WorkflowRunView } from "@velmora/shared/types/workflow.ts";
 import { agentServices, sessionOf } from "../run/service-access.ts";
 import { withAgentDataScope } from "../storage/config-paths.ts";
+import { removeUnusedOutputFolder } from "./output-folder.ts";
 import { driveInBackground } from "./run-service.ts";
 import { runStore } from "./run-store.ts";
 import { isUnfinished, workflowView } from "./run-view.ts";
@@ -42,7 +43,10 @@ async function halt(id: string, action: "pause" | "cancel"): Promise<void> {
     if (live) abortRun(live, action === "cancel" ? "user" : "interrupted");
   }
   await live?.done;
-  if (action === "cancel") await stopWaitingSteps(view);
+  if (action === "cancel") {
+    await stopWaitingSteps(view);
+    await removeUnusedOutputFolder(run);
+  }
   notifyChanged(run.input.sessionId);
 }
 

@@ -1,8 +1,6 @@
 // Starts runs, drives them to their end, and passes the result on to the conversation.
 
 import { randomUUID } from "node:crypto";
-import { mkdirSync } from "node:fs";
-import { join } from "node:path";
 import type { CompiledWorkflow } from "@velmora/dynamic-workflow/compiler/compiled-workflow.ts";
 import { validate } from "@velmora/dynamic-workflow/schema/validate.ts";
 import { runWorkflowScript } from "@velmora/dynamic-workflow-runtime/harness.ts";
@@ -16,6 +14,7 @@ import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
 import { continueParentAfterWorkflow } from "./continuation.ts";
 import { parseOrRefuse } from "./definitions.ts";
 import { openWorkflowJournal } from "./journal-file.ts";
+import { makeOutputFolder, removeUnusedOutputFolder } from "./output-folder.ts";
 import { RunProgress } from "./run-progress.ts";
 import {
   journalPathOf,
@@ -62,9 +61,7 @@ export async function startWorkflow(given: WorkflowRunInput, id: string = random
     if (hasStarted()) return id;
 
     const workingFolder = workingFolderOf(requireParent());
-    const workflowOutputDir = join(workingFolder, "工作流成果", id);
-    mkdirSync(workflowOutputDir, { recursive: true });
-    const args = { ...input.args, workflowOutputDir };
+    const args = { ...input.args, workflowOutputDir: makeOutputFolder(workingFolder, id) };
     const run: StoredWorkflowRun = { input: { ...input, args }, id, startedAt: Date.now(), cwd: workingFolder };
     runStore.write(run);
     driveInBackground(run, compiled, errorMessage);
@@ -89,6 +86,7 @@ export function driveInBackground(
       else pauseReasons.set(run.id, failure);
       notifyChanged(run.input.sessionId);
     })
+    .then(() => (run.completedAt === undefined ? undefined : removeUnusedOutputFolder(run)))
     .then(() => continueParent(run))
     .catch((error) => console.error("[Workflow] 续接父会话失败", error));
 }
