@@ -37,6 +37,7 @@ export function buildMemoryInitPrompt(period: MemoryInitPeriod): string {
 2. 只更新系统提示中“Velmora工作区 AGENTS.md”给出的绝对路径，内容限于跨工作稳定有效的规则、入口和方法。
 3. 在“Velmora工作区 Auto Memory 目录”中只更新 MEMORY.md、必要的主题文件和 user-profile.md；MEMORY.md 保持为简短的主题索引，把细节指向各主题文件。
 4. user-profile.md 是依据证据逐步合并的用户画像；只出现过一次或证据较弱的信号要标注“待确认”。
+5. 项目是用户自己的文件夹时，系统提示不给出第 2、3 点的路径：这时把项目知识写入项目根目录的 AGENTS.md，不要另建记忆文件。
 
 写入规则：
 1. 写入前先读取已有的 user-profile.md、MEMORY.md 和主题文件，保留其中仍然有效的内容。
