@@ -152,13 +152,27 @@ export function createVelmoraBashToolOptions(runtimeEnv?: AgentRuntimeEnv): Bash
     exposeSessionEnvironment: false,
     spawnHook: ({ env: { PI_OFFLINE, PI_CODING_AGENT_DIR, ...env }, ...context }) => ({
       ...context,
-      // Git may open an editor for a message, in which nobody can type. This one accepts the message unchanged.
-      env: { ...mergeRuntimeEnv(env, runtimeEnv?.env), GIT_EDITOR: "true" },
+      env: withGitSettings(mergeRuntimeEnv(env, runtimeEnv?.env)),
     }),
   };
   if (runtimeEnv?.shellKind === "wsl") options.operations = createWslBashOperations(runtimeEnv);
   else if (runtimeEnv?.shellPath) options.shellPath = runtimeEnv.shellPath;
   return options;
+}
+
+/**
+ * Git may open an editor for a message, in which nobody can type: this one accepts the message unchanged. And it would
+ * print Chinese names as numbers, which no command takes back.
+ */
+function withGitSettings(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const count = Number(env.GIT_CONFIG_COUNT) || 0;
+  return {
+    ...env,
+    GIT_EDITOR: "true",
+    GIT_CONFIG_COUNT: String(count + 1),
+    [`GIT_CONFIG_KEY_${count}`]: "core.quotePath",
+    [`GIT_CONFIG_VALUE_${count}`]: "false",
+  };
 }
 
 async function exists(path: string): Promise<boolean> {

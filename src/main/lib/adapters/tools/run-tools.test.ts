@@ -185,11 +185,16 @@ test("a working folder that was renamed is not made anew by the next file", asyn
 describe("commands", () => {
   test("get the run's environment, with one spelling of each name", () => {
     const { spawnHook, shellPath } = createVelmoraBashToolOptions({ env: { Path: "/run" }, shellPath: "/git/bash" });
-    const env = { PATH: "/old", HOME: "/home", PI_OFFLINE: "1" };
+    const settings = { GIT_CONFIG_COUNT: "1", GIT_CONFIG_KEY_0: "user.name", GIT_CONFIG_VALUE_0: "lin" };
+    const env = { PATH: "/old", HOME: "/home", PI_OFFLINE: "1", ...settings };
     expect(spawnHook?.({ command: "c", cwd: "/", env }).env).toEqual({
       Path: "/run",
       HOME: "/home",
       GIT_EDITOR: "true",
+      ...settings,
+      GIT_CONFIG_COUNT: "2",
+      GIT_CONFIG_KEY_1: "core.quotePath",
+      GIT_CONFIG_VALUE_1: "false",
     });
     expect(shellPath).toBe("/git/bash");
   });
