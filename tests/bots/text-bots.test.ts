@@ -69,7 +69,7 @@ describe.each(["dingtalk", "wechat"] as const)("%s", (name) => {
     );
     const { ask, shown } = await openChat(world, name);
     expect(await ask("一", 2)).toEqual([WORKING, expect.stringMatching(/^❌ Agent 错误: .*模型拒绝了请求/)]);
-    expect(await ask("二", 2)).toEqual([WORKING, "甲乙"]);
+    expect(await ask("二", 2)).toEqual([WORKING, "甲\n\n乙"]);
     const { sessionId } = world.adapter.queries[0]!;
     const isRunning = (count: number) => expect.poll(() => world.adapter.queries).toHaveLength(count);
 
@@ -121,7 +121,7 @@ describe.each(["dingtalk", "wechat"] as const)("%s", (name) => {
     registry.startAllBridges();
     await registry.recoverAllBridges("系统解锁", true);
     await expect.poll(connections).toBe(name === "dingtalk" ? 2 : 3);
-    expect(await answersTo(shown, first.go)).toEqual(["前后"]);
+    expect(await answersTo(shown, first.go)).toEqual(["前\n\n后"]);
 
     await ask("二");
     await expect.poll(() => world.adapter.queries).toHaveLength(2);
@@ -154,7 +154,7 @@ test("a change of the bot's settings during a run costs no answer", async () => 
   await world.connectDingTalk({ id, name: "新名字" });
   expect(dingtalk.shown()).toEqual([WORKING]);
   held.go();
-  await expect.poll(() => dingtalk.shown()).toEqual([WORKING, "前后"]);
+  await expect.poll(() => dingtalk.shown()).toEqual([WORKING, "前\n\n后"]);
 });
 
 test("what comes twice is answered once, and an answer waits for the network", async () => {
@@ -176,8 +176,8 @@ test("what comes twice is answered once, and an answer waits for the network", a
   await expect
     .poll(() => [dingtalk.shown(), wechat.shown()])
     .toEqual([
-      [WORKING, "钉钉答完"],
-      [WORKING, "微信答完"],
+      [WORKING, "钉钉\n\n答完"],
+      [WORKING, "微信\n\n答完"],
     ]);
 });
 

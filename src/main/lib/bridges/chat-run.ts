@@ -101,6 +101,8 @@ export function finalAssistantBlocks(payload: AgentStreamPayload): ContentBlock[
   return message.type === "assistant" && !message._partial && !message.error ? message.message.content : [];
 }
 
-export function extractFinalAssistantText(payload: AgentStreamPayload): string {
-  return contentTexts(finalAssistantBlocks(payload)).join("");
+/** Adds what a finished message says to the answer so far, as a paragraph of its own: tools were used in between. */
+export function addToAnswer(answer: string, payload: AgentStreamPayload): string {
+  const text = contentTexts(finalAssistantBlocks(payload)).join("");
+  return answer && text ? `${answer}\n\n${text}` : answer + text;
 }

@@ -9,7 +9,7 @@ import { type BridgeLog, shortId } from "./bridge-log.ts";
 import { type BridgeNeeds, createChatSession } from "./bridge-needs.ts";
 import { type BridgeAttachment, buildAttachedFilesBlock, LOOK_AT_FILES } from "./chat-attachments.ts";
 import { type BridgeChatBindingStore, type DeletedWorkspace, isBindingForDeletedWorkspace } from "./chat-bindings.ts";
-import { describeWaiting, extractFinalAssistantText, runForChat } from "./chat-run.ts";
+import { addToAnswer, describeWaiting, runForChat } from "./chat-run.ts";
 import { clip, defuseTags } from "./chat-text.ts";
 import { type ChatWait, type ChatWaits, type OpenWait, readStoredEnd, untilRunEnds } from "./chat-waits.ts";
 import * as lookups from "./command-lookups.ts";
@@ -122,7 +122,7 @@ export class BridgeCommandHandler {
     await untilRunEnds(needs.agents.agent, wait);
     if (stopped.aborted) return;
     const { outcome, messages } = readStoredEnd(needs.agents.sessions, wait);
-    const answer = messages.map((message) => extractFinalAssistantText({ kind: "sdk_message", message })).join("");
+    const answer = messages.reduce((text, message) => addToAnswer(text, { kind: "sdk_message", message }), "");
     await sendLater(wait, describeEnd(outcome, answer)).catch((error) => log.error("发送回复失败:", error));
     wait.end();
   }
@@ -145,7 +145,7 @@ export class BridgeCommandHandler {
     };
     const outcome = await runForChat(needs, input, {
       follow(payload) {
-        answer += extractFinalAssistantText(payload);
+        answer = addToAnswer(answer, payload);
         const waiting = describeWaiting(payload);
         if (waiting && !stopped.aborted) reply(waiting).catch((error) => log.error("发送提示失败:", error));
       },

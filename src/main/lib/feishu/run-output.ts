@@ -2,7 +2,7 @@
 import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
 import { redactSensitiveLogText } from "@velmora/shared/utils/log-redaction.ts";
 import { shortId } from "../bridges/bridge-log.ts";
-import { extractFinalAssistantText, finalAssistantBlocks, isFromNestedAgent } from "../bridges/chat-run.ts";
+import { addToAnswer, finalAssistantBlocks, isFromNestedAgent } from "../bridges/chat-run.ts";
 import type { OpenWait } from "../bridges/chat-waits.ts";
 import type { RunOutcome } from "../run/contracts.ts";
 import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
@@ -79,7 +79,7 @@ export class RunOutput {
 
   follow(payload: AgentStreamPayload): void {
     if (this.isEnded || isFromNestedAgent(payload)) return;
-    this.#text += extractFinalAssistantText(payload);
+    this.#text = addToAnswer(this.#text, payload);
     for (const block of finalAssistantBlocks(payload)) {
       if (block.type === "tool_use") accumulateToolStart(this.#tools, block.name);
     }
