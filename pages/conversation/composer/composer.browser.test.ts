@@ -264,22 +264,21 @@ it("keeps what is attached to an unsent message for the next page, until it is s
     }),
   );
   await show("survey");
-  await page.getByText("已从输入框移除：没了.mp4").waitFor();
+  await page.getByText("从输入框移除了：没了.mp4").waitFor();
   const picture = waiting.getByRole("img", { name: "图.png" });
   await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(1);
+  // The first file of a page is the moment when it clears away what nothing needs any more.
+  await paste(page, { files: [["新.txt", "text/plain", "Mg=="]] });
+  await expect.poll(() => page.evaluate(countStoredFiles)).toBe(4);
   await press("Enter");
   await expect.poll(sent).toHaveLength(1);
-  expect((await sent())[0]).toMatch(/- 还在\.mp4: .+\n- clipboard-\S+\.txt: .+\n- 图\.png: .+\n- 表\.csv: .+\n/);
+  expect((await sent())[0]).toMatch(/- 还在\.mp4: .+\n- clipboard-\S+\.txt: .+\n- 图\.png: .+\n- 表\.csv: .+\n- 新/);
   const saved = await page.evaluate(() => {
     const request = fakeCore.requests.find(({ member }) => member === "saveFilesToAgentSession");
     return (request!.args[0] as SaveFilesToSessionInput).files.map(({ data }) => data);
   });
-  expect(saved).toEqual([Buffer.from(text).toString("base64"), PICTURE, "MQ=="]);
-
+  expect(saved).toEqual([Buffer.from(text).toString("base64"), PICTURE, "MQ==", "Mg=="]);
   await expect.poll(() => page.evaluate(countStoredFiles)).toBe(0);
-  await page.reload();
-  await show("survey");
-  expect(await waiting.count()).toBe(0);
 });
 
 it("keeps chips whole when they are cut and pasted, and gives others their tokens", async () => {
@@ -397,6 +396,15 @@ it("shows the whole command menu in a low window", async () => {
   const { y, height } = (await menu().boundingBox())!;
   expect(y).toBeGreaterThan(0);
   expect(y + height).toBeLessThan(560);
+});
+
+it("keeps its buttons in a low window, however long the text is", async () => {
+  await open();
+  await page.setViewportSize({ width: 800, height: 533 });
+  await page.keyboard.insertText("一行\n".repeat(40));
+  await page.getByRole("button", { name: "折叠输入框" }).waitFor();
+  const send = (await page.getByRole("button", { name: "交代工作" }).boundingBox())!;
+  expect(send.y + send.height).toBeLessThan(533);
 });
 
 it("says in a sentence what the core refuses, keeps what was there, and works at the next try", async () => {

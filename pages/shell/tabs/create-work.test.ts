@@ -1,6 +1,6 @@
 import { createStore } from "jotai";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { agentDraftsAtom } from "../../state/composer.ts";
+import { agentDraftsAtom, sessionPendingAttachmentsAtom } from "../../state/composer.ts";
 import { createFakeCore, publishFakeCore } from "../../testing/fake-core.ts";
 import { createWorkAtom } from "./create-work.ts";
 
@@ -13,6 +13,15 @@ test("a new work takes the unused one of the project again, unless something was
   expect([await press("a"), await press("b"), first === other]).toEqual([first, other, false]);
   store.set(agentDraftsAtom, new Map([[first!, "先查一查"]]));
   expect(await press("a")).not.toBe(first);
+});
+
+test("what waits in a work that the core has hidden since goes on in the new one", async () => {
+  publishFakeCore(createFakeCore());
+  const store = createStore();
+  const text = { id: "file", filename: "clipboard-1.txt", mediaType: "text/plain", size: 60_000 };
+  store.set(sessionPendingAttachmentsAtom, new Map([["hidden", [text]]]));
+  const id = await store.set(createWorkAtom, { draft: true });
+  expect(store.get(sessionPendingAttachmentsAtom)).toEqual(new Map([[id, [text]]]));
 });
 
 test("a work whose specialist is refused is removed again", async () => {
