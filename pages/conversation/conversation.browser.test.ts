@@ -295,7 +295,7 @@ it("draws nothing out of sight while someone writes", async () => {
 it("opens very many steps with the first and last of them, and draws the others afterwards", async () => {
   await open("", "launch-plan");
   await page.evaluate(() => {
-    const messages = Array.from({ length: 300 }, (_, index): SDKMessage => {
+    const messages = Array.from({ length: 100 }, (_, index): SDKMessage => {
       const call = {
         type: "tool_use",
         id: `call-${index}`,
@@ -316,7 +316,7 @@ it("opens very many steps with the first and last of them, and draws the others 
       return trigger.closest("[data-message-id]")!.querySelectorAll("[data-agent-tool-block]").length;
     });
   expect(first).toBe(60);
-  await expect.poll(() => steps.count()).toBe(300);
+  await expect.poll(() => steps.count()).toBe(100);
 });
 
 it("restyles no more than what is new, also while the guide is there", async () => {

@@ -4,12 +4,16 @@ import { join } from "node:path";
 import type { PersonalSuccess } from "@velmora/shared/channels/personal.ts";
 import jsQR from "jsqr";
 import sharp from "sharp";
-import { expect } from "vitest";
+import { expect, vi } from "vitest";
 import type {} from "../../pages/globals.d.ts";
 import { TEST_GIFT, TEST_INVITER } from "../../services/local/test-cloud.ts";
 import { story } from "../road/story.ts";
 import type { App } from "./index.ts";
 import { personAt } from "./person.ts";
+
+// Lin lives where it is noon. Bills and records are counted by the day and the month, and begin anew at midnight.
+const hoursToNoon = 12 - new Date().getUTCHours();
+vi.stubEnv("TZ", `Etc/GMT${hoursToNoon > 0 ? "-" : "+"}${Math.abs(hoursToNoon)}`);
 
 const MEMORY_PATH = "/api/model-cloud/personal-memory";
 const KEY = "sk-secret12345678";

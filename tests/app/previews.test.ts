@@ -286,8 +286,9 @@ it("edits a text in place, with the bytes around the edit as they were", async (
   expect(existsSync(join(project, "README.md"))).toBe(false);
   await lin.button("存回原处").click();
   await expect.poll(onDisk("README.md"), PATIENCE).toBe("\uFEFF# 新的\r\n");
-  put("README.md", "# 别人的\n");
+  // In this order: an editor without changes would take the other text as soon as it hears of it.
   await field().fill("# 我的\n");
+  put("README.md", "# 别人的\n");
   const question = app.page.getByText("“README.md”被其他程序改过");
   await question.waitFor();
   await app.page.reload();

@@ -57,10 +57,15 @@ const answers = () =>
 const press = async (...keys: string[]) => {
   for (const key of keys) await page.keyboard.press(key);
 };
-const dispatch = (init: Pick<KeyboardEventInit, "key" | "repeat" | "isComposing">) =>
-  page.evaluate((keys) => {
-    document.body.dispatchEvent(new KeyboardEvent("keydown", { bubbles: true, cancelable: true, ...keys }));
-  }, init);
+const dispatch = (init: Pick<KeyboardEventInit, "key" | "repeat" | "isComposing">, timeStamp?: number) =>
+  page.evaluate(
+    ([keys, value]) => {
+      const event = new KeyboardEvent("keydown", { bubbles: true, cancelable: true, ...keys });
+      if (value !== undefined) Object.defineProperty(event, "timeStamp", { value });
+      document.body.dispatchEvent(event);
+    },
+    [init, timeStamp] as const,
+  );
 const focus = (label: string) =>
   page
     .getByLabel(label, { exact: true })
@@ -193,9 +198,9 @@ it("ignores someone who was still writing when the card came", async () => {
   await page.keyboard.type("第");
   await ask(PLAN, QUESTION);
   await page.getByText("Velmora 计划待审批").waitFor();
-  await press("1", "Enter");
+  // Early ones, as if no time had passed: on a busy machine real keys come after the pause that ends the writing.
+  for (const key of ["1", "Enter"]) await dispatch({ key }, 0);
   expect(await answers()).toEqual([]);
-  await page.waitForTimeout(600);
   // Whoever answers may be as fast as they like.
   await press("Enter", "Enter");
   expect(await answers()).toEqual(['{"哪里？":"室内","谁来？":"甲"}']);
