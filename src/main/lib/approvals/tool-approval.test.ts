@@ -123,6 +123,17 @@ test("an approved plan frees the calls that follow, not those that wait", async 
   ]);
 });
 
+test.each([
+  ["deny", false],
+  ["feedback", true],
+] as const)("after %s, the end of the run offers to carry the plan out: %s", async (action, isOffered) => {
+  const { run, context, decide } = createRun("plan", { ensurePlanFolder: () => undefined });
+  const leaving = decide("ExitPlanMode");
+  const [request] = context.plans.getPendingRequests();
+  context.plans.respondToExitPlanMode({ requestId: request!.requestId, action });
+  expect([(await leaving).behavior, run.isPlanning]).toEqual(["deny", isOffered]);
+});
+
 test("a plan is called approved only when somebody has approved it", async () => {
   const { decide } = createRun("bypassPermissions");
   const tools = buildVelmoraProductToolDefinitions((name, input) => decide(name, input));

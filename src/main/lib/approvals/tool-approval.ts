@@ -8,6 +8,7 @@ import type { AgentRunTrigger } from "@velmora/shared/types/agent-session.ts";
 import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { IMAGE_GENERATION_TOOL } from "@velmora/shared/utils/generated-images.ts";
+import { HALTED } from "@velmora/shared/utils/tool-results.ts";
 import type { ActiveRun } from "../run/active-run.ts";
 import type { CanUseTool } from "../run/agent-adapter.ts";
 import type { ApprovalOptions, AskUserService, ExitPlanService, PermissionService } from "../run/contracts.ts";
@@ -149,6 +150,8 @@ async function askForPlanApproval({ input, options, mode }: ToolCall, context: A
     (request) => emit({ type: "exit_plan_mode_request", request }),
     { planDirectory: context.ensurePlanFolder() },
   );
+  // Whoever has refused a plan isn't offered its execution at the end of the run.
+  if (decision.behavior === "deny" && decision.message === HALTED.planRefused) run.isPlanning = false;
   if (decision.behavior !== "allow" || !decision.targetMode) return decision;
   if ((binding.permissionMode ?? decision.targetMode) !== decision.targetMode) {
     return { ...decision, targetMode: undefined };
