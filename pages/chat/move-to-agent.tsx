@@ -1,5 +1,6 @@
 // A chat that has turned into a task moves into a new work: by the button under a reply, or when the model recommends
 // it.
+import { isNewChatTitle } from "@velmora/shared/config/session-titles.ts";
 import { atom, useAtom, useSetAtom } from "jotai";
 import { ArrowRight, Bot, Sparkles, X } from "lucide-react";
 import { useState } from "react";
@@ -40,10 +41,12 @@ const moveToAgentAtom = atom(
     const channelId = get(defaultAgentChannelIdAtom);
     if (!channelId) return void toast.error(noChannel);
     try {
-      const beside = get(conversationsAtom).find(({ id }) => id === conversationId)?.sessionId;
-      const workspaceId = get(sessionsByIdAtom).get(beside ?? "")?.workspaceId ?? get(workspacesAtom)[0]?.id;
+      const chat = get(conversationsAtom).find(({ id }) => id === conversationId);
+      const name = chat && !isNewChatTitle(chat.title) ? chat.title : undefined;
+      const beside = get(sessionsByIdAtom).get(chat?.sessionId ?? "");
+      const workspaceId = beside?.workspaceId ?? get(workspacesAtom)[0]?.id;
       const modelId = get(defaultAgentModelIdAtom) ?? undefined;
-      const { id, title } = await pageBridge.createAgentSession(undefined, channelId, workspaceId, modelId);
+      const { id, title } = await pageBridge.createAgentSession(name, channelId, workspaceId, modelId);
       await pageBridge.migrateChatToAgent(conversationId, id);
       await reloadSessions({ get, set });
       if (workspaceId) set(selectWorkspaceAtom, workspaceId);

@@ -276,10 +276,16 @@ story("failures lose nothing, and the person decides what the model is told", as
   await app.fillDisk(false);
   await expect.poll(() => chat.input.innerText(), PATIENCE).toBe("存得下吗");
 
-  // Opened anew, it shows the last ten, and the earlier ones come above them.
+  // Opened anew, it is where it was left. It shows the last ten, and the earlier ones come above them.
+  const place = async () => (await chat.rows.filter({ hasText: "又一次" }).boundingBox())!.y;
+  const end = await place();
+  await chat.drawer.getByRole("log").hover();
+  await app.page.mouse.wheel(0, -150);
+  await expect.poll(place).toBeCloseTo(end + 150, -1);
   await chat.input.press("Escape");
-  await app.page.getByRole("button", { name: "打开问答抽屉" }).click();
+  await chat.open();
   await chat.hears("又一次");
+  await expect.poll(place).toBeCloseTo(end + 150, -1);
   const oldest = chat.drawer.locator(`[data-message-id="${await chat.rows.first().getAttribute("data-message-id")}"]`);
   await chat.drawer.getByRole("log").hover();
   await app.page.mouse.wheel(0, -20_000);
@@ -345,6 +351,7 @@ story("a question about a selection becomes a work, and a quit keeps what was sa
   await chat.button("切换到 Velmora 模式").click();
   await lin.message("assistant", "都行").waitFor();
   await lin.message("user", "几点好").getByRole("button", { name: "放大图片：钟.png" }).waitFor();
+  await lin.sees("工作当前未运行", "几点好");
   await app.page.getByRole("button", { name: /^工作等你确认/ }).waitFor();
 
   await chat.start();
