@@ -23,6 +23,10 @@ test("the system's dialog gives several paths or none, and where it is missing o
   expect(await chosen.dialogs.open({ multiple: true, title: "--x" })).toEqual(["/a b/1.md", "/a b/二.md"]);
   expect(chosen.calls[0]).toContain("--title=--x");
 
+  // The place chosen last can't be asked for any more. The system has other errors for that than a missing file.
+  const gone = dialogsWith({ code: 0, output: `/${"a".repeat(300)}/1.md` });
+  for (let count = 0; count < 2; count++) expect(await gone.dialogs.open({})).toHaveLength(1);
+
   expect(await dialogsWith({ code: 1, output: "" }).dialogs.open({})).toEqual([]);
   expect(await dialogsWith({ code: 1, output: "" }).dialogs.save({})).toBeNull();
   expect(await dialogsWith(new Error("ENOENT")).dialogs.open({ defaultPath: "/" })).toEqual(["/own"]);

@@ -1,5 +1,5 @@
 // Shows a dialog of the system if there is one, and otherwise the program's own above a page.
-import { statSync } from "node:fs";
+import { stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { BrowserAccess } from "../browser/access.ts";
 import type { Dialogs, HostWindow, OpenDialogOptions } from "../host.ts";
@@ -34,14 +34,14 @@ export function createDialogs(browser: Pick<BrowserAccess, "page">, system: Syst
   const { open, save } = system ?? {};
   /** What was chosen last. Whoever has opened a project's folder looks for its files there. */
   let lastChosen: string | undefined;
-  const beginAt = ({ folders, defaultPath }: OpenDialogOptions): string | undefined => {
+  const beginAt = async ({ folders, defaultPath }: OpenDialogOptions): Promise<string | undefined> => {
     if (defaultPath || !lastChosen) return defaultPath;
-    const folder = folders || !isFolder(lastChosen) ? dirname(lastChosen) : lastChosen;
-    return isFolder(folder) ? folder : undefined;
+    const folder = folders || !(await isFolder(lastChosen)) ? dirname(lastChosen) : lastChosen;
+    return (await isFolder(folder)) ? folder : undefined;
   };
   return {
     async open(asked, parent) {
-      const options = { ...asked, defaultPath: beginAt(asked) };
+      const options = { ...asked, defaultPath: await beginAt(asked) };
       const chosen = await firstOf(open && (() => open(options)), () => chooseInPage(showIn(parent), options));
       lastChosen = chosen[0] ?? lastChosen;
       return chosen;
@@ -62,4 +62,9 @@ export function createDialogs(browser: Pick<BrowserAccess, "page">, system: Syst
   };
 }
 
-const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
+/** False as well if its disk is gone. */
+const isFolder = (path: string) =>
+  stat(path).then(
+    (info) => info.isDirectory(),
+    () => false,
+  );

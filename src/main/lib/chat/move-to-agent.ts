@@ -67,6 +67,7 @@ function withFiles({ role, content, attachments = [] }: ConversationMessage, cop
     const lines = files.map(({ filename, targetPath }) => `- ${filename}: ${targetPath}`);
     return `<attached_files>\n${lines.join("\n")}\n</attached_files>\n\n${content}`;
   }
-  const links = files.map(({ filename, targetPath }) => `![${filename}](<${targetPath}>)`);
+  // In Markdown, a backslash before a sign such as "." counts only if it is doubled.
+  const links = files.map(({ filename, targetPath }) => `![${filename}](<${targetPath.replaceAll("\\", "\\\\")}>)`);
   return [content, ...links].join("\n\n").trim();
 }
