@@ -1,4 +1,4 @@
-import { Check, X } from "lucide-react";
+import { Check, Pause, X } from "lucide-react";
 import { classNames } from "./class-names.ts";
 
 export type WorkStatus = "running" | "blocked" | "completed" | "failed" | "idle";
@@ -11,12 +11,21 @@ export const WORK_STATUS_LABELS: Record<WorkStatus, string> = {
   idle: "工作当前未运行",
 };
 
+interface StatusMarkProps {
+  status: WorkStatus;
+  /** An idle work was paused or cut off before it was done. */
+  isUnfinished?: boolean;
+  className?: string;
+}
+
 /** How a work stands. Each status has a shape of its own beside its colour. */
-export function StatusMark({ status, className }: { status: WorkStatus; className?: string }) {
+export function StatusMark({ status, isUnfinished = false, className }: StatusMarkProps) {
+  const canGoOn = status === "idle" && isUnfinished;
   return (
     <span
       role="img"
       aria-label={WORK_STATUS_LABELS[status]}
+      title={canGoOn ? "还没有做完，打开后可以继续" : undefined}
       data-status={status}
       className={classNames("grid size-4 shrink-0 place-items-center", className)}
     >
@@ -24,7 +33,8 @@ export function StatusMark({ status, className }: { status: WorkStatus; classNam
       {status === "blocked" && <i className="size-2 rotate-45 rounded-[1.5px] bg-waiting" />}
       {status === "completed" && <Check className="size-3.5 text-done" strokeWidth={3} />}
       {status === "failed" && <X className="size-3.5 text-danger" strokeWidth={3} />}
-      {status === "idle" && <i className="size-1 rounded-full bg-ink-soft/45" />}
+      {canGoOn && <Pause className="size-3 fill-current text-waiting" strokeWidth={0} />}
+      {status === "idle" && !canGoOn && <i className="size-1 rounded-full bg-ink-soft/45" />}
     </span>
   );
 }

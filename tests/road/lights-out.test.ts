@@ -48,10 +48,8 @@ story("the program quits, and then dies, with all hands at work", LONG, async ({
     await expect.poll(missing, PATIENTLY).toEqual([]);
   };
   const goOn = async (...titles: string[]) => {
-    // The list of a project is cut short, but never before the work that is open.
-    const more = lin.button("查看其余 1 项");
-    await more.or(lin.button("工作当前未运行 进一批货")).first().waitFor();
-    if (await more.isVisible()) await more.click();
+    // The list of a project is cut short, but never before a work that can be continued.
+    await lin.button("工作当前未运行 写诗").getByTitle("还没有做完，打开后可以继续").waitFor();
     for (const title of titles) {
       await lin.button(`工作当前未运行 ${title}`).click();
       await app.page.getByRole("heading", { name: title, level: 1 }).waitFor();

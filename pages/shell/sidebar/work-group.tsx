@@ -8,11 +8,13 @@ import { WorkRow } from "./work-row.tsx";
 
 const ENTRIES_SHOWN = 3;
 
-/** The first works of a project, and all others that matter now, or have a sub-work that does. */
+/**
+ * The first works of a project, and all others that matter now, wait to be continued, or have a sub-work that does.
+ */
 export function shownEntries(entries: WorkEntry[], matters: (sessionId: string) => boolean): WorkEntry[] {
   return entries.filter(
     ({ session, children }, index) =>
-      index < ENTRIES_SHOWN || matters(session.id) || children.some((child) => matters(child.id)),
+      index < ENTRIES_SHOWN || [session, ...children].some(({ id, durablePending }) => durablePending || matters(id)),
   );
 }
 
@@ -53,7 +55,7 @@ export const WorkProjectGroup = memo(function WorkProjectGroup(props: WorkProjec
           <ChevronRight
             className={classNames("size-3 shrink-0 opacity-60 transition-transform", !isCollapsed && "rotate-90")}
           />
-          <span className="ml-auto tabular-nums opacity-80">{group.count > 0 && group.count}</span>
+          <span className="ml-auto tabular-nums">{group.count > 0 && group.count}</span>
         </button>
         {props.canCreate && id !== TEMPORARY_GROUP_ID && (
           <Button

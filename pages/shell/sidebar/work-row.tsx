@@ -67,7 +67,7 @@ export const WorkRow = memo(function WorkRow(props: WorkRowProps) {
           "group-hover/row:pr-6 group-has-[[data-actions]:is(:focus-visible,[aria-expanded=true])]/row:pr-6",
         )}
       >
-        <WorkStatusMark sessionId={id} />
+        <WorkStatusMark session={session} />
         <span className={classNames("min-w-0 flex-1 truncate", isCurrent && "font-medium")}>{title}</span>
         {session.pinned && <Pin aria-label="常用工作" className="size-3 shrink-0 text-ink-soft" />}
         {session.starred && <Star aria-label="已加星标" className="size-3 shrink-0 fill-current text-ink-soft" />}
@@ -87,7 +87,7 @@ export const WorkRow = memo(function WorkRow(props: WorkRowProps) {
   );
 });
 
-function WorkStatusMark({ sessionId }: { sessionId: string }) {
-  const status = useAtomValue(useMemo(() => atom((get) => get(sessionStatusMapAtom).get(sessionId)), [sessionId]));
-  return <StatusMark status={status ?? "idle"} />;
+function WorkStatusMark({ session: { id, durablePending } }: { session: AgentSessionMeta }) {
+  const status = useAtomValue(useMemo(() => atom((get) => get(sessionStatusMapAtom).get(id)), [id]));
+  return <StatusMark status={status ?? "idle"} isUnfinished={durablePending} />;
 }
