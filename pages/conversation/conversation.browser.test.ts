@@ -223,6 +223,18 @@ it("keeps the newest text in sight when the composer grows and shrinks", async (
   await isRunning(false);
   await settle();
   expect(await hidden()).toBeLessThan(2);
+
+  // A card gives way to the composer, which is lower. For a moment there was room for all, so the browser has scrolled up.
+  await writeLines();
+  await page.locator('[data-input-mode="agent"]').evaluate((composer) => {
+    const rows = document.querySelector<HTMLElement>(".message-list-rows")!;
+    rows.style.display = "none";
+    rows.parentElement!.scrollTop;
+    rows.style.display = "";
+    composer.style.maxHeight = "150px";
+  });
+  await settle();
+  expect(await hidden()).toBeLessThan(2);
 });
 
 it("returns to the place where each work was read", async () => {

@@ -56,8 +56,9 @@ function useFollowsFrame(): void {
     const observer = new ResizeObserver(() => {
       const growth = list.clientHeight - height;
       height = list.clientHeight;
-      if (growth < 0) void scrollToBottom({ animation: "instant", preserveScrollPosition: true });
       if (growth > 0) ignoreScrolling(state, growth);
+      // Also when it has grown: if it was higher still for a moment, the browser has scrolled too far up.
+      void scrollToBottom({ animation: "instant", preserveScrollPosition: true });
     });
     observer.observe(list);
     return () => observer.disconnect();
