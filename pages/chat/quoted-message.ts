@@ -1,7 +1,7 @@
 // The message or note that a quoted text comes from. A chat's model gets it along with the quote: it knows nothing of
 // the work.
+import { atom } from "jotai";
 import { buildQuotedBlock, type QuotedSelection } from "../rules/selection-quotes.ts";
-import { isText, keptMapAtom } from "../state/kept-map.ts";
 
 const LABEL = "引用文字的前后文";
 const MAX_CHARACTERS = 4000;
@@ -9,7 +9,7 @@ const MAX_CHARACTERS = 4000;
 const BEGINNING = 12;
 
 /** By conversation, while its quote waits to be sent. */
-export const quotedMessagesAtom = keptMapAtom("quoted-messages", isText);
+export const quotedMessagesAtom = atom(new Map<string, string>());
 
 export function quoteWithItsMessage(quote: QuotedSelection, message = ""): string {
   const { text, messageId, messageRole } = quote;
