@@ -6,7 +6,7 @@ import { TextField } from "./text-field.tsx";
 
 export function PageFrame({ children }: { children: ReactNode }) {
   return (
-    <div className="@container h-full overflow-y-auto [scrollbar-gutter:stable]">
+    <div className="@container h-full scroll-pb-corner overflow-y-auto [scrollbar-gutter:stable]">
       <div className="mx-auto flex max-w-6xl flex-col gap-4 @2xl:px-8 px-5 pt-2 pb-corner">{children}</div>
     </div>
   );

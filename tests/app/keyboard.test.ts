@@ -1,5 +1,6 @@
 // A person without a mouse: whatever opens, closes or takes another's place, the keys go on from there.
 import type { Locator } from "playwright-core";
+import { expect } from "vitest";
 import { story } from "../road/story.ts";
 
 story("nobody loses their place by the keyboard alone", async ({ app, lin }) => {
@@ -39,4 +40,18 @@ story("nobody loses their place by the keyboard alone", async ({ app, lin }) => 
   await lin.button("返回任务列表").waitFor();
   await page.keyboard.press("Tab");
   await hasFocus(lin.button("返回任务列表"));
+
+  // In a small window, the guide's button lies over the end of a list.
+  await page.setViewportSize({ width: 800, height: 600 });
+  await lin.button("工具与设置").press("Enter");
+  await page.getByRole("menuitem", { name: "智能体" }).press("Enter");
+  const card = page.getByRole("article", { name: "学习讲解员" });
+  await card.getByRole("button", { name: "停用" }).press("Tab");
+  const last = card.getByRole("button", { name: "删除" });
+  await hasFocus(last);
+  const isInSight = last.evaluate((button) => {
+    const { x, y, width, height } = button.getBoundingClientRect();
+    return button.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+  });
+  expect(await isInSight).toBe(true);
 });

@@ -83,7 +83,8 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
         <ToolReportsProvider value={reports}>
           <ProcessExpansionProvider value={sessionId}>
             <MessageListScroller contextRef={list} resize="instant" className={isLoaded ? undefined : "opacity-0"}>
-              <MessageListContent className="min-h-full gap-8 px-8 pt-6 pb-8">
+              {/* What gets the focus by keyboard comes to stand below the banner. */}
+              <MessageListContent className="min-h-full gap-8 px-8 pt-6 pb-8 [&_:focus-visible]:scroll-mt-14">
                 {isEmpty && <WelcomeEmptyState specialist={record?.specialistSnapshot} />}
                 <WorkflowDraftPlacement messages={messages}>
                   <WorkBusyContext value={isBusy}>

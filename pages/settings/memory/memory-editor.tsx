@@ -81,7 +81,7 @@ export function MemoryEditor({ entry, revision, memory: { busy, send, setError }
     );
 
   return (
-    <div className="flex flex-col gap-4 border-line border-t pt-3">
+    <div className="flex flex-col gap-4 border-line border-t pt-3 [&_summary]:scroll-mb-16">
       <header>
         <Button variant="link" size="sm" className="px-0" disabled={busy} onClick={onClose}>
           ← 返回记忆

@@ -179,7 +179,7 @@ export function WorkList() {
         )}
         <WorkMenus onDialog={(kind, session) => setDialog({ kind, session })} onArchived={refresh}>
           <SessionHoverPreview>
-            <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
+            <div ref={scroller} className="min-h-0 flex-1 scroll-pt-8 overflow-y-auto [scrollbar-gutter:stable]">
               {pinned.length > 0 && <PinnedWorks works={pinned} onSelect={openPinned} />}
               <div className="sticky top-0 z-1 flex h-8 items-center gap-0.5 bg-side pl-2">
                 <h2 className="flex-1 px-1.5 text-ink-soft text-xs">{isArchived ? "已归档" : "项目与工作"}</h2>
