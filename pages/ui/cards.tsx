@@ -25,13 +25,14 @@ export function CardSection({ title, count, note, children }: CardSectionProps) 
   );
 }
 
+/** A dimmed one is switched off. It loses its colours, but its text stays readable. */
 export function Card({ dimmed = false, className, ...props }: ComponentProps<"article"> & { dimmed?: boolean }) {
   return (
     <article
       className={classNames(
         "group/card relative flex min-w-0 flex-col gap-2.5 rounded-lg border border-line bg-raised p-3.5",
-        "transition-[border-color,opacity] has-[[data-opener]:hover]:border-ink-soft/40",
-        dimmed && "opacity-55",
+        "transition-[border-color] has-[[data-opener]:hover]:border-ink-soft/40",
+        dimmed && "bg-transparent text-ink-soft grayscale",
         className,
       )}
       {...props}

@@ -165,7 +165,7 @@ export function CapabilityBrowser({
                     className="justify-between"
                     onClick={() => setCategory(name)}
                   >
-                    <span className="truncate">{name}</span> <span className="opacity-80">{count}</span>
+                    <span className="truncate">{name}</span> <span>{count}</span>
                   </Chip>
                 ))}
               </nav>
