@@ -17,7 +17,7 @@ const STATUS_COLORS: Record<ReportStatus, string> = {
 };
 
 export function ReportHistory({ report }: { report: IssueReportModel }) {
-  const { list, detail, busy, loadList, openDetail } = report;
+  const { list, detail, busy, error, loadList, openDetail } = report;
   const { total, rows, offset } = list;
   return (
     <fieldset disabled={busy} className="flex min-w-0 flex-col gap-2">
@@ -27,7 +27,7 @@ export function ReportHistory({ report }: { report: IssueReportModel }) {
           刷新处理进度
         </Button>
       </header>
-      {rows.length === 0 && !busy && (
+      {rows.length === 0 && !busy && !error && (
         <EmptyState icon={<Bug />} title="还没有提交过反馈" hint="提交后，可以在这里查看处理进度。" />
       )}
       {rows.map(({ id, description, created_at, app_version, status }) => (

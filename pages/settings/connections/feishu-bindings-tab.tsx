@@ -27,7 +27,7 @@ const NOTICES = {
 const feishuBindingsAtom = atom<FeishuChatBinding[]>([]);
 
 export function FeishuBindingsTab() {
-  const { bindings, isLoading, load, update, remove } = useBindings();
+  const { bindings, isLoading, isRead, load, update, remove } = useBindings();
   const [filter, setFilter] = useState<BindingFilter>({ view: "active", chatType: "all", source: "all", query: "" });
   const [limit, setLimit] = useState(BINDINGS_PAGE_SIZE);
   const narrow = (changes: Partial<BindingFilter>) => {
@@ -102,7 +102,7 @@ export function FeishuBindingsTab() {
           onChange={(source) => narrow({ source })}
         />
       </div>
-      {found.length === 0 && (
+      {found.length === 0 && isRead && (
         <Empty>
           {bindings.length === 0
             ? "暂无绑定。启动 消息连接 后在飞书中发消息即可自动创建绑定。"
@@ -123,9 +123,15 @@ export function FeishuBindingsTab() {
 function useBindings() {
   const [bindings, setBindings] = useAtom(feishuBindingsAtom);
   const [isLoading, setLoading] = useState(false);
+  const [isRead, setRead] = useState(false);
   const load = useCallback(async () => {
     setLoading(true);
-    await pageBridge.listFeishuBindings().then(setBindings, () => toast.error("消息关联没能取来"));
+    try {
+      setBindings(await pageBridge.listFeishuBindings());
+      setRead(true);
+    } catch {
+      toast.error("消息关联没能取来");
+    }
     setLoading(false);
   }, [setBindings]);
   useEffect(() => void load(), [load]);
@@ -149,7 +155,7 @@ function useBindings() {
     },
     [setBindings],
   );
-  return { bindings, isLoading, load, update, remove };
+  return { bindings, isLoading, isRead, load, update, remove };
 }
 
 interface FilterSelectProps<Value extends string> {

@@ -8,6 +8,7 @@ import type {
 import { Eraser, RefreshCw, TriangleAlert } from "lucide-react";
 import { useCallback, useEffect, useState } from "react";
 import { formatDiskSize } from "../../rules/disk-size.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { Alert } from "../../ui/alert.tsx";
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
@@ -71,7 +72,7 @@ export function StorageSection() {
     <>
       <PreferenceGroup
         title="本机空间占用"
-        description={stats ? `一共占用 ${formatDiskSize(stats.totalBytes)}` : "正在统计本机占用…"}
+        description={describeUsage(stats, isLoading)}
         action={
           <Button variant="outline" size="sm" disabled={isLoading} onClick={load}>
             <RefreshCw aria-hidden className={classNames(isLoading && "animate-spin")} />
@@ -128,9 +129,14 @@ export function StorageSection() {
   );
 }
 
+function describeUsage(stats: StorageStats | undefined, isLoading: boolean): string {
+  if (stats) return `一共占用 ${formatDiskSize(stats.totalBytes)}`;
+  return isLoading ? "正在统计本机占用…" : "没能统计本机占用，请重新查看。";
+}
+
 function useStorage() {
   const [stats, setStats] = useState<StorageStats>();
-  const [isLoading, setLoading] = useState(false);
+  const [isLoading, setLoading] = useState(true);
   const [runningKey, setRunningKey] = useState<string | null>(null);
   const [result, setResult] = useState<StorageCleanupResult>();
   const load = useCallback(async () => {
@@ -142,7 +148,14 @@ function useStorage() {
   const cleanUp = async (key: string, request: () => Promise<StorageCleanupResult>) => {
     setRunningKey(key);
     setResult(undefined);
-    await request().then(setResult).then(load, report);
+    try {
+      setResult(await request());
+      await load();
+    } catch (error) {
+      report(error);
+      const text = getIpcErrorMessage(error, "没能腾出空间，请再试一次。");
+      setResult({ freedBytes: 0, deletedCount: 0, errors: [text] });
+    }
     setRunningKey(null);
   };
   return { stats, isLoading, load, runningKey, result, cleanUp };
