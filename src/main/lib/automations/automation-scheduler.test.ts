@@ -16,6 +16,11 @@ const refuse: Script = () => {
 const target = (chatId: string, trigger: "always" | "success" | "error", enabled = true) =>
   ({ type: "feishu", botId: "b", chatId, trigger, enabled }) as const;
 
+const asking: Script = async ({ query, signal }) => {
+  const input = { questions: [{ question: "几点？", header: "时间", options: [] }] };
+  await query.canUseTool!("AskUserQuestion", input, { signal, toolUseID: "ask" });
+};
+
 /** Of a window of 200,000. */
 const using =
   (tokens: number): Script =>
@@ -132,10 +137,6 @@ test("of many tasks that are due at once, ten run at a time", async () => {
 });
 
 test("a task waits for the session that has made it, unless that waits for a person itself", async () => {
-  const asking: Script = async ({ query, signal }) => {
-    const input = { questions: [{ question: "几点？", header: "时间", options: [] }] };
-    await query.canUseTool!("AskUserQuestion", input, { signal, toolUseID: "ask" });
-  };
   const { scheduler, seen, create, task, world } = openAutomations(
     workUntilStopped(),
     reply("好了"),
@@ -204,7 +205,7 @@ test.each([
 });
 
 test("after two hours the wait ends, and the next run leaves the session that is still at work alone", async () => {
-  const { create, run, task, world } = openAutomations(workUntilStopped(), reply("好了"));
+  const { create, run, task, world } = openAutomations(workUntilStopped(), asking, reply("好了"));
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"], shouldAdvanceTime: true });
   onTestFinished(() => void vi.useRealTimers());
   const id = create();
@@ -213,8 +214,14 @@ test("after two hours the wait ends, and the next run leaves the session that is
   const { lastSessionId } = task(id);
   vi.advanceTimersByTime(120 * MINUTE);
   expect(await running).toMatchObject({ status: "error", error: "执行超时（超过 2 小时）" });
-  expect(await run(id)).toMatchObject({ status: "success", sessionId: expect.not.stringContaining(lastSessionId!) });
-  await world.agent.stopAgent(lastSessionId!);
+  const questioning = run(id);
+  await until(() => world.questions.getPendingRequests().length === 1);
+  vi.advanceTimersByTime(120 * MINUTE);
+  const asked = await questioning;
+  expect(asked.error).toContain("等你回答超过 2 小时");
+  const done = await run(id);
+  expect([done.status, new Set([lastSessionId, asked.sessionId, done.sessionId]).size]).toEqual(["success", 3]);
+  await Promise.all([lastSessionId!, asked.sessionId].map((sessionId) => world.agent.stopAgent(sessionId)));
 });
 
 test("five failures in a row are each announced, and pause the task", async () => {

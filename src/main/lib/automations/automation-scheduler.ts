@@ -27,6 +27,7 @@ export const TICK_INTERVAL_MS = 30_000;
 const MAX_RUNS_AT_ONCE = 10;
 const SKIP_REASON = "上一轮尚未结束";
 const MISSED = "当时Velmora没有运行";
+const HOW_TO_ANSWER = "打开这项工作回答以后，它会接着做。";
 const CUT_OFF = "运行已中断。打开这项工作，可以从中断处继续。";
 
 export interface SchedulerNeeds {
@@ -128,12 +129,15 @@ export class AutomationScheduler {
 
   /** False while the session's agent waits for a person, who may be away for long. */
   #isAtWork(sessionId: string): boolean {
-    const { agent, permissions, questions, plans } = this.#needs.agents;
-    if (!agent.isAgentSessionActive(sessionId)) return false;
+    return this.#needs.agents.agent.isAgentSessionActive(sessionId) && !this.#isAsking(sessionId);
+  }
+
+  #isAsking(sessionId: string): boolean {
+    const { permissions, questions, plans } = this.#needs.agents;
     const asking = [permissions, questions, plans].flatMap((service) =>
       service.getPendingRequests().map((request) => request.sessionId),
     );
-    return !asking.includes(sessionId);
+    return asking.includes(sessionId);
   }
 
   /** Never fails. */
@@ -175,7 +179,9 @@ export class AutomationScheduler {
     const { promise, resolve } = Promise.withResolvers<TurnEnd>();
     const timer = setTimeout(() => {
       console.warn(`[定时任务] ${automation.name} 执行超时，强制结束`);
-      resolve({ error: `执行超时（超过 ${AUTOMATION_RUN_TIMEOUT_MS / 3_600_000} 小时）` });
+      const hours = AUTOMATION_RUN_TIMEOUT_MS / 3_600_000;
+      const isAsking = this.#isAsking(sessionId);
+      resolve({ error: isAsking ? `等你回答超过 ${hours} 小时。${HOW_TO_ANSWER}` : `执行超时（超过 ${hours} 小时）` });
     }, AUTOMATION_RUN_TIMEOUT_MS).unref();
     const input = buildRunRequest(automation, sessionId, startedAt);
     try {
