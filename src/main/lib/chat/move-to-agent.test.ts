@@ -7,6 +7,20 @@ import { getAgentWorkspacesIndexPath } from "../storage/config-paths.ts";
 import { createConversation } from "./conversation-index.ts";
 import { appendMessage, deleteConversation } from "./conversation-messages.ts";
 import { migrateChatToAgentSession } from "./move-to-agent.ts";
+import { runReply } from "./running-replies.ts";
+
+test("a reply that is still being written comes along as far as it has got", async () => {
+  using sessions = openTestSessions();
+  const conversationId = createConversation().id;
+  appendMessage(conversationId, { id: "u1", role: "user", content: "问", createdAt: 1 });
+  const { id } = sessions.createAgentSession();
+  await runReply(conversationId, async (signals) => {
+    const shown = { reasoning: "", toolActivities: [], stopping: false };
+    signals.soFar = { ...shown, model: "m", content: "一半", startedAt: 2 };
+    migrateChatToAgentSession(sessions, conversationId, id);
+  });
+  expect(sessions.getAgentSessionSDKMessages(id)).toMatchObject([{ type: "user" }, { message: { model: "m" } }]);
+});
 
 test("a chat brings its files along, each once, and they outlast it", () => {
   using sessions = openTestSessions();

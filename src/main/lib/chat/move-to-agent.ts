@@ -9,6 +9,7 @@ import type { SessionStore } from "../sessions/session-store.ts";
 import { refuseIfBound } from "../sessions/team-association.ts";
 import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
 import { getConversationMessages } from "./conversation-messages.ts";
+import { getReplySoFar } from "./running-replies.ts";
 
 type Copy = (file: AttachmentRecord) => SavedFile | undefined;
 
@@ -27,6 +28,9 @@ export function migrateChatToAgentSession(
   }
   const workspace = session.workspaceId ? getAgentWorkspace(session.workspaceId) : undefined;
   const copy = copyOnce(workspace?.slug, agentSessionId);
+  // A reply that is still being written comes along as far as it has got.
+  const reply = getReplySoFar(conversationId);
+  if (reply) messages.push({ ...reply, id: conversationId, role: "assistant", createdAt: reply.startedAt });
   const said = messages
     .map((message) => ({ ...message, content: withFiles(message, copy) }))
     .filter(({ role, content }) => (role === "user" || role === "assistant") && content.trim());
