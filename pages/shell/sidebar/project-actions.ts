@@ -2,6 +2,7 @@
 import { atom } from "jotai";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
+import { baseName, parentDirectory } from "../../rules/paths.ts";
 import { prependSession } from "../../rules/session-list.ts";
 import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom } from "../../state/models.ts";
 import { mainViewAtom } from "../../state/navigation.ts";
@@ -45,11 +46,19 @@ export const createProjectAtom = atom(
   },
 );
 
-/** As above, from a folder that the person chooses. */
-export const createProjectFromFolderAtom = atom(null, async (_get, set): Promise<boolean> => {
+/** As above, from a folder that the person chooses. One that is a project already is opened. */
+export const createProjectFromFolderAtom = atom(null, async (get, set): Promise<boolean> => {
   try {
     const folder = await pageBridge.openFolderDialog();
-    return folder !== null && (await set(createProjectAtom, folder.name, folder.path));
+    if (!folder) return false;
+    const { name, path } = folder;
+    const namesake = get(workspacesAtom).find((workspace) => workspace.name === name);
+    if (namesake?.projectRootPath === path) {
+      set(selectProjectAtom, namesake.id);
+      return true;
+    }
+    // Folders of one name are told apart by the one around them.
+    return await set(createProjectAtom, namesake ? `${name}（${baseName(parentDirectory(path))}）` : name, path);
   } catch (error) {
     toast.error(getIpcErrorMessage(error, "选择项目文件夹失败"));
     return false;

@@ -1,13 +1,19 @@
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { createStore } from "jotai";
-import { beforeEach, expect, it } from "vitest";
+import { beforeEach, expect, it, vi } from "vitest";
 import { agentDraftsAtom } from "../../state/composer.ts";
 import { reloadSessions } from "../../state/reload-sessions.ts";
-import { agentSessionsAtom, currentAgentSessionIdAtom, sessionPathAtom, workspacesAtom } from "../../state/sessions.ts";
+import {
+  agentSessionsAtom,
+  currentAgentSessionIdAtom,
+  currentWorkspaceIdAtom,
+  sessionPathAtom,
+  workspacesAtom,
+} from "../../state/sessions.ts";
 import { activeTabIdAtom, tabsAtom } from "../../state/tabs.ts";
 import { createFakeCore, type FakeCore, publishFakeCore } from "../../testing/fake-core.ts";
 import { openTabAtom } from "../tabs/navigation.ts";
-import { deleteProjectAtom } from "./project-actions.ts";
+import { createProjectFromFolderAtom, deleteProjectAtom } from "./project-actions.ts";
 import { archiveWorkAtom, moveWorkAtom, pinWorkAtom, removeWorkAtom, renameWorkAtom } from "./session-actions.ts";
 
 const work = (id: string, more: Partial<AgentSessionMeta> = {}): AgentSessionMeta => ({
@@ -99,4 +105,16 @@ it("removes the works of a deleted project, also those that a reload would keep"
   await store.set(deleteProjectAtom, "p");
   expect(listed(() => true)).toEqual(["other"]);
   expect(store.get(currentAgentSessionIdAtom)).toBeNull();
+});
+
+it("makes a project of a second folder with the same name, and opens the one of the same folder", async () => {
+  const choose = async (path: string) => {
+    vi.spyOn(pageBridge, "openFolderDialog").mockResolvedValue({ name: "site", path });
+    expect(await store.set(createProjectFromFolderAtom)).toBe(true);
+    return store.get(workspacesAtom).map(({ name }) => name);
+  };
+  await choose("/lin/site");
+  expect(await choose("/wu/site")).toEqual(["site（wu）", "site", "p", "q"]);
+  expect(await choose("/lin/site")).toHaveLength(4);
+  expect(store.get(currentWorkspaceIdAtom)).toBe(store.get(workspacesAtom)[1]!.id);
 });
