@@ -2,6 +2,7 @@
 // and another parser says whether it still means the same.
 import { globSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import { toEditorText } from "../../pages/files/preview/text-shape.ts";
 import { meaningOf, openEditor, startEditorPages } from "../../pages/rendering/editor/test-support.ts";
 import type { Figure, Measurement } from "./parts/figures.ts";
 
@@ -12,7 +13,8 @@ const MAY_BE_RAW = /^(?:<|---|\[[\s\S]+?\]:)/;
 
 const measure: Measurement = async () => {
   const names = globSync("**/[Rr][Ee][Aa][Dd][Mm][Ee].md", { cwd: PACKAGES });
-  const files = new Map(names.map((name) => [readFileSync(join(PACKAGES, name), "utf8"), name]));
+  // As the program hands a file to its editors.
+  const files = new Map(names.map((name) => [toEditorText(readFileSync(join(PACKAGES, name), "utf8")), name]));
   const found = { differing: [], losing: [], raw: [], unsteady: [], stray: [] } as Record<string, string[]>;
   const pages = await startEditorPages();
   try {

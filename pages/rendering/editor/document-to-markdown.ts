@@ -6,6 +6,7 @@ import { gfmToMarkdown } from "mdast-util-gfm";
 import { defaultHandlers, type Handle, type Options, type State, toMarkdown } from "mdast-util-to-markdown";
 import { cjkFriendlyToMarkdown } from "mdast-util-to-markdown-cjk-friendly";
 import { imageTag, linkTarget, videoTag } from "../markdown-escapes.ts";
+import { carryOver } from "./carry-over.ts";
 import { markdownToEditorHtml, readFrontMatter } from "./markdown-to-editor-html.ts";
 import { hasContent, isList, readSource, type SourceBlock, type SourceText, writeWithSource } from "./source-text.ts";
 
@@ -18,13 +19,12 @@ const written = new WeakMap<Node, string>();
 export function documentToMarkdown(doc: Node, source?: SourceText): string {
   const text = writeWithSource(doc, {
     source,
+    keepsBullets: true,
     write([block, ...lists], replaced) {
       if (lists.length > 0) return write([block!, ...lists], replaced?.text);
       if (!written.has(block!)) {
         const whole = write([block!], replaced?.text);
-        // The definitions of links. The text of a part may refer to them.
-        const hidden = source?.blocks.filter(({ nodes }) => nodes.length === 0).map(({ text }) => text) ?? [];
-        written.set(block!, replaced ? keepUnchanged(block!, replaced, whole, hidden.join("\n\n")) : whole);
+        written.set(block!, replaced ? keepUnchanged(block!, replaced, whole, source?.references) : whole);
       }
       return written.get(block!)!;
     },
@@ -44,54 +44,27 @@ function write(blocks: Node[], replaced = ""): string {
   return plain === text || markdownToEditorHtml(plain) !== markdownToEditorHtml(text) ? text : plain;
 }
 
+/** The blocks of the source as they would be written, unchanged. */
+const respelled = new WeakMap<SourceBlock, string>();
+
 /** Longer ones would be felt at every letter. */
 const MAX_KEPT_LENGTH = 50_000;
 
-/**
- * Keeps the original text of those parts of the block that were not changed, unless it would then mean something else.
- */
+/** Keeps the block's original text around what was changed, unless it would then mean something else. */
 function keepUnchanged(
   block: Node,
-  { nodes: [before], parts, text: source }: SourceBlock,
+  replaced: SourceBlock,
   whole: string,
-  hidden: string,
+  references: SourceText["references"],
 ): string {
+  const [before] = replaced.nodes;
   if (!before || whole.length > MAX_KEPT_LENGTH) return whole;
-  const hasSameParts = before.sameMarkup(block) && before.childCount === block.childCount;
-  const text =
-    hasSameParts && parts.length === block.childCount
-      ? parts.map((part, index) => part.before + writePart(block, before, index, part.text)).join("")
-      : keepWords(source, write([before], source), whole);
-  const read = (markdown: string) => readSource(block.type.schema, `${markdown}\n\n${hidden}`).doc.firstChild!;
-  return text === whole || read(text).eq(read(whole)) ? text : whole;
-}
-
-/** An item of a list, or a row of a table. */
-function writePart(block: Node, before: Node, index: number, source: string): string {
-  if (block.child(index).eq(before.child(index))) return source;
-  const writeFrom = (whole: Node) => {
-    const part = whole.child(index);
-    if (isList(whole)) {
-      const start = Number(/^\s*(\d+)/.exec(source)?.[1] ?? 1);
-      return write([whole.type.create({ ...whole.attrs, start }, part)], source);
-    }
-    // A row of a table can only be written below the table's head: it is the third line then.
-    const rows = index > 0 ? [whole.firstChild!, part] : part;
-    return write([whole.type.create(whole.attrs, rows)]).split("\n")[index > 0 ? 2 : 0]!;
-  };
-  return keepWords(source, writeFrom(before), writeFrom(block));
-}
-
-/** The words around a change stay as they were read, with the breaks of their lines. */
-function keepWords(source: string, before: string, after: string): string {
-  const [read, old, now] = [source, before, after].map((text) => text.split(/(\s+)/)) as [string[], string[], string[]];
-  if (read.length !== old.length) return after;
-  const shorter = Math.min(old.length, now.length);
-  let head = 0;
-  while (head < shorter && old[head] === now[head]) head++;
-  let tail = 0;
-  while (tail < shorter - head && old.at(-1 - tail) === now.at(-1 - tail)) tail++;
-  return [...read.slice(0, head), ...now.slice(head, now.length - tail), ...read.slice(read.length - tail)].join("");
+  if (!respelled.has(replaced)) respelled.set(replaced, write([before], replaced.text));
+  const texts = carryOver(replaced.text, respelled.get(replaced)!, whole);
+  if (texts[0] === whole) return whole;
+  const read = (markdown: string) => readSource(block.type.schema, markdown, references).doc;
+  const wanted = read(whole);
+  return texts.find((text) => read(text).eq(wanted)) ?? whole;
 }
 
 const html = (value: string): Tree.Html => ({ type: "html", value });

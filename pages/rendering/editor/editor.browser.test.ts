@@ -52,15 +52,21 @@ describe("Markdown on its way through an editor", () => {
   });
 
   it.each([
+    ["an item", "*   _a_\n*   here\n\n\n*   [b][]\n    c\n\n[b]: d"],
+    ["an item with a number", "3) a\n4) here\n9) _b_"],
+    ["an item of an indented list", "   * _a_\n   * here\n     b\n      + c"],
+    ["one of several lists", "1. here\n\n* _a_\n\n2. b\n3. __c__"],
+    ["a row", "a  |b\n---|:-:\n1  |_2_\nhere|\n 5 | 6"],
+    ["a word", "one _two_\nthree here\nfour"],
+    ["a word between Chinese lines", "第一行\n第二行here\n第三行"],
+    ["a paragraph of a quote", "> one\n> here\n>\n> _two_\n> three"],
+    ["what stands beside a link", "[one][a] [two][a]here\n\n[x]: y\n[a]: b\n[z]: c"],
     [
-      "an item",
-      "*   _a_\n*   here\n\n\n*   [b][]\n    c\n\n[b]: d",
-      "*   _a_\n*   herex\n\n\n*   [b][]\n    c\n\n[b]: d",
+      "a line with an address",
+      "- http://a.example/here\n- http://b.example",
+      "- <http://a.example/here>x\n- http://b.example",
     ],
-    ["a word", "one _two_\nthree here\nfour", "one _two_\nthree herex\nfour"],
-    ["an item with a number", "3) a\n4) here\n9) _b_", "3) a\n4) herex\n9) _b_"],
-    ["a row", "a  |b\n---|:-:\n1  |_2_\nhere|\n 5 | 6", "a  |b\n---|:-:\n1  |_2_\n| herex | |\n 5 | 6"],
-  ])("writes only %s that was changed", async (_what, markdown, written) => {
+  ])("writes only %s that was changed", async (_what, markdown, written = markdown.replace("here", "herex")) => {
     expect(await page.evaluate((text) => editorTrial.typeBehind(text, "here"), markdown)).toBe(written);
   });
 

@@ -12,6 +12,8 @@ import { isWrittenMediaTag, refineTokens } from "./refine-tokens.ts";
 interface ReadOptions {
   /** For text that was not written as Markdown: a single line break stays one. */
   keepsLineBreaks?: boolean;
+  /** Definitions that stand elsewhere. */
+  references?: LinkReferences;
 }
 
 type Environment = Env &
@@ -27,16 +29,13 @@ export function markdownToEditorHtml(markdown: string | null | undefined, option
     .join("");
 }
 
-export interface TextPart {
+export type LinkReferences = Env["references"];
+
+/** A top-level block, or several that share a line. */
+export interface MarkdownBlock {
   /** What stands between it and the one above. */
   before: string;
   text: string;
-}
-
-/** A top-level block, or several that share a line. */
-export interface MarkdownBlock extends TextPart {
-  /** The items of a list, or the rows of a table. */
-  parts: TextPart[];
   /** Empty for what is not shown, such as the definition of a link. */
   html: string;
 }
@@ -44,12 +43,12 @@ export interface MarkdownBlock extends TextPart {
 export function readMarkdownBlocks(
   markdown: string,
   options: ReadOptions = {},
-): { blocks: MarkdownBlock[]; end: string } {
+): { blocks: MarkdownBlock[]; end: string; references: LinkReferences } {
   const text = markdown.replace(/^\uFEFF/, "").replace(/\r\n?/g, "\n");
   const blocks: MarkdownBlock[] = [];
   let done = 0;
-  const add = (start: number, own: string, html: string, parts: TextPart[] = []) => {
-    blocks.push({ before: text.slice(done, start), text: own, html, parts });
+  const add = (start: number, own: string, html: string) => {
+    blocks.push({ before: text.slice(done, start), text: own, html });
     done = start + own.length;
   };
   const addUntil = (start: number) => {
@@ -68,27 +67,15 @@ export function readMarkdownBlocks(
   const placeOf = (line: number) => bodyStart + (lineStarts[line] ?? body.length);
   const environment: Environment = { ...options };
   const linesOf = (first: number, next: number) => text.slice(placeOf(first), placeOf(next)).replace(/\n\s*$/, "");
-  const cutParts = (from: number, tokens: Token[]) => {
-    let end = from;
-    return tokens.filter(isPart).map(({ map }): TextPart => {
-      const [start, own] = [placeOf(map![0]), linesOf(...map!)];
-      const before = text.slice(end, start);
-      end = start + own.length;
-      return { before, text: own };
-    });
-  };
   for (const { first, next, tokens } of groupTokens(parser.parse(body, environment))) {
     const start = placeOf(first);
     addUntil(start);
     const html = parser.renderer.render(tokens, parser.options, environment);
-    add(start, linesOf(first, next), html, cutParts(start, tokens));
+    add(start, linesOf(first, next), html);
   }
   addUntil(text.length);
-  return { blocks, end: text.slice(done) };
+  return { blocks, end: text.slice(done), references: environment.references };
 }
-
-const isPart = ({ type, level, map }: Token) =>
-  map !== null && ((type === "list_item_open" && level === 1) || (type === "tr_open" && level === 2));
 
 /** The tokens of each top-level block, with the numbers of its first line and of the first one behind it. */
 function groupTokens(tokens: Token[]): { first: number; next: number; tokens: Token[] }[] {

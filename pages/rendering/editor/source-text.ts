@@ -3,7 +3,7 @@
 // anew.
 import type { Editor } from "@tiptap/core";
 import { Fragment, type Node, DOMParser as NodeParser, type Schema } from "@tiptap/pm/model";
-import { type MarkdownBlock, readMarkdownBlocks } from "./markdown-to-editor-html.ts";
+import { type LinkReferences, type MarkdownBlock, readMarkdownBlocks } from "./markdown-to-editor-html.ts";
 
 export interface SourceBlock extends Omit<MarkdownBlock, "html"> {
   /** None for what is not shown, such as the definition of a link. That stays wherever it stands. */
@@ -14,6 +14,8 @@ export interface SourceText {
   blocks: readonly SourceBlock[];
   /** What follows the last block. */
   end: string;
+  /** The definitions that links of any block may name. */
+  references?: LinkReferences;
 }
 
 const NEW_TEXT: SourceText = { blocks: [], end: "" };
@@ -21,8 +23,13 @@ const NEW_TEXT: SourceText = { blocks: [], end: "" };
 export const hasContent = (block: Node) => block.type.name !== "paragraph" || block.childCount > 0;
 export const isList = (block: Node) => block.type.name.endsWith("List");
 
-export function readSource(schema: Schema, markdown: string): { doc: Node; source: SourceText } {
-  const { blocks: read, end } = readMarkdownBlocks(markdown);
+/** `known` are the definitions of the text that this one is a part of. */
+export function readSource(
+  schema: Schema,
+  markdown: string,
+  known?: LinkReferences,
+): { doc: Node; source: SourceText } {
+  const { blocks: read, end, references } = readMarkdownBlocks(markdown, { references: { ...known } });
   const html = read.map((block) => `<section>${block.html}</section>`).join("");
   // In a document of its own nothing runs or loads. Blanks stay as they are: in code they count.
   const sections = new DOMParser().parseFromString(html, "text/html").body.children;
@@ -34,7 +41,7 @@ export function readSource(schema: Schema, markdown: string): { doc: Node; sourc
   const nodes = blocks.flatMap((block) => block.nodes);
   const { topNodeType } = schema;
   const doc = nodes.length > 0 ? topNodeType.create(null, Fragment.fromArray(nodes)) : topNodeType.createAndFill()!;
-  return { doc, source: { blocks, end } };
+  return { doc, source: { blocks, end, references } };
 }
 
 const sources = new WeakMap<Editor, SourceText>();
@@ -52,12 +59,18 @@ interface Writing {
   /** One block, or lists that follow each other: written together, they get different bullets and stay apart. */
   write(blocks: Node[], replaced?: SourceBlock): string;
   keep?(block: SourceBlock): string;
+  /** A list gets the bullets of the one that it replaces. So it stays apart from its neighbours, as that did. */
+  keepsBullets?: boolean;
 }
 
-export function writeWithSource(doc: Node, { source = NEW_TEXT, write, keep = ({ text }) => text }: Writing): string {
+export function writeWithSource(
+  doc: Node,
+  { source = NEW_TEXT, write, keep = ({ text }) => text, keepsBullets = false }: Writing,
+): string {
   let text = "";
   let last: Part | undefined;
-  for (const part of joinLists(compare(doc.children.filter(hasContent), source.blocks))) {
+  const parts = compare(doc.children.filter(hasContent), source.blocks);
+  for (const part of joinLists(parts, keepsBullets ? source : NEW_TEXT)) {
     const { nodes, slot, isKept } = part;
     const block = source.blocks[slot!];
     const written = isKept ? keep(block!) : write(nodes, block);
@@ -79,12 +92,14 @@ interface Part {
 }
 
 /** Two blocks without an empty line between them stay separate only if both still are of the same kind. */
-function mayStayClose(above: Part, below: Part, { blocks }: SourceText): boolean {
-  if (/\n\s*\n/.test(blocks[below.slot!]!.before)) return true;
-  return [above, below].every(({ nodes, slot, isKept }) => isKept || nodes[0]!.type === blocks[slot!]!.nodes[0]!.type);
+function mayStayClose(above: Part, below: Part, source: SourceText): boolean {
+  return /\n\s*\n/.test(source.blocks[below.slot!]!.before) || [above, below].every((part) => isAsBefore(part, source));
 }
 
-function joinLists(parts: Part[]): Part[] {
+const isAsBefore = ({ nodes, slot, isKept }: Part, { blocks }: SourceText) =>
+  isKept || nodes[0]!.type === blocks[slot!]?.nodes[0]?.type;
+
+function joinLists(parts: Part[], source: SourceText): Part[] {
   const groups: Part[][] = [];
   const holdsList = (part?: Part) => part?.nodes.some(isList) === true;
   for (const part of parts) {
@@ -93,7 +108,9 @@ function joinLists(parts: Part[]): Part[] {
     else groups.push([part]);
   }
   return groups.flatMap((group) => {
-    if (group.every(({ isKept }) => isKept)) return group;
+    const stays = (part: Part, index: number) =>
+      part.isKept || (isAsBefore(part, source) && part.slot! - index === group[0]!.slot);
+    if (group.every(stays)) return group;
     return { ...group[0]!, nodes: group.flatMap(({ nodes }) => nodes), isKept: false };
   });
 }

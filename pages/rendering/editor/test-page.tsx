@@ -2,7 +2,7 @@
 import "../../ui/fonts.ts";
 import "../../ui/styles.css";
 import { getSchema } from "@tiptap/core";
-import type { Node as DocumentNode, Schema } from "@tiptap/pm/model";
+import type { Node as DocumentNode, ResolvedPos, Schema } from "@tiptap/pm/model";
 import { EditorState } from "@tiptap/pm/state";
 import { useRef, useState } from "react";
 import { createRoot } from "react-dom/client";
@@ -37,22 +37,53 @@ const read = (markdown: string) => parseEditorHtml(richSchema, markdownToEditorH
 
 type Write = (doc: DocumentNode, source: SourceText) => string;
 
-function findStray(schema: Schema, write: Write, markdown: string, count: number): string[] {
+const wordsOf = (text: string) => text.match(/[\p{L}\p{N}]+/gu) ?? [];
+
+/** The lines from the first to the last one in which both texts differ, as they were. */
+function changedLines(before: string, after: string): string {
+  const [old, now] = [before.split("\n"), after.split("\n")];
+  let head = 0;
+  while (head < old.length && old[head] === now[head]) head++;
+  let tail = 0;
+  while (tail < old.length - head && old.at(-1 - tail) === now.at(-1 - tail)) tail++;
+  return old.slice(head, old.length - tail).join("\n");
+}
+
+/** The letter stands in the old text, and that is all. */
+function isJustTyped(before: string, after: string): boolean {
+  let place = 0;
+  while (place < before.length && before[place] === after[place]) place++;
+  return `${before.slice(0, place)}x${before.slice(place)}` === after;
+}
+
+/** What may be written anew with the text at this place: its block or, in a table, its row. */
+function ownBlock(around: ResolvedPos): DocumentNode {
+  const row = around.depth > 2 ? around.node(-2) : null;
+  return row?.type.name === "tableRow" ? row : around.parent;
+}
+
+function findStray(schema: Schema, write: Write, isDeep: boolean, markdown: string, count: number): string[] {
   const { doc, source } = readSource(schema, markdown);
   const texts = source.blocks.flatMap(({ before, text }) => [before, text]);
-  const places = source.blocks.flatMap(({ nodes: [block, ...more] }, index) =>
-    block?.isTextblock && more.length === 0 ? { block, index } : [],
-  );
-  const written = places.slice(0, count).map(({ block, index }) => {
-    const upToHere = doc.children.slice(0, doc.children.indexOf(block) + 1);
-    const end = upToHere.reduce((size, { nodeSize }) => size + nodeSize, -1);
-    // As after an undo, no block is the very same object any more.
-    const typed = schema.nodeFromJSON(EditorState.create({ doc }).tr.insertText("x", end).doc.toJSON());
-    const [above, below] = [texts.slice(0, index * 2 + 1), [...texts.slice(index * 2 + 2), source.end]];
-    const text = write(typed, source);
-    return text.startsWith(above.join("")) && text.endsWith(below.join("")) ? markdown : text;
+  const ends: number[] = [];
+  doc.descendants((block, place) => {
+    if (block.isTextblock) ends.push(place + block.nodeSize - 1);
+    return isDeep;
   });
-  return [texts.join("") + source.end, ...written].filter((text) => text !== markdown);
+  const stray = write(doc, source) === markdown ? [] : [markdown];
+  for (let index = 0; index < ends.length; index += Math.max(1, ends.length / count)) {
+    const around = doc.resolve(ends[Math.floor(index)]!);
+    // As after an undo, no block is the very same object any more.
+    const typed = schema.nodeFromJSON(EditorState.create({ doc }).tr.insertText("x", around.pos).doc.toJSON());
+    const text = write(typed, source);
+    if (isJustTyped(markdown, text)) continue;
+    const slot = source.blocks.findIndex(({ nodes }) => nodes.includes(around.node(1)));
+    const [above, below] = [texts.slice(0, slot * 2 + 1), [...texts.slice(slot * 2 + 2), source.end]];
+    const own = new Set(wordsOf(JSON.stringify(ownBlock(around)).replaceAll("\\n", " ")));
+    const isStray = isDeep && wordsOf(changedLines(markdown, text)).some((word) => !own.has(word));
+    if (isStray || !text.startsWith(above.join("")) || !text.endsWith(below.join(""))) stray.push(text);
+  }
+  return stray;
 }
 
 globalThis.editorTrial = {
@@ -60,8 +91,8 @@ globalThis.editorTrial = {
   heard: [],
   rewrite: (markdown) => documentToMarkdown(read(markdown)),
   strayChanges: (markdown, count) => [
-    ...findStray(richSchema, documentToMarkdown, markdown, count),
-    ...findStray(padSchema, (doc, source) => toEdit(doc, source).toMarkdown().join(""), markdown, count),
+    ...findStray(richSchema, documentToMarkdown, true, markdown, count),
+    ...findStray(padSchema, (doc, source) => toEdit(doc, source).toMarkdown().join(""), false, markdown, count),
   ],
   typeBehind(markdown, word) {
     const { doc, source } = readSource(richSchema, markdown);

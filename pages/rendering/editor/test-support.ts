@@ -27,7 +27,7 @@ declare global {
     heard: string[];
     /** Through the rich editor's document, which has forgotten what it was read from. */
     rewrite(markdown: string): string;
-    /** Types a letter into each of the first so many blocks of text, and gives the texts that differ elsewhere too. */
+    /** Types a letter into so many blocks of text, each time anew, and gives the texts that differ elsewhere too. */
     strayChanges(markdown: string, count: number): string[];
     /** With an "x" typed behind this word. */
     typeBehind(markdown: string, word: string): string;
