@@ -256,15 +256,21 @@ it("keeps what is attached to an unsent message for the next page, until it is s
   const waiting = page.getByRole("region", { name: "待发送附件" });
   await waiting.getByText("没了.mp4").waitFor();
   await expect.poll(() => page.evaluate(countStoredFiles)).toBe(3);
+  // To be looked at, it is written to a temporary file, which the next start removes.
+  await waiting.getByRole("button", { name: /^clipboard-/ }).click();
+  await expect
+    .poll(() => page.evaluate(() => fakeCore.requests.some(({ member }) => member === "writeClipboardPreview")))
+    .toBe(true);
 
   await page.reload();
   await page.evaluate(() =>
     fakeCore.answer({
-      checkPathsType: async (paths) => ({ directories: [], files: paths.filter((path) => !path.includes("没了")) }),
+      checkPathsType: async (paths) => ({ directories: [], files: paths.filter((path) => path.includes("还在")) }),
     }),
   );
   await show("survey");
   await page.getByText("从输入框移除了：没了.mp4").waitFor();
+  await page.getByText("恢复为粘贴时的文本：clipboard-").waitFor();
   const picture = waiting.getByRole("img", { name: "图.png" });
   await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(1);
   // The first file of a page is the moment when it clears away what nothing needs any more.

@@ -139,13 +139,20 @@ export async function findEarlierAttachments(store: Store, sessionId: string): P
   const earlier = store.get(cell).filter((attachment) => attachment.isFromEarlier);
   const paths = earlier.flatMap(({ sourcePath }) => sourcePath ?? []);
   const found = new Map<string, PendingAttachment>();
+  const restored: string[] = [];
   try {
     const { files } = await pageBridge.checkPathsType(paths);
-    for (const { isFromEarlier: _, ...attachment } of earlier) {
-      const { id, mediaType, sourcePath } = attachment;
-      const data = sourcePath ? undefined : await readAttachmentData(id);
-      if (sourcePath ? !files.includes(sourcePath) : data === undefined) continue;
-      const isPicture = data && isImageMediaType(mediaType);
+    for (const { isFromEarlier: _, sourcePath, isClipboardDraft, ...attachment } of earlier) {
+      const { id, filename, mediaType } = attachment;
+      if (sourcePath && files.includes(sourcePath)) {
+        found.set(id, { ...attachment, sourcePath, isClipboardDraft });
+        continue;
+      }
+      // A pasted text that was looked at lies among the temporary files, which the next start removes.
+      const data = sourcePath && !isClipboardDraft ? undefined : await readAttachmentData(id);
+      if (data === undefined) continue;
+      if (isClipboardDraft) restored.push(filename);
+      const isPicture = isImageMediaType(mediaType);
       found.set(id, { ...attachment, ...(isPicture && { previewUrl: `data:${mediaType};base64,${data}` }) });
     }
   } catch (error) {
@@ -157,6 +164,7 @@ export async function findEarlierAttachments(store: Store, sessionId: string): P
   );
   const lost = earlier.filter(({ id }) => !found.has(id)).map(({ filename }) => filename);
   tell(toast.warning, "以下附件已经找不到，从输入框移除了：", lost);
+  tell(toast.info, "以下附件恢复为粘贴时的文本：", restored);
 }
 
 /** A long text stands beside the message, and not in it. */
