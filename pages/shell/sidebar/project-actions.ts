@@ -9,6 +9,7 @@ import { mainViewAtom } from "../../state/navigation.ts";
 import { reloadSessions } from "../../state/reload-sessions.ts";
 import { agentSessionsAtom, currentWorkspaceIdAtom, workspacesAtom } from "../../state/sessions.ts";
 import { closeWorksAtom } from "../tabs/close-works.ts";
+import { createWorkAtom } from "../tabs/create-work.ts";
 import { openTabAtom, selectWorkspaceAtom } from "../tabs/navigation.ts";
 
 export const selectProjectAtom = atom(null, (get, set, id: string, { resetView = true } = {}) => {
@@ -46,19 +47,18 @@ export const createProjectAtom = atom(
   },
 );
 
-/** As above, from a folder that the person chooses. One that is a project already is opened. */
+/** As above, from a folder that the person chooses. One that is a project already gets a new work. */
 export const createProjectFromFolderAtom = atom(null, async (get, set): Promise<boolean> => {
   try {
     const folder = await pageBridge.openFolderDialog();
     if (!folder) return false;
     const { name, path } = folder;
-    const namesake = get(workspacesAtom).find((workspace) => workspace.name === name);
-    if (namesake?.projectRootPath === path) {
-      set(selectProjectAtom, namesake.id);
-      return true;
-    }
+    const workspaces = get(workspacesAtom);
+    const known = workspaces.find(({ projectRootPath }) => projectRootPath === path);
+    if (known) return (await set(createWorkAtom, { draft: true, workspaceId: known.id })) !== undefined;
     // Folders of one name are told apart by the one around them.
-    return await set(createProjectAtom, namesake ? `${name}（${baseName(parentDirectory(path))}）` : name, path);
+    const isTaken = workspaces.some((workspace) => workspace.name === name);
+    return await set(createProjectAtom, isTaken ? `${name}（${baseName(parentDirectory(path))}）` : name, path);
   } catch (error) {
     toast.error(getIpcErrorMessage(error, "选择项目文件夹失败"));
     return false;

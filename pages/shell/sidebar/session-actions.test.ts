@@ -115,6 +115,7 @@ it("makes a project of a second folder with the same name, and opens the one of 
   };
   await choose("/lin/site");
   expect(await choose("/wu/site")).toEqual(["site（wu）", "site", "p", "q"]);
+  expect(await choose("/wu/site")).toHaveLength(4);
   expect(await choose("/lin/site")).toHaveLength(4);
   expect(store.get(currentWorkspaceIdAtom)).toBe(store.get(workspacesAtom)[1]!.id);
 });
