@@ -1,6 +1,6 @@
 // When a task runs, and how often at most.
 import { WEEKDAY_NAMES } from "@velmora/shared/utils/automation-rules.ts";
-import { useEffect, useEffectEvent, useState } from "react";
+import { type ChangeEvent, type KeyboardEvent, useEffect, useEffectEvent, useState } from "react";
 import { Button } from "../ui/button.tsx";
 import { Choice } from "../ui/choice.tsx";
 import { Field } from "../ui/field.tsx";
@@ -92,13 +92,7 @@ function FieldsOfKind({ form }: { form: TaskForm }) {
           label="工作支持间"
           note={'任务将在该时刻运行一次后自动完成。适合"X 小时/天后跑一次"或某个具体时间点的一次性任务。'}
         >
-          <TextField
-            type="datetime-local"
-            aria-label="工作支持间"
-            max="9999-12-31T23:59"
-            value={toDateTimeLocalValue(scheduledAt)}
-            onChange={({ target }) => form.change({ scheduledAt: parseDateTimeLocalValue(target.value) })}
-          />
+          <DateTimeField value={scheduledAt} onChange={(time) => form.change({ scheduledAt: time })} />
         </Field>
       );
     default:
@@ -123,18 +117,8 @@ interface NumberFieldProps {
   onChange(value: number): void;
 }
 
-/**
- * The number is taken when the field loses the focus. While "30" is typed, the field is empty and then holds 3, which
- * must not be saved.
- */
 function NumberField({ label, placeholder, value, onChange }: NumberFieldProps) {
-  const [typed, setTyped] = useState<string>();
-  const commit = () => {
-    setTyped(undefined);
-    if (typed !== undefined) onChange(Number(typed));
-  };
-  const leave = useEffectEvent(commit);
-  useEffect(() => () => leave(), []);
+  const { typed, handlers } = useTyped((text) => onChange(Number(text)));
   return (
     <TextField
       type="number"
@@ -142,11 +126,42 @@ function NumberField({ label, placeholder, value, onChange }: NumberFieldProps) 
       aria-label={label}
       placeholder={placeholder}
       value={typed ?? value ?? ""}
-      onBlur={commit}
-      onChange={({ target }) => setTyped(target.value)}
-      onKeyDown={({ key }) => key === "Enter" && commit()}
+      {...handlers}
     />
   );
+}
+
+function DateTimeField({ value, onChange }: { value: number | undefined; onChange(time: number | undefined): void }) {
+  const { typed, handlers } = useTyped((text) => onChange(parseDateTimeLocalValue(text)));
+  return (
+    <TextField
+      type="datetime-local"
+      aria-label="工作支持间"
+      max="9999-12-31T23:59"
+      value={typed ?? toDateTimeLocalValue(value)}
+      {...handlers}
+    />
+  );
+}
+
+/**
+ * What is typed is taken when the field loses the focus. Half of it must not be saved: on the way to "30" the field
+ * holds 3, and on the way to tomorrow's morning it holds today's, for which the task would run at once.
+ */
+function useTyped(take: (text: string) => void) {
+  const [typed, setTyped] = useState<string>();
+  const commit = () => {
+    setTyped(undefined);
+    if (typed !== undefined) take(typed);
+  };
+  const leave = useEffectEvent(commit);
+  useEffect(() => () => leave(), []);
+  const handlers = {
+    onBlur: commit,
+    onChange: ({ target }: ChangeEvent<HTMLInputElement>) => setTyped(target.value),
+    onKeyDown: ({ key }: KeyboardEvent) => key === "Enter" && commit(),
+  };
+  return { typed, handlers };
 }
 
 function DayPicker({ day, onPick }: { day: number; onPick(day: number): void }) {

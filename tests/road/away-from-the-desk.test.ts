@@ -1,6 +1,7 @@
 // Work goes on while the person is away: by scheduled tasks, and from a phone.
 import { mkdirSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import { afterAll, expect, vi } from "vitest";
 import { createGate } from "../app/gate.ts";
@@ -45,6 +46,16 @@ story("a task is written without a save button, tried, and reports its failure",
   await page.getByLabel("任务名称").fill(" 晨报 ");
   await page.keyboard.press("Enter");
   await expect.poll(() => tasksOf(app)).toMatchObject([{ name: "晨报", prompt, intervalMinutes: 10 }]);
+  await page.getByRole("combobox", { name: "运行频率" }).click();
+  await page.getByRole("option", { name: "仅运行一次" }).click();
+  // On the way to a later day, the field may hold a time that has passed. That isn't saved, since it would be due at once.
+  const time = page.getByLabel("工作支持间");
+  await time.fill("2020-01-01T08:00");
+  await pause(1000);
+  expect((await tasksOf(app))[0]!.scheduledAt).toBeGreaterThan(Date.now());
+  await time.fill("2999-01-01T08:00");
+  await time.blur();
+  await expect.poll(() => tasksOf(app)).toMatchObject([{ scheduledAt: new Date("2999-01-01T08:00").getTime() }]);
   await page.getByRole("combobox", { name: "运行频率" }).click();
   await page.getByRole("option", { name: "每月定点" }).click();
   await lin.button("1 号").click();
