@@ -7,6 +7,7 @@ import type { Secrets } from "../../../host/host.ts";
 import { getAgentSessionsDir } from "../storage/config-paths.ts";
 import { requireFolderName } from "../storage/folder-name.ts";
 import { writeJsonFileAtomic } from "../storage/safe-file.ts";
+import { explainWriteFailure } from "../storage/write-failure.ts";
 
 const PRIVATE_FILE_MODE = 0o600;
 
@@ -27,10 +28,18 @@ export function readAgentQueue(sessionId: string, secrets: Secrets): QueuedAgent
   return entriesSchema.parse(JSON.parse(text)) as unknown as QueuedAgentMessage[];
 }
 
-/** Fails if a message couldn't be read again later, since the whole file would become unreadable. */
+/**
+ * Fails if a message couldn't be read again later, since the whole file would become unreadable. Whoever has written the
+ * message reads why it wasn't kept, such as a full disk.
+ */
 export function writeAgentQueue(sessionId: string, entries: readonly QueuedAgentMessage[], secrets: Secrets): void {
   const encrypted = Buffer.from(secrets.encrypt(JSON.stringify(entriesSchema.parse(entries)))).toString("base64");
-  writeJsonFileAtomic(queuePath(sessionId), { encrypted }, { mode: PRIVATE_FILE_MODE, skipBackup: true, flush: true });
+  const options = { mode: PRIVATE_FILE_MODE, skipBackup: true, flush: true };
+  try {
+    writeJsonFileAtomic(queuePath(sessionId), { encrypted }, options);
+  } catch (error) {
+    throw new Error(explainWriteFailure(error), { cause: error });
+  }
 }
 
 function queuePath(sessionId: string): string {
