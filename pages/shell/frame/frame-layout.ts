@@ -1,11 +1,13 @@
 // What the frame has room for beside the open work: the work list at its left, and the project directory at its right.
 import { atom } from "jotai";
 import { atomWithLazy } from "jotai/utils";
+import { isBrowserOpen, minimizeBrowserAtom } from "../../browser/cells.ts";
 import { computeRailLayout, DRAWER_WIDTH, makeRoomForList, RAIL_CLOSED } from "../../rules/frame-layout.ts";
 import { setMapKey } from "../../state/collections.ts";
 import { currentPreviewPanelOpenAtom, previewPanelOpenAtom } from "../../state/files.ts";
 import { projectRailStateAtom, sidebarCollapsedAtom } from "../../state/layout.ts";
 import { sidebarSectionAtom, sideDrawerAtom } from "../../state/navigation.ts";
+import { closeScratchPadSplitAtom, scratchPadSplitOpenAtom } from "../../state/scratch-pad.ts";
 import { activeTabAtom } from "../../state/tabs.ts";
 import { isNewWorkAtom } from "./new-work.ts";
 
@@ -29,11 +31,15 @@ const frameContentAtom = atom((get) => {
   const rail = get(projectRailStateAtom);
   // A new work has no directory yet, but keeps its room free, so that nothing moves with the first message.
   const hasRail = get(sidebarSectionAtom) === "work" && (isNewWork || tab?.type === "agent" || tab?.type === "preview");
+  const isReading = hasRail && !isNewWork && tab?.type === "agent" && get(currentPreviewPanelOpenAtom);
+  const hasBrowser = hasRail && tab?.type === "agent" && isBrowserOpen(get, tab.sessionId);
   return {
     isNewWork,
     hasRail,
     rail: hasRail ? rail : { ...rail, expanded: false },
-    isReading: hasRail && !isNewWork && tab?.type === "agent" && get(currentPreviewPanelOpenAtom),
+    isReading,
+    /** Something stands beside the work, and needs as much room as the work itself. */
+    isSplit: isReading || hasBrowser || (hasRail && get(scratchPadSplitOpenAtom)),
   };
 });
 
@@ -43,10 +49,10 @@ const frameWidthAtom = atom(
 );
 
 export const frameLayoutAtom = atom((get) => {
-  const { isNewWork, hasRail, rail, isReading } = get(frameContentAtom);
+  const { isNewWork, hasRail, rail, isReading, isSplit } = get(frameContentAtom);
   const { hideList, collapseTree, autoCollapse } = computeRailLayout(
     get(frameWidthAtom),
-    isReading,
+    isSplit,
     rail,
     get(sidebarCollapsedAtom),
   );
@@ -60,15 +66,19 @@ export const frameLayoutAtom = atom((get) => {
 });
 
 /**
- * Shows the work list again. Where there is no room for it, first the drawer closes, then the directory and the
- * preview.
+ * Shows the work list again. Where there is no room for it, first the drawer closes, then the directory, and then what
+ * stands beside the work.
  */
 export const expandListAtom = atom(null, (get, set) => {
-  const { rail, isReading } = get(frameContentAtom);
+  const { rail, isSplit } = get(frameContentAtom);
   const tab = get(activeTabAtom);
-  if (computeRailLayout(get(frameWidthAtom), isReading, rail, false).hideList) set(sideDrawerAtom, null);
-  const { collapseRail, closePreview } = makeRoomForList(get(windowWidthAtom), isReading, rail);
+  if (computeRailLayout(get(frameWidthAtom), isSplit, rail, false).hideList) set(sideDrawerAtom, null);
+  const { collapseRail, closePreview } = makeRoomForList(get(windowWidthAtom), isSplit, rail);
   if (collapseRail) set(projectRailStateAtom, { expanded: false });
-  if (closePreview && tab) set(previewPanelOpenAtom, (panels) => setMapKey(panels, tab.sessionId, false));
+  if (closePreview && tab) {
+    set(previewPanelOpenAtom, (panels) => setMapKey(panels, tab.sessionId, false));
+    if (isBrowserOpen(get, tab.sessionId)) set(minimizeBrowserAtom, tab.sessionId, true);
+    if (get(scratchPadSplitOpenAtom)) set(closeScratchPadSplitAtom);
+  }
   set(sidebarCollapsedAtom, false);
 });
