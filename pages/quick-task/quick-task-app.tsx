@@ -102,7 +102,7 @@ export default function QuickTaskApp() {
         value={text}
         onChange={(event) => draft.change(event.target.value)}
         onKeyDown={onKeyDown}
-        className="min-h-0 flex-1 resize-none bg-transparent px-5 py-3 text-base leading-relaxed outline-none placeholder:text-ink-soft/70"
+        className="min-h-0 flex-1 resize-none bg-transparent px-5 py-3 text-base leading-relaxed outline-none placeholder:text-ink-soft"
       />
       <div className="flex max-h-22 shrink-0 flex-wrap gap-2 overflow-y-auto px-5 py-2 empty:hidden">
         {files.map(({ id, filename, mediaType }) => (
