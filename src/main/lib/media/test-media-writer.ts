@@ -9,6 +9,6 @@ for (let number = 0; ; number++) {
   const path = `/pictures/${name}-${number}.png`;
   remember({ sessionId: "s1", dataDir }, path, "image/png", fingerprintOf(Buffer.from(path)), { error: "waits" });
   process.stdout.write(`${path}\n`);
-  // Lets the line out.
-  await new Promise(setImmediate);
+  // Lets the line out, and the others in: who waits for the lock only looks now and then whether it is free.
+  await new Promise((rested) => setTimeout(rested, 10));
 }
