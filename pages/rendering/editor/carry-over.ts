@@ -5,31 +5,34 @@
 const EDGES = [/^/, /^\s/, /\n/];
 
 /**
- * `before` and `after` come from the same writer, without and with the change. Gives several texts, of which the first
- * keeps most of the original: it may read differently, since a letter behind an address becomes a part of that.
+ * `before` is how a writer spells the original. The function takes what the same writer makes of the changed block, and
+ * gives several texts. The first keeps most of the original, but may read differently: a letter behind an address
+ * becomes a part of that.
  */
-export function carryOver(original: string, before: string, after: string): string[] {
-  const [read, old, now] = [cut(original), cut(before), cut(after)];
-  const shorter = Math.min(old.length, now.length);
-  let head = 0;
-  while (head < shorter && old[head] === now[head]) head++;
-  let tail = 0;
-  while (tail < shorter - head && old.at(-1 - tail) === now.at(-1 - tail)) tail++;
-
+export function carryOver(original: string, before: string): (after: string) => string[] {
+  const [read, old] = [cut(original), cut(before)];
   const places = findPlaces(old, read);
   const startOf = (piece: number) => places[piece] ?? (piece === 0 ? 0 : endOf(piece - 1));
   const endOf = (piece: number) => (places[piece] === undefined ? undefined : places[piece] + 1);
-  return EDGES.map((edge) => {
-    let [from, to] = [head, old.length - tail];
-    while (from > 0 && !edge.test(old[from - 1]!)) from--;
-    while (to < old.length && !edge.test(old[to]!)) to++;
-    // Pieces that have no counterpart in the original go along with the change.
-    let start = startOf(from);
-    while (start === undefined) start = startOf(--from);
-    let end = from === to ? start : (endOf(to - 1) ?? places[to]);
-    while (end === undefined) end = places[++to];
-    return [...read.slice(0, start), ...now.slice(from, now.length - old.length + to), ...read.slice(end)].join("");
-  });
+  return (after) => {
+    const now = cut(after);
+    const shorter = Math.min(old.length, now.length);
+    let head = 0;
+    while (head < shorter && old[head] === now[head]) head++;
+    let tail = 0;
+    while (tail < shorter - head && old.at(-1 - tail) === now.at(-1 - tail)) tail++;
+    return EDGES.map((edge) => {
+      let [from, to] = [head, old.length - tail];
+      while (from > 0 && !edge.test(old[from - 1]!)) from--;
+      while (to < old.length && !edge.test(old[to]!)) to++;
+      // Pieces that have no counterpart in the original go along with the change.
+      let start = startOf(from);
+      while (start === undefined) start = startOf(--from);
+      let end = from === to ? start : (endOf(to - 1) ?? places[to]);
+      while (end === undefined) end = places[++to];
+      return [...read.slice(0, start), ...now.slice(from, now.length - old.length + to), ...read.slice(end)].join("");
+    });
+  };
 }
 
 /** A link's target is one piece, and so is a word. Each other sign stands alone, and Chinese has no other words. */

@@ -44,8 +44,8 @@ function write(blocks: Node[], replaced = ""): string {
   return plain === text || markdownToEditorHtml(plain) !== markdownToEditorHtml(text) ? text : plain;
 }
 
-/** The blocks of the source as they would be written, unchanged. */
-const respelled = new WeakMap<SourceBlock, string>();
+/** For each block of the source that was changed: what makes the same change in its text. */
+const changers = new WeakMap<SourceBlock, ReturnType<typeof carryOver>>();
 
 /** Longer ones would be felt at every letter. */
 const MAX_KEPT_LENGTH = 50_000;
@@ -59,8 +59,8 @@ function keepUnchanged(
 ): string {
   const [before] = replaced.nodes;
   if (!before || whole.length > MAX_KEPT_LENGTH) return whole;
-  if (!respelled.has(replaced)) respelled.set(replaced, write([before], replaced.text));
-  const texts = carryOver(replaced.text, respelled.get(replaced)!, whole);
+  if (!changers.has(replaced)) changers.set(replaced, carryOver(replaced.text, write([before], replaced.text)));
+  const texts = changers.get(replaced)!(whole);
   if (texts[0] === whole) return whole;
   const read = (markdown: string) => readSource(block.type.schema, markdown, references).doc;
   const wanted = read(whole);

@@ -70,6 +70,11 @@ describe("Markdown on its way through an editor", () => {
     expect(await page.evaluate((text) => editorTrial.typeBehind(text, "here"), markdown)).toBe(written);
   });
 
+  it("keeps code apart from a list when what stood between them is removed", async () => {
+    const markdown = "* a\n\nb\n\n    c";
+    expect(await page.evaluate((text) => editorTrial.removeBlock(text, 1), markdown)).toBe("* a\n\n```\nc\n```");
+  });
+
   it("writes only the block that was changed", async () => {
     const markdown = `---
 a: 1

@@ -73,10 +73,11 @@ export function writeWithSource(
   for (const part of joinLists(parts, keepsBullets ? source : NEW_TEXT)) {
     const { nodes, slot, isKept } = part;
     const block = source.blocks[slot!];
-    const written = isKept ? keep(block!) : write(nodes, block);
+    const isInPlace = block && slot === (last ? last.slot! + 1 : 0);
+    const joinsAbove = isKept && !isInPlace && wouldJoin(block!, last);
+    const written = joinsAbove ? write(nodes) : isKept ? keep(block!) : write(nodes, block);
     if (!written) continue;
-    if (block && slot === (last ? last.slot! + 1 : 0) && (!last || mayStayClose(last, part, source)))
-      text += block.before;
+    if (isInPlace && (!last || mayStayClose(last, part, source))) text += block.before;
     else if (text) text += "\n\n";
     text += written;
     last = part;
@@ -89,6 +90,12 @@ interface Part {
   /** The number of the block in the source that it is, or whose place it takes. */
   slot?: number;
   isKept: boolean;
+}
+
+/** Where what stood between them is gone, indented code would become a part of a list, or of other code, above it. */
+function wouldJoin({ text }: SourceBlock, above?: Part): boolean {
+  const last = above?.nodes.at(-1);
+  return last !== undefined && (isList(last) || last.type.spec.code === true) && /^(?: {4}|\t)/.test(text);
 }
 
 /** Two blocks without an empty line between them stay separate only if both still are of the same kind. */

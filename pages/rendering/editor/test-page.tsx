@@ -49,11 +49,11 @@ function changedLines(before: string, after: string): string {
   return old.slice(head, old.length - tail).join("\n");
 }
 
-/** The letter stands in the old text, and that is all. */
+/** Something was put into the text, and nothing taken from it. */
 function isJustTyped(before: string, after: string): boolean {
   let place = 0;
   while (place < before.length && before[place] === after[place]) place++;
-  return `${before.slice(0, place)}x${before.slice(place)}` === after;
+  return after.length > before.length && after.slice(place).endsWith(before.slice(place));
 }
 
 /** What may be written anew with the text at this place: its block or, in a table, its row. */
@@ -101,6 +101,11 @@ globalThis.editorTrial = {
       if (!end && text.includes(word)) end = place + text.indexOf(word) + word.length;
     });
     return documentToMarkdown(EditorState.create({ doc }).tr.insertText("x", end).doc, source);
+  },
+  removeBlock(markdown, index) {
+    const { doc, source } = readSource(richSchema, markdown);
+    const rest = doc.children.filter((_block, at) => at !== index);
+    return documentToMarkdown(richSchema.topNodeType.create(null, rest), source);
   },
   outline: (markdown) => read(markdown).toString(),
   rawBlocks(markdown) {

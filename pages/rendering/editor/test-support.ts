@@ -31,6 +31,7 @@ declare global {
     strayChanges(markdown: string, count: number): string[];
     /** With an "x" typed behind this word. */
     typeBehind(markdown: string, word: string): string;
+    removeBlock(markdown: string, index: number): string;
     outline(markdown: string): string;
     rawBlocks(markdown: string): string[];
     /** Through the scratch pad's document. */
