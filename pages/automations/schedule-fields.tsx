@@ -1,6 +1,7 @@
 // When a task runs, and how often at most.
 import { WEEKDAY_NAMES } from "@velmora/shared/utils/automation-rules.ts";
 import { type ChangeEvent, type KeyboardEvent, useEffect, useEffectEvent, useState } from "react";
+import { toast } from "sonner";
 import { Button } from "../ui/button.tsx";
 import { Choice } from "../ui/choice.tsx";
 import { Field } from "../ui/field.tsx";
@@ -22,6 +23,7 @@ const AUTOMATION_WEEKDAY_OPTIONS = ([1, 2, 3, 4, 5, 6, 0] as const).map((day) =>
   value: String(day),
   label: WEEKDAY_NAMES[day],
 }));
+const HOW_TO_RUN_NOW = "请选一个将来的时间。要马上运行，请点「运行一次」。";
 const DAYS = Array.from({ length: 31 }, (_, index) => index + 1);
 
 export function ScheduleFields({ form }: { form: TaskForm }) {
@@ -132,7 +134,12 @@ function NumberField({ label, placeholder, value, onChange }: NumberFieldProps) 
 }
 
 function DateTimeField({ value, onChange }: { value: number | undefined; onChange(time: number | undefined): void }) {
-  const { typed, handlers } = useTyped((text) => onChange(parseDateTimeLocalValue(text)));
+  const { typed, handlers } = useTyped((text) => {
+    const time = parseDateTimeLocalValue(text);
+    // The task would run at once, which nobody expects of a date.
+    if (time && time < Date.now()) toast.error("这个时刻已经过去", { description: HOW_TO_RUN_NOW });
+    else onChange(time);
+  });
   return (
     <TextField
       type="datetime-local"

@@ -31,7 +31,8 @@ story("a task is written without a save button, tried, and reports its failure",
   const { feishu } = platforms;
   const bot = { name: "飞书", ...FEISHU_APP, operatorOpenId: FEISHU_OWNER, enabled: true };
   await page.evaluate((input) => pageBridge.saveFeishuBotConfig(input), bot);
-  await expect.poll(() => feishu.sockets.size, PATIENTLY).toBe(1);
+  // The connection alone isn't enough: the SDK begins to listen a moment later.
+  await expect.poll(app.log, PATIENTLY).toContain("[飞书 Bridge] 已连接");
   feishu.say("/new");
   await expect.poll(() => page.evaluate(() => pageBridge.listFeishuBindings())).toHaveLength(1);
 
@@ -53,6 +54,8 @@ story("a task is written without a save button, tried, and reports its failure",
   await time.fill("2020-01-01T08:00");
   await pause(1000);
   expect((await tasksOf(app))[0]!.scheduledAt).toBeGreaterThan(Date.now());
+  await time.blur();
+  await page.getByText("这个时刻已经过去").waitFor();
   await time.fill("2999-01-01T08:00");
   await time.blur();
   await expect.poll(() => tasksOf(app)).toMatchObject([{ scheduledAt: new Date("2999-01-01T08:00").getTime() }]);
