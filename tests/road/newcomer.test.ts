@@ -200,8 +200,9 @@ test("a typed goal leads on, and the guide works over a dialog", async () => {
   await app.page.locator('[data-companion="send"]').click();
   await shown("正在等待Velmora完成");
   await app.page.setViewportSize({ width: 800, height: 600 });
-  await app.page.getByText("写给谁看？").waitFor();
-  await layer().getByLabel("Quibby随行陪办").waitFor({ state: "hidden" });
+  const card = app.page.getByRole("region", { name: "需要你的输入" });
+  await card.getByText("写给谁看？").waitFor();
+  await expect.poll(() => overlap(layer().getByLabel("Quibby随行陪办"), card)).toBe(false);
   await app.page.setViewportSize({ width: 1280, height: 800 });
   await shown("Velmora在等你回答或确认");
   await lin.button("确认").click();

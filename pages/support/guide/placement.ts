@@ -43,7 +43,7 @@ function findRoom(card: Size, window: Size, boxes: Box[], least: number): Placem
   const ends = [window.width - side, ...boxes.map(({ left }) => left - GAP)];
   const feet = [window.height - CORNER_BOTTOM, ...boxes.map(({ top }) => top - GAP)];
   const places = ends.flatMap((end) => {
-    if (end > ends[0]! || end - card.width < side) return [];
+    if (end > ends[0]! || end - card.width < Math.min(side, GAP)) return [];
     const inColumn = boxes.filter(({ left, width }) => left < end + GAP && left + width > end - card.width - GAP);
     return feet.flatMap((foot) => {
       const above = inColumn.filter(({ top }) => top < foot + GAP);
