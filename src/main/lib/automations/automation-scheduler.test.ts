@@ -204,24 +204,27 @@ test.each([
   expect([next.status, next.sessionId === sessionId]).toEqual(["success", isReused]);
 });
 
-test("after two hours the wait ends, and the next run leaves the session that is still at work alone", async () => {
+test("after two hours the wait ends; a session at work refuses the next run, and one that asks is left alone", async () => {
   const { create, run, task, world } = openAutomations(workUntilStopped(), asking, reply("好了"));
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"], shouldAdvanceTime: true });
   onTestFinished(() => void vi.useRealTimers());
   const id = create();
   const running = run(id);
   await until(() => world.adapter.queries.length === 1);
-  const { lastSessionId } = task(id);
   vi.advanceTimersByTime(120 * MINUTE);
   expect(await running).toMatchObject({ status: "error", error: "执行超时（超过 2 小时）" });
+  expect(await run(id)).toMatchObject({ status: "error", sessionId: task(id).lastSessionId });
+  expect(world.adapter.queries).toHaveLength(1);
+  await world.agent.stopAgent(task(id).lastSessionId!);
+
   const questioning = run(id);
   await until(() => world.questions.getPendingRequests().length === 1);
   vi.advanceTimersByTime(120 * MINUTE);
   const asked = await questioning;
   expect(asked.error).toContain("等你回答超过 2 小时");
   const done = await run(id);
-  expect([done.status, new Set([lastSessionId, asked.sessionId, done.sessionId]).size]).toEqual(["success", 3]);
-  await Promise.all([lastSessionId!, asked.sessionId].map((sessionId) => world.agent.stopAgent(sessionId)));
+  expect([done.status, done.sessionId === asked.sessionId]).toEqual(["success", false]);
+  await world.agent.stopAgent(asked.sessionId);
 });
 
 test("five failures in a row are each announced, and pause the task", async () => {

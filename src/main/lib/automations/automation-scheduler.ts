@@ -20,7 +20,7 @@ import type { RunOutcome } from "../run/contracts.ts";
 import { explainLackOfRoom } from "../storage/write-failure.ts";
 import { type AutomationStore, withRuns } from "./automation-store.ts";
 import { notifyAutomationRunFinished, type SendCard } from "./run-notices.ts";
-import { chooseRunSession, type RunAgents } from "./run-session.ts";
+import { chooseRunSession, isAsking, type RunAgents } from "./run-session.ts";
 
 export const TICK_INTERVAL_MS = 30_000;
 /** Each run has a process of its own. Further tasks that are due wait for a later tick. */
@@ -129,15 +129,8 @@ export class AutomationScheduler {
 
   /** False while the session's agent waits for a person, who may be away for long. */
   #isAtWork(sessionId: string): boolean {
-    return this.#needs.agents.agent.isAgentSessionActive(sessionId) && !this.#isAsking(sessionId);
-  }
-
-  #isAsking(sessionId: string): boolean {
-    const { permissions, questions, plans } = this.#needs.agents;
-    const asking = [permissions, questions, plans].flatMap((service) =>
-      service.getPendingRequests().map((request) => request.sessionId),
-    );
-    return asking.includes(sessionId);
+    const { agents } = this.#needs;
+    return agents.agent.isAgentSessionActive(sessionId) && !isAsking(sessionId, agents);
   }
 
   /** Never fails. */
@@ -176,16 +169,20 @@ export class AutomationScheduler {
    * Ends with the first result, error or time limit. At the time limit only the waiting ends, and the agent goes on.
    */
   async #runTurn(automation: Automation, sessionId: string, startedAt: number): Promise<TurnEnd> {
+    const { agents } = this.#needs;
     const { promise, resolve } = Promise.withResolvers<TurnEnd>();
     const timer = setTimeout(() => {
       console.warn(`[定时任务] ${automation.name} 执行超时，强制结束`);
       const hours = AUTOMATION_RUN_TIMEOUT_MS / 3_600_000;
-      const isAsking = this.#isAsking(sessionId);
-      resolve({ error: isAsking ? `等你回答超过 ${hours} 小时。${HOW_TO_ANSWER}` : `执行超时（超过 ${hours} 小时）` });
+      resolve({
+        error: isAsking(sessionId, agents)
+          ? `等你回答超过 ${hours} 小时。${HOW_TO_ANSWER}`
+          : `执行超时（超过 ${hours} 小时）`,
+      });
     }, AUTOMATION_RUN_TIMEOUT_MS).unref();
     const input = buildRunRequest(automation, sessionId, startedAt);
     try {
-      this.#needs.agents.agent
+      agents.agent
         .runAgentHeadless(input, {
           source: "bridge",
           onError: (error) => resolve({ error }),

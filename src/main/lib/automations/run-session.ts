@@ -12,6 +12,13 @@ export type RunAgents = Pick<
   "agent" | "sessions" | "tellWindows" | "permissions" | "questions" | "plans"
 >;
 
+/** True while the session's agent waits for a person. */
+export function isAsking(sessionId: string, { permissions, questions, plans }: RunAgents): boolean {
+  return [permissions, questions, plans].some((service) =>
+    service.getPendingRequests().some((request) => request.sessionId === sessionId),
+  );
+}
+
 export function chooseRunSession(automation: Automation, now: number, agents: RunAgents, store: AutomationStore) {
   const { id, name, channelId, workspaceId, modelId, lastSessionId } = automation;
   if (lastSessionId && canReuse(automation, lastSessionId, now, agents)) return lastSessionId;
@@ -21,7 +28,8 @@ export function chooseRunSession(automation: Automation, now: number, agents: Ru
   return session.id;
 }
 
-function canReuse(automation: Automation, sessionId: string, now: number, { agent, sessions }: RunAgents): boolean {
+function canReuse(automation: Automation, sessionId: string, now: number, agents: RunAgents): boolean {
+  const { agent, sessions } = agents;
   const { name, workspaceId, lastRunAt, sessionMode = AUTOMATION_DEFAULT_SESSION_MODE } = automation;
   const refuse = (reason: string, log = console.log) => {
     log(`[定时任务] ${name} ${reason}，本次自动开新会话`);
@@ -31,9 +39,10 @@ function canReuse(automation: Automation, sessionId: string, now: number, { agen
   if (!session) return false;
   if (session.automationGraduated) return refuse("上次会话已被用户接管");
   if (session.workspaceId !== workspaceId) return refuse("上次会话项目已变化", console.warn);
-  // An interrupted run blocks its session until somebody resumes or stops it, and one that still waits for an answer
-  // after the time limit until it gets that. So another session is used.
-  if (session.durablePending || agent.isAgentSessionActive(sessionId)) return refuse("上次会话还有未完成的运行");
+  // An interrupted run blocks its session until somebody resumes or stops it, and one that asks until it is answered. So
+  // another session is used.
+  const isBlocked = agent.isAgentSessionActive(sessionId) ? isAsking(sessionId, agents) : session.durablePending;
+  if (isBlocked) return refuse("上次会话还有未完成的运行");
   if (sessionMode === "reuse") return true;
   if (sessionMode !== "daily" || !lastRunAt || dayOf(lastRunAt) !== dayOf(now)) return false;
   const ratio = getSessionContextUsageRatio(sessionId) ?? 0;
