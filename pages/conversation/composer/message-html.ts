@@ -37,7 +37,7 @@ export function plainTextToParagraphHtml(text: string): string {
   return splitChips(trimmed)
     .map((piece) => (typeof piece === "string" ? escapeMarkup(piece) : writeChip(piece)))
     .join("")
-    .split(/\n{2,}/)
+    .split("\n\n")
     .map((paragraph) => `<p>${paragraph.replaceAll("\n", "<br>")}</p>`)
     .join("");
 }
