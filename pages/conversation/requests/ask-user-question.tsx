@@ -1,4 +1,5 @@
-// One question with its options and a free answer. Arrow keys go through them, Space chooses, and Enter goes on.
+// One question with its options and a free answer. Arrow keys go through them, Space chooses, and Enter goes on with what
+// has the ring.
 import type { AskUserRequest } from "@velmora/shared/types/agent-session.ts";
 import { Check } from "lucide-react";
 import { type KeyboardEvent, type MouseEvent, type ReactNode, type Ref, useImperativeHandle, useRef } from "react";
@@ -46,8 +47,15 @@ export function AskUserQuestionCard(props: AskUserQuestionCardProps) {
     if (index < options.length) choose(options[index]!.label);
     else if (!showCustom) onChange(toggleCustomAnswer);
   };
+  // Tab reaches an option without choosing it. What has the ring must not be passed over for what was chosen before.
+  const enter = () => {
+    const ringed = multiSelect ? undefined : options[draft.focusedOptIdx];
+    if (ringed && !selected.includes(ringed.label)) choose(ringed.label);
+    else if (!multiSelect && draft.focusedOptIdx === options.length && !showCustom) onChange(toggleCustomAnswer);
+    else onEnter();
+  };
   useImperativeHandle(ref, () => (key) => {
-    const steps: Record<string, () => void> = { ArrowDown: () => move(1), ArrowUp: () => move(-1), Enter: onEnter };
+    const steps: Record<string, () => void> = { ArrowDown: () => move(1), ArrowUp: () => move(-1), Enter: enter };
     steps[key]?.();
     return key in steps;
   });

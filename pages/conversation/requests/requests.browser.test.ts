@@ -112,6 +112,16 @@ it("answers with the keys that are meant for it, and with no others", async () =
       () => press("Enter", "Enter"),
       ['{"哪里？":"室内","谁来？":"甲"}'],
     ],
+    [
+      "Enter chooses what Tab has reached, before it goes on",
+      [QUESTION],
+      () =>
+        page
+          .getByRole("button", { name: "露天" })
+          .focus()
+          .then(() => press("Enter", "Enter", "Enter")),
+      ['{"哪里？":"露天","谁来？":"甲"}'],
+    ],
   ];
   for (const [what, requests, keys, expected] of rows) {
     const before = (await answers()).length;
