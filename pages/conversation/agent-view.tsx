@@ -1,5 +1,5 @@
 // A work as a conversation: what was said and done, what the agent asks, and where the person goes on.
-
+import "./low-window.css";
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { useEffect, useMemo, useState } from "react";
 import { uiCopy } from "../rules/ui-copy.ts";
