@@ -7,6 +7,7 @@ import { EditorState, TextSelection } from "@tiptap/pm/state";
 import type { FileAccess } from "@velmora/shared/types/files.ts";
 import { type MouseEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { classNames } from "../../ui/class-names.ts";
+import { isFocusFree } from "../../ui/focus-return.ts";
 import { TooltipProvider } from "../../ui/tooltip.tsx";
 import { createCodeBlockNode } from "./code-block-node.ts";
 import { createDocumentEditor, createDocumentExtensions, DOCUMENT_ATTRIBUTES } from "./document-extensions.ts";
@@ -226,7 +227,7 @@ function useEditable(editor: Editor | null, isEditable: boolean): void {
 
 const STEADY_FRAMES = 3;
 
-/** On entering editing: the host's selection, and its scroll position once the text has stopped growing. */
+/** On entering editing: the cursor at the host's selection, and its scroll position once the text has stopped growing. */
 function useRestoredPlace(
   editor: Editor | null,
   isEditable: boolean,
@@ -241,6 +242,8 @@ function useRestoredPlace(
     const timer = setTimeout(() => {
       const isUntouched = !editor.isDestroyed && editor.state.doc === doc && !editor.view.composing;
       if (initialSelection && isUntouched) select(editor, initialSelection);
+      // The button that began the editing is gone. The next words are meant for the text.
+      if (!editor.isDestroyed && isFocusFree()) editor.view.focus();
     });
     const key = position ? `${position.top}:${position.left}` : appliedScroll.current;
     let frame = 0;
