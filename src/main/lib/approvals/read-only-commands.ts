@@ -1,225 +1,172 @@
-// Decides whether a shell line only reads. In plan mode, all others are refused. If in doubt, a line is refused too:
-// the agent is told why, and has other tools for reading.
+// Decides whether a shell line only reads. In plan mode, all others are refused. A line reads if each of its commands is
+// known to read (`reading-programs.ts`). If in doubt, it is refused: the agent is told why, and has other tools for
+// reading.
+import type { Arguments } from "./reading-calls.ts";
+import { READING_PROGRAMS, type ReadingRule, tellsOfItself } from "./reading-programs.ts";
 import { splitShellCommands } from "./shell-commands.ts";
 
-/** Searched in the whole line. */
-const WRITING_PATTERNS: readonly RegExp[] = [
-  /(?<![0-9&])>/,
-  // After a digit or "&", redirections to the null device or to other descriptors write no file.
-  /[0-9&]>(?!>?\s*(?:&[\d-]|\/dev\/null(?![\w./-])))/,
-  /\b(rm|rmdir)\s/,
-  /\bsed\s+[^|&;]*-i/,
-  /\b(chmod|chown|chattr|truncate)\s/,
-  /\b(mv|cp)\s/,
-  /\b(mkdir|touch|mktemp)\s/,
-  /\b(npm|pnpm|yarn|bun)\s+(install|i\b|add|remove|uninstall|update|upgrade|link|unlink)\b/,
-  /\bpip[23]?\s+(install|uninstall|upgrade)\b/,
-  /\b(apt|apt-get|brew|yum|dnf)\s+(install|remove|purge|uninstall|upgrade)\b/,
-  /\bgit\s+(commit|push|checkout\s+-[bB]|branch\s+-[mMdD]|merge\b|rebase\b|reset\b|stash\s+(drop|pop)\b|add\b|apply\b|cherry-pick\b)/,
-  /\b(kill|killall|pkill)\s/,
-  /\b(node|python[23]?|ruby|perl|php)\s+[^-]/,
-];
+/** Folders whose programs are those that their names say: of the system, and of a project's packages. */
+const KNOWN_FOLDER =
+  /^(?:(?:\/usr(?:\/local)?|\/opt\/homebrew)?\/s?bin|(?:.*\/)?node_modules\/\.bin|(?:.*\/)?\.?venv\/(?:bin|Scripts))\/(?=[^/]+$)/;
 
-/**
- * The program's own command-line tool, alone and with plain arguments. It only reads, even if the text that it looks
- * for resembles a command that writes.
- */
-const SESSION_TOOL = /^"\$VELMORA_CLI" session(?: +(?:[\p{L}\d_.=-]+|'[^']*'|"[^"$`\\]*"))*$/u;
-
-const OWN_TOOL = /^\$\{?VELMORA_CLI\}?$/;
-
-const HARMLESS_REDIRECTION = /[0-9&]>>?\s*(?:&[\d-]|\/dev\/null)/g;
-
-const SYSTEM_FOLDER = /^(\/usr(\/local)?|\/opt\/homebrew)?\/s?bin\/[^/]+$/;
-
-type Arguments = readonly string[];
-
-const always = () => true;
-const hasOption = (args: Arguments, option: RegExp) => args.some((arg) => option.test(arg));
-/** Whether the arguments contain one of these commands, such as "run" of "docker run". */
-const says = (commands: string) => (args: Arguments) => args.some((arg) => commands.split(" ").includes(arg));
-
-const TOOLCHAIN_COMMANDS =
-  "run build test bench check install uninstall add remove update upgrade generate get fmt format fix clean publish new init sync";
-
-/** For each program, a function that says whether a call with these arguments may change something. */
-const WRITING_PROGRAMS: readonly [RegExp, (args: Arguments) => boolean][] = [
-  [/^(tee|dd|ln|patch|wget|eval|source|\.|function|parallel)$/, always],
-  [/^(alias|trap)$/, (args) => args.length > 0],
-  [/^(ffmpeg|soffice|magick|convert)$/, always],
-  // These are also in the patterns above, which miss them if they are quoted or come after "xargs" at the end of a
-  // line.
-  [/^(rm|rmdir|unlink|mv|cp|mkdir|touch|mktemp|chmod|chown|chattr|truncate|kill|killall|pkill)$/, always],
-  [/^g?sed$/, sedWrites],
-  [/^(install|rsync|scp|split|csplit|shred|mkfifo|mknod|chgrp|rename|trash|zip|cpio|sponge|ditto|ar)$/, always],
-  [/^(npx|pnpx|bunx|uvx|pipx)$/, runsCode],
-  [
-    /^(npm|pnpm|yarn)$/,
-    ([command = ""]) => /^(run|run-script|exec|dlx|x|ci|init|create|start|test|t|build|pack|publish)$/.test(command),
-  ],
-  [/^make$/, (args) => !hasOption(args, /^(-[a-zA-Z]*[nqvh]|--(dry-run|just-print|question|version|help))/)],
-  [/^(sort|shuf|iconv|tree|pandoc|base64)$/, (args) => hasOption(args, /^(-[a-zA-Z]*o|--output)/)],
-  [/^(uniq|xxd)$/, (args) => args.filter((arg) => !/^-|^\d+$/.test(arg)).length > 1],
-  [/^[gm]?awk$/, awkWrites],
-  [/^(g|bsd)?tar$/, (args) => !/^-?[a-zA-Z]*t[a-zA-Z]*$/.test(args[0] ?? "") && !hasOption(args, /^(-t|--list)$/)],
-  [
-    /^(g|b|pig)(un)?z(ip2?)?$|^(un)?(xz|lzma|zstd|lz4|compress)$/,
-    (args) => !hasOption(args, /^(-[a-z]*[clt]|--(stdout|list|test))/),
-  ],
-  [/^unzip$/, (args) => !hasOption(args, /^-[a-z]*[lptvZ]/)],
-  [/^(7z[az]?|unrar|rar)$/, ([command = ""]) => !/^[lt]$/.test(command)],
-  [/^(ba|z|da|k|c|tc|fi)?sh$|^(pwsh|powershell|cmd)$/, runsCode],
-  [/^(node|nodejs|bun|deno|tsx|python[\d.]*|ruby|perl|php|lua|osascript)$/, runsCode],
-  [/^(cargo|go|dotnet|swift|flutter|uv|poetry|composer|gem|bundle|conda)$/, says(TOOLCHAIN_COMMANDS)],
-  [/^(pytest|jest|vitest|mvn|gradle|cmake|ninja|javac|gcc|g\+\+|clang(\+\+)?)$/, runsCode],
-  [/^tsc$/, (args) => !hasOption(args, /^(--noEmit|-v|--version|--showConfig)$/)],
-  [/^(prettier|eslint|stylelint|biome|ruff|gofmt)$/, (args) => hasOption(args, /^(-w|--write|--fix|--fix-.*|format)$/)],
-  [/^(black|isort|rustfmt)$/, (args) => !hasOption(args, /^--(check|check-only|diff|version)$/)],
-  [/^(docker|podman)(-compose)?$/, says("run build up down start stop restart kill rm rmi pull push create prune cp")],
-  [/^kubectl$/, says("apply create delete edit patch replace scale run rollout drain label annotate set cp")],
-  [/^(systemctl|service|launchctl)$/, says("start stop restart reload enable disable mask kill load unload bootout")],
-  [/^gh$/, says("create merge close reopen edit delete comment review checkout clone fork sync")],
-  [
-    /^(psql|mysql|mariadb|sqlite3)$/,
-    (args) => hasOption(args, /(^|[;=])\s*(insert|update|delete|drop|alter|create|replace)\b/i),
-  ],
-  [/^crontab$/, (args) => !args.includes("-l")],
-  [/^find$/, findWrites],
-  [/^git$/, gitWrites],
-  [/^curl$/, curlSaves],
-  // Programs of Windows.
-  [/^(start|copy|xcopy|robocopy|move|ren|del|erase|rd|md|mklink|format|subst|attrib|takeown|setx|explorer)$/, always],
-  [/^(taskkill|shutdown|msiexec|rundll32|regsvr32|regedit|mshta|[cw]script|diskpart|bcdedit|netsh|wmic|wsl)$/, always],
-  [/^(reg|schtasks|sc|net|winget|choco|scoop)$/, ([command = ""]) => !WINDOWS_LOOKS.test(command)],
-  [/^icacls$/, (args) => args.length > 1],
-];
-
-/** Git Bash passes on a "/" at the beginning only if it is written twice. */
-const WINDOWS_LOOKS = /^(\/{0,2}(query|\?)|queryex|qc|compare|view|statistics|list|search|show|info)$/i;
+/** Matches nothing. */
+const NONE = /(?!)/;
 
 /** Programs that run another one, with those of their options that take a value. */
-const WRAPPERS: Partial<Record<string, RegExp>> = {
-  sudo: /^-[ugCp]$/,
+const WRAPPERS: Record<string, RegExp> = {
+  sudo: /^-[ugCpRrtTDh]$/,
+  doas: /^-[uC]$/,
   env: /^-[uC]$/,
   xargs: /^-[InPLdEsa]$/,
   timeout: /^-[sk]$/,
   nice: /^-n$/,
-  command: /^$/,
-  exec: /^-a$/,
-  nohup: /^$/,
-  time: /^$/,
-  builtin: /^$/,
-  coproc: /^$/,
-  setsid: /^$/,
-  stdbuf: /^-[ioe]$/,
   ionice: /^-[cnp]$/,
-  doas: /^-[uC]$/,
-  busybox: /^$/,
+  stdbuf: /^-[ioe]$/,
+  exec: /^-a$/,
+  watch: /^-[nd]$/,
+  npx: /^(?:-p|--package)$/,
+  bunx: /^(?:-p|--package)$/,
+  uvx: /^--(?:from|with)$/,
+  ...Object.fromEntries(
+    "command builtin nohup time coproc setsid busybox chronic unbuffer winpty pnpx"
+      .split(" ")
+      .map((name) => [name, NONE]),
+  ),
 };
+
+/** The same for programs that run another one with a subcommand, such as "pnpm exec". */
+const RUNNERS =
+  /^(?:(?:pnpm|yarn|npm) exec|(?:pnpm|yarn) dlx|(?:uv|poetry|pipenv|pdm|pipx) run|bundle exec|mise exec) /;
+
 const KEYWORDS: readonly string[] = ["!", "{", "if", "then", "elif", "else", "while", "until", "do"];
+/** Only begin or end what is made of other commands. */
+const FRAMES: readonly string[] = ["}", "fi", "done", "esac", "for", "select", "case", "in"];
 
-export function isReadOnlyCommand(line: string): boolean {
-  if (SESSION_TOOL.test(line.trim())) return true;
-  if (WRITING_PATTERNS.some((pattern) => pattern.test(line))) return false;
-  return !splitShellCommands(line.replace(HARMLESS_REDIRECTION, " ")).some(writes);
+const REHEARSAL = /^--dry(?:-run)?(?:$|=(?!none|false))/;
+
+const SHOWN_LENGTH = 60;
+const SHOWN_SUBCOMMANDS = 5;
+
+export const isReadOnlyCommand = (line: string): boolean => splitShellCommands(line).every(reads);
+
+/** Tells the agent which command isn't known to read, and what it can use in its place. Undefined if the line reads. */
+export function refuseWritingCommand(line: string): string | undefined {
+  const words = splitShellCommands(line).find((command) => !reads(command));
+  if (!words) return undefined;
+  const command = words.join(" ");
+  const shown = command.length > SHOWN_LENGTH ? `${command.slice(0, SHOWN_LENGTH)}…` : command;
+  const program = words[0] ?? "";
+  const subcommands = READING_PROGRAMS.get(program)?.reads?.match(/[\w-]+(?:\/[\w-]+)?/g) ?? [];
+  const examples = subcommands.slice(0, SHOWN_SUBCOMMANDS).map((name) => `${program} ${name.replace("/", " ")}`);
+  const instead =
+    examples.length > 0 ? `${examples.join("、")} 等` : "Read、Grep、Glob，或 cat、ls、rg、git log、git diff 等";
+  return `计划模式下只能运行只读命令，「${shown}」不在其中。可以改用 ${instead}；测试、安装和修改请写进计划，获批后再运行。`;
 }
 
-function writes(words: Arguments): boolean {
-  const [program, ...args] = unwrap(words);
-  if (program === undefined) return false;
-  // It isn't known what other programs do than those of the system, nor which program a variable names.
-  if (/[/\\]/.test(program) && !SYSTEM_FOLDER.test(program)) return true;
-  if (program.includes("$") && !OWN_TOOL.test(program)) return true;
-  const given = program.replace(/^.*[/\\](?=.)/, "").replace(/\.exe$/i, "");
-  // Windows and macOS ignore the case of a program's name, but the patterns above only know the lower case.
-  const name = given.toLowerCase();
-  if (name !== given && WRITING_PATTERNS.some((pattern) => pattern.test([name, ...args].join(" ")))) return true;
-  return WRITING_PROGRAMS.some(([pattern, mayWrite]) => pattern.test(name) && mayWrite(args));
+function reads(words: Arguments): boolean {
+  const inner = unwrap(words);
+  if (inner !== words) return reads(inner);
+  const [program, ...args] = words;
+  if (program === undefined || FRAMES.includes(program)) return true;
+  // The program's own command-line tool.
+  if (/^\$\{?VELMORA_CLI\}?$/.test(program)) return args[0] === "session";
+  // Windows and macOS ignore the case of a program's name.
+  const name = program
+    .replace(KNOWN_FOLDER, "")
+    .replace(/^\.\/(?=(?:gradlew|mvnw)$)/, "")
+    .replace(/\.exe$/i, "")
+    .toLowerCase();
+  const script = scriptOfShell(name, args);
+  if (script !== undefined) return isReadOnlyCommand(script);
+  if (name === "find") return findReads(args);
+  if (name === "fd" || name === "fdfind") return findReads(args, /^(?:-[xX]|--exec(?:-batch)?)$/);
+  const rule = READING_PROGRAMS.get(name);
+  if (rule) return tellsOfItself(args) || follows(rule, args);
+  return /^[\w.+-]+$/.test(name) && args.length === 1 && /^--(?:version|help)$/.test(args[0]!);
 }
 
-/** The command without the programs that only run it: `sudo -u me X=1 timeout 5 ls` becomes `ls`. */
-function unwrap(words: Arguments): Arguments {
-  let start = 0;
-  for (;;) {
-    const first = words[start] ?? "";
-    const takesValue = Object.hasOwn(WRAPPERS, first) ? WRAPPERS[first] : undefined;
-    if (takesValue) {
-      // "command -v" only looks a program up.
-      if (first === "command" && /^-[vV]$/.test(words[start + 1] ?? "")) return [];
-      start += 1;
-      while (/^-|^\w+=|^[\d.]+[smhd]?$/.test(words[start] ?? "")) start += takesValue.test(words[start]!) ? 2 : 1;
-    } else if (KEYWORDS.includes(first) || /^\w+=/.test(first)) start += 1;
-    else return words.slice(start);
-  }
-}
-
-/**
- * False only if a shell or interpreter is asked for its version or help. Without arguments, it would run code from a
- * pipe.
- */
-function runsCode(args: Arguments): boolean {
-  return args.length === 0 || !args.every((arg) => /^(-v|-V|-h|--version|--help)$/.test(arg));
-}
-
-/**
- * sed can write in place, through a script file whose content isn't known, or with the commands and flags "w" and "e".
- */
-function sedWrites(args: Arguments): boolean {
-  return hasOption(args, /^(-[a-zA-Z]*[iIf]|--in-place|--file)|(^|[;{}\n\d$!]|\/[gpiI]*)\s*[wWe]\s+\S/);
-}
-
-/** awk can run commands, with `system` or with a "|" in its script. One within quotes has no effect. */
-function awkWrites(args: Arguments): boolean {
-  const scripts = args.map((arg) => arg.replace(/"[^"]*"/g, '""'));
-  return hasOption(scripts, /^(inplace|-f)$|\bsystem\s*\(|(^|[^|])\|\s*(["&]|getline)/);
-}
-
-function findWrites(args: Arguments): boolean {
-  return args.some(
-    (arg, index) => /^-(delete|fls|fprint.*)$/.test(arg) || (/^-(exec|ok)/.test(arg) && writes(args.slice(index + 1))),
+function follows(rule: ReadingRule, args: Arguments): boolean {
+  const { never, needs, most, valued = NONE, judge } = rule;
+  if (never && args.some((arg) => never.test(arg))) return false;
+  if (needs && !args.some((arg) => needs.test(arg))) return false;
+  const operands = args.filter((arg, index) => !/^-./.test(arg) && !valued.test(args[index - 1] ?? ""));
+  if (most !== undefined && operands.length > most) return false;
+  if (rule.reads === undefined && rule.rehearses === undefined) return judge?.(args) ?? true;
+  return (
+    isAmong(rule.reads, operands) ||
+    (args.some((arg) => REHEARSAL.test(arg)) && isAmong(rule.rehearses, operands)) ||
+    (operands.length < 2 && args.includes("--help")) ||
+    (judge?.(args) ?? false)
   );
 }
 
-const GIT_WRITING_COMMANDS =
-  /^(clean|restore|checkout|switch|pull|init|clone|fetch|am|revert|mv|rm|gc|prune|format-patch|update-ref|bisect)$/;
-const isOperand = (arg: string) => !arg.startsWith("-");
-
-function gitWrites(args: Arguments): boolean {
-  let start = 0;
-  while (args[start]?.startsWith("-")) start += /^-[cC]$/.test(args[start]!) ? 2 : 1;
-  const [command = "", action] = args.slice(start);
-  if (command === "stash") return action !== "list" && action !== "show";
-  if (GIT_WRITING_COMMANDS.test(command) || hasOption(args, /^--output\b/)) return true;
-  if (command === "config") {
-    if (hasOption(args, /^(--(un|re)|--edit|-e$)/)) return true;
-    return !hasOption(args, /^(--get|--list|-l$|get$|list$)/) && args.slice(start).filter(isOperand).length > 2;
-  }
-  if (command === "branch" || command === "tag") {
-    const lists = hasOption(args, /^(-l$|--(list|contains|merged|no-merged|points-at))/);
-    return !lists && args.slice(start + 1).some(isOperand);
-  }
-  if (/^(remote|worktree|submodule|notes)$/.test(command))
-    return !/^(-v|--verbose|list|show|status|get-url)$/.test(action ?? "list");
-  return WRITING_PATTERNS.some((pattern) => pattern.test(`git ${args.slice(start).join(" ")}`));
+function isAmong(subcommands = "", operands: Arguments): boolean {
+  return subcommands.split(/\s+/).some((entry) => {
+    const parts = entry.replace("!", "").split("/");
+    const isWhole = entry.endsWith("!");
+    const length = entry === "!" ? 0 : parts.length;
+    if (entry === "" || (isWhole && operands.length > length)) return false;
+    return parts.slice(0, length).every((part, index) => part.split("|").includes(operands[index]!));
+  });
 }
 
-const CURL_WRITING_OPTION = /^--(output|dump-header|cookie-jar)$/;
-/** Short options of curl that may have their value in the same word. */
-const CURL_VALUE_LETTERS = "AbCdeEFHKmPQrtTuUwxXyYz";
+/** The command without what only runs it: `sudo -u me X=1 timeout 5 ls` becomes `ls`. The same words if nothing does. */
+function unwrap(words: Arguments): Arguments {
+  const [first = "", second = ""] = words;
+  if (KEYWORDS.includes(first) || /^\w+\+?=/.test(first)) return words.slice(1);
+  // "command -v" only looks a program up.
+  if (first === "command" && /^-[vV]$/.test(second)) return [];
+  // "manage.py" and the like are known by their names, as if they were programs.
+  if (/^python[\d.]*$/.test(first) && (second === "-m" || second === "manage.py"))
+    return words.slice(second === "-m" ? 2 : 1);
+  if (RUNNERS.test(`${first} ${second} `)) return words.slice(words[2] === "--" ? 3 : 2);
+  if (Object.hasOwn(WRAPPERS, first)) {
+    let at = 1;
+    while (/^-|^\w+=|^[\d.]+[smhd]?$/.test(words[at] ?? "")) at += WRAPPERS[first]!.test(words[at]!) ? 2 : 1;
+    return words.slice(at);
+  }
+  return /^(?:docker|podman|nerdctl|kubectl|oc|docker-compose)$/.test(first) ? insideContainer(words) : words;
+}
 
-function curlSaves(args: Arguments): boolean {
-  const isFile = (value = "") => value !== "-" && value !== "/dev/null";
-  return args.some((arg, index) => {
-    if (arg.startsWith("--")) {
-      return arg.startsWith("--remote-name") || (CURL_WRITING_OPTION.test(arg) && isFile(args[index + 1]));
-    }
-    if (!arg.startsWith("-")) return false;
-    for (let at = 1; at < arg.length; at++) {
-      const letter = arg[at]!;
-      if (letter === "O") return true;
-      if ("oDc".includes(letter)) return isFile(arg.slice(at + 1) || args[index + 1]);
-      if (CURL_VALUE_LETTERS.includes(letter)) return false;
-    }
-    return false;
+const CONTAINER_VALUED =
+  /^(?:-[euwnfpc]|--(?:env|user|workdir|env-file|index|namespace|context|container|file|project-name))$/;
+
+/** `docker exec -it web ls` becomes `ls`. */
+function insideContainer(words: Arguments): Arguments {
+  const start = words.indexOf("exec");
+  const isExec =
+    start > 0 &&
+    words
+      .slice(1, start)
+      .every((word, index) => /^-|^(?:compose|container)$/.test(word) || CONTAINER_VALUED.test(words[index]!));
+  if (!isExec) return words;
+  const dashes = words.indexOf("--", start);
+  if (dashes > 0) return words.slice(dashes + 1);
+  let at = start + 1;
+  while (words[at]?.startsWith("-")) at += CONTAINER_VALUED.test(words[at]!) ? 2 : 1;
+  return words.slice(at + 1);
+}
+
+/** What a shell is told to run, here or on another computer. */
+function scriptOfShell(name: string, args: Arguments): string | undefined {
+  if (name === "ssh") {
+    let at = 0;
+    while (args[at]?.startsWith("-")) at += /^-[bcDEeFIiJLlmOopQRSWw]$/.test(args[at]!) ? 2 : 1;
+    return args.slice(at + 1).join(" ") || undefined;
+  }
+  if (name === "cmd" && /^\/{1,2}c$/i.test(args[0] ?? "")) return args.slice(1).join(" ");
+  if (!/^(?:ba|z|da|k|fi)?sh$/.test(name)) return undefined;
+  const at = args.findIndex((arg) => /^-[a-z]*c$/.test(arg));
+  return at < 0 ? undefined : args[at + 1];
+}
+
+/** The commands after "-exec" must read, too. */
+function findReads(args: Arguments, runs = /^-(?:exec|ok)(?:dir)?$/): boolean {
+  return args.every((arg, index) => {
+    if (/^-(?:delete|fls|fprint.*)$/.test(arg)) return false;
+    if (!runs.test(arg)) return true;
+    const rest = args.slice(index + 1);
+    const end = rest.findIndex((word) => word === ";" || word === "+");
+    return reads(end < 0 ? rest : rest.slice(0, end));
   });
 }

@@ -1,9 +1,15 @@
 // Splits a shell line into the commands that it runs, including those inside "$(…)" and backquotes. Quoted text stays
-// one word, a substitution is replaced by "$", and the text of a here-document is skipped. It knows only as much of the
-// shell's grammar as is needed to find the programs and their arguments.
+// one word, a substitution is replaced by "$", and the text of a here-document is skipped. A file that the line writes
+// becomes a command of its own, such as `> a.txt`. It knows only as much of the shell's grammar as is needed to find the
+// programs and their arguments.
 
 /** The beginning of a here-document, with the line that ends it. "<<<" isn't one: its text is in the same line. */
 const HERE_DOCUMENT = /<<(?:<|-?[ \t]*(?:(["'])(.*?)\1|\\(\w+)|([A-Za-z_]\w*)))/y;
+
+/** A redirection, with all that belongs to its sign. */
+const REDIRECTION = /&?>(?:>|\||&)?|<>|<&?/y;
+/** Writes no file: the null device, the terminal, or another descriptor. */
+const NO_FILE = /^(?:\/dev\/(?:null|stdout|stderr|tty|fd\/\d+)|[\d-]+)$/;
 
 interface HereDocument {
   lastLine: string;
@@ -26,17 +32,33 @@ export function splitShellCommands(line: string): string[][] {
   const readCommands = (closer?: string) => {
     let words: string[] = [];
     let word: string | undefined;
+    /** The sign of a redirection whose file comes next. */
+    let redirection: string | undefined;
     const add = (text: string) => {
       word = (word ?? "") + text;
     };
     const endWord = () => {
-      if (word !== undefined) words.push(word);
+      if (word === undefined) return;
+      if (!redirection) words.push(word);
+      else if (redirection.includes(">") && !isDescriptor(redirection, word)) commands.push([">", word]);
+      redirection = undefined;
       word = undefined;
     };
     const endCommand = () => {
       endWord();
-      if (words.length > 0) commands.push(words);
+      // The names in a calculation aren't programs, unless there are two without a sign between them.
+      if (words.length > 0 && (!isArithmetic || /\w \w/.test(words.join(" ")))) commands.push(words);
       words = [];
+      redirection = undefined;
+    };
+    /** Between "[[" and "]]", where signs compare and combine. */
+    const isTest = () => words.includes("[[") && !words.includes("]]");
+    /** Skips the sign, and the number of the descriptor before it. */
+    const readRedirection = (sign: string) => {
+      if (/^\d+$/.test(word ?? "")) word = undefined;
+      endWord();
+      redirection = sign;
+      at += sign.length - 1;
     };
     for (; at < line.length && line[at] !== closer; at++) {
       const char = line[at]!;
@@ -47,6 +69,7 @@ export function splitShellCommands(line: string): string[][] {
       } else if (char === "#" && word === undefined) skipComment(closer);
       else if (char === "'") add(readUntilQuote());
       else if (char === '"') add(readDoubleQuoted());
+      else if ("<>&|()".includes(char) && isTest() && line[at - 1] !== "$") add(char);
       else if (line.startsWith("()", at)) {
         // What follows is the body of a function.
         at += 1;
@@ -56,7 +79,15 @@ export function splitShellCommands(line: string): string[][] {
         add("$");
         readNested(char);
       } else if (line.startsWith("<<", at) && !isArithmetic) announceHereDocument();
-      else if ("\n;&|)".includes(char)) {
+      else if ("<>&".includes(char) && !isArithmetic && signAt(line, at)) {
+        const sign = signAt(line, at)!;
+        // "<(…)" and ">(…)" stand for a command's output or input.
+        if (line[at + sign.length] === "(") {
+          add("$");
+          at += sign.length;
+          readNested("(");
+        } else readRedirection(sign);
+      } else if ("\n;&|)".includes(char)) {
         endCommand();
         if (char === "\n") passHereDocuments();
       } else if (/\s/.test(char)) endWord();
@@ -132,6 +163,16 @@ export function splitShellCommands(line: string): string[][] {
 
   readCommands();
   return commands;
+}
+
+function signAt(line: string, at: number): string | undefined {
+  REDIRECTION.lastIndex = at;
+  return REDIRECTION.exec(line)?.[0];
+}
+
+/** Digits are a file, unless "&" comes before them. */
+function isDescriptor(sign: string, target: string): boolean {
+  return NO_FILE.test(target) && (sign.endsWith("&") || target.startsWith("/"));
 }
 
 /** The position of the first line with this text. Tabs at its beginning are ignored. */

@@ -15,7 +15,7 @@ import type { ApprovalOptions, AskUserService, ExitPlanService, PermissionServic
 import type { SpecialistServices, WritePreview, WritePreviewer } from "../run/run-needs.ts";
 import type { RunBinding } from "../run/team-edition.ts";
 import { isSessionPlanMarkdownPath } from "./plan-files.ts";
-import { isReadOnlyCommand } from "./read-only-commands.ts";
+import { refuseWritingCommand } from "./read-only-commands.ts";
 import {
   isUnattended,
   planningDeletionPolicy,
@@ -327,7 +327,6 @@ const WRITING_BUILTIN_TOOLS: readonly string[] = [
   "mcp__workflow__save_workflow",
 ];
 
-const ONLY_LOOKS = "计划模式下只能运行只读命令（cat、ls、grep、git diff 等）。测试和安装请写进计划，获批后再运行。";
 const NO_WRITES = "计划模式下不允许执行写操作，请在计划审批通过后再执行";
 
 function planModeRules(call: ToolCall, context: ApprovalContext): Decision | undefined {
@@ -337,7 +336,10 @@ function planModeRules(call: ToolCall, context: ApprovalContext): Decision | und
     if (isPlanFile(String(input.file_path ?? ""), context)) return undefined;
     return deny("计划模式下只能在当前会话的 plan/ 目录中写入 Markdown 计划文档，请在计划审批通过后再修改其他文件");
   }
-  if (name === "Bash") return isReadOnlyCommand(String(input.command ?? "")) ? undefined : deny(ONLY_LOOKS);
+  if (name === "Bash") {
+    const refusal = refuseWritingCommand(String(input.command ?? ""));
+    return refusal === undefined ? undefined : deny(refusal);
+  }
   if (name.startsWith(PERSONAL_TODOS)) {
     if (PERSONAL_TODO_READERS.includes(name)) return undefined;
     return deny("计划模式下只能查询云端个人待办，不能修改，请在计划审批通过后再执行");

@@ -1,0 +1,524 @@
+// The programs that developers use to look around, and how each of them is known to only read. What isn't here is refused
+// in plan mode.
+import {
+  type Arguments,
+  awsReads,
+  cloudReads,
+  curlReads,
+  GIT_VALUED,
+  githubReads,
+  gitReads,
+  has,
+  isOperand,
+  mongoReads,
+  readsScript,
+  redisReads,
+  runsSql,
+  scriptsOf,
+  take,
+  WINDOWS_LOOKS,
+} from "./reading-calls.ts";
+import { awkOnlyReads, javaScriptOnlyReads, perlOnlyReads, pythonOnlyReads, sedOnlyReads } from "./reading-scripts.ts";
+
+/** A call reads if all of this holds for it. An empty rule means that the program always reads. */
+export interface ReadingRule {
+  /** None of the arguments may match. */
+  never?: RegExp;
+  /** One of the arguments must match. */
+  needs?: RegExp;
+  /** How many arguments may be something other than options. */
+  most?: number;
+  /**
+   * The subcommands that read, such as "log stash/list|show". One that ends with "!" reads only if nothing but options
+   * follows it; "!" alone stands for the program without a subcommand.
+   */
+  reads?: string;
+  /** Subcommands that only read with "--dry-run". */
+  rehearses?: string;
+  /** Options before the subcommand whose value is the next word. */
+  valued?: RegExp;
+  /** What doesn't fit in a table. Beside subcommands, it lets through more of them. */
+  judge?(args: Arguments): boolean;
+}
+
+/** The program is only asked for its version or its help. */
+export const tellsOfItself = (args: Arguments) =>
+  args.length > 0 && args.every((arg) => /^(?:-v|-V|-vV|-h|--?version|--?help)$/.test(arg));
+
+/** Programs that read whatever they are told. */
+const READERS = `
+  ls ll la l dir vdir exa eza lsd cat tac head tail more bat batcat nl wc cut tr paste join comm cmp diff diff3
+  colordiff delta difft icdiff column fold fmt pr expand unexpand rev look tsort strings od hexdump hexyl hd
+  grep egrep fgrep zgrep zegrep zfgrep bzgrep xzgrep ag ack ugrep pdfgrep findstr jq gojq xq gron fx jless
+  zcat gzcat bzcat xzcat zstdcat zless zmore zdiff zcmp lz4cat
+  stat du df dust duf pwd cd pushd popd dirs basename dirname realpath readlink namei pathchk lsattr getfacl getfattr
+  md5 md5sum sha1sum sha224sum sha256sum sha384sum sha512sum shasum b2sum b3sum cksum sum crc32
+  locate mdfind mdls which where whereis whatis apropos man info tldr type whence
+  echo printf true false : test [ [[ seq expr bc dc factor numfmt units cal sleep wait yes read shift return exit break
+  continue set shopt export unset declare typeset local readonly let getopts ulimit times setopt unsetopt
+  id groups who whoami w users last lastlog finger logname tty uptime free vmstat iostat mpstat sar pidstat nproc arch
+  uname lscpu lsblk lsusb lspci lshw lsmod lsns lsipc lslocks lsof lsb_release sw_vers hostid getent locale getconf
+  ps pgrep pstree pmap top htop btop atop glances procs fuser ss netstat ping ping6 dig host nslookup drill doggo
+  traceroute tracepath mtr whois nmap getmac driverquery systeminfo tasklist ver vol tracert pathping nbtstat
+  tokei cloc scc sloccount ffprobe mediainfo exifprobe identify pdfinfo pdffonts
+  nm objdump readelf ldd size addr2line c++filt dumpbin
+  shellcheck hadolint yamllint actionlint flake8 pylint pyright mypy pycodestyle pydocstyle bandit vulture jsonlint
+  markdownlint-cli2 cspell kubeval kubeconform kube-score checkov tflint hadolint depcheck attw publint
+  csvstat csvlook csvcut csvgrep csvsort csvjson datamash pydoc pydoc3 godoc ri perldoc
+  site platform sysconfig calendar compgen complete printenv pbpaste xdpyinfo nvidia-smi
+  dpkg-query apt-cache rpmquery repoquery modinfo blkid findmnt zipinfo zipgrep tput clear uuidgen system_profiler view jobs fzf
+`
+  .trim()
+  .split(/\s+/);
+
+/** For all other programs. Several names may share a rule. */
+const RULES: Record<string, ReadingRule> = {
+  // --- Files and texts
+  "less most": { never: /^(?:-[oO]|--log-file)/i },
+  tree: { never: /^(?:-\w*o|--output)/ },
+  file: { never: /^(?:-\w*C|--co)/ },
+  rg: { never: /^--(?:pre|hostname-bin)(?:=|$)/ },
+  "sort shuf iconv pandoc base64 base32": { never: /^(?:-[a-zA-Z]*o|--output)/ },
+  sdiff: { never: /^(?:-o|--output)/ },
+  uniq: { judge: (args) => take(args, /^-[fsw]$/).rest.length < 2 },
+  xxd: { judge: (args) => take(args, /^-[clsgoR]$/).rest.length < 2 },
+  tee: { judge: (args) => args.every((arg) => /^(?:-|\/dev\/(?:null|stdout|stderr|tty)$)/.test(arg)) },
+  "rsync rename": { needs: /^(?:-[a-zA-Z]*n[a-zA-Z]*|--dry-run|--list-only)$/ },
+  patch: { needs: /^--dry-run$/ },
+  rclone: { reads: "ls lsd lsl lsf lsjson size check about cat listremotes tree version config/show" },
+  "sed gsed": {
+    never: /^(?:-[a-zA-Z]*[if]|--(?:in-place|file))/,
+    judge: (args) => scriptsOf(args, /^(?:-[nErsuz]*e|--expression)$/, /^(?:-l|--line-length)$/).every(sedOnlyReads),
+  },
+  "awk gawk mawk nawk": {
+    never: /^(?:-[fi]|--(?:file|include|in-place))|^inplace$/,
+    judge: (args) =>
+      scriptsOf(args, /^(?:-e|--source)$/, /^(?:-[Fv]|--(?:assign|field-separator))$/).every(awkOnlyReads),
+  },
+  "yq jaq": { never: /^(?:-[a-zA-Z]*i[a-zA-Z]*|--in-?place.*|-s|--split-exp.*)$/ },
+  xmllint: { never: /^--output/ },
+  xmlstarlet: { reads: "sel select val validate fo format el elements c14n" },
+  dasel: { reads: "select" },
+  mlr: { never: /^-I$|^(?:tee|split)$/ },
+  exiftool: { never: /^-(?:[\w:]+[-+<]?=|tagsfromfile|overwrite_original|o$|w|delete_original)/i },
+  pdftotext: { needs: /^-$/ },
+  ffmpeg: { judge: (args) => take(args, /^(?:-i|-loglevel|-v)$/).rest.length === 0 },
+  "tar bsdtar gtar": {
+    judge: (args) => /^-?[a-zA-Z]*t[a-zA-Z]*$/.test(args[0] ?? "") || has(args, /^(?:-t[a-zA-Z]*|--list)$/),
+    never: /^(?:-[a-zA-Z]*[xcru][a-zA-Z]*|--(?:extract|create|delete|to-command.*|checkpoint-action.*))$/,
+  },
+  "gzip gunzip bzip2 bunzip2 xz unxz zstd unzstd lz4 brotli pigz": {
+    needs: /^(?:-[a-z0-9]*[clt][a-z0-9]*|--(?:stdout|list|test|to-stdout))$/,
+  },
+  unzip: { needs: /^-[a-z]*[lptvZ]/ },
+  "7z 7za 7zz rar unrar": { reads: "l t i" },
+  "ar gar": { judge: ([keys = ""]) => /^-?[tp]v?$/.test(keys) },
+  zip: { needs: /^(?:-sf|-T|--show-files)$/ },
+  "magick convert": { needs: /^(?:-version|identify)$/ },
+  plutil: { needs: /^-(?:p|lint)$/ },
+  sips: { needs: /^(?:-g|--getProperty)$/, never: /^(?:-[szZo]|--(?:set|out|resample).*)$/ },
+
+  // --- The system
+  date: {
+    judge: (args) =>
+      take(args, /^(?:-[dfrvIR]|--(?:date|reference|file))$/).rest.every((word) => word.startsWith("+")) ||
+      args.includes("-j"),
+    never: /^(?:-s|--set)/,
+  },
+  hostname: { most: 0, never: /^(?:-[Fb]|--file)/ },
+  hostnamectl: { reads: "! status" },
+  timedatectl: { reads: "! status show list-timezones" },
+  localectl: { reads: "! status list-locales" },
+  loginctl: { reads: "! list-sessions list-users show-session show-user session-status user-status" },
+  mount: { judge: (args) => take(args, /^-[tO]$/).rest.length === 0, never: /^(?:-\w*a|--all)/ },
+  "alias hash": { most: 0 },
+  umask: { most: 0 },
+  stty: { needs: /^(?:-a|-g|size|--all)$/ },
+  "code cursor codium subl": { needs: /^(?:--list-extensions|--status|-s)$/ },
+  "json.tool": { most: 1 },
+  history: { never: /^-[a-z]*[cdawrn]/ },
+  "kill trap": { needs: /^(?:-[lL0]|-p)$/ },
+  "source .": {
+    judge: ([file = ""]) => /(?:^|\/)(?:activate|nvm\.sh|\.?(?:bash_|z)?profile|\.(?:bash|zsh)rc|\.zshenv)$/.test(file),
+  },
+  dmesg: { never: /^(?:-[a-zA-Z]*[cCDEn]|--(?:clear|read-clear|console.*))$/ },
+  journalctl: { never: /^--(?:vacuum|rotate|flush|relinquish|update-catalog|setup-keys)/ },
+  systemctl: {
+    reads:
+      "! status show cat list-units list-unit-files list-timers list-sockets list-dependencies list-jobs list-machines is-active is-enabled is-failed is-system-running get-default show-environment help",
+    valued: /^(?:-[tHMpno]|--(?:type|state|host|machine|property))$/,
+  },
+  service: { judge: (args) => args.at(-1) === "status" || args[0] === "--status-all" },
+  "rc-status chkconfig": { most: 0 },
+  supervisorctl: { reads: "status avail tail pid version" },
+  launchctl: { reads: "list print print-disabled blame version getenv" },
+  pm2: { reads: "list ls l status show describe info logs monit jlist prettylist env ping id pid" },
+  sysctl: { never: /=|^(?:-\w*[wp]|--(?:write|load|system))/ },
+  ip: { never: /^(?:add|del|delete|set|flush|replace|change|append|exec|up|down|restore)$/ },
+  ifconfig: { most: 1 },
+  "iwconfig arp ipcs": { most: 1, never: /^-[sdfrRD]$/ },
+  route: { reads: "! get print PRINT" },
+  ipconfig: { never: /^\/{1,2}(?:release|renew|flushdns|registerdns|setclassid)/i, most: 2 },
+  "iptables ip6tables": { needs: /^(?:-\w*[LS]\w*|--list.*)$/, never: /^-\w*[AIDFXPNZ]/ },
+  nft: { reads: "list" },
+  ufw: { reads: "status show version" },
+  "firewall-cmd": { needs: /^--(?:list|get|state|query|info)/, never: /^--(?:add|remove|set|reload|permanent)/ },
+  "nc ncat netcat": { needs: /^-\w*z/ },
+  netplan: { reads: "get status" },
+  nmcli: {
+    judge: (args) => !has(args, /^(?:up|down|add|modify|delete|edit|connect|disconnect|on|off|set|rescan|import)$/),
+  },
+  networksetup: { needs: /^-(?:get|list|show)/ },
+  scutil: { needs: /^--(?:get|dns|proxy|nwi)$/ },
+  pmset: { needs: /^-g$/ },
+  diskutil: { reads: "list info apfs/list activity" },
+  "fdisk sfdisk parted": { needs: /^(?:-l|--list|print)$/, never: /^(?:mk|rm|resize|set|--delete)/ },
+  swapon: { needs: /^(?:-s|--show.*|--summary)$/ },
+  smartctl: { needs: /^(?:-[aiHAlx]|--(?:all|info|health|scan|xall))$/ },
+  zpool: { reads: "list status iostat get history" },
+  zfs: { reads: "list get diff" },
+  "pvs vgs lvs pvdisplay vgdisplay lvdisplay": {},
+  defaults: { reads: "read read-type domains find help" },
+  security: { reads: "find-certificate find-identity list-keychains dump-trust-settings" },
+  spctl: { needs: /^(?:--status|-a|--assess)$/ },
+  codesign: { needs: /^(?:-d\w*|-v+|--display|--verify)$/ },
+  "xcode-select": { needs: /^(?:-p|--print-path)$/ },
+  xcodebuild: { needs: /^-(?:list|version|showsdks|showBuildSettings|showdestinations|usage)$/ },
+  xcrun: { judge: (args) => has(args, /^--(?:find|show-sdk.*)$/) || /^simctl list/.test(args.join(" ")) },
+  crontab: { needs: /^-l$/ },
+  "at atq": { judge: (args) => args.length === 0 || args.includes("-l") },
+  "ssh-add": { needs: /^-[lL]$/ },
+  "ssh-keygen": { needs: /^-[lyFB]/, never: /^-R/ },
+  "ssh-keyscan": {},
+  ssh: { needs: /^-[VG]$/ },
+  gpg: { needs: /^(?:-[kK]|--(?:list-.*|verify|fingerprint|version|decrypt|export))$/, never: /^(?:-o|--output)/ },
+  openssl: {
+    reads: "x509 s_client version verify rsa ec pkey req crl asn1parse dgst ciphers rand list pkcs12 ocsp speed errstr",
+    never: /^-(?:out|keyout|writerand)$/,
+  },
+  certutil: { needs: /^-(?:L|hashfile|dump|store|viewstore)$/ },
+  keytool: { needs: /^-(?:list|printcert)$/ },
+  certbot: { reads: "certificates" },
+  curl: { judge: curlReads },
+  wget: { needs: /^(?:--spider|-\w*O-|-|\/dev\/null)$/, never: /^--(?:post|method|body|output-file|save)/ },
+  "http https xh xhs": { never: /^(?:POST|PUT|PATCH|DELETE)$|^[\w-]+:?=|^(?:-[od]|--(?:output|download|form))/ },
+  grpcurl: { needs: /^(?:list|describe)$/ },
+  "reg schtasks sc net winget choco scoop": { judge: ([command = ""]) => WINDOWS_LOOKS.test(command) },
+  icacls: { most: 1 },
+  wsl: { needs: /^(?:-l|--list|--status|--version)$/ },
+  // On Windows it compares files, and elsewhere it runs the last command again.
+  fc: { judge: (args) => args[0] === "-l" || args.filter(isOperand).length > 1 },
+  chcp: { most: 0 },
+
+  // --- Git and its hosts
+  git: {
+    reads: `log show diff status blame annotate shortlog describe rev-parse rev-list ls-files ls-tree ls-remote cat-file grep
+      merge-base name-rev for-each-ref show-ref show-branch diff-tree diff-index diff-files whatchanged count-objects
+      check-ignore check-attr check-mailmap check-ref-format var help version cherry range-diff verify-commit verify-tag
+      verify-pack merge-tree fsck fast-export patch-id request-pull stripspace
+      stash/list|show worktree/list submodule! submodule/status|summary notes! notes/list|show bisect/log|view
+      remote! remote/show|get-url rerere/status|diff sparse-checkout/list bundle/verify|list-heads
+      lfs/ls-files|status|env|version|locks|logs lfs/track!`,
+    rehearses: "add clean push rm mv fetch prune pull commit worktree/prune",
+    valued: GIT_VALUED,
+    never: /^(?:--(?:output|ext-diff|lost-found|open-files-in-pager)\b|-O.)/,
+    judge: gitReads,
+  },
+  gh: {
+    reads: `pr/list|view|diff|status|checks issue/list|view|status repo/list|view run/list|view|watch workflow/list|view
+      release/list|view gist/list|view label/list secret/list variable/list|get cache/list auth/status status search
+      project/list|view|item-list|field-list extension/list alias/list config/list|get ruleset/list|view|check org/list
+      ssh-key/list gpg-key/list codespace/list version help`,
+    valued: /^(?:-R|--repo)$/,
+    judge: githubReads,
+  },
+  glab: {
+    reads:
+      "mr/list|view|diff issue/list|view ci/list|view|status|trace|get repo/view|list|search release/list|view auth/status pipeline/list label/list variable/list|get version",
+    valued: /^(?:-R|--repo)$/,
+  },
+  svn: {
+    reads: "info log status st diff di list ls cat blame annotate praise propget proplist help",
+    never: /^--diff-cmd/,
+  },
+  hg: {
+    reads:
+      "log status st diff annotate blame cat files heads id identify manifest parents paths summary tip branches tags version help",
+  },
+  jj: {
+    reads: "log st status diff show evolog interdiff version op/log|show file/list|show bookmark/list config/list|get",
+  },
+  tig: {},
+
+  // --- Packages and languages
+  npm: {
+    reads: `ls list la ll view info show v outdated explain why fund search s find audit! audit/signatures doctor ping whoami root
+      prefix bin help help-search get config/get|list|ls c/get|list|ls pkg/get run! run-script! profile/get token/list
+      team/ls org/ls access/list|get owner/ls|list dist-tag/ls|list query cache/ls version! completion sbom`,
+    rehearses: "install i add ci update up upgrade uninstall remove rm prune dedupe pack publish audit/fix",
+    valued: /^(?:--prefix|-w|--workspace|-C)$/,
+  },
+  pnpm: {
+    reads: `ls list ll la why view info show outdated audit! licenses root bin run! store/path|status config/get|list get
+      help env/list|ls cat-file cat-index find-hash search whoami`,
+    rehearses: "publish pack",
+    valued: /^(?:-C|--dir|-F|--filter)$/,
+    never: /^--fix$/,
+  },
+  yarn: {
+    reads:
+      "list why info outdated audit versions bin! run! workspaces/list|info config/list|get config! licenses/list cache/list|dir npm/info|audit|whoami help explain constraints!",
+    valued: /^--cwd$/,
+    never: /^--fix$/,
+  },
+  bun: {
+    reads: "pm/ls|bin|hash|whoami|view|why pm/cache! outdated info why audit help",
+    judge: (args) => args[0] === "--revision",
+  },
+  "node nodejs": {
+    judge: (args) =>
+      readsScript(args, /^(?:-[pe]|-pe|--(?:print|eval))$/, javaScriptOnlyReads) ||
+      /^(?:--check|-c|--v8-options)$/.test(args[0] ?? ""),
+  },
+  deno: { reads: "info doc lint types check version help", never: /^--fix$/ },
+  perl: { judge: (args) => readsScript(args, /^-[lanpF0]*[eE]$/, perlOnlyReads), never: /^-[a-z]*i/ },
+  "ruby lua luajit": { needs: /^(?:-v|-c)$/ },
+  php: {
+    judge: ([first = "", command = ""]) =>
+      /^(?:-[milv]|--ini|--r[fcei]+)$/.test(first) ||
+      (first === "artisan" && /^(?:about|list|env|[\w-]+:(?:list|status|show))$/.test(command)),
+  },
+  "rails rake": {
+    reads: "routes about stats notes version",
+    needs: /^(?:-T|-P|--tasks|routes|about|stats|notes|version)$/,
+    judge: (args) => args[0] === "-T" || args[0] === "--tasks",
+  },
+  "django-admin manage.py": { reads: "showmigrations check diffsettings sqlmigrate version help" },
+  alembic: { reads: "current history heads show branches check" },
+  "python python2 python3": { judge: (args) => readsScript(args, /^-c$/, pythonOnlyReads) },
+  "pip pip3": {
+    reads: "list show freeze check inspect debug help config/list|get|debug index/versions cache/list|info|dir",
+    rehearses: "install",
+  },
+  uv: { reads: "tree version! pip/list|show|freeze|tree|check python/list|find|dir cache/dir tool/list|dir help" },
+  poetry: {
+    reads: "show check about search version! env/info|list source/show",
+    rehearses: "install add update remove build publish",
+  },
+  pipenv: { reads: "graph check verify scripts", judge: (args) => has(args, /^--(?:where|venv|py|envs|support)$/) },
+  pdm: { reads: "list show info search outdated" },
+  "conda mamba micromamba": {
+    reads: "list info search env/list|export compare doctor",
+    rehearses: "install create update remove",
+  },
+  gem: {
+    reads: "list info search environment env contents dependency outdated which specification query help sources!",
+  },
+  bundle: {
+    reads: "list show info outdated check platform config! config/list|get env doctor licenses help version",
+    valued: /^--gemfile$/,
+  },
+  composer: {
+    reads:
+      "show info outdated licenses why why-not depends prohibits validate diagnose search status audit suggests check-platform-reqs help fund",
+    rehearses: "install update require remove",
+    valued: /^(?:-d|--working-dir)$/,
+  },
+  cargo: {
+    reads: "tree metadata search info version locate-project pkgid read-manifest help audit outdated deny/check|list",
+    judge: (args) => args[0] === "--list" || /^(?:fmt .*--check|install --list)/.test(args.join(" ")),
+    rehearses: "publish update clean",
+    valued: /^(?:--manifest-path|--color|-C)$/,
+  },
+  rustup: { reads: "show check which doc toolchain/list target/list component/list override/list" },
+  "rustc gcc g++ cc c++ clang clang++": { judge: (args) => has(args, /^(?:--print|--explain|-print-|-dump|--print=)/) },
+  go: {
+    reads: "version list vet doc help mod/graph|why|verify tool!",
+    judge: (args) => args[0] === "env" && !has(args, /^-[wu]$/),
+  },
+  dotnet: {
+    reads: "list sln/list nuget/list tool/list|search workload/list|search",
+    judge: (args) => has(args, /^--(?:info|list-sdks|list-runtimes|version)$/),
+  },
+  java: {
+    judge: (args) =>
+      has(args, /^(?:--?version|-XshowSettings.*|-XX:\+PrintFlagsFinal|--list-modules)$/) &&
+      args.filter(isOperand).length === 0,
+  },
+  "jps jstack jmap jstat jinfo jcmd javap": { never: /^-(?:dump|flag)/ },
+  "mvn mvnw": {
+    judge: (args) =>
+      args.length > 0 &&
+      args.every((arg) =>
+        /^-|^(?:dependency:(?:tree|list|analyze.*|resolve)|help:[\w-]+|versions:display-[\w-]+)$/.test(arg),
+      ),
+  },
+  "gradle gradlew": {
+    reads: "dependencies tasks projects properties dependencyInsight help buildEnvironment components javaToolchains",
+    judge: (args) =>
+      args.length > 0 &&
+      args.filter(isOperand).every((task) => /:(?:dependencies|tasks|properties|dependencyInsight)$/.test(task)),
+  },
+  flutter: { reads: "doctor devices emulators! pub/deps|outdated config! channel! analyze" },
+  dart: { reads: "info pub/deps|outdated analyze" },
+  swift: { reads: "package/describe|show-dependencies|dump-package" },
+  pod: { reads: "list outdated search env" },
+  "nvm fnm": { reads: "ls list current version which ls-remote list-remote alias! help" },
+  "pyenv rbenv nodenv asdf mise volta sdk jenv goenv tfenv": {
+    reads:
+      "! versions version which whence root list ls current where doctor info plugin/list plugins! prefix commands global! local! help",
+  },
+  direnv: { reads: "status" },
+  "brew port": {
+    reads:
+      "list ls info search outdated deps uses leaves config doctor desc cat log formulae casks missing tap! services! services/list|info bundle/list|check installed variants help",
+    judge: (args) => has(args, /^--(?:prefix|cellar|repository|cache|env)$/),
+    rehearses: "install upgrade cleanup autoremove uninstall",
+  },
+  "apt apt-get aptitude": {
+    reads: "list show search policy depends rdepends changelog madison check help",
+    judge: (args) => has(args, /^(?:-s|--simulate|--just-print|--dry-run|--print-uris)$/),
+  },
+  "apt-mark": { reads: "showauto showmanual showhold" },
+  dpkg: {
+    needs:
+      /^(?:-[lLsSpIcCV]|--(?:list|status|search|listfiles|get-selections|print.*|compare-versions|contents|info|audit|verify))$/,
+    never: /^(?:-[irP]|--(?:install|remove|purge|configure|unpack|set-selections))$/,
+  },
+  rpm: { needs: /^(?:-q\w*|-V\w*|--query|--verify)$/, never: /^(?:-[ieUF]|--(?:install|erase|upgrade|import))/ },
+  "yum dnf zypper": {
+    reads:
+      "list info search provides whatprovides repolist deplist check-update updateinfo repoquery history! history/list|info se if lu lr repos packages group/list",
+  },
+  pacman: { needs: /^-(?:Q\w*|S[sigl]+|F\w*)$/ },
+  apk: { reads: "list info search policy version stats audit" },
+  "snap flatpak": { reads: "list info find services changes search remotes history version remote-ls" },
+  "nix-env nix-store": { needs: /^(?:-q\w*|--query)$/ },
+
+  // --- Checks that change nothing
+  "tsc vue-tsc": {
+    needs: /^--(?:noEmit|showConfig|listFilesOnly)$/i,
+    never: /^(?:--(?:init|watch|outDir|build)|-[wb])$/,
+  },
+  prettier: { never: /^(?:-w|--write)$/ },
+  "eslint stylelint xo oxlint knip markdownlint golint htmlhint": {
+    never: /^(?:-[oO]|--(?:fix(?!-dry).*|write|init|output-file.*))$/,
+  },
+  biome: { reads: "check lint ci format explain rage search version", never: /^--(?:write|fix|apply.*|unsafe)$/ },
+  ruff: {
+    reads: "check rule config linter version help",
+    never: /^--(?:fix.*|unsafe-fixes|add-noqa|watch|output-file.*)$/,
+    judge: (args) => args[0] === "format" && has(args, /^--(?:check|diff)$/),
+  },
+  "black isort rustfmt autopep8 yapf": { needs: /^(?:--(?:check|check-only|diff)|-d)$/, never: /^(?:-i|--in-place)$/ },
+  "gofmt goimports shfmt clang-format": { never: /^-(?:w|i|-write)$/ },
+  "golangci-lint": { reads: "run linters version help config/path|verify", never: /^--fix$/ },
+  rubocop: { never: /^(?:-[aA]|-x|--(?:auto.*|fix.*|regenerate.*|auto-gen-config))$/ },
+  "madge dependency-cruiser depcruise": { never: /^(?:-i|--image|-f|--output-to)$/ },
+  "ncu npm-check-updates": { never: /^(?:-\w*u\w*|--upgrade|-i|--interactive)$/ },
+  "trivy semgrep gitleaks": { never: /^(?:-o|--(?:output|autofix|report-path).*)$/ },
+  "nginx httpd apachectl apache2ctl sshd haproxy postfix named-checkconf promtool": {
+    needs: /^(?:-[tTvVSMc]|configtest|check)$/,
+    never: /^-s$|^(?:start|stop|restart|graceful|reload)$/,
+  },
+  "pytest py.test": { needs: /^--(?:collect-only|co|fixtures|markers)$/ },
+  "jest vitest playwright mocha": { needs: /^(?:--(?:listTests|showConfig|list|dry-run)|list)$/ },
+  "make gmake": { needs: /^(?:-[BiksSrRw]*[nq][a-zA-Z]*|--(?:dry-run|just-print|question))$/ },
+  "just task": { needs: /^(?:-l|--(?:list|list-all|summary|show|dry-run|evaluate))$/ },
+  ninja: { needs: /^-(?:n|t)$/, never: /^(?:clean|restat|recompact)/ },
+  bazel: { reads: "query cquery aquery info version help" },
+  nx: { reads: "show list report" },
+  turbo: { rehearses: "run build", reads: "ls" },
+
+  // --- Containers, clusters and clouds
+  "docker podman nerdctl": {
+    reads: `ps images logs inspect stats top version info port diff history search events
+      container/ls|list|ps|inspect|logs|stats|top|port|diff image/ls|list|inspect|history network/ls|list|inspect
+      volume/ls|list|inspect system/df|info|events context/ls|show|inspect manifest/inspect buildx/ls|du|inspect|version
+      compose/ps|logs|config|ls|images|top|port|version|events|stats|volumes stack/ls|ps|services service/ls|ps|inspect|logs
+      node/ls|ps|inspect secret/ls|inspect config/ls|inspect plugin/ls|inspect pod/ps|ls|inspect|logs scout/cves|quickview help`,
+    valued: /^(?:-[Hclfp]|--(?:host|context|config|log-level|file|project-name|profile|env-file|project-directory))$/,
+    never: /^--output\b/,
+  },
+  "docker-compose podman-compose": {
+    reads: "ps logs config ls images top port version events",
+    valued: /^(?:-[fp]|--(?:file|project-name|profile|env-file))$/,
+  },
+  "kubectl oc k": {
+    reads: `get describe logs top version cluster-info api-resources api-versions explain events diff wait options help kustomize
+      config/view|get-contexts|current-context|get-clusters|get-users auth/can-i|whoami rollout/status|history plugin/list
+      status whoami projects`,
+    rehearses: "apply create delete run expose scale patch replace set label annotate",
+    valued: /^(?:-[ns]|--(?:namespace|context|kubeconfig|cluster|user|server))$/,
+    never: /^--output-directory/,
+  },
+  "kubectx kubens": { judge: (args) => args.length === 0 || args[0] === "-c" },
+  kustomize: { reads: "build version" },
+  "minikube kind k3d": {
+    reads: "status ip get profile/list service/list addons/list logs version cluster/list node/list",
+  },
+  helm: {
+    reads:
+      "list ls status get history show inspect search template version env lint diff verify repo/list|ls dependency/list dep/list plugin/list",
+    rehearses: "install upgrade uninstall rollback",
+    valued: /^(?:-n|--(?:namespace|kube-context|kubeconfig))$/,
+    never: /^--output-dir/,
+  },
+  "argocd flux istioctl linkerd": {
+    reads:
+      "app/list|get|diff|history|logs|resources get logs tree stats events check version proxy-status ps analyze proxy-config viz/stat|top|edges",
+  },
+  "terraform tofu terragrunt": {
+    reads:
+      "show plan output validate version providers graph state/list|show|pull workspace/list|show metadata/functions",
+    never: /^-{1,2}(?:out|generate-config-out)\b/,
+    judge: (args) => args[0] === "fmt" && has(args, /^-{1,2}check$/),
+  },
+  pulumi: { reads: "stack! stack/ls|output|history|graph config! config/get preview whoami about logs version" },
+  ansible: { needs: /^(?:--list-hosts|ping|setup)$/, never: /^(?:-a|--args)$/ },
+  "ansible-playbook": { needs: /^--(?:check|syntax-check|list-(?:tasks|hosts|tags)|version)$/ },
+  "ansible-inventory ansible-doc ansible-lint": { never: /^--(?:output|fix|write).*$/ },
+  "ansible-config ansible-galaxy": { reads: "list dump view info search collection/list role/list" },
+  vagrant: {
+    reads: "status global-status port version validate ssh-config box/list|outdated plugin/list snapshot/list",
+  },
+  packer: { reads: "validate inspect version" },
+  consul: { reads: "members info catalog kv/get version validate" },
+  vault: { reads: "status read list kv/get|list version token/lookup secrets/list auth/list policy/list|read" },
+  aws: { judge: awsReads },
+  "gcloud az doctl oci ibmcloud aliyun tccli linode-cli hcloud scw eksctl": { judge: cloudReads },
+  gsutil: { reads: "ls cat du stat version hash", valued: /^-[oh]$/ },
+  heroku: {
+    reads:
+      "apps logs ps! config! releases! status info pg:info pg:ps addons! domains! apps:info config:get whoami auth:whoami",
+    valued: /^(?:-a|--app)$/,
+  },
+  "flyctl fly vercel netlify wrangler railway supabase firebase": {
+    reads:
+      "status logs ls list inspect whoami version help env/ls apps/list|ls sites:list projects:list projects/list deployments/list secrets/list releases domains/ls tail info",
+  },
+  prisma: { reads: "validate version migrate/status" },
+
+  // --- Databases
+  psql: {
+    judge: (args) =>
+      /^(?:-l|--list)$/.test(args.find((arg) => /^-l$|^--list$/.test(arg)) ?? "") ||
+      runsSql(/^(?:-[AtqXx1]*c|--command)$/)(args),
+    never: /^(?:-[foL]|--(?:file|output|log-file))/,
+  },
+  "mysql mariadb": { judge: runsSql(/^(?:-[NBstvnr]*e|--execute)$/), never: /^--tee/ },
+  "sqlite3 duckdb": { judge: runsSql(/^-(?:cmd|c)$/, /^-(?:separator|newline|nullvalue|init)$/) },
+  "mysqladmin pg_isready pg_controldata": {
+    never: /^(?:create|drop|shutdown|kill|flush.*|password|refresh|reload|start.*|stop.*)$/,
+  },
+  "pg_dump mysqldump": { never: /^(?:-[fr]|--(?:file|result-file|tab))/ },
+  "redis-cli valkey-cli": { judge: redisReads },
+  "mongosh mongo": { judge: mongoReads },
+};
+
+export const READING_PROGRAMS: ReadonlyMap<string, ReadingRule> = new Map([
+  ...READERS.map((name): [string, ReadingRule] => [name, {}]),
+  ...Object.entries(RULES).flatMap(([names, rule]) =>
+    names.split(" ").map((name): [string, ReadingRule] => [name, rule]),
+  ),
+]);
