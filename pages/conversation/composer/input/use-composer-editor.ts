@@ -1,6 +1,6 @@
 import { Editor } from "@tiptap/core";
 import { type RefObject, useLayoutEffect, useRef, useState } from "react";
-import { type CommandQuery, createCommandSuggestion } from "../menu/command-suggestion.ts";
+import { type CommandQuery, chineseCommandSign, createCommandSuggestion } from "../menu/command-suggestion.ts";
 import type { MenuKeys } from "../menu/menu-keys.ts";
 import { createBehaviour, type InputRules } from "./behaviour.ts";
 import { type Draft, type DraftLink, linkDraft } from "./draft-link.ts";
@@ -43,7 +43,7 @@ export function useComposerEditor(
       extensions: [
         createBehaviour(isFormatted, () => latest.current),
         ...createExtensions(isFormatted, () => latest.current.placeholder),
-        ...(hasMentions ? [createMentionNode(suggestion)] : []),
+        ...(hasMentions ? [createMentionNode(suggestion), chineseCommandSign] : []),
       ],
       editorProps: { attributes: { role: "textbox", "aria-multiline": "true", "aria-label": latest.current.label } },
     });

@@ -1,6 +1,6 @@
 // Watches the composer for a "/" that opens the command menu: at the start of a word, or right after Chinese text, but
 // not inside an English word, a path or an address.
-import type { Editor, Range } from "@tiptap/core";
+import { type Editor, Extension, InputRule, type Range } from "@tiptap/core";
 import { PluginKey } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
 import { exitSuggestion, type SuggestionOptions } from "@tiptap/suggestion";
@@ -70,6 +70,20 @@ export function createCommandSuggestion({
     }),
   };
 }
+
+/** What the "/" key writes while a Chinese input method is on. It opens the menu only where nothing else is written. */
+export const chineseCommandSign = Extension.create({
+  name: "chineseCommandSign",
+  addInputRules: () => [
+    new InputRule({
+      find: /^[、／]$/,
+      handler({ state: { doc, tr }, range: { from, to } }) {
+        // An input method has written its sign already.
+        if (doc.childCount === 1 && doc.textContent.length === to - from) tr.insertText("/", from, to);
+      },
+    }),
+  ],
+});
 
 /** Where the menu's button has inserted a "/", with the blank before it. It is removed when the menu closes. */
 const insertedMarks = new WeakMap<EditorView, Range>();
