@@ -18,8 +18,10 @@ export function TutorialMenu({ guide, state }: GuideView) {
     if (!(target as Element).closest(LAYER)) guide.putMenuAway();
   });
   useWindowEvent("keydown", (event) => {
-    // Escape closes an open list or dialog first. `defaultPrevented` can't tell: editors set it for any Escape.
-    if ((event as KeyboardEvent).key === "Escape" && !findFloating().length) guide.putMenuAway();
+    // Escape takes back a half-typed word, or closes an open list or dialog, first. `defaultPrevented` can't tell: editors
+    // set it for any Escape.
+    const { key, isComposing } = event as KeyboardEvent;
+    if (key === "Escape" && !isComposing && !findFloating().length) guide.putMenuAway();
   });
   return (
     <Card guide={guide} aria-label="选择陪办教程" className="guide-menu">
