@@ -6,7 +6,6 @@ import type { Store } from "jotai/vanilla";
 import { CircleCheck, Play } from "lucide-react";
 import { toast } from "sonner";
 import { openRememberedWorkAtom } from "../shell/tabs/open-remembered-work.ts";
-import { reloadSessions } from "../state/reload-sessions.ts";
 import { Button } from "../ui/button.tsx";
 import { Spinner } from "../ui/spinner.tsx";
 import { listMissingAutomationFields } from "./automation-draft.ts";
@@ -112,7 +111,6 @@ async function runAutomationDraftNow(store: Store, form: TaskForm): Promise<void
       return id;
     });
     await reloadAutomations(store);
-    await reloadSessions(store);
   } catch (error) {
     console.error("[定时任务] 立即运行失败:", error);
     toast.error("立即运行失败");

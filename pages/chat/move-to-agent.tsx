@@ -12,7 +12,6 @@ import { conversationsAtom } from "../state/chat.ts";
 import { setMapKey } from "../state/collections.ts";
 import { sessionInitialMessageAtom } from "../state/composer.ts";
 import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom } from "../state/models.ts";
-import { reloadSessions } from "../state/reload-sessions.ts";
 import { sessionsByIdAtom, workspacesAtom } from "../state/sessions.ts";
 import { Button } from "../ui/button.tsx";
 import { IconButton } from "../ui/icon-button.tsx";
@@ -48,7 +47,6 @@ const moveToAgentAtom = atom(
       const modelId = get(defaultAgentModelIdAtom) ?? undefined;
       const { id, title } = await pageBridge.createAgentSession(name, channelId, workspaceId, modelId);
       await pageBridge.migrateChatToAgent(conversationId, id);
-      await reloadSessions({ get, set });
       if (workspaceId) set(selectWorkspaceAtom, workspaceId);
       set(openTabAtom, { type: "agent", sessionId: id, title });
       if (suggestedPrompt) set(sessionInitialMessageAtom, (messages) => setMapKey(messages, id, suggestedPrompt));

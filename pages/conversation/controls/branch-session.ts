@@ -3,14 +3,12 @@ import type { FileRewindResult } from "@velmora/shared/types/agent-session.ts";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
-import { prependSession } from "../../rules/session-list.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
 import { openTabAtom } from "../../shell/tabs/navigation.ts";
 import { batch } from "../../state/batch.ts";
 import { bumpMapKey } from "../../state/collections.ts";
 import { sessionPreviewVersionAtom } from "../../state/files.ts";
 import { sessionSendCounterAtom } from "../../state/runs.ts";
-import { agentSessionsAtom } from "../../state/sessions.ts";
 import { workAtomFamily } from "../work.ts";
 
 const NO_START = "该消息无法作为分叉起点（可能属于子代理执行过程或已被清理）。请选择主对话中的其他消息再试。";
@@ -27,7 +25,6 @@ export async function forkAtMessage(store: Store, sessionId: string, messageUuid
       upToMessageUuid: messageUuid,
       modelId: channelId === record?.channelId ? modelId : undefined,
     });
-    store.set(agentSessionsAtom, (sessions) => prependSession(sessions, session));
     store.set(openTabAtom, { type: "agent", sessionId: session.id, title: session.title });
     toast.success(uiCopy.branchDone, { description: session.title });
   } catch (error) {

@@ -4,12 +4,10 @@ import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { composeMessage, readMessage } from "../../rules/message-parts.ts";
-import { prependSession } from "../../rules/session-list.ts";
 import { openTabAtom } from "../../shell/tabs/navigation.ts";
 import { batch } from "../../state/batch.ts";
 import { removeMapKey, setMember } from "../../state/collections.ts";
 import { agentStreamErrorsAtom, runStateAtomFamily, stoppedByUserAtom } from "../../state/runs.ts";
-import { agentSessionsAtom } from "../../state/sessions.ts";
 import { changeHistory, loadSessionHistory, sessionHistoryAtomFamily } from "../history.ts";
 import { returnToComposer } from "../sending/composer-content.ts";
 import { beginRun, runInput, startRun } from "../sending/start-run.ts";
@@ -72,7 +70,6 @@ export async function retryInNewSession(store: Store, sessionId: string): Promis
   const { channelId, workspaceId, modelId } = work;
   try {
     const session = await pageBridge.createAgentSession(undefined, channelId, workspaceId, modelId);
-    store.set(agentSessionsAtom, (sessions) => prependSession(sessions, session));
     store.set(openTabAtom, { type: "agent", sessionId: session.id, title: session.title });
     const text = `请读取 &session:${sessionId} 的历史，然后从上个会话停止的位置继续。`;
     const outcome = await startRun(

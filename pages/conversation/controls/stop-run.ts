@@ -3,7 +3,6 @@ import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { batch } from "../../state/batch.ts";
 import { setMember } from "../../state/collections.ts";
-import { reloadSessions } from "../../state/reload-sessions.ts";
 import { runStateAtomFamily, stoppedByUserAtom } from "../../state/runs.ts";
 import { syncWithCore } from "../sending/sync-with-core.ts";
 
@@ -27,9 +26,5 @@ export async function stopSessionRun(store: Store, sessionId: string): Promise<v
     });
     toast.error(getIpcErrorMessage(error, "任务未能停止，请再试一次"));
     await syncWithCore(store, sessionId);
-    return;
   }
-  await reloadSessions(store, { withArchived: true }).catch((error) =>
-    console.error("[AgentView] 刷新工作列表失败:", error),
-  );
 }

@@ -8,7 +8,6 @@ import { useStore } from "jotai";
 import { useCallback, useEffect, useRef, useState } from "react";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { capabilitiesVersionAtom } from "../../state/files.ts";
-import { reloadSessions } from "../../state/reload-sessions.ts";
 import { workspacesAtom } from "../../state/sessions.ts";
 
 export type WorkspaceImportMapping = BackupImportConfirmation["workspaceMappings"][number];
@@ -150,7 +149,6 @@ async function showWhatCame(store: ReturnType<typeof useStore>): Promise<void> {
   store.set(capabilitiesVersionAtom, (version) => version + 1);
   try {
     store.set(workspacesAtom, await pageBridge.listAgentWorkspaces());
-    await reloadSessions(store, { withArchived: true });
   } catch (error) {
     console.error("[数据迁移] 刷新项目和工作失败:", error);
   }

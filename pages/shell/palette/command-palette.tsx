@@ -2,11 +2,10 @@
 import type { AgentSessionSearchHit } from "@velmora/shared/types/agent-session.ts";
 import { useSetAtom, useStore } from "jotai";
 import { Search, Sparkles, SquarePen, TextSearch } from "lucide-react";
-import { type KeyboardEvent, useEffect, useId, useRef, useState } from "react";
+import { type KeyboardEvent, useId, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { PreferenceToggleField } from "../../settings/preferences/preference-fields.tsx";
 import { commandPaletteOpenAtom, preferencesOpenAtom } from "../../state/navigation.ts";
-import { reloadSessions } from "../../state/reload-sessions.ts";
 import { Button } from "../../ui/button.tsx";
 import { Dialog, DialogContent, DialogTitle } from "../../ui/dialog.tsx";
 import { isFocusFree } from "../../ui/focus-return.ts";
@@ -28,10 +27,6 @@ export default function CommandPalette() {
   const setOpen = useSetAtom(commandPaletteOpenAtom);
   const hasActed = useRef(false);
   useResultFileIndex();
-  // The list of works lacks the archived ones until they are asked for.
-  useEffect(() => {
-    reloadSessions(store, { withArchived: true }).catch((error) => console.error("[查找] 读取工作列表失败:", error));
-  }, [store]);
   const leave = () => {
     hasActed.current = true;
     setOpen(false);

@@ -4,7 +4,6 @@ import { setMember } from "../../state/collections.ts";
 import { runningSessionIdsAtom } from "../../state/runs.ts";
 import { forgetSessionsAtom } from "../../state/session-cells.ts";
 import {
-  agentSessionsAtom,
   currentAgentSessionIdAtom,
   deletedSessionIdsAtom,
   recentSessionIdsAtom,
@@ -27,7 +26,6 @@ export const closeWorksAtom = atom(null, (get, set, ids: Iterable<string>, { del
   if (deleted) {
     for (const id of gone) set(deletedSessionIdsAtom, (deletedIds) => setMember(deletedIds, id, true));
     const isLeft = (id: string) => !gone.has(id);
-    set(agentSessionsAtom, (sessions) => sessions.filter((session) => isLeft(session.id)));
     set(recentWorkIdsAtom, (recent) => recent.filter(isLeft));
     set(recentSessionIdsAtom, (recent) => recent.filter(isLeft));
   }

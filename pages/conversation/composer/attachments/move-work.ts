@@ -8,7 +8,7 @@ import { selectWorkspaceAtom } from "../../../shell/tabs/navigation.ts";
 import { batch } from "../../../state/batch.ts";
 import { setMember } from "../../../state/collections.ts";
 import { takeAttachedPathsAtom } from "../../../state/composer.ts";
-import { agentSessionsAtom, sessionPathAtom } from "../../../state/sessions.ts";
+import { sessionPathAtom } from "../../../state/sessions.ts";
 import { moveContent } from "../../sending/composer-content.ts";
 import { movingSessionIdsAtom } from "../../work.ts";
 
@@ -32,7 +32,6 @@ export async function moveWork(
       return null;
     });
     batch(store, (get, set) => {
-      set(agentSessionsAtom, (sessions) => sessions.map((session) => (session.id === moved.id ? moved : session)));
       set(takeAttachedPathsAtom, moved);
       if (source && target) moveContent({ get, set }, sessionId, source, target);
       set(selectWorkspaceAtom, targetWorkspaceId);

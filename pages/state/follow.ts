@@ -1,0 +1,50 @@
+// How a cell of this page follows what the core stores. The core tells of each change, whoever has made it, and before it
+// answers the request that has led to it. So such a cell has one writer, and nobody reads it again on a guess.
+import type { Getter, Setter } from "jotai";
+import type { Store } from "jotai/vanilla";
+import { batch } from "./batch.ts";
+
+interface Cells {
+  get: Getter;
+  set: Setter;
+}
+
+export interface Followed<All, Change extends unknown[]> {
+  read: () => Promise<All>;
+  listen: (take: (...change: Change) => void) => () => void;
+  show: (cells: Cells, all: All) => void;
+  take: (cells: Cells, ...change: Change) => void;
+  /** Called after each reading, with what it has failed of. */
+  onRead?: (failure?: unknown) => void;
+}
+
+/** Returns what ends it. A reading that has failed is tried again when the person comes back to the window. */
+export function follow<All, Change extends unknown[]>(store: Store, source: Followed<All, Change>): () => void {
+  /** What was told while all was being read: that may be older. */
+  let meanwhile: Change[] | undefined;
+  const following = new AbortController();
+  const read = async () => {
+    meanwhile = [];
+    try {
+      const all = await source.read();
+      batch(store, (get, set) => {
+        source.show({ get, set }, all);
+        for (const change of meanwhile ?? []) source.take({ get, set }, ...change);
+      });
+      source.onRead?.();
+    } catch (error) {
+      window.addEventListener("focus", read, { once: true, signal: following.signal });
+      source.onRead?.(error);
+    }
+    meanwhile = undefined;
+  };
+  const stop = source.listen((...change) => {
+    meanwhile?.push(change);
+    batch(store, (get, set) => source.take({ get, set }, ...change));
+  });
+  void read();
+  return () => {
+    stop();
+    following.abort();
+  };
+}
