@@ -14,6 +14,7 @@ import {
   type PermissionDecision,
   type QueuedMessageOptions,
   type QueuedUserMessage,
+  type SaidMessage,
   type SerializedAgentQuery,
   type ToolResult,
 } from "@velmora/shared/types/agent-runtime.ts";
@@ -257,6 +258,8 @@ export class AgentProcessServer {
       },
       freshOfficialApiKey: async () =>
         String(await this.#askCore(AGENT_RUNTIME_METHODS.CAPABILITY_OFFICIAL_CREDENTIAL, ids)),
+      saidMessages: async (limit) =>
+        (await this.#askCore(AGENT_RUNTIME_METHODS.CAPABILITY_SAID_MESSAGES, { ...ids, limit })) as SaidMessage[],
       onCodexOAuthCredentialsRefreshed: async (credentials) => {
         await this.#askCore(AGENT_RUNTIME_METHODS.CAPABILITY_CODEX_OAUTH_REFRESHED, { ...ids, credentials });
       },

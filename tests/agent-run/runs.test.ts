@@ -2,8 +2,9 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { SaidMessage } from "@velmora/shared/types/agent-runtime.ts";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
-import type { ScriptedStep } from "../../services/local/models/model-server.ts";
+import type { ModelStep, ScriptedStep } from "../../services/local/models/model-server.ts";
 import type { AgentQuery } from "../../src/main/lib/run/agent-adapter.ts";
 import { outline, readRun } from "./reading.ts";
 import { openWorkbench, type Workbench } from "./workbench.ts";
@@ -241,6 +242,56 @@ describe("context", () => {
     const officialModelLimits = { contextWindow: 32_000 } as AgentQuery["officialModelLimits"];
     await readRun(bench.adapter.query(bench.query("count, in blue", { officialModelLimits })));
     expect(lastRequest(bench).join("\n")).toMatch(/SUMMARY[\s\S]*\nuser: count, in blue\n/);
+  });
+
+  test("that was summarised keeps what the person has said and decided, and the mode that holds", async () => {
+    const filling = "字".repeat(3_000);
+    const steps: ModelStep[] = [
+      { text: `好。${filling}` },
+      { tools: [{ id: "p", name: "ExitPlanMode", args: { planFile: "plan.md" } }] },
+      { ...bash("seq 1 3000"), usage: { input: 28_000 } },
+      { text: `${filling}`, usage: { input: 28_000 } },
+      { text: "done" },
+    ];
+    const answer: ScriptedStep = ({ body }) => (body.tools?.length ? steps.shift()! : { text: "SUMMARY" });
+    const bench = await open(Array.from({ length: 12 }, () => answer));
+    writeFileSync(join(bench.cwd, "plan.md"), "先买菜");
+    const bindings: Record<string, string> = {};
+    const said: SaidMessage[] = [];
+    let resumeSessionId: string | undefined;
+    const say = async (text: string, changes?: Partial<AgentQuery>) => {
+      const uuid = `u${said.length}`;
+      said.unshift({ uuid, text, at: Date.now() });
+      const query = bench.query(`<context/>\n\n${text}`, {
+        officialModelLimits: { contextWindow: 32_000 } as AgentQuery["officialModelLimits"],
+        initialUserMessageUuid: uuid,
+        resumeSessionId,
+        saidMessages: async () => said.map((message) => ({ ...message, entryId: bindings[message.uuid] })),
+        onPiEntryBindings: (added) => Object.assign(bindings, added),
+        onSessionId: (id) => {
+          resumeSessionId = id;
+        },
+        planModeSections: { planning: "PLANNING", free: "FREE" },
+        ...changes,
+      });
+      return outline(await readRun(bench.adapter.query(query)));
+    };
+    await say("不要花生");
+    const canUseTool: AgentQuery["canUseTool"] = async (name) => {
+      if (name === "ExitPlanMode") await bench.adapter.setPermissionMode("session-1", "bypassPermissions");
+      return { behavior: "allow", updatedInput: { planFile: join(bench.cwd, "plan.md") } };
+    };
+    expect(await say("计划一下", { permissionMode: "plan", canUseTool })).toContain("compact_boundary");
+    const requests = (isSummary: boolean) =>
+      bench.model.requests
+        .filter(({ body }) => !body.tools?.length === isSummary)
+        .map(({ body }) => JSON.stringify(body.messages));
+    // The first summary comes while the approved plan is carried out.
+    expect(requests(false).at(-1)).toMatch(/FREE(?!.*PLANNING).*SUMMARY.*<earlier_words>[^<]*\] 不要花生/);
+    await say("继续");
+    const told = /<earlier_words>[^<]*批准了计划[^<]*先买菜[^<]*\] 计划一下[^<]*\] 不要花生/;
+    expect(requests(false).at(-1)).toMatch(told);
+    expect(requests(true).findLast((text) => text.includes("<previous-summary>"))).toContain("] 不要花生");
   });
 
   test("gets room again also where a window is small and the talk Chinese", async () => {

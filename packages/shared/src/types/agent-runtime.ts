@@ -24,6 +24,7 @@ export const AGENT_RUNTIME_METHODS = {
   CAPABILITY_CANCEL: "agent.capability.cancel",
   CAPABILITY_CUSTOM_TOOL: "agent.capability.customTool",
   CAPABILITY_OFFICIAL_CREDENTIAL: "agent.capability.official_credential",
+  CAPABILITY_SAID_MESSAGES: "agent.capability.saidMessages",
   CAPABILITY_CODEX_OAUTH_REFRESHED: "agent.capability.codex_oauth_refreshed",
   CAPABILITY_XAI_OAUTH_REFRESHED: "agent.capability.xai_oauth_refreshed",
   EVENT_STATE: "runtime.state",
@@ -131,6 +132,8 @@ export interface AgentQueryData {
    * to the model again.
    */
   systemPromptSections?: Record<string, string>;
+  /** What the section "plan_mode" says in plan mode and outside of it, since the mode may change during the run. */
+  planModeSections?: Record<"planning" | "free", string>;
   projectInstructionFiles?: { path: string; content: string }[];
   projectInstructionScope?: { projectRoot: string; initialSources: ProjectInstructionSource[] };
   /** The agent loop's configuration folder. */
@@ -153,6 +156,16 @@ export interface AgentQueryData {
   permissionMode?: string;
   /** Epoch milliseconds; when the core began to count the run. */
   retryRunStartedAt?: number;
+}
+
+/** A message that a person has written in a session, as they wrote it. */
+export interface SaidMessage {
+  uuid: string;
+  /** Its entry in the agent loop's session. Absent for messages of the current run, and if that session was lost. */
+  entryId?: string;
+  text: string;
+  /** Epoch milliseconds. */
+  at: number;
 }
 
 /** A query as it crosses the boundary. */

@@ -238,7 +238,7 @@ export class LoopEvents {
     const isPrompt = message.role === "user";
     const promptUuid = isPrompt ? state.inbox.place(message) : undefined;
     if (promptUuid) this.#uuids.set(message, promptUuid);
-    state.requests.follow(message, promptUuid !== undefined);
+    state.requests.follow(message, promptUuid);
     recorder.checkpoint({ promptPlaced: isPrompt || undefined, promptUuid, message: this.#receipts.get(message) });
     this.#receipts.delete(message);
     // At a limit, each queued message would still cause one more request.

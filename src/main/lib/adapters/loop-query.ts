@@ -81,6 +81,7 @@ export class LoopQuery {
       startedAt: query.retryRunStartedAt ?? Date.now(),
       isOver: false,
       turn: {},
+      permissionMode: query.permissionMode,
     };
   }
 
@@ -141,6 +142,10 @@ export class LoopQuery {
 
   /** Runs only once, whether the stream has ended or its reader has left, which stops the run. */
   cleanUp(): Promise<void> {
+  setPermissionMode(mode: string): void {
+    this.#state.permissionMode = mode;
+  }
+
     this.#cleaning ??= this.#cleanUpOnce();
     return this.#cleaning;
   }

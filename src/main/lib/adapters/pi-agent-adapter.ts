@@ -47,8 +47,10 @@ export class PiAgentAdapter implements AgentAdapter {
     await query.sendQueuedMessage(message, options);
   }
 
-  /** Does nothing: the core decides about approvals. */
-  async setPermissionMode(): Promise<void> {}
+  /** Only for what the model is told: the core decides about approvals. */
+  async setPermissionMode(sessionId: string, mode: string): Promise<void> {
+    this.#queries.get(sessionId)?.setPermissionMode(mode);
+  }
 
   dispose(): void {
     for (const query of this.#queries.values()) query.dispose();

@@ -42,6 +42,7 @@ interface PendingQuery {
 const CROSSES_AS: Record<keyof AgentQueryFunctions, "request" | "callback"> = {
   canUseTool: "request",
   freshOfficialApiKey: "request",
+  saidMessages: "request",
   onCodexOAuthCredentialsRefreshed: "request",
   onXaiOAuthCredentialsRefreshed: "request",
   onSessionId: "callback",
@@ -227,6 +228,8 @@ export class PiUtilityAdapter implements AgentAdapter {
       case AGENT_RUNTIME_METHODS.CAPABILITY_OFFICIAL_CREDENTIAL:
         if (!input.freshOfficialApiKey) throw new Error("No personal central credential handler");
         return input.freshOfficialApiKey();
+      case AGENT_RUNTIME_METHODS.CAPABILITY_SAID_MESSAGES:
+        return (await input.saidMessages?.(Number(payload.limit))) ?? [];
       case AGENT_RUNTIME_METHODS.CAPABILITY_CAN_USE_TOOL: {
         const { canUseTool } = input;
         if (!canUseTool) throw new Error(`No canUseTool handler: ${sessionId}`);

@@ -105,7 +105,7 @@ export class PromptChain {
       if (prompt) events.bind(prompt, uuid);
     }
     for (const { message } of session.sessionManager.getBranch().filter(isMessageEntry)) {
-      state.requests.follow(message, message.role === "user" && events.uuidOf(message) !== undefined);
+      state.requests.follow(message, message.role === "user" ? events.uuidOf(message) : undefined);
     }
     const replies: unknown[] = [];
     for (const { entryId, message } of record.savedMessages()) {

@@ -22,6 +22,8 @@ export interface QueryState {
   readonly startedAt: number;
   /** Set once, if the query is to be stopped for good or paused so that the run can be resumed. */
   ending?: "stop" | "pause";
+  /** The mode that holds now. */
+  permissionMode?: string;
   isOver: boolean;
   turn: Turn;
 }

@@ -16,6 +16,7 @@ import type {
 import { createPlainSession } from "../agent-loop/plain-session.ts";
 import type { AgentQuery } from "../run/agent-adapter.ts";
 import { buildCurrentSessionCompactionTool, installCurrentSessionCompactionHooks } from "./context/compaction.ts";
+import { earlierWordsExtension } from "./context/earlier-words.ts";
 import { createVelmoraSkillsOverride } from "./context/skills.ts";
 import { summaryRoomExtension } from "./context/summary-room.ts";
 import { buildModel } from "./models/pi-model-registry.ts";
@@ -159,10 +160,20 @@ export async function createLoopSession(
       systemPromptOverride: () => [query.systemPrompt, CODEMODE_GUIDANCE].filter(Boolean).join("\n\n"),
       extensionFactories: [
         ...additions.extensionFactories,
-        summaryRoomExtension(contextWindow),
         state.requests.createExtension(contextWindow),
+        earlierWordsExtension({
+          contextWindow,
+          startedAt: state.startedAt,
+          requests: state.requests,
+          saidMessages: async (limit) => (await query.saidMessages?.(limit)) ?? [],
+        }),
+        summaryRoomExtension(contextWindow),
         scriptTools(loop, query.compactRequest ? undefined : recorder),
-        addPromptSections({ ...promptSections(manager, query), model: `You are powered by the model ${model.id}.` }),
+        addPromptSections({
+          ...promptSections(manager, query),
+          ...planModeSection(state),
+          model: `You are powered by the model ${model.id}.`,
+        }),
         followRetryAfter({
           settings: settingsManager,
           baseMs: PI_NATIVE_RETRY_BASE_DELAY_MS,
@@ -270,6 +281,18 @@ function addPromptSections(sections: Record<string, string>): ExtensionFactory {
       Object.assign(systemPromptOptions.sections, sections);
     });
   };
+}
+
+/**
+ * Says which mode holds, which may change during the run: the person approves a plan, or switches the mode. The agent
+ * loop writes the sections anew before each request, and tells the model what has changed, so this one is an object
+ * that becomes text only then.
+ */
+function planModeSection(state: QueryState): Record<string, string> {
+  const texts = state.query.planModeSections;
+  if (!texts) return {};
+  const current = { toString: () => texts[state.permissionMode === "plan" ? "planning" : "free"] };
+  return { plan_mode: current as unknown as string };
 }
 
 /** Adds the reasoning settings for providers whose fields the agent loop doesn't fill itself. */

@@ -117,21 +117,31 @@ const CHANGING = {
     ],
   ],
   child_model: [["## 派生子会话的模型", (facts) => facts.delegates && childModel(facts.currentModelId?.trim())]],
-  plan_mode: [
-    ["## 计划模式", (facts) => facts.isPlanning && planMode(facts.planDir, facts.isUnattended)],
-    ["## 计划模式文件路径", (facts) => !facts.isPlanning && planFilePlace(facts.planDir)],
-  ],
+} satisfies Record<string, readonly Section[]>;
+
+/** This one may even change during a run. */
+const PLAN_MODE = {
+  planning: [["## 计划模式", (facts) => planMode(facts.planDir, facts.isUnattended)]],
+  free: [["## 计划模式文件路径", (facts) => planFilePlace(facts.planDir)]],
 } satisfies Record<string, readonly Section[]>;
 
 export function buildSystemPrompt(
   context: SystemPromptContext,
   dependencies: PromptBuilderDependencies = defaultDependencies,
-): { prompt: string; sections: Record<string, string> } {
+): { prompt: string; sections: Record<string, string>; planModeSections: Record<keyof typeof PLAN_MODE, string> } {
   const facts = gatherFacts(context, dependencies);
   const changing = Object.entries(CHANGING).map(([name, sections]) => [name, writeSections(sections, facts)]);
+  const planModeSections = {
+    planning: writeSections(PLAN_MODE.planning, facts),
+    free: writeSections(PLAN_MODE.free, facts),
+  };
   return {
     prompt: writeSections(SECTIONS, facts),
-    sections: Object.fromEntries(changing.filter(([, text]) => text)),
+    sections: {
+      ...Object.fromEntries(changing.filter(([, text]) => text)),
+      plan_mode: planModeSections[facts.isPlanning ? "planning" : "free"],
+    },
+    planModeSections,
   };
 }
 

@@ -8,6 +8,7 @@ import type {
   PermissionDecision,
   QueuedMessageOptions,
   QueuedUserMessage,
+  SaidMessage,
   ToolApprovalOptions,
 } from "@velmora/shared/types/agent-runtime.ts";
 import type { RetryUpdate } from "@velmora/shared/types/agent-stream.ts";
@@ -50,6 +51,8 @@ export interface AgentQueryFunctions {
   canUseTool?: CanUseTool;
   /** A new credential for a model request of the official channel. */
   freshOfficialApiKey?: () => Promise<string>;
+  /** What the person has said in the session, with the newest first, up to about `limit` characters. */
+  saidMessages?: (limit: number) => Promise<SaidMessage[]>;
   /** The agent loop's session id, and its file. */
   onSessionId?: (sdkSessionId: string, sessionFile: string | undefined) => void;
   /** Whether the session has unfinished work that can be resumed. */

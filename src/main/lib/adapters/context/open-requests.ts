@@ -10,13 +10,26 @@ const SHARE = 0.15;
 export class OpenRequests {
   #messages: AgentMessage[] = [];
   #isAnswered = false;
+  /** When each message of the run was placed, by its uuid. */
+  readonly #times = new Map<string, number>();
 
-  /** Called for each new message of the conversation. */
-  follow(message: AgentMessage, isFromPerson: boolean): void {
+  /** Called for each new message of the conversation. `uuid` is that of a person's message. */
+  follow(message: AgentMessage, uuid: string | undefined): void {
     if (isAssistantPiMessage(message)) this.#isAnswered = message.stopReason === "stop";
-    if (!isFromPerson) return;
+    if (uuid === undefined) return;
     if (this.#isAnswered) this.clear();
     this.#messages.push(message);
+    this.#times.set(uuid, message.timestamp);
+  }
+
+  /** The agent loop hands out copies of messages, which are told apart by their times. */
+  openTimes(): number[] {
+    return this.#messages.map(({ timestamp }) => timestamp);
+  }
+
+  /** Undefined for a message of an earlier run. */
+  timeOf(uuid: string): number | undefined {
+    return this.#times.get(uuid);
   }
 
   clear(): void {
@@ -34,7 +47,6 @@ export class OpenRequests {
   putBack(messages: AgentMessage[], contextWindow: number): AgentMessage[] {
     const summary = messages.findLastIndex(({ role }) => role === "compactionSummary");
     if (summary < 0) return messages;
-    // The agent loop hands out copies, so messages are compared by their time.
     const kept = new Set(messages.flatMap(({ role, timestamp }) => (role === "user" ? [timestamp] : [])));
     const missing = this.#messages.filter(({ timestamp }) => !kept.has(timestamp));
     return messages.toSpliced(summary + 1, 0, ...fitIntoWindow(missing, contextWindow * SHARE));

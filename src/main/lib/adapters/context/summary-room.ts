@@ -39,7 +39,8 @@ function findLimit(sizes: readonly number[], room: number): number | undefined {
   return undefined;
 }
 
-function shorten(text: string, limit: number): string {
+/** Leaves out the middle of a text with more than `limit` tokens. */
+export function shorten(text: string, limit: number): string {
   const size = estimateTokens(text);
   if (size <= limit) return text;
   const half = Math.floor((text.length * limit) / size / 2);
@@ -47,7 +48,7 @@ function shorten(text: string, limit: number): string {
 }
 
 /** A Chinese character takes most of a token, a Latin letter a quarter. */
-function estimateTokens(text: string): number {
+export function estimateTokens(text: string): number {
   const wide = text.length - text.replace(/[^\0-\u02ff]/g, "").length;
   return wide * 0.7 + (text.length - wide) / 4;
 }

@@ -7,6 +7,7 @@ import { resolvePiThinkingLevel } from "../../adapters/models/pi-thinking-level.
 import type { SessionHint } from "../../prompts/session-context.ts";
 import type { AgentQuery } from "../../run/agent-adapter.ts";
 import type { RunServices } from "../../run/run-needs.ts";
+import { readSaidMessages } from "../../sessions/said-messages.ts";
 import type { SessionStore } from "../../sessions/session-store.ts";
 import { getSettings } from "../../settings/settings-service.ts";
 import { resolveAgentSkillPaths } from "../../skills/run-skills.ts";
@@ -77,6 +78,7 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
     runtimeEnv: buildRuntimeEnv(order, facts, services),
     ...(workspace && { additionalSkillPaths: resolveAgentSkillPaths(workspace.slug, facts.specialist) }),
     ...(customTools.length > 0 && { customTools }),
+    saidMessages: (limit) => readSaidMessages(sessions, sessionId, limit),
 
     piAgentDir,
     piSessionDir: join(piAgentDir, "sessions"),

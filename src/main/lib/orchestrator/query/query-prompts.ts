@@ -77,17 +77,22 @@ function remembersTranscript({ sdkSessionId, piEntryBindings = {} }: AgentSessio
 
 // --- The system prompt -----------------------------------------------------------------------------------------------
 
+type SystemPrompts = Pick<
+  AgentQuery,
+  "systemPrompt" | "systemPromptSections" | "planModeSections" | "projectInstructionScope" | "projectInstructionFiles"
+>;
+
 export function buildSystemPrompts(
   order: RunOrder,
   { modelId, cwd, directories, specialist }: QueryFacts,
   { builtin, computerUseTools }: QueryTools,
   { project, workspace: ownRules }: Instructions,
   memory: string | undefined,
-): Pick<AgentQuery, "systemPrompt" | "systemPromptSections" | "projectInstructionScope" | "projectInstructionFiles"> {
+): SystemPrompts {
   const { run, input, session, workspace, binding } = order;
   const { projectId: id, projectName: name, projectStatus: status, projectTarget: target } = workspace ?? {};
   const isAttended = !isUnattended(input.triggeredBy);
-  const { prompt, sections } = buildSystemPrompt({
+  const { prompt, sections, planModeSections } = buildSystemPrompt({
     sessionId: run.sessionId,
     bundledOfficePythonPath: getBundledOfficePythonPath(),
     workspaceName: workspace?.name,
@@ -117,6 +122,7 @@ export function buildSystemPrompts(
       ...(memory !== undefined && { memory }),
       ...(attached && { directories: attached }),
     },
+    planModeSections,
     ...(project && {
       projectInstructionScope: { projectRoot: project.projectRoot, initialSources: project.sources },
     }),
