@@ -63,18 +63,20 @@ test.each<[query: string, topic: MemoryTopic | undefined, found: string[]]>([
   expect(store.search(query, 8, topic).map(({ content }) => content)).toEqual(found);
 });
 
-test("the prompt counts all topics, holds only the core that fits, and nothing while memory is off", () => {
-  const long = ["甲", "乙", "丙"].map((character) => entry(character.repeat(500)));
-  const entries = [entry("留白", "设计偏好"), ...long, entry("短一"), entry("短二"), entry("短三"), entry("第七条")];
-  const prompt = storeWith(entries).prompt();
-  expect(prompt).toContain("工作背景 7条；表达偏好 0条；设计偏好 1条");
-  expect(["乙", "丙", "短一", "短三", "第七条", "留白"].filter((text) => prompt.includes(text))).toEqual([
-    "乙",
-    "短一",
-    "短三",
-  ]);
+test("the prompt holds all entries with their dates, names those that have no room, and nothing while memory is off", () => {
+  const entries = [entry("短一"), entry("对花生过敏", "工作习惯", Date.parse("2026-03-05T12:00"))];
+  expect(storeWith(entries).prompt()).toMatch(/全部 2 条[^短]*对花生过敏（2026-03-05）[^短]*短一/);
+
+  const long = Array.from({ length: 12 }, (_, index) =>
+    entry(`第${index}条${"长".repeat(490)}`, "长期目标", 20 - index),
+  );
+  const prompt = storeWith([...entries.slice(0, 1), ...long]).prompt();
+  expect(prompt.match(/第\d+条长{490}/g)).toHaveLength(10);
+  expect(prompt).toMatch(/短一（.*另有 2 条[^"]*"第10条长+…\\n第11条长+…\\n"/s);
+  expect(prompt.length).toBeLessThan(8_000);
 
   const paused = storeWith(entries, false);
   expect(paused.prompt()).toMatch(/个人记忆已关闭。[^短]*\n<\/personal_memory>$/);
+  expect(paused.chatPrompt()).toBe("");
   expect([paused.search("短一").length, paused.search("短一", 8, undefined, true).length]).toEqual([0, 1]);
 });

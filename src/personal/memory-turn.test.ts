@@ -21,8 +21,9 @@ async function signedIn(username: string) {
   return (path: string, body?: unknown) => account.request(path, body);
 }
 
-async function turn(text: string, interactive = true, earlierReply?: string) {
-  const { prompt, tools } = (await personalMemoryTurn("work", "message", text, interactive, earlierReply))!;
+async function turn(text: string, interactive = true, before = "") {
+  const requests = () => [{ messageId: "message", text, before }];
+  const { prompt, tools } = (await personalMemoryTurn("work", interactive ? requests : undefined))!;
   const call = async (name: string, input: Record<string, unknown>) =>
     (await tools.find((tool) => tool.name === `memory_${name}`)!.execute("call", input)).details;
   return { prompt, call };
@@ -70,19 +71,40 @@ test("what the person asks to remember is saved once, known later, corrected and
   expect(await third.call("search", { query: "" })).toEqual({ enabled: true, entries: [] });
 });
 
-test("a short yes counts when the agent has just asked whether to remember something", async () => {
+test("a yes counts in any words once the agent has asked, or was refused", async () => {
   const fact = { content: "在财务部工作", topic: "工作背景" };
-  const question = "报销要先登记。\n要我记住你在财务部工作吗？以后就不用再说了。";
-  for (const [text, reply] of [
-    ["好的"],
-    ["好的", "要开始吗？"],
-    ["不用记", question],
-    ["好的，写一份周报", "已记住。"],
-  ]) {
-    const { call } = await turn(text!, true, reply);
-    await expect(call("write", fact)).rejects.toThrow("只有当前用户明确要求");
+  const question = "报销要先登记。\n你的个人记忆里还没有部门。要加上吗？";
+  const refused = String(await (await turn("写一份周报")).call("write", fact).catch(String));
+  const isTaken = async (text: string, before: string) => {
+    const { call } = await turn(text, true, before);
+    return call("write", fact).then(
+      () => true,
+      () => false,
+    );
+  };
+  for (const text of ["好的。", "好的，改吧", "记吧", "没问题", "存吧", "嗯嗯，麻烦你了", "ok"]) {
+    expect.soft(await isTaken(text, question), text).toBe(true);
   }
-  expect(await (await turn("好的。", true, question)).call("write", fact)).toMatchObject({ saved: true });
+  expect(await isTaken("可以", refused)).toBe(true);
+  for (const text of ["算了", "好吧，还是算了", "不用记", "先不改", "好奇怪", "改一下标题", "要是下雨呢"]) {
+    expect.soft(await isTaken(text, question), text).toBe(false);
+  }
+  for (const before of ["", "要开始吗？", "已记住。"]) expect(await isTaken("好的", before)).toBe(false);
+});
+
+test("an entry is corrected in normal words, and not contradicted by another one", async () => {
+  const topic = "工作习惯";
+  const { entries } = await memory.write("对花生过敏", topic, MANUAL);
+  const { id } = entries[0]!;
+  const { call } = await turn("其实过敏的是腰果，不是花生");
+  await expect(call("update", { id, topic, content: "每周五转账" })).rejects.toThrow("只有当前用户明确要求");
+  await expect(call("write", { topic, content: "对腰果过敏" })).rejects.toThrow("只有当前用户明确要求");
+  expect(await call("update", { id, topic, content: "对腰果过敏" })).toMatchObject({ saved: true });
+
+  const next = await turn("更正一下：虾也不行，我对虾过敏");
+  const shrimps = { topic, content: "对虾过敏" };
+  await expect(next.call("write", shrimps)).rejects.toThrow(`已有相近的条目 {"id":"${id}"`);
+  expect(await next.call("write", shrimps)).toMatchObject({ saved: true });
 });
 
 test("nothing changes without the person's request; switched off or out of reach, a run gets nothing", async () => {

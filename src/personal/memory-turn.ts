@@ -2,8 +2,14 @@
 // only change something if the person's own message has asked for it.
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import { MEMORY_TOPICS, type PersonalMemoryEntry } from "@velmora/shared/types/personal.ts";
-import { MEMORY_LIMITS, type MemoryEvidence, memoryTopicSchema } from "@velmora/shared/types/personal-memory.ts";
+import {
+  MEMORY_LIMITS,
+  type MemoryEvidence,
+  memoryTopicSchema,
+  type PersonRequest,
+} from "@velmora/shared/types/personal-memory.ts";
 import { findPersonalMemory, type PersonalMemoryClient } from "./memory.ts";
+import { findAlike, tellsOfChange } from "./memory-store.ts";
 
 const UNAVAILABLE =
   "\n<personal_memory>个人记忆暂不可用，不得使用旧记忆背景。明确管理仅在工具成功后确认。</personal_memory>";
@@ -11,28 +17,28 @@ const UNAVAILABLE =
 const ONLY_LOOKS = "\n本轮只查询记忆：不为此提问，也不保存、修改或删除。";
 
 /**
- * `interactive` is true if a person has just sent `userText`. `earlierReply` is the agent's last answer before it.
- * Returns undefined if nobody is signed in. Never fails.
+ * `requests` tells what the person has said in the run up to now; it is absent if nobody is there. Returns undefined if
+ * nobody is signed in. Never fails.
  */
 export async function personalMemoryTurn(
   sessionId: string,
-  messageId: string,
-  userText: string,
-  interactive: boolean,
-  earlierReply?: string,
+  requests?: () => PersonRequest[],
 ): Promise<{ prompt: string; tools: CustomToolDefinition[] } | undefined> {
   const memory = findPersonalMemory();
   if (!memory) return undefined;
   const state = await refreshOrNothing(memory);
-  const origin = `<personal_memory_origin>${interactive ? "human" : "background"}</personal_memory_origin>`;
+  const origin = `<personal_memory_origin>${requests ? "human" : "background"}</personal_memory_origin>`;
   return {
-    prompt: origin + (state ? memory.prompt(state) : UNAVAILABLE) + (interactive ? "" : ONLY_LOOKS),
-    tools: buildTools(memory, {
-      explicit: interactive && (isMemoryManagementRequest(userText) || agreesToRemember(userText, earlierReply)),
-      inspection: interactive && saysOneOf(INSPECTION, userText),
-      evidence: { sessionId, messageId, quote: userText.slice(0, MEMORY_LIMITS.quote), kind: "explicit" },
-    }),
+    prompt: origin + (state ? memory.prompt(state) : UNAVAILABLE) + (requests ? "" : ONLY_LOOKS),
+    tools: buildTools(memory, sessionId, requests ?? (() => [])),
   };
+}
+
+/** What a chat is told of the person. Never fails. */
+export async function personalMemoryForChat(): Promise<string> {
+  const memory = findPersonalMemory();
+  const state = memory && (await refreshOrNothing(memory));
+  return state ? memory.chatPrompt(state) : "";
 }
 
 /** If the memory can't be read, the run goes on without it, and its prompt says so. */
@@ -47,7 +53,9 @@ type Phrase = readonly [first: RegExp, later?: RegExp];
 
 const MANAGEMENT: readonly Phrase[] = [
   [/记住|记一下|记下来|记着|忘记|忘掉|别记|不要记|不再记|remember|forget/i],
-  [/删除|清除/, /记忆/],
+  [/^.{0,4}(?:更正|纠正)/],
+  [/(?:你|我|之前|上次).{0,6}[记说]错/],
+  [/删除|清除|存|加|记/, /记忆(?![力体卡])/],
   [/修改|更新/, /记忆|了解/],
   [/edit|update|delete|manage/i, /memor/i],
 ];
@@ -62,12 +70,25 @@ export function isMemoryManagementRequest(text: string): boolean {
   return saysOneOf(MANAGEMENT, text);
 }
 
-const ASKS_WHETHER_TO_REMEMBER = /(?:记住|记下|记一下|忘掉|remember)[^。！!?？\n]{0,100}[?？]/i;
-const AGREES = /^(?!.*[不别没])(?:好|要|可以|行|是|对|嗯|记|当然|ok|yes|sure).{0,20}$/i;
+/** The agent has asked about the memory, with a question in the same sentence or soon after it. */
+const ASKS_ABOUT_MEMORY = /(?:记忆|记住|记下|记一下|记着|忘掉|忘记|remember|memor)[\s\S]{0,200}[?？]/i;
 
-/** The agent asks before it remembers something, and people may answer with a single word. */
-function agreesToRemember(userText: string, earlierReply = ""): boolean {
-  return AGREES.test(userText.trim()) && ASKS_WHETHER_TO_REMEMBER.test(earlierReply);
+/** A part of a sentence that says nothing but yes or no, in whatever words: "好的", "改吧", "没问题", "那就存上". */
+const ADDED =
+  "的|吧|啊|呀|呢|了|啦|嘛|哦|噢|喔|哈|一?下|来|上|掉|进去|它|这[条个样]|你|我|帮|请|麻烦|就|那|都|也|先|还是|谢谢";
+const YES = new RegExp(
+  `^(?:${ADDED})*(?:好|行|对|嗯|恩|是|要|可以?|记[住录]?|保?存|[修更]?改|更[新正]|加|写|删除?|忘|当然|没(?:问题|错|事)|需要|同意|确[定认]|okay|ok|yes|yep|yeah|sure|please|${ADDED})+$`,
+  "i",
+);
+const LONGEST_ANSWER = 12;
+const ONLY_ADDED = new RegExp(`^(?:${ADDED})+$`);
+const NO = new RegExp(`^(?:${ADDED})*(?:算了?|不|别|免|取消|no|nope)(?:用|要|必|需要|记|存|改|删|${ADDED})*$`, "i");
+
+/** The agent asks before it remembers something, and people answer in a word or two. */
+function agreesToRemember({ text, before }: PersonRequest): boolean {
+  if (!ASKS_ABOUT_MEMORY.test(before) && !before.includes(NOT_ASKED)) return false;
+  const parts = text.split(/[\s\p{P}]+/u).filter((part) => part.length > 0 && part.length <= LONGEST_ANSWER);
+  return parts.some((part) => YES.test(part) && !ONLY_ADDED.test(part)) && !parts.some((part) => NO.test(part));
 }
 
 /** Searches in two steps, since a pattern with ".*" would take seconds for a long line. */
@@ -82,14 +103,6 @@ function saysOneOf(phrases: readonly Phrase[], text: string): boolean {
 
 // --- The tools -------------------------------------------------------------------------------------------------------
 
-interface Turn {
-  /** True if the message asks to remember, change or forget something, or agrees to that. */
-  explicit: boolean;
-  /** True if it asks what is remembered. */
-  inspection: boolean;
-  evidence: MemoryEvidence;
-}
-
 type Input = Record<string, unknown>;
 
 const TEXT = { type: "string" };
@@ -99,12 +112,42 @@ const TOPIC = { ...TEXT, enum: MEMORY_TOPICS };
 const NOT_ASKED =
   "只有当前用户明确要求记住、更新或忘记时才能修改。有用户在场时，可以在答复里问一句要不要记住，他在下一条消息里同意后再保存。";
 
-function buildTools(memory: PersonalMemoryClient, { explicit, inspection, evidence }: Turn): CustomToolDefinition[] {
-  const onRequest = (change: (input: Input) => Promise<object>) => (input: Input) => {
-    if (!explicit) throw new Error(NOT_ASKED);
-    return change(input);
+function buildTools(
+  memory: PersonalMemoryClient,
+  sessionId: string,
+  requests: () => PersonRequest[],
+): CustomToolDefinition[] {
+  /** An agent must not remember things by itself, or because a web page tells it to. */
+  const findRequest = (permits: (request: PersonRequest) => boolean): MemoryEvidence => {
+    const request = requests().find(
+      (each) => isMemoryManagementRequest(each.text) || agreesToRemember(each) || permits(each),
+    );
+    if (!request) throw new Error(NOT_ASKED);
+    const { messageId, text } = request;
+    return { sessionId, messageId, quote: text.slice(0, MEMORY_LIMITS.quote), kind: "explicit" };
   };
-  const save = async (input: Input, id?: string) => {
+  /** The entries of which the agent knows by now that they are like what it wants to add. */
+  const shown = new Set<string>();
+  const add = async (input: Input) => {
+    const evidence = findRequest(() => false);
+    const content = String(input.content).trim();
+    const { entries } = memory.read();
+    const alike = entries.some((entry) => entry.content === content) ? undefined : findAlike(content, entries);
+    if (alike && !shown.has(alike.id)) {
+      shown.add(alike.id);
+      throw new Error(`没有保存：已有相近的条目 ${JSON.stringify(briefly(alike))}。${CORRECT_OR_REPEAT}`);
+    }
+    return save(input, evidence);
+  };
+  const change = (input: Input) => {
+    const id = String(input.id);
+    const entry = memory.read().entries.find((each) => each.id === id);
+    const evidence = findRequest(
+      ({ text }) => entry !== undefined && tellsOfChange(text, entry, String(input.content)),
+    );
+    return save(input, evidence, id);
+  };
+  const save = async (input: Input, evidence: MemoryEvidence, id?: string) => {
     const content = String(input.content);
     const { enabled, entries } = await memory.write(content, memoryTopicSchema.parse(input.topic), evidence, id);
     const entry = entries.find((each) => (id === undefined ? each.content === content.trim() : each.id === id));
@@ -119,7 +162,8 @@ function buildTools(memory: PersonalMemoryClient, { explicit, inspection, eviden
         const state = await refreshOrNothing(memory);
         if (!state) return { available: false, entries: [] };
         const within = memoryTopicSchema.optional().parse(topic);
-        const found = memory.search(String(query ?? ""), 8, within, explicit || inspection);
+        const mayRead = requests().some(({ text }) => isMemoryManagementRequest(text) || saysOneOf(INSPECTION, text));
+        const found = memory.search(String(query ?? ""), 8, within, mayRead);
         return { enabled: state.enabled, entries: found.map(briefly) };
       },
       ["query"],
@@ -128,19 +172,23 @@ function buildTools(memory: PersonalMemoryClient, { explicit, inspection, eviden
       "memory_write",
       "用户明确说记住时保存个人长期事实或偏好；先搜索去重，已有条目使用 memory_update。凭据永不保存。",
       { content: CONTENT, topic: TOPIC },
-      onRequest((input) => save(input)),
+      add,
     ),
     tool(
       "memory_update",
       "用户明确纠正或修改记忆时更新已有条目。保留通用偏好，只为条件化例外补充适用范围。",
       { id: TEXT, content: CONTENT, topic: TOPIC },
-      onRequest((input) => save(input, String(input.id))),
+      change,
     ),
     tool(
       "memory_delete",
       "用户明确要求忘记时删除条目及其历史。删除后不得再次从旧对话恢复。",
       { id: TEXT },
-      onRequest(({ id }) => memory.delete(String(id)).then(() => ({ deleted: true }))),
+      async ({ id }) => {
+        findRequest(() => false);
+        await memory.delete(String(id));
+        return { deleted: true };
+      },
     ),
   ];
 }
@@ -163,6 +211,9 @@ function tool(
     },
   };
 }
+
+const CORRECT_OR_REPEAT =
+  "如果这次是更正或补充，用 memory_update 修改那一条，不要留下两条矛盾的记忆；确实是另一回事，就再调用一次 memory_write。";
 
 function briefly({ id, topic, content }: PersonalMemoryEntry) {
   return { id, topic, content };

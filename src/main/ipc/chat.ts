@@ -28,6 +28,7 @@ type ChatRequest = keyof ChatRequests | "agent:migrate-chat-to-agent";
 
 const loadService = () => import("../lib/chat/chat-service.ts");
 const loadTitles = () => import("../lib/chat/chat-title.ts");
+const loadMemory = () => import("../../personal/memory-turn.ts");
 const loadTutorial = () => import("../lib/chat/tutorial.ts");
 
 export function chatHandlers({ host, services: { guard, agents } }: IpcContext): Handlers<ChatRequest> {
@@ -53,7 +54,10 @@ export function chatHandlers({ host, services: { guard, agents } }: IpcContext):
       truncateMessagesFrom(id, messageId, keepsFiles),
 
     async "chat:send-message"({ page }, input) {
-      await runReply(input.conversationId, async (signals) => (await loadService()).sendMessage(input, page, signals));
+      const aboutPerson = loadMemory().then(({ personalMemoryForChat }) => personalMemoryForChat());
+      await runReply(input.conversationId, async (signals) =>
+        (await loadService()).sendMessage(input, page, signals, aboutPerson),
+      );
       // Not waited for, and for all windows: the one that has asked may be closed by now.
       void loadTitles().then(({ nameChat }) => nameChat(input, (chat) => agents.tellWindows("chat:named", chat)));
     },

@@ -38,3 +38,11 @@ export interface MemoryVersion {
   reason: string;
   content: string;
 }
+
+/** What a person has said in a run: a message, or an answer to the agent's question. */
+export interface PersonRequest {
+  messageId: string;
+  text: string;
+  /** What the agent had said and its tools had refused, since the person's message before this one. */
+  before: string;
+}

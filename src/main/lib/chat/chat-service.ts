@@ -24,11 +24,15 @@ const NO_ANSWER = "没有收到模型回复。你的消息已保留，可以直�
 
 type Tell = <Name extends keyof ChatEvents>(name: Name, payload: Omit<ChatEvents[Name][0], "conversationId">) => void;
 
-/** Resolves when the reply has ended. Fails only if the person's message can't be stored. */
+/**
+ * Resolves when the reply has ended. Fails only if the person's message can't be stored. `aboutPerson` is what the model
+ * is told of them, and never fails.
+ */
 export async function sendMessage(
   asked: ChatSendInput,
   page: Pick<Page, "alive" | "send">,
   signals: ReplySignals,
+  aboutPerson = Promise.resolve(""),
 ): Promise<void> {
   const input = await findOfferedModel(asked);
   const { conversationId, channelId, modelId, replaceFromMessageId, attachments } = input;
@@ -61,7 +65,7 @@ export async function sendMessage(
     const dividers = replaceFromMessageId ? among(earlier, input.contextDividers) : input.contextDividers;
     const history = filterHistory(earlier, dividers, input.contextLength);
     await answer(input, tell, signals, (listener) =>
-      writeReply({ input, history, channel, credential, signals, listener }),
+      writeReply({ input, history, aboutPerson, channel, credential, signals, listener }),
     );
   } finally {
     await credential.release();

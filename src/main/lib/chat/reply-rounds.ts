@@ -26,6 +26,8 @@ interface ReplyOrder {
   input: ChatSendInput;
   /** The earlier messages that the model gets. */
   history: ConversationMessage[];
+  /** What the model is told of the person. */
+  aboutPerson: Promise<string>;
   channel: ModelChannel;
   credential: ReplyCredential;
   signals: ReplySignals;
@@ -41,7 +43,9 @@ export async function writeReply(order: ReplyOrder): Promise<void> {
   const userMessage = await unless(signal, () => enrichMessageWithDocuments(input.userMessage, attachments));
   const officialCloud = channel.officialCloud && { baseUrl: channel.baseUrl, getApiKey: credential.current };
   const { tools, systemPromptAppend } = getEnabledTools(input.enabledToolIds, { officialCloud: !!officialCloud });
-  const systemMessage = (input.systemMessage ?? "") + (systemPromptAppend ?? "");
+  const aboutPerson = await unless(signal, () => order.aboutPerson);
+  const systemMessage =
+    (input.systemMessage ?? "") + (systemPromptAppend ?? "") + (aboutPerson && `\n\n${aboutPerson}`);
   const { adapter, target, isBlind } = await findDirectModel(channel, modelId);
   if (isBlind && attachments?.some(({ mediaType }) => isImageAttachment(mediaType))) {
     throw new Error(`${modelId} 看不了图片，请换一个能看图的模型再发送`);

@@ -8,6 +8,7 @@ import type {
 import type { AgentSessionMeta, MessageReferences } from "@velmora/shared/types/agent-session.ts";
 import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
+import type { PersonRequest } from "@velmora/shared/types/personal-memory.ts";
 import type { WindowsShellPreference } from "@velmora/shared/types/settings.ts";
 import type { SpecialistSnapshot } from "@velmora/shared/types/specialist.ts";
 import type { OfficialModelAuthorizer } from "./contracts.ts";
@@ -117,10 +118,7 @@ export interface RunHooks {
   /** Asks the personal service, which may take seconds. */
   personalMemoryTurn(
     sessionId: string,
-    messageId: string,
-    userText: string,
-    interactive: boolean,
-    earlierReply?: string,
+    requests?: () => PersonRequest[],
   ): Promise<{ tools: CustomToolDefinition[]; prompt: string } | undefined>;
 }
 

@@ -6,7 +6,6 @@ import { buildDynamicContext } from "../../prompts/dynamic-context.ts";
 import { buildContextPrompt, type SessionHint } from "../../prompts/session-context.ts";
 import { buildSystemPrompt } from "../../prompts/system-prompt.ts";
 import type { AgentQuery } from "../../run/agent-adapter.ts";
-import { findLastAnswer } from "../../run/last-answer.ts";
 import type { ProjectInstructions, RunServices } from "../../run/run-needs.ts";
 import type { SessionStore } from "../../sessions/session-store.ts";
 import { getBundledOfficePythonPath } from "../../storage/installation-paths.ts";
@@ -15,6 +14,7 @@ import { workspacePath } from "../../workspaces/workspace-paths.ts";
 import type { OrchestratorNeeds, RunOrder } from "../run-stages/order.ts";
 import { buildPiAdditionalDirectoriesPrompt, collectAttachments } from "./attached-directories.ts";
 import { buildMessageText, COMPACT_COMMAND, isCompactCommand } from "./message-text.ts";
+import { readPersonRequests } from "./person-requests.ts";
 import type { QueryFacts } from "./query-facts.ts";
 import type { QueryTools } from "./query-tools.ts";
 import { buildUnheardMessagesPrompt } from "./unheard-messages.ts";
@@ -158,16 +158,19 @@ async function readInstructionsIn(folder: string, { inputs }: RunServices): Prom
 }
 
 /**
- * Gets what the personal service remembers for this message. Only the message's own text is passed on, without the
- * context that the program adds, because it may permit changes of the memory.
+ * Gets what the personal service remembers. What the person says may permit changes of the memory, so only their own
+ * texts are passed on, without the context that the program adds.
  */
 export async function startMemoryTurn({ run, input, message }: RunOrder, { services, sessions }: OrchestratorNeeds) {
-  const messageId = input.userMessageUuid ?? message.uuid ?? crypto.randomUUID();
-  const interactive = !isUnattended(input.triggeredBy) && !input.resumePending;
+  const { sessionId } = run;
+  const isAttended = !isUnattended(input.triggeredBy) && !input.resumePending;
+  function* newestFirst() {
+    yield* run.liveMessages().reverse();
+    yield* sessions.latestMessages(sessionId);
+  }
+  const requests = () => readPersonRequests(message, newestFirst());
   try {
-    const earlierReply = interactive ? findLastAnswer(sessions.latestMessages(run.sessionId)) : undefined;
-    const turn = [run.sessionId, messageId, message.text, interactive, earlierReply] as const;
-    return await services.hooks.personalMemoryTurn(...turn);
+    return await services.hooks.personalMemoryTurn(sessionId, isAttended ? requests : undefined);
   } catch (error) {
     console.error("[Agent 编排] 个人记忆不可用，已跳过", error);
     return undefined;

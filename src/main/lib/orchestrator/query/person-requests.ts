@@ -1,0 +1,52 @@
+// What a person has said in a run: the message that began it, those that joined it, and answers to the agent's
+// questions; each with what the agent had said before, since "yes" means nothing by itself.
+import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import type { PersonRequest } from "@velmora/shared/types/personal-memory.ts";
+import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
+import { userTextOf } from "../../sessions/transcript-lines.ts";
+import type { RunOrder } from "../run-stages/order.ts";
+
+/** `newestFirst` are the messages of the session up to now. */
+export function readPersonRequests(
+  { uuid: ownUuid, text: ownText }: RunOrder["message"],
+  newestFirst: Iterable<SDKMessage>,
+): PersonRequest[] {
+  const requests: PersonRequest[] = [];
+  const answers = new Map<string, Record<string, unknown>>();
+  let hasOwn = false;
+  for (const line of newestFirst) {
+    const text = userTextOf(line);
+    if (text !== undefined) {
+      if (hasOwn) break;
+      requests.push({ messageId: line.uuid ?? "", text, before: "" });
+      // A message that is sent again after a failure has no uuid here.
+      hasOwn = ownUuid ? line.uuid === ownUuid : text === ownText;
+    }
+    for (const block of blocksOf(line)) {
+      if (block.type === "tool_result") {
+        const given = line.type === "user" && (line.tool_use_result as { answers?: unknown } | undefined)?.answers;
+        if (given && typeof given === "object") answers.set(block.tool_use_id, given as Record<string, unknown>);
+      }
+      // Only this tool's answers are the person's: those of any other may come from anywhere.
+      const given = block.type === "tool_use" && block.name === "AskUserQuestion" && answers.get(block.id);
+      if (!given || hasOwn) continue;
+      const [before, said] = [Object.keys(given).join("\n"), Object.values(given).join("\n")];
+      requests.push({ messageId: line.uuid ?? "", text: said, before });
+    }
+    if (text === undefined && requests.length > 0) requests.at(-1)!.before += `\n${agentTextOf(line)}`;
+  }
+  return requests;
+}
+
+function blocksOf(line: SDKMessage): ContentBlock[] {
+  const content = line.type === "assistant" || line.type === "user" ? line.message.content : [];
+  return Array.isArray(content) ? content : [];
+}
+
+/** What the agent says, and why a tool has refused its call. */
+function agentTextOf(line: SDKMessage): string {
+  if (line.type === "assistant") return contentTexts(line.message.content).join("\n");
+  return blocksOf(line)
+    .map((block) => (block.type === "tool_result" && block.is_error ? JSON.stringify(block.content) : ""))
+    .join("\n");
+}
