@@ -1,8 +1,10 @@
 // What a run is given by its project: folders, instructions, skills, servers and web tools. With real agent processes, real
 // MCP servers and a scripted model, whose requests tell what the agent was told.
+import { once } from "node:events";
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { type AddressInfo, createServer } from "node:net";
 import { dirname, join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { type ModelServer, type ScriptedStep, startModelServer } from "../../services/local/models/model-server.ts";
 import { utility } from "../../src/host/utility/utility.ts";
 import { PiUtilityAdapter } from "../../src/main/lib/adapters/pi-utility-adapter.ts";
@@ -135,6 +137,45 @@ test("the agent finds the tools of each kind of server, and a killed one answers
   expect(again).not.toBe(pid);
   await mcpServers.dispose();
   if (process.platform === "linux") await expect.poll(() => existsSync(`/proc/${again}`)).toBe(false);
+});
+
+test("no message waits for servers that are away, slow or want a sign-in, and the work names them", async () => {
+  const away = createServer(() => {}).listen(0, "127.0.0.1");
+  onTestFinished(() => void away.close());
+  await once(away, "listening");
+  const script = join(import.meta.dirname, "../../src/main/lib/tools/test-mcp-server.ts");
+  const program = (options: object, ...args: string[]) => ({
+    type: "stdio" as const,
+    command: process.execPath,
+    args: [script, ...args],
+    env: { TEST_MCP_OPTIONS: JSON.stringify(options) },
+    timeout: 300,
+    enabled: true,
+  });
+  const workspace = await createAgentWorkspace("A");
+  saveWorkspaceMcpConfig("a", {
+    servers: {
+      dead: { type: "http", url: `http://127.0.0.1:${(away.address() as AddressInfo).port}/mcp`, enabled: true },
+      slow: program({ startsAfterMs: 8_000 }),
+      notion: program({ silent: true, says: "Please authorize this client by visiting: …" }, "mcp-remote"),
+    },
+  });
+  const id = world.newSession({ workspaceId: workspace.id });
+  const waits: number[] = [];
+  const { buildPiMcpTools } = world.services.tools;
+  world.services.tools.buildPiMcpTools = async (...use) => {
+    const began = performance.now();
+    return buildPiMcpTools(...use).finally(() => waits.push(performance.now() - began));
+  };
+  do await send(id, { text: "done" });
+  while (!system().includes("mcp__slow"));
+  expect(Math.max(...waits)).toBeLessThan(4_500);
+  const notices = world.sessions.getAgentSessionSDKMessages(id).filter(({ type }) => type === "system");
+  expect(notices).toMatchObject([
+    { message: expect.stringMatching(/“dead”没有连上.*还在启动/) },
+    { message: expect.stringMatching(/“slow”没有连上.*还在启动/) },
+    { message: expect.stringMatching(/“notion”没有连上.*需要先在浏览器中登录/), sign_in_to: "notion" },
+  ]);
 });
 
 test("a page is read through the account's service, and every credential comes back", async () => {

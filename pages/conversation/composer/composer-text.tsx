@@ -40,10 +40,10 @@ const PREPARE_EVERY_MS = 1000;
 let preparedAt = Number.NEGATIVE_INFINITY;
 
 /** The core starts the agent while the person still writes. If it can't, their message only takes longer. */
-function prepareRun(): void {
+function prepareRun(sessionId: string): void {
   if (performance.now() - preparedAt < PREPARE_EVERY_MS) return;
   preparedAt = performance.now();
-  pageBridge.prepareAgentRun().catch(() => {});
+  pageBridge.prepareAgentRun(sessionId).catch(() => {});
 }
 
 export function ComposerText({ sessionId }: { sessionId: string }) {
@@ -61,7 +61,7 @@ export function ComposerText({ sessionId }: { sessionId: string }) {
       value={useAtomValue(agentDraftAtomFamily(sessionId))}
       onChange={(text) => {
         setDrafts((drafts) => (text.trim() ? setMapKey(drafts, sessionId, text) : removeMapKey(drafts, sessionId)));
-        if (text.trim() && !store.get(sessionRunningAtomFamily(sessionId)).running) prepareRun();
+        if (text.trim() && !store.get(sessionRunningAtomFamily(sessionId)).running) prepareRun(sessionId);
       }}
       htmlValue={useAtomValue(agentDraftHtmlAtomFamily(sessionId))}
       onHtmlChange={(html) =>

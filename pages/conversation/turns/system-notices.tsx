@@ -1,7 +1,15 @@
 // What the system says between the turns.
 import type { SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
+import type { McpServerTestResult } from "@velmora/shared/types/mcp.ts";
 import { getSDKCompactStatus } from "@velmora/shared/utils/compact-status.ts";
 import { CircleAlert, ShieldX, Unplug } from "lucide-react";
+import { useState } from "react";
+import { Button } from "../../ui/button.tsx";
+import { showFailure } from "../../ui/failures.ts";
+import { StatusLine } from "../../ui/message-lines.tsx";
+import { Spinner } from "../../ui/spinner.tsx";
+import { useBusy } from "../../ui/use-busy.ts";
+import { useConversationActions } from "./conversation-actions.ts";
 
 export function CompactionNotice({ message }: { message: SDKSystemMessage }) {
   switch (getSDKCompactStatus(message)) {
@@ -51,12 +59,36 @@ export function PermissionDeniedNotice({ message }: { message: SDKSystemMessage 
 }
 
 /** A server of the person's own that this run had to do without. */
-export function ServerNotice({ message: { message } }: { message: SDKSystemMessage }) {
+export function ServerNotice({ message: { message, sign_in_to: server } }: { message: SDKSystemMessage }) {
+  const { sessionId } = useConversationActions();
   return (
-    <p className="flex gap-2 rounded-lg border border-waiting/25 bg-waiting/6 px-4 py-3 text-ink-soft text-sm">
+    <div className="flex gap-2 rounded-lg border border-waiting/25 bg-waiting/6 px-4 py-3 text-ink-soft text-sm">
       <Unplug aria-hidden className="mt-0.5 size-4 shrink-0 text-waiting" />
-      <span className="min-w-0 select-text break-words">{message}</span>
-    </p>
+      <div className="min-w-0 flex-1 select-text break-words">
+        {message}
+        {server && sessionId && <SignIn sessionId={sessionId} server={server} />}
+      </div>
+    </div>
+  );
+}
+
+function SignIn({ sessionId, server }: { sessionId: string; server: string }) {
+  const [isWaiting, run] = useBusy();
+  const [result, setResult] = useState<McpServerTestResult>();
+  const signIn = () =>
+    pageBridge
+      .signInToMcpServer(sessionId, server)
+      .then(setResult, (error) => showFailure("[MCP] 登录失败:", error, "登录没能开始"));
+  return (
+    <div className="mt-2 flex flex-wrap items-center gap-2">
+      {!result?.success && (
+        <Button variant="outline" size="sm" disabled={isWaiting} onClick={() => run(signIn)}>
+          {isWaiting && <Spinner />}
+          在浏览器中登录
+        </Button>
+      )}
+      <StatusLine className="text-xs">{isWaiting ? "请在打开的网页上完成登录" : result?.message}</StatusLine>
+    </div>
   );
 }
 

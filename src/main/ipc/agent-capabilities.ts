@@ -1,5 +1,6 @@
 import { getEffectiveProxyUrl } from "../lib/models/proxy-settings.ts";
 import { buildMcpServers } from "../lib/orchestrator/query/mcp-servers.ts";
+import { findSessionServers } from "../lib/orchestrator/query/session-servers.ts";
 import * as skillEditing from "../lib/skills/skill-editing.ts";
 import * as skillImports from "../lib/skills/skill-imports.ts";
 import { getDefaultSkillSlugs } from "../lib/skills/workspace-default-skills.ts";
@@ -42,17 +43,16 @@ export const agentCapabilityHandlers = ({ services }: IpcContext) =>
       return getWorkspaceCapabilities(slug, services.computerUse.cachedStatus);
     },
     async "agent:test-mcp-server"(_from, name, entry, slug) {
-      // Imported here, because it is large and rarely needed.
-      const { testMcpServerConnection } = await import("../lib/tools/mcp-connection-test.ts");
       // The folder in which a run would start the server.
       const cwd = slug === undefined ? undefined : getProjectFilesPath(slug);
       const [launch = entry] = Object.values(buildMcpServers({ [name]: { ...entry, enabled: true } }, { cwd }));
-      return testMcpServerConnection(
-        name,
-        launch,
-        await getEffectiveProxyUrl(),
-        await services.mcpServers.connections(),
-      );
+      return services.mcpServers.test(name, launch, await getEffectiveProxyUrl());
+    },
+    "agent:sign-in-to-mcp-server"(_from, sessionId, name) {
+      const session = services.agents.sessions.getAgentSessionMeta(sessionId);
+      const { servers = {} } = session ? findSessionServers(session, services.hooks.specialists) : {};
+      if (!Object.hasOwn(servers, name)) return { success: false, message: "这个服务器已被删除或关闭" };
+      return services.mcpServers.signIn(name, servers[name]!);
     },
 
     "agent:get-skills": (_from, slug) => getAllWorkspaceSkills(slug),

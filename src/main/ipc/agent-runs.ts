@@ -1,6 +1,9 @@
 import { isVelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import { recordPersonalUsage } from "../../personal/store.ts";
 import { createRequestAnswers } from "../lib/approvals/request-answers.ts";
+import { getEffectiveProxyUrl } from "../lib/models/proxy-settings.ts";
+import { findSessionServers } from "../lib/orchestrator/query/session-servers.ts";
+import { isBound } from "../lib/sessions/team-association.ts";
 import type { IpcContext, SomeHandlers } from "./handlers.ts";
 
 export function agentRunHandlers({ services }: IpcContext) {
@@ -12,7 +15,13 @@ export function agentRunHandlers({ services }: IpcContext) {
     "agent:active-sessions-snapshot": ({ page }) => agent.followOrphanedAgentStreams(page),
     /** Answered when the run has ended. */
     "agent:send-message": ({ page }, input) => agent.runAgent(input, page),
-    "agent:prepare-run": () => services.agents.prepareRun(),
+    async "agent:prepare-run"(_from, sessionId) {
+      services.agents.prepareRun();
+      const session = sessions.getAgentSessionMeta(sessionId);
+      if (!session || isBound(session)) return;
+      const { owner, servers } = findSessionServers(session, services.hooks.specialists);
+      await services.mcpServers.prepare(owner, servers, await getEffectiveProxyUrl());
+    },
     "agent:stop"(_from, sessionId) {
       services.hooks.bots.stopSessionMirrorRun(sessionId);
       return agent.stopAgent(sessionId);

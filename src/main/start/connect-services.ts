@@ -24,6 +24,7 @@ import type { InputServices, RunHooks, RunServices } from "../lib/run/run-needs.
 import { createTeamEdition } from "../lib/run/team-edition.ts";
 import { connectSpecialists } from "../lib/specialists/connect-specialists.ts";
 import { runHolder } from "../lib/tools/mcp-config.ts";
+import { storedSignIns } from "../lib/tools/mcp-sign-ins.ts";
 import { McpServers } from "../lib/tools/mcp-tools.ts";
 import { createRunTools } from "../lib/tools/run-tools.ts";
 import { connectWorkflows } from "../lib/workflow/workflow-context.ts";
@@ -42,7 +43,7 @@ export async function connectServices({
   const browser = new ManagedBrowser({ host, getMainWindow });
   const computerUse = new ComputerUse(host);
   const delegations = new LiveDelegations();
-  const mcpServers = new McpServers();
+  const mcpServers = new McpServers(storedSignIns());
   const agents = connectAgentServices({
     adapter: await createAgentAdapter(host.utility),
     secrets: host.secrets,

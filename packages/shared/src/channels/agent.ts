@@ -165,7 +165,7 @@ export const AGENT_REQUESTS = {
   /** Settles when the run has ended: follow it through the stream events. Refused while the session runs. */
   sendAgentMessage: request("agent:send-message").as<(input: AgentSendMessageInput) => Nothing>(1),
   /** A person is writing a message. */
-  prepareAgentRun: request("agent:prepare-run").as<() => Nothing>(0),
+  prepareAgentRun: request("agent:prepare-run").as<(sessionId: string) => Nothing>(1),
   stopAgent: request("agent:stop").as<(sessionId: string) => Nothing>(1),
   /** The run can be resumed, also after a restart. */
   pauseAgent: request("agent:pause").as<(sessionId: string) => Nothing>(1),
@@ -208,6 +208,9 @@ export const AGENT_REQUESTS = {
     request("agent:test-mcp-server").as<
       (name: string, entry: McpServerEntry, workspaceSlug?: string) => McpServerTestResult
     >(3),
+  /** Opens the sign-in of one of the session's MCP servers in the browser, and resolves when that is done. */
+  signInToMcpServer:
+    request("agent:sign-in-to-mcp-server").as<(sessionId: string, server: string) => McpServerTestResult>(2),
   /** Switches a built-in MCP server for this project. */
   setBuiltinMcpEnabled: request("agent:set-builtin-mcp-enabled").as<
     (workspaceSlug: string, id: string, enabled: boolean) => WorkspaceCapabilities

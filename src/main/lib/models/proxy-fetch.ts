@@ -22,10 +22,11 @@ export function getFetchFn(proxyUrl?: string): typeof fetch {
   return fetchThrough(agent);
 }
 
-export function createManagedProxyFetch(proxyUrl?: string): ManagedFetch {
+/** `isOftenQuiet` is for streams that may carry no data for long. Others end after five minutes without any. */
+export function createManagedProxyFetch(proxyUrl?: string, { isOftenQuiet = false } = {}): ManagedFetch {
   const address = proxyUrl?.trim();
-  if (!address) return { fetch: getFetchFn(), close: async () => {} };
-  const agent = createAgent(address);
+  if (!address && !isOftenQuiet) return { fetch: getFetchFn(), close: async () => {} };
+  const agent = createAgent(address, isOftenQuiet);
   return {
     fetch: fetchThrough(agent),
     // A failure doesn't matter, since the agent isn't used any more.
@@ -33,9 +34,13 @@ export function createManagedProxyFetch(proxyUrl?: string): ManagedFetch {
   };
 }
 
-function createAgent(address: string): Dispatcher {
-  const { ProxyAgent } = loadUndici();
-  return forNodeFetch(new ProxyAgent({ uri: withProxyScheme(address) }));
+function createAgent(address: string | undefined, isOftenQuiet = false): Dispatcher {
+  const { Agent, ProxyAgent } = loadUndici();
+  const agent = address ? new ProxyAgent({ uri: withProxyScheme(address) }) : new Agent();
+  if (!isOftenQuiet) return forNodeFetch(agent);
+  return forNodeFetch(
+    agent.compose((dispatch) => (options, handler) => dispatch({ ...options, bodyTimeout: 0 }, handler)),
+  );
 }
 
 function fetchThrough(dispatcher: Dispatcher): typeof fetch {

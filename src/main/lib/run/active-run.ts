@@ -37,8 +37,6 @@ export class ActiveRun {
    */
   isPlanning: boolean;
   readonly beganPlanning: boolean;
-  /** When the adapter was given the query. */
-  queryStartedAt = Date.now();
   /** The value of `durablePending` that the run has last written to the session's record. */
   durablePending: boolean | undefined;
   /** Collects the files that the run changes. Set as soon as the run's folders are known. */
@@ -106,7 +104,7 @@ export class ActiveRun {
 
   /** Saves the messages that are not in the transcript yet. If that fails, the next call tries again. */
   save(beforeMessage?: string): void {
-    this.#persist(this.#unsaved, { durationMs: Date.now() - this.queryStartedAt, beforeMessage });
+    this.#persist(this.#unsaved, { durationMs: Date.now() - this.startedAt, beforeMessage });
     this.#unsaved = [];
   }
 

@@ -53,7 +53,24 @@ export interface McpToolsUse {
    * may be closed.
    */
   owner: string;
-  onUnavailable(server: string, reason: string): void;
+  /** How long the run waits for the server, if that isn't ready. */
+  patienceFor(server: string): McpPatience;
+  /** Called once, with the servers that the run has to do without. */
+  onMissing(servers: readonly MissingServer[]): void;
+}
+
+/**
+ * "brief": the next message will have the server. "long": there won't be a next message. "afresh": the same, and a
+ * server that has failed is tried again.
+ */
+export type McpPatience = "brief" | "long" | "afresh";
+
+export interface MissingServer {
+  server: string;
+  /** Shown to the person. */
+  reason: string;
+  /** They can sign in to it through the browser. */
+  wantsSignIn: boolean;
 }
 
 /** How a run reaches an MCP server. */

@@ -129,6 +129,7 @@ export const getProxySettingsPath = inRoot("proxy-settings.json");
 export const getSystemPromptsPath = inRoot("system-prompts.json");
 export const getChatToolsConfigPath = inRoot("chat-tools.json");
 export const getScratchPadPath = inRoot("scratch-pad.md");
+export const getWantedMcpSignInsPath = inRoot("mcp-sign-ins.json");
 export const getAutomationsPath = inRoot("automations.json");
 export const getWeChatConfigPath = inRoot("wechat.json");
 export const getWeChatSyncPath = inRoot("wechat-sync.json");

@@ -27,6 +27,14 @@ export function startLimitMs({ startup_timeout_sec, timeout }: McpServerRuntimeC
   return (isUsable ? seconds : DEFAULT_START_LIMIT_S) * 1000;
 }
 
+/**
+ * True for the program with which other servers are reached that want a sign-in. It opens a page in the browser and
+ * doesn't answer until the person has signed in there.
+ */
+export function signsInThroughBrowser({ type, command = "", args }: McpServerRuntimeConfig): boolean {
+  return type === "stdio" && [command, ...(args ?? [])].some((part) => /(^|[\\/])mcp-remote(@|$)/.test(String(part)));
+}
+
 export function withProxy(config: McpServerRuntimeConfig, proxyUrl: string | undefined): McpServerRuntimeConfig {
   const isRemote = (config.type === "http" || config.type === "sse") && !isLocalMcpUrl(config.url);
   return proxyUrl && isRemote ? { ...config, proxyUrl } : config;

@@ -9,16 +9,11 @@ import {
   ToolListChangedNotificationSchema,
 } from "@modelcontextprotocol/sdk/types.js";
 import * as z from "zod";
-import { type McpServerRuntimeConfig, runHolder, startLimitMs } from "./mcp-config.ts";
+import { type McpServerRuntimeConfig, runHolder, signsInThroughBrowser, startLimitMs } from "./mcp-config.ts";
 import { redactMcpError } from "./mcp-redaction.ts";
 import { createTransport, type OpenTransport } from "./mcp-transport.ts";
 
 const REQUEST_LIMIT_MS = 60_000;
-/**
- * The time limit for a server that was too slow at the last attempt. It goes on starting in the meantime, for the next
- * run.
- */
-const SECOND_WAIT_MS = 2_000;
 const MAX_PAGES = 100;
 const RUN_CLIENT = "velmora-pi-agent-mcp-bridge";
 const VERSION = "0.1.0";
@@ -56,6 +51,9 @@ export interface McpConnections {
   hold(holder: string, servers: Readonly<Record<string, McpServerRuntimeConfig>>): void;
   /** All holders whose names begin like this no longer need any servers. */
   release(holders: string): void;
+  isNeeded(name: string, config: McpServerRuntimeConfig): boolean;
+  /** Ends the connection, even while it is being opened. The next use opens a new one. */
+  close(name: string, config: McpServerRuntimeConfig): void;
   /**
    * Prepares the test of a server. Returns the running one if it is the same. Otherwise closes a running one with this
    * name, unless a run uses it.
@@ -84,13 +82,22 @@ interface McpConnection {
   forget(): void;
 }
 
-/** `requestLimitMs` is the limit for each page of a list, and for the time without progress in a call. */
-export function createMcpConnections(requestLimitMs = REQUEST_LIMIT_MS): McpConnections {
+interface McpConnectionsNeeds {
+  /** The limit for each page of a list, and for the time without progress in a call. */
+  requestLimitMs?: number;
+  /** Gets the error output of programs that sign in through the browser. */
+  onErrorOutput?: (config: McpServerRuntimeConfig, text: string) => void;
+}
+
+export function createMcpConnections({
+  requestLimitMs = REQUEST_LIMIT_MS,
+  onErrorOutput,
+}: McpConnectionsNeeds = {}): McpConnections {
   /** Contains promises, so that two callers at the same time share one attempt. */
   const connections = new Map<string, Promise<McpConnection>>();
   const links = new Set<OpenTransport>();
-  /** The keys of servers that took too long to start. */
-  const late = new Set<string>();
+  /** The connections that are being opened, by key. */
+  const opening = new Map<string, { config: McpServerRuntimeConfig; giveUp(): Promise<void> }>();
   let isDisposed = false;
   /** The keys of the servers that each holder needs. */
   const needs = new Map<string, ReadonlySet<string>>();
@@ -101,6 +108,7 @@ export function createMcpConnections(requestLimitMs = REQUEST_LIMIT_MS): McpConn
     const attempt = connections.get(key);
     if (!attempt) return;
     connections.delete(key);
+    const givenUp = opening.get(key)?.giveUp();
     const end = attempt.then(
       (connection) => {
         connection.isOver = true;
@@ -108,7 +116,7 @@ export function createMcpConnections(requestLimitMs = REQUEST_LIMIT_MS): McpConn
       },
       () => {},
     );
-    const whole = Promise.all([closing.get(name), end]).finally(() => {
+    const whole = Promise.all([closing.get(name), givenUp, end]).finally(() => {
       if (closing.get(name) === whole) closing.delete(name);
     });
     closing.set(name, whole);
@@ -122,12 +130,26 @@ export function createMcpConnections(requestLimitMs = REQUEST_LIMIT_MS): McpConn
   const open = async (name: string, config: McpServerRuntimeConfig, forget: () => void): Promise<McpConnection> => {
     await closing.get(name);
     if (isDisposed) throw new Error("Velmora 正在退出");
-    const link = createTransport(name, config);
+    const listener = signsInThroughBrowser(config) && onErrorOutput;
+    const link = createTransport(name, config, listener ? (text) => listener(config, text) : undefined);
     if (!link) throw new Error(`无法创建 MCP transport: ${name}`);
     links.add(link);
-    const client = await connectClient(name, config, link, RUN_CLIENT, () => {
+    const key = keyOf(name, config);
+    const givenUp = Promise.withResolvers<never>();
+    const unfinished = {
+      config,
+      giveUp() {
+        givenUp.reject(new Error("连接已取消"));
+        return closeTransport(link);
+      },
+    };
+    opening.set(key, unfinished);
+    const connecting = connectClient(name, config, link, RUN_CLIENT, () => {
       links.delete(link);
       forget();
+    });
+    const client = await Promise.race([connecting, givenUp.promise]).finally(() => {
+      if (opening.get(key) === unfinished) opening.delete(key);
     });
     const connection: McpConnection = { config, client, link, uses: 0, isOver: false, forget };
     client.setNotificationHandler(ToolListChangedNotificationSchema, () => {
@@ -142,17 +164,9 @@ export function createMcpConnections(requestLimitMs = REQUEST_LIMIT_MS): McpConn
     if (known) return known;
     // Only forgets this connection, and not a newer one.
     const forget = () => void (connections.get(key) === attempt && connections.delete(key));
-    const began = performance.now();
     const attempt: Promise<McpConnection> = open(name, config, forget);
     connections.set(key, attempt);
-    attempt.then(
-      () => late.delete(key),
-      () => {
-        forget();
-        // Compares with a little less than the limit, since timers may fire early.
-        if (performance.now() - began > 0.9 * startLimitMs(config)) late.add(key);
-      },
-    );
+    attempt.catch(forget);
     return attempt;
   };
 
@@ -190,17 +204,14 @@ export function createMcpConnections(requestLimitMs = REQUEST_LIMIT_MS): McpConn
   };
 
   return {
-    listTools(name, config) {
-      const isLate = late.has(keyOf(name, config));
-      const listing = run(name, config, (connection) => {
+    listTools: (name, config) =>
+      run(name, config, (connection) => {
         connection.tools ??= listAllMcpTools(connection.client, requestLimitMs).catch((error) => {
           connection.tools = undefined;
           throw error;
         });
         return connection.tools;
-      });
-      return isLate ? withinLimit(listing, SECOND_WAIT_MS) : listing;
-    },
+      }),
     callTool: (name, config, tool, input, signal) =>
       run(name, config, ({ client }) => callMcpTool(client, tool, input, requestLimitMs, signal), signal),
     hold(holder, servers) {
@@ -213,11 +224,17 @@ export function createMcpConnections(requestLimitMs = REQUEST_LIMIT_MS): McpConn
       for (const holder of needs.keys()) if (holder.startsWith(holders)) needs.delete(holder);
       closeUnneeded();
     },
+    isNeeded: (name, config) => isNeeded(keyOf(name, config)),
+    close: (name, config) => close(name, keyOf(name, config)),
     async takeForTrial(name, config) {
       const wanted = identityOf(config);
       let isOldInUse = false;
       for (const [key, attempt] of [...connections]) {
         if (nameOf(key) !== name) continue;
+        const unfinished = opening.get(key);
+        // If it waits for a sign-in, the page for that may be closed already.
+        const isOfUse = unfinished && identityOf(unfinished.config) === wanted && !signsInThroughBrowser(config);
+        if (!isOfUse) await unfinished?.giveUp();
         const connection = await attempt.catch(() => undefined);
         if (connection && identityOf(connection.config) === wanted) return { client: connection.client };
         if (isNeeded(key, isRun)) isOldInUse = true;
@@ -333,7 +350,7 @@ const isRun = (holder: string) => holder.startsWith(runHolder("").trimEnd());
 const identityOf = ({ cwd: _, proxyUrl: __, ...config }: McpServerRuntimeConfig) => stableStringify(config);
 
 const nameOf = (key: string) => key.slice(0, key.lastIndexOf(":"));
-const keyOf = (name: string, config: McpServerRuntimeConfig) => `${name}:${hashConfig(config)}`;
+export const keyOf = (name: string, config: McpServerRuntimeConfig) => `${name}:${hashConfig(config)}`;
 
 function hashConfig(config: McpServerRuntimeConfig): string {
   return createHash("sha256").update(stableStringify(config)).digest("hex").slice(0, 16);

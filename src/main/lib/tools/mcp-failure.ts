@@ -1,8 +1,25 @@
 // Explains to people why an MCP server can't be used.
 import { existsSync } from "node:fs";
 import { delimiter, join, resolve } from "node:path";
+import { MCP_PRESETS } from "@velmora/shared/config/mcp-presets.ts";
 import type { McpServerRuntimeConfig } from "./mcp-config.ts";
 import { redactMcpError } from "./mcp-redaction.ts";
+
+const NOT_READY = {
+  starting: "它还在启动，连上后从下一条消息起就能用",
+  "signed-out": "需要先在浏览器中登录",
+  "maybe-signed-out": "它还没有准备好，可能在等你登录",
+};
+
+/** A run has begun without the server. */
+export class ServerNotReadyError extends Error {
+  readonly wantsSignIn: boolean;
+
+  constructor(reason: keyof typeof NOT_READY) {
+    super(NOT_READY[reason]);
+    this.wantsSignIn = reason !== "starting";
+  }
+}
 
 /** Explanations of common error codes, whose own texts are short and in English. */
 const REASONS: Record<string, string> = {
@@ -28,7 +45,19 @@ const BROUGHT_BY: Record<string, string> = {
 export function describeMcpFailure(error: unknown, config: McpServerRuntimeConfig): string {
   const { code, cause } = (error ?? {}) as { code?: string | number; cause?: { code?: string } };
   const reason = REASONS[code ?? cause?.code ?? ""];
-  return `${redactMcpError(error, config)}${reason ? `（${reason}）` : ""}`;
+  const advice = code === 401 ? waysToSignIn(config) : "";
+  return `${redactMcpError(error, config)}${reason ? `（${reason}）` : ""}${advice}`;
+}
+
+/** Many servers take no key, but want people to sign in through their browser. */
+function waysToSignIn({ url = "" }: McpServerRuntimeConfig): string {
+  const address = URL.parse(url);
+  if (!address) return "";
+  const place = address.origin + address.pathname;
+  const preset = MCP_PRESETS.find(({ entry }) => entry.args?.includes(place));
+  return preset
+    ? `\n它要在浏览器中登录：请改用“发现应用”里的“${preset.name}”。`
+    : `\n如果它要在浏览器中登录，请改用“stdio（命令行）”，命令填：npx -y mcp-remote ${place}`;
 }
 
 /** Checked before the start, because shells report an unknown command in different ways and languages. */

@@ -2,55 +2,57 @@
 // prompt.
 import { createHash } from "node:crypto";
 import type { CustomToolDefinition, ToolResult } from "@velmora/shared/types/agent-runtime.ts";
+import type { McpServerTestResult } from "@velmora/shared/types/mcp.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { MCP_FAILURE } from "@velmora/shared/utils/tool-results.ts";
 import { pictureTypeOf } from "../media/image-content-validation.ts";
-import type { McpToolsUse } from "../run/run-needs.ts";
+import type { McpToolsUse, MissingServer } from "../run/run-needs.ts";
 import { type McpServerRuntimeConfig, runHolder, withProxy } from "./mcp-config.ts";
 import type { McpCallResult, McpConnections, McpTool } from "./mcp-connections.ts";
-import { describeMcpFailure } from "./mcp-failure.ts";
+import { describeMcpFailure, ServerNotReadyError } from "./mcp-failure.ts";
+import type { OpenMcpServers, WantedSignIns } from "./mcp-readiness.ts";
 import { redactMcpError } from "./mcp-redaction.ts";
 import { withShownPictures } from "./shown-pictures.ts";
 
+type Servers = Readonly<Record<string, McpServerRuntimeConfig>>;
+
 /** All servers that runs have used. Runs share them. */
 export class McpServers {
-  readonly #open: () => Promise<McpConnections>;
-  #connections: Promise<McpConnections> | undefined;
+  readonly #open: () => Promise<OpenMcpServers>;
+  #opened: Promise<OpenMcpServers> | undefined;
 
   /** The client library is loaded with the first server. */
-  constructor(open = async () => (await import("./mcp-connections.ts")).createMcpConnections()) {
+  constructor(
+    signIns: WantedSignIns = new Set(),
+    open = async () => (await import("./mcp-readiness.ts")).openMcpServers(signIns),
+  ) {
     this.#open = open;
   }
 
-  /** If a server fails, the run goes on without its tools. */
-  async buildTools(
-    servers: Readonly<Record<string, McpServerRuntimeConfig>>,
-    proxyUrl?: string,
-    use?: McpToolsUse,
-  ): Promise<CustomToolDefinition[]> {
+  /** If a server fails or isn't ready, the run goes on without its tools. */
+  async buildTools(servers: Servers, proxyUrl?: string, use?: McpToolsUse): Promise<CustomToolDefinition[]> {
     const reachable = reachableServers(servers, proxyUrl);
-    if (reachable.length === 0 && !this.#connections) return [];
-    this.#connections ??= this.#open().catch((error) => {
-      // The next run tries again.
-      this.#connections = undefined;
-      throw error;
-    });
-    const connections = await this.#connections;
+    if (reachable.length === 0 && !this.#opened) return [];
+    const { connections, readiness } = await this.#openOnce();
     if (use) {
       const needed = Object.fromEntries(reachable);
       connections.hold(runHolder(use.sessionId), needed);
       connections.hold(use.owner, needed);
     }
-    const listings = await Promise.allSettled(reachable.map(([name, config]) => connections.listTools(name, config)));
+    const listings = await Promise.allSettled(
+      reachable.map(([name, config]) => readiness.listTools(name, config, use?.patienceFor(name) ?? "long")),
+    );
 
     // In the order of the servers, and not of their answers: the tools must be the same as in the last run.
     const definitions = new Map<string, CustomToolDefinition>();
+    const missing: MissingServer[] = [];
     for (const [index, listing] of listings.entries()) {
       const [server, config] = reachable[index]!;
       if (listing.status === "rejected") {
         const reason = describeMcpFailure(listing.reason, config);
         console.error(`[Pi MCP] 连接或列出 MCP 服务器工具失败，已跳过: ${server}`, reason);
-        use?.onUnavailable(server, reason);
+        const wantsSignIn = listing.reason instanceof ServerNotReadyError && listing.reason.wantsSignIn;
+        missing.push({ server, reason, wantsSignIn });
         continue;
       }
       for (const tool of listing.value) {
@@ -59,35 +61,68 @@ export class McpServers {
         else definitions.set(name, defineTool(name, server, config, tool, connections));
       }
     }
+    use?.onMissing(missing);
     if (definitions.size > 0) console.log(`[Pi MCP] 已桥接 ${definitions.size} 个用户 MCP 工具到 Pi customTools`);
     return withShownPictures([...definitions.values()]);
   }
 
+  /** Starts the servers of a run that will probably begin soon. */
+  async prepare(owner: string, servers: Servers, proxyUrl?: string): Promise<void> {
+    const reachable = reachableServers(servers, proxyUrl);
+    if (reachable.length === 0) return;
+    const { connections, readiness } = await this.#openOnce();
+    connections.hold(owner, Object.fromEntries(reachable));
+    for (const server of reachable) readiness.prepare(...server);
+  }
+
+  /** Starts a server that signs in through the browser. Resolves when the person has signed in. */
+  async signIn(name: string, config: McpServerRuntimeConfig): Promise<McpServerTestResult> {
+    const { readiness } = await this.#openOnce();
+    try {
+      await readiness.signIn(name, config);
+      return { success: true, message: "已连上，从下一条消息起就能用它的工具" };
+    } catch (error) {
+      return { success: false, message: `没有连上：${describeMcpFailure(error, config)}` };
+    }
+  }
+
+  /** Tests an entry as it stands in a form. Never rejects. */
+  async test(name: string, config: McpServerRuntimeConfig, proxyUrl?: string): Promise<McpServerTestResult> {
+    // Imported here, because it is large and rarely needed.
+    const { testMcpServerConnection } = await import("./mcp-connection-test.ts");
+    const { connections, readiness } = await this.#openOnce();
+    const result = await testMcpServerConnection(name, config, proxyUrl, connections);
+    if (result.success) readiness.forgetFailure(name, withProxy(config, proxyUrl));
+    return result;
+  }
+
   /** Called when the entries of a project have changed. Servers that nobody needs any more are closed. */
-  async hold(
-    holder: string,
-    servers: Readonly<Record<string, McpServerRuntimeConfig>>,
-    proxyUrl?: string,
-  ): Promise<void> {
-    (await this.#connections)?.hold(holder, Object.fromEntries(reachableServers(servers, proxyUrl)));
+  async hold(holder: string, servers: Servers, proxyUrl?: string): Promise<void> {
+    (await this.#opened)?.connections.hold(holder, Object.fromEntries(reachableServers(servers, proxyUrl)));
   }
 
   /** Called when a run has ended, or when entries were removed. `holders` stands for all names that begin with it. */
   async release(holders: string): Promise<void> {
-    (await this.#connections)?.release(holders);
-  }
-
-  /** Undefined if no run has used a server yet. */
-  async connections(): Promise<McpConnections | undefined> {
-    return this.#connections;
+    (await this.#opened)?.connections.release(holders);
   }
 
   async dispose(): Promise<void> {
-    await (await this.#connections)?.dispose();
+    const opened = await this.#opened;
+    opened?.readiness.dispose();
+    await opened?.connections.dispose();
+  }
+
+  #openOnce(): Promise<OpenMcpServers> {
+    this.#opened ??= this.#open().catch((error) => {
+      // The next run tries again.
+      this.#opened = undefined;
+      throw error;
+    });
+    return this.#opened;
   }
 }
 
-const reachableServers = (servers: Readonly<Record<string, McpServerRuntimeConfig>>, proxyUrl?: string) =>
+const reachableServers = (servers: Servers, proxyUrl?: string) =>
   Object.entries(servers)
     .filter(([, { type }]) => type === "stdio" || type === "http" || type === "sse")
     .map(([name, config]) => [name, withProxy(config, proxyUrl)] as const);

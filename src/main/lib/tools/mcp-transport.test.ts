@@ -1,5 +1,9 @@
-import { expect, test, vi } from "vitest";
+import { setTimeout as sleep } from "node:timers/promises";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { loadUndici } from "../models/load-undici.ts";
+import { createMcpConnections } from "./mcp-connections.ts";
 import { createTransport } from "./mcp-transport.ts";
+import { listenForMcp } from "./test-mcp-server.ts";
 
 test("a server behind a wrapper ends with its connection, also one that doesn't mind its input", async () => {
   const server = `sleep 60 & echo '{"jsonrpc":"2.0","method":"pid","params":{"pid":'$!'}}'; wait`;
@@ -11,4 +15,23 @@ test("a server behind a wrapper ends with its connection, also one that doesn't 
   const { pid } = ((await told) as { params: { pid: number } }).params;
   await transport.close();
   await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow("ESRCH"), 5000);
+});
+
+test("a server that speaks through events keeps its session while it has nothing to say", async () => {
+  const { Agent, getGlobalDispatcher, setGlobalDispatcher } = loadUndici();
+  const usual = getGlobalDispatcher();
+  const service = await listenForMcp();
+  const connections = createMcpConnections();
+  onTestFinished(async () => {
+    setGlobalDispatcher(usual);
+    await connections.dispose();
+    await service.close();
+  });
+  // As the usual limit, which is five minutes.
+  setGlobalDispatcher(new Agent({ bodyTimeout: 300 }));
+  const use = () => connections.callTool("old", { type: "sse", url: `${service.url}/sse` }, "pid", {});
+  await use();
+  await sleep(1500);
+  await use();
+  expect(service.handshakes).toBe(1);
 });

@@ -48,7 +48,7 @@ export function createTransport(
   }
   if (type !== "http" && type !== "sse") return skip(name, `使用暂不支持的类型 ${type}`);
   if (!url?.trim()) return skip(name, "缺少 url");
-  const { fetch, close } = createManagedProxyFetch(config.proxyUrl);
+  const { fetch, close } = createManagedProxyFetch(config.proxyUrl, { isOftenQuiet: type === "sse" });
   const RemoteTransport = type === "http" ? StreamableHTTPClientTransport : SSEClientTransport;
   const transport = new RemoteTransport(new URL(url), { requestInit: { headers: textMembers(config.headers) }, fetch });
   return { transport, closeProxy: close };

@@ -109,6 +109,8 @@ export async function listenForMcp(options: Parameters<typeof createTestMcpServe
 
 if (process.argv[1] === import.meta.filename) {
   const options = JSON.parse(process.env.TEST_MCP_OPTIONS ?? "{}");
+  await sleep(options.startsAfterMs ?? 0);
+  if (options.says) console.error(options.says);
   if (options.silent) setInterval(() => {}, 1000);
   else await createTestMcpServer(options).connect(new StdioServerTransport());
 }

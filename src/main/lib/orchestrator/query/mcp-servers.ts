@@ -18,8 +18,6 @@ export function buildMcpServers(
     if (launch) launches[name] = launch;
     else console.warn(`[Agent 编排] MCP 服务器 "${name}" 配置不完整，已跳过`);
   }
-  const count = Object.keys(launches).length;
-  if (count > 0) console.log(`[Agent 编排] 已加载 ${count} 个 MCP 服务器`);
   return launches;
 }
 

@@ -1,14 +1,14 @@
 // The tools that the core gives a run: its own, and those of the person's MCP servers.
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
+import type { McpPatience } from "../../run/run-needs.ts";
 import type { BuiltinTools, OfficialCloudAccess } from "../../run/run-tool-context.ts";
-import { projectHolder, specialistHolder } from "../../tools/mcp-config.ts";
-import { getProjectFilesPath } from "../../workspaces/workspace-index.ts";
 import type { OrchestratorNeeds, RunOrder } from "../run-stages/order.ts";
 import { unlessStopped, untilPaused } from "../run-stages/stop.ts";
 import { confirmProjectPlan } from "./confirm-project-plan.ts";
-import { buildMcpServers } from "./mcp-servers.ts";
+import { tellOfMissingServers } from "./missing-servers.ts";
 import type { QueryFacts } from "./query-facts.ts";
-import { tellOfUnavailableServer } from "./unavailable-server.ts";
+import { mentionsOf } from "./query-prompts.ts";
+import { launchSessionServers } from "./session-servers.ts";
 
 export interface QueryTools {
   builtin: BuiltinTools;
@@ -69,27 +69,36 @@ function officialCloudAccess(
   };
 }
 
-/** A run goes on without the person's servers when they can't be reached. */
+/** A run goes on without those of the person's servers that aren't ready. */
 async function connectServers(
-  { run: { sessionId }, session, workspace, binding }: RunOrder,
+  order: RunOrder,
   { proxyUrl, specialistServers, mcpConfig }: QueryFacts,
   needs: OrchestratorNeeds,
 ): Promise<CustomToolDefinition[]> {
-  const servers = buildMcpServers(specialistServers ?? mcpConfig?.servers ?? {}, {
-    cwd: workspace && getProjectFilesPath(workspace.slug),
-    allowedNames: binding.mcpServers?.names,
-  });
-  const owner = specialistServers
-    ? specialistHolder(session.specialistId ?? "", workspace?.slug)
-    : (binding.mcpServers?.holder ?? projectHolder(workspace?.slug ?? ""));
+  const { run, session, workspace, binding } = order;
+  const entries = { specialist: specialistServers, project: mcpConfig?.servers };
+  const { servers, owner } = launchSessionServers(session, workspace, entries, binding);
+  const count = Object.keys(servers).length;
+  if (count > 0) {
+    console.log(`[Agent 编排] 已加载 ${count} 个 MCP 服务器`);
+    // The agent's process can start while the servers do.
+    needs.adapter.prepare?.();
+  }
   try {
     return await needs.services.tools.buildPiMcpTools(servers, proxyUrl, {
-      sessionId,
+      sessionId: run.sessionId,
       owner,
-      onUnavailable: (server, reason) => tellOfUnavailableServer(needs, sessionId, server, reason),
+      patienceFor: (server) => patienceFor(server, order),
+      onMissing: (missing) => tellOfMissingServers(needs, run.sessionId, missing),
     });
   } catch (error) {
     console.error("[Agent 编排] Pi MCP 工具桥接失败，已跳过用户 MCP", error);
     return [];
   }
+}
+
+function patienceFor(server: string, order: RunOrder): McpPatience {
+  const { triggeredBy, resumePending } = order.input;
+  if (triggeredBy === "automation" || mentionsOf(order).mentionedMcpServers?.includes(server)) return "afresh";
+  return triggeredBy === "delegation" || resumePending ? "long" : "brief";
 }

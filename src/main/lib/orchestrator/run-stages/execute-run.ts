@@ -101,7 +101,6 @@ async function follow(
   context: FollowContext,
 ): Promise<QueryResult> {
   const { stop } = order.run;
-  order.run.queryStartedAt = Date.now();
   const canUseTool = createToolApproval(createApprovalContext(order, needs, runs, assembled));
   const query: AgentQuery = {
     ...assembled.query,
