@@ -298,7 +298,7 @@ it("tries a message again with all that it refers to", async () => {
   expect(sent()).toMatchObject([
     {
       retryOfErrorUuid: "e",
-      userMessage: "看 @file:/p/a.md，用  和  ，像  那样，问",
+      userMessage: "看 @file:/p/a.md，用  和  ，像 &session:s-1 那样，问 &agent:a1",
       mentionedSkills: ["pdf"],
       mentionedMcpServers: ["mail"],
       mentionedSessionIds: ["s-1"],

@@ -1,11 +1,18 @@
 import { expect, it } from "vitest";
-import { extractMentionTokens, nameMentions, splitMentionSegments, tellMentions } from "./mention-tokens.ts";
+import {
+  extractMentionTokens,
+  nameMentions,
+  nameReferences,
+  splitMentionSegments,
+  tellMentions,
+} from "./mention-tokens.ts";
 
-it("takes what is mentioned out of the text, and leaves files in it", () => {
+it("takes what is mentioned out of the text, and leaves files, works and specialists in it", () => {
   const text =
     "用 /skill:pdf，导出 看 @file:%E8%B5%84%E6%96%99/a%20b.md。再问 &agent:a1~%E5%B0%8F%E6%9D%8E 和 &agent:a1 还有#mcp:mail &session:s-1::%E6%97%A7";
   expect(extractMentionTokens(text)).toEqual({
-    cleanedText: "用  看 @file:资料/a b.md。再问  和  还有",
+    cleanedText:
+      "用  看 @file:资料/a b.md。再问 &agent:a1~%E5%B0%8F%E6%9D%8E 和 &agent:a1 还有 &session:s-1::%E6%97%A7",
     mentionedSkills: ["pdf，导出"],
     mentionedMcpServers: ["mail"],
     mentionedSessionIds: ["s-1"],
@@ -26,9 +33,13 @@ it.each([
   expect(shown).toEqual(expected);
 });
 
-it("names the files of an earlier message by their paths, and people by their names", () => {
+it("puts names where the chips of a message stood", () => {
   const text = "看 @file:%2Fhome%2F%E6%9E%97%2Fa%20b.md，问 &agent:a1~%E5%B0%8F%E6%9D%8E，像 &session:s-1 那样";
-  expect(tellMentions(text)).toBe("看 @file:/home/林/a b.md，问 @小李，像 &session:s-1 那样");
+  const titleOf = (id: string) => (id === "s-1" ? "圣诞方案" : undefined);
+  expect(tellMentions(text, titleOf)).toBe("看 @file:/home/林/a b.md，问 @小李，像 「圣诞方案」 那样");
+  expect(nameReferences("把&session:s-1 抄到&session:s-2 里，/skill:pdf", titleOf)).toBe(
+    "把「圣诞方案」 抄到「会话 s-2」 里，/skill:pdf",
+  );
   expect(nameMentions(text)).toBe("看 @a b.md，问 @小李，像 会话 s-1 那样");
   expect(nameMentions(text, (id) => `“${id}”`)).toBe("看 @a b.md，问 @小李，像 “s-1” 那样");
 });

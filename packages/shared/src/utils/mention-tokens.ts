@@ -1,5 +1,5 @@
-// The tokens that the composer writes into a text for its chips. The model gets the text without most of them, and what they
-// name in lists; whoever shows the text makes them chips again.
+// The tokens that the composer writes into a text for its chips. For the model, names stand in their places, and lists
+// beside the text say more; whoever shows the text makes them chips again.
 
 export const MENTION_KINDS = ["file", "skill", "mcp", "session", "todo", "calendar_event", "agent"] as const;
 export type MentionKind = (typeof MENTION_KINDS)[number];
@@ -83,7 +83,10 @@ function findTokens(text: string): Token[] {
 }
 
 export interface MentionTokens {
-  /** The text for the model: only files stay in it, with their paths as they are. */
+  /**
+   * The text for the core: files are in it with their paths as they are, works and specialists as tokens, since only the
+   * core knows their names (`nameReferences`).
+   */
   cleanedText: string;
   mentionedSkills: string[];
   mentionedMcpServers: string[];
@@ -98,7 +101,10 @@ export function extractMentionTokens(text: string): MentionTokens {
   const tokens = findTokens(text);
   const valuesOf = (kind: MentionKind) => tokens.flatMap((token) => (token.kind === kind ? [token.value] : []));
   return {
-    cleanedText: replaceTokens(text, tokens, (token) => (token.kind === "file" ? sayFile(token) : "")).trim(),
+    cleanedText: replaceTokens(text, tokens, (token) => {
+      if (token.kind === "file") return sayFile(token);
+      return token.kind === "session" || token.kind === "agent" ? text.slice(token.start, token.end) : "";
+    }).trim(),
     mentionedSkills: valuesOf("skill"),
     mentionedMcpServers: valuesOf("mcp"),
     mentionedSessionIds: valuesOf("session"),
@@ -108,19 +114,33 @@ export function extractMentionTokens(text: string): MentionTokens {
   };
 }
 
-/**
- * The text for a model that gets no lists beside it, as with earlier messages: files are named by their paths, people
- * by name.
- */
-export function tellMentions(text: string): string {
+/** Gives the title of a work. */
+export type TitleOf = (sessionId: string) => string | undefined;
+
+/** The message for the model, out of what the core was given: works and specialists have their names in the sentence. */
+export function nameReferences(text: string, titleOf: TitleOf): string {
+  return replaceTokens(
+    text,
+    findTokens(text),
+    (token) => nameReference(token, titleOf) ?? text.slice(token.start, token.end),
+  );
+}
+
+/** An earlier message for the model, as the transcript has it: the same, and files are named by their paths. */
+export function tellMentions(text: string, titleOf: TitleOf): string {
   return replaceTokens(text, findTokens(text), (token) => {
     if (token.kind === "file") return sayFile(token);
-    return token.kind === "agent" ? `@${token.label}` : text.slice(token.start, token.end);
+    return nameReference(token, titleOf) ?? text.slice(token.start, token.end);
   });
 }
 
-/** The text for people where chips can't be shown: each token becomes a name. `titleOf` gives the title of a work. */
-export function nameMentions(text: string, titleOf?: (sessionId: string) => string | undefined): string {
+function nameReference({ kind, value, label }: Token, titleOf: TitleOf): string | undefined {
+  if (kind === "agent") return `@${label}`;
+  return kind === "session" ? `「${titleOf(value) ?? label}」` : undefined;
+}
+
+/** The text for people where chips can't be shown: each token becomes a name. */
+export function nameMentions(text: string, titleOf?: TitleOf): string {
   return replaceTokens(text, findTokens(text), ({ kind, value, label }) => {
     if (kind === "file" || kind === "agent") return `@${label}`;
     return (kind === "session" && titleOf?.(value)) || label;

@@ -42,7 +42,7 @@ export function startMentionedSpecialist(
     paragraphs(...background.filter(Boolean)),
     paragraphs(
       "用户点名了你，请直接处理以下请求。引用文件见请求原文；使用自己的技能与 MCP，在同一工作区交付。",
-      tellMentions(mention.message),
+      tellMentions(mention.message, titleOf),
     ),
   );
   mention.beforeStart?.();
@@ -62,7 +62,9 @@ export function startMentionedSpecialist(
  * contain spaces.
  */
 const nameTask = (rawMessage: string) =>
-  nameMentions(withoutQuotes(taskText(rawMessage)).replace(FIRST_MENTION, "")).trim();
+  nameMentions(withoutQuotes(taskText(rawMessage)).replace(FIRST_MENTION, ""), titleOf).trim();
+
+const titleOf = (sessionId: string) => sessionOf(sessionId)?.title;
 
 const specialistIds = (ids: readonly string[]) =>
   [...new Set(ids)].filter((id) => id.trim() && !isBuiltinAgentPersona(id.trim()));
@@ -72,7 +74,8 @@ function describeHistory(sessionId: string, exceptUuid: string): string {
   for (const message of agentServices().sessions.latestMessages(sessionId)) {
     if (said.length === HISTORY_MESSAGES) break;
     const text = message.uuid !== exceptUuid && spokenText(message);
-    if (text) said.unshift(`${message.type === "user" ? "用户" : "Velmora Agent"}原文：\n${tellMentions(text)}`);
+    if (text)
+      said.unshift(`${message.type === "user" ? "用户" : "Velmora Agent"}原文：\n${tellMentions(text, titleOf)}`);
   }
   return said.length > 0 ? lines("以下是主对话最近的原文，只作背景，以本次用户请求为准。", paragraphs(...said)) : "";
 }

@@ -30,7 +30,12 @@ const assistant = (text: string, ...inputs: object[]) =>
   }) as SDKMessage;
 
 const buildHistory = (transcript: SDKMessage[], hint?: { agentCwd: string }) =>
-  buildContextPrompt({ latestMessages: () => transcript.toReversed() }, "s1", "继续", hint);
+  buildContextPrompt(
+    { latestMessages: () => transcript.toReversed(), getAgentSessionMeta: () => undefined },
+    "s1",
+    "继续",
+    hint,
+  );
 
 test("the history holds texts and tool activity, but not the message being sent", () => {
   const prompt = buildHistory([

@@ -3,7 +3,7 @@
 import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
-import { tellMentions } from "@velmora/shared/utils/mention-tokens.ts";
+import { type TitleOf, tellMentions } from "@velmora/shared/utils/mention-tokens.ts";
 import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
 import {
   buildCurrentSessionHistoryInstruction,
@@ -30,13 +30,13 @@ export interface SessionReader {
 
 /** The message, after as many of the session's latest texts as the model has room for. */
 export function buildContextPrompt(
-  sessions: Pick<SessionReader, "latestMessages">,
+  sessions: SessionReader,
   sessionId: string,
   message: string,
   hint?: SessionHint,
   contextWindow = 200_000,
 ): string {
-  const { history, isWhole } = readHistory(sessions.latestMessages(sessionId), contextWindow * HISTORY_SHARE);
+  const { history, isWhole } = readHistory(sessions, sessionId, contextWindow * HISTORY_SHARE);
   if (history.length === 0) return message;
   console.log(`[Agent 编排] buildContextPrompt: 注入 ${history.length} 条历史${hint ? "（含 session 元信息）" : ""}`);
   return [
@@ -53,17 +53,22 @@ export function buildContextPrompt(
  * The transcript already contains the message that is being sent, as the person's latest one. It is usually at the end,
  * but if it is sent again, the failed answer may come after it.
  */
-function readHistory(newestFirst: Iterable<SDKMessage>, room: number): { history: string[]; isWhole: boolean } {
+function readHistory(
+  sessions: SessionReader,
+  sessionId: string,
+  room: number,
+): { history: string[]; isWhole: boolean } {
+  const titleOf = (id: string) => sessions.getAgentSessionMeta(id)?.title;
   const history: string[] = [];
   let isWhole = true;
   let left = room;
   let isSentFound = false;
-  for (const message of newestFirst) {
+  for (const message of sessions.latestMessages(sessionId)) {
     if (!isSentFound && message.type === "user" && !hasToolResult(message)) {
       isSentFound = true;
       continue;
     }
-    const [whole] = describeMessage(message);
+    const [whole] = describeMessage(message, titleOf);
     if (whole === undefined) continue;
     const text = shorten(whole, room * MAX_SHARE_OF_ONE_MESSAGE);
     left -= text.length;
@@ -154,14 +159,14 @@ function describeSession({ id, title, updatedAt }: AgentSessionMeta): string {
 }
 
 /** Leaves out messages without text, even if they have called tools. */
-function describeMessage(message: SDKMessage): string[] {
+function describeMessage(message: SDKMessage, titleOf: TitleOf): string[] {
   if (message.type !== "user" && message.type !== "assistant") return [];
   const { content } = message.message;
   if (!Array.isArray(content)) return [];
   const text = content.flatMap((block) => (block.type === "text" && block.text ? [block.text] : [])).join("\n");
   if (!text) return [];
   const tools = message.type === "assistant" ? summarizeTools(content) : "";
-  return [`[${message.type}]: ${tellMentions(text)}${tools && `\n  工具活动: ${tools}`}`];
+  return [`[${message.type}]: ${tellMentions(text, titleOf)}${tools && `\n  工具活动: ${tools}`}`];
 }
 
 function summarizeTools(content: readonly ContentBlock[]): string {

@@ -20,6 +20,7 @@ export async function readSaidMessages(
   const path = transcriptPath(sessionId);
   if (!existsSync(path)) return [];
   const bindings = sessions.getAgentSessionMeta(sessionId)?.piEntryBindings ?? {};
+  const titleOf = (id: string) => sessions.getAgentSessionMeta(id)?.title;
   const forSpecialists = new Set(sessions.listAgentSessions().map((child) => child.sourceMentionMessageUuid));
   const said: SaidMessage[] = [];
   let left = limit;
@@ -29,7 +30,7 @@ export async function readSaidMessages(
     const text = userTextOf(message)?.trim();
     const { uuid } = message ?? {};
     if (!message || !uuid || !text || text.startsWith("/compact") || forSpecialists.has(uuid)) continue;
-    said.push({ uuid, entryId: bindings[uuid], text: tellMentions(text), at: message._createdAt ?? 0 });
+    said.push({ uuid, entryId: bindings[uuid], text: tellMentions(text, titleOf), at: message._createdAt ?? 0 });
     left -= text.length;
     if (left < 0) break;
   }

@@ -3,6 +3,7 @@
 import { isDefaultAgentSessionTitle } from "@velmora/shared/config/session-titles.ts";
 import type { AgentSessionMeta, GenerateAgentTitleInput } from "@velmora/shared/types/agent-session.ts";
 import type { ModelChannel, ModelProvider } from "@velmora/shared/types/model-channel.ts";
+import { nameReferences } from "@velmora/shared/utils/mention-tokens.ts";
 import type { SessionIndex, SessionTranscripts } from "./session-store.ts";
 import {
   createFallbackTitle,
@@ -90,7 +91,8 @@ export function createSessionTitles(needs: TitleNeeds): SessionTitles {
       try {
         const session = sessions.getAgentSessionMeta(sessionId);
         if (signal?.aborted || !mayBeRenamed(session)) return;
-        const basis = (await findQuestion(sessionId)) ?? input.userMessage;
+        const question = (await findQuestion(sessionId)) ?? input.userMessage;
+        const basis = nameReferences(question, (id) => sessions.getAgentSessionMeta(id)?.title);
         const isTrivial = isTrivialTitleMessage(basis);
         if (isTrivial && !isDefaultAgentSessionTitle(session.title)) return;
         const fallback = createFallbackTitle(basis);

@@ -18,7 +18,7 @@ export const TITLE_PROMPT = `根据用户的第一条消息，生成一个简短
 const TRIVIAL_WORDS =
   /^(?:hi+|hello|hey|你好|您好|嗨|哈喽|在吗|在不在|继续|jixu|okay|ok|test|测试|好的|好|嗯|哦|啊|呀|吗|呢|啦|continue)+$/i;
 
-/** Tokens that consist of an id, which would mean nothing in a title. */
+/** Tokens that consist of an id and have got no name before, which would mean nothing in a title. */
 const ID_CHIP = /&(?:agent|session|todo|calendar_event):\S+\s*/g;
 
 /** Removes attached files, and reduces chips to their names and quotes to their text. */

@@ -1,6 +1,7 @@
 // Makes a query for the adapter out of a message and its session: working folder, tools, prompts, limits.
 import { join } from "node:path";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
+import { nameReferences } from "@velmora/shared/utils/mention-tokens.ts";
 import { inferReasoningTransport, resolveReasoningProfile } from "@velmora/shared/utils/models/reasoning-profiles.ts";
 import { resolvePiReasoningCapability } from "../../adapters/models/pi-model-defaults.ts";
 import { resolvePiThinkingLevel } from "../../adapters/models/pi-thinking-level.ts";
@@ -106,7 +107,9 @@ function kindOfRun(
     ...(resumePending && {
       durableResume: true,
       persistedMessageUuids: sessions.messagesSince(run.sessionId, userMessageUuid).flatMap(({ uuid }) => uuid ?? []),
-      ...(userMessage.trim() && { resumeInstruction: userMessage }),
+      ...(userMessage.trim() && {
+        resumeInstruction: nameReferences(userMessage, (id) => sessions.getAgentSessionMeta(id)?.title),
+      }),
     }),
   };
 }

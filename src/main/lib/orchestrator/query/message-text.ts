@@ -1,6 +1,7 @@
 // The text that the model gets for a user's message: the message, behind blocks for what it points to.
 import type { AgentMessageMentions, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
+import { nameReferences } from "@velmora/shared/utils/mention-tokens.ts";
 import { buildReferencedSessionsPrompt, type SessionReader } from "../../prompts/session-context.ts";
 import type { DelegationServices } from "../../run/run-needs.ts";
 import { resolveSessionSpecialist, takesSpecialists } from "../../sessions/session-specialist.ts";
@@ -29,7 +30,7 @@ export function buildMessageText(message: string, mentions: AgentMessageMentions
     buildMentionedToolsPrompt(mentions, context),
     buildReferencedSessionsPrompt(sessions, session.id, mentionedSessionIds),
     takesSpecialists(session) ? delegation.tellSpecialistReplies(session.id, { uuid: messageUuid, joinsRun }) : "",
-    message,
+    nameReferences(message, (id) => sessions.getAgentSessionMeta(id)?.title),
   ];
   return blocks.filter(Boolean).join("\n\n");
 }

@@ -19,13 +19,14 @@ export function buildUnheardMessagesPrompt(sessions: SessionStore, sessionId: st
     if (isEarlier) sinceKnown.unshift(line);
     else isEarlier = userTextOf(line) !== undefined;
   }
+  const titleOf = (id: string) => sessions.getAgentSessionMeta(id)?.title;
   const forSpecialists = new Set(sessions.listAgentSessions().map((child) => child.sourceMentionMessageUuid));
   const unheard = sinceKnown.flatMap((line) => {
     const reply = cutReplyOf(line);
     if (reply) return [`[assistant]: ${reply}`];
     const text = userTextOf(line);
     return text && !isCompactCommand(text) && !forSpecialists.has(line.uuid ?? "")
-      ? [`[user]: ${tellMentions(text)}`]
+      ? [`[user]: ${tellMentions(text, titleOf)}`]
       : [];
   });
   if (unheard.length === 0) return prompt;
