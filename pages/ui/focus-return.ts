@@ -17,8 +17,40 @@ const notePlace = (target: EventTarget | null) => {
   if (!(target instanceof HTMLElement) || target.closest(FLOATING)) return;
   lastInPage = target;
   boxes = [];
-  for (let box = target.parentElement; box; box = box.parentElement) boxes.push(box);
+  removals?.disconnect();
+  for (let box = target.parentElement; box; box = box.parentElement) {
+    boxes.push(box);
+    removals?.observe(box, { childList: true });
+  }
 };
+
+const ROW = "li, [role=treeitem], [data-session-id]";
+const FOCUSABLE = "button, a[href], input, [tabindex='0']";
+const DELETING_KEYS = ["Enter", " ", "Delete", "Backspace"];
+/** Whether the last thing that the person did was one of these keys. */
+let mayHaveDeleted = false;
+
+/** When a row was deleted by keys, the focus goes to its neighbour. */
+const removals =
+  globalThis.MutationObserver &&
+  new MutationObserver((records) => {
+    const deleted = lastInPage;
+    if (!mayHaveDeleted || !deleted || deleted.isConnected) return;
+    const removal = records.find(({ removedNodes }) => [...removedNodes].some((node) => node.contains(deleted)));
+    if (!removal || !deleted.closest(ROW)) return;
+    const neighbours = [removal.nextSibling, removal.previousSibling].filter((node) => node instanceof HTMLElement);
+    const row = neighbours.find((node) => node.matches(ROW) || node.querySelector(ROW));
+    const place = row?.matches(FOCUSABLE) ? row : row?.querySelector<HTMLElement>(FOCUSABLE);
+    if (!place) return;
+    notePlace(place);
+    if (isFocusFree()) place.focus();
+  });
+for (const event of ["pointerdown", "wheel", "keydown"]) {
+  const note = (input: Event) => {
+    mayHaveDeleted = input instanceof KeyboardEvent && DELETING_KEYS.includes(input.key);
+  };
+  globalThis.document?.addEventListener(event, note, { capture: true, passive: true });
+}
 globalThis.document?.addEventListener("focusin", ({ target }) => notePlace(target));
 
 globalThis.document?.addEventListener("keydown", ({ key }) => {

@@ -8,10 +8,19 @@ export const Popover = Kit.Root;
 export const PopoverTrigger = Kit.Trigger;
 export const PopoverClose = Kit.Close;
 
+/** A screen reader calls a popover as its button, unless it has a name of its own. */
+function nameAfterButton(content: HTMLElement | null): void {
+  if (!content || content.hasAttribute("aria-label") || content.hasAttribute("aria-labelledby")) return;
+  const button = document.querySelector(`[aria-controls="${content.id}"]`);
+  const name = button?.getAttribute("aria-label") ?? button?.textContent;
+  if (name) content.setAttribute("aria-label", name);
+}
+
 export function PopoverContent({ className, sideOffset = 6, ...props }: ComponentProps<typeof Kit.Content>) {
   return (
     <Kit.Portal>
       <Kit.Content
+        ref={nameAfterButton}
         sideOffset={sideOffset}
         collisionPadding={8}
         className={classNames(

@@ -13,7 +13,12 @@ export function ProjectMenu() {
   return (
     <Popover>
       <PopoverTrigger asChild>
-        <Button variant="ghost" aria-label="切换或管理项目" className="h-8 min-w-0 shrink gap-1 px-2 text-ink">
+        <Button
+          variant="ghost"
+          aria-label="切换或管理项目"
+          aria-description={workspace?.name}
+          className="h-8 min-w-0 shrink gap-1 px-2 text-ink"
+        >
           <b className="max-w-56 truncate font-semibold">{workspace?.name ?? "临时工作"}</b>
           <ChevronDown className="text-ink-soft" />
         </Button>

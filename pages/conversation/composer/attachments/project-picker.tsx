@@ -43,6 +43,7 @@ export function ProjectPicker({ sessionId }: { sessionId: string }) {
             variant="ghost"
             size="sm"
             aria-label="选择这项工作的项目"
+            aria-description={current?.name}
             disabled={isMoving}
             className="mb-1 max-w-full gap-1.5 self-start px-2 font-normal"
           >

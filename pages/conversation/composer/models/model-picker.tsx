@@ -36,6 +36,7 @@ export function ModelPicker({ sessionId }: { sessionId: string }) {
           variant="ghost"
           size="sm"
           aria-label="模型与运行设置"
+          aria-description={`${modelName ?? "选择模型"} · ${describeReasoning(reasoning)}`}
           className="model-selector-trigger min-w-0 shrink gap-1.5 px-2 font-normal"
         >
           {modelName && <ModelLogo modelId={modelId} provider={channel?.provider} />}

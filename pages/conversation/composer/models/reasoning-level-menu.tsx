@@ -27,6 +27,7 @@ export function ReasoningLevelMenu({ sessionId }: { sessionId: string }) {
           variant="ghost"
           size="sm"
           aria-label="思考深度"
+          aria-description={label}
           aria-pressed={isOn}
           className="gap-1.5 px-2 font-normal"
           {...popover.buttonEvents}
@@ -35,12 +36,7 @@ export function ReasoningLevelMenu({ sessionId }: { sessionId: string }) {
           <span className="@max-2xl:hidden">深度 · {label}</span>
         </Button>
       </PopoverTrigger>
-      <PopoverContent
-        side="top"
-        className="w-72 p-3 text-sm"
-        onOpenAutoFocus={(event) => event.preventDefault()}
-        {...popover.contentEvents}
-      >
+      <PopoverContent side="top" className="w-72 p-3 text-sm" {...popover.contentEvents}>
         {levels.length === 2 && levels.includes("off") ? (
           <div className="flex items-center justify-between">
             思考模式

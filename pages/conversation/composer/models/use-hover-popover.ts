@@ -12,6 +12,7 @@ export function useHoverPopover(onDismiss?: () => void) {
   const [isOpen, setIsOpen] = useState(false);
   const closing = useRef<ReturnType<typeof setTimeout>>(undefined);
   const openedAt = useRef(0);
+  const isPointedAt = useRef(false);
   useEffect(() => () => clearTimeout(closing.current), []);
   const stay = () => clearTimeout(closing.current);
   const change = (open: boolean) => {
@@ -29,14 +30,21 @@ export function useHoverPopover(onDismiss?: () => void) {
     buttonEvents: {
       onPointerEnter: () => {
         stay();
+        isPointedAt.current = true;
         if (!isOpen) openedAt.current = performance.now();
         setIsOpen(true);
       },
       onPointerLeave: leave,
       onClick: (event: MouseEvent) => {
+        isPointedAt.current = event.detail > 0;
         if (isOpen && performance.now() - openedAt.current < OPENING_CLICK_MS) event.preventDefault();
       },
     },
-    contentEvents: { onPointerEnter: stay, onPointerLeave: leave },
+    contentEvents: {
+      onPointerEnter: stay,
+      onPointerLeave: leave,
+      // Whoever opens it by a key goes on in it; under the pointer it must not take the focus from the text.
+      onOpenAutoFocus: (event: Event) => isPointedAt.current && event.preventDefault(),
+    },
   };
 }

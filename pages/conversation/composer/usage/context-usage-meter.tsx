@@ -54,6 +54,7 @@ export function ContextUsageMeter({ sessionId }: { sessionId: string }) {
           <button
             type="button"
             aria-label="上下文占用与手动压缩"
+            aria-description={usage?.percent === undefined ? undefined : `${usage.percent}%`}
             className={classNames(
               "flex h-6 items-center gap-1.5 rounded-md px-1.5 hover:bg-hover hover:text-ink",
               usage?.isWarning && "text-waiting",
@@ -67,7 +68,6 @@ export function ContextUsageMeter({ sessionId }: { sessionId: string }) {
         <PopoverContent
           side="top"
           className="flex w-auto min-w-55 max-w-80 flex-col gap-2 p-3 text-xs"
-          onOpenAutoFocus={(event) => event.preventDefault()}
           {...popover.contentEvents}
         >
           <div className="flex flex-col gap-1">
