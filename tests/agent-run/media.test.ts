@@ -210,7 +210,7 @@ test("after an interruption, only pictures without a result are looked at", asyn
 
 test("a term that the channel refuses stays on the machine, and a refused prompt out of the next one's way", async () => {
   const policy = { version: "1", terms: ["禁词", "iVBOR"] };
-  await open([{ text: "fine" }, read("secret.txt")], { policy });
+  await open([{ text: "fine" }, read("secret.txt"), { text: "without it" }], { policy });
   await draw("a.png", 7);
   writeFileSync(join(bench.cwd, "secret.txt"), "这里有禁词");
   const refusal = expect.stringMatching(/^failed: .*MODEL_CONTENT_REVIEW_REQUIRED/);
@@ -222,5 +222,6 @@ test("a term that the channel refuses stays on the machine, and a refused prompt
   // The data of every such picture begins with the other term.
   expect(outline(await run(`${attach("a.png")}看图`))).toContain("fine");
   expect(outline(await run("读文件"))).toContainEqual(refusal);
-  expect(await listRequests(/completions/)).toHaveLength(2);
+  expect(outline(await run("换别的文件"))).toContain("without it");
+  expect(await listRequests(/completions/)).toHaveLength(3);
 });

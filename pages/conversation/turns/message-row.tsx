@@ -6,7 +6,7 @@ import { DelegationTaskList } from "../delegation/delegation-task-list.tsx";
 import { AssistantTurnCard, type AssistantTurnCardProps } from "./assistant-turn-card.tsx";
 import type { AgentTurn } from "./messages/agent-turn.ts";
 import { getMessageKey } from "./messages/row-keys.ts";
-import { CompactionNotice, PermissionDeniedNotice, ServerNotice } from "./system-notices.tsx";
+import { CompactionNotice, PermissionDeniedNotice, RefusedTextNotice, ServerNotice } from "./system-notices.tsx";
 import { UserMessageRow } from "./user-message-card.tsx";
 
 interface MessageRowProps extends Omit<AssistantTurnCardProps, "turn"> {
@@ -43,6 +43,7 @@ export const MessageRow = memo(({ turn, turnNumber, isUrgent, ...state }: Messag
       return row("assistant", <AssistantTurnCard turn={turn} {...state} />);
     case "system":
       if (getSDKCompactStatus(turn.message)) return row("system", <CompactionNotice message={turn.message} />);
+      if (turn.message.subtype === "text_refused") return row("system", <RefusedTextNotice message={turn.message} />);
       if (turn.message.subtype === "server_unavailable") return row("system", <ServerNotice message={turn.message} />);
       if (turn.message.subtype !== "permission_denied") return null;
       return row("system", <PermissionDeniedNotice message={turn.message} />);

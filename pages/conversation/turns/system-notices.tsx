@@ -2,7 +2,7 @@
 import type { SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
 import type { McpServerTestResult } from "@velmora/shared/types/mcp.ts";
 import { getSDKCompactStatus } from "@velmora/shared/utils/compact-status.ts";
-import { CircleAlert, ShieldX, Unplug } from "lucide-react";
+import { CircleAlert, FileX, ShieldX, Unplug } from "lucide-react";
 import { useState } from "react";
 import { Button } from "../../ui/button.tsx";
 import { showFailure } from "../../ui/failures.ts";
@@ -89,6 +89,16 @@ function SignIn({ sessionId, server }: { sessionId: string; server: string }) {
       )}
       <StatusLine className="text-xs">{isWaiting ? "请在打开的网页上完成登录" : result?.message}</StatusLine>
     </div>
+  );
+}
+
+/** A provider has refused what a tool has read, and the run goes on without it. */
+export function RefusedTextNotice({ message: { message } }: { message: SDKSystemMessage }) {
+  return (
+    <p className="flex gap-2 rounded-lg border border-waiting/25 bg-waiting/6 px-4 py-3 text-ink-soft text-sm">
+      <FileX aria-hidden className="mt-0.5 size-4 shrink-0 text-waiting" />
+      <span className="min-w-0 select-text break-words">{message}</span>
+    </p>
   );
 }
 

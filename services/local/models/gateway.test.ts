@@ -79,12 +79,12 @@ describe.each(PROTOCOLS)("%s", (protocol) => {
     provider.push({ status: 401, body: { error: { message: `bad key ${KEY}` } } });
     const refused = await askWhole(protocol, apiKey);
     expect(refused).toMatchObject({ status: 401, body: { error: { type: "authentication_error" } } });
-    expect(refused.body.error.message).toContain("MODEL_UPSTREAM_REJECTED");
-    expect(refused.body.error.message).not.toContain(KEY);
+    expect(refused.body.error.refusal).toMatchObject({ cause: "key", said: expect.stringContaining("[REDACTED]") });
+    expect(JSON.stringify(refused.body)).not.toContain(KEY);
 
     provider.push({ status: 429, headers: { "retry-after": "3" }, body: { why: `slow down, ${KEY}` } });
     const limited = await askWhole(protocol, apiKey);
-    expect(limited).toMatchObject({ status: 429, body: { why: "slow down, [REDACTED]" } });
+    expect(limited).toMatchObject({ status: 429, body: { error: { refusal: { cause: "busy", seconds: 3 } } } });
     expect(limited.headers.get("retry-after")).toBe("3");
 
     await service.call("DELETE", `/api/model-cloud/keys/${keyId}`, undefined, person.access_token);
@@ -92,10 +92,8 @@ describe.each(PROTOCOLS)("%s", (protocol) => {
       status: 401,
       body: { error: { type: "authentication_error" } },
     });
-    expect((await get("/requests")).requests).toMatchObject([
-      { state: "UNKNOWN", charged_cny: null },
-      { state: "UNKNOWN", charged_cny: null },
-    ]);
+    // Nothing was charged, so nothing has to be checked.
+    expect((await get("/requests")).requests).toEqual([]);
   });
 });
 
@@ -103,11 +101,11 @@ test.each(["gpt", "claude", "deepseek", "kimi", "glm", "qwen", "mistral"] as con
   "an empty account at %s is told as such, whatever status it has there",
   async (family) => {
     const { apiKey } = await authorize(service, person, "model-openai");
-    provider.push(providerSays(family, "no-money"), providerSays(family, "too-fast"));
+    provider.push(providerSays(family, "no-money"), providerSays(family, "busy"));
     const refused = await askWhole("openai", apiKey);
-    expect(refused).toMatchObject({ status: 402, body: { error: { type: "insufficient_balance" } } });
-    expect(refused.body.error.message).toContain("余额已用完，请先在那里充值");
-    expect((await askWhole("openai", apiKey)).status).not.toBe(402);
+    expect(refused).toMatchObject({ status: 402, body: { error: { refusal: { cause: "no-money" } } } });
+    expect(refused.body.error.message).toContain("余额已用完，请在那里充值");
+    expect((await askWhole("openai", apiKey)).body.error.refusal.cause).toBe("busy");
   },
 );
 

@@ -4,6 +4,8 @@
 
 import { once } from "node:events";
 import type { IncomingHttpHeaders } from "node:http";
+import type { ModelRefusal } from "@velmora/shared/utils/errors/model-refusal.ts";
+import { isLoopback } from "@velmora/shared/utils/service-address.ts";
 import { hashSecret } from "../accounts/logins.ts";
 import type { Database } from "../database.ts";
 import { bearerToken, type Call, type Handler, type Routes, readText, ServiceError, sendJson } from "../http.ts";
@@ -17,8 +19,9 @@ import type { MediaStore } from "./media.ts";
 import type { ModelOffer, OfferedModel, Provider } from "./model-offer.ts";
 import { errorBody, type ModelProtocol, type ModelStep, usageOf } from "./model-protocols.ts";
 import { sendStep } from "./model-server.ts";
+import { type Answer, describeRefusal, judgeRefusal, type LastPart, sentenceIn } from "./provider-refusals.ts";
 import { type ModelFamily, marksOf, refusalOf } from "./provider-rules.ts";
-import { causeOfFailure, hostOf, refusesThoughts, saysNoMoney, withoutKey } from "./provider-words.ts";
+import { causeOfFailure, hostOf, refusesThoughts, withoutKey } from "./provider-words.ts";
 
 export const GATEWAY_PATH = "/api/model-cloud/v1";
 
@@ -62,9 +65,35 @@ export interface GatewayOptions {
 class GatewayError extends ServiceError {
   readonly type: string;
 
-  constructor(status: number, type: string, message: string) {
-    super(status, message);
+  constructor(status: number, type: string, message: string, headers?: Record<string, string>) {
+    super(status, message, headers);
     this.type = type;
+  }
+}
+
+const retryAfter = (seconds: string | number | null | undefined): Record<string, string> =>
+  seconds ? { "retry-after": `${seconds}` } : {};
+
+/** The status and type with which each cause is passed on. The agent loop judges by them when it summarises. */
+const REFUSAL_FORMS: Record<ModelRefusal["cause"], [status: number, type: string]> = {
+  busy: [429, "rate_limit_error"],
+  "used-up": [429, "insufficient_quota"],
+  "no-money": [402, "insufficient_quota"],
+  key: [401, "authentication_error"],
+  setup: [400, "invalid_request_error"],
+  content: [400, "content_filter"],
+  "too-long": [400, "context_length_exceeded"],
+  credit: [402, "insufficient_balance"],
+  "not-running": [400, "invalid_request_error"],
+};
+
+/** A refusal with a known cause, on which the client acts. */
+class RefusedError extends GatewayError {
+  readonly refusal: ModelRefusal;
+
+  constructor(refusal: ModelRefusal) {
+    super(...REFUSAL_FORMS[refusal.cause], refusal.message, retryAfter(refusal.seconds));
+    this.refusal = refusal;
   }
 }
 
@@ -89,8 +118,8 @@ export function findPermit(db: Database, call: Call): Permit {
 /** Fails if the model has a price and the account has no credit left. */
 export function checkCredit(db: Database, accountId: number, model: OfferedModel, credit: bigint): void {
   if (!model.price || usedBy(db, accountId) < credit) return;
-  const message = `使用额度不足：${formatYuan(credit)} 元已用完。可在 models.json 中调高 credit_cny`;
-  throw new GatewayError(402, "insufficient_balance", message);
+  const message = `使用额度不足：${formatYuan(credit)} 元已用完。可在 models.json 中调高 credit_cny，再重试。`;
+  throw new RefusedError({ cause: "credit", message });
 }
 
 export function createGateway({ db, ledger, media, offer, answerBuiltIn, rulesFor }: GatewayOptions): Routes {
@@ -131,6 +160,11 @@ export function createGateway({ db, ledger, media, offer, answerBuiltIn, rulesFo
       const step =
         (family && refusalOf(family, request)) ??
         answerBuiltIn({ protocol, modelId: permit.modelId, session: permit.session, body });
+      if (family && step.status && step.status >= 400 && step.body) {
+        entry.drop();
+        const { status, body: said, headers } = step;
+        refuse(call, STAND_IN, { status, retryAfter: headers?.["retry-after"], said: JSON.stringify(said) }, body);
+      }
       await sendStep(call.response, protocol, step, body, family && marksOf(family, request));
       if (call.response.writableEnded && !step.status && !step.error) entry.settle(stepTokens(step));
     });
@@ -146,14 +180,21 @@ export function createGateway({ db, ledger, media, offer, answerBuiltIn, rulesFo
   };
 }
 
+/** For tests: a scripted refusal is read like that of a provider. */
+const STAND_IN: Provider = { protocol: "openai", baseUrl: "https://provider.example/v1", apiKey: "" };
+
 function inProtocol(protocol: ModelProtocol, handler: Handler): Handler {
   return async (call) => {
     try {
       return await handler(call);
     } catch (error) {
       if (!(error instanceof ServiceError) || call.response.headersSent) throw error;
-      const type = error instanceof GatewayError ? error.type : "api_error";
-      sendJson(call.response, error.status, errorBody(protocol, type, error.message), error.headers);
+      // Clients repeat a request after an "api_error", which wouldn't help if the request itself is wrong.
+      const ownType = error.status < 500 ? "invalid_request_error" : "api_error";
+      const type = error instanceof GatewayError ? error.type : ownType;
+      const body = errorBody(protocol, type, error.message);
+      if (error instanceof RefusedError) Object.assign(body.error, { refusal: error.refusal });
+      sendJson(call.response, error.status, body, error.headers);
     }
   };
 }
@@ -176,6 +217,7 @@ function countedIn(call: Call, entry: LedgerEntry): LedgerEntry {
       if (tokens) Object.assign(call.notes, tokens);
       entry.settle(tokens);
     },
+    drop: entry.drop,
   };
 }
 
@@ -211,12 +253,17 @@ async function forward({ call, model, provider, body, entry, signatures }: Forwa
     };
     const first = await ask(body);
     const { answer, refusal } = refusesThoughts(first.refusal ?? "") ? await ask(withoutThoughts(model, body)) : first;
-    if (refusal !== undefined) return refuse(call, provider, answer, refusal);
+    if (refusal !== undefined) {
+      const { status, headers } = answer;
+      // After an error of its own, the provider may have charged something all the same.
+      if (status < 500) entry.drop();
+      return refuse(call, provider, { status, retryAfter: headers.get("retry-after"), said: refusal }, body);
+    }
     const contentType = answer.headers.get("content-type") ?? "application/json";
     if (contentType.includes("text/html")) {
       // Refused here, because the agent would treat a web page as a lost answer, and repeat the request for minutes.
-      const hint = "请检查 models.json 中的 base_url，它常以 /v1 结尾";
-      throw new GatewayError(400, "invalid_request_error", `${hostOf(provider)} 回答的是网页，不是模型。${hint}`);
+      const hint = `请检查 ${provider.place ?? "models.json "}附近的 base_url，它常以 /v1 结尾`;
+      throw new RefusedError({ cause: "setup", message: `${hostOf(provider)} 回答的是网页，不是模型，${hint}。` });
     }
 
     const streamed = contentType.includes("event-stream");
@@ -271,36 +318,42 @@ export async function reach(
     return await fetch(provider.baseUrl + path, options);
   } catch (error) {
     signal.throwIfAborted();
-    throw new GatewayError(502, "api_error", `无法连接模型服务 ${hostOf(provider)}（${causeOfFailure(error)}）`);
+    const cause = causeOfFailure(error);
+    if (cause === "ECONNREFUSED" && isLoopback(new URL(provider.baseUrl))) {
+      const message = `这台电脑上的模型服务 ${provider.baseUrl} 没有启动，请先启动它，再重试。`;
+      throw new RefusedError({ cause: "not-running", message });
+    }
+    throw new GatewayError(502, "api_error", `无法连接模型服务 ${hostOf(provider)}（${cause}）`);
   }
 }
 
-/** Answers with the provider's own text, without the key. */
-function refuse(call: Call, provider: Provider, answer: Response, said: string): void {
-  const safe = withoutKey(provider, said);
-  call.notes.refused = safe.slice(0, 500).replaceAll(/\s+/g, " ");
-  if (answer.status === 401 || answer.status === 403) {
-    const type = answer.status === 401 ? "authentication_error" : "permission_error";
-    const what = answer.status === 401 ? "没有接受密钥" : "不允许这个请求";
-    const hint = `${hostOf(provider)} ${what}，请检查 ${provider.place ?? "models.json "}的 api_key`;
-    throw new GatewayError(answer.status, type, `MODEL_UPSTREAM_REJECTED：${hint}。${safe.slice(0, 1000)}`);
-  }
+/** Throws an error with the cause of the refusal. If there is no known one, it contains the provider's own words. */
+function refuse(call: Call, provider: Provider, answer: Answer, asked: ModelBody): never {
+  const { status } = answer;
+  const said = withoutKey(provider, answer.said);
+  call.notes.refused = said.slice(0, 500).replaceAll(/\s+/g, " ");
+  const judgement = judgeRefusal({ ...answer, said });
+  if (judgement) throw new RefusedError(describeRefusal(judgement, provider, said, lastPartOf(asked)));
+  const host = hostOf(provider);
+  const place = provider.place ?? "models.json ";
+  const setUp = (what: string) =>
+    new RefusedError({ cause: "setup", message: `${host} ${what}，改好后直接重试。`, said: said.slice(0, 1000) });
+  if (status === 403) throw setUp(`不允许这个请求，请检查 ${place}的 api_key`);
   // GPT also uses this status if it doesn't know the thoughts in the request.
-  if (answer.status === 404 && !/\bItem with id\b/.test(said)) {
-    const [what, field] = /model|模型/i.test(said)
-      ? [`没有模型 ${call.notes.model}`, "models"]
-      : ["没有这个地址", "base_url"];
-    const hint = `${hostOf(provider)} ${what}，请检查 ${provider.place ?? "models.json "}附近的 ${field}`;
-    throw new GatewayError(404, "not_found_error", `MODEL_UPSTREAM_REJECTED：${hint}。${safe.slice(0, 1000)}`);
+  if (status === 404 && !/\bItem with id\b/.test(said)) {
+    throw /model|模型/i.test(said)
+      ? setUp(`没有模型 ${call.notes.model}，请检查 ${place}附近的 models`)
+      : setUp(`没有这个地址，请检查 ${place}附近的 base_url`);
   }
-  if (saysNoMoney(answer.status, said)) {
-    const hint = `${hostOf(provider)} 的余额已用完，请先在那里充值`;
-    throw new GatewayError(402, "insufficient_balance", `MODEL_UPSTREAM_REJECTED：${hint}。${safe.slice(0, 1000)}`);
-  }
-  const headers: Record<string, string> = {};
-  for (const name of ["content-type", "retry-after"]) {
-    const value = answer.headers.get(name);
-    if (value !== null) headers[name] = value;
-  }
-  call.response.writeHead(answer.status, headers).end(safe);
+  const type = status < 500 ? "invalid_request_error" : "api_error";
+  const words = sentenceIn(said) ?? (said || `${host} 返回了 ${status}，没有说明原因`);
+  throw new GatewayError(status, type, words, retryAfter(answer.retryAfter));
+}
+
+/** Whether the person's message or a tool's result came last. */
+function lastPartOf({ messages, input }: ModelBody): LastPart {
+  const items: ModelBody[] = [messages, input].find(Array.isArray) ?? [];
+  const last = items.findLast(({ role, type }) => role === "user" || role === "tool" || type?.endsWith("_output"));
+  const isResult = Array.isArray(last?.content) && last.content.some(({ type }: ModelBody) => type === "tool_result");
+  return !last || (last.role === "user" && !isResult) ? "message" : "tool result";
 }

@@ -97,7 +97,7 @@ export function wholeAnswer(protocol: ModelProtocol, step: ModelStep, context: A
 }
 
 /** An error record, as the protocol's own servers send it with an HTTP status. */
-export function errorBody(protocol: ModelProtocol, type: string, message: string): unknown {
+export function errorBody(protocol: ModelProtocol, type: string, message: string): { type?: string; error: object } {
   return protocol === "anthropic"
     ? { type: "error", error: { type, message } }
     : { error: { message, type, param: null, code: type } };

@@ -12,14 +12,6 @@ export function withoutKey({ apiKey }: Pick<Provider, "apiKey">, text: string): 
   return apiKey.length >= SHORTEST_SECRET ? text.replaceAll(apiKey, "[REDACTED]") : text;
 }
 
-const NO_MONEY =
-  /insufficient_quota|exceeded_current_quota|"code":\s*"?1113\b|arrearage|credit balance is too low|insufficient balance|余额不足/i;
-
-/** Some providers use the same status for this as for too many requests, which would be repeated for minutes. */
-export function saysNoMoney(status: number, said: string): boolean {
-  return status === 402 || ([400, 403, 429].includes(status) && NO_MONEY.test(said));
-}
-
 const REFUSED_THOUGHTS =
   /Invalid `signature` in `thinking` block|encrypted content .{0,200}could not be verified|invalid_encrypted_content|thought signature is not valid/i;
 

@@ -1,95 +1,235 @@
-// What providers say when a conversation is too long, an account is empty, or requests come too fast.
+// What providers say when they refuse a well-formed request, word for word, and what that means. The stand-in plays these
+// steps; the service must recognise each.
+import type { RefusalCause } from "@velmora/shared/utils/errors/model-refusal.ts";
 import type { ModelStep } from "./model-protocols.ts";
 import type { ModelFamily } from "./provider-rules.ts";
 
-type Trouble = "too-long" | "no-money" | "too-fast";
+interface ProviderRefusal {
+  /** A relay may stand before any model. */
+  by: ModelFamily | "relay";
+  cause: RefusalCause;
+  /** As a step for the stand-in. */
+  step: ModelStep;
+  /** How long to wait, or when it works again, if the provider says so. */
+  wait?: number | string;
+}
 
-const google = (code: number, message: string, status: string) => ({
-  status: code,
-  body: [{ error: { code, message, status } }],
-});
-const openAi = (status: number, message: string, code: string | null = null) => ({
+const error = (status: number, message: unknown, names: object = {}): ModelStep => ({
   status,
-  body: { error: { message, type: code ?? "invalid_request_error", param: null, code } },
+  body: { error: { message, type: "invalid_request_error", param: null, code: null, ...names } },
 });
-const anthropic = (status: number, type: string, message: string) => ({
+const anthropic = (status: number, type: string, message: string): ModelStep => ({
   status,
   body: { type: "error", error: { type, message } },
 });
+const google = (code: number, message: string, status: string, quotaId?: string, retryDelay?: string): ModelStep => {
+  const violations = [
+    { quotaMetric: "generativelanguage.googleapis.com/generate_content_free_tier_requests", quotaId },
+  ];
+  const details = quotaId && [
+    { "@type": "type.googleapis.com/google.rpc.QuotaFailure", violations },
+    { "@type": "type.googleapis.com/google.rpc.RetryInfo", retryDelay },
+  ];
+  return { status: code, body: [{ error: { code, message, status, ...(details && { details }) } }] };
+};
+const glm = (status: number, code: string, message: string): ModelStep => ({
+  status,
+  body: { error: { code, message } },
+});
 
-const TROUBLES: Record<Exclude<ModelFamily, "minimax" | "local">, Record<Trouble, ModelStep>> = {
-  gpt: {
-    "too-long": openAi(
-      400,
-      "Your input exceeds the context window of this model. Please adjust your input and try again.",
-    ),
-    "no-money": openAi(
-      429,
-      "You exceeded your current quota, please check your plan and billing details.",
-      "insufficient_quota",
-    ),
-    "too-fast": openAi(429, "Rate limit reached for requests", "rate_limit_exceeded"),
-  },
-  claude: {
-    "too-long": anthropic(400, "invalid_request_error", "prompt is too long: 213462 tokens > 200000 maximum"),
-    "no-money": anthropic(
-      400,
-      "invalid_request_error",
-      "Your credit balance is too low to access the Anthropic API. Please go to Plans & Billing to upgrade or purchase credits.",
-    ),
-    "too-fast": anthropic(529, "overloaded_error", "Overloaded"),
-  },
-  deepseek: {
-    "too-long": openAi(
+const GOOGLE_QUOTA =
+  "You exceeded your current quota, please check your plan and billing details. For more information on this error, head to: https://ai.google.dev/gemini-api/docs/rate-limits.";
+
+export const REFUSALS: readonly ProviderRefusal[] = [
+  { by: "deepseek", cause: "content", step: error(400, "Content Exists Risk") },
+  { by: "deepseek", cause: "no-money", step: error(402, "Insufficient Balance", { type: "unknown_error" }) },
+  { by: "relay", cause: "no-money", step: error(400, "Insufficient Balance", { type: "unknown_error" }) },
+  { by: "deepseek", cause: "busy", step: error(429, "Rate limit reached") },
+  {
+    by: "deepseek",
+    cause: "too-long",
+    step: error(
       400,
       "This model's maximum context length is 131072 tokens. However, you requested 140000 tokens (132000 in the messages, 8000 in the completion). Please reduce the length of the messages or completion.",
     ),
-    "no-money": openAi(402, "Insufficient Balance", "invalid_request_error"),
-    "too-fast": openAi(429, "Rate limit reached"),
   },
-  kimi: {
-    "too-long": openAi(400, "Invalid request: Your request exceeded model token limit: 262144 (requested: 270000)"),
-    "no-money": openAi(
+  {
+    by: "qwen",
+    cause: "content",
+    step: error(400, "Input data may contain inappropriate content.", { code: "data_inspection_failed" }),
+  },
+  {
+    by: "qwen",
+    cause: "content",
+    step: error(400, "<400> InternalError.Algo.DataInspectionFailed: Output data may contain inappropriate content."),
+  },
+  {
+    by: "qwen",
+    cause: "no-money",
+    step: error(400, "Access denied, please make sure your account is in good standing.", { code: "Arrearage" }),
+  },
+  {
+    by: "qwen",
+    cause: "busy",
+    step: error(429, "You have exceeded your current request limit.", { code: "limit_requests" }),
+  },
+  {
+    by: "qwen",
+    cause: "too-long",
+    step: error(400, "<400> InternalError.Algo.InvalidParameter: Range of input length should be [1, 258048]"),
+  },
+  { by: "glm", cause: "content", step: glm(400, "1301", "系统检测到输入或生成内容可能包含不安全或敏感内容") },
+  { by: "glm", cause: "no-money", step: glm(429, "1113", "余额不足或无可用资源包,请充值。") },
+  { by: "glm", cause: "busy", step: glm(429, "1302", "您的账户已达到速率限制，请您控制请求频率") },
+  {
+    by: "glm",
+    cause: "used-up",
+    step: glm(429, "1308", "已达到 5 小时的使用上限。您的限额将在 2026-01-03 18:12:56 重置。"),
+    wait: "2026-01-03 18:12",
+  },
+  { by: "glm", cause: "too-long", step: glm(400, "1261", "Prompt exceeds max length") },
+  {
+    by: "kimi",
+    cause: "content",
+    step: error(400, "The request was rejected because it was considered high risk", { type: "content_filter" }),
+  },
+  {
+    by: "kimi",
+    cause: "busy",
+    step: error(429, "The engine is currently overloaded, please try again later", { type: "engine_overloaded_error" }),
+  },
+  {
+    by: "kimi",
+    cause: "busy",
+    step: error(429, "Your account org-1 request reached organization max RPM: 3, please try again after 1 seconds", {
+      type: "rate_limit_reached_error",
+    }),
+    wait: 1,
+  },
+  {
+    by: "kimi",
+    cause: "no-money",
+    step: error(
       429,
-      "Your account is suspended due to insufficient balance, please recharge your account or check your plan and billing details",
-      "exceeded_current_quota_error",
+      "Your account org-1 is suspended due to insufficient balance, please recharge your account or check your plan and billing details",
+      { type: "exceeded_current_quota_error" },
     ),
-    "too-fast": openAi(429, "Your account reached max request limit", "rate_limit_reached_error"),
   },
-  glm: {
-    "too-long": { status: 400, body: { error: { code: "1261", message: "Prompt exceeds max length" } } },
-    "no-money": { status: 429, body: { error: { code: "1113", message: "余额不足或无可用资源包,请充值。" } } },
-    "too-fast": { status: 429, body: { error: { code: "1302", message: "您的账户已达到速率限制，请您控制请求频率" } } },
+  {
+    by: "kimi",
+    cause: "too-long",
+    step: error(400, "Invalid request: Your request exceeded model token limit: 262144 (requested: 270000)"),
   },
-  qwen: {
-    "too-long": openAi(400, "<400> InternalError.Algo.InvalidParameter: Range of input length should be [1, 258048]"),
-    "no-money": openAi(400, "Access denied, please make sure your account is in good standing.", "Arrearage"),
-    "too-fast": openAi(429, "You have exceeded your current request limit.", "limit_requests"),
+  { by: "minimax", cause: "no-money", step: anthropic(500, "api_error", "insufficient balance (1008)") },
+  {
+    by: "minimax",
+    cause: "no-money",
+    step: anthropic(429, "insufficient_balance_error", "insufficient balance (1008)"),
   },
-  gemini: {
-    "too-long": google(
+  {
+    by: "gemini",
+    cause: "busy",
+    step: google(
+      429,
+      `${GOOGLE_QUOTA}\nPlease retry in 36.4s.`,
+      "RESOURCE_EXHAUSTED",
+      "GenerateRequestsPerMinutePerProjectPerModel-FreeTier",
+      "36s",
+    ),
+    wait: 37,
+  },
+  {
+    by: "gemini",
+    cause: "used-up",
+    step: google(
+      429,
+      `${GOOGLE_QUOTA}\nPlease retry in 12.1s.`,
+      "RESOURCE_EXHAUSTED",
+      "GenerateRequestsPerDayPerProjectPerModel-FreeTier",
+      "12s",
+    ),
+  },
+  {
+    by: "gemini",
+    cause: "used-up",
+    step: google(
+      429,
+      `${GOOGLE_QUOTA}\n* Quota exceeded for metric: requests, limit: 0, model: x`,
+      "RESOURCE_EXHAUSTED",
+    ),
+  },
+  {
+    by: "gemini",
+    cause: "busy",
+    step: google(429, "Resource has been exhausted (e.g. check quota).", "RESOURCE_EXHAUSTED"),
+  },
+  {
+    by: "gemini",
+    cause: "key",
+    step: google(400, "API key not valid. Please pass a valid API key.", "INVALID_ARGUMENT"),
+  },
+  {
+    by: "gemini",
+    cause: "too-long",
+    step: google(
       400,
       "The input token count (1200000) exceeds the maximum number of tokens allowed (1048576).",
       "INVALID_ARGUMENT",
     ),
-    "no-money": google(
-      429,
-      "You exceeded your current quota, please check your plan and billing details.",
-      "RESOURCE_EXHAUSTED",
-    ),
-    "too-fast": google(429, "Resource has been exhausted (e.g. check quota).", "RESOURCE_EXHAUSTED"),
   },
-  mistral: {
-    "too-long": openAi(
+  {
+    by: "claude",
+    cause: "no-money",
+    step: anthropic(
       400,
-      "Prompt contains 270000 tokens, too large for model with 262144 maximum context length",
-      "invalid_request_prompt",
+      "invalid_request_error",
+      "Your credit balance is too low to access the Anthropic API. Please go to Plans & Billing to upgrade or purchase credits.",
     ),
-    "no-money": openAi(402, "You have no credits left. Please check your billing details.", "payment_required"),
-    "too-fast": openAi(429, "Requests rate limit exceeded", "rate_limited"),
   },
-};
+  { by: "claude", cause: "busy", step: anthropic(529, "overloaded_error", "Overloaded") },
+  {
+    by: "claude",
+    cause: "too-long",
+    step: anthropic(400, "invalid_request_error", "prompt is too long: 213462 tokens > 200000 maximum"),
+  },
+  {
+    by: "gpt",
+    cause: "no-money",
+    step: error(429, "You exceeded your current quota, please check your plan and billing details.", {
+      code: "insufficient_quota",
+    }),
+  },
+  {
+    by: "gpt",
+    cause: "busy",
+    step: error(429, "Rate limit reached for requests. Please try again in 20s.", { code: "rate_limit_exceeded" }),
+    wait: 20,
+  },
+  {
+    by: "gpt",
+    cause: "too-long",
+    step: error(400, "Your input exceeds the context window of this model. Please adjust your input and try again.", {
+      code: "context_length_exceeded",
+    }),
+  },
+  {
+    by: "relay",
+    cause: "content",
+    step: error(400, "The response was filtered due to the prompt triggering a content management policy.", {
+      code: "content_filter",
+    }),
+  },
+  { by: "relay", cause: "key", step: error(401, "Invalid token") },
+  { by: "mistral", cause: "no-money", step: error(402, { detail: "You have no credits left." }) },
+  { by: "mistral", cause: "busy", step: error(429, "Requests rate limit exceeded", { code: "rate_limited" }) },
+  {
+    by: "mistral",
+    cause: "too-long",
+    step: error(400, "Prompt contains 270000 tokens, too large for model with 262144 maximum context length"),
+  },
+];
 
-export function providerSays(family: keyof typeof TROUBLES, trouble: Trouble): ModelStep {
-  return TROUBLES[family][trouble];
+/** The first of a maker's refusals with this cause. */
+export function providerSays(by: ProviderRefusal["by"], cause: RefusalCause): ModelStep {
+  return REFUSALS.find((refusal) => refusal.by === by && refusal.cause === cause)!.step;
 }

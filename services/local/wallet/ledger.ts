@@ -8,6 +8,8 @@ export interface LedgerEntry {
   id: string;
   /** Records the used tokens, or null if the answer didn't contain them. Only the first call has an effect. */
   settle(tokens: TokenCount | null): void;
+  /** Removes the request, since the provider has refused it and charges nothing. */
+  drop(): void;
 }
 
 interface Use {
@@ -37,7 +39,11 @@ export class Ledger {
         Date.now(),
       ),
     );
-    return { id, settle: (tokens) => this.#db.quickly(() => this.#settle(id, tokens, price)) };
+    return {
+      id,
+      settle: (tokens) => this.#db.quickly(() => this.#settle(id, tokens, price)),
+      drop: () => this.#db.quickly(() => this.#db.run("DELETE FROM requests WHERE id = ? AND state = 'PENDING'", id)),
+    };
   }
 
   /** For requests with a fixed price. Must be called within a transaction. Each id is charged only once. */

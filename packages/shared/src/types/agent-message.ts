@@ -163,6 +163,7 @@ export interface SDKSystemMessage extends MessageBase {
     | "durable_paused"
     | "permission_denied"
     | "server_unavailable"
+    | "text_refused"
     | "files_changed"
     | "task_notification"
     | (string & {});

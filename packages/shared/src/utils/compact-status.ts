@@ -20,7 +20,12 @@ export function getSDKCompactStatus(message: SDKSystemMessage): CompactStatus | 
   }
 }
 
+/** Whether the message is just a sentence for the person. */
+export function isPlainNotice({ subtype }: SDKSystemMessage): boolean {
+  return subtype === "server_unavailable" || subtype === "text_refused";
+}
+
 export function isPersistableSDKSystemMessage(message: SDKSystemMessage): boolean {
-  const isNotice = message.subtype === "permission_denied" || message.subtype === "server_unavailable";
+  const isNotice = message.subtype === "permission_denied" || isPlainNotice(message);
   return isNotice || getSDKCompactStatus(message) !== undefined;
 }

@@ -1,5 +1,6 @@
 // Finds the terms of a model's content policy in a request, and the error record that a refused request leaves behind.
 // The scan runs before every model request over the whole conversation, so it reads each text once.
+import { parseErrorRecord } from "./errors/error-record.ts";
 
 /** Delivered with the model's entry in the cloud's catalogue. */
 export interface ContentPolicy {
@@ -155,31 +156,7 @@ export interface ContentError {
   [field: string]: unknown;
 }
 
-/** The record that begins at the first brace of an error text, or that record's `error`. */
 export function parseContentError(text: string): ContentError | undefined {
-  const start = text.indexOf("{");
-  if (start < 0) return undefined;
-  let parsed: { error?: unknown };
-  try {
-    parsed = JSON.parse(text.slice(start, findRecordEnd(text, start)));
-  } catch {
-    return undefined;
-  }
-  const record = (parsed.error ?? parsed) as { code?: unknown };
-  return CONTENT_ERROR_CODES.includes(record.code) ? (record as ContentError) : undefined;
-}
-
-/** A JSON record can only end where its braces are balanced. Error texts may be long, so they are searched once. */
-function findRecordEnd(text: string, start: number): number {
-  let depth = 0;
-  let quoted = false;
-  for (let position = start; position < text.length; position++) {
-    const character = text[position];
-    if (quoted && character === "\\") position++;
-    else if (character === '"') quoted = !quoted;
-    else if (quoted) continue;
-    else if (character === "{") depth++;
-    else if (character === "}" && --depth === 0) return position + 1;
-  }
-  return start;
+  const record = parseErrorRecord(text);
+  return CONTENT_ERROR_CODES.includes(record?.code) ? (record as ContentError & typeof record) : undefined;
 }

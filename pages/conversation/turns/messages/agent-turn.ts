@@ -6,6 +6,7 @@ import {
   type CompactStatus,
   getSDKCompactStatus,
   isPersistableSDKSystemMessage,
+  isPlainNotice,
 } from "@velmora/shared/utils/compact-status.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { nameMentions } from "@velmora/shared/utils/mention-tokens.ts";
@@ -145,7 +146,7 @@ export function getTurnPreview(item: AgentTurn): string {
       const status = getSDKCompactStatus(item.message);
       if (status === "noop" && item.message.message) return item.message.message;
       if (status) return COMPACTION_TEXTS[status];
-      if (item.message.subtype === "server_unavailable") return item.message.message ?? "";
+      if (isPlainNotice(item.message)) return item.message.message ?? "";
       return item.message.subtype === "permission_denied" ? "权限检查已拒绝操作" : "";
     }
     case "assistant-turn":

@@ -2,6 +2,7 @@
 // failed reply may be repeated, and another turn may follow.
 import type { SDKMessage, SDKResultMessage, SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
 import { parseContentError } from "@velmora/shared/utils/content-scan.ts";
+import { isFinalRefusal, readRefusal } from "@velmora/shared/utils/errors/model-refusal.ts";
 import { mapSDKErrorToTypedError } from "@velmora/shared/utils/errors/typed-errors.ts";
 import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
 import type { AgentMessage, AgentSession, AgentSessionEvent, AssistantMessage } from "../agent-loop/agent-loop.ts";
@@ -116,6 +117,7 @@ export class LoopEvents {
     if (state.ending === "pause") return;
     switch (event.type) {
       case "agent_start":
+        if (state.refusedTexts.takeGoesOn()) this.forgetOutcome();
         // Another turn begins after the failed one, for a message that was waiting. The failure is shown before it.
         if (this.#failure) push(this.#failure);
         this.#failure = undefined;
@@ -227,9 +229,9 @@ export class LoopEvents {
     const text = reply.errorMessage ?? "Unknown provider error";
     this.#options.recordError("provider_message_error", new Error(text));
     // The agent loop judges a failure by its text alone, and would repeat a refusal that mentions a number like 500.
-    if (text.includes(CONTENT_REVIEW_CODE)) {
-      this.#options.session.settingsManager.applyOverrides({ retry: { enabled: false } });
-    }
+    const refusal = readRefusal(text);
+    const isFinal = text.includes(CONTENT_REVIEW_CODE) || (refusal !== undefined && isFinalRefusal(refusal));
+    this.#options.session.settingsManager.applyOverrides({ retry: { enabled: !isFinal } });
   }
 
   #checkpoint(message: AgentMessage): void {
@@ -280,7 +282,8 @@ export class LoopEvents {
       push(this.#system({ subtype: "status", compact_result: "failed", compact_error: "上下文压缩已取消。" }));
     } else if (event.errorMessage && !isCompactionNoopError(event.errorMessage)) {
       const text = event.errorMessage;
-      const reason = parseContentError(text) ? mapSDKErrorToTypedError("unknown_error", text, text).message : text;
+      const isKnown = parseContentError(text) || readRefusal(text);
+      const reason = isKnown ? mapSDKErrorToTypedError("unknown_error", text, text).message : text;
       push(this.#system({ subtype: "status", compact_result: "failed", compact_error: reason }));
     }
   }

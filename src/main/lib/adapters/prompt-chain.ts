@@ -2,7 +2,6 @@
 // continuation after a compaction, and whatever still waits when a turn has ended.
 import { randomUUID } from "node:crypto";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
-import { parseContentError } from "@velmora/shared/utils/content-scan.ts";
 import type { AgentLoop, AgentSession, ResourceLoader, SessionEntry } from "../agent-loop/agent-loop.ts";
 import { createAbortError } from "../run/agent-adapter.ts";
 import { RESUME_PROMPT } from "../run/continuation-prompts.ts";
@@ -14,7 +13,7 @@ import {
 import { preparePromptWithVelmoraSkills } from "./context/skills.ts";
 import type { LoopEvents } from "./loop-events.ts";
 import type { InterruptPrompt } from "./message-inbox.ts";
-import { convertResultMessage, isAssistantPiMessage } from "./messages/loop-messages.ts";
+import { convertResultMessage } from "./messages/loop-messages.ts";
 import type { QueryState } from "./query-state.ts";
 import type { QueuedInput, RunRecord, StoredRun } from "./record/run-record.ts";
 import type { SessionRecorder } from "./record/session-recorder.ts";
@@ -225,38 +224,12 @@ export class PromptChain {
       interrupt.accepted.resolve();
     }
     state.inbox.expectPrompt(id);
-    const firstNew = session.sessionManager.getEntryCount();
     try {
       await session.prompt(text, { source: "rpc", expandPromptTemplates: false });
     } finally {
       state.turn.isDone = true;
       if (state.ending !== "pause") this.#reportBindings();
     }
-    if (!state.ending) this.#withdrawRefusedPrompt(firstNew);
-  }
-
-  /**
-   * Removes a prompt that the content review has refused from the conversation, or the next prompt would be refused as
-   * well.
-   */
-  #withdrawRefusedPrompt(firstNew: number): void {
-    const { session, state } = this.#options;
-    const manager = session.sessionManager;
-    const added = manager.getEntries().slice(firstNew).filter(isMessageEntry);
-    const wasRefused = added.some(
-      ({ message }) =>
-        isAssistantPiMessage(message) &&
-        parseContentError(message.errorMessage ?? "")?.code === "MODEL_CONTENT_REVIEW_REQUIRED",
-    );
-    const isWithoutWork = added.every(({ message }) =>
-      isAssistantPiMessage(message)
-        ? message.stopReason === "error" && message.content.length === 0
-        : message.role === "user" || message.role === "system",
-    );
-    if (!wasRefused || !isWithoutWork) return;
-    for (const entry of added) if (entry.message.role !== "system") manager.appendContextEdit(entry.id, null);
-    state.requests.clear();
-    session.refreshContext();
   }
 
   /** Compacts the conversation, as the agent has asked for, and then continues the task. */

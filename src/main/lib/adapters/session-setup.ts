@@ -2,6 +2,7 @@
 import { existsSync } from "node:fs";
 import { open, readdir, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import type { SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
 import { calculatePiAutoCompactionReserveTokens } from "@velmora/shared/utils/models/context-window.ts";
 import { inferReasoningTransport, resolveReasoningProfile } from "@velmora/shared/utils/models/reasoning-profiles.ts";
 import { parseJsonRecord } from "@velmora/shared/utils/parse-json.ts";
@@ -114,12 +115,14 @@ export interface SessionSetup {
   manager: SessionManager;
   recorder: SessionRecorder;
   route: RequestRoute | undefined;
+  /** Shows the person a line in the work. */
+  report(message: Omit<SDKSystemMessage, "type">): void;
 }
 
 export async function createLoopSession(
   setup: SessionSetup,
 ): Promise<{ session: AgentSession; loader: ResourceLoader }> {
-  const { loop, state, manager, recorder, route } = setup;
+  const { loop, state, manager, recorder, route, report } = setup;
   const { query, additions } = state;
   const { cwd = process.cwd() } = query;
   const agentDir = agentDirOf(query);
@@ -161,6 +164,7 @@ export async function createLoopSession(
       extensionFactories: [
         ...additions.extensionFactories,
         state.requests.createExtension(contextWindow),
+        state.refusedTexts.createExtension({ report, onMessageRemoved: () => state.requests.clear() }),
         earlierWordsExtension({
           contextWindow,
           startedAt: state.startedAt,

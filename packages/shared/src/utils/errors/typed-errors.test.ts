@@ -152,7 +152,7 @@ test("a megabyte on one line is classified without delay", () => {
 test.each(["gpt", "claude", "deepseek", "kimi", "glm", "qwen", "gemini", "mistral"] as const)(
   "a conversation that is too long for %s is known by that maker's words",
   (family) => {
-    const said = (trouble: "too-long" | "too-fast") => JSON.stringify(providerSays(family, trouble).body);
-    expect([isPromptTooLongError(said("too-long")), isPromptTooLongError(said("too-fast"))]).toEqual([true, false]);
+    const said = (cause: "too-long" | "busy") => JSON.stringify(providerSays(family, cause).body);
+    expect([isPromptTooLongError(said("too-long")), isPromptTooLongError(said("busy"))]).toEqual([true, false]);
   },
 );

@@ -9,6 +9,7 @@ import {
   isRuntimeNotFoundError,
   isTransientNetworkError,
 } from "./error-patterns.ts";
+import { type ModelRefusal, type RefusalCause, readRefusal } from "./model-refusal.ts";
 import { classifyProviderError, type ProviderErrorClassification, stripProviderMeta } from "./provider-errors.ts";
 import {
   isThinkingSignatureError,
@@ -52,6 +53,7 @@ interface Failure {
   diagnostic: string;
   provider: ProviderErrorClassification;
   contentError: ContentError | undefined;
+  refusal: ModelRefusal | undefined;
   /** The text has neither a tag nor a telling status: only its words say what happened. */
   legacy: boolean;
   /** The same request would be refused again. */
@@ -71,6 +73,7 @@ export function mapSDKErrorToTypedError(errorCode: string, message: string, orig
     diagnostic: [errorCode, message, originalError ?? ""].join("\n"),
     provider,
     contentError: parseContentError(raw),
+    refusal: readRefusal(raw),
     legacy: !structured && !kind,
     permanent: kind === "invalid_api_key" || kind === "billing_error" || kind === "invalid_request",
   };
@@ -85,12 +88,38 @@ const REFUSED_BY_MODEL =
 /** The service's advice when the person has entered the provider: it says what to correct, and where. */
 const OWN_PROVIDER_ADVICE = /MODEL_UPSTREAM_REJECTED：([^。\n]{1,500}。)/;
 
+/** Refusals whose cause is known. One that is too long is treated like the same failure without a cause. */
+const REFUSAL_OUTCOMES: Partial<Record<RefusalCause, Pick<TypedError, "code" | "title">>> = {
+  busy: { code: "rate_limited", title: "服务繁忙" },
+  "used-up": { code: "quota_used_up", title: "用量暂时用完了" },
+  "no-money": { code: "billing_error", title: "模型服务商余额不足" },
+  key: { code: "upstream_auth_failed", title: "模型服务商拒绝了请求" },
+  setup: { code: "upstream_auth_failed", title: "模型服务商拒绝了请求" },
+  content: { code: "upstream_content_rejected", title: "模型服务商拒绝了这段内容" },
+  credit: { code: "billing_error", title: "使用额度已用完" },
+  "not-running": { code: "model_not_running", title: "模型服务没有启动" },
+};
+
 interface SpecialOutcome {
   when(failure: Failure): boolean;
   error(failure: Failure): TypedError;
 }
 
 const SPECIAL_OUTCOMES: SpecialOutcome[] = [
+  {
+    when: ({ refusal }) => refusal !== undefined && refusal.cause in REFUSAL_OUTCOMES,
+    error: ({ refusal }) => {
+      const { cause, message, said } = refusal!;
+      return {
+        ...REFUSAL_OUTCOMES[cause]!,
+        message,
+        // The same model would refuse the same text again.
+        actions: cause === "content" ? [OTHER_MODEL, RETRY] : [RETRY, OTHER_MODEL],
+        canRetry: true,
+        details: said ? [said] : undefined,
+      };
+    },
+  },
   {
     when: ({ diagnostic }) => diagnostic.includes("IMAGE_ANALYSIS_PAUSED"),
     error: ({ message }) => ({

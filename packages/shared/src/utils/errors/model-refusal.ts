@@ -1,0 +1,48 @@
+// Why a model's provider has refused a request. The local service recognises each provider's words (see
+// `services/local/models/provider-refusals.ts`) and puts this record into its error. All who ask a model act on the cause
+// alone.
+import { isRecord } from "../is-record.ts";
+import { parseErrorRecord } from "./error-record.ts";
+
+export const REFUSAL_CAUSES = [
+  /** Passes after seconds or minutes. */
+  "busy",
+  /** A plan's hours or a day's free requests are used up. */
+  "used-up",
+  "no-money",
+  "key",
+  /** Another mistake in "models.json", such as a wrong address. */
+  "setup",
+  /** The provider doesn't accept a text in the conversation. */
+  "content",
+  "too-long",
+  /** The limit that the person has set in "models.json" is reached. */
+  "credit",
+  /** The model's server on this computer isn't running. */
+  "not-running",
+] as const;
+
+export type RefusalCause = (typeof REFUSAL_CAUSES)[number];
+
+export interface ModelRefusal {
+  cause: RefusalCause;
+  /** A sentence for the person. */
+  message: string;
+  /** The provider's host. */
+  by?: string;
+  /** How long the provider wants to be left alone. */
+  seconds?: number;
+  /** The provider's own words. */
+  said?: string;
+}
+
+/** Finds the record in an error text. */
+export function readRefusal(text: string): ModelRefusal | undefined {
+  if (!text.includes('"refusal"')) return undefined;
+  const { message, refusal } = parseErrorRecord(text) ?? {};
+  const isKnown = isRecord(refusal) && REFUSAL_CAUSES.includes(refusal.cause as RefusalCause);
+  return isKnown && typeof message === "string" ? ({ ...refusal, message } as ModelRefusal) : undefined;
+}
+
+/** Whether the same request would be refused again. */
+export const isFinalRefusal = ({ cause }: ModelRefusal): boolean => cause !== "busy" && cause !== "too-long";

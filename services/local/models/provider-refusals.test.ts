@@ -1,0 +1,29 @@
+import { expect, test } from "vitest";
+import { judgeRefusal, sentenceIn } from "./provider-refusals.ts";
+import { REFUSALS } from "./test-refusals.ts";
+
+test.each(REFUSALS.map(({ by, cause, wait, step }) => [by, cause, wait, step] as const))(
+  "%s: %s %s",
+  (_by, cause, wait, { status, body }) => {
+    const found = judgeRefusal({ status: status!, said: JSON.stringify(body) });
+    expect([found?.cause, found?.seconds ?? found?.until]).toEqual([cause, wait]);
+  },
+);
+
+test("the header decides how long to wait, and a wait of hours is no rush", () => {
+  const now = Date.parse("2026-01-01T00:00:00Z");
+  const after = (retryAfter: string) => judgeRefusal({ status: 429, retryAfter, said: "try again in 5s" }, now);
+  expect(after("90")).toEqual({ cause: "busy", seconds: 90 });
+  expect(after("Thu, 01 Jan 2026 00:01:00 GMT")).toEqual({ cause: "busy", seconds: 60 });
+  expect(after("")).toEqual({ cause: "busy", seconds: 5 });
+  expect(after("7200")).toMatchObject({ cause: "used-up", until: expect.stringMatching(/^2026-01-01 \d\d:00$/) });
+});
+
+test("a malformed request has no cause, and an error that isn't a text is read all the same", () => {
+  const detail = [{ type: "extra_forbidden", loc: ["body", "store"] }];
+  const said = JSON.stringify({ object: "error", message: { detail } });
+  expect(judgeRefusal({ status: 422, said })).toBeUndefined();
+  expect(sentenceIn(said)).toContain("extra_forbidden");
+  expect(sentenceIn('[{"error":{"message":"Unknown name"}}]')).toBe("Unknown name");
+  expect(sentenceIn("<html>")).toBeUndefined();
+});

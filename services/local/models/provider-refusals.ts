@@ -1,0 +1,132 @@
+// Recognises why a provider has refused a well-formed request. Each provider has its own words and statuses, and some
+// use the same ones for an empty account as for a short rush. What they say is quoted in `test-refusals.ts`.
+import { isPromptTooLongError } from "@velmora/shared/utils/errors/error-patterns.ts";
+import type { ModelRefusal, RefusalCause } from "@velmora/shared/utils/errors/model-refusal.ts";
+import { hasWordsOfRefusedContent } from "@velmora/shared/utils/errors/refused-content.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { parseJson } from "@velmora/shared/utils/parse-json.ts";
+import type { Provider } from "./model-offer.ts";
+import { hostOf } from "./provider-words.ts";
+
+export interface Answer {
+  status: number;
+  retryAfter?: string | null;
+  /** The body as a text. */
+  said: string;
+}
+
+type ProviderCause = Exclude<RefusalCause, "setup" | "credit" | "not-running">;
+
+/** The first row that fits decides. Most words occur in more than one status, since relays change it. */
+const RULES: [cause: ProviderCause, fits: (status: number, said: string) => boolean][] = [
+  ["content", (status, said) => isRefused(status) && hasWordsOfRefusedContent(said)],
+  [
+    "no-money",
+    (status, said) =>
+      status === 402 ||
+      ((isRefused(status) || status === 500) &&
+        /insufficient_quota|exceeded_current_quota|"code":"?1113\b|arrearage|in good standing|credit balance is too low|insufficient[ _]balance|余额不足/i.test(
+          said,
+        )),
+  ],
+  [
+    "key",
+    (status, said) =>
+      status === 401 || (isRefused(status) && /API key not valid|API_KEY_INVALID|invalid_api_key/i.test(said)),
+  ],
+  ["too-long", (status, said) => isRefused(status) && status !== 429 && isPromptTooLongError(said)],
+  [
+    "used-up",
+    (status, said) =>
+      status === 429 && /"code":"?1308\b|使用上限|PerDay|\blimit: 0(?![\d.])|limit_exhausted/i.test(said),
+  ],
+  ["busy", (status, said) => status === 429 || status === 529 || (status >= 500 && /overloaded/i.test(said))],
+];
+
+const isRefused = (status: number) => status >= 400 && status < 500;
+
+/** Whoever wants more patience than this has used something up. */
+const LONGEST_WAIT_SECONDS = 600;
+
+export interface Judgement {
+  cause: ProviderCause;
+  seconds?: number;
+  /** When the provider takes requests again, if it says so. */
+  until?: string;
+}
+
+/** Undefined if the provider has refused the request for its form, or is out of order. */
+export function judgeRefusal({ status, retryAfter, said }: Answer, now = Date.now()): Judgement | undefined {
+  // Written anew, since some escape their Chinese words, some put blanks around colons, and relays quote others.
+  const parsed = parseJson(said);
+  const text = (parsed === undefined ? said : JSON.stringify(parsed)).replaceAll("\\", "");
+  const cause = RULES.find(([, fits]) => fits(status, text))?.[0];
+  if (cause === "used-up") return { cause, until: /\d{4}-\d\d-\d\d \d\d:\d\d/.exec(text)?.[0] };
+  if (cause !== "busy") return cause && { cause };
+  const seconds = secondsIn(retryAfter ?? "", now) ?? secondsSaid(text);
+  if (!seconds || seconds <= LONGEST_WAIT_SECONDS) return { cause, seconds };
+  const moment = new Date(now + seconds * 1000);
+  return { cause: "used-up", until: moment.toLocaleString("sv-SE", { dateStyle: "short", timeStyle: "short" }) };
+}
+
+/** The header has a number or a date. */
+function secondsIn(header: string, now: number): number | undefined {
+  const seconds = Number(header);
+  const wanted = Number.isNaN(seconds) ? (Date.parse(header) - now) / 1000 : seconds;
+  return wanted > 0 ? Math.ceil(wanted) : undefined;
+}
+
+/** Such as "Please retry in 36.4s", "try again after 1 seconds", "try again in 1m20s". */
+function secondsSaid(text: string): number | undefined {
+  const found =
+    /(?:retry|try again) (?:in|after) (?:(\d+)m(?!s))?\s?(?:([\d.]+)\s?(ms|s))?/i.exec(text) ??
+    /"retryDelay":"(?:(\d+)m)?([\d.]+)(s)"/.exec(text);
+  const [, minutes = 0, amount = 0, unit] = found ?? [];
+  const seconds = Number(minutes) * 60 + Number(amount) / (unit === "ms" ? 1000 : 1);
+  return seconds > 0 ? Math.ceil(seconds) : undefined;
+}
+
+/** What the refused request ended with. */
+export type LastPart = "message" | "tool result";
+
+/** The sentence says what to do, since the person has entered the provider. */
+export function describeRefusal(
+  { cause, seconds, until }: Judgement,
+  provider: Provider,
+  said: string,
+  last: LastPart,
+): ModelRefusal {
+  const host = hostOf(provider);
+  const place = provider.place ?? "models.json ";
+  const plan = /\/api\/paas\/v4$/.test(provider.baseUrl) ? "；套餐的密钥要用 /api/coding/paas/v4 结尾的 base_url" : "";
+  const messages: Record<ProviderCause, string> = {
+    busy: `${host} 现在请求太多，${seconds ? `要等 ${seconds} 秒` : "要稍等一会儿"}`,
+    "used-up": `${host} 的用量暂时用完了，${until ? `${until} 恢复` : "过一段时间会恢复"}，到时重试就能继续，也可以现在换一个模型`,
+    "no-money": `${host} 的余额已用完，请在那里充值后重试，或换一个模型${plan}`,
+    key: `${host} 没有接受密钥，请检查 ${place}的 api_key，改好后直接重试`,
+    content:
+      last === "message"
+        ? `${host} 拒绝了你这条消息里的内容，可以换个说法，或换一个模型再发送`
+        : `${host} 多次拒绝了工具读到的内容，可以换一个模型继续，或让它换一份资料`,
+    "too-long": "对话太长，超出了模型的上下文",
+  };
+  // These words would mislead whoever judges by words, such as the agent loop when it summarises.
+  const isQuoted = cause !== "busy" && cause !== "content";
+  return {
+    cause,
+    message: `${messages[cause]}。`,
+    by: host,
+    seconds,
+    said: isQuoted ? said.slice(0, 1000) : undefined,
+  };
+}
+
+/** The provider's sentence. Some send a list, or a record where others have a text. */
+export function sentenceIn(said: string): string | undefined {
+  const body = parseJson(said);
+  const first = Array.isArray(body) ? body[0] : body;
+  if (!isRecord(first)) return undefined;
+  const error = isRecord(first.error) ? first.error : first;
+  const message = error.message ?? error.detail ?? first.error;
+  return message === undefined || typeof message === "string" ? message : JSON.stringify(message);
+}

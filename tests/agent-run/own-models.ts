@@ -1,0 +1,79 @@
+// A core with models of the person's own: the real account, local service and agent, and a stand-in for each provider.
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { vi } from "vitest";
+import type { ModelProtocol } from "../../services/local/models/model-protocols.ts";
+import { type ModelServer, startModelServer } from "../../services/local/models/model-server.ts";
+import type { ModelFamily } from "../../services/local/models/provider-rules.ts";
+import { PiAgentAdapter } from "../../src/main/lib/adapters/pi-agent-adapter.ts";
+import { sendMessage } from "../../src/main/lib/chat/chat-service.ts";
+import { createConversation } from "../../src/main/lib/chat/conversation-index.ts";
+import { getConversationMessages } from "../../src/main/lib/chat/conversation-messages.ts";
+import { runReply } from "../../src/main/lib/chat/running-replies.ts";
+import { connectDelegation } from "../../src/main/lib/delegation/connect-delegation.ts";
+import { LiveDelegations } from "../../src/main/lib/delegation/delegation-records.ts";
+import * as credentials from "../../src/main/lib/models/channel-credentials.ts";
+import * as channelManager from "../../src/main/lib/models/channel-manager.ts";
+import { authorizeOfficialModel } from "../../src/main/lib/models/model-account.ts";
+import { installSecureStorage } from "../../src/main/lib/models/safe-storage.ts";
+import { openTestWorld, WORKSPACE } from "../../src/main/lib/orchestrator/test-agent-services.ts";
+import { createTestRunTools } from "../../src/main/lib/tools/test-run-tools.ts";
+import { writeWorkspaces } from "../../src/main/lib/workspaces/workspace-index.ts";
+import { DesktopAccount } from "../../src/personal/desktop-account.ts";
+import { openPersonalService, registerIn } from "../../src/personal/test-personal-service.ts";
+
+export interface OwnModel {
+  family: ModelFamily;
+  protocol: ModelProtocol;
+  dialect?: string;
+  model: string;
+}
+
+export async function openWorldOfOwnModels(models: readonly OwnModel[]) {
+  const servers: ModelServer[] = [];
+  const providers: object[] = [];
+  for (const { family, protocol, dialect, model } of models) {
+    const server = await startModelServer([], { family });
+    servers.push(server);
+    providers.push({ protocol, dialect, base_url: `${server.url}/v1`, api_key: "secret-key-1", models: [model] });
+  }
+
+  const service = await openPersonalService();
+  const modelsFile = join(service.root, "local-service/models.json");
+  writeFileSync(modelsFile, JSON.stringify({ providers }));
+  vi.stubEnv("VELMORA_PERSONAL_API_URL", service.origin);
+  vi.stubEnv("VELMORA_PERSONAL_RUNTIME_ROOT", service.root);
+  installSecureStorage(service.host.secrets);
+  await registerIn(service.account());
+  const world = openTestWorld({ adapter: new PiAgentAdapter(), root: service.root });
+  Object.assign(world.services.models, channelManager, credentials);
+  const delegations = new LiveDelegations();
+  Object.assign(world.services.tools, { buildPiBuiltinTools: createTestRunTools(service.host, delegations) });
+  world.services.hooks.delegation = connectDelegation(world.events, delegations);
+  world.services.models.authorizeOfficialModel = authorizeOfficialModel;
+  await new DesktopAccount().open(service.root, service.desktopServices());
+  // The account has a data folder of its own.
+  writeWorkspaces([WORKSPACE]);
+  const choose = (modelId: string) => {
+    const channel = channelManager.listChannels().find(({ models: [model] }) => model?.id === modelId)!;
+    return { channelId: channel.id, modelId };
+  };
+
+  return {
+    world,
+    servers,
+    modelsFile,
+    /** The channel and the model, for a message. */
+    choose,
+    /** Sends a message to a chat, and returns the reply that is stored. */
+    async chat(userMessage: string, modelId: string, conversationId = createConversation().id) {
+      const question = { conversationId, ...choose(modelId), userMessage, thinkingEnabled: true };
+      const page = { alive: () => false, send() {} };
+      await runReply(conversationId, (signals) => sendMessage(question, page, signals));
+      return getConversationMessages(conversationId).at(-1);
+    },
+    async close() {
+      for (const server of servers) await server.close();
+    },
+  };
+}
