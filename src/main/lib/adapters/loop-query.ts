@@ -2,7 +2,7 @@
 // any moment in between.
 import { randomUUID } from "node:crypto";
 import { mkdir } from "node:fs/promises";
-import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import type { SDKMessage, SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
 import type { QueuedUserMessage } from "@velmora/shared/types/agent-runtime.ts";
 import { type AgentSession, loadAgentLoop, type ResourceLoader } from "../agent-loop/agent-loop.ts";
 import { type AgentQuery, createAbortError, type QueuedMessageSendOptions } from "../run/agent-adapter.ts";
@@ -10,6 +10,7 @@ import type { MessageSink } from "../run/query-stream.ts";
 import { recordAgentRunError } from "../run/run-error-log.ts";
 import { compactCurrentSessionAfterTurn, createCompactionResult } from "./context/compaction.ts";
 import { OpenRequests } from "./context/open-requests.ts";
+import { RefusedTexts } from "./context/refused-texts.ts";
 import { preparePromptWithVelmoraSkills } from "./context/skills.ts";
 import { createLoopAdditions } from "./loop-additions.ts";
 import { LoopEvents } from "./loop-events.ts";
@@ -77,6 +78,7 @@ export class LoopQuery {
       }),
       inbox: new MessageInbox(),
       requests: new OpenRequests(),
+      refusedTexts: new RefusedTexts(),
       credentials,
       startedAt: query.retryRunStartedAt ?? Date.now(),
       permissionMode: query.permissionMode,
@@ -222,7 +224,9 @@ export class LoopQuery {
     const recorder = new SessionRecorder(record, manager);
     const route = await createRequestRoute(query);
     this.#route = route;
-    const { session, loader } = await createLoopSession({ loop, state: this.#state, manager, recorder, route });
+    const report = (message: Omit<SDKSystemMessage, "type">) =>
+      this.#sink.push({ type: "system", ...message, session_id: this.#session?.sessionId });
+    const { session, loader } = await createLoopSession({ loop, state: this.#state, manager, recorder, route, report });
     this.#session = session;
     this.#throwIfEnding();
     recorder.checkpoint();

@@ -7,6 +7,7 @@
 // While it is open, `PromptChain` leads it from turn to turn.
 import type { AgentQuery } from "../run/agent-adapter.ts";
 import type { OpenRequests } from "./context/open-requests.ts";
+import type { RefusedTexts } from "./context/refused-texts.ts";
 import type { LoopAdditions } from "./loop-additions.ts";
 import type { MessageInbox } from "./message-inbox.ts";
 import type { CredentialAhead } from "./requests/credential-ahead.ts";
@@ -16,6 +17,7 @@ export interface QueryState {
   readonly additions: LoopAdditions;
   readonly inbox: MessageInbox;
   readonly requests: OpenRequests;
+  readonly refusedTexts: RefusedTexts;
   /** Present if each request of the channel needs a credential of its own. */
   readonly credentials?: CredentialAhead;
   /** When the core began to count the run. */
