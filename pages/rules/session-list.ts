@@ -121,6 +121,35 @@ function nestSubWorks(sessions: AgentSessionMeta[]): WorkEntry[] {
     .sort((a, b) => Number(Boolean(b.session.pinned)) - Number(Boolean(a.session.pinned)));
 }
 
+const ENTRIES_SHOWN = 3;
+
+/**
+ * The first works of a project, and all others that matter now, wait to be continued, or have a sub-work that does. Of a
+ * scheduled task only the newest run counts among the first: a daily one would soon leave no place for anything else.
+ */
+export function shownEntries(entries: WorkEntry[], matters: (sessionId: string) => boolean): WorkEntry[] {
+  const tasks = new Set<string>();
+  let places = ENTRIES_SHOWN;
+  return entries.filter(({ session, children }) => {
+    const task = taskOf(session);
+    const isOlderRun = task !== undefined && tasks.has(task) && !session.pinned;
+    if (task !== undefined) tasks.add(task);
+    if (!isOlderRun && places-- > 0) return true;
+    return [session, ...children].some(({ id, durablePending }) => durablePending || matters(id));
+  });
+}
+
+/** The scheduled task that the work is a run of, unless a person has gone on with it. */
+function taskOf(session: AgentSessionMeta | undefined): string | undefined {
+  return !session || session.automationGraduated || isSubWork(session) ? undefined : session.sourceAutomationId;
+}
+
+/** The works that are news, after one more has ended. An earlier run of the same scheduled task is news no longer. */
+export function addNews(news: Set<string>, id: string, sessions: ReadonlyMap<string, AgentSessionMeta>): Set<string> {
+  const task = taskOf(sessions.get(id));
+  return new Set([...news].filter((other) => task === undefined || taskOf(sessions.get(other)) !== task)).add(id);
+}
+
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;

@@ -6,6 +6,7 @@ import { describeCompletion, endToRemindOf, isViewingSession } from "../../rules
 import { appendOnce } from "../../rules/live-messages.ts";
 import { isEventOfCurrentRun, isRunAtOrAfter } from "../../rules/run-identity.ts";
 import { freshRunState, reduceFinishedRun } from "../../rules/run-state.ts";
+import { addNews } from "../../rules/session-list.ts";
 import { batch } from "../../state/batch.ts";
 import { bumpMapKey, removeMapKey, setMapKey, setMapList, setMember } from "../../state/collections.ts";
 import { planModeSessionsAtom, queuedMessagesAtomFamily } from "../../state/composer.ts";
@@ -59,7 +60,7 @@ export function handleStreamComplete(context: ListenerContext, completion: Agent
       sessionId,
       documentHasFocus: document.hasFocus(),
     });
-    if (!goesOn && !isViewed) set(unviewedCompletionsAtom, (ids) => setMember(ids, sessionId, true));
+    if (!goesOn && !isViewed) set(unviewedCompletionsAtom, (ids) => addNews(ids, sessionId, get(sessionsByIdAtom)));
     set(failedSessionIdsAtom, (ids) => setMember(ids, sessionId, completion.hasFailed === true));
     set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, completion.stoppedByUser === true));
     set(planModeSessionsAtom, (ids) => setMember(ids, sessionId, false));

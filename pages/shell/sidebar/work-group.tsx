@@ -6,18 +6,6 @@ import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { WorkRow } from "./work-row.tsx";
 
-const ENTRIES_SHOWN = 3;
-
-/**
- * The first works of a project, and all others that matter now, wait to be continued, or have a sub-work that does.
- */
-export function shownEntries(entries: WorkEntry[], matters: (sessionId: string) => boolean): WorkEntry[] {
-  return entries.filter(
-    ({ session, children }, index) =>
-      index < ENTRIES_SHOWN || [session, ...children].some(({ id, durablePending }) => durablePending || matters(id)),
-  );
-}
-
 export interface WorkProjectGroupProps {
   group: WorkGroup;
   /** The entries to draw; the rest is folded away. */

@@ -2,7 +2,13 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { ChevronDown, FolderCog, Search, SquarePen, X } from "lucide-react";
 import { type KeyboardEvent, useCallback, useEffect, useMemo, useRef, useState } from "react";
-import { groupWorksByProject, isSubWork, listPinnedSessions, TEMPORARY_GROUP_ID } from "../../rules/session-list.ts";
+import {
+  groupWorksByProject,
+  isSubWork,
+  listPinnedSessions,
+  shownEntries,
+  TEMPORARY_GROUP_ID,
+} from "../../rules/session-list.ts";
 import { setMember } from "../../state/collections.ts";
 import { showArchivedWorksAtom, sidebarSectionAtom } from "../../state/navigation.ts";
 import { sessionStatusMapAtom } from "../../state/runs.ts";
@@ -34,7 +40,7 @@ import { PinnedWorks } from "./pinned-works.tsx";
 import { moveWorkAtom } from "./session-actions.ts";
 import { SessionHoverPreview } from "./session-hover-preview.tsx";
 import { RemoveWorkDialog, RenameWorkDialog } from "./work-dialogs.tsx";
-import { shownEntries, WorkProjectGroup } from "./work-group.tsx";
+import { WorkProjectGroup } from "./work-group.tsx";
 import { type WorkDialogKind, WorkMenus } from "./work-menu.tsx";
 import { WorkspaceSelector } from "./workspace-selector.tsx";
 

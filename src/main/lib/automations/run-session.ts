@@ -20,12 +20,19 @@ export function isAsking(sessionId: string, { permissions, questions, plans }: R
 }
 
 export function chooseRunSession(automation: Automation, now: number, agents: RunAgents, store: AutomationStore) {
-  const { id, name, channelId, workspaceId, modelId, lastSessionId } = automation;
+  const { id, channelId, workspaceId, modelId, lastSessionId } = automation;
   if (lastSessionId && canReuse(automation, lastSessionId, now, agents)) return lastSessionId;
   const initial = { sourceAutomationId: id, agentRuntime: "pi" } as const;
-  const session = agents.sessions.createAgentSession({ title: name, channelId, workspaceId, modelId, initial });
+  const title = nameRun(automation, now);
+  const session = agents.sessions.createAgentSession({ title, channelId, workspaceId, modelId, initial });
   store.setLastSessionId(id, session.id);
   return session.id;
+}
+
+/** Such as "每天日报 12月19日", unless the task always uses one session. */
+function nameRun({ name, sessionMode = AUTOMATION_DEFAULT_SESSION_MODE }: Automation, now: number): string {
+  const date = new Date(now);
+  return sessionMode === "reuse" ? name : `${name} ${date.getMonth() + 1}月${date.getDate()}日`;
 }
 
 function canReuse(automation: Automation, sessionId: string, now: number, agents: RunAgents): boolean {
