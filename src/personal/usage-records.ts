@@ -5,6 +5,7 @@ import { createReadStream, existsSync } from "node:fs";
 import { copyFile, mkdir, open, readdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { PersonalUsageSnapshot } from "@velmora/shared/types/personal.ts";
+import { isSecretName, redactKeys } from "@velmora/shared/utils/secrets.ts";
 import { writePrivateAtomic } from "../main/lib/storage/private-file.ts";
 
 /** Part of every record. */
@@ -131,12 +132,12 @@ export function localDate(now = new Date()): string {
 const NO_PICTURE = "[图片已省略]";
 const HIDDEN = "[已隐藏]";
 const PICTURE_TYPES: readonly unknown[] = ["image", "image_url", "input_image", "output_image"];
-const SECRET_NAME = /^(?:api_?key|access_?token|refresh_?token|authorization|password|secret|(?:set-)?cookie)$/i;
 
 /** Returns a copy without pictures and secrets. */
 export function sanitizeUsageData(value: unknown): unknown {
   if (typeof value === "string") {
-    return value.replace(/data:image\/[^\s"'<>]*/gi, NO_PICTURE).replace(/Bearer\s+[\w.~+/=-]+/gi, `Bearer ${HIDDEN}`);
+    const text = value.replace(/data:image\/[^\s"'<>]*/gi, NO_PICTURE);
+    return redactKeys(text.replace(/Bearer\s+[\w.~+/=-]+/gi, `Bearer ${HIDDEN}`), HIDDEN);
   }
   if (Array.isArray(value)) return value.map(sanitizeUsageData);
   if (typeof value !== "object" || value === null) return value;
@@ -148,7 +149,7 @@ export function sanitizeUsageData(value: unknown): unknown {
   return Object.fromEntries(
     Object.entries(value).map(([name, member]) => {
       if (name === "imageAttachments") return [name, NO_PICTURE];
-      return [name, SECRET_NAME.test(name) ? HIDDEN : sanitizeUsageData(member)];
+      return [name, isSecretName(name) ? HIDDEN : sanitizeUsageData(member)];
     }),
   );
 }

@@ -10,7 +10,7 @@ import {
   memoryEvidenceSchema,
   memoryTopicSchema,
 } from "@velmora/shared/types/personal-memory.ts";
-import { redactApiKeys, redactSensitiveLogText } from "@velmora/shared/utils/log-redaction.ts";
+import { redactSecrets } from "@velmora/shared/utils/secrets.ts";
 import * as z from "zod";
 import type { Accounts } from "../accounts/accounts.ts";
 import type { Database } from "../database.ts";
@@ -82,7 +82,7 @@ export function createMemoryRoutes(db: Database, signedIn: Accounts["signedIn"])
 /** Adds an entry, or changes the one with this id. If the topic already contains the text, only the source is added. */
 export function writeMemory(db: Database, accountId: number, input: z.output<typeof entrySchema>): PersonalMemoryState {
   const { id, topic, content, source } = input;
-  if (withoutSecrets(content) !== content) throw new ServiceError(422, "凭据不能保存为记忆");
+  if (redactSecrets(content) !== content) throw new ServiceError(422, "凭据不能保存为记忆");
   const sameText = "SELECT * FROM memories WHERE account_id = ? AND topic = ? AND content = ?";
   const old =
     id === undefined
@@ -91,7 +91,7 @@ export function writeMemory(db: Database, accountId: number, input: z.output<typ
 
   const at = Date.now();
   // Removes secrets, since the person's message may contain more than what should be remembered.
-  const quote = withoutSecrets(source.quote).slice(0, MEMORY_LIMITS.quote);
+  const quote = redactSecrets(source.quote).slice(0, MEMORY_LIMITS.quote);
   const sources: PersonalMemorySource[] = [...JSON.parse(old?.sources ?? "[]"), { ...source, quote, at }];
   return change(db, accountId, (revision) => {
     if (old && old.content !== content) {
@@ -147,8 +147,4 @@ function readState(db: Database, accountId: number): PersonalMemoryState {
       sources: JSON.parse(sources),
     }));
   return { enabled: enabled === 1, automatic: false, revision, entries };
-}
-
-function withoutSecrets(text: string): string {
-  return redactApiKeys(redactSensitiveLogText(text));
 }

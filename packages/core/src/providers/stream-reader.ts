@@ -8,7 +8,7 @@ import type {
   ProviderStreamResult,
 } from "@velmora/shared/types/provider-adapter.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
-import { redactApiKeys } from "@velmora/shared/utils/log-redaction.ts";
+import { redactKeys } from "@velmora/shared/utils/secrets.ts";
 import { AnswerCollector } from "./answer-collector.ts";
 
 export interface StreamSSEOptions {
@@ -80,7 +80,7 @@ export async function runStreamAttempt(options: StreamSSEOptions): Promise<Provi
   const response = await sendRequest(options);
   if (!response.ok) {
     const text = await response.text().catch(() => "");
-    throw new HTTPError(adapter.providerType, response.status, redactApiKeys(text));
+    throw new HTTPError(adapter.providerType, response.status, redactKeys(text));
   }
   if (!response.body) throw new Error("响应体为空");
 

@@ -1,52 +1,10 @@
-// Keeps secrets out of logs, reports and error records. A secret is recognised by the name that it stands under: in a
-// header, in a "name: value" pair, in the query of an address, or as the key of a record.
-import { API_KEY_PATTERN } from "../config/credential-prefixes.ts";
+// Keeps secrets out of logs and error records. What a secret looks like stands in `secrets.ts`.
+import { mayNameSecret, REDACTED, redactSecrets } from "./secrets.ts";
 
-const MARKER = "[REDACTED]";
+export const redactSensitiveLogText = (text: string): string => redactSecrets(text);
 
-const SENSITIVE_NAMES = [
-  "api[-_]?key",
-  "client[-_]?secret",
-  "app[-_]?secret",
-  "access[-_]?token",
-  "refresh[-_]?token",
-  "authorization",
-  "authentication",
-  "credential",
-  "password",
-  "webhook",
-  "download[-_]?code",
-].join("|");
-
-/** Longer names count too, such as "passwordHint". Their length is bounded, so that a long word costs no time. */
-const NAME_IN_TEXT = `(?:(?:${SENSITIVE_NAMES})[\\w-]{0,64}|token)`;
-
-/** Quoted texts, also those inside an escaped JSON text, or whatever stands up to the next separator. */
-const VALUE = [
-  "\\[REDACTED\\]",
-  '"[^"\\\\]*(?:\\\\.[^"\\\\]*)*"',
-  "'[^'\\\\]*(?:\\\\.[^'\\\\]*)*'",
-  '\\\\"[^"\\\\]*(?:\\\\[^"][^"\\\\]*)*\\\\"',
-  "[^,\\s}\\]]+",
-].join("|");
-
-const SENSITIVE_KEY = new RegExp(`${SENSITIVE_NAMES}|token`, "i");
-const AUTHORIZATION = /((?:authorization|authentication)\s*[:=]\s*)(?:bearer|basic)\s+[^\s,;]+/gi;
-const PAIR = new RegExp(`(${NAME_IN_TEXT}(?:\\\\?["'])?\\s*[:=]\\s*)(?:${VALUE})`, "gi");
-const QUERY_PARAMETER = new RegExp(`([?&][\\w-]{0,64}${NAME_IN_TEXT}=)[^&#\\s]*`, "gi");
-
-export function isSensitiveKey(key: string): boolean {
-  return SENSITIVE_KEY.test(key);
-}
-
-export function redactSensitiveLogText(text: string): string {
-  return [AUTHORIZATION, PAIR, QUERY_PARAMETER].reduce((rest, pattern) => rest.replace(pattern, `$1${MARKER}`), text);
-}
-
-/** Strikes out API keys wherever they stand, and nothing else: for texts that a person reads. */
-export function redactApiKeys(text: string): string {
-  return text.replace(API_KEY_PATTERN, MARKER);
-}
+/** Also true for numbers of tokens, which are no loss. */
+const isSensitiveKey = (key: string) => mayNameSecret(key) || /token/i.test(key);
 
 /** A redacted copy; the value itself stays as it is. */
 export function redactSensitiveLogValue(value: unknown): unknown {
@@ -68,6 +26,6 @@ function redactValue(value: unknown, visited: Set<object>): unknown {
   }
   if (Array.isArray(value)) return value.map((item) => redactValue(item, visited));
   return Object.fromEntries(
-    Object.entries(value).map(([key, item]) => [key, isSensitiveKey(key) ? MARKER : redactValue(item, visited)]),
+    Object.entries(value).map(([key, item]) => [key, isSensitiveKey(key) ? REDACTED : redactValue(item, visited)]),
   );
 }

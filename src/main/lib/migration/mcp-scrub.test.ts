@@ -37,17 +37,47 @@ test.for<object>([
   { description: `账号 lin，密码：${SECRET}；口令是 ${SECRET}`, name: `eyJhbGciOiJIUzI1NiJ9.${SECRET}.${SECRET}` },
   { url: `https://hooks.example.com/services/T0/${SECRET}`, args: [`https://a.example/bot/v2/hook/${SECRET}`] },
   { url: `https://mcp.example.com/u/${SECRET}${SECRET}/sse` },
+  { command: "docker", args: ["run", "-e", `NOTION=${SECRET}`, `-eDB=${SECRET}`, `--env=FOO_PASS=${SECRET}`, "x"] },
+  { args: [`hf_${SECRET}`, `mongodb+srv://lin:${SECRET}@cluster0.x.mongodb.net/a`, `--to=Server=db;Pwd=${SECRET};`] },
 ])("no secret is left of %j", (server) => {
   expect(JSON.stringify(scrub(server))).not.toContain(SECRET);
 });
 
-test("a password of digits behind a user's name is one, too", () => {
-  const server = { command: "curl -u lin:12345678", args: ["-u", "lin:12345678"] };
-  expect(scrub(server)).toEqual({ command: "curl -u lin:", args: ["-u", "lin:"] });
+test("a mark stands where something was taken out, also a plain word behind a telling name", () => {
+  const server = {
+    command: "env API_KEY=abc npx server",
+    args: [
+      "--token",
+      "abc",
+      "-u",
+      "lin:12345678",
+      "-e",
+      "DB_PASS=abc",
+      '{"token":"abc"}',
+      "postgres://app:abc@db:5432/a",
+    ],
+    url: "https://a.example/mcp?key=abc&version=2",
+    env: { A: "abc" },
+  };
+  expect(scrub(server)).toEqual({
+    command: "env API_KEY=[请填写] npx server",
+    args: [
+      "--token",
+      "[请填写]",
+      "-u",
+      "lin:[请填写]",
+      "-e",
+      "DB_PASS=[请填写]",
+      '{"token":"[请填写]"}',
+      "postgres://app:[请填写]@db:5432/a",
+    ],
+    url: "https://a.example/mcp?key=[请填写]&version=2",
+    env: { A: "" },
+  });
 });
 
-test("what is no secret stays, so that the server can be set up again", () => {
-  const plain = {
+test.each([
+  {
     type: "stdio",
     command: "docker",
     args: [
@@ -62,17 +92,15 @@ test("what is no secret stays, so that the server can be set up again", () => {
       "1000:1000",
       "-path",
       "https://mcp.example.com/projects/v2/knowledge-base-2024/sse",
+      "-e",
+      "LOG_LEVEL=debug",
     ],
     description: "Reads the task list",
     enabled: true,
     port: 8080,
-  };
-  expect(scrub(plain)).toEqual(plain);
-  expect(
-    scrub({ command: "env API_KEY=abc npx server", args: ["--token", "abc", "--key=abc", "x"], env: { A: "abc" } }),
-  ).toEqual({
-    command: "env API_KEY= npx server",
-    args: ["--token", "", "--key=", "x"],
-    env: { A: "" },
-  });
+  },
+  { command: "npx", args: ["-y", "-p", "@a/server-filesystem@2025.8.21", "server", "/Users/lin/Documents/2024 报告"] },
+  { command: "sh", args: ["-c", "mkdir -p logs && npx -y server --max-tokens 4096 --key-file keys/id.pem > logs/out"] },
+])("what is no secret stays, so that %j starts", (server) => {
+  expect(scrub(server)).toEqual(server);
 });

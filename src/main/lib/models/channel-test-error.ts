@@ -2,7 +2,7 @@
 // part of the answer without credentials.
 import type { ChannelTestErrorType, ChannelTestResult } from "@velmora/shared/types/model-channel.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
-import { redactApiKeys } from "@velmora/shared/utils/log-redaction.ts";
+import { redactKeys } from "@velmora/shared/utils/secrets.ts";
 
 const ERROR_LABELS: Record<ChannelTestErrorType, string> = {
   auth: "认证失败，请检查 API Key",
@@ -127,5 +127,5 @@ const BEARER = /\bBearer\s+[\w.~+/=-]+/gi;
 const KEY_VALUE = /((?:key|token|authorization)["']?\s*[:=]\s*["']?)[^"',&\s}]+/gi;
 
 function redact(detail: string): string {
-  return redactApiKeys(detail.replace(BEARER, "Bearer [REDACTED]")).replace(KEY_VALUE, "$1[REDACTED]");
+  return redactKeys(detail.replace(BEARER, "Bearer [REDACTED]")).replace(KEY_VALUE, "$1[REDACTED]");
 }

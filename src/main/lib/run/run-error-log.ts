@@ -2,7 +2,7 @@
 // secret may get into it. Writing it never disturbs the run.
 import { appendFileSync, existsSync, mkdirSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { redactApiKeys, redactSensitiveLogText } from "@velmora/shared/utils/log-redaction.ts";
+import { redactSecrets } from "@velmora/shared/utils/secrets.ts";
 import { renameWhenFree } from "../../../host/busy-files.ts";
 
 export const RUN_ERROR_LOG_FILE = "agent-runtime-errors.jsonl";
@@ -68,5 +68,5 @@ function describe(failure: unknown, secrets: string[]): ErrorDetail {
 
 function sanitize(text: string, secrets: string[]): string {
   const known = secrets.filter(Boolean).reduce((rest, secret) => rest.replaceAll(secret, "[REDACTED]"), text);
-  return redactApiKeys(redactSensitiveLogText(known)).slice(0, MAX_FIELD_LENGTH);
+  return redactSecrets(known).slice(0, MAX_FIELD_LENGTH);
 }

@@ -1,15 +1,7 @@
-// Removes secrets from everything in an issue report.
-import { redactApiKeys, redactSensitiveLogText } from "@velmora/shared/utils/log-redaction.ts";
+// Removes secrets from everything in an issue report. What a secret looks like stands in `secrets.ts`.
+import { mayNameSecret, REDACTED, redactSecrets } from "@velmora/shared/utils/secrets.ts";
 
-const MARKER = "[REDACTED]";
-const BEARER = /\bBearer\s+[\w.~+/=-]+/gi;
-const COOKIE = /(cookie["']?\s*[:=]\s*)(?:"[^"]*"|'[^']*'|[^\r\n]+)/gi;
-const SECRET_NAME =
-  /password|passwd|secret|api[-_]?key|authorization|cookie|credential|^token$|(?:access|refresh|auth)[-_]?token/i;
-
-export function redactReportText(text: string): string {
-  return redactApiKeys(redactSensitiveLogText(text).replace(BEARER, MARKER)).replace(COOKIE, `$1${MARKER}`);
-}
+export const redactReportText = (text: string): string => redactSecrets(text);
 
 /**
  * Returns a copy. Call it before converting the value to JSON: there, a key at the beginning of a line would follow the
@@ -20,6 +12,6 @@ export function redactReportValue(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(redactReportValue);
   if (typeof value !== "object" || value === null) return value;
   return Object.fromEntries(
-    Object.entries(value).map(([name, member]) => [name, SECRET_NAME.test(name) ? MARKER : redactReportValue(member)]),
+    Object.entries(value).map(([name, member]) => [name, mayNameSecret(name) ? REDACTED : redactReportValue(member)]),
   );
 }

@@ -7,9 +7,12 @@ import { isPlain, isSecretName, redactSecrets } from "@velmora/shared/utils/secr
 type TakeOut = (secret: string) => string;
 
 /** Values that no variable has to hide. */
-const CHOICE = /^(?:true|false|on|off|yes|no|none|debug|info|warn|error|production|development|test|stdio|sse|https?|\d{1,5})$/i;
-const ADDRESS = /^([a-z][a-z\d+.-]*:\/\/)(?:([^\s/:@]*)(?::(?!\d+\/)(.*))?@)?([^/?#]*)([^?#]*)(\?[^#]*)?(#.*)?$/is;
+const CHOICE =
+  /^(?:true|false|on|off|yes|no|none|debug|info|warn|error|production|development|test|stdio|sse|https?|\d{1,5})$/i;
+const ADDRESS = /^([a-z][a-z\d+.-]*:\/\/)(?:([^\s/:@]*)(?::(?!\d+\/)(.*))?@)?([^/?#;]*)([^?#]*)(\?[^#]*)?(#.*)?$/is;
 const HOOK = /^(?:web)?hooks?(?:\.|$)/i;
+/** The quotes may be escaped, in a text within a text. */
+const NAMED_IN_JSON = /(\\?["']([\w.-]+)\\?["']\s*:\s*\\?["'])((?:[^"'\\]|\\[^"'])+)/g;
 const PACKAGE = /^(?:@[\w.-]+\/)?[A-Za-z][\w.-]*(?:@[\w.^~-]+|==[\w.]+)?$/;
 /** Options before the name of a package, and the programs that begin with one. */
 const BEFORE_PACKAGE = /^(?:npx|bunx|pnpx|uvx|pipx|dlx|run|-p|--package|--from|--with|-y|--yes)$/;
@@ -35,7 +38,13 @@ function scrubAfter(before: string, arg: string, takeOut: TakeOut): string {
   if (user && !/^\d+:\d+$/.test(arg)) return user + takeOut(password);
   const isValue = /^--?[a-z]/i.test(before) && !before.includes("=") && isSecretName(before);
   if (isValue || /\b(?:bearer|basic)$/i.test(before)) return takeOut(arg);
-  if (BEFORE_PACKAGE.test(before) && PACKAGE.test(arg) && redactSecrets(arg) === arg && !/\d[a-z]+\d[a-z]+\d/i.test(arg)) return arg;
+  if (
+    BEFORE_PACKAGE.test(before) &&
+    PACKAGE.test(arg) &&
+    redactSecrets(arg) === arg &&
+    !/\d[a-z]+\d[a-z]+\d/i.test(arg)
+  )
+    return arg;
   return scrubWord(arg, takeOut);
 }
 
@@ -47,7 +56,7 @@ function scrubWord(word: string, takeOut: TakeOut): string {
     return name + gap + scrubWord(value, takeOut);
   }
   if (ADDRESS.test(word)) return scrubMcpAddress(word, takeOut);
-  if (/\s|["'{]/.test(word)) return scrubMcpText(word, takeOut);
+  if (/[\s;"'{]/.test(word)) return scrubMcpText(word, takeOut);
   if (isPlain(word)) return word;
   const option = /^-[a-z](?=.)/i.exec(word)?.[0] ?? "";
   return option + takeOut(word.slice(option.length));
@@ -55,7 +64,10 @@ function scrubWord(word: string, takeOut: TakeOut): string {
 
 /** A command with its arguments, or another text of several words. */
 export function scrubMcpText(text: string, takeOut: TakeOut): string {
-  const words = text.split(/(\s+|["'{}(),;]+)/);
+  const withoutNamed = text.replace(NAMED_IN_JSON, (all, start: string, name: string, value: string) =>
+    isSecretName(name) ? start + takeOut(value) : all,
+  );
+  const words = withoutNamed.split(/(\s+|["'{}(),;]+)/);
   const isGap = (at: number) => at % 2 === 1;
   let before = "";
   return words
@@ -77,6 +89,8 @@ export function scrubMcpAddress(address: string, takeOut: TakeOut): string {
   const segments = path.split("/").map((segment) => {
     const isSecret = isHook && !/^[a-z]*\d?$/.test(segment);
     isHook ||= HOOK.test(segment);
+    // Some databases have their settings here.
+    if (segment.includes("=")) return scrubMcpText(segment, takeOut);
     return isSecret ? takeOut(segment) : scrub(segment);
   });
   const parameters = query.split("&").map((parameter) => {
@@ -89,7 +103,7 @@ export function scrubMcpAddress(address: string, takeOut: TakeOut): string {
   return scheme + login + host + segments.join("/") + parameters.join("&") + scrub(fragment);
 }
 
-/** All secrets of a server, each as a whole. */
+/** All secrets of a server, each as a whole. A choice such as "true" hides nothing, whatever its name. */
 export function listMcpSecrets(server: {
   headers?: unknown;
   env?: unknown;
@@ -111,5 +125,5 @@ export function listMcpSecrets(server: {
   }
   if (Array.isArray(args)) scrubMcpArgs(args, takeOut, typeof command === "string" ? command : undefined);
   for (const address of [url, proxyUrl]) if (typeof address === "string") scrubMcpAddress(address, takeOut);
-  return secrets;
+  return secrets.filter((secret) => secret.length > 2 && !CHOICE.test(secret));
 }
