@@ -16,6 +16,21 @@ export function parentDirectory(path: string): string {
   return end > 0 ? slashed.slice(0, end) : "";
 }
 
+/**
+ * The folder of a file as it is shown before the name: "src/ui/". It starts from the first of the bases that holds it,
+ * and is only the last folder's name if none does.
+ */
+export function shownFolder(path: string, bases: readonly string[]): string {
+  const folder = parentDirectory(path);
+  const base = bases.find((root) => isSameOrInside(root, folder));
+  const shown = base
+    ? folder.slice(normalizePathForCompare(base).length + 1)
+    : isRootedPath(path)
+      ? baseName(folder)
+      : folder.replace(/^\.(?:\/|$)/, "");
+  return shown && `${shown}/`;
+}
+
 export function normalizePathForCompare(path: string, caseInsensitive = false): string {
   const normalized = path
     .replaceAll("\\", "/")

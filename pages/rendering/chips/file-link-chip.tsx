@@ -2,6 +2,7 @@
 import { useAtomValue } from "jotai";
 import { useRef } from "react";
 import { toast } from "sonner";
+import { shownFolder } from "../../rules/paths.ts";
 import { openWithDefaultApp, useOpenFilePreview } from "../../state/open-file.ts";
 import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
 import { classNames } from "../../ui/class-names.ts";
@@ -11,6 +12,7 @@ import { Tooltip } from "../../ui/tooltip.tsx";
 import { lastSegment, splitLineSuffix } from "../markdown/file-paths.ts";
 import { useBasePaths } from "./base-paths.tsx";
 import { FileIcon } from "./file-icon.tsx";
+import { FileName } from "./file-name.tsx";
 import { useFileResolution } from "./file-resolution.ts";
 
 /** No preview plays them. */
@@ -70,10 +72,7 @@ export function FileLinkChip({ filePath, basePaths, className }: FileLinkChipPro
             className,
           )}
         >
-          <span className="truncate">
-            {name}
-            {suffix}
-          </span>
+          <FileName folder={shownFolder(path, folders)} name={name + suffix} />
           <FileIcon name={name} size={12} />
         </button>
       </TextMenu>

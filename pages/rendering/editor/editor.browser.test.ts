@@ -33,7 +33,7 @@ describe("Markdown on its way through an editor", () => {
     ],
     [
       "code in a collapsible block",
-      "<details>\n<summary>a</summary>\n\n```\n</details>\n\u200B# b\n<img src=c>\n```\n\n[d]\n\n</details>\n\n[d]: e",
+      "<details>\n<summary>a</summary>\n\n```\n</details>\n\u200B# b\n<img src=c>\n```\n\n[d]\n\n</details>\n\n[d]: e.md",
     ],
     ["bold Chinese", "**注意：**请先，再**「看」**这里"],
     ["formulas and prices", "$a_1$ 和 $$b$$，$5 or $6\n\n$$\nc\n$$\n\n\\$a\\$ **x**"],

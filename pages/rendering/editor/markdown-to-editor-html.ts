@@ -3,6 +3,9 @@
 import { FULL_WIDTH_MARKS } from "@velmora/shared/utils/mention-tokens.ts";
 import MarkdownIt, { type Env, type Token } from "markdown-it";
 import cjkFriendly from "markdown-it-cjk-friendly";
+import { keepPlainSigns, showSigns } from "../markdown/plain-signs.ts";
+import { changeProse } from "../markdown/prose.ts";
+import { keepPlainDefinitions } from "../markdown/references.ts";
 import { escapeAttribute } from "../markdown-escapes.ts";
 import { CHINESE } from "../stored-lines.ts";
 import { type Details, readBlocks } from "./read-blocks.ts";
@@ -67,15 +70,17 @@ export function readMarkdownBlocks(
   const placeOf = (line: number) => bodyStart + (lineStarts[line] ?? body.length);
   const environment: Environment = { ...options };
   const linesOf = (first: number, next: number) => text.slice(placeOf(first), placeOf(next)).replace(/\n\s*$/, "");
-  for (const { first, next, tokens } of groupTokens(parser.parse(body, environment))) {
+  for (const { first, next, tokens } of groupTokens(parser.parse(keepPlainText(body), environment))) {
     const start = placeOf(first);
     addUntil(start);
-    const html = parser.renderer.render(tokens, parser.options, environment);
+    const html = showSigns(parser.renderer.render(tokens, parser.options, environment));
     add(start, linesOf(first, next), html);
   }
   addUntil(text.length);
   return { blocks, end: text.slice(done), references: environment.references };
 }
+
+const keepPlainText = (text: string) => changeProse(keepPlainSigns(text, true), (prose) => keepPlainDefinitions(prose));
 
 /** The tokens of each top-level block, with the numbers of its first line and of the first one behind it. */
 function groupTokens(tokens: Token[]): { first: number; next: number; tokens: Token[] }[] {
@@ -184,8 +189,10 @@ const RENDERERS: Record<string, (token: Token, environment: Environment) => stri
     const text = show(content.replace(/^\[/, "\\[").replace(/^(?: {4}|\t)/gm, ""), environment);
     return raw(content, `<div class="footnote">${text}</div>`, environment);
   },
-  definitions: ({ content }, environment) =>
-    raw(content, `<div class="definitions">${escapeHtml(content)}</div>`, environment),
+  definitions({ content }, environment) {
+    const type = /^(?:\[[^\]]*\]:\s*(?:#|<>)(?:\s.*)?\n?)+$/.test(content) ? "definitions comments" : "definitions";
+    return raw(content, `<div class="${type}">${escapeHtml(content)}</div>`, environment);
+  },
 };
 
 for (const [type, render] of Object.entries(RENDERERS)) {

@@ -4,7 +4,7 @@ import { InputRule, Node, type NodeViewRenderer } from "@tiptap/core";
 import type { Attrs } from "@tiptap/pm/model";
 import DOMPurify from "dompurify";
 import katex from "katex";
-import { isPrice } from "../markdown/prices.ts";
+import { isFormula } from "../markdown/formula-text.ts";
 import { createElement } from "./dom.ts";
 
 interface RawKind {
@@ -51,8 +51,18 @@ const SANITIZING = {
   RETURN_DOM_FRAGMENT: true as const,
 };
 
+const TAG = /<(?=\/?([a-z][a-z0-9]*)(?:\s[^<>]*)?\/?>)/gi;
+
+/** "git clone <url>" holds no tag. A drawing has names of its own. */
+const keepPlaceholders = (html: string): string =>
+  /<(?:svg|math)\b/i.test(html)
+    ? html
+    : html.replace(TAG, (sign, name: string) =>
+        document.createElement(name) instanceof HTMLUnknownElement ? "&lt;" : sign,
+      );
+
 function drawHtml(element: HTMLElement, html: string): void {
-  element.replaceChildren(DOMPurify.sanitize(html, SANITIZING) ?? "");
+  element.replaceChildren(DOMPurify.sanitize(keepPlaceholders(html), SANITIZING) ?? "");
   // The Markdown inside a collapsible block may hold formulas.
   for (const formula of element.querySelectorAll<HTMLElement>('[data-type^="math-"][data-latex]')) {
     drawFormula(formula, formula.dataset.latex!, formula.dataset.type === "math-block");
@@ -99,7 +109,7 @@ export const mathInline = createRawNode({
 }).extend({
   addInputRules() {
     const handler: InputRule["handler"] = ({ state, range, match }) => {
-      if (isPrice(match[1]!, "")) return null;
+      if (!isFormula(match[1]!, { before: "", after: "" })) return null;
       state.tr.replaceWith(range.from, range.to, this.type.create({ latex: match[1] }));
     };
     return [new InputRule({ find: /(?<=^|[\s(])\$([^$\n]{1,200})\$$/, handler })];

@@ -1,6 +1,6 @@
 // Formulas and footnote marks within a line.
 import type { MarkdownIt, StateInline } from "markdown-it";
-import { isPrice } from "../markdown/prices.ts";
+import { isFormula } from "../markdown/formula-text.ts";
 
 export function readInline({ inline: { ruler } }: MarkdownIt): void {
   ruler.after("escape", "math_inline", readFormula);
@@ -15,9 +15,11 @@ function readFormula(state: StateInline, isProbe: boolean): boolean {
   const latex = found?.[1] ?? found?.[2];
   const isSmall = found?.[2] !== undefined;
   if (!latex || cutsMarkup(latex)) return false;
-  if (isSmall && isPrice(latex, state.src.charAt(state.pos + latex.length + 2))) return false;
+  const end = state.pos + latex.length + 2;
+  const around = { before: state.src.charAt(state.pos - 1), after: state.src.slice(end, end + 3) };
+  if (isSmall && !isFormula(latex, around)) return false;
   if (!isProbe) state.push("math_inline", "", 0).content = latex;
-  state.pos += latex.length + 2;
+  state.pos = end;
   return true;
 }
 

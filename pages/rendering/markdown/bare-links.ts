@@ -3,6 +3,7 @@
 import { FULL_WIDTH_MARKS } from "@velmora/shared/utils/mention-tokens.ts";
 
 const ADDRESS = `(?:(?<![A-Za-z])https?://|(?<![^\\s*_~(])www\\.)[^\\s<${FULL_WIDTH_MARKS}]+(?=[${FULL_WIDTH_MARKS}])`;
+const ADDRESS_END = new RegExp(`[${FULL_WIDTH_MARKS}]`);
 /** Addresses that are marked as such already. */
 const SETTLED = `\\]\\([^)\\n]*\\)|<[^>\\n]*>|^[ \\t>]*\\[[^\\]\\n]+\\]:.*$`;
 const PIECE = new RegExp(`${SETTLED}|(?<address>${ADDRESS})`, "gim");
@@ -12,10 +13,15 @@ export function closeBareLinks(text: string): string {
   return text.replace(PIECE, (piece, ...rest) => {
     const { address } = rest.at(-1) as { address?: string };
     if (!address) return piece;
-    const link = trimAddress(address);
-    const marked = /^www/i.test(link) ? `[${link}](<http://${link}>)` : `<${link}>`;
-    return marked + address.slice(link.length);
+    return markAddress(address).join("");
   });
+}
+
+/** As a link, and what stands behind it. */
+export function markAddress(address: string): [link: string, rest: string] {
+  const link = trimAddress(address.split(ADDRESS_END, 1)[0]!);
+  const marked = /^www/i.test(link) ? `[${link}](<http://${link}>)` : `<${link}>`;
+  return [marked, address.slice(link.length)];
 }
 
 /** Without the punctuation of the sentence around it. */

@@ -1,4 +1,5 @@
 import { Component, type ReactNode } from "react";
+import { showSigns } from "./plain-signs.ts";
 
 interface BlockBoundaryProps {
   text: string;
@@ -32,11 +33,13 @@ const PIECE = /[\s\S]{1,4000}[^\n]{0,4000}\n?/gu;
 
 export const PlainBlock = ({ text }: { text: string }) => (
   <p className="whitespace-pre-wrap">
-    {text.match(PIECE)?.map((piece, index) => (
-      // biome-ignore lint/suspicious/noArrayIndexKey: pieces only follow one another
-      <span key={index} className="block">
-        {piece}
-      </span>
-    ))}
+    {showSigns(text)
+      .match(PIECE)
+      ?.map((piece, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: pieces only follow one another
+        <span key={index} className="block">
+          {piece}
+        </span>
+      ))}
   </p>
 );

@@ -1,6 +1,7 @@
 // The parser knows a large formula only when both its "$$" stand on lines of their own. Written otherwise, it would
 // swallow the rest of the message, or shrink to a small one. So each closed pair gets its lines, within its list item
 // or quote.
+import { isLargeFormula } from "./formula-text.ts";
 
 /** Small formulas right behind one another, as in "$a$$b$". */
 const SMALL_FORMULAS = "(?<!\\$)\\$[^\\s$](?:[^$\\n]*[^\\s$])?(?:\\$\\$[^\\s$](?:[^$\\n]*[^\\s$])?)+\\$(?!\\$)";
@@ -44,7 +45,11 @@ function findPairs(text: string): [open: number, close: number][] {
   let open = -1;
   for (const { 0: piece, index } of text.matchAll(PIECE)) {
     if (piece !== "$$" || tables.some(([start, end]) => index >= start && index < end)) continue;
-    if (open >= 0 && (beginsLine(text, open) || !/\n\s*\n/.test(text.slice(open, index)))) {
+    const between = text.slice(open + 2, index);
+    const isPair = between.includes("\n")
+      ? beginsLine(text, open) || !/\n\s*\n/.test(between)
+      : isLargeFormula(between);
+    if (open >= 0 && isPair) {
       pairs.push([open, index]);
       open = -1;
     } else {

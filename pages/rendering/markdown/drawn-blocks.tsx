@@ -13,6 +13,7 @@ import { breakLongLines } from "./long-lines.ts";
 import { createBlockCutter, MARKDOWN_GRAMMAR, readCode } from "./markdown-blocks.ts";
 import { cutSections } from "./markdown-sections.ts";
 import { transformMessageUrl } from "./message-urls.ts";
+import { remarkShowSigns } from "./plain-signs.ts";
 import { prepareMarkdown } from "./prepare-markdown.ts";
 import { definitionsFor, readDefinitions } from "./references.ts";
 import { rehypeScrollFrames, TABLE_NAME } from "./scroll-frames.ts";
@@ -169,7 +170,13 @@ const ReadBlock = memo(({ text, definitions, notes, goesOn, plugin, elements, pl
   ];
   return (
     <Markdown
-      remarkPlugins={[...MARKDOWN_GRAMMAR, ...plugins, remarkHtmlParagraphs, [remarkFillCode, code?.code]]}
+      remarkPlugins={[
+        ...MARKDOWN_GRAMMAR,
+        remarkShowSigns,
+        ...plugins,
+        remarkHtmlParagraphs,
+        [remarkFillCode, code?.code],
+      ]}
       rehypePlugins={[...HTML_PLUGINS, ...further]}
       components={elements}
       urlTransform={transformMessageUrl}

@@ -3,14 +3,27 @@ import { unified } from "unified";
 import { expect, test } from "vitest";
 import { remarkFormulas } from "./formulas.ts";
 
-test.each([
-  ["从 $5 涨到 $10", []],
-  ["从$5涨到$10", []],
-  ["花了 $5，而 $x^2$ 是公式", ["x^2"]],
-  ["付了 $5，见 `$price`", []],
-  ["$$ a + b $$2", ["a + b"]],
-])("prices keep their dollar signs: %s", (text, formulas) => {
+const findFormulas = (text: string) => {
   const [paragraph] = unified().use(remarkParse).use(remarkFormulas).parse(text).children;
   const parts = paragraph?.type === "paragraph" ? paragraph.children : [];
-  expect(parts.flatMap((part) => (part.type === "inlineMath" ? [part.value] : []))).toEqual(formulas);
-});
+  return parts.flatMap((part) => (part.type === "inlineMath" ? [part.value] : []));
+};
+
+test.each([
+  ["花了 $5，而 $x^2$ 是公式", ["x^2"]],
+  ["$$ a + b $$2", ["a + b"]],
+  ["the $n$th of $k$ is $i+1$", ["n", "k", "i+1"]],
+  ["$E=mc^2$，$\\alpha$，$O(n \\log n)$，$f(x)$", ["E=mc^2", "\\alpha", "O(n \\log n)", "f(x)"]],
+  ["$[0, 1)$ 上 $y = kx + b$，$\\triangle ABC$ 中 $AB$", ["[0, 1)", "y = kx + b", "\\triangle ABC", "AB"]],
+  ["$\\text{利润} = 5$、$x_{ij}$、$p < 0.05$、$100\\%$", ["\\text{利润} = 5", "x_{ij}", "p < 0.05", "100\\%"]],
+  ["$Precision = \\frac{TP}{TP+FP}$", ["Precision = \\frac{TP}{TP+FP}"]],
+])("finds the formulas in %s", (text, formulas) => expect(findFormulas(text)).toEqual(formulas));
+
+test.each([
+  "从 $5 涨到 $10，从$5涨到$10，付了 $5，见 `$price`",
+  "=SUM($B$2:$B$9)+VLOOKUP($A2,$D:$E,2)",
+  // biome-ignore lint/suspicious/noTemplateCurlyInString: as a shell has it
+  "变量$a和$b，$HOME/bin:$PATH，$PATH:$(pwd)，${A}/${B}，${A}${B}",
+  "$x==$y && $x == $(id)，$a->b($c)，$a[$i]，$HOME\\bin;$(x)",
+  "$('#a').val($('#b'))，$key$，共享 C$ 和 D$，100$-200$，ADMIN$,IPC$",
+])("leaves the signs in %s", (text) => expect(findFormulas(text)).toEqual([]));

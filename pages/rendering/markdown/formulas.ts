@@ -1,9 +1,11 @@
-// Formulas between dollar signs, but no prices.
+// Formulas between dollar signs, but nothing else that stands between two of them.
 import remarkMath from "remark-math";
 import type { Processor } from "unified";
-import { isPrice } from "./prices.ts";
+import { isFormula } from "./formula-text.ts";
 
 const DOLLAR = 36;
+/** The longest ending of an ordinal, and the sign behind it. */
+const LOOK_AHEAD = 3;
 
 export function remarkFormulas(this: Processor): void {
   remarkMath.call(this);
@@ -12,10 +14,27 @@ export function remarkFormulas(this: Processor): void {
   constructs[DOLLAR] = {
     ...inline,
     tokenize(effects, ok, nok) {
+      const before = String.fromCodePoint(Math.max(0, this.previous ?? 0));
       const judge: typeof ok = (next) => {
         const formula = this.sliceSerialize(this.events.at(-1)![1]);
-        const isNone = !formula.startsWith("$$") && isPrice(formula.slice(1, -1), String.fromCharCode(next ?? 0));
-        return isNone ? nok(next) : ok(next);
+        if (formula.startsWith("$$")) return ok(next);
+        const between = formula.slice(1, -1);
+        const tokenize: typeof inline.tokenize = (ahead, isOne, isNone) => {
+          let after = "";
+          const read: typeof ok = (code) => {
+            const isEnd = code === null || code < 0 || after.length === LOOK_AHEAD;
+            if (!isEnd) {
+              after += String.fromCodePoint(code);
+              if (after.length === 1) ahead.enter("data");
+              ahead.consume(code);
+              return read;
+            }
+            if (after) ahead.exit("data");
+            return (isFormula(between, { before, after }) ? isOne : isNone)(code);
+          };
+          return read;
+        };
+        return effects.check({ tokenize, partial: true }, ok, nok)(next);
       };
       return inline.tokenize.call(this, effects, judge, nok);
     },

@@ -96,7 +96,8 @@ export function MarkdownInlineCode({ className, children }: ComponentProps<"code
   }
   if (basePaths.length > 0 && isRelativeFilePath(children)) {
     const { path, suffix } = splitLineSuffix(children);
-    const fullPath = fileNames?.get(lastSegment(path));
+    // A path means what it says. Only a bare name is looked for among the files of the turn.
+    const fullPath = fileNames?.get(path);
     return <FileLinkChip filePath={fullPath ? fullPath + suffix : children.trim()} />;
   }
   return <code>{children}</code>;

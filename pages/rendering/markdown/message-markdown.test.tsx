@@ -23,7 +23,7 @@ const wordsOf = (html: string) =>
     .replaceAll("&gt;", ">");
 const links = (html: string) => Array.from(html.matchAll(/<a [^>]*title="([^"]*)"/g), ([, target]) => target);
 const chips = (html: string) =>
-  Array.from(html.matchAll(/<button[^>]*><span class="truncate">(.*?)<\/span><span aria-hidden/g), ([, name]) => name);
+  Array.from(html.matchAll(/<button[^>]*>(.*?)<span aria-hidden/g), ([, name]) => wordsOf(name!));
 
 it.each([
   ["a single tilde strikes nothing out", "3~5天，10~20元，~~旧价~~", "3~5天，10~20元，<del>旧价</del>"],
@@ -52,11 +52,11 @@ describe("links", () => {
 it.each<[text: string, found: string[], basePaths?: string[]]>([
   [
     "[报告](/data/季度 报告.pdf) [a](C:\\a\\b.txt) [b](src/a.ts:12) [c](notes.md:3)",
-    ["季度 报告.pdf", "b.txt", "a.ts:12", "notes.md:3"],
+    ["data/季度 报告.pdf", "a/b.txt", "src/a.ts:12", "notes.md:3"],
   ],
-  ["[x](</data/季度 #1.pdf>)", ["季度 #1.pdf"]],
-  ["`/etc` `/etc/hosts.conf:3` `/api/users` `/data/folder/` `package.json`", ["hosts.conf:3"]],
-  ["`src/a.ts:12` `.env` `notes.md:4` `a b.md`", ["a.ts:12", "notes.md:4"], ["/data"]],
+  ["[x](</data/季度 #1.pdf>)", ["data/季度 #1.pdf"]],
+  ["`/etc` `/etc/hosts.conf:3` `/api/users` `/data/folder/` `package.json`", ["etc/hosts.conf:3"]],
+  ["`src/a.ts:12` `.env` `notes.md:4` `a/notes.md`", ["src/a.ts:12", "docs/notes.md:4", "a/notes.md"], ["/data"]],
 ])("finds the files in %s", (text, found, basePaths) => expect(chips(draw(text, { basePaths }))).toEqual(found));
 
 describe("what people write", () => {
@@ -74,7 +74,7 @@ describe("what people write", () => {
 });
 
 it("shows the source of a formula that can't be set, and what follows it", () => {
-  expect(wordsOf(draw("先 $\\frac{1}{2$ 后"))).toBe("先 \\frac{1}{2 后");
+  expect(wordsOf(draw("先 $\\frac$ 后"))).toBe("先 \\frac 后");
 });
 
 it.each([

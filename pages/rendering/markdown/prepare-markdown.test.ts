@@ -1,12 +1,14 @@
 import { expect, it } from "vitest";
+import { showSigns } from "./plain-signs.ts";
 import { prepareMarkdown } from "./prepare-markdown.ts";
 
 const lines = (...all: string[]) => all.join("\n");
 
 it("turns LaTeX delimiters into dollar signs, and leaves code alone", () => {
-  expect(prepareMarkdown("\\( a \\) \\[b\\] `\\(c\\)`")).toBe("$a$\n$$\nb\n$$\n`\\(c\\)`");
+  const prepare = (text: string) => showSigns(prepareMarkdown(text));
+  expect(prepare("\\( a \\) \\[b\\] `\\(c\\)`")).toBe("$a$\n$$\nb\n$$\n`\\(c\\)`");
   const code = "```sh\nsed 's/\\(a\\)/$&$$/'\n```";
-  expect(prepareMarkdown(`${code}\n\\(x\\)`)).toBe(`${code}\n$x$`);
+  expect(prepare(`${code}\n\\(x\\)`)).toBe(`${code}\n$x$`);
 });
 
 it.each([

@@ -1,19 +1,20 @@
-import { type FocusEvent, memo, useLayoutEffect, useRef, useState } from "react";
+import { type FocusEvent, memo, useLayoutEffect, useMemo, useRef, useState } from "react";
 import type { PluggableList } from "unified";
 import { classNames } from "../../ui/class-names.ts";
 import { remarkMentionTokens } from "../markdown/mention-tokens.ts";
 import { MessageMarkdown } from "../markdown/message-markdown.tsx";
 import { remarkSoftBreaks } from "../markdown/text-nodes.ts";
 import { ExpandToggle } from "../tools/collapsible-output.tsx";
-import { remarkTypedSigns } from "./typed-signs.ts";
+import { remarkTypedNumbers, typedToMarkdown } from "./typed-text.ts";
 
-const PLUGINS: PluggableList = [remarkTypedSigns, remarkMentionTokens, remarkSoftBreaks];
+const PLUGINS: PluggableList = [remarkTypedNumbers, remarkMentionTokens, remarkSoftBreaks];
 const COLLAPSED_LINES = 4;
 const TOLERANCE_PX = 10;
 
 /** What a person wrote, with its mentions. A long text shows its beginning until it is opened. */
 export const UserMessageContent = memo(({ text }: { text: string }) => {
   const body = useRef<HTMLDivElement>(null);
+  const markdown = useMemo(() => typedToMarkdown(text), [text]);
   const [isLong, setIsLong] = useState(false);
   const [isExpanded, setIsExpanded] = useState(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another text has another height
@@ -37,7 +38,7 @@ export const UserMessageContent = memo(({ text }: { text: string }) => {
         )}
       >
         <div ref={body}>
-          <MessageMarkdown text={text} plugins={PLUGINS} className="[&_p]:my-1" />
+          <MessageMarkdown text={markdown} plugins={PLUGINS} className="[&_p]:my-1" />
         </div>
       </div>
       {isLong && <ExpandToggle isExpanded={isExpanded} onToggle={() => setIsExpanded(!isExpanded)} />}

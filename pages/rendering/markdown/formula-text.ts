@@ -1,0 +1,49 @@
+// Dollar signs stand around formulas, but also before prices, in spreadsheets and in scripts: "从 $5 涨到 $10",
+// "=SUM($B$2:$B$9)", "$HOME/bin:$PATH". What can't be told from those stays as it was written.
+import { NOTHING, showSigns } from "./plain-signs.ts";
+
+/** The text on either side of the two signs. */
+interface Surroundings {
+  before: string;
+  after: string;
+}
+
+/** "The $n$th" is a formula, "$a$b" isn't. */
+const GOES_ON = /^(?!(?:th|st|nd|rd)(?![A-Za-z0-9]))[A-Za-z0-9_{$]/;
+
+/** Whether what stands between two single dollar signs is a formula. */
+export function isFormula(between: string, { before, after }: Surroundings): boolean {
+  if (between.startsWith(NOTHING)) return true;
+  if (/[A-Za-z0-9$\\]$/.test(before) || GOES_ON.test(showSigns(after))) return false;
+  return !/^\s|\s$|[`\0]/.test(between) && isMathematics(showSigns(between));
+}
+
+/** Between two double signs, which are rarely meant otherwise. */
+export function isLargeFormula(between: string): boolean {
+  const text = showSigns(between).trim();
+  return /\p{Script=Han}/u.test(text) ? /[=+×\\]/.test(text) : LATEX.test(text) || isMathematics(text);
+}
+
+const FUNCTIONS = /^(?:a?(?:sin|cos|tan)h?|cot|sec|csc|log|ln|lg|exp|lim|max|min|sup|inf|mod|gcd|lcm|det|dim|arg|deg)$/;
+/** What no script has, unless it is a folder's name behind another: "$HOME\bin". */
+const LATEX = /(?<![A-Za-z]{2})\\(?:[A-Za-z]{2,}|[{}|,;!%])|\^[\w{*+-]|[_^]\{|(?<![A-Za-z])[A-Za-z]_\w/;
+
+function isMathematics(text: string): boolean {
+  if (/^[+\-=<>]$/.test(text)) return true;
+  if (/^[,;:.)/=&|]|[:;/=&([{]$/.test(text) || !isBalanced(text)) return false;
+  if (LATEX.test(text)) return !/&&|\|\||:\/\/|->|"/.test(text);
+  if (!/^[\p{Script=Latin}\p{Script=Greek}\d\s()[\]+\-*/=<>≤≥≠≈±×÷·∈∞|!',.:%^]+$/u.test(text)) return false;
+  if (/==|&&|\/\/|->|--|'.*'|[-+*/,.|]$/.test(text)) return false;
+  const words = text.match(/\p{Script=Latin}{3,}/gu) ?? [];
+  return words.every((word) => FUNCTIONS.test(word) || /^[A-Z]{3,4}$/.test(word));
+}
+
+/** An interval may open with one bracket and close with another. */
+function isBalanced(text: string): boolean {
+  let depth = 0;
+  for (const [sign] of text.replace(/\\./g, "").matchAll(/[()[\]{}]/g)) {
+    depth += /[([{]/.test(sign) ? 1 : -1;
+    if (depth < 0) return false;
+  }
+  return depth === 0;
+}
