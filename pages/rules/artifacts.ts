@@ -46,22 +46,62 @@ const SOURCES =
 
 export const isSourceFile = (path: string): boolean => SOURCES.test(path);
 
-/** A link or picture, with or without a title, or a name between code signs. */
-const REFERENCE = /\]\((?:<([^>\n]+)>|([^)\n]+?)(?:\s+"[^"\n]*")?)\)|`([^`\n]+)`/g;
+/** What makes a folder a code project, or is only kept in one. */
+const PROJECT_FILES =
+  /(?:^|[/\\])(?:package\.json|tsconfig[^/\\]*\.json|pyproject\.toml|requirements\.txt|setup\.py|go\.mod|Cargo\.toml|pom\.xml|build\.gradle(?:\.kts)?|CMakeLists\.txt|Makefile|Gemfile|composer\.json|[^/\\]+\.(?:csproj|sln)|CHANGELOG(?:\.md)?)$/i;
 
-/** The files that a reply points to, as it writes them. */
-export function listReferredFiles(reply: string): string[] {
-  return [...reply.matchAll(REFERENCE)].map(([, bracketed, plain, code]) =>
-    decodePercent(bracketed ?? plain ?? code ?? "")
-      .replace(/:\d+(?:-\d+)?$/, "")
-      .replaceAll("\\", "/")
-      .replace(/^\.\//, ""),
-  );
+/**
+ * Whether a turn that changed these files was about programming. Then code is a result. Otherwise scripts are only a
+ * means.
+ */
+export const isProgramming = (files: readonly ChangedFile[]): boolean =>
+  files.some(({ path, isNew }) => PROJECT_FILES.test(path) || (!isNew && isSourceFile(path)));
+
+/** What may stand before a file's name, with the last folder, or with nothing, behind it. */
+const WRITTEN_FOLDERS = /(?:[^\s/`"'“”‘’「」《》()（）[\]<>*|，。；：、！？]*\/)+$/;
+const LONGEST_PATH = 300;
+const NAME_SIGN = /[\p{Script=Latin}\p{N}_.@-]/u;
+
+/**
+ * Where a reply names each of these files for the first time: by its name, or by a path that ends with it. Files that it
+ * doesn't name are left out. "data.docx" doesn't name "a.docx", and "lib/b/index.js" doesn't name "lib/a/index.js".
+ */
+export function findNamedFiles(reply: string, paths: readonly string[]): Map<string, number> {
+  const text = reply.replace(/(?:%[0-9a-f]{2})+/gi, decodePercent).replaceAll("\\", "/");
+  const slashed = paths.map((path) => ({ path, parts: path.replaceAll("\\", "/").split("/") }));
+  const names = [...new Set(slashed.map(({ parts }) => parts.at(-1)!))].filter(Boolean);
+  const places = new Map<string, number>();
+  for (const { path, parts } of slashed) {
+    const name = parts.at(-1)!;
+    for (let at = name ? text.indexOf(name) : -1; at >= 0; at = text.indexOf(name, at + 1)) {
+      if (!isWholeName(text, at, name, names) || !isInFolders(text.slice(Math.max(0, at - LONGEST_PATH), at), parts))
+        continue;
+      places.set(path, at);
+      break;
+    }
+  }
+  return places;
 }
 
-export function isReferredFile(path: string, reference: string): boolean {
-  const slashed = path.replaceAll("\\", "/");
-  return reference !== "" && (slashed === reference || slashed.endsWith(`/${reference}`));
+function isWholeName(text: string, at: number, name: string, names: readonly string[]): boolean {
+  const end = at + name.length;
+  const goesOn = NAME_SIGN.test(name[0]!) && NAME_SIGN.test(text[at - 1] ?? "");
+  // A full stop may end the sentence.
+  if (goesOn || /^(?:[\p{Script=Latin}\p{N}_-]|\.[\p{L}\p{N}])/u.test(text.slice(end, end + 2))) return false;
+  // Chinese has no blanks: "季度预算.xlsx" is one name, if there is such a file.
+  return !names.some((longer) => longer !== name && longer.endsWith(name) && text.slice(0, end).endsWith(longer));
+}
+
+function isInFolders(before: string, parts: readonly string[]): boolean {
+  const written = WRITTEN_FOLDERS.exec(before)?.[0].split("/").slice(0, -1) ?? [];
+  const own = parts.slice(0, -1);
+  // In the sentence, a word may touch the first folder.
+  return written.reverse().every((folder, index) => {
+    const folderOfFile = own.at(-1 - index);
+    const isFirst = index === written.length - 1;
+    if (isFirst && /^(?:|\.{1,2}|~|[A-Za-z]:)$/.test(folder)) return true;
+    return folderOfFile === folder || (isFirst && Boolean(folderOfFile) && folder.endsWith(folderOfFile!));
+  });
 }
 
 export function getArtifactKindLabel(artifact: Artifact): string {

@@ -1,6 +1,7 @@
 // One result file: what it is, how far it has come, and the two things one does with it.
 import { useAtomValue } from "jotai";
 import type { DragEvent } from "react";
+import { FileName } from "../../rendering/chips/file-name.tsx";
 import { artifactKindLabels, formatArtifactTime } from "../../rules/artifacts.ts";
 import { setFileDragData } from "../../rules/file-drag.ts";
 import { useAttachFileAndFocusComposer } from "../../shell/tabs/composer-focus.ts";
@@ -10,7 +11,7 @@ import { ArtifactThumbnail } from "./artifact-thumbnail.tsx";
 import type { Artifact } from "./turn-artifacts.ts";
 
 export function ArtifactCard({ artifact, onOpen }: { artifact: Artifact; onOpen: () => void }) {
-  const { path, name, kind, versions, changes, updatedAt } = artifact;
+  const { path, name, folder, kind, versions, changes, updatedAt } = artifact;
   const sessionId = useAtomValue(currentAgentSessionIdAtom);
   const attachFile = useAttachFileAndFocusComposer();
   const caption = [
@@ -32,8 +33,8 @@ export function ArtifactCard({ artifact, onOpen }: { artifact: Artifact; onOpen:
       >
         <ArtifactThumbnail artifact={artifact} />
         <span className="flex min-w-0 flex-col">
-          <span title={name} className="truncate font-medium text-sm">
-            {name}
+          <span title={folder + name} className="font-medium text-sm">
+            <FileName folder={folder} name={name} />
           </span>
           <span className="truncate text-ink-soft text-xs tabular-nums">{caption}</span>
         </span>

@@ -3,6 +3,7 @@ import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { useAtomValue } from "jotai";
 import { ChevronRight, FileCog } from "lucide-react";
 import { memo, useMemo, useState } from "react";
+import { FileName } from "../../rendering/chips/file-name.tsx";
 import { formatArtifactTime } from "../../rules/artifacts.ts";
 import { useOpenFilePreview } from "../../state/open-file.ts";
 import { classNames } from "../../ui/class-names.ts";
@@ -42,19 +43,28 @@ interface FileListProps {
 }
 
 const SHOWN_CARDS = 2;
-const joinNames = (files: Artifact[]) => files.map(({ name }) => name).join(" · ");
+/** More files than this are grouped by their folders. */
+const MOST_SINGLE = 12;
+
+/** Two files of one name are told apart by their folders. */
+function joinNames(files: Artifact[]): string {
+  const counts = Map.groupBy(files, ({ name }) => name);
+  return files.map(({ folder, name }) => (counts.get(name)!.length > 1 ? folder + name : name)).join(" · ");
+}
 
 function DeliverableList({ files, onOpen }: FileListProps) {
   const [isExpanded, setIsExpanded] = useState(false);
   const others = files.slice(SHOWN_CARDS);
+  const isGrouped = files.length > MOST_SINGLE;
   if (files.length === 0) return null;
   return (
     <>
       <p className="text-ink-soft text-xs">成果</p>
       <div className="flex flex-col gap-2">
-        {(isExpanded ? files : files.slice(0, SHOWN_CARDS)).map((file) => (
+        {(isExpanded && !isGrouped ? files : files.slice(0, SHOWN_CARDS)).map((file) => (
           <ArtifactCard key={file.path} artifact={file} onOpen={() => onOpen(file)} />
         ))}
+        {isExpanded && isGrouped && <FileRows files={others} verb="阅读成果" onOpen={onOpen} />}
       </div>
       {others.length > 0 && (
         <button
@@ -93,25 +103,67 @@ export function ProcessFileList({ files, onOpen, standalone = false }: FileListP
         />
       </button>
       {isOpen && (
-        <ul aria-label="过程文件" className="mt-1 ml-3 border-line border-l pl-2">
-          {files.map((file) => (
-            <li key={file.path}>
-              <button
-                type="button"
-                aria-label={`打开过程文件：${file.name}`}
-                title={file.path}
-                onClick={() => onOpen(file)}
-                className="flex h-8 w-full items-center gap-3 rounded-md px-2 text-sm hover:bg-hover"
-              >
-                <span className="truncate">{file.name}</span>
-                <time className="ml-auto shrink-0 text-ink-soft text-xs tabular-nums">
-                  {formatArtifactTime(file.updatedAt)}
-                </time>
-              </button>
-            </li>
-          ))}
-        </ul>
+        <div className="mt-1 ml-3 border-line border-l pl-2">
+          <FileRows label="过程文件" files={files} verb="打开过程文件" onOpen={onOpen} />
+        </div>
       )}
     </div>
+  );
+}
+
+interface FileRowsProps extends FileListProps {
+  label?: string;
+  /** What a click on a row does. */
+  verb: string;
+}
+
+/** A line for each file, or, if there are many, for each folder. */
+function FileRows({ files, ...props }: FileRowsProps) {
+  if (files.length <= MOST_SINGLE) return <SingleRows files={files} {...props} />;
+  const folders = Map.groupBy(files, ({ folder }) => folder);
+  return (
+    <ul aria-label={props.label}>
+      {[...folders].map(([folder, inside]) => (
+        <li key={folder}>
+          <details className="group/folder">
+            <summary className="flex h-8 cursor-pointer items-center gap-2 rounded-md px-2 text-sm hover:bg-hover">
+              <ChevronRight
+                aria-hidden
+                className="size-3.5 shrink-0 text-ink-soft transition-[rotate] group-open/folder:rotate-90"
+              />
+              <span className="max-w-1/2 shrink-0 truncate">{folder || "工作文件夹"}</span>
+              <span className="shrink-0 text-ink-soft text-xs tabular-nums">{inside.length} 个文件</span>
+              <span className="truncate text-ink-soft text-xs">{joinNames(inside)}</span>
+            </summary>
+            <div className="ml-3 border-line border-l pl-2">
+              <SingleRows files={inside} {...props} label={undefined} isInFolder />
+            </div>
+          </details>
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+function SingleRows({ label, files, verb, onOpen, isInFolder }: FileRowsProps & { isInFolder?: boolean }) {
+  return (
+    <ul aria-label={label}>
+      {files.map((file) => (
+        <li key={file.path}>
+          <button
+            type="button"
+            aria-label={`${verb}：${file.name}`}
+            title={file.path}
+            onClick={() => onOpen(file)}
+            className="flex h-8 w-full items-center gap-3 rounded-md px-2 text-sm hover:bg-hover"
+          >
+            <FileName folder={isInFolder ? "" : file.folder} name={file.name} />
+            <time className="ml-auto shrink-0 text-ink-soft text-xs tabular-nums">
+              {formatArtifactTime(file.updatedAt)}
+            </time>
+          </button>
+        </li>
+      ))}
+    </ul>
   );
 }

@@ -176,8 +176,11 @@ it("shows the results of an earlier day: first what the reply names, and no draf
   ]);
   const shared = ["/p/甲.md", "/p/乙.md"].map((path) => ({ ...made(path), isShared: true as const }));
   expect(list("见 [乙](乙.md)", shared)).toEqual(["/p/乙.md"]);
+  expect(list("**乙.md** 写好了。", shared)).toEqual(["/p/乙.md"]);
   const changed = { path: "/p/src/a.ts", updatedAt: 1 };
   const plan = made("/p/.context/plan/计划.md");
+  const log = { path: "/p/CHANGELOG.md", updatedAt: 1 };
+  expect(list("改好了。", [log, made("/p/src/b.ts")])).toEqual(["/p/CHANGELOG.md", "/p/src/b.ts"]);
   expect(list("改好了。", [changed, made("/p/src/b.ts"), made("/p/run.log"), plan])).toEqual([
     "/p/src/a.ts",
     "/p/src/b.ts",

@@ -8,13 +8,13 @@ import {
   collectRunArtifacts,
   type FileActivity,
   type FileKind,
+  findNamedFiles,
   isProcessArtifact,
-  isReferredFile,
+  isProgramming,
   isSourceFile,
   listRecordedFiles,
-  listReferredFiles,
 } from "../../rules/artifacts.ts";
-import { baseName, isRootedPath, isSameOrInside, resolveAgainstBasePath } from "../../rules/paths.ts";
+import { baseName, isRootedPath, isSameOrInside, resolveAgainstBasePath, shownFolder } from "../../rules/paths.ts";
 import { steadyAtom } from "../../state/cells.ts";
 import { sameSet, setMapKey } from "../../state/collections.ts";
 import { sessionFileChangesAtom, sessionLiveFileChangesAtom, workspaceFilesVersionAtom } from "../../state/files.ts";
@@ -28,6 +28,8 @@ import { collectToolReports } from "../turns/messages/tool-results.ts";
 export interface Artifact extends FileActivity {
   path: string;
   name: string;
+  /** As it is shown before the name. */
+  folder: string;
   kind: FileKind;
   /** The file is a result for the person, not an intermediate one. */
   isResult: boolean;
@@ -42,13 +44,10 @@ const NO_ARTIFACTS: Artifact[] = [];
 export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMessage[]): Atom<Artifact[]> {
   const reports = [...collectToolReports(turnMessages).results.values()];
   const pictures = new Set(reports.flatMap(({ images = [] }) => images.map(({ filename }) => filename)));
-  const references = listReferredFiles(findReply(turnMessages));
-  const placeOf = (path: string) => references.findIndex((reference) => isReferredFile(path, reference));
+  const reply = findReply(turnMessages);
   const recorded = listRecordedFiles(turnMessages);
   const shared = new Set(recorded.flatMap(({ path, isShared }) => (isShared ? [path] : [])));
-  // If existing source files were changed, the turn was about programming, and code is a result. Otherwise scripts are
-  // only a means.
-  const isProgramming = recorded.some(({ path, isNew }) => !isNew && isSourceFile(path));
+  const isCodeResult = isProgramming(recorded);
   return steadyAtom(
     (get) => {
       const base = get(workFoldersAtomFamily(sessionId)).workingFolder;
@@ -57,32 +56,38 @@ export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMess
       );
       const files = collectRunArtifacts(turnMessages, changes, base);
       if (files.size === 0) return NO_ARTIFACTS;
+      const places = findNamedFiles(reply, [...files.keys()]);
       const versions = get(versionsAtomFamily(sessionId));
       const missing = get(missingFilesAtom).get(sessionId);
       const ownFolder = get(sessionPathAtom).get(sessionId) ?? "";
       const isOfTurn = (path: string, activity: FileActivity) => {
         if (missing?.has(path) || pictures.has(baseName(path)) || AGENT_NOTES.test(path)) return false;
-        if (placeOf(path) >= 0) return true;
+        if (places.has(path)) return true;
         // In a project, files in the work's own folder are drafts. A file that another run may have made counts only if
         // the reply names it.
         const isDraft = ownFolder !== base && isSameOrInside(ownFolder, path);
         return !isDraft && (activity.versions !== undefined || !shared.has(path));
       };
-      return [...files]
-        .filter(([path, activity]) => isOfTurn(path, activity))
-        .map(([path, activity]) => {
-          const kind = classifyFileKind(path);
-          const isNamed = placeOf(path) >= 0;
-          return {
-            ...activity,
-            versions: versions.get(path)?.versions ?? activity.versions,
-            path: isRootedPath(path) || !base ? path : `${base}/${path}`,
-            name: baseName(path),
-            kind,
-            isResult: isNamed || !isProcessArtifact({ path, kind }) || (isProgramming && isSourceFile(path)),
-          };
-        })
-        .sort((a, b) => order(placeOf(a.path)) - order(placeOf(b.path)));
+      return (
+        [...files]
+          .filter(([path, activity]) => isOfTurn(path, activity))
+          .map(([path, activity]) => {
+            const kind = classifyFileKind(path);
+            return {
+              ...activity,
+              versions: versions.get(path)?.versions ?? activity.versions,
+              path: isRootedPath(path) || !base ? path : `${base}/${path}`,
+              name: baseName(path),
+              folder: shownFolder(path, base ? [base] : []),
+              kind,
+              isResult: places.has(path) || !isProcessArtifact({ path, kind }) || (isCodeResult && isSourceFile(path)),
+              place: places.get(path) ?? Number.MAX_SAFE_INTEGER,
+            };
+          })
+          // Files that the reply names come first, in the order in which it names them.
+          .sort((a, b) => a.place - b.place)
+          .map(({ place: _, ...artifact }) => artifact)
+      );
     },
     (a, b) => a.length === b.length && a.every((artifact, index) => sameArtifact(artifact, b[index]!)),
   );
@@ -90,9 +95,6 @@ export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMess
 
 /** Plans and the like. */
 const AGENT_NOTES = /[/\\]\.context[/\\]/;
-
-/** Files that the reply names come first, in the order in which it names them. */
-const order = (place: number) => (place < 0 ? Number.MAX_SAFE_INTEGER : place);
 
 /** The last text of the agent itself, not of a delegated one. */
 function findReply(messages: SDKMessage[]): string {

@@ -1,8 +1,10 @@
 // One turn of the agent: its steps behind a line, its answer, what went wrong, and what can be done from here.
 
 import { CREATE_ISSUE_TOOL } from "@velmora/shared/team/names.ts";
+import type { PermissionRequest } from "@velmora/shared/types/agent-session.ts";
+import { atom, useAtomValue } from "jotai";
 import { GitBranch, Undo2 } from "lucide-react";
-import { lazy, memo, Suspense, useMemo } from "react";
+import { lazy, memo, Suspense, useMemo, useRef } from "react";
 import { FileNameMapProvider } from "../../rendering/chips/base-paths.tsx";
 import {
   CopyButton,
@@ -11,6 +13,7 @@ import {
   MessageEnding,
   MessageItem,
 } from "../../rendering/parts/message-frame.tsx";
+import { pendingPermissionRequestsAtom } from "../../state/requests.ts";
 import { TurnWorkflowCards } from "../../workflows/placed-cards.tsx";
 import { TurnArtifacts } from "../results/artifact-list.tsx";
 import { GeneratedImages } from "../results/generated-images.tsx";
@@ -22,6 +25,7 @@ import { ErrorMessage, ErrorTurn } from "./failure/error-card.tsx";
 import type { AssistantTurn } from "./messages/agent-turn.ts";
 import { getMessageKey } from "./messages/row-keys.ts";
 import {
+  collectAskedCalls,
   collectTurnBlocks,
   hasEnded,
   hasSucceeded,
@@ -56,10 +60,11 @@ export const AssistantTurnCard = memo((props: AssistantTurnCardProps) => {
   const { sessionId } = useConversationActions();
   const { blocks, children, failure } = useMemo(() => collectTurnBlocks(turn), [turn]);
   const fileNames = useMemo(() => buildFileNameMap(turn.turnMessages), [turn]);
+  const askedCalls = useAskedCalls(turn, isLive ? sessionId : undefined);
   if (blocks.length === 0) return failure ? <ErrorTurn message={failure} isLatest={isLatest} /> : null;
 
   const hasWorked = hasSucceeded(turn.turnMessages) && !failure && !isStopped;
-  const segments = segmentTurnBlocks(blocks, !isLive && hasWorked);
+  const segments = segmentTurnBlocks(blocks, !isLive && hasWorked, askedCalls);
   const hasText = blocks.some((block) => block.type === "text" && block.text);
   const { durationMs, usage } = readTurnUsage(turn.turnMessages);
   const renderBlock = ({ block, index }: IndexedBlock) => (
@@ -119,6 +124,23 @@ export const AssistantTurnCard = memo((props: AssistantTurnCardProps) => {
     </MessageItem>
   );
 });
+
+const NO_REQUESTS = atom<PermissionRequest[] | undefined>(undefined);
+
+/** Those of a live turn may still wait for an answer. */
+function useAskedCalls(turn: AssistantTurn, liveSessionId: string | undefined): ReadonlySet<string> {
+  const waitingAtom = useMemo(
+    () => (liveSessionId ? atom((get) => get(pendingPermissionRequestsAtom).get(liveSessionId)) : NO_REQUESTS),
+    [liveSessionId],
+  );
+  const waiting = useAtomValue(waitingAtom);
+  /** An approved call says that it was asked for only when it has ended. */
+  const seen = useRef<readonly string[]>([]);
+  return useMemo(() => {
+    seen.current = [...seen.current, ...(waiting?.flatMap(({ toolUseId }) => toolUseId ?? []) ?? [])];
+    return new Set([...collectAskedCalls(turn.turnMessages), ...seen.current]);
+  }, [turn, waiting]);
+}
 
 /** Only transcripts of the team edition hold such calls. */
 function createsProjectTask(block: IndexedBlock["block"]): boolean {

@@ -265,6 +265,8 @@ export type DangerLevel = "safe" | "normal" | "dangerous";
 export interface PermissionRequest {
   requestId: string;
   sessionId: string;
+  /** The call that waits. */
+  toolUseId?: string;
   toolName: string;
   toolInput: Record<string, unknown>;
   /** One line that says what the tool is about to do. */

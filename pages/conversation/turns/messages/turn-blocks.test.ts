@@ -9,6 +9,8 @@ import { collectTurnBlocks, readTurnUsage, segmentTurnBlocks } from "./turn-bloc
 
 const text = (words: string): ContentBlock => ({ type: "text", text: words });
 const tool = called("t", "Read");
+const question = called("q", "AskUserQuestion");
+const think: ContentBlock = { type: "thinking", thinking: "想" };
 
 it.each<[string, ContentBlock[], string, boolean?]>([
   ["steps, then the answer", [text(""), tool, text(""), text("")], "[0,1] 2 3"],
@@ -17,9 +19,16 @@ it.each<[string, ContentBlock[], string, boolean?]>([
   ["tasks, which stand elsewhere", [called("c", "TaskCreate"), text("好")], "1"],
   ["an answer that came with a call", [tool, text("好"), tool, text("")], "[0,2,3] 1", true],
   ["what was said before a call that still runs", [text("看看"), tool], "[0,1]"],
+  [
+    "what explains a question",
+    [tool, text("a"), think, question, tool, text("b"), tool, text("c")],
+    "[0] 1 [2,3,4,5,6] 7",
+  ],
+  ["what explains a plan that nobody has answered", [text("a"), called("p", "ExitPlanMode")], "0 [1]", true],
+  ["what explains an approval", [text("a"), called("asked", "Bash"), text("b")], "0 [1] 2"],
   ["nothing", [], ""],
 ])("cuts %s", (_what, blocks, expected, isOver) => {
-  const segments = segmentTurnBlocks(blocks, isOver).map((segment) =>
+  const segments = segmentTurnBlocks(blocks, isOver, new Set(["asked"])).map((segment) =>
     segment.type === "block" ? segment.item.index : `[${segment.items.map(({ index }) => index)}]`,
   );
   expect(segments.join(" ")).toBe(expected);

@@ -58,22 +58,58 @@ export interface IndexedBlock {
 
 export type TurnSegment = { type: "process-group"; items: IndexedBlock[] } | { type: "block"; item: IndexedBlock };
 
+const ASKING_TOOLS = ["AskUserQuestion", "ExitPlanMode"];
+
+/** The calls for which the person was asked for approval. */
+export function collectAskedCalls(messages: SDKMessage[]): ReadonlySet<string> {
+  return new Set(
+    messages.flatMap((message) =>
+      message.type === "user" && message._wasAsked
+        ? getContentBlocks(message).flatMap((block) => (block.type === "tool_result" ? [block.tool_use_id] : []))
+        : [],
+    ),
+  );
+}
+
 /**
- * All steps form one group. Texts after the last step are the answer. Some models write the answer first and then call
- * a tool: if the turn is over and no text has followed, that text is the answer.
+ * Steps form groups, and texts after the last step are the answer. Some models write the answer first and then call a
+ * tool: if the turn is over and no text has followed, that text is the answer. What is said right before the person is
+ * asked for something explains it, and stands between the groups.
  */
-export function segmentTurnBlocks(blocks: ContentBlock[], isOver = false): TurnSegment[] {
+export function segmentTurnBlocks(
+  blocks: ContentBlock[],
+  isOver = false,
+  askedCalls: ReadonlySet<string> = new Set(),
+): TurnSegment[] {
   const items = blocks.map((block, index) => ({ block, index })).filter(({ block }) => !isTaskCall(block));
+  const explanations = findExplanations(items, askedCalls);
   const stepsEnd = items.findLastIndex(({ block }) => block.type !== "text") + 1;
   const lastSaid = items.findLastIndex(({ block }) => block.type === "text" && block.text.trim() !== "");
-  const isSaidBefore = isOver && lastSaid >= 0 && lastSaid < stepsEnd;
+  const isSaidBefore = isOver && lastSaid >= 0 && lastSaid < stepsEnd && !explanations.has(items[lastSaid]!);
   const start = items.findLastIndex(({ block }, at) => at < lastSaid && block.type !== "text") + 1;
   const answer = isSaidBefore ? items.slice(start, lastSaid + 1) : items.slice(stepsEnd);
-  const steps = items.filter((item) => !answer.includes(item));
-  return [
-    ...(steps.length > 0 ? [{ type: "process-group" as const, items: steps }] : []),
-    ...answer.map((item) => ({ type: "block" as const, item })),
-  ];
+  const segments: TurnSegment[] = [];
+  for (const item of items) {
+    const last = segments.at(-1);
+    if (answer.includes(item)) continue;
+    if (explanations.has(item)) segments.push({ type: "block", item });
+    else if (last?.type === "process-group") last.items.push(item);
+    else segments.push({ type: "process-group", items: [item] });
+  }
+  return [...segments, ...answer.map((item) => ({ type: "block" as const, item }))];
+}
+
+function findExplanations(items: IndexedBlock[], askedCalls: ReadonlySet<string>): ReadonlySet<IndexedBlock> {
+  const isAsking = ({ block }: IndexedBlock) =>
+    block.type === "tool_use" && (ASKING_TOOLS.includes(block.name) || askedCalls.has(block.id));
+  const found = new Set<IndexedBlock>();
+  /** The call before which the text would stand. */
+  let isBeforeAsking = false;
+  for (const item of items.toReversed()) {
+    if (item.block.type === "tool_use") isBeforeAsking = isAsking(item);
+    else if (item.block.type === "text" && isBeforeAsking && item.block.text.trim()) found.add(item);
+  }
+  return found;
 }
 
 /** The texts of the answer as they are copied. */

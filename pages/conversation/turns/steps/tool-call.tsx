@@ -88,7 +88,7 @@ export function ToolCall({ call, index, isLive, isDimmed, children }: ToolCallPr
           />
         </div>
       )}
-      {children.length > 0 && (
+      {isOpen && children.length > 0 && (
         <div data-codemode-calls="" className="ml-3.5 border-line border-l pl-2">
           {children}
         </div>

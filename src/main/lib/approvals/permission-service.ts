@@ -60,6 +60,7 @@ function buildPermissionRequest(
   return {
     requestId: randomUUID(),
     sessionId,
+    ...withValues({ toolUseId: options.toolUseID }),
     toolName,
     toolInput,
     description: buildDescription(toolName, toolInput),

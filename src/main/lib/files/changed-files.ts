@@ -1,9 +1,10 @@
 // Finds out which files change during a run, including those that commands and skills write. The folder watcher reports
-// the changes.
-import { statSync } from "node:fs";
-import { resolve } from "node:path";
+// the changes. Only what changes while a tool of the agent works counts as the agent's.
+import { mkdirSync, readFileSync, rmSync, type Stats, statSync, writeFileSync } from "node:fs";
+import { dirname, resolve } from "node:path";
 import type { ChangedFile } from "@velmora/shared/types/agent-message.ts";
 import { isPathWithinRoot } from "../storage/real-path.ts";
+import { type FolderMemory, isUnchanged, type KnownFile, rememberFolders } from "./folder-memory.ts";
 
 /** The limit for runs that change very many files, for instance by unpacking a project. */
 const MOST_KEPT = 500;
@@ -11,12 +12,25 @@ const MOST_KEPT = 500;
 const TOLD_WITHIN_MS = 3000;
 /** The time of a file may be behind the clock by this much. */
 const CLOCK_TICK_MS = 20;
+/** The first tool waits so long at most for what the folders held before. */
+const LONGEST_WAIT_MS = 1000;
+const NOTE_DELAY_MS = 200;
 const INTERNAL = /[/\\]\.(?:git|context)(?:[/\\]|$)/;
+
+interface FoundChange {
+  path: string;
+  /** Another run may have changed the file as well. */
+  isShared: boolean;
+}
 
 interface Collection {
   folders: readonly string[];
-  /** For each changed file, whether another run may have changed it as well. */
-  paths: Map<string, boolean>;
+  family: string;
+  found: Map<string, FoundChange>;
+  /** The calls that are being carried out. */
+  calls: Set<string>;
+  lastCallEnded: number;
+  noteLater(): void;
 }
 
 const collections = new Set<Collection>();
@@ -32,31 +46,121 @@ export function noteOwnChange(path: string): void {
 /** Called by the folder watcher. */
 export function tellOfChange(path: string): void {
   if (collections.size === 0 || INTERNAL.test(path) || ownChanges.has(path)) return;
-  const owners = [...collections].filter(({ folders }) => folders.some((folder) => isPathWithinRoot(path, folder)));
-  for (const { paths } of owners) {
-    if (paths.size < MOST_KEPT || paths.has(path)) paths.set(path, owners.length > 1 && paths.get(path) !== false);
+  const around = [...collections].filter(({ folders }) => folders.some((folder) => isPathWithinRoot(path, folder)));
+  if (around.length === 0) return;
+  const changedAt = around.some(({ calls }) => calls.size > 0) ? Date.now() : timeOfChange(path);
+  const families = new Set(around.filter((run) => worked(run, changedAt)).map(({ family }) => family));
+  for (const run of around) {
+    const { found } = run;
+    // What a specialist writes is also a result of the work that it helps.
+    if (!families.has(run.family) || (found.size >= MOST_KEPT && !found.has(path))) continue;
+    found.set(path, { path, isShared: families.size > 1 && found.get(path)?.isShared !== false });
+    run.noteLater();
   }
 }
 
+const worked = ({ calls, lastCallEnded }: Collection, time: number) =>
+  calls.size > 0 || time <= lastCallEnded + CLOCK_TICK_MS;
+
+function timeOfChange(path: string): number {
+  return statSync(path, { throwIfNoEntry: false })?.ctimeMs ?? Number.POSITIVE_INFINITY;
+}
+
 export interface ChangeCollection {
+  /** Ends when the files that are there already are known. */
+  ready: Promise<unknown>;
+  callBegan(id: string): void;
+  callEnded(id: string): void;
   /** Returns the changed files that still exist. Further calls return none. */
   end(): ChangedFile[];
 }
 
-export function collectChanges(folders: readonly string[], startedAt = Date.now()): ChangeCollection {
-  const collection: Collection = { folders, paths: new Map() };
+interface CollectionOptions {
+  /** A work and its specialists are one. */
+  family: string;
+  /** Holds the changes until the run ends, for the case that it never does. */
+  notePath?: string;
+  startedAt?: number;
+}
+
+export function collectChanges(
+  folders: readonly string[],
+  { family, notePath, startedAt = Date.now() }: CollectionOptions,
+): ChangeCollection {
+  const memory = rememberFolders(folders, startedAt - CLOCK_TICK_MS);
+  let timer: NodeJS.Timeout | undefined;
+  const collection: Collection = {
+    folders,
+    family,
+    found: new Map(),
+    calls: new Set(),
+    lastCallEnded: 0,
+    noteLater() {
+      if (notePath) timer ??= setTimeout(writeNote, NOTE_DELAY_MS, notePath).unref();
+    },
+  };
+  const describe = (): Note => ({
+    startedAt,
+    changes: [...collection.found.values()].map((change) => ({ ...change, ...recall(memory, change.path) })),
+  });
+  function writeNote(path: string): void {
+    timer = undefined;
+    try {
+      mkdirSync(dirname(path), { recursive: true });
+      writeFileSync(path, JSON.stringify(describe()));
+    } catch (error) {
+      console.warn("[改动记录] 无法写入:", error);
+    }
+  }
   collections.add(collection);
   return {
+    ready: Promise.race([memory.read, new Promise((done) => setTimeout(done, LONGEST_WAIT_MS).unref())]),
+    callBegan: (id) => collection.calls.add(id),
+    callEnded(id) {
+      if (collection.calls.delete(id)) collection.lastCallEnded = Date.now();
+    },
     end() {
       if (!collections.delete(collection)) return [];
-      return [...collection.paths].flatMap(([path, isShared]) => {
-        const info = statSync(path, { throwIfNoEntry: false });
-        if (!info?.isFile()) return [];
-        // On some file systems, files have no time of creation.
-        const isNew = info.birthtimeMs === 0 || info.birthtimeMs >= startedAt - CLOCK_TICK_MS;
-        const marks = { ...(isNew && { isNew }), ...(isShared && { isShared }) };
-        return { path, updatedAt: Math.round(info.mtimeMs), ...marks };
-      });
+      clearTimeout(timer);
+      if (notePath) rmSync(notePath, { force: true });
+      return listChanges(describe());
     },
   };
 }
+
+interface Note {
+  startedAt: number;
+  changes: (FoundChange & { before?: KnownFile; isNew?: boolean })[];
+}
+
+function recall(memory: FolderMemory, path: string): { before?: KnownFile; isNew?: boolean } {
+  const before = memory.get(path);
+  // A program may put a new file in the place of the old one, so its time of creation says little.
+  return before ? { before, isNew: false } : memory.isWhole() ? { isNew: true } : {};
+}
+
+/** The changes of a run that was cut off, once. */
+export function takeNotedChanges(notePath: string): ChangedFile[] {
+  try {
+    const note = JSON.parse(readFileSync(notePath, "utf8")) as Note;
+    rmSync(notePath, { force: true });
+    return listChanges(note);
+  } catch {
+    // Mostly there is none.
+    return [];
+  }
+}
+
+function listChanges({ startedAt, changes }: Note): ChangedFile[] {
+  return changes.flatMap(({ path, isShared, before, isNew }) => {
+    const info = statSync(path, { throwIfNoEntry: false });
+    if (!info?.isFile() || (before ? isUnchanged(path, before, info) : wasMoved(info, startedAt))) return [];
+    const isMade = isNew ?? (info.birthtimeMs === 0 || info.birthtimeMs >= startedAt - CLOCK_TICK_MS);
+    const marks = { ...(isMade && { isNew: true as const }), ...(isShared && { isShared: true as const }) };
+    return { path, updatedAt: Math.round(info.mtimeMs), ...marks };
+  });
+}
+
+/** It is older than the run, and only its place is new. On some file systems, files have no time of creation. */
+const wasMoved = ({ birthtimeMs, mtimeMs }: Stats, startedAt: number) =>
+  birthtimeMs > 0 && Math.max(birthtimeMs, mtimeMs) < startedAt - CLOCK_TICK_MS;

@@ -32,6 +32,14 @@ test("takes exact places before any search", async () => {
   expect(await resolveTargetPath("gone.md", bases)).toBe(at("other/gone.md"));
 });
 
+test("opens no other file of the same name", async () => {
+  put("proj/lib/b/prod.js", "proj/app/lib/a/prod.js");
+  const find = (path: string) => resolveFilePath(path, [at("proj")]);
+  expect(await find("lib/a/prod.js")).toBe(at("proj/app/lib/a/prod.js"));
+  expect(await find("/old/proj/lib/b/prod.js")).toBe(at("proj/lib/b/prod.js"));
+  expect([await find("lib/c/prod.js"), await find(at("proj/lib/a/prod.js"))]).toEqual([null, null]);
+});
+
 test("finds a file of a project that has moved among the others", async () => {
   put("agent-workspaces/new-place/a.md");
   expect(await resolveFilePath(at("agent-workspaces/old-place/a.md"))).toBe(at("agent-workspaces/new-place/a.md"));

@@ -7,6 +7,7 @@ import { readdir, readFile, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, normalize, resolve } from "node:path";
 import type { ResolvedTextFile } from "@velmora/shared/types/files.ts";
+import { isPathWithinRoot } from "../storage/real-path.ts";
 import { decodeText, isBinary } from "./plain-text.ts";
 
 const MAX_SHOWN_BYTES = 50 * 1024 * 1024;
@@ -62,37 +63,63 @@ function exactPlaces(filePath: string, bases: string[]): string[] {
 const WORKSPACES = "agent-workspaces";
 
 async function searchByName(filePath: string, basePaths: BasePaths): Promise<string | null> {
-  const name = filePath.split(/[/\\]/).at(-1)!;
+  const folders = filePath.split(/[/\\]/);
+  const name = folders.pop()!;
   const roots = basePaths.filter(Boolean);
+  // An absolute path may come from another place. One that leads into these folders, or starts there, means just this
+  // file, and not "lib/b/index.js" for "lib/a/index.js".
+  const isExact = isAbsolutePath(filePath)
+    ? roots.some((root) => isPathWithinRoot(filePath, root))
+    : folders.length > 0;
   const cut = filePath.indexOf(WORKSPACES);
   // If the project was moved, it is still in the folder of all workspaces.
   if (isAbsolutePath(filePath) && cut >= 0) roots.push(filePath.slice(0, cut + WORKSPACES.length));
   for (const root of name ? roots : []) {
-    const found = await searchFileInDir(root, name);
-    if (found) return found;
+    const found = await searchFileInDir(root, name, folders);
+    if (found && (!isExact || endsWith(dirname(found), folders))) return found;
   }
   return null;
 }
 
+const endsWith = (path: string, folders: readonly string[]) =>
+  countCommon(path, folders) === folders.filter((folder) => folder !== "" && folder !== ".").length;
+
+/** How many of the folders, from the last one on, the path ends with. */
+function countCommon(path: string, folders: readonly string[]): number {
+  const own = path.split(/[/\\]/).reverse();
+  const wanted = folders.filter((folder) => folder !== "" && folder !== ".").reverse();
+  const end = wanted.findIndex((folder, index) => folder !== own[index]);
+  return end < 0 ? wanted.length : end;
+}
+
 /**
- * Finds the first file with exactly this name. Links don't count. The folder's own files come before those in
- * subfolders.
+ * Finds a file with exactly this name: the one that lies in the most of these folders, or else the first. Links don't
+ * count. The folder's own files come before those in subfolders.
  */
-export async function searchFileInDir(folder: string, targetName: string): Promise<string | null> {
+export async function searchFileInDir(
+  folder: string,
+  targetName: string,
+  folders: readonly string[] = [],
+): Promise<string | null> {
   let entered = 0;
-  const search = async (place: string, depth: number): Promise<string | null> => {
-    if (depth > MAX_DEPTH || entered > MAX_FOLDERS) return null;
+  let best: { place: string; common: number } | undefined;
+  const search = async (place: string, depth: number): Promise<boolean> => {
+    if (depth > MAX_DEPTH || entered > MAX_FOLDERS) return false;
     const entries: Dirent[] = await readdir(place, { withFileTypes: true }).catch(() => []);
-    if (entries.some((entry) => entry.isFile() && entry.name === targetName)) return join(place, targetName);
+    if (entries.some((entry) => entry.isFile() && entry.name === targetName)) {
+      const common = countCommon(place, folders);
+      if (!best || common > best.common) best = { place, common };
+      if (endsWith(place, folders)) return true;
+    }
     for (const entry of entries) {
       if (!entry.isDirectory() || entry.name.startsWith(".") || SKIPPED_FOLDERS.includes(entry.name)) continue;
       entered++;
-      const found = await search(join(place, entry.name), depth + 1);
-      if (found) return found;
+      if (await search(join(place, entry.name), depth + 1)) return true;
     }
-    return null;
+    return false;
   };
-  return search(folder, 0);
+  await search(folder, 0);
+  return best ? join(best.place, targetName) : null;
 }
 
 /** Null if it isn't a file. */

@@ -41,6 +41,8 @@ export class ActiveRun {
   durablePending: boolean | undefined;
   /** Collects the files that the run changes. Set as soon as the run's folders are known. */
   changes: ChangeCollection | undefined;
+  /** The tool calls for which the person was asked. */
+  readonly askedCalls = new Set<string>();
   readonly #persist: PersistRunMessages;
   #unsaved: SDKMessage[] = [];
   /** All messages since the last result, saved or not. */

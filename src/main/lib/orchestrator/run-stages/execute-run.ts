@@ -7,7 +7,7 @@ import { UNFINISHED_RUN } from "../../adapters/record/run-record.ts";
 import { type ApprovalContext, createToolApproval } from "../../approvals/tool-approval.ts";
 import { collectChanges } from "../../files/changed-files.ts";
 import { buildRecoveryPrompt } from "../../prompts/session-context.ts";
-import type { AgentQuery } from "../../run/agent-adapter.ts";
+import type { AgentQuery, CanUseTool } from "../../run/agent-adapter.ts";
 import { resolveSessionSpecialist } from "../../sessions/session-specialist.ts";
 import { getWorkspaceSkillsDir } from "../../storage/config-paths.ts";
 import type { ActiveRuns } from "../active-runs.ts";
@@ -16,7 +16,7 @@ import { ensurePlanFolder } from "../query/working-folder.ts";
 import { RunEnding } from "./ending.ts";
 import { type FollowContext, followQuery, type QueryResult } from "./follow-query.ts";
 import { holdWhenEnding } from "./held-tools.ts";
-import { abortInterruptedRun } from "./interrupted-run.ts";
+import { abortInterruptedRun, changesNotePath } from "./interrupted-run.ts";
 import type { OrchestratorNeeds, RunOrder } from "./order.ts";
 import { createQueryReports } from "./query-reports.ts";
 import { RunStoppedError } from "./stop.ts";
@@ -42,7 +42,10 @@ export async function executeRun(order: RunOrder, needs: OrchestratorNeeds, runs
       ending.stopped();
       return;
     }
-    run.changes = collectChanges(assembled.query.additionalDirectories ?? []);
+    run.changes = collectChanges(assembled.query.additionalDirectories ?? [], {
+      family: order.session.rootSessionId ?? sessionId,
+      notePath: changesNotePath(sessionId),
+    });
     // Not awaited: the title may come after the run.
     void needs.titles.autoGenerateTitle(
       { sessionId, userMessage: message.text, channelId: channel.id, modelId: assembled.query.model ?? "" },
@@ -101,7 +104,7 @@ async function follow(
   context: FollowContext,
 ): Promise<QueryResult> {
   const { stop } = order.run;
-  const canUseTool = createToolApproval(createApprovalContext(order, needs, runs, assembled));
+  const canUseTool = followCalls(createToolApproval(createApprovalContext(order, needs, runs, assembled)), order);
   const query: AgentQuery = {
     ...assembled.query,
     ...createQueryReports(order, needs, runs),
@@ -119,6 +122,16 @@ async function follow(
     if (!changes || stop.aborted) throw error;
     return ask(changes);
   }
+}
+
+/** Tells when a tool begins to work. When it has ended, its result says. */
+function followCalls(canUseTool: CanUseTool, { run }: RunOrder): CanUseTool {
+  return async (name, input, options) => {
+    await run.changes?.ready;
+    const decision = await canUseTool(name, input, options);
+    if (decision.behavior === "allow") run.changes?.callBegan(options.toolUseID);
+    return decision;
+  };
 }
 
 /**
@@ -188,7 +201,13 @@ function createApprovalContext(
     binding,
     emit: (event) => events.tell(run.sessionId, event),
     switchMode: (mode) => runs.switchMode(run, mode),
-    permissions,
+    permissions: {
+      ...permissions,
+      requestSingleApproval(session, name, toolInput, options, send) {
+        if (options.toolUseID) run.askedCalls.add(options.toolUseID);
+        return permissions.requestSingleApproval(session, name, toolInput, options, send);
+      },
+    },
     questions,
     plans,
     writes: specialists,

@@ -102,6 +102,7 @@ function handleMessage(received: SDKMessage, context: FollowContext, result: Que
   }
 
   const message = stampMessage(received, context);
+  for (const id of resultIds(message)) run.changes?.callEnded(id);
   result.hasVisibleMessages ||= isVisibleRunMessage(message);
   if (message.type === "assistant") {
     run.endPreview();
@@ -135,8 +136,15 @@ export function publishMessage(message: SDKMessage, run: ActiveRun, emit: Follow
   emit({ kind: "sdk_message", message: { ...message, _velmoraLiveRunStartedAt, _velmoraLiveRunGeneration } });
 }
 
-/** Adds the model to answers and results. */
+const resultIds = (message: SDKMessage): string[] =>
+  message.type === "user" && Array.isArray(message.message.content)
+    ? message.message.content.flatMap((block) => (block.type === "tool_result" ? [block.tool_use_id] : []))
+    : [];
+
+/** Adds the model to answers and results, and to what a tool returned whether the person was asked for it. */
 function stampMessage(message: SDKMessage, context: FollowContext): SDKMessage {
+  if (resultIds(message).some((id) => context.run.askedCalls.has(id)))
+    return { ...message, _wasAsked: true } as SDKMessage;
   if (message.type !== "assistant" && message.type !== "result") return message;
   const { run, modelId, provider } = context;
   const stamps = { ...(modelId && { _channelModelId: modelId }), _channelProvider: provider };

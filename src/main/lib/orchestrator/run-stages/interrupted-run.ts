@@ -4,6 +4,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { OpenRecordOptions } from "../../adapters/record/record-file.ts";
 import { RunRecord, recordFolder } from "../../adapters/record/run-record.ts";
+import { takeNotedChanges } from "../../files/changed-files.ts";
 import { persistSDKMessages } from "../../run/active-run.ts";
 import type { SessionStore, SessionTranscripts } from "../../sessions/session-store.ts";
 import { getSdkConfigDir } from "../../storage/config-paths.ts";
@@ -32,8 +33,14 @@ export async function saveStepsOfInterruptedRuns(sessions: SessionStore): Promis
     await withPendingRecord(id, (record) => saveShownMessages(id, record, sessions), { waitMs: 0 }).catch((error) =>
       console.error(`[Agent 编排] 保存中断任务的步骤失败 (${id}):`, error),
     );
+    const files = takeNotedChanges(changesNotePath(id));
+    if (files.length > 0) persistSDKMessages(sessions, id, [{ type: "system", subtype: "files_changed", files }]);
   }
 }
+
+/** Where a run notes the files that it changes, since the transcript gets them only at its end. */
+export const changesNotePath = (sessionId: string): string =>
+  join(recordFolder(join(getSdkConfigDir(), "sessions"), sessionId), "changed-files.json");
 
 async function withPendingRecord(
   sessionId: string,
