@@ -13,6 +13,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import type { ChangedFile, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { GitChangeSet, GitDiffContents } from "@velmora/shared/types/git.ts";
+import { HALTED } from "@velmora/shared/utils/tool-results.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createFakeHost, type FakeHost } from "../../host/fake/fake-host.ts";
 import { createPathGuard } from "../lib/access/path-guard.ts";
@@ -209,6 +210,19 @@ test("a file is compared with how it was before the last run on it", async () =>
   expect(await before(report)).toBe(`由人加的\n${lines("one")}，也由人改了`);
   transcript.push(asked(4), wrote({ writtenFile: { path: report, existedBefore: true, textBefore: "旧\r\n" } }));
   expect(await before(report)).toBe("旧\n");
+
+  const plan = join(folder, "plain/.context/plan/搬家.md");
+  put("plain/.context/plan", { "搬家.md": "周六搬" });
+  const sentBack = wrote({});
+  (sentBack.message as { content: object[] }).content = [
+    { type: "tool_result", tool_use_id: "p", content: `${HALTED.planSentBack}：改到周六`, is_error: true },
+  ];
+  const written = { writtenFile: { path: plan, existedBefore: false } };
+  const corrected = { writtenFile: { path: plan, existedBefore: true, textBefore: "周日搬" } };
+  transcript = [asked(5), wrote(written), sentBack];
+  expect(await before(plan)).toBe("");
+  transcript.push(wrote(corrected));
+  expect(await before(plan)).toBe("周日搬");
 });
 
 test("a path is no pattern, and only one file is reverted", async () => {

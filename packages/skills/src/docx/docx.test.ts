@@ -9,7 +9,6 @@ import { child, descendants, type Element } from "../shared/xml.ts";
 import { openDocument } from "./document.ts";
 import { changeDocument, type WordOperation } from "./edit.ts";
 import { makeDocument } from "./new.ts";
-import { formatNumber } from "./numbering.ts";
 import { readDocument } from "./read.ts";
 
 let folder: string;
@@ -240,17 +239,6 @@ test.each<[string, WordOperation, string]>([
 ])("refuses %s and says what to do", async (_, operation, message) => {
   const bytes = await makeDocument("正文", "-");
   expect(() => change(bytes, operation)).toThrow(message);
-});
-
-test.each([
-  [3, "chineseCounting", "三"],
-  [10, "chineseCountingThousand", "十"],
-  [21, "chineseCounting", "二十一"],
-  [105, "chineseCounting", "一百零五"],
-  [4, "upperRoman", "IV"],
-  [28, "lowerLetter", "bb"],
-])("Word's own number %i in the format %s is %s", (number, format, text) => {
-  expect(formatNumber(number, format)).toBe(text);
 });
 
 test("numbers that Word adds by itself are shown, as people speak of them", async () => {

@@ -12,7 +12,7 @@ import {
   type WordDocument,
 } from "./document.ts";
 import { belongsToAbove, SAME_AS_ABOVE } from "./merged-cells.ts";
-import { createNumberReader } from "./numbering.ts";
+import { readNumbers } from "./numbering.ts";
 
 /** Texts that are no part of the body, by the kind of their part. */
 const SIDE_TEXTS: [kind: string, label: string][] = [
@@ -30,7 +30,7 @@ export interface BlockRange {
 
 export function readDocument(document: WordDocument, name: string, range?: BlockRange): string {
   const { blocks, file } = document;
-  const numberOf = createNumberReader(file, document.findStyle);
+  const numberOf = readNumbers(file, document.findStyle);
   const pictures = new Map(listPictures(document).map((picture, index) => [picture, index + 1]));
   const show = (node: Element) => showBlock(node);
 

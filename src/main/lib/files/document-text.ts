@@ -8,6 +8,7 @@ import { extractPdf } from "./pdf-text.ts";
 import { decodeText, isBinary } from "./plain-text.ts";
 import { parseRtf } from "./rtf-text.ts";
 import { writeSheets } from "./sheet-text.ts";
+import { openWord } from "./word-document.ts";
 
 type Reader = (path: string, extension: string) => Promise<string>;
 
@@ -98,7 +99,7 @@ async function parseWord(path: string): Promise<WordPart> {
     document = parsed;
     return { ...parsed, children: [] };
   };
-  await mammoth.convertToHtml({ path }, { transformDocument });
+  await mammoth.convertToHtml(await openWord(path), { transformDocument });
   return document;
 }
 

@@ -4,7 +4,7 @@ import { basename } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import type { SDKMessage, SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
 import type { WrittenFile } from "@velmora/shared/types/files.ts";
-import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
+import { HALTED, hasToolResult } from "@velmora/shared/utils/tool-results.ts";
 import { realPath } from "../storage/real-path.ts";
 import { undoPatch } from "./undo-patch.ts";
 
@@ -26,6 +26,7 @@ interface Edit {
  */
 export async function findRunOnFile(newestFirst: Iterable<SDKMessage>, path: string): Promise<RunOnFile | undefined> {
   const isFile = (other: string) => basename(other) === basename(path) && (realPath(other) ?? other) === path;
+  const isPlan = /[/\\]\.context[/\\]plan[/\\]/.test(path);
   const edits: Edit[] = [];
   let isNew = false;
   let isChanged = false;
@@ -35,6 +36,11 @@ export async function findRunOnFile(newestFirst: Iterable<SDKMessage>, path: str
     if (++count % MESSAGES_AT_ONCE === 0) await setImmediate();
     // A message that a person adds during a run doesn't begin a new one.
     if (earliest && endsRun(message) && isFromPerson(earliest) && isChanged) break;
+    // A corrected plan is compared with the one that was sent back.
+    if (isPlan && edits.length > 0 && sentPlanBack(message)) {
+      isNew = false;
+      break;
+    }
     earliest = message;
     const edit = message.type === "user" && readEdit(message);
     if (edit && isFile(edit.writtenFile!.path)) edits.push(edit);
@@ -62,5 +68,8 @@ function readEdit(message: SDKUserMessage): Edit | undefined {
 /** True for the lines that a run leaves at its end: how it has ended, and which files it has changed. */
 export const endsRun = ({ type, ...message }: SDKMessage) =>
   type === "result" || ("subtype" in message && message.subtype === "files_changed");
+
+const sentPlanBack = ({ type, ...message }: SDKMessage) =>
+  type === "user" && JSON.stringify("message" in message && message.message).includes(HALTED.planSentBack);
 
 const isFromPerson = (message: SDKMessage) => message.type === "user" && !hasToolResult(message);

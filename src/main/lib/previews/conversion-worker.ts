@@ -25,8 +25,10 @@ async function convert({ path, kind, asText }: ConversionJob): Promise<Converted
   if (kind === "word") {
     await document.checkUnpackedSize();
     const { default: mammoth } = await import("mammoth");
+    const { openWord } = await import("../files/word-document.ts");
     // Without the styles in the document, which could choose the HTML elements.
-    const { value: html } = await mammoth.convertToHtml({ path }, { includeEmbeddedStyleMap: false });
+    const options = { includeEmbeddedStyleMap: false, styleMap: ["p[style-name='Title'] => h1.title:fresh"] };
+    const { value: html } = await mammoth.convertToHtml(await openWord(path), options);
     return { html, text: "" };
   }
   if (!asText)

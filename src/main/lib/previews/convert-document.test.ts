@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { Document, Packer, Paragraph } from "docx";
 import { afterAll, beforeEach, expect, test, vi } from "vitest";
 import { packedZipOf, slidesOf, spreadsheetOf, wordOf, workbookParts, zipOf } from "../files/test-documents.ts";
 import { convertDocxToHtml, convertOfficeToHtml } from "./convert-document.ts";
@@ -105,6 +106,10 @@ test("damaged, empty, old and oversized files give nothing, and the next one ope
   }
   expect(await convertDocxToHtml(put("bad.docx", "no zip"))).toBeNull();
   expect((await convertDocxToHtml(put("good.docx", wordOf("方案"))))?.html).toBe("<p>方案</p>");
+  const titled = new Document({ sections: [{ children: [new Paragraph({ text: "合同", heading: "Title" })] }] });
+  expect((await convertDocxToHtml(put("title.docx", await Packer.toBuffer(titled))))?.html).toMatch(
+    /^<h1 class="title">合同<\/h1>/,
+  );
 });
 
 test("a small file that unpacks to too much is given up, without a second reader", async () => {

@@ -103,7 +103,16 @@ export async function showPdf(
       iccUrl: `${addresses.reader}iccs/`,
     }).promise;
     // Until a page is drawn, it has the size of the first one.
-    setSize(main, (await pdf.getPage(1)).getViewport({ scale: 1 }));
+    const first = (await pdf.getPage(1)).getViewport({ scale: 1 });
+    setSize(main, first);
+    // The whole line can be read, but nothing is larger than on paper.
+    const { paddingLeft, paddingRight } = getComputedStyle(main);
+    const room = main.clientWidth - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight);
+    step = Math.max(
+      0,
+      ZOOMS.findLastIndex((size) => size <= 1 && first.width * size <= room),
+    );
+    main.style.setProperty("--zoom", String(ZOOMS[step]));
     const watcher = new IntersectionObserver(
       (changes) => {
         for (const { target, isIntersecting } of changes) (isIntersecting ? draw : forget)(target as HTMLElement);
@@ -122,7 +131,7 @@ export async function showPdf(
       zoom(data.step - step);
       document.documentElement.scrollTop = data.top;
     });
-    tell({ type: "pdf-zoom-changed", zoom: 100 });
+    tell({ type: "pdf-zoom-changed", zoom: ZOOMS[step]! * 100 });
     tell({ type: "pdf-ready" });
     addEventListener("scroll", tellPlace);
   } catch (error) {

@@ -1,0 +1,157 @@
+// The numbers that Word puts before paragraphs by itself, such as "第三条". They are not in the text, but people speak of
+// them.
+
+/** Whichever parser has read the XML. */
+export interface WordXml<Element> {
+  attribute(element: Element | undefined, name: "w:abstractNumId" | "w:ilvl" | "w:numId" | "w:val"): string | undefined;
+  childElements(parent: Element | undefined, name: `w:${string}`): Element[];
+}
+
+interface Level {
+  start: number;
+  format: string;
+  /** "%1.%2" stands for the numbers of the first two levels. */
+  text: string;
+}
+
+export type NumberReader<Element> = (paragraph: Element, style: Element | undefined) => string | undefined;
+type FindStyle<Element> = (id: string | undefined) => Element | undefined;
+
+const DIGITS = "零一二三四五六七八九";
+const STEMS = "甲乙丙丁戊己庚辛壬癸";
+
+/**
+ * `root` is the document's list of numberings. The reader must see every paragraph once, in order: it counts. It returns
+ * "-" for a bullet.
+ */
+export function createNumberReader<Element>(
+  xml: WordXml<Element>,
+  root: Element | undefined,
+  styles: FindStyle<Element>,
+): NumberReader<Element> {
+  const { attribute, childElements } = xml;
+  const lists = new Map(childElements(root, "w:abstractNum").map((list) => [attribute(list, "w:abstractNumId"), list]));
+  const uses = new Map(childElements(root, "w:num").map((use) => [attribute(use, "w:numId"), use]));
+  const counters = new Map<string, number[]>();
+  const begun = new Set<string>();
+
+  return (paragraph, style) => {
+    const { use: useId, level } = findNumbering(xml, paragraph, style, styles);
+    const use = uses.get(useId);
+    const listId = value(xml, use, "w:abstractNumId");
+    const list = lists.get(listId);
+    if (!use || !list || listId === undefined) return undefined;
+
+    const override = childElements(use, "w:lvlOverride").find((entry) => attribute(entry, "w:ilvl") === String(level));
+    const restart = value(xml, override, "w:startOverride");
+    const counts = counters.get(listId) ?? [];
+    counters.set(listId, counts);
+    const levels = [...Array(level + 1).keys()].map((index) => readLevel(xml, list, index));
+    // Lists of one definition count on together, until one of them says that it begins anew.
+    const begins = restart !== undefined && !begun.has(`${useId} ${level}`);
+    begun.add(`${useId} ${level}`);
+    const before = begins ? Number(restart) - 1 : (counts[level] ?? levels[level]!.start - 1);
+    counts[level] = before + 1;
+    counts.length = level + 1;
+
+    const { format, text } = levels[level]!;
+    if (format === "bullet") return "-";
+    return text.replace(/%(\d)/g, (_, digit: string) => {
+      const index = Number(digit) - 1;
+      const entry = levels[index];
+      return entry ? formatNumber(counts[index] ?? entry.start, entry.format) : "";
+    });
+  };
+}
+
+function findNumbering<Element>(
+  xml: WordXml<Element>,
+  paragraph: Element,
+  style: Element | undefined,
+  styles: FindStyle<Element>,
+): { use?: string; level: number } {
+  let level: string | undefined;
+  const seen = new Set<Element>();
+  for (let holder: Element | undefined = paragraph; holder && !seen.has(holder); ) {
+    seen.add(holder);
+    const [numbering] = xml.childElements(xml.childElements(holder, "w:pPr")[0], "w:numPr");
+    level ??= value(xml, numbering, "w:ilvl");
+    const use = value(xml, numbering, "w:numId");
+    if (use !== undefined) return { use, level: Number(level ?? 0) };
+    holder = holder === paragraph ? style : styles(value(xml, holder, "w:basedOn"));
+  }
+  return { level: 0 };
+}
+
+function readLevel<Element>(xml: WordXml<Element>, list: Element, index: number): Level {
+  const level = xml.childElements(list, "w:lvl").find((entry) => xml.attribute(entry, "w:ilvl") === String(index));
+  return {
+    start: Number(value(xml, level, "w:start") ?? 1),
+    format: value(xml, level, "w:numFmt") ?? "decimal",
+    text: value(xml, level, "w:lvlText") ?? "",
+  };
+}
+
+function value<Element>(xml: WordXml<Element>, parent: Element | undefined, name: `w:${string}`): string | undefined {
+  return xml.attribute(xml.childElements(parent, name)[0], "w:val");
+}
+
+export function formatNumber(number: number, format: string): string {
+  switch (format) {
+    case "chineseCounting":
+    case "chineseCountingThousand":
+    case "ideographDigital":
+    case "japaneseCounting":
+    case "taiwaneseCountingThousand":
+      return chineseNumber(number);
+    case "ideographTraditional":
+      return STEMS[number - 1] ?? String(number);
+    case "decimalEnclosedCircle":
+    case "decimalEnclosedCircleChinese":
+      return number <= 20 ? String.fromCodePoint(0x245f + number) : String(number);
+    case "lowerLetter":
+    case "upperLetter": {
+      const letter = String.fromCharCode(97 + ((number - 1) % 26)).repeat(Math.ceil(number / 26));
+      return format === "upperLetter" ? letter.toUpperCase() : letter;
+    }
+    case "lowerRoman":
+      return romanNumber(number).toLowerCase();
+    case "upperRoman":
+      return romanNumber(number);
+    case "decimalZero":
+      return String(number).padStart(2, "0");
+    case "none":
+      return "";
+    default:
+      return String(number);
+  }
+}
+
+function chineseNumber(number: number): string {
+  if (number > 999) return String(number);
+  const [hundreds, tens, ones] = [Math.floor(number / 100), Math.floor(number / 10) % 10, number % 10];
+  const head = hundreds ? `${DIGITS[hundreds]}百` : "";
+  const middle = tens ? `${tens === 1 && !hundreds ? "" : DIGITS[tens]}十` : hundreds && ones ? "零" : "";
+  return head + middle + (ones || number === 0 ? DIGITS[ones] : "");
+}
+
+function romanNumber(number: number): string {
+  const steps: [number, string][] = [
+    [100, "C"],
+    [90, "XC"],
+    [50, "L"],
+    [40, "XL"],
+    [10, "X"],
+    [9, "IX"],
+    [5, "V"],
+    [4, "IV"],
+    [1, "I"],
+  ];
+  let text = "";
+  let rest = number;
+  for (const [worth, letters] of steps) {
+    text += letters.repeat(Math.floor(rest / worth));
+    rest %= worth;
+  }
+  return text;
+}
