@@ -18,7 +18,6 @@ import { EmptyState } from "../ui/empty-state.tsx";
 import { IconButton } from "../ui/icon-button.tsx";
 import { PageFrame, PageHeader } from "../ui/page-frame.tsx";
 import { formatAutomationStatus, formatScheduleText, nextAutomationName } from "./automation-texts.ts";
-import { reloadAutomations } from "./automations-refresher.tsx";
 import { noteOnRun, runTaskNow } from "./run-now.ts";
 
 const PROMPT_LENGTH = 60;
@@ -68,7 +67,7 @@ export function AutomationList() {
         confirmLabel="删除任务"
         onConfirm={() => {
           closeQuestion();
-          if (deletion.task) void remove(store, deletion.task);
+          if (deletion.task) void remove(deletion.task);
         }}
       />
     </PageFrame>
@@ -160,16 +159,14 @@ function toggle(store: Store, task: Automation): void {
   if (!task.active && !isReady(store, task)) return;
   pageBridge
     .toggleAutomation(task.id, !task.active)
-    .then(() => reloadAutomations(store))
     .then(
       () => toast.success(task.active ? "已暂停" : "已启用", task.active ? noteOnRun(task) : {}),
       reportFailure("切换状态失败", "这次操作没能完成"),
     );
 }
 
-function remove(store: Store, task: Automation): void {
+function remove(task: Automation): void {
   pageBridge
     .deleteAutomation(task.id)
-    .then(() => reloadAutomations(store))
     .then(() => toast.success("已删除", noteOnRun(task)), reportFailure("删除失败", "任务没能删除，请再试一次"));
 }

@@ -10,7 +10,6 @@ import { Button } from "../ui/button.tsx";
 import { Spinner } from "../ui/spinner.tsx";
 import { listMissingAutomationFields } from "./automation-draft.ts";
 import { describePause } from "./automation-texts.ts";
-import { reloadAutomations } from "./automations-refresher.tsx";
 import { runTaskNow } from "./run-now.ts";
 import type { TaskForm } from "./task-form.ts";
 
@@ -110,7 +109,6 @@ async function runAutomationDraftNow(store: Store, form: TaskForm): Promise<void
       if (!id) throw new Error("任务尚未创建");
       return id;
     });
-    await reloadAutomations(store);
   } catch (error) {
     console.error("[定时任务] 立即运行失败:", error);
     toast.error("立即运行失败");

@@ -1,3 +1,4 @@
+import type { Automation } from "@velmora/shared/types/automation.ts";
 import { toast } from "sonner";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { automationHandlers } from "../../src/main/ipc/automation.ts";
@@ -10,7 +11,7 @@ import { noteOnRun, runTaskNow } from "./run-now.ts";
 vi.mock("sonner", () => ({ toast: { success: vi.fn(() => "notice"), info: vi.fn() } }));
 
 test("a task that is still running isn't said to have begun again, nor to end with its task", async () => {
-  const { automations, changes, create, task, world } = openAutomations(workUntilStopped());
+  const { automations, create, task, world } = openAutomations(workUntilStopped());
   const handlers = automationHandlers({ services: { automations } } as IpcContext);
   vi.stubGlobal("pageBridge", {
     runAutomationNow: (id: string) => handlers["automation:run-now"](undefined as never, id),
@@ -20,8 +21,8 @@ test("a task that is still running isn't said to have begun again, nor to end wi
   const run = () => runTaskNow("已开始运行", async () => id);
   const first = run();
   await until(() => world.adapter.queries.length === 1);
-  // The page knows of the run, since it was told at its beginning.
-  expect([changes(), noteOnRun(task(id)).description]).toEqual([1, expect.stringContaining("会继续做完")]);
+  const [told] = world.page.sentOn("automation:changed").at(-1) as [Automation[]];
+  expect(noteOnRun(told[0]!).description).toContain("会继续做完");
   await run();
   expect(toast.info).toHaveBeenCalledExactlyOnceWith("这次没有运行", { id: "notice", description: "上一轮尚未结束" });
   await Promise.all([world.agent.stopAgent(task(id).lastSessionId!), first]);

@@ -22,16 +22,18 @@ function openEditor(stored?: Partial<typeof TASK>) {
   const core = openAutomations();
   const handlers = automationHandlers({ services: { automations: core.automations } } as IpcContext);
   const store = createStore();
+  const refresh = () => store.set(automationsAtom, core.store.listAutomations());
   const gate = { open: Promise.resolve() };
   const ask = (name: "automation:create" | "automation:update") => async (input: never) => {
     await gate.open;
-    return handlers[name](undefined as never, input);
+    const task = handlers[name](undefined as never, input);
+    refresh();
+    return task;
   };
   vi.stubGlobal("pageBridge", {
     createAutomation: ask("automation:create"),
     updateAutomation: ask("automation:update"),
   });
-  const refresh = () => store.set(automationsAtom, core.store.listAutomations());
   if (stored) store.set(editAutomationAtom, core.task(core.create(stored)));
   else store.set(automationEditorAtom, { open: true, draft: { ...createDefaultAutomationDraft(), name: "晨报 " } });
   refresh();

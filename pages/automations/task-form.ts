@@ -189,9 +189,6 @@ export class TaskForm {
     this.#stored = { ...toAutomationDraft(task), active: prepareAutomationDraft(typed).active };
     this.#hasSaved = true;
     this.#setDraft({ ...this.#draft, id, ...(this.#draft.name === typed.name && { name: task.name }) });
-    this.#store.set(automationsAtom, (all) =>
-      all.some((other) => other.id === id) ? all.map((other) => (other.id === id ? task : other)) : [task, ...all],
-    );
     this.#setStatus(this.#isChanged() && hasAutomationContent(this.#draft) ? "dirty" : "saved");
   }
 

@@ -41,7 +41,7 @@ import { loadSessionHistory, sessionHistoryAtomFamily } from "./history.ts";
 import { isNewWorkAtomFamily } from "./new-work.ts";
 import { addToDraft } from "./sending/composer-content.ts";
 import { resendEditedMessage } from "./sending/edit-message.ts";
-import { syncQueue, useQueueGoesOn } from "./sending/queue-upkeep.ts";
+import { loadQueue, useQueueGoesOn } from "./sending/queue-upkeep.ts";
 import { useHandedOverMessage } from "./sending/use-handed-over-message.ts";
 import { AgentMessageList } from "./turns/agent-message-list.tsx";
 import { type ConversationActions, ConversationActionsProvider } from "./turns/conversation-actions.ts";
@@ -162,15 +162,15 @@ function useConversationActionsOf(sessionId: string, requestRewind: (uuid: strin
   }, [store, sessionId, isReadOnly, isLegacy, requestRewind]);
 }
 
-/** Reads the history and the queue when the work is shown, and after each run. */
+/** Reads the history when the work is shown, and after each run. */
 function useSessionHistory(sessionId: string): void {
   const store = useStore();
   const version = useAtomValue(sessionSendCounterAtom).get(sessionId);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new version means new messages
   useEffect(() => {
     void loadSessionHistory(store, sessionId);
-    void syncQueue(store, sessionId);
   }, [store, sessionId, version]);
+  useEffect(() => void loadQueue(store, sessionId), [store, sessionId]);
 }
 
 function HistoryNotice({ sessionId }: { sessionId: string }) {

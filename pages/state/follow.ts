@@ -1,6 +1,6 @@
 // How a cell of this page follows what the core stores. The core tells of each change, whoever has made it, and before it
 // answers the request that has led to it. So such a cell has one writer, and nobody reads it again on a guess.
-import type { Getter, Setter } from "jotai";
+import type { Getter, Setter, WritableAtom } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { batch } from "./batch.ts";
 
@@ -18,6 +18,17 @@ export interface Followed<All, Change extends unknown[]> {
   onRead?: (failure?: unknown) => void;
 }
 
+/** For what is small, so that the core always tells the whole. */
+export function followAll<All>(
+  store: Store,
+  cell: WritableAtom<unknown, [All], unknown>,
+  read: () => Promise<All>,
+  listen: (take: (all: All) => void) => () => void,
+): () => void {
+  const show = ({ set }: Cells, all: All) => void set(cell, all);
+  return follow(store, { read, listen, show, take: show });
+}
+
 /** Returns what ends it. A reading that has failed is tried again when the person comes back to the window. */
 export function follow<All, Change extends unknown[]>(store: Store, source: Followed<All, Change>): () => void {
   /** What was told while all was being read: that may be older. */
@@ -33,6 +44,7 @@ export function follow<All, Change extends unknown[]>(store: Store, source: Foll
       });
       source.onRead?.();
     } catch (error) {
+      console.error("[同步] 读取失败，回到窗口时再试:", error);
       window.addEventListener("focus", read, { once: true, signal: following.signal });
       source.onRead?.(error);
     }

@@ -57,14 +57,16 @@ export function serveFakeComposer(core: FakeCore): void {
 /** The next message starts when a run has ended, unless the person has stopped it. */
 function serveQueue(core: FakeCore): void {
   const { queues } = core.data;
+  const change = (sessionId: string, queue: QueuedAgentMessage[]) => {
+    queues.set(sessionId, queue);
+    core.emit("onAgentQueueChanged", sessionId, queue);
+  };
   const isRunning = (sessionId: string) => core.data.runs.some((run) => run.sessionId === sessionId);
   const take = (sessionId: string, messageId: string) => {
     const queue = queues.get(sessionId) ?? [];
     const taken = queue.find((entry) => entry.input.queueMessageId === messageId);
-    queues.set(
-      sessionId,
-      queue.filter((entry) => entry !== taken),
-    );
+    const left = queue.filter((entry) => entry !== taken);
+    change(sessionId, left);
     return taken;
   };
   const start = (input: QueuedAgentMessage["input"]) => {
@@ -84,7 +86,7 @@ function serveQueue(core: FakeCore): void {
       const queued = { ...input, queueMessageId };
       if (isRunning(sessionId)) {
         if (input.dispatch === "now") return { disposition: "injected" };
-        queues.set(sessionId, [...(queues.get(sessionId) ?? []), { input: queued, queuedAt: Date.now() }]);
+        change(sessionId, [...(queues.get(sessionId) ?? []), { input: queued, queuedAt: Date.now() }]);
         return { disposition: "queued" };
       }
       start(queued);
@@ -95,7 +97,7 @@ function serveQueue(core: FakeCore): void {
       const moved = take(sessionId, sourceId);
       const queue = queues.get(sessionId) ?? [];
       const target = queue.findIndex((entry) => entry.input.queueMessageId === targetId);
-      if (moved) queues.set(sessionId, queue.toSpliced(target + (placement === "after" ? 1 : 0), 0, moved));
+      if (moved) change(sessionId, queue.toSpliced(target + (placement === "after" ? 1 : 0), 0, moved));
       return moved !== undefined;
     },
   });

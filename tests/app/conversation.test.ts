@@ -79,7 +79,7 @@ it("has each message in exactly one place: the transcript, the queue or the comp
   const queue = app.page.getByLabel("队列", { exact: true }).locator("li");
   const inQueue = (text: string, action: string) =>
     queue.filter({ hasText: text }).getByRole("button", { name: action });
-  await app.service.script(unfinished("先做第一件。"), unfinished("插进来的。"), { text: "乙好了" });
+  await app.service.script(unfinished("先做第一件。"), unfinished("插进来的。"), { text: "丁好了" }, { text: "乙好了" });
   await say("甲");
   await answers().getByText("先做第一件").waitFor();
   for (const text of ["乙", "丙", "丁", "戊"]) await say(text);
@@ -90,12 +90,15 @@ it("has each message in exactly one place: the transcript, the queue or the comp
   await answers().getByText("插进来的").waitFor();
   await expect.poll(() => texts(people())).toEqual(["甲", "丙"]);
   expect(await queue.count()).toBe(1);
-  // A stop ends what is under way. What waits behind it comes next.
+  // After a stop, what waits stays until the person sends again.
   await button("取消任务").click();
+  await isRunning(false);
+  expect([await queue.count(), (await field().innerText()).trim()]).toEqual([1, "丁"]);
+  await field().press("Enter");
   await answers().getByText("乙好了").waitFor();
   await isRunning(false);
-  expect(await texts(people())).toEqual(["甲", "丙", "乙"]);
-  expect([await queue.count(), (await field().innerText()).trim()]).toEqual([0, "丁"]);
+  expect(await texts(people())).toEqual(["甲", "丙", "丁", "乙"]);
+  expect([await queue.count(), (await field().innerText()).trim()]).toEqual([0, ""]);
 });
 
 describe("an earlier message", () => {

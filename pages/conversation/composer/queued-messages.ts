@@ -13,8 +13,3 @@ export function reorderQueuedMessages(
   if (!moved || target < 0) return messages;
   return others.toSpliced(placement === "after" ? target + 1 : target, 0, moved);
 }
-
-export function withoutQueuedMessage(messages: QueuedMessage[], id: string): QueuedMessage[] {
-  const left = messages.filter((message) => message.id !== id);
-  return left.length < messages.length ? left : messages;
-}

@@ -1,13 +1,11 @@
-// Keeps the shown queue true to the core's, and goes on with it when the work is free.
+// Shows the queue as the core has it, and goes on with it when the work is free.
 import type { QueuedAgentMessage } from "@velmora/shared/types/agent-session.ts";
-import { atom, useAtomValue, useStore } from "jotai";
+import { atom, type Setter, useAtomValue, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { type QueuedMessage, readQueuedMessage } from "../../rules/queued-message.ts";
-import { batch } from "../../state/batch.ts";
-import { sameList } from "../../state/collections.ts";
 import { queuedMessagesAtomFamily } from "../../state/composer.ts";
 import {
   pendingAskUserRequestsAtom,
@@ -18,7 +16,7 @@ import { sessionRunningAtomFamily, stoppedByUserAtom } from "../../state/runs.ts
 import { sessionFamily } from "../../state/session-cells.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
 import { readyWork } from "../work.ts";
-import { isSubmitting, removeFromQueue, submitMessage } from "./queue.ts";
+import { submitMessage } from "./queue.ts";
 import { isQueueRestingAtomFamily, letQueueRest } from "./queue-rest.ts";
 
 /** A waiting message may be sent at once: nothing is missing, and the run doesn't wait for the person. */
@@ -65,12 +63,11 @@ export function useQueueGoesOn(sessionId: string): void {
 
 async function sendNext(store: Store, sessionId: string, message: QueuedMessage): Promise<void> {
   const work = readyWork(store.get, sessionId);
-  if (!work || isSubmitting(message.id)) return;
+  if (!work) return;
   try {
     // "after_current": the core may have started this very message meanwhile, and it must not be added to its own run.
     const disposition = await submitMessage(work, message, { dispatch: "after_current" });
     if (disposition === "queued") letQueueRest(store, sessionId);
-    else removeFromQueue(store, sessionId, message.id);
   } catch (error) {
     console.error("[AgentView] 自动发送队列消息失败:", error);
     letQueueRest(store, sessionId);
@@ -78,39 +75,20 @@ async function sendNext(store: Store, sessionId: string, message: QueuedMessage)
   }
 }
 
-/**
- * Reads the queue from the core. If a message has come back to it, its run has failed to start, and the queue rests.
- */
-export async function syncQueue(store: Store, sessionId: string): Promise<void> {
-  const queue = queuedMessagesAtomFamily(sessionId);
-  const shownBefore = new Set(store.get(queue).map(({ id }) => id));
-  let waiting: QueuedAgentMessage[];
+export function showQueue({ set }: { set: Setter }, sessionId: string, waiting: QueuedAgentMessage[]): void {
+  set(queuedMessagesAtomFamily(sessionId), waiting.map(readQueuedMessage));
+}
+
+/** Only for the first look at a work: from then on, the core tells of each change. */
+export async function loadQueue(store: Store, sessionId: string): Promise<void> {
   try {
-    waiting = await pageBridge.getQueuedAgentMessages(sessionId);
+    showQueue(store, sessionId, await pageBridge.getQueuedAgentMessages(sessionId));
   } catch (error) {
     console.error("[AgentView] 读取队列失败:", error);
     toast.error("排队的消息没能读取", {
       id: `queue-${sessionId}`,
       description: "它们仍然保存在本机。",
-      action: { label: "重新读取", onClick: () => void syncQueue(store, sessionId) },
+      action: { label: "重新读取", onClick: () => void loadQueue(store, sessionId) },
     });
-    return;
   }
-  batch(store, (get, set) => {
-    const shown = get(queue);
-    const known = new Map(shown.map((message) => [message.id, message]));
-    const held = waiting.flatMap((entry) => {
-      const { queueMessageId: id } = entry.input;
-      const message = known.get(id);
-      // A message that has disappeared from the page during the request was sent or taken back, so it isn't added
-      // again.
-      return message ? [message] : shownBefore.has(id) ? [] : [readQueuedMessage(entry)];
-    });
-    const heldIds = new Set(held.map(({ id }) => id));
-    const onTheWay = shown.filter(({ id }) => !heldIds.has(id) && (isSubmitting(id) || !shownBefore.has(id)));
-    const next = [...held, ...onTheWay];
-    if (sameList(next, shown)) return;
-    set(queue, next);
-    if (held.some(({ id }) => !known.has(id))) letQueueRest({ get, set }, sessionId);
-  });
 }

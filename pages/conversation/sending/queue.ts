@@ -1,8 +1,6 @@
-// Messages that wait behind a run. The core keeps the queue; this page shows a mirror of it, and each step below
-// changes both.
+// Messages that wait behind a run. The core keeps the queue, and tells of each change.
 import type { AgentSubmitResult } from "@velmora/shared/types/agent-session.ts";
 import { createUserMessage } from "@velmora/shared/utils/user-message.ts";
-import type { Getter, Setter } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
@@ -19,20 +17,11 @@ import {
   sessionRunningAtomFamily,
   stoppedByUserAtom,
 } from "../../state/runs.ts";
-import { reorderQueuedMessages, withoutQueuedMessage } from "../composer/queued-messages.ts";
+import { reorderQueuedMessages } from "../composer/queued-messages.ts";
 import { type ReadyWork, readyWork } from "../work.ts";
 import { returnToComposer, toComposerContent } from "./composer-content.ts";
 import { letQueueGoOn, letQueueRest } from "./queue-rest.ts";
 import { runInput } from "./start-run.ts";
-
-type Cells = { get: Getter; set: Setter };
-
-const submitting = new Set<string>();
-
-/** The message is on its way to the core, which may not know it yet. */
-export function isSubmitting(messageId: string): boolean {
-  return submitting.has(messageId);
-}
 
 /** Hands a message to the core: to follow the present run, or to join it at once. */
 export async function submitMessage(
@@ -41,31 +30,17 @@ export async function submitMessage(
   how: { dispatch: "after_current" } | { dispatch: "now"; interrupt: boolean },
 ): Promise<AgentSubmitResult["disposition"]> {
   const { startedAt: _chosenByTheCore, ...input } = runInput(work, 0);
-  const { id: queueMessageId } = message;
-  submitting.add(queueMessageId);
-  try {
-    const { disposition } = await pageBridge.submitOrEnqueueAgentMessage({
-      ...input,
-      ...composeMessage(message),
-      queueMessageId,
-      ...how,
-    });
-    return disposition;
-  } finally {
-    submitting.delete(queueMessageId);
-  }
-}
-
-export function removeFromQueue(store: Store, sessionId: string, messageId: string): void {
-  store.set(queuedMessagesAtomFamily(sessionId), (queue) => withoutQueuedMessage(queue, messageId));
+  const { disposition } = await pageBridge.submitOrEnqueueAgentMessage({
+    ...input,
+    ...composeMessage(message),
+    queueMessageId: message.id,
+    ...how,
+  });
+  return disposition;
 }
 
 /** Sends a message into the present run, or starts one with it. It rejects with the core's refusal. */
-export async function dispatchQueuedMessage(
-  store: Store,
-  work: ReadyWork,
-  message: QueuedMessage,
-): Promise<AgentSubmitResult["disposition"]> {
+export async function dispatchQueuedMessage(store: Store, work: ReadyWork, message: QueuedMessage): Promise<void> {
   const { sessionId } = work;
   const wasStopped = store.get(stoppedByUserAtom).has(sessionId);
   batch(store, (get, set) => {
@@ -78,24 +53,15 @@ export async function dispatchQueuedMessage(
     store.set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, wasStopped));
     throw error;
   });
-  batch(store, (get, set) => {
-    const queue = queuedMessagesAtomFamily(sessionId);
-    if (disposition === "queued") {
-      set(queue, (waiting) => (waiting.some(({ id }) => id === message.id) ? waiting : [...waiting, message]));
-      return;
-    }
-    set(queue, (waiting) => withoutQueuedMessage(waiting, message.id));
-    if (disposition === "injected") showInjectedMessage({ get, set }, sessionId, message);
-  });
-  return disposition;
+  if (disposition === "injected") showInjectedMessage(store, sessionId, message);
 }
 
 /** Shows the message among the live ones, so that the run goes on below it. */
-function showInjectedMessage({ get, set }: Cells, sessionId: string, message: QueuedMessage): void {
+function showInjectedMessage(store: Store, sessionId: string, message: QueuedMessage): void {
   const { rawUserMessage = "" } = composeMessage(message);
   const shown = createUserMessage(rawUserMessage, message.id);
-  shown._velmoraLiveRunStartedAt = get(runStateAtomFamily(sessionId))?.startedAt;
-  set(agentMessagesAtom, (all) => setMapKey(all, sessionId, appendOnce(all.get(sessionId) ?? [], shown)));
+  shown._velmoraLiveRunStartedAt = store.get(runStateAtomFamily(sessionId))?.startedAt;
+  store.set(agentMessagesAtom, (all) => setMapKey(all, sessionId, appendOnce(all.get(sessionId) ?? [], shown)));
 }
 
 // What the person does with a waiting message. Each is first taken out of the core's queue; if it isn't there any more,
@@ -169,10 +135,7 @@ async function takeFromQueue(
   letQueueGoOn(store, sessionId);
   const message = store.get(queuedMessagesAtomFamily(sessionId)).find(({ id }) => id === messageId);
   try {
-    if (await pageBridge.cancelAgentQueuedMessage({ sessionId, messageId })) {
-      removeFromQueue(store, sessionId, messageId);
-      return message;
-    }
+    if (await pageBridge.cancelAgentQueuedMessage({ sessionId, messageId })) return message;
     toast.info(texts.tooLate);
   } catch (error) {
     console.error("[AgentView] 取消主进程队列失败:", error);

@@ -8,7 +8,7 @@ import { uniqueNonEmptyStrings } from "../../rules/paths.ts";
 import { createQueuedMessage, type QueuedMessage } from "../../rules/queued-message.ts";
 import { batch } from "../../state/batch.ts";
 import { removeMapKey } from "../../state/collections.ts";
-import { queuedMessagesAtomFamily, sessionInitialMessageAtom } from "../../state/composer.ts";
+import { sessionInitialMessageAtom } from "../../state/composer.ts";
 import { sessionRunningAtomFamily } from "../../state/runs.ts";
 import { until } from "../../state/until.ts";
 import { saveAttachments } from "../composer/attachments/save-attachments.ts";
@@ -24,7 +24,7 @@ import {
   returnToComposer,
   takeFromComposer,
 } from "./composer-content.ts";
-import { dispatchQueuedMessage, removeFromQueue, submitMessage } from "./queue.ts";
+import { dispatchQueuedMessage, submitMessage } from "./queue.ts";
 import { startRun } from "./start-run.ts";
 
 /** `suggestion` is sent instead of the draft. Resolves when the core has taken the message, and never rejects. */
@@ -79,8 +79,12 @@ function giveBack(store: Store, sessionId: string, content: ComposerContent): vo
   batch(store, (get, set) => returnToComposer({ get, set }, sessionId, content));
 }
 
-/** The work may have changed while files were being saved, so the road is chosen only now. */
-export function handOver(store: Store, work: ReadyWork, message: QueuedMessage, content: ComposerContent): void {
+/**
+ * The work may have changed while files were being saved. So the road is chosen only now, and the message goes with the
+ * mode and the model that the composer shows.
+ */
+export function handOver(store: Store, before: ReadyWork, message: QueuedMessage, content: ComposerContent): void {
+  const work = readyWork(store.get, before.sessionId) ?? before;
   const { running, backgroundWaiting } = store.get(sessionRunningAtomFamily(work.sessionId));
   const [send, refusal] = running
     ? [waitBehindRun, "消息加入队列失败"]
@@ -97,16 +101,8 @@ export function handOver(store: Store, work: ReadyWork, message: QueuedMessage, 
   );
 }
 
-async function waitBehindRun(store: Store, work: ReadyWork, message: QueuedMessage): Promise<void> {
-  store.set(queuedMessagesAtomFamily(work.sessionId), (queue) => [...queue, message]);
-  try {
-    const disposition = await submitMessage(work, message, { dispatch: "after_current" });
-    // Not queued after all, for instance because the message names a specialist, who has begun already.
-    if (disposition !== "queued") removeFromQueue(store, work.sessionId, message.id);
-  } catch (error) {
-    removeFromQueue(store, work.sessionId, message.id);
-    throw error;
-  }
+async function waitBehindRun(_store: Store, work: ReadyWork, message: QueuedMessage): Promise<void> {
+  await submitMessage(work, message, { dispatch: "after_current" });
 }
 
 async function startWithMessage(store: Store, work: ReadyWork, message: QueuedMessage): Promise<void> {

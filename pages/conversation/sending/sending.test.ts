@@ -1,5 +1,5 @@
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
-import type { AgentEnqueueMessageInput, AgentSendMessageInput } from "@velmora/shared/types/agent-session.ts";
+import type { AgentSendMessageInput } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { createUserMessage } from "@velmora/shared/utils/user-message.ts";
 import { createStore } from "jotai";
@@ -14,11 +14,13 @@ import {
   sessionAttachedFilesAtom,
   sessionInitialMessageAtom,
   sessionPendingAttachmentsAtomFamily,
+  sessionPermissionModeAtom,
 } from "../../state/composer.ts";
 import { agentMessagesAtom } from "../../state/messages.ts";
 import { modelChannelsAtom } from "../../state/models.ts";
 import { runStateAtomFamily, stoppedByUserAtom } from "../../state/runs.ts";
 import { agentSessionsAtom, sessionPathAtom, workspacesAtom } from "../../state/sessions.ts";
+import { serveFakeComposer } from "../../testing/fake-composer.ts";
 import { createFakeCore, type FakeCore, publishFakeCore } from "../../testing/fake-core.ts";
 import { moveWork } from "../composer/attachments/move-work.ts";
 import { retryLastMessage } from "../controls/retry-reply.ts";
@@ -28,7 +30,7 @@ import { loadSessionHistory, sessionHistoryAtomFamily } from "../history.ts";
 import { isNewWorkAtomFamily } from "../new-work.ts";
 import { readComposer } from "./composer-content.ts";
 import { recallQueuedMessage, sendQueuedMessageNow } from "./queue.ts";
-import { syncQueue } from "./queue-upkeep.ts";
+import { showQueue } from "./queue-upkeep.ts";
 import { sendComposerMessage } from "./send-message.ts";
 
 const ID = "work";
@@ -95,6 +97,16 @@ describe("a message", () => {
     expect(store.get(sessionPendingAttachmentsAtomFamily(ID)).map(({ id }) => id)).toEqual(["b"]);
   });
 
+  it("goes with the mode that was chosen while its files were being saved", async () => {
+    acceptRuns();
+    write("看附件");
+    attach("a");
+    const sending = sendComposerMessage(store, ID);
+    store.set(sessionPermissionModeAtom, new Map([[ID, "plan"]]));
+    await sending;
+    expect(sent()).toMatchObject([{ permissionModeOverride: "plan" }]);
+  });
+
   it("is sent by one press of the key, also while the history is being read", async () => {
     acceptRuns();
     const reading = Promise.withResolvers<SDKMessage[]>();
@@ -119,7 +131,7 @@ describe("a message", () => {
     await Promise.all([first, sendComposerMessage(store, ID)]);
     await settle();
     expect(sent()[0]?.rawUserMessage).toMatch(/先$/);
-    expect(store.get(queuedMessagesAtomFamily(ID))).toMatchObject([{ text: "后" }]);
+    expect(sent("submitOrEnqueueAgentMessage")).toMatchObject([{ userMessage: "后" }]);
   });
 
   const refuse = { member: "submitOrEnqueueAgentMessage", state: { running: true, startedAt: 1 } } as const;
@@ -211,9 +223,13 @@ it("does not take a work for new when its history can't be read", async () => {
 
 describe("a waiting message", () => {
   const queue = () => store.get(queuedMessagesAtomFamily(ID));
+  beforeEach(() => {
+    serveFakeComposer(core);
+    core.page.onAgentQueueChanged((id, waiting) => showQueue(store, id, waiting));
+  });
   const wait = async (text: string) => {
+    core.data.runs = [{ sessionId: ID, startedAt: 1, runGeneration: 1 }];
     store.set(runStateAtomFamily(ID), { running: true, startedAt: 1 });
-    core.answer({ submitOrEnqueueAgentMessage: async () => ({ disposition: "queued" }) });
     write(text);
     await sendComposerMessage(store, ID);
     await settle();
@@ -231,7 +247,6 @@ describe("a waiting message", () => {
   it("is sent once by two quick clicks, and comes to the composer when it is refused", async () => {
     await wait("等一等");
     const [message] = queue();
-    core.answer({ cancelAgentQueuedMessage: async () => true });
     core.refuseNext("submitOrEnqueueAgentMessage", "忙");
     const send = () => sendQueuedMessageNow(store, ID, message!.id);
     await Promise.all([send(), send()]);
@@ -239,24 +254,11 @@ describe("a waiting message", () => {
     expect([queue(), draft()]).toEqual([[], "等一等"]);
   });
 
-  it.each([
-    { disposition: "queued", waiting: 1, shown: 0 },
-    { disposition: "injected", waiting: 0, shown: 1 },
-  ] as const)(
-    "that is sent at once goes where the core puts it: $disposition",
-    async ({ disposition, waiting, shown }) => {
-      await wait("等一等");
-      core.answer({
-        cancelAgentQueuedMessage: async () => true,
-        submitOrEnqueueAgentMessage: async () => ({ disposition }),
-      });
-      await sendQueuedMessageNow(store, ID, queue()[0]!.id);
-      expect([queue(), store.get(agentMessagesAtom).get(ID) ?? []]).toMatchObject([
-        { length: waiting },
-        { length: shown },
-      ]);
-    },
-  );
+  it("joins the run when it is sent at once", async () => {
+    await wait("等一等");
+    await sendQueuedMessageNow(store, ID, queue()[0]!.id);
+    expect([queue(), store.get(agentMessagesAtom).get(ID)]).toMatchObject([{ length: 0 }, { length: 1 }]);
+  });
 
   it("stays where it is when it can't be taken back", async () => {
     await wait("等一等");
@@ -265,25 +267,19 @@ describe("a waiting message", () => {
     expect([queue().length, draft()]).toEqual([1, ""]);
   });
 
-  it("is in the list as long as the core holds it", async () => {
-    await wait("已经开始");
-    const input = { sessionId: ID, channelId: "claude", userMessage: "没能开始", queueMessageId: "back" };
-    core.data.queues.set(ID, [{ input, queuedAt: 1 }]);
-    await syncQueue(store, ID);
-    expect(queue()).toMatchObject([{ id: "back", text: "没能开始" }]);
-  });
-
-  it("is the same when a new page reads it from the core", async () => {
+  it("comes back to the composer as it was written", async () => {
     const picture = { id: "a", filename: "图.png", mediaType: "image/png", size: 0, sourcePath: "/files/图.png" };
     store.set(sessionPendingAttachmentsAtomFamily(ID), [picture]);
     store.set(quotedSelectionAtom, new Map([[ID, quote]]));
-    await wait(`看 ${token} 和 @file:a.md`);
-    const before = queue();
-    const [input] = sent("submitOrEnqueueAgentMessage");
-    core.data.queues.set(ID, [{ input: input as AgentEnqueueMessageInput, queuedAt: before[0]!.createdAt }]);
-    store.set(queuedMessagesAtomFamily(ID), []);
-    await syncQueue(store, ID);
-    expect(queue()).toEqual(before);
+    const text = `看 ${token} 和 @file:a.md`;
+    await wait(text);
+    expect(draft()).toBe("");
+    await recallQueuedMessage(store, ID, queue()[0]!.id);
+    expect(readComposer(store, ID)).toMatchObject({
+      text,
+      quote: { text: quote.text, filePath: quote.filePath },
+      attachments: [{ filename: "图.png", sourcePath: "/files/图.png" }],
+    });
   });
 });
 

@@ -1,6 +1,5 @@
 // The main window behind the sign-in gate: first what loads and follows the shared state, then what can be seen.
 
-import { AutomationsRefresher } from "../../automations/automations-refresher.tsx";
 import { ChatToolInitializer, GlobalChatListeners } from "../../chat/global-chat-listeners.tsx";
 import { VoiceDictationApp } from "../../dictation/voice-dictation-app.tsx";
 import { DingTalkInitializer, FeishuInitializer } from "../../settings/connections/bot-initializers.tsx";
@@ -13,6 +12,7 @@ import { GlobalAgentListeners } from "../listeners/global-agent-listeners.tsx";
 import { AgentSettingsInitializer } from "../start/agent-settings-initializer.tsx";
 import { AppToaster } from "../start/app-toaster.tsx";
 import { DockBadgeInitializer } from "../start/dock-badge-initializer.tsx";
+import { FollowCore } from "../start/follow-core.ts";
 import { PreferencesInitializer } from "../start/preferences-initializer.tsx";
 import { ScratchPadInitializer } from "../start/scratch-pad-initializer.tsx";
 import { UpdaterStatusSync } from "../start/updater-status-sync.tsx";
@@ -31,6 +31,7 @@ const BESIDE_PANELS = "max(var(--browser-toast-right, 58px), var(--beside-guide,
 export default function MainWindow() {
   return (
     <DataScopeBoundary>
+      <FollowCore />
       <ThemeInitializer />
       <AgentSettingsInitializer />
       <PreferencesInitializer />
@@ -41,7 +42,6 @@ export default function MainWindow() {
       <ChatToolInitializer />
       <FeishuInitializer />
       <DingTalkInitializer />
-      <AutomationsRefresher />
       <TabStatePersistence />
       <ScratchPadInitializer />
       <ApplicationCommands />

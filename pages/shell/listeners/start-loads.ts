@@ -1,11 +1,10 @@
 // What was going on before this page opened: runs at work, messages that wait behind them, and questions that nobody
 // has answered yet. All of it arrives while live events already come in.
+import { showQueue } from "../../conversation/sending/queue-upkeep.ts";
 import { catchUp } from "../../rules/live-messages.ts";
-import { readQueuedMessage } from "../../rules/queued-message.ts";
 import { mergeRunStarted } from "../../rules/run-identity.ts";
 import { batch } from "../../state/batch.ts";
 import { setMapKey } from "../../state/collections.ts";
-import { queuedMessagesAtomFamily } from "../../state/composer.ts";
 import { agentMessagesAtom } from "../../state/messages.ts";
 import {
   addRequest,
@@ -66,18 +65,12 @@ async function loadPendingRequests({ store, settledIds }: ListenerContext): Prom
 }
 
 /** Asks for the queue of one work after another, the newest first. With thousands of works that takes a moment. */
-async function loadQueuedMessages({ store, settledIds }: ListenerContext, isInstalled: () => boolean): Promise<void> {
+async function loadQueuedMessages({ store }: ListenerContext, isInstalled: () => boolean): Promise<void> {
   const sessions = await pageBridge.listAgentSessions();
   const stopped = sessions.filter((session) => session.stoppedByUser).map((session) => session.id);
   if (stopped.length > 0) store.set(stoppedByUserAtom, new Set(stopped));
   for (const { id } of sessions) {
     if (!isInstalled()) return;
-    const waiting = await pageBridge.getQueuedAgentMessages(id);
-    if (waiting.length === 0) continue;
-    store.set(queuedMessagesAtomFamily(id), (queue) => {
-      const known = new Set([...queue.map((message) => message.id), ...settledIds]);
-      const missing = waiting.filter(({ input }) => !known.has(input.queueMessageId)).map(readQueuedMessage);
-      return missing.length > 0 ? [...queue, ...missing] : queue;
-    });
+    showQueue(store, id, await pageBridge.getQueuedAgentMessages(id));
   }
 }

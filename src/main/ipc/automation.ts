@@ -11,37 +11,37 @@ import { assertNonBlank } from "../lib/tools/check-arguments.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 
 export function automationHandlers(context: IpcContext): Handlers<keyof AutomationRequests> {
-  const automations = () => context.services.automations;
+  const store = () => context.services.automations.store;
   return {
-    "automation:list": () => automations().store.listAutomations(),
+    "automation:list": () => store().listAutomations(),
     "automation:create"(_from, input) {
       assertRecord(input);
       requireText(input.name, "name");
       requireText(input.prompt, "prompt");
       validateAutomationFields(input);
       validateScheduleComplete(input);
-      return automations().change((store) => store.createAutomation(input));
+      return store().createAutomation(input);
     },
     "automation:update"(_from, input) {
       assertRecord(input);
       const id = requireText(input.id, "id");
       for (const field of ["name", "prompt"] as const)
         if (input[field] !== undefined) assertNonBlank(input[field], field);
-      const stored = automations().store.getAutomation(id);
+      const stored = store().getAutomation(id);
       if (!stored) return undefined;
       validateAutomationFields({ ...input, maxRuns: input.maxRuns ?? undefined });
       validateScheduleComplete({ ...stored, ...pickGiven(input, SCHEDULE_FIELDS) });
-      return automations().change((store) => store.updateAutomation(input));
+      return store().updateAutomation(input);
     },
-    "automation:delete": (_from, id) => automations().change((store) => store.deleteAutomation(requireText(id, "id"))),
+    "automation:delete": (_from, id) => store().deleteAutomation(requireText(id, "id")),
     "automation:toggle"(_from, id, active) {
       requireText(id, "id");
       if (typeof active !== "boolean") throw new Error("active 必须是 boolean");
-      return automations().change((store) => store.updateAutomation({ id, active }));
+      return store().updateAutomation({ id, active });
     },
     /** Answered when the run has ended. */
     async "automation:run-now"(_from, id) {
-      return (await automations().scheduler.runAutomationNow(requireText(id, "id"))).run;
+      return (await context.services.automations.scheduler.runAutomationNow(requireText(id, "id"))).run;
     },
   };
 }

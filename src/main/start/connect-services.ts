@@ -83,7 +83,7 @@ export async function connectServices({
     bots: bots.hooks,
     teams: createTeamEdition(),
     deleteProjectAutomations(projectId) {
-      automations.change((store) => store.deleteAutomations(({ workspaceId }) => workspaceId === projectId));
+      automations.store.deleteAutomations(({ workspaceId }) => workspaceId === projectId);
     },
     cancelBrowserSession: (sessionId) => browser.cancelSession(sessionId),
     hideComputerUseOverlay: (sessionId) => computerUse.hideOverlay(sessionId),

@@ -18,6 +18,6 @@ export const AUTOMATION_REQUESTS = {
 export type AutomationRequests = ByChannel<typeof AUTOMATION_REQUESTS>;
 
 export interface AutomationEvents {
-  /** To every window. */
-  "automation:changed": [];
+  /** All tasks, as they are now. */
+  "automation:changed": [automations: Automation[]];
 }

@@ -16,7 +16,12 @@ interface AutomationIndex {
 }
 
 export class AutomationFile {
+  readonly #onChanged: () => void;
   #known: { path: string; automations: readonly Automation[] } | undefined;
+
+  constructor(onChanged: () => void) {
+    this.#onChanged = onChanged;
+  }
 
   /** Empty if the file can't be read; the next call tries again. The records are shared and must not be changed. */
   read(): readonly Automation[] {
@@ -47,6 +52,7 @@ export class AutomationFile {
     const result = edit(index.automations);
     this.#attempt(() => writeJsonFileAtomic(path, index));
     this.#known = { path, automations: index.automations };
+    this.#onChanged();
     return result;
   }
 

@@ -104,10 +104,7 @@ export class AutomationScheduler {
     this.#timeZoneOffset = timeZoneOffset;
     // After a change of the clock or the time zone, schedules follow the new local time.
     if (hasClockChanged) {
-      this.#attempt("调整执行时间失败", () => {
-        this.#store.alignNextRuns({ skipsMissed: false });
-        this.#needs.agents.tellWindows("automation:changed");
-      });
+      this.#attempt("调整执行时间失败", () => this.#store.alignNextRuns({ skipsMissed: false }));
     }
     // The computer has just woken up, and may not have a network yet. Tasks that are due wait for the next tick.
     if (hasSlept) return;
@@ -150,7 +147,6 @@ export class AutomationScheduler {
     try {
       sessionId = chooseRunSession(automation, runAt, agents, this.#store);
       this.#store.beginRun(id, { runAt, sessionId });
-      agents.tellWindows("automation:changed");
       end = await this.#runTurn(automation, sessionId, runAt);
     } catch (error) {
       console.error(`[定时任务] ${name} 执行异常:`, error);
@@ -230,13 +226,11 @@ export class AutomationScheduler {
     }
     this.#unrecorded.delete(id);
     this.#attempt("自动暂停失败", () => this.#pauseAfterFailures(id));
-    this.#needs.agents.tellWindows("automation:changed");
   }
 
   #record({ id, name }: Automation, run: AutomationRun, messages: SDKMessage[] = []): void {
     try {
       this.#store.appendRun(id, run);
-      this.#needs.agents.tellWindows("automation:changed");
     } catch (error) {
       console.error(`[定时任务] ${name} 记录运行失败:`, error);
       this.#unrecorded.set(id, [...(this.#unrecorded.get(id) ?? []), run]);
@@ -255,7 +249,6 @@ export class AutomationScheduler {
     if (this.#hasFailedInPassing(lastSessionId)) return;
     this.#store.updateAutomation({ id, active: false });
     console.warn(`[定时任务] ${name} 连续失败 ${consecutiveFailures} 次，已自动暂停`);
-    this.#needs.agents.tellWindows("automation:changed");
   }
 
   /** True if the network or the model was away. After a night without either, the tasks still run in the morning. */

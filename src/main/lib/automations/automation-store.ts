@@ -35,10 +35,12 @@ const PLAIN_FIELDS = [
 ] as const;
 
 export class AutomationStore {
-  readonly #file = new AutomationFile();
+  readonly #file: AutomationFile;
   readonly #now: () => number;
 
-  constructor(now: () => number) {
+  /** `onChanged` is called after each change of a task. */
+  constructor(now: () => number, onChanged: () => void = () => {}) {
+    this.#file = new AutomationFile(onChanged);
     this.#now = now;
   }
 

@@ -88,23 +88,21 @@ export function buildAutomationTools(context: ToolContext, automations: Automati
       description:
         "创建持久化定时任务。适合无人值守、有稳定价值的场景。纯提醒/闹钟、需要用户实时参与判断、或现在就该做完即终结的事不要创建。",
       parameters: CREATE_PARAMETERS,
-      run: (args) => ({ automation: summarizeAutomation(automations.change(() => create(store, args, context))) }),
+      run: (args) => ({ automation: summarizeAutomation(create(store, args, context)) }),
     }),
     automationTool({
       name: "update_automation",
       label: "修改定时任务",
       description: "修改定时任务，包括名称、执行提示词、频率和启用状态。定时任务自动执行中可以省略 id 来修改当前任务。",
       parameters: UPDATE_PARAMETERS,
-      run: (args) => ({
-        automation: summarizeAutomation(automations.change(() => update(store, resolveId(args.id, context), args))),
-      }),
+      run: (args) => ({ automation: summarizeAutomation(update(store, resolveId(args.id, context), args)) }),
     }),
     automationTool({
       name: "delete_automation",
       label: "删除定时任务",
       description: "删除定时任务。只在用户明确要求删除，或任务已经长期无价值且用户确认后使用。",
       parameters: { id: text("要删除的定时任务 ID") },
-      run: ({ id }) => ({ deleted: automations.change(() => store.deleteAutomation(assertNonBlank(id, "id"))) }),
+      run: ({ id }) => ({ deleted: store.deleteAutomation(assertNonBlank(id, "id")) }),
     }),
     automationTool({
       name: "run_automation_now",

@@ -5,18 +5,11 @@ import { AutomationStore } from "./automation-store.ts";
 export class Automations {
   readonly store: AutomationStore;
   readonly scheduler: AutomationScheduler;
-  readonly #agents: SchedulerNeeds["agents"];
 
   constructor(needs: SchedulerNeeds) {
-    this.store = new AutomationStore(needs.now);
+    this.store = new AutomationStore(needs.now, () =>
+      needs.agents.tellWindows("automation:changed", this.store.listAutomations()),
+    );
     this.scheduler = new AutomationScheduler(this.store, needs);
-    this.#agents = needs.agents;
-  }
-
-  /** Also tells the pages, unless `work` reports that nothing has changed. */
-  change<Result>(work: (store: AutomationStore) => Result): Result {
-    const result = work(this.store);
-    if (result) this.#agents.tellWindows("automation:changed");
-    return result;
   }
 }

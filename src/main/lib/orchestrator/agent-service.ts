@@ -13,7 +13,13 @@ import type {
 } from "@velmora/shared/types/agent-session.ts";
 import type { ModelChoice } from "@velmora/shared/utils/models/model-choice.ts";
 import type { HostWindow, Page, Secrets } from "../../../host/host.ts";
-import type { AgentService, HeadlessRunCallbacks, RunEndListener, RunExtensions } from "../run/contracts.ts";
+import type {
+  AgentService,
+  AgentServices,
+  HeadlessRunCallbacks,
+  RunEndListener,
+  RunExtensions,
+} from "../run/contracts.ts";
 import { SessionStarts } from "../run/session-starts.ts";
 import { readAgentQueue, writeAgentQueue } from "../run-queue/queue-file.ts";
 import { RunQueue } from "../run-queue/run-queue.ts";
@@ -32,6 +38,7 @@ export interface AgentServiceNeeds extends OrchestratorNeeds {
   /** Encrypts the messages that wait. */
   secrets: Secrets;
   listWindows(): HostWindow[];
+  tellWindows: AgentServices["tellWindows"];
 }
 
 export class RunningAgentService implements AgentService {
@@ -255,11 +262,13 @@ export class RunningAgentService implements AgentService {
         getAgentDataDir() !== withoutAgentDataScope(getAgentDataDir) ||
         this.#starts.isReserved(sessionId) ||
         sessions.getAgentSessionMeta(sessionId)?.durablePending === true,
-      isStopping: (sessionId) => this.#starts.isStopping(sessionId),
+      isStopped: (sessionId) =>
+        this.#starts.isStopping(sessionId) || sessions.getAgentSessionMeta(sessionId)?.stoppedByUser === true,
       getTargetPage: (sessionId) => this.#streams.targetFor(sessionId),
       reserveStart: (sessionId) => this.#starts.reserve(sessionId),
       reserveRunGeneration: (sessionId) => this.#runs.reserveRunGeneration(sessionId),
       sendStarted: (page, status) => page.send("agent:queued-message-status", status),
+      tellWaiting: (sessionId, waiting) => this.#needs.tellWindows("agent:queue-changed", sessionId, waiting),
       startRun: (input, page, start) => {
         // The message was saved with the mode of that moment. If the person has chosen another one since, that one is
         // used.

@@ -131,7 +131,7 @@ export class RunReporter {
       ["onComplete", () => headless?.onComplete(readMessages(), outcome)],
       ["onRunEnded", () => tellEnd({ sessionId, source, startedAt, outcome })],
       ["发送完成", () => this.#showEnd(details, outcome)],
-      ["队列", () => queue.onRunComplete(sessionId, servedMessageId, stoppedByUser)],
+      ["队列", () => queue.onRunComplete(sessionId, servedMessageId)],
       ["结束", () => this.#start.end()],
     ];
     for (const [name, step] of steps) quietly(name, step);

@@ -485,11 +485,9 @@ test("a message joins the running turn, or is taken back when the adapter refuse
   const late = { ...further, queueMessageId: "q2", userMessage: "too late" };
   expect(await world.agent.submitOrEnqueueAgentMessage(late, world.page)).toEqual({ disposition: "queued" });
   expect(world.transcript(id)).toHaveLength(3);
-  world.adapter.scripts = [reply("Second")];
   await world.agent.stopAgent(id);
   await run;
-  await until(() => !world.agent.isAgentSessionBusy(id));
-  expect(world.transcript(id).slice(3)).toEqual(["user: too late", "assistant: Second", "result: success"]);
+  expect(world.agent.listQueuedAgentMessages(id)).toMatchObject([{ input: { userMessage: "too late" } }]);
 });
 
 test("a reply that a message interrupts stands before it", async () => {

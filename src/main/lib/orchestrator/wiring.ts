@@ -103,6 +103,7 @@ export function connectAgentServices(needs: AgentServicesNeeds): AgentServices {
 
   const agent = new RunningAgentService({
     ...needs,
+    tellWindows,
     sessions,
     events,
     titles,

@@ -10,8 +10,8 @@ beforeEach(() => {
 });
 afterEach(() => void vi.restoreAllMocks());
 
-async function enqueue(world: TestWorld, sessionId: string, text: string) {
-  const message = { ...world.message(sessionId, text), queueMessageId: text };
+async function enqueue(world: TestWorld, sessionId: string, text: string, dispatch?: "now") {
+  const message = { ...world.message(sessionId, text), queueMessageId: text, dispatch };
   return (await world.agent.submitOrEnqueueAgentMessage(message, world.page)).disposition;
 }
 
@@ -52,25 +52,25 @@ test("waiting messages run one after another, and the page hears first that one 
   expect(world.page.sent[0]).toBe(starts[0]);
 });
 
-test("after a stop, the next message waits or starts by where the stopped run came from", async () => {
-  using world = openTestWorld({ scripts: [workUntilStopped(), workUntilStopped(), reply("Done")] });
+test("after a stop, all messages wait until the person sends another one", async () => {
+  using world = openTestWorld({ scripts: [workUntilStopped(), reply("Done")] });
   const id = world.newSession();
   const direct = world.send(id, "direct");
   await until(isWorking(world, id));
   for (const text of ["A", "B"]) await enqueue(world, id, text);
   await world.agent.stopAgent(id);
   await direct;
-  await until(isWorking(world, id));
-  expect(asked(world, id)).toEqual(["user: direct", "user: A"]);
-
-  // A came from the queue, so stopping it also stops the queue, until there is a new message.
-  await world.agent.stopAgent(id);
-  await until(() => !world.agent.isAgentSessionActive(id));
+  world.agent.setVisibleAgentSession(world.page, id);
   await new Promise((resolve) => setTimeout(resolve, 20));
-  expect(waiting(world, id)).toEqual(["B"]);
-  await enqueue(world, id, "C");
+  expect(waiting(world, id)).toEqual(["A", "B"]);
+
+  // B is to be sent at once, so it doesn't wait behind A.
+  world.agent.cancelAgentQueuedMessage({ sessionId: id, messageId: "B" });
+  await enqueue(world, id, "B", "now");
   await until(isAtRest(world, id));
-  expect(asked(world, id)).toEqual(["user: direct", "user: A", "user: B", "user: C"]);
+  expect(asked(world, id)).toEqual(["user: direct", "user: B", "user: A"]);
+  const told = world.page.sentOn("agent:queue-changed").map(([, left]) => (left as unknown[]).length);
+  expect(told.at(-1)).toBe(0);
 });
 
 test.each(["running", "paused"])(

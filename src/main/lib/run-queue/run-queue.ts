@@ -14,12 +14,13 @@ import { withAgentDataScope } from "../storage/config-paths.ts";
 export interface RunQueueNeeds {
   /** True if the session has a start or a run that can be resumed, or belongs to another account's folder. */
   isBusy(sessionId: string): boolean;
-  /** True while the session is being stopped. */
-  isStopping(sessionId: string): boolean;
+  /** True from the person's stop until the next message is sent. */
+  isStopped(sessionId: string): boolean;
   getTargetPage(sessionId: string): Page | undefined;
   reserveStart(sessionId: string): SessionStart;
   reserveRunGeneration(sessionId: string): number;
   sendStarted(page: Page, status: QueuedMessageStatus): void;
+  tellWaiting(sessionId: string, waiting: QueuedAgentMessage[]): void;
   startRun(input: AgentEnqueueMessageInput, page: Page, start: SessionStart): Promise<void>;
   /** Whether the message is in the session's transcript. */
   isSaved(sessionId: string, messageId: string): boolean;
@@ -33,7 +34,7 @@ interface SessionQueue {
   /** In the order in which they will run. */
   entries: readonly QueuedAgentMessage[];
   dispatchingId?: string;
-  /** Set if a message was added during a stop: the queue continues as soon as the stop is over. */
+  /** Set if a message was added since the person's stop: the queue continues, as soon as the stop is over. */
   goesOnAfterStop?: boolean;
 }
 
@@ -54,10 +55,13 @@ export class RunQueue {
     const queue = this.#load(sessionId);
     if (queue.dispatchingId === queueMessageId) return "started";
     if (queue.entries.some((entry) => idOf(entry) === queueMessageId)) return "queued";
-    this.#change(sessionId, [...queue.entries, { input, queuedAt: Date.now() }]);
-    if (this.#needs.isStopping(sessionId)) queue.goesOnAfterStop = true;
+    const entry = { input, queuedAt: Date.now() };
+    this.#save(sessionId, input.dispatch === "now" ? [entry, ...queue.entries] : [...queue.entries, entry]);
+    if (this.#needs.isStopped(sessionId)) queue.goesOnAfterStop = true;
     this.#tryDispatch(sessionId);
-    return queue.dispatchingId === queueMessageId ? "started" : "queued";
+    if (queue.dispatchingId === queueMessageId) return "started";
+    this.#tell(sessionId);
+    return "queued";
   }
 
   /** Removes a message from the queue. If its run has already started, that goes on. */
@@ -118,10 +122,9 @@ export class RunQueue {
   }
 
   /** `servedId` is the id of the queued message that the run was for. */
-  onRunComplete(sessionId: string, servedId: string | undefined, stoppedByUser: boolean): void {
+  onRunComplete(sessionId: string, servedId: string | undefined): void {
     this.#attempt(sessionId, () => {
-      const isSaved = servedId === undefined || this.#finish(sessionId, servedId);
-      if (isSaved && !stoppedByUser) this.#tryDispatch(sessionId);
+      if (servedId === undefined || this.#finish(sessionId, servedId)) this.#tryDispatch(sessionId);
     });
     this.onStopOver(sessionId);
   }
@@ -143,6 +146,7 @@ export class RunQueue {
     const queue = this.#load(sessionId);
     const [next] = queue.entries;
     if (!next || queue.dispatchingId !== undefined || this.#needs.isBusy(sessionId)) return;
+    if (this.#needs.isStopped(sessionId) && !queue.goesOnAfterStop) return;
     const page = this.#needs.getTargetPage(sessionId);
     if (!page?.alive()) return;
 
@@ -164,6 +168,7 @@ export class RunQueue {
       queue.dispatchingId = undefined;
       return;
     }
+    this.#tell(sessionId);
     // Delayed, so that the caller first learns that the message has started. The run keeps the present data folder.
     withAgentDataScope(() =>
       setImmediate(async () => {
@@ -172,7 +177,7 @@ export class RunQueue {
         } catch (error) {
           console.error(`[Agent 服务] 排队消息启动失败: sessionId=${sessionId}`, error);
         }
-        if (queue.dispatchingId === messageId) this.onRunComplete(sessionId, messageId, false);
+        if (queue.dispatchingId === messageId) this.onRunComplete(sessionId, messageId);
       }),
     );
   }
@@ -185,7 +190,10 @@ export class RunQueue {
     if (queue.dispatchingId === messageId) queue.dispatchingId = undefined;
     const entries = queue.entries.filter((entry) => idOf(entry) !== messageId);
     if (entries.length === queue.entries.length) return true;
-    if (!this.#needs.isSaved(sessionId, messageId)) return false;
+    if (!this.#needs.isSaved(sessionId, messageId)) {
+      this.#tell(sessionId);
+      return false;
+    }
     // Changed first, so that the message doesn't run again, even if the file can't be written.
     queue.entries = entries;
     this.#needs.save(sessionId, entries);
@@ -201,8 +209,17 @@ export class RunQueue {
   }
 
   #change(sessionId: string, entries: readonly QueuedAgentMessage[]): void {
+    this.#save(sessionId, entries);
+    this.#tell(sessionId);
+  }
+
+  #save(sessionId: string, entries: readonly QueuedAgentMessage[]): void {
     this.#needs.save(sessionId, entries);
     this.#load(sessionId).entries = entries;
+  }
+
+  #tell(sessionId: string): void {
+    this.#needs.tellWaiting(sessionId, this.snapshot(sessionId));
   }
 
   #attempt<T>(sessionId: string, operation: () => T): T | false {

@@ -1,0 +1,23 @@
+// What this page knows of the things that the core stores. Each of these cells has its one writer here.
+import { useStore } from "jotai";
+import type { Store } from "jotai/vanilla";
+import { useEffect } from "react";
+import { automationsAtom } from "../../state/automations.ts";
+import { followAll } from "../../state/follow.ts";
+import { followSessions } from "../tabs/follow-sessions.ts";
+
+export function FollowCore() {
+  const store = useStore();
+  useEffect(() => followCore(store), [store]);
+  return null;
+}
+
+function followCore(store: Store): () => void {
+  const ends = [
+    followSessions(store),
+    followAll(store, automationsAtom, pageBridge.listAutomations, pageBridge.onAutomationChanged),
+  ];
+  return () => {
+    for (const end of ends) end();
+  };
+}
