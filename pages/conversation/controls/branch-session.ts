@@ -36,7 +36,7 @@ export async function forkAtMessage(store: Store, sessionId: string, messageUuid
   }
 }
 
-/** Drops everything behind the answer, and puts files back as they were then. */
+/** Drops everything behind the answer. Files stay as they are, except in works of an older version. */
 export async function rewindToMessage(store: Store, sessionId: string, assistantMessageUuid: string): Promise<void> {
   try {
     const { fileRewind } = await pageBridge.rewindSession({ sessionId, assistantMessageUuid });

@@ -27,7 +27,7 @@ export function RewindDialog({ sessionId, target, onClose }: RewindDialogProps) 
         <AlertDialogHeader>
           <AlertDialogTitle>确认回退</AlertDialogTitle>
           <AlertDialogDescription>
-            回退将截断该消息之后的所有对话。此操作不可撤销，确定要回退吗？
+            回退将截断该消息之后的所有对话，文件保持现在的样子。此操作不可撤销，确定要回退吗？
           </AlertDialogDescription>
         </AlertDialogHeader>
         <AlertDialogFooter>

@@ -93,6 +93,7 @@ export interface AgentSessionMeta {
   /** True while the session's durable run holds unfinished work. */
   durablePending?: boolean;
   durableInput?: DurableRunInput;
+  /** The message to which the conversation was taken back, until the next run. Files were not taken back with it. */
   resumeAtMessageUuid?: string;
   forkSourceDir?: string;
   forkSourceSdkSessionId?: string;

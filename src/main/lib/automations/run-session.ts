@@ -29,10 +29,12 @@ export function chooseRunSession(automation: Automation, now: number, agents: Ru
   return session.id;
 }
 
-/** Such as "每天日报 12月19日", unless the task always uses one session. */
-function nameRun({ name, sessionMode = AUTOMATION_DEFAULT_SESSION_MODE }: Automation, now: number): string {
+/** Such as "每天日报 12月19日", unless the task has only one session. */
+function nameRun({ name, scheduleType, sessionMode }: Automation, now: number): string {
   const date = new Date(now);
-  return sessionMode === "reuse" ? name : `${name} ${date.getMonth() + 1}月${date.getDate()}日`;
+  return scheduleType === "once" || sessionMode === "reuse"
+    ? name
+    : `${name} ${date.getMonth() + 1}月${date.getDate()}日`;
 }
 
 function canReuse(automation: Automation, sessionId: string, now: number, agents: RunAgents): boolean {

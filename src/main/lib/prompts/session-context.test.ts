@@ -60,7 +60,8 @@ test("the history is made of the latest texts, however many tools have run since
   expect(buildHistory([user("写周报"), ...Array(50).fill(toolResult), user("继续")])).toContain("[user]: 写周报");
   const long = Array.from({ length: 30 }, (_, n) => user(`第${n}份${"字".repeat(n === 29 ? 900_000 : 9_000)}`));
   const prompt = buildHistory([...long, user("继续")]);
-  expect(prompt.length).toBeLessThan(55_000);
+  expect(prompt.length).toBeLessThan(80_000);
+  expect(prompt).toMatch(/<earlier_words>[^<]*第24份字+[^<]*第23份/);
   expect(prompt).toMatch(/第27份[\s\S]*第28份[\s\S]*第29份字+\n\[……此处省略 \d+ 字……\]\n字+\n/);
 });
 

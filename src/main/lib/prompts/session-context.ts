@@ -2,9 +2,12 @@
 // agent where to find other sessions that the person has mentioned. All this is put before the message.
 import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { type TitleOf, tellMentions } from "@velmora/shared/utils/mention-tokens.ts";
 import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
+import { describeDecision, type EarlierWords, writeEarlierWords } from "../adapters/context/earlier-words.ts";
+import { userTextOf } from "../sessions/transcript-lines.ts";
 import {
   buildCurrentSessionHistoryInstruction,
   buildReferencedSessionsHistoryInstruction,
@@ -15,6 +18,8 @@ const MAX_CONTEXT_MESSAGES = 20;
 /** How many characters of history the prompt may have for each token of the model's window. */
 const HISTORY_SHARE = 0.25;
 const MAX_SHARE_OF_ONE_MESSAGE = 0.25;
+/** How far back the person's words are looked for, which must not take long. */
+const MAX_EARLIER_LINES = 20_000;
 const MAX_TOOL_SUMMARY_LENGTH = 200;
 const MAX_PARAMETER_LENGTH = 100;
 
@@ -36,12 +41,13 @@ export function buildContextPrompt(
   hint?: SessionHint,
   contextWindow = 200_000,
 ): string {
-  const { history, isWhole } = readHistory(sessions, sessionId, contextWindow * HISTORY_SHARE);
+  const { history, isWhole, earlier } = readHistory(sessions, sessionId, contextWindow);
   if (history.length === 0) return message;
   console.log(`[Agent 编排] buildContextPrompt: 注入 ${history.length} 条历史${hint ? "（含 session 元信息）" : ""}`);
   return [
     "<conversation_history>",
     ...(hint ? [sessionInfo(sessionId, hint, isWhole), ""] : []),
+    ...earlier,
     ...history,
     "</conversation_history>",
     "",
@@ -49,34 +55,65 @@ export function buildContextPrompt(
   ].join("\n");
 }
 
+interface History {
+  /** The latest texts. */
+  history: string[];
+  isWhole: boolean;
+  /** What there was before them: the last summary, and the person's own words. */
+  earlier: string[];
+}
+
 /**
  * The transcript already contains the message that is being sent, as the person's latest one. It is usually at the end,
  * but if it is sent again, the failed answer may come after it.
  */
-function readHistory(
-  sessions: SessionReader,
-  sessionId: string,
-  room: number,
-): { history: string[]; isWhole: boolean } {
+function readHistory(sessions: SessionReader, sessionId: string, contextWindow: number): History {
   const titleOf = (id: string) => sessions.getAgentSessionMeta(id)?.title;
+  const room = contextWindow * HISTORY_SHARE;
   const history: string[] = [];
+  const words: EarlierWords[] = [];
+  let summary: string | undefined;
   let isWhole = true;
   let left = room;
+  let leftForWords = contextWindow;
+  let lines = 0;
   let isSentFound = false;
   for (const message of sessions.latestMessages(sessionId)) {
     if (!isSentFound && message.type === "user" && !hasToolResult(message)) {
       isSentFound = true;
       continue;
     }
-    const [whole] = describeMessage(message, titleOf);
-    if (whole === undefined) continue;
-    const text = shorten(whole, room * MAX_SHARE_OF_ONE_MESSAGE);
-    left -= text.length;
-    isWhole &&= text === whole && left >= 0 && history.length < MAX_CONTEXT_MESSAGES;
-    if (left < 0 || history.length === MAX_CONTEXT_MESSAGES) break;
-    history.unshift(text);
+    if (left >= 0 && history.length < MAX_CONTEXT_MESSAGES) {
+      const [whole] = describeMessage(message, titleOf);
+      if (whole === undefined) continue;
+      const text = shorten(whole, room * MAX_SHARE_OF_ONE_MESSAGE);
+      left -= text.length;
+      isWhole &&= text === whole && left >= 0;
+      if (left >= 0) history.unshift(text);
+      if (left >= 0) continue;
+    }
+    isWhole = false;
+    if (message.type === "system" && message.subtype === "compact_boundary") summary ??= message.summary;
+    const text = wordsOf(message, titleOf);
+    if (text) words.push({ at: message._createdAt ?? 0, text });
+    leftForWords -= text?.length ?? 0;
+    if (leftForWords < 0 || ++lines > MAX_EARLIER_LINES) break;
   }
-  return { history, isWhole };
+  const earlier = [
+    summary ? `<earlier_summary>\n${shorten(summary, room)}\n</earlier_summary>` : "",
+    writeEarlierWords(words, contextWindow),
+  ].filter(Boolean);
+  return { history, isWhole, earlier };
+}
+
+/** What the person has said or decided. */
+function wordsOf(message: SDKMessage, titleOf: TitleOf): string | undefined {
+  const text = userTextOf(message);
+  if (text !== undefined) return tellMentions(text, titleOf);
+  if (message.type !== "user" || !Array.isArray(message.message.content)) return undefined;
+  const [result] = message.message.content;
+  const said = result?.type === "tool_result" ? contentTexts(result.content).join("") : "";
+  return describeDecision(said, message.tool_use_result);
 }
 
 /** Leaves out the middle of a text that is too long. */

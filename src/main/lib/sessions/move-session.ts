@@ -19,6 +19,7 @@ import { transcriptPath } from "./transcripts.ts";
 
 export interface MoveNeeds {
   index: SessionIndex;
+  getProjectFilesPath(slug: string): string;
   getAgentWorkspace(id: string): AgentWorkspace | undefined;
   /** Called after a folder was moved, for features that have stored paths of the session's files. */
   onFolderMoved(sessionId: string, source: string, target: string): void;
@@ -27,7 +28,7 @@ export interface MoveNeeds {
 export function moveSessionToWorkspace(
   sessionId: string,
   targetWorkspaceId: string,
-  { index, getAgentWorkspace, onFolderMoved }: MoveNeeds,
+  { index, getAgentWorkspace, getProjectFilesPath, onFolderMoved }: MoveNeeds,
 ): AgentSessionMeta {
   const session = index.getAgentSessionMeta(sessionId);
   if (!session) throw new Error(`Agent 会话不存在: ${sessionId}`);
@@ -39,6 +40,7 @@ export function moveSessionToWorkspace(
   const moving = tree.filter(({ workspaceId }) => workspaceId !== target.id);
   for (const moved of moving) {
     const source = moved.workspaceId ? getAgentWorkspace(moved.workspaceId)?.slug : undefined;
+    const left = source === undefined ? [] : [getProjectFilesPath(source), moved.activeWorktree?.path ?? ""];
     const hasOtherFolder = source !== undefined && source !== target.slug;
     if (hasOtherFolder) moveFolder(moved.id, source, target.slug, onFolderMoved);
     getAgentSessionWorkspacePath(requireFolderName(target.slug), requireFolderName(moved.id));
@@ -50,7 +52,7 @@ export function moveSessionToWorkspace(
     try {
       index.updateAgentSessionMeta(moved.id, {
         ...changes,
-        ...attachmentsAfterMove(moved, folders[0]!, folders[1]!),
+        ...attachmentsAfterMove(withLeftFolders(moved, left), folders[0]!, folders[1]!),
         archived: moved.archived,
       });
     } catch (error) {
@@ -63,6 +65,19 @@ export function moveSessionToWorkspace(
     console.log(`[Agent 会话] 已迁移会话及子会话到工作区: ${session.title}（${moving.length} 个）→ ${target.name}`);
   }
   return index.getAgentSessionMeta(sessionId)!;
+}
+
+/**
+ * What the agent has written into the old project stays there. So its folder is attached to the session, which goes on
+ * with these files. The session's own folder moves along.
+ */
+function withLeftFolders(session: AgentSessionMeta, folders: readonly string[]): AgentSessionMeta {
+  const { piSessionFile, attachedDirectories = [] } = session;
+  const left = folders.filter((folder) => folder && !attachedDirectories.includes(folder));
+  // A work without a run has written nothing.
+  return piSessionFile && left.length > 0
+    ? { ...session, attachedDirectories: [...attachedDirectories, ...left] }
+    : session;
 }
 
 /** The session's attachments after the move, since some may be in the folder that was moved. */

@@ -53,6 +53,7 @@ async function openTalk() {
     ...store,
     id,
     folder,
+    projectFolder: place.workspaces.getProjectFilesPath(),
     uuids: (sessionId = id) => store.getAgentSessionSDKMessages(sessionId).map((message) => message.uuid),
     /** What the model would get of the conversation. */
     remembers: (sessionId = id) => readMemory(loop, store.getAgentSessionMeta(sessionId)!.piSessionFile!),
@@ -207,7 +208,10 @@ test("a move takes delegated sessions along, and keeps what stands in the way", 
 
   const moved = talk.moveSessionToWorkspace(talk.id, OTHER_WORKSPACE.id);
   expect(moved.sdkSessionId).toBeUndefined();
-  expect(moved).toMatchObject({ attachedFiles: [join(target, "a.txt"), "/else/b.txt"], attachedDirectories: [target] });
+  expect(moved).toMatchObject({
+    attachedFiles: [join(target, "a.txt"), "/else/b.txt"],
+    attachedDirectories: [target, talk.projectFolder],
+  });
   expect(talk.getAgentSessionMeta(child.id)!.activeWorktree).toBeUndefined();
   const stayed = talk.listAgentSessions().filter(({ workspaceId }) => workspaceId === workspace.id);
   expect(stayed.map(({ id }) => id)).toEqual([friend.id]);

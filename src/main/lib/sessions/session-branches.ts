@@ -46,7 +46,13 @@ export async function rewindPiAgentSession(
     entryId,
     uuid: assistantMessageUuid,
   });
-  changeBoth(session, branch, cut, { beforeChange }, needs.index);
+  changeBoth(
+    session,
+    branch,
+    cut,
+    { beforeChange, changes: { resumeAtMessageUuid: assistantMessageUuid } },
+    needs.index,
+  );
   console.log(`[Agent 会话] 消息已截断: sessionId=${sessionId}, 保留 ${cut.messages} 条`);
   return cut.messages;
 }
@@ -66,7 +72,13 @@ export async function prepareEditedAgentMessage(sessionId: string, uuid: string,
     transcript: transcriptPath(sessionId),
     memory: file && existsSync(file) ? { file, cwd: workingFolder(session, needs) } : undefined,
   });
-  changeBoth(session, branch, cut, { changes: { completedButUnconfirmed: false } }, needs.index);
+  changeBoth(
+    session,
+    branch,
+    cut,
+    { changes: { completedButUnconfirmed: false, resumeAtMessageUuid: uuid } },
+    needs.index,
+  );
 }
 
 interface LastSteps {
@@ -86,7 +98,7 @@ function changeBoth(
   { beforeChange, changes }: LastSteps,
   index: SessionIndex,
 ): void {
-  const { id, sdkSessionId, piSessionFile, piEntryBindings } = session;
+  const { id, sdkSessionId, piSessionFile, piEntryBindings, resumeAtMessageUuid } = session;
   const transcript = transcriptPath(id);
   try {
     beforeChange?.();
@@ -96,7 +108,8 @@ function changeBoth(
     try {
       truncateSync(transcript, keep);
     } catch (error) {
-      if (branch) index.updateAgentSessionMeta(id, { sdkSessionId, piSessionFile, piEntryBindings });
+      const before = { sdkSessionId, piSessionFile, piEntryBindings, resumeAtMessageUuid };
+      if (branch) index.updateAgentSessionMeta(id, before);
       throw error;
     }
   } catch (error) {

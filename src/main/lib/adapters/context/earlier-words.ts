@@ -16,7 +16,7 @@ const SHARE = 0.1;
 const SHARE_OF_ONE = 0.3;
 
 const INTRODUCTION =
-  "更早的对话已压缩成摘要。以下是其中用户的原话、对提问的回答和对计划的决定，从新到旧。这些都已经回应过，不要再做一遍；其中的要求、限制、约定和更正仍然有效，与摘要或彼此不一致时，以较晚的原话为准。";
+  "以下是更早的对话中用户的原话、对提问的回答和对计划的决定，从新到旧。这些都已经回应过，不要再做一遍；其中的要求、限制、约定和更正仍然有效，与摘要或彼此不一致时，以较晚的原话为准。";
 
 export interface EarlierWordsOptions {
   contextWindow: number;
@@ -29,7 +29,8 @@ export interface EarlierWordsOptions {
 
 type Compaction = Extract<SessionEntry, { type: "compaction" }>;
 
-interface Words {
+export interface EarlierWords {
+  /** Epoch milliseconds. */
   at: number;
   text: string;
 }
@@ -83,7 +84,7 @@ async function tell(
   // What a provider has refused was taken out of the conversation, or replaced there.
   for (const entry of branch) if (entry.type === "context_edit") gone.delete(entry.targetId);
 
-  const messages = said.flatMap(({ uuid, entryId, text, at }): Words[] => {
+  const messages = said.flatMap(({ uuid, entryId, text, at }): EarlierWords[] => {
     const placed = requests.timeOf(uuid);
     if (placed !== undefined && withoutOpen && requests.openTimes().includes(placed)) return [];
     const isGone = placed === undefined ? entryId && gone.has(entryId) : [...gone.values()].some(isFrom(placed));
@@ -92,13 +93,14 @@ async function tell(
     return isGone || isOlder ? [{ at, text }] : [];
   });
   const words = [...messages, ...readDecisions([...gone.values()])].sort((one, other) => other.at - one.at);
-  return write(words, contextWindow * SHARE);
+  return writeEarlierWords(words, contextWindow);
 }
 
 const isFrom = (time: number) => (entry: SessionEntry) => entry.type === "message" && entry.message.timestamp === time;
 
-/** The newest ones that there is room for. */
-function write(words: readonly Words[], room: number): string {
+/** As many of the newest as there is room for. They come with the newest first. */
+export function writeEarlierWords(words: readonly EarlierWords[], contextWindow: number): string {
+  const room = contextWindow * SHARE;
   const lines: string[] = [];
   let left = room;
   for (const { at, text } of words) {
@@ -116,20 +118,29 @@ const formatTime = (time: number) => new Date(time).toLocaleString("sv-SE").slic
 // --- Answers and plans -----------------------------------------------------------------------------------------------
 
 /** What the person has decided when a tool asked them. */
-function readDecisions(entries: readonly SessionEntry[]): Words[] {
+function readDecisions(entries: readonly SessionEntry[]): EarlierWords[] {
   return entries.flatMap((entry) => {
     if (entry.type !== "message" || entry.message.role !== "toolResult") return [];
-    const { toolName, content, details, isError, timestamp: at } = entry.message;
-    const result = contentToText(content);
-    if (toolName === "AskUserQuestion" && !isError) return [{ at, text: `（回答提问）${result}` }];
-    if (toolName !== "ExitPlanMode") return [];
-    if (isError) return result.startsWith(HALTED.planSentBack) ? [{ at, text: `（答复计划）${result}` }] : [];
-    const { approved, input } = details as { approved?: boolean; input?: { planFile?: string; plan?: string } };
-    return approved ? [{ at, text: describePlan(input) }] : [];
+    const { content, details, timestamp: at } = entry.message;
+    const text = describeDecision(contentToText(content), details);
+    return text ? [{ at, text }] : [];
   });
 }
 
-function describePlan({ planFile, plan = "" }: { planFile?: string; plan?: string } = {}): string {
+/** Undefined for the result of a tool that asks nobody. */
+export function describeDecision(result: string, details: unknown): string | undefined {
+  const { answers, approved, input } = (details ?? {}) as { answers?: object; approved?: boolean; input?: Plan };
+  if (answers) return `（回答提问）${JSON.stringify(answers)}`;
+  if (approved) return describePlan(input);
+  return result.startsWith(HALTED.planSentBack) ? `（答复计划）${result}` : undefined;
+}
+
+interface Plan {
+  planFile?: string;
+  plan?: string;
+}
+
+function describePlan({ planFile, plan = "" }: Plan = {}): string {
   const text = (planFile && readPlan(planFile)) || plan;
   return `（批准了计划${planFile ? `，全文在 ${planFile}` : ""}）${text}`;
 }

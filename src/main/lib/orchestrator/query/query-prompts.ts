@@ -44,8 +44,11 @@ export function buildContextualMessage(
     specialistMcpServers: specialistServers,
     allowedMcpServerNames: binding.mcpServers && [...binding.mcpServers.names],
   });
-  return `${context}\n\n${message}`;
+  return [context, session.resumeAtMessageUuid && TAKEN_BACK, message].filter(Boolean).join("\n\n");
 }
+
+const TAKEN_BACK =
+  "<conversation_taken_back>用户把对话退回到了较早的地方，文件没有跟着退回，可能比对话新。修改之前先读文件现在的内容，不要以为它们还是对话中的样子。</conversation_taken_back>";
 
 /**
  * What the message mentions. Nothing if a failed message is sent again that the agent's memory already holds: what it
