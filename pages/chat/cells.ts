@@ -1,6 +1,6 @@
 // The state of plain chat: replies that are being written, tools, prompts, and what each conversation has chosen.
 import { BUILTIN_DEFAULT_ID, BUILTIN_DEFAULT_PROMPT } from "@velmora/shared/config/builtin-system-prompt.ts";
-import type { ChatToolActivity, ChatToolInfo } from "@velmora/shared/types/chat.ts";
+import type { ChatToolActivity, ChatToolInfo, ReplyWait } from "@velmora/shared/types/chat.ts";
 import type { SystemPromptConfig } from "@velmora/shared/types/system-prompt.ts";
 import { atom } from "jotai";
 import type { ModelChoice } from "../rules/channels.ts";
@@ -25,6 +25,8 @@ export interface ChatStreamState {
   model?: string;
   toolActivities: ChatToolActivity[];
   startedAt: number;
+  /** The provider is busy. */
+  waiting?: ReplyWait;
   /**
    * The reply was stopped, but its end hasn't arrived yet. Until then no new reply may begin: the end would seem to be
    * its own.

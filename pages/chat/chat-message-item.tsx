@@ -15,7 +15,7 @@ import {
 } from "../rendering/parts/message-frame.tsx";
 import { formatMessageTime } from "../rendering/parts/message-time.ts";
 import { Reasoning, ReasoningContent, ReasoningTrigger } from "../rendering/parts/reasoning.tsx";
-import { StoppedNotice } from "../rendering/parts/status-lines.tsx";
+import { CUT_SHORT, StoppedNotice } from "../rendering/parts/status-lines.tsx";
 import { UserMessageContent } from "../rendering/parts/user-message-content.tsx";
 import { splitLeadingQuotes } from "../rules/selection-quotes.ts";
 import { uiCopy } from "../rules/ui-copy.ts";
@@ -98,7 +98,7 @@ function UserMessage(props: ChatMessageItemProps) {
 
 function Reply(props: ChatMessageItemProps) {
   const { chat, message } = props;
-  const { content, reasoning, toolActivities, error, stopped, model, createdAt } = message;
+  const { content, reasoning, toolActivities, error, stopped, cutShort, model, createdAt } = message;
   return (
     <MessageItem from="assistant">
       <ReplyHeader model={model} time={createdAt} />
@@ -133,6 +133,7 @@ function Reply(props: ChatMessageItemProps) {
           <DeleteButton onDelete={() => chat.deleteMessage(message.id)} />
           {error && <span className="ml-1 text-danger text-xs">生成失败</span>}
           {!error && stopped && <span className="text-ink-soft text-xs">（已中止）</span>}
+          {cutShort && <span className="text-ink-soft text-xs">{CUT_SHORT}</span>}
         </MessageActions>
       )}
     </MessageItem>

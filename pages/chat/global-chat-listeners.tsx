@@ -27,10 +27,16 @@ export function GlobalChatListeners() {
 export function listenToChats(store: Store): () => void {
   const offs = [
     pageBridge.onStreamChunk(({ conversationId, delta }) =>
-      store.set(updateChatStreamAtom, conversationId, ({ content }) => ({ content: content + delta })),
+      store.set(updateChatStreamAtom, conversationId, ({ content }) => ({
+        content: content + delta,
+        waiting: undefined,
+      })),
     ),
     pageBridge.onStreamReasoning(({ conversationId, delta }) =>
-      store.set(updateChatStreamAtom, conversationId, ({ reasoning }) => ({ reasoning: reasoning + delta })),
+      store.set(updateChatStreamAtom, conversationId, ({ reasoning }) => ({
+        reasoning: reasoning + delta,
+        waiting: undefined,
+      })),
     ),
     pageBridge.onStreamToolActivity(({ conversationId, activity }) => {
       store.set(updateChatStreamAtom, conversationId, ({ toolActivities }) => ({
@@ -39,6 +45,9 @@ export function listenToChats(store: Store): () => void {
       const recommendation = readRecommendation(activity);
       if (recommendation) store.set(agentRecommendationAtom, { ...recommendation, conversationId });
     }),
+    pageBridge.onStreamWaiting(({ conversationId, waiting }) =>
+      store.set(updateChatStreamAtom, conversationId, () => ({ waiting })),
+    ),
     pageBridge.onStreamComplete(({ conversationId }) => endReply(store, conversationId)),
     pageBridge.onStreamError(({ conversationId, error }) => {
       console.error("[GlobalChatListeners] 流式错误:", error);
@@ -57,7 +66,12 @@ export function listenToChats(store: Store): () => void {
 
 function endReply(store: Store, id: string): void {
   const clearsContext = store.get(chatStreamsAtom).get(id)?.clearsContext;
-  store.set(updateChatStreamAtom, id, () => ({ streaming: false, stopping: false, clearsContext: false }));
+  store.set(updateChatStreamAtom, id, () => ({
+    streaming: false,
+    stopping: false,
+    clearsContext: false,
+    waiting: undefined,
+  }));
   store.set(chatReloadCounterAtom, (counts) => bumpMapKey(counts, id));
   void reloadConversations(store);
   if (clearsContext) void toggleLastDivider(store, id);

@@ -9,7 +9,7 @@ import { ElapsedSpinner } from "../rendering/parts/elapsed-spinner.tsx";
 import { MessageContent, MessageHeader, MessageItem } from "../rendering/parts/message-frame.tsx";
 import { formatMessageTime } from "../rendering/parts/message-time.ts";
 import { Reasoning, ReasoningContent, ReasoningTrigger } from "../rendering/parts/reasoning.tsx";
-import { StreamingCursor, ThinkingIndicator } from "../rendering/parts/status-lines.tsx";
+import { BusyNotice, StreamingCursor, ThinkingIndicator } from "../rendering/parts/status-lines.tsx";
 import { ToolActivityItem } from "../rendering/tools/tool-activity-item.tsx";
 import { getModelDisplayName, getModelProvider } from "../rules/channels.ts";
 import { modelChannelsAtom } from "../state/models.ts";
@@ -96,7 +96,7 @@ export function LiveReply({ chat, isParallelMode = false }: { chat: OpenChat; is
 }
 
 function GrowingReply({ stream, isParallelMode }: { stream: ChatStreamState; isParallelMode: boolean }) {
-  const { streaming: isStreaming, stopping: isStopping, model, startedAt, toolActivities } = stream;
+  const { streaming: isStreaming, stopping: isStopping, model, startedAt, toolActivities, waiting } = stream;
   const text = useSmoothStreamingText({ content: stream.content, isStreaming }).displayedContent;
   const reasoning = useSmoothStreamingText({ content: stream.reasoning, isStreaming }).displayedContent;
   // The thinking folds when the text begins. If it were still open at the end, the text would jump: the stored reply
@@ -114,7 +114,8 @@ function GrowingReply({ stream, isParallelMode }: { stream: ChatStreamState; isP
           </Reasoning>
         )}
         {text && <MessageMarkdown text={text} />}
-        {isStreaming && !text && !reasoning && <ThinkingIndicator startedAt={startedAt} />}
+        {isStreaming && waiting && <BusyNotice message={waiting.message} until={waiting.until} />}
+        {isStreaming && !waiting && !text && !reasoning && <ThinkingIndicator startedAt={startedAt} />}
       </MessageContent>
       {/* As high as the buttons that replace this line once the reply is stored. */}
       <div className={`flex h-7 items-center ${INDENT}`}>

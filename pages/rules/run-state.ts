@@ -17,6 +17,8 @@ export interface RetryStatus {
   currentAttempt?: number;
   maxAttempts?: number;
   reason?: string;
+  /** The model's provider is busy, as the reason says, and is asked again then. */
+  busyUntil?: number;
   history?: RetryAttemptData[];
 }
 
@@ -207,6 +209,7 @@ function reduceRetry(state: RunState, event: SessionStreamEvent, now: () => numb
         currentAttempt: event.attempt,
         maxAttempts: event.maxAttempts,
         reason: event.reason,
+        busyUntil: event.busyUntil,
         history: event.attempt === 1 ? undefined : previous?.history,
         recoveryStartedAt: recoveryStart(previous, event.attempt, event.scheduledAt ?? now()),
       });

@@ -23,7 +23,7 @@ export interface UsageCounts {
 }
 
 type RetryEvent = { runStartedAt?: number; maxAttempts?: number } & (
-  | { type: "retrying"; attempt: number; reason: string; scheduledAt?: number }
+  | { type: "retrying"; attempt: number; reason: string; scheduledAt?: number; busyUntil?: number }
   | { type: "retry_attempt"; attemptData: RetryAttemptData }
   | { type: "retry_cleared"; attempt?: number }
   | { type: "retry_failed"; finalAttempt: RetryAttemptData }
@@ -110,10 +110,11 @@ function eventsOfVelmoraEvent(event: VelmoraEvent): SessionStreamEvent[] {
 function eventsOfRetry(event: Extract<VelmoraEvent, { type: "retry" }>): SessionStreamEvent[] {
   const { attempt, maxAttempts, runStartedAt } = event;
   switch (event.status) {
-    case "starting":
-      return [
-        { type: "retrying", attempt, maxAttempts, reason: event.reason, scheduledAt: event.scheduledAt, runStartedAt },
-      ];
+    case "starting": {
+      const { reason, scheduledAt, delaySeconds, isBusy } = event;
+      const busyUntil = isBusy && scheduledAt + delaySeconds * 1000;
+      return [{ type: "retrying", attempt, maxAttempts, reason, scheduledAt, runStartedAt, busyUntil }];
+    }
     case "cleared":
       return [{ type: "retry_cleared", attempt, maxAttempts, runStartedAt }];
     case "failed":

@@ -13,6 +13,7 @@ import {
   MessageEnding,
   MessageItem,
 } from "../../rendering/parts/message-frame.tsx";
+import { CUT_SHORT } from "../../rendering/parts/status-lines.tsx";
 import { pendingPermissionRequestsAtom } from "../../state/requests.ts";
 import { TurnWorkflowCards } from "../../workflows/placed-cards.tsx";
 import { TurnArtifacts } from "../results/artifact-list.tsx";
@@ -154,7 +155,7 @@ interface TurnActionsProps extends Pick<AssistantTurnCardProps, "turn" | "isStop
 function TurnActions({ turn, text, isStopped, isLatest }: TurnActionsProps) {
   const { fork, rewind } = useConversationActions();
   const anchor = turn.assistantMessages.findLast((message) => !message.parent_tool_use_id)?.uuid;
-  const ending = isStopped ? STOPPED : isCutShort(turn.turnMessages) && "到了模型的长度上限，没有写完";
+  const ending = isStopped ? STOPPED : isCutShort(turn.turnMessages) && CUT_SHORT;
   if (!text && !ending && !(anchor && (fork || rewind))) return null;
   return (
     <MessageActions className="pl-[39px]">

@@ -1,11 +1,32 @@
 // Small signs of how a reply stands: it is being thought about, it grows, or it was stopped.
 import "./parts.css";
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import { classNames } from "../../ui/class-names.ts";
 import { ElapsedSpinner } from "./elapsed-spinner.tsx";
 
 export function ThinkingIndicator({ startedAt }: { startedAt?: number }) {
   return <ElapsedSpinner label="正在思考..." size="sm" showElapsed={startedAt ?? true} />;
+}
+
+/** On a reply that the model couldn't finish. */
+export const CUT_SHORT = "到了模型的长度上限，没有写完";
+
+/** The model's provider is busy, and is asked again by itself. */
+export function BusyNotice({ message, until }: { message: string; until: number }) {
+  const [now, setNow] = useState(Date.now);
+  useEffect(() => {
+    const ticking = setInterval(() => setNow(Date.now()), 1000);
+    return () => clearInterval(ticking);
+  }, []);
+  const seconds = Math.ceil((until - now) / 1000);
+  return (
+    <p role="status" className="text-ink-soft text-sm leading-6">
+      {message}
+      <span aria-live="off" className="tabular-nums">
+        {seconds > 0 ? `${seconds} 秒后自动继续。` : "正在继续…"}
+      </span>
+    </p>
+  );
 }
 
 export function StoppedNotice() {

@@ -100,7 +100,7 @@ export function describeRefusal(
   const place = provider.place ?? "models.json ";
   const plan = /\/api\/paas\/v4$/.test(provider.baseUrl) ? "；套餐的密钥要用 /api/coding/paas/v4 结尾的 base_url" : "";
   const messages: Record<ProviderCause, string> = {
-    busy: `${host} 现在请求太多，${seconds ? `要等 ${seconds} 秒` : "要稍等一会儿"}`,
+    busy: `${host} 现在请求太多`,
     "used-up": `${host} 的用量暂时用完了，${until ? `${until} 恢复` : "过一段时间会恢复"}，到时重试就能继续，也可以现在换一个模型`,
     "no-money": `${host} 的余额已用完，请在那里充值后重试，或换一个模型${plan}`,
     key: `${host} 没有接受密钥，请检查 ${place}的 api_key，改好后直接重试`,

@@ -8,6 +8,7 @@ import type {
   ProviderStreamResult,
 } from "@velmora/shared/types/provider-adapter.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { type ModelRefusal, readRefusal } from "@velmora/shared/utils/errors/model-refusal.ts";
 import { redactKeys } from "@velmora/shared/utils/secrets.ts";
 import { AnswerCollector } from "./answer-collector.ts";
 
@@ -21,6 +22,8 @@ export interface StreamSSEOptions {
   fetchFn?: typeof fetch;
   /** The longest wait for the head of the answer. */
   timeoutMs?: number;
+  /** Called when the provider is busy and the request is to be repeated later. */
+  onBusy?(refusal: ModelRefusal, delayMs: number): void;
 }
 
 const FIRST_BYTE_TIMEOUT_MS = 30_000;
@@ -65,9 +68,12 @@ export async function streamSSE(options: StreamSSEOptions, sleep = sleepWithAbor
       });
     } catch (error) {
       const isFinal = signal?.aborted || hasAnswered || !isRetriableError(error) || attempt === MAX_ATTEMPTS;
-      const delay = isFinal ? 0 : getSSERetryDelayMs(attempt, waited);
-      if (delay === 0) throw error;
-      waited += delay;
+      const ownDelay = isFinal ? 0 : getSSERetryDelayMs(attempt, waited);
+      if (ownDelay === 0) throw error;
+      waited += ownDelay;
+      const refusal = refusalIn(error);
+      const delay = Math.max(ownDelay, (refusal?.seconds ?? 0) * 1000);
+      if (refusal) options.onBusy?.(refusal, delay);
       const reason = errorMessage(error);
       console.warn(`[streamSSE] 首字节前出错，${delay}ms 后第 ${attempt} 次重试: ${reason}`);
       await sleep(delay, signal);
@@ -128,8 +134,14 @@ async function* readPayloads(body: ReadableStream<Uint8Array>): AsyncGenerator<s
   }
 }
 
+export function refusalIn(error: unknown): ModelRefusal | undefined {
+  return error instanceof HTTPError ? readRefusal(error.body) : undefined;
+}
+
 export function isRetriableError(error: unknown): boolean {
   if (error instanceof ProviderStreamError) return false;
+  const refusal = refusalIn(error);
+  if (refusal) return refusal.cause === "busy";
   if (error instanceof HTTPError) return error.status >= 500 || RETRIED_STATUSES.includes(error.status);
   return (error as Error | undefined)?.name !== "AbortError";
 }

@@ -6,6 +6,7 @@ import type {
   ChatStreamDelta,
   ChatStreamError,
   ChatStreamToolActivity,
+  ChatStreamWaiting,
   ChatTitleInput,
   ConversationMessage,
   ConversationMeta,
@@ -82,5 +83,6 @@ export interface ChatEvents {
   "chat:stream:complete": [completion: ChatStreamComplete];
   "chat:stream:error": [failure: ChatStreamError];
   "chat:stream:tool-activity": [activity: ChatStreamToolActivity];
+  "chat:stream:waiting": [waiting: ChatStreamWaiting];
   "chat:named": [conversation: ConversationMeta];
 }

@@ -66,7 +66,14 @@ export interface RetryAttemptData {
 /** A retry is due, has succeeded, or was the last one and failed. */
 export type RetryUpdate = RetryProgress &
   (
-    | { status: "starting"; scheduledAt: number; delaySeconds: number; reason: string }
+    | {
+        status: "starting";
+        scheduledAt: number;
+        delaySeconds: number;
+        reason: string;
+        /** The provider is busy. The reason is a sentence for the person. */
+        isBusy?: true;
+      }
     | { status: "cleared" }
     | { status: "failed"; attemptData: RetryAttemptData }
   );

@@ -49,6 +49,10 @@ export interface ConversationMessage {
   /** The answer was stopped or failed. */
   stopped?: boolean;
   error?: string;
+  /** It ended at the model's length limit. */
+  cutShort?: boolean;
+  /** The provider doesn't accept the message before it, which is left out of later requests. */
+  refused?: boolean;
 }
 
 export interface RecentConversationMessages {
@@ -68,6 +72,13 @@ export interface ReplySoFar {
   startedAt: number;
   /** It was stopped, and waits for a tool. */
   stopping: boolean;
+  waiting?: ReplyWait;
+}
+
+/** The provider is busy, and is asked again then. */
+export interface ReplyWait {
+  message: string;
+  until: number;
 }
 
 export interface ConversationSearchHit {
@@ -121,6 +132,11 @@ export interface ChatStreamDelta {
 export interface ChatStreamToolActivity {
   conversationId: string;
   activity: ChatToolActivity;
+}
+
+export interface ChatStreamWaiting {
+  conversationId: string;
+  waiting: ReplyWait;
 }
 
 export interface ChatStreamComplete {

@@ -1,11 +1,12 @@
 import { useEffect, useState } from "react";
+import { BusyNotice } from "../../../rendering/parts/status-lines.tsx";
 import type { RetryStatus } from "../../../rules/run-state.ts";
 
 const PATIENCE_MS = 30_000;
 
 /** Says that a step takes long because it is being tried again. Short recoveries pass without a word. */
 export function RetryRecoveryNotice({ retrying }: { retrying: RetryStatus }) {
-  const { phase, recoveryStartedAt, currentAttempt, maxAttempts, reason } = retrying;
+  const { phase, recoveryStartedAt, currentAttempt, maxAttempts, reason = "", busyUntil } = retrying;
   const [now, setNow] = useState(Date.now);
   const [isOpen, setIsOpen] = useState(false);
   const since = phase === "scheduled" || phase === "running" ? recoveryStartedAt : undefined;
@@ -25,6 +26,7 @@ export function RetryRecoveryNotice({ retrying }: { retrying: RetryStatus }) {
       clearInterval(ticking);
     };
   }, [since]);
+  if (busyUntil && phase === "scheduled") return <BusyNotice message={reason} until={busyUntil} />;
   if (since === undefined || now - since < PATIENCE_MS) return null;
   return (
     <div role="status" className="text-ink-soft text-sm leading-6">

@@ -181,6 +181,7 @@ export async function createLoopSession(
         followRetryAfter({
           settings: settingsManager,
           baseMs: PI_NATIVE_RETRY_BASE_DELAY_MS,
+          maxMs: PI_NATIVE_MAX_DELAY_MS,
           repeated: () => session.retryAttempt,
         }),
         ...reasoningExtensions(query),

@@ -11,8 +11,8 @@ import { touchConversation } from "./conversation-index.ts";
 import { among, appendMessage, storeUserMessage } from "./conversation-messages.ts";
 import { filterHistory } from "./history.ts";
 import { obtainReplyCredential, type ReplyCredential } from "./reply-credential.ts";
-import { explainReplyFailure, withoutChannel, withoutCredential } from "./reply-failure.ts";
-import { type ReplyListener, writeReply } from "./reply-rounds.ts";
+import { explainReplyFailure, tellsOfRefusedMessage, withoutChannel, withoutCredential } from "./reply-failure.ts";
+import { type ReplyEnd, type ReplyListener, writeReply } from "./reply-rounds.ts";
 import type { ReplySignals } from "./running-replies.ts";
 
 const SUBSCRIPTIONS: Partial<Record<ModelProvider, string>> = {
@@ -76,7 +76,7 @@ async function answer(
   { conversationId, modelId: model }: ChatSendInput,
   tell: Tell,
   signals: ReplySignals,
-  write: (listener: ReplyListener) => Promise<void>,
+  write: (listener: ReplyListener) => Promise<ReplyEnd>,
 ): Promise<void> {
   const soFar: ReplySoFar = {
     model,
@@ -87,7 +87,7 @@ async function answer(
     stopping: signals.stop.aborted,
   };
   signals.soFar = soFar;
-  const store = (end: Pick<ConversationMessage, "stopped" | "error">): string => {
+  const store = (end: Pick<ConversationMessage, "stopped" | "cutShort" | "error" | "refused">): string => {
     const { content, reasoning, toolActivities } = soFar;
     const written = content.trim() && {
       content,
@@ -100,13 +100,14 @@ async function answer(
   };
 
   try {
-    let end: { stopped?: true } = {};
-    await write({
+    const end = await write({
       onText(delta) {
+        soFar.waiting = undefined;
         soFar.content += delta;
         tell("chat:stream:chunk", { delta });
       },
       onReasoning(delta) {
+        soFar.waiting = undefined;
         soFar.reasoning += delta;
         tell("chat:stream:reasoning", { delta });
       },
@@ -114,9 +115,13 @@ async function answer(
         soFar.toolActivities.push(activity);
         tell("chat:stream:tool-activity", { activity });
       },
+      onWait(waiting) {
+        soFar.waiting = waiting;
+        tell("chat:stream:waiting", { waiting });
+      },
     }).catch((error) => {
       if (!signals.stop.aborted) throw error;
-      end = { stopped: true };
+      return { stopped: true };
     });
     // A reply without text is no failure if it has called a tool.
     if (!soFar.content.trim() && soFar.toolActivities.length === 0 && !signals.stop.aborted) throw new Error(NO_ANSWER);
@@ -127,7 +132,7 @@ async function answer(
     console.error(`[聊天服务] 回复失败 (${conversationId}):`, failure);
     const error = explainReplyFailure(failure);
     try {
-      store({ stopped: true, error });
+      store({ stopped: true, error, ...(tellsOfRefusedMessage(failure) && { refused: true }) });
     } catch {
       // The store has logged this failure. The page is told of the first one.
     }

@@ -2,8 +2,10 @@
 import type { AttachmentRecord, ConversationMessage } from "@velmora/shared/types/chat.ts";
 import type { ImageAttachmentData } from "@velmora/shared/types/provider-adapter.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { tellsOfRefusedContent } from "@velmora/shared/utils/errors/refused-content.ts";
 import { isImageAttachment, readAttachmentAsBase64 } from "../files/attachments.ts";
 import { extractTextFromAttachment, isDocumentAttachment } from "../files/document-text.ts";
+import { REFUSED_MESSAGE } from "../run/refused-notes.ts";
 
 /** `contextLength` is the number of the person's messages. If it is missing or negative, there is no limit. */
 export function filterHistory(
@@ -13,11 +15,24 @@ export function filterHistory(
 ): ConversationMessage[] {
   // Looked for before blank replies are removed, since the divider may come after one.
   const divider = messages.findIndex(({ id }) => id === dividers.at(-1));
-  const history = messages.slice(divider + 1).filter(({ role, content }) => role !== "assistant" || content.trim());
+  const history = messages
+    .slice(divider + 1)
+    .map((message, index, all) => (wasRefused(message, all[index + 1]) ? withoutContent(message) : message))
+    .filter(({ role, content }) => role !== "assistant" || content.trim());
   if (typeof contextLength !== "number" || !(contextLength >= 0)) return history;
   if (contextLength === 0) return [];
   const rounds = history.flatMap(({ role }, position) => (role === "user" ? [position] : []));
   return history.slice(rounds.at(-contextLength) ?? 0);
+}
+
+/** The provider would refuse each later request with such a message as well. */
+function wasRefused({ role }: ConversationMessage, reply: ConversationMessage | undefined): boolean {
+  // Older versions have stored only the provider's words.
+  return role === "user" && Boolean(reply?.refused || (reply?.error && tellsOfRefusedContent(reply.error)));
+}
+
+function withoutContent({ attachments: _refused, ...message }: ConversationMessage): ConversationMessage {
+  return { ...message, content: REFUSED_MESSAGE };
 }
 
 /** If a document can't be read, a note takes its place. */

@@ -1,14 +1,16 @@
 // Asks the model for a chat reply, and again with the results of its tools for as long as it calls some.
 import { streamSSE } from "@velmora/core/providers/stream-reader.ts";
-import type { ChatSendInput, ChatToolActivity, ConversationMessage } from "@velmora/shared/types/chat.ts";
+import type { ChatSendInput, ChatToolActivity, ConversationMessage, ReplyWait } from "@velmora/shared/types/chat.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import type { ContinuationMessage, ProviderStreamEvent } from "@velmora/shared/types/provider-adapter.ts";
+import { type ModelRefusal, SHORTEST_TOLD_WAIT_SECONDS } from "@velmora/shared/utils/errors/model-refusal.ts";
 import { findDirectModel } from "../adapters/models/direct-requests.ts";
 import { executeToolCalls } from "../chat-tools/tool-calls.ts";
 import { getEnabledTools } from "../chat-tools/tool-registry.ts";
 import { isImageAttachment } from "../files/attachments.ts";
 import { createMediaPayloadTransformer } from "../media/media-links.ts";
 import { runWithModelRoute } from "../models/model-route.ts";
+import { MAX_REFUSALS_IN_A_ROW, REFUSED_RESULT } from "../run/refused-notes.ts";
 import { enrichHistoryWithDocuments, enrichMessageWithDocuments, getImageAttachmentData } from "./history.ts";
 import type { ReplyCredential } from "./reply-credential.ts";
 import { ModelFailure } from "./reply-failure.ts";
@@ -20,6 +22,14 @@ export interface ReplyListener {
   onText(delta: string): void;
   onReasoning(delta: string): void;
   onToolActivity(activity: ChatToolActivity): void;
+  /** The provider is busy. The reply goes on then. */
+  onWait(waiting: ReplyWait): void;
+}
+
+/** How a reply has ended. */
+export interface ReplyEnd {
+  /** It was cut off at the model's length limit. */
+  cutShort?: true;
 }
 
 interface ReplyOrder {
@@ -35,11 +45,11 @@ interface ReplyOrder {
 }
 
 /** Rejects if the reply is stopped. */
-export async function writeReply(order: ReplyOrder): Promise<void> {
+export async function writeReply(order: ReplyOrder): Promise<ReplyEnd> {
   const { input, channel, credential, signals, listener } = order;
   const { conversationId, modelId, attachments, thinkingEnabled } = input;
   const signal = signals.stop;
-  const history = await unless(signal, () => enrichHistoryWithDocuments(order.history));
+  let history = await unless(signal, () => enrichHistoryWithDocuments(order.history));
   const userMessage = await unless(signal, () => enrichMessageWithDocuments(input.userMessage, attachments));
   const officialCloud = channel.officialCloud && { baseUrl: channel.baseUrl, getApiKey: credential.current };
   const { tools, systemPromptAppend } = getEnabledTools(input.enabledToolIds, { officialCloud: !!officialCloud });
@@ -72,21 +82,53 @@ export async function writeReply(order: ReplyOrder): Promise<void> {
         const media = { baseUrl: channel.baseUrl, apiKey, sessionId: conversationId, signal };
         request.body = JSON.stringify(await createMediaPayloadTransformer(media)(JSON.parse(request.body)));
       }
-      return streamSSE({ request, adapter, signal, onEvent: forwardTo(listener) }).catch((error) => {
+      const onBusy = ({ message }: ModelRefusal, delayMs: number) => {
+        if (delayMs >= SHORTEST_TOLD_WAIT_SECONDS * 1000) listener.onWait({ message, until: Date.now() + delayMs });
+      };
+      return streamSSE({ request, adapter, signal, onBusy, onEvent: forwardTo(listener) }).catch((error) => {
         throw new ModelFailure(error);
       });
     });
   }
 
+  let refusals = 0;
+  /** Asks again without what the provider has refused, if the person's own message isn't the reason. */
+  async function askOn(mayCallTools: boolean): ReturnType<typeof ask> {
+    try {
+      return await ask(mayCallTools);
+    } catch (failure) {
+      const cause = failure instanceof ModelFailure ? failure.refusal : undefined;
+      const last = continuationMessages.at(-1);
+      if (cause === "too-long" && history.length > 0) {
+        history = withoutOlderHalf(history);
+      } else if (cause === "content" && last?.role === "tool" && ++refusals < MAX_REFUSALS_IN_A_ROW) {
+        last.results = last.results.map((result) => ({ ...result, content: REFUSED_RESULT }));
+      } else {
+        throw failure;
+      }
+      return askOn(mayCallTools);
+    }
+  }
+
   for (let round = 0; round < MAX_TOOL_ROUNDS; round++) {
-    const { stopReason, ...said } = await ask(true);
-    if (said.toolCalls.length === 0 || stopReason !== "tool_use") return;
+    const { stopReason, ...said } = await askOn(true);
+    if (said.toolCalls.length === 0 || stopReason !== "tool_use") {
+      return stopReason === "max_tokens" ? { cutShort: true } : {};
+    }
     const context = { officialCloud, onResult: listener.onToolActivity };
     const results = await unless(signals.quit, () => executeToolCalls(said.toolCalls, context));
     continuationMessages.push({ role: "assistant", ...said }, { role: "tool", results });
   }
   console.warn(`[聊天服务] 工具调用已达上限（${MAX_TOOL_ROUNDS} 轮），请求最后的回复`);
-  await ask(false);
+  await askOn(false);
+  return {};
+}
+
+/** The newer half, from a message of the person on. */
+function withoutOlderHalf(history: ConversationMessage[]): ConversationMessage[] {
+  const newer = history.slice(Math.ceil(history.length / 2));
+  const first = newer.findIndex(({ role }) => role === "user");
+  return first < 0 ? [] : newer.slice(first);
 }
 
 /** Passes the events of one answer on. Some protocols announce a tool call twice. */

@@ -105,6 +105,7 @@ export const SUBSCRIPTION_MEMBERS = {
   onStreamComplete: ["chat:stream:complete", 1],
   onStreamError: ["chat:stream:error", 1],
   onStreamToolActivity: ["chat:stream:tool-activity", 1],
+  onStreamWaiting: ["chat:stream:waiting", 1],
   /** A chat got its title from the first message. */
   onChatNamed: ["chat:named", 1],
   onCustomToolChanged: ["chat-tool:custom-tool-changed", 0],

@@ -44,5 +44,8 @@ export function readRefusal(text: string): ModelRefusal | undefined {
   return isKnown && typeof message === "string" ? ({ ...refusal, message } as ModelRefusal) : undefined;
 }
 
+/** Shorter waits for a busy provider pass without a word. */
+export const SHORTEST_TOLD_WAIT_SECONDS = 3;
+
 /** Whether the same request would be refused again. */
 export const isFinalRefusal = ({ cause }: ModelRefusal): boolean => cause !== "busy" && cause !== "too-long";

@@ -10,16 +10,11 @@ import type {
   ExtensionFactory,
   ToolResultMessage,
 } from "../../agent-loop/agent-loop.ts";
+import { MAX_REFUSALS_IN_A_ROW, REFUSED_MESSAGE, REFUSED_RESULT } from "../../run/refused-notes.ts";
 import { isAssistantPiMessage } from "../messages/loop-messages.ts";
-
-const MAX_REFUSALS_IN_A_ROW = 3;
 
 /** The program itself has found a term that the model's channel doesn't accept. The person decides how to go on. */
 const OWN_REVIEW = "MODEL_CONTENT_REVIEW_REQUIRED";
-
-const RESULT_NOTE =
-  "[模型服务商的内容审核拒绝了这个结果，它已从对话中移除。不要再次读取同一份资料。请用其他资料继续，并告诉用户哪份资料没有读到、换一个模型可能可以读。]";
-const MESSAGE_NOTE = "[模型服务商的内容审核拒绝了用户的这条消息，它已从对话中移除。]";
 
 /** One part of the conversation as the model gets it. */
 interface Part {
@@ -81,8 +76,8 @@ export class RefusedTexts {
           entries: [
             ...entries,
             ...refused.map(({ id, message }) => {
-              if (message.role === "toolResult") return edit(id, RESULT_NOTE);
-              return edit(id, isOwnReview ? undefined : MESSAGE_NOTE);
+              if (message.role === "toolResult") return edit(id, REFUSED_RESULT);
+              return edit(id, isOwnReview ? undefined : REFUSED_MESSAGE);
             }),
             edit(failed.id),
           ],
@@ -100,7 +95,7 @@ function isRefusedContent({ stopReason, errorMessage = "", content }: AssistantM
   return contentError ? contentError.code !== "MODEL_UPSTREAM_AUTH_FAILED" : tellsOfRefusedContent(errorMessage);
 }
 
-const isFromPerson = ({ message }: Part) => message.role === "user" && textOf(message) !== MESSAGE_NOTE;
+const isFromPerson = ({ message }: Part) => message.role === "user" && textOf(message) !== REFUSED_MESSAGE;
 
 /** What has come after the last request that was accepted: results of tools and messages of the person. */
 function partsSinceAccepted(parts: readonly Part[]): Part[] {
@@ -110,7 +105,7 @@ function partsSinceAccepted(parts: readonly Part[]): Part[] {
   return parts
     .slice(accepted + 1)
     .filter(
-      (part) => isFromPerson(part) || (part.message.role === "toolResult" && textOf(part.message) !== RESULT_NOTE),
+      (part) => isFromPerson(part) || (part.message.role === "toolResult" && textOf(part.message) !== REFUSED_RESULT),
     );
 }
 

@@ -1,5 +1,6 @@
 // Turns the agent loop's reports about repeated model requests into messages for the person.
 import type { RetryAttemptData, RetryProgress, RetryUpdate } from "@velmora/shared/types/agent-stream.ts";
+import { readRefusal, SHORTEST_TOLD_WAIT_SECONDS } from "@velmora/shared/utils/errors/model-refusal.ts";
 import { stripProviderMeta } from "@velmora/shared/utils/errors/provider-errors.ts";
 import type { AgentSessionEvent } from "../../agent-loop/agent-loop.ts";
 
@@ -17,8 +18,10 @@ export function mapPiNativeRetryEvent(
   const progress = retryProgress(event, runStartedAt);
   if (event.type === "auto_retry_start") {
     const delaySeconds = (event.delayMs ?? 0) / 1000;
-    const reason = stripProviderMeta(event.errorMessage ?? UNKNOWN_ERROR);
-    return [{ ...progress, status: "starting", scheduledAt: now, delaySeconds, reason }];
+    const busy = readRefusal(event.errorMessage ?? "");
+    const reason = busy?.message ?? stripProviderMeta(event.errorMessage ?? UNKNOWN_ERROR);
+    const update = { ...progress, status: "starting" as const, scheduledAt: now, delaySeconds, reason };
+    return [busy && delaySeconds >= SHORTEST_TOLD_WAIT_SECONDS ? { ...update, isBusy: true } : update];
   }
   if (event.success) return [{ ...progress, status: "cleared" }];
   const reason = stripProviderMeta(event.finalError ?? UNKNOWN_ERROR);

@@ -6,16 +6,21 @@ export interface RetryPause {
   settings: AgentSession["settingsManager"];
   /** The pause before the first repetition. It doubles with each further one. */
   baseMs: number;
+  /** The longest pause, unless the service asks for a longer one. */
+  maxMs: number;
   /** How often the request has been repeated. */
   repeated(): number;
 }
 
-export function followRetryAfter({ settings, baseMs, repeated }: RetryPause): ExtensionFactory {
-  const setBase = (baseDelayMs: number) => settings.applyOverrides({ retry: { baseDelayMs } });
+export function followRetryAfter({ settings, baseMs, maxMs, repeated }: RetryPause): ExtensionFactory {
+  const setPause = (wantedMs: number) => {
+    const baseDelayMs = Math.max(baseMs, wantedMs / 2 ** repeated());
+    settings.applyOverrides({ retry: { baseDelayMs, maxAgentDelayMs: Math.max(maxMs, wantedMs) } });
+  };
   return (api) => {
-    api.on("before_provider_request", () => setBase(baseMs));
+    api.on("before_provider_request", () => setPause(0));
     api.on("after_provider_response", ({ status, headers }) => {
-      if (status >= 400) setBase(Math.max(baseMs, readRetryAfter(headers) / 2 ** repeated()));
+      if (status >= 400) setPause(readRetryAfter(headers));
     });
   };
 }

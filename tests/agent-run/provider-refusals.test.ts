@@ -1,0 +1,109 @@
+// What providers say when they refuse a well-formed request, in the middle of a work's tools and in a chat: the work goes
+// on where it can, and else the person reads what to do.
+import type { RefusalCause } from "@velmora/shared/utils/errors/model-refusal.ts";
+import { expect, test, vi } from "vitest";
+import type { ModelStep } from "../../services/local/models/model-server.ts";
+import { providerSays, REFUSALS } from "../../services/local/models/test-refusals.ts";
+import { createConversation } from "../../src/main/lib/chat/conversation-index.ts";
+import { REFUSED_MESSAGE, REFUSED_RESULT } from "../../src/main/lib/run/refused-notes.ts";
+import { openWorldOfOwnModels } from "./own-models.ts";
+
+const MODEL = "my-model";
+const CALL = { tools: [{ name: "ls", args: {} }] };
+const SEARCH = { tools: [{ name: "web_search", args: { query: "news" } }] };
+const LONG = "words ".repeat(20_000);
+
+async function openProgram() {
+  for (const method of ["log", "warn", "error"] as const) vi.spyOn(console, method).mockImplementation(() => {});
+  const { world, servers, choose, chat, close } = await openWorldOfOwnModels([
+    { family: "local", protocol: "openai", model: MODEL },
+  ]);
+  const server = servers[0]!;
+  let script: ModelStep[] = [];
+  server.push(...Array.from({ length: 500 }, () => () => script.shift() ?? { text: "There is no step." }));
+  return {
+    newWork: () => world.newSession(),
+    /** Takes the place of what nobody has asked for, and returns that. */
+    play(...steps: ModelStep[]) {
+      const left = script;
+      script = steps;
+      return left;
+    },
+    /** Returns the last line of the work. */
+    async work(id: string, text: string) {
+      await world.send(id, text, choose(MODEL));
+      return world.transcript(id).findLast((line) => !line.startsWith("result"));
+    },
+    /** Returns what the chat says, or why it can't. */
+    async chat(id: string, text: string) {
+      const reply = await chat(text, MODEL, id);
+      return reply?.error ?? reply?.content;
+    },
+    lastAsked: () => JSON.stringify(server.requests.at(-1)!.body.messages),
+    async [Symbol.asyncDispose]() {
+      await close();
+      world[Symbol.dispose]();
+    },
+  };
+}
+
+/** What the person reads. Without a sentence, everything goes on by itself. */
+const READS: Partial<Record<RefusalCause, RegExp>> = {
+  "used-up": /用量暂时用完了，(2026-01-03 18:12 恢复|过一段时间会恢复)，.*也可以现在换一个模型/,
+  "no-money": /余额已用完，请在那里充值后重试，或换一个模型/,
+  key: /没有接受密钥，请检查 models\.json 第 1 行的 api_key，改好后直接重试/,
+};
+
+test("each provider's refusals, by their cause", { timeout: 300_000 }, async () => {
+  await using program = await openProgram();
+  const { play, work, chat, lastAsked } = program;
+  for (const { by, cause, step, wait } of REFUSALS) {
+    // One wait is enough to see that it is followed.
+    if (typeof wait === "number" && wait > 1) continue;
+    const what = `${by}: ${cause}`;
+    const unasked = cause in READS ? 1 : 0;
+    const id = program.newWork();
+    const isTooLong = cause === "too-long";
+    if (isTooLong) await work(id, LONG);
+    play(CALL, step, ...(isTooLong ? [{ text: "A summary." }] : []), { text: "Done." });
+    expect.soft(await work(id, isTooLong ? LONG : "look"), what).toMatch(READS[cause] ?? /^assistant: Done\.$/);
+    if (cause === "content") expect.soft(lastAsked(), what).toContain(REFUSED_RESULT);
+
+    const conversation = createConversation().id;
+    expect.soft(play({ text: "Hello." }, SEARCH, step, { text: "Found." }), what).toHaveLength(unasked);
+    await chat(conversation, "Hi");
+    expect.soft(await chat(conversation, "What is new?"), `chat, ${what}`).toMatch(READS[cause] ?? /^Found\.$/);
+    if (cause === "content") expect.soft(lastAsked(), `chat, ${what}`).toContain(REFUSED_RESULT);
+    expect.soft(play(), `chat, ${what}`).toHaveLength(unasked);
+  }
+});
+
+const REFUSED = providerSays("deepseek", "content");
+
+test("a refused message is not sent again, and the next one is answered", async () => {
+  await using program = await openProgram();
+  const { play, work, chat, lastAsked } = program;
+  for (const [say, id] of [
+    [work, program.newWork()],
+    [chat, createConversation().id],
+  ] as const) {
+    play(REFUSED, { text: "Fine." });
+    expect(await say(id, "forbidden words")).toContain("拒绝了你这条消息里的内容，可以换个说法，或换一个模型再发送");
+    expect(await say(id, "other words")).toContain("Fine.");
+    expect(lastAsked()).toContain(REFUSED_MESSAGE);
+    expect(lastAsked()).not.toContain("forbidden words");
+  }
+});
+
+test("an agent that reads refused pages again and again is stopped, and a stuck work comes free", async () => {
+  await using program = await openProgram();
+  const { play, work } = program;
+  const id = program.newWork();
+  play(CALL, REFUSED, CALL, REFUSED, CALL, REFUSED, { text: "Fine." });
+  expect(await work(id, "look")).toContain("多次拒绝了工具读到的内容，可以换一个模型继续");
+  expect(await work(id, "and now?")).toBe("assistant: Fine.");
+
+  play(CALL, providerSays("deepseek", "no-money"), REFUSED, { text: "Free again." });
+  await work(id, "look");
+  expect(await work(id, "and now?")).toBe("assistant: Free again.");
+});
