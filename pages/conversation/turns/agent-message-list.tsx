@@ -41,6 +41,7 @@ import { sessionHistoryAtomFamily, spokenCountsAtom } from "../history.ts";
 import { useMissingFiles } from "../results/turn-artifacts.ts";
 import { workAtomFamily } from "../work.ts";
 import { isWorkBusyAtomFamily, WorkBusyContext } from "../work-busy.ts";
+import { useFoundPlace } from "./found-place.ts";
 import { MessageRow } from "./message-row.tsx";
 import type { AgentTurn } from "./messages/agent-turn.ts";
 import { useMergedMessages } from "./messages/merge-messages.ts";
@@ -51,7 +52,7 @@ import { RunPlaceholder, RunProgress } from "./run-presence.tsx";
 import { type ShownRun, shownRunAtomFamily } from "./shown-run.ts";
 import { ProcessExpansionProvider, useFreshExpansion } from "./steps/process-expansion.ts";
 import { StickyUserBanner } from "./sticky-user-banner.tsx";
-import { type ListedTurns, useListedTurns, useTurnOutline } from "./turn-list-view.ts";
+import { type ListedTurns, readTurnTexts, useListedTurns, useTurnOutline } from "./turn-list-view.ts";
 
 export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
   const { messages: stored, isLoaded: isKnown } = useAtomValue(sessionHistoryAtomFamily(sessionId));
@@ -71,6 +72,7 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
   const isEmpty = messages.length === 0 && !isRunning && !hasWorkflowCards;
   const list = useRef<MessageList>(null);
   useQuoteNavigation(sessionId, list);
+  useFoundPlace(sessionId, list, turns);
   useGoToOwnMessage(sessionId, list);
   useBeginsWithCard(list, isLoaded && messages.length === 0 && hasWorkflowCards);
   useOutlineCache(sessionId, railItems, isRunning);
@@ -97,7 +99,12 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
                 </WorkflowDraftPlacement>
               </MessageListContent>
               <ScrollPositionKeeper id={sessionId} ready={isLoaded} />
-              <MessageNavigationRail key={sessionId} items={railItems} useFindKeys={useFindInWork} />
+              <MessageNavigationRail
+                key={sessionId}
+                items={railItems}
+                readTexts={() => readTurnTexts(turns)}
+                useFindKeys={useFindInWork}
+              />
               {stickyMessages.length > 0 && <StickyUserBanner messages={stickyMessages} inFlow />}
               {!isEmpty && <RunProgress key={`${sessionId}:progress`} sessionId={sessionId} />}
               <HistorySelectionActions key={`${sessionId}:selection`} sessionId={sessionId} />

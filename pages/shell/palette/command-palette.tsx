@@ -2,7 +2,7 @@
 import type { AgentSessionSearchHit } from "@velmora/shared/types/agent-session.ts";
 import { useSetAtom, useStore } from "jotai";
 import { Search, Sparkles, SquarePen, TextSearch } from "lucide-react";
-import { type KeyboardEvent, useId, useRef, useState } from "react";
+import { type KeyboardEvent, useEffect, useId, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { PreferenceToggleField } from "../../settings/preferences/preference-fields.tsx";
 import { commandPaletteOpenAtom, preferencesOpenAtom } from "../../state/navigation.ts";
@@ -12,6 +12,7 @@ import { isFocusFree } from "../../ui/focus-return.ts";
 import { useRowsInSight } from "../../ui/rows-in-sight.ts";
 import { FOCUS_INPUT_EVENT } from "../tabs/composer-focus.ts";
 import { createWorkAtom } from "../tabs/create-work.ts";
+import { wantedContentAtom } from "./content-search.ts";
 import { firstChoice, type PaletteEntry, usePaletteEntries } from "./palette-entries.ts";
 import { useResultFileIndex } from "./result-file-index.ts";
 import { startSearchWorkAtom } from "./search-work.ts";
@@ -54,7 +55,8 @@ export default function CommandPalette() {
 function PaletteBody({ leave }: { leave(): void }) {
   const createWork = useSetAtom(createWorkAtom);
   const startSearchWork = useSetAtom(startSearchWorkAtom);
-  const [query, setQuery] = useState("");
+  const store = useStore();
+  const [query, setQuery] = useState(() => store.get(wantedContentAtom));
   const [chosen, setChosen] = useState<number>();
   const [isHandingOver, setIsHandingOver] = useState(false);
   const content = useContentSearch();
@@ -64,6 +66,18 @@ function PaletteBody({ leave }: { leave(): void }) {
   const { indexes } = useRowsInSight(list, entries.length, ROW_HEIGHT);
   const listId = useId();
   const wanted = query.trim();
+  const field = useRef<HTMLInputElement>(null);
+  /** The field keeps the focus, also when the button is pressed: Enter then opens what was found. */
+  const searchContent = () => {
+    field.current?.focus();
+    setChosen(undefined);
+    void content.search(wanted);
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only what the palette was opened for
+  useEffect(() => {
+    if (store.get(wantedContentAtom)) searchContent();
+    store.set(wantedContentAtom, "");
+  }, []);
   const canSearch = wanted.length >= SHORTEST_SEARCH;
 
   const selectedRow = () => list.current?.querySelector("[data-selected=true]");
@@ -90,7 +104,7 @@ function PaletteBody({ leave }: { leave(): void }) {
     if (step) select(entry ? (selected + step + entries.length) % entries.length : 0);
     else if (entry && "toggle" in entry) selectedRow()?.querySelector("button")?.click();
     else if (entry) open(entry);
-    else if (canSearch) void content.search(wanted);
+    else if (canSearch) searchContent();
   };
   const drawn = [...new Set([...indexes, selected])].filter((index) => entries[index]).sort((a, b) => a - b);
   return (
@@ -98,6 +112,7 @@ function PaletteBody({ leave }: { leave(): void }) {
       <label className="flex h-14 shrink-0 items-center gap-3 border-line border-b px-5">
         <Search aria-hidden className="size-4 shrink-0 text-ink-soft" />
         <input
+          ref={field}
           role="combobox"
           aria-expanded
           aria-controls={listId}
@@ -151,7 +166,7 @@ function PaletteBody({ leave }: { leave(): void }) {
       </div>
       {canSearch && (
         <div className="flex shrink-0 flex-wrap gap-2 px-4 pb-3">
-          <Button variant="outline" size="sm" disabled={content.isSearching} onClick={() => content.search(wanted)}>
+          <Button variant="outline" size="sm" disabled={content.isSearching} onClick={searchContent}>
             <TextSearch />
             {content.isSearching ? "正在翻查工作内容…" : "继续查找工作内容（按需搜索）"}
           </Button>

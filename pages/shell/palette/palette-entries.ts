@@ -1,7 +1,9 @@
 // What the palette lists for a query, in a fixed order. Nothing here asks the core.
 import type { AgentSessionSearchHit } from "@velmora/shared/types/agent-session.ts";
+import { holdsAllWords } from "@velmora/shared/utils/search-words.ts";
 import { useAtomValue, useSetAtom } from "jotai";
 import { FileText, type LucideIcon, PenLine, TextSearch } from "lucide-react";
+import { foundPlaceAtom } from "../../conversation/turns/found-place.ts";
 import { matchPreferenceTile, PREFERENCE_TILES } from "../../settings/preferences/preference-tiles.ts";
 import { PREFERENCE_TOGGLES, type PreferenceToggle } from "../../settings/preferences/preference-toggles.ts";
 import { openPreferencesAtom } from "../../state/navigation.ts";
@@ -16,8 +18,15 @@ export type PaletteEntry =
 const MAX_WORKS = 20;
 const EXTRA_WORDS: Record<string, string> = { sound: "提示音 声音", notifications: "收到桌面通知时" };
 
-/** The entry that Enter chooses at first. Without a query this is never a setting; -1 if there is nothing else. */
+const HIT = "hit:";
+
+/**
+ * The entry that Enter chooses at first: what a search in works has found, since that was asked for last. Without a query
+ * this is never a setting; -1 if there is nothing else.
+ */
 export function firstChoice(entries: readonly PaletteEntry[], query: string): number {
+  const hit = entries.findIndex(({ key }) => key.startsWith(HIT));
+  if (hit >= 0) return hit;
   return query.trim() ? 0 : entries.findIndex((entry) => !("toggle" in entry));
 }
 
@@ -29,8 +38,8 @@ export function usePaletteEntries(query: string, hits: AgentSessionSearchHit[]):
   const openPreferences = useSetAtom(openPreferencesAtom);
   const openTab = useSetAtom(openTabAtom);
   const openResultFile = useOpenResultFile();
-  const wanted = query.trim().toLowerCase();
-  const matches = (...texts: (string | undefined)[]) => texts.join(" ").toLowerCase().includes(wanted);
+  const showPlace = useSetAtom(foundPlaceAtom);
+  const matches = (...texts: (string | undefined)[]) => holdsAllWords(texts.join(" "), query);
   const openWork = (sessionId: string, title: string) => () => openTab({ type: "agent", sessionId, title });
   return [
     ...PREFERENCE_TOGGLES.filter(({ id, label, description }) => matches(label, description, EXTRA_WORDS[id])).map(
@@ -65,13 +74,16 @@ export function usePaletteEntries(query: string, hits: AgentSessionSearchHit[]):
       })),
     ...hits
       .filter(({ sessionId }) => !matches(worksById.get(sessionId)?.title))
-      .map(({ sessionId, sessionTitle, snippet }) => ({
-        key: `hit:${sessionId}`,
+      .map(({ sessionId, sessionTitle, messageId, snippet, matchStart, matchLength }) => ({
+        key: HIT + sessionId,
         icon: TextSearch,
         label: sessionTitle,
         snippet,
         note: "工作内容",
-        open: openWork(sessionId, sessionTitle),
+        open() {
+          openWork(sessionId, sessionTitle)();
+          showPlace({ sessionId, messageId, words: snippet.slice(matchStart, matchStart + matchLength) });
+        },
       })),
   ];
 }

@@ -15,7 +15,7 @@ it.each([
   { enabled: false, channel: "usual", model: "usual-model" },
 ])("the search work gets a model of its own channel: $channel", async ({ enabled, channel, model }) => {
   const createAgentSession = vi.fn(async () => ({ id: "new", title: "", updatedAt: 1 }));
-  vi.stubGlobal("pageBridge", { createAgentSession, getTranscriptFolders: async () => ({ works: "/w", chats: "/c" }) });
+  vi.stubGlobal("pageBridge", { createAgentSession });
   const store = createStore();
   store.set(defaultAgentChannelIdAtom, "usual");
   store.set(defaultAgentModelIdAtom, "usual-model");

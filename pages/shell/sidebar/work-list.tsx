@@ -1,6 +1,6 @@
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
-import { ChevronDown, FolderCog, Search, SquarePen, X } from "lucide-react";
+import { ChevronDown, FolderCog, Search, SquarePen, TextSearch, X } from "lucide-react";
 import { type KeyboardEvent, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import {
   groupWorksByProject,
@@ -32,6 +32,7 @@ import { isFocusFree } from "../../ui/focus-return.ts";
 import { Popover, PopoverContent, PopoverTrigger } from "../../ui/popover.tsx";
 import { TextField } from "../../ui/text-field.tsx";
 import { useGrowingLimit } from "../../ui/use-growing-limit.ts";
+import { searchContentAtom } from "../palette/content-search.ts";
 import { FOCUS_INPUT_EVENT } from "../tabs/composer-focus.ts";
 import { createWorkAtom } from "../tabs/create-work.ts";
 import { openTabAtom } from "../tabs/navigation.ts";
@@ -43,6 +44,9 @@ import { RemoveWorkDialog, RenameWorkDialog } from "./work-dialogs.tsx";
 import { WorkProjectGroup } from "./work-group.tsx";
 import { type WorkDialogKind, WorkMenus } from "./work-menu.tsx";
 import { WorkspaceSelector } from "./workspace-selector.tsx";
+
+/** In characters, for a search in what was said. */
+const SHORTEST_SEARCH = 2;
 
 /** The works, grouped by project. */
 export function WorkList() {
@@ -82,6 +86,7 @@ export function WorkList() {
   const openTab = useSetAtom(openTabAtom);
   const createWork = useSetAtom(createWorkAtom);
   const moveWork = useSetAtom(moveWorkAtom);
+  const searchContent = useSetAtom(searchContentAtom);
 
   const openWork = useCallback(
     ({ id, title }: AgentSessionMeta) => openTab({ type: "agent", sessionId: id, title }),
@@ -212,6 +217,12 @@ export function WorkList() {
                 ))}
                 {isReady && groups.length === 0 && (
                   <p className="px-3 py-10 text-center text-ink-soft">{emptyText(filter, isArchived)}</p>
+                )}
+                {filter.trim().length >= SHORTEST_SEARCH && (
+                  <Button variant="outline" size="sm" className="mx-2 mt-1" onClick={() => searchContent(filter)}>
+                    <TextSearch />
+                    在工作内容中查找
+                  </Button>
                 )}
                 {left <= 0 && <div ref={endRef} data-more-rows className="h-px" />}
               </div>

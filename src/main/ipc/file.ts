@@ -10,7 +10,6 @@ import { readFileAccess } from "../lib/access/path-guard.ts";
 import { readTextFile, resolveFilePath, resolveTargetPath, stampFile } from "../lib/files/find-file.ts";
 import { handleVelmoraFileRequest, registerVelmoraFilePath } from "../lib/files/local-file-scheme.ts";
 import { findMissingFilePaths } from "../lib/files/missing-files.ts";
-import { getAgentSessionsDir, getConversationsDir } from "../lib/storage/config-paths.ts";
 import type { IpcContext, SomeHandlers } from "./handlers.ts";
 
 export function fileHandlers({ host, services: { guard } }: IpcContext) {
@@ -49,7 +48,6 @@ export function fileHandlers({ host, services: { guard } }: IpcContext) {
       for (const path of paths) found.push((await find(path, access)) ?? null);
       return found;
     },
-    "file:transcript-folders": () => ({ works: getAgentSessionsDir(), chats: getConversationsDir() }),
     "file:write-text": (_from, filePath, content, access, mayCreate, stamp) =>
       files.saveText({ filePath, content, access, mayCreate, stamp }),
     "file:write-text-sync": (_from, text) =>

@@ -23,8 +23,6 @@ export const FILE_REQUESTS = {
   filterMissingFilePaths: request("file:missing-batch").as<(filePaths: string[], access?: FileAccess) => string[]>(2),
   /** Where each path leads. Unlike "file:resolve-path" it uses up none of the addresses under which pages load files. */
   locateFilePaths: request("file:locate-batch").as<(filePaths: string[], access?: FileAccess) => (string | null)[]>(2),
-  /** Where the transcripts of this account's works and chats lie. */
-  getTranscriptFolders: request("file:transcript-folders").as<() => { works: string; chats: string }>(0),
   /**
    * Replaces an existing file, and creates one only when asked to. Gives its new stamp; false when the path is refused, or the
    * file is no longer the one with the given stamp.

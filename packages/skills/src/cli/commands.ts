@@ -1,13 +1,16 @@
 // The commands under "velmora session": an agent reads a long conversation with them, piece by piece.
+import { holdsAllWords } from "@velmora/shared/utils/search-words.ts";
 import { type Command, type Options, Problem, requireNames } from "../shared/commands.ts";
 import { readRange } from "../shared/ranges.ts";
-import { listProjects, listSessions, openSession } from "./sessions.ts";
+import { isSession, listProjects, listSessions, mayHold, openSession, type Session } from "./sessions.ts";
 import { shorten, type Turn } from "./turns.ts";
 import { exportText, outlineLine, projectName, searchLines, timeText } from "./views.ts";
 
 /** In characters. A longer export would fill a good part of the agent's context unasked. */
 const LONGEST_EXPORT = 40_000;
 const LISTED_SESSIONS = 50;
+const FOUND_SESSIONS = 20;
+const FOUND_TURNS = 3;
 const TOOL = '"$VELMORA_CLI" session';
 
 export const SESSION_COMMANDS: Record<string, Command> = {
@@ -34,11 +37,14 @@ export const SESSION_COMMANDS: Record<string, Command> = {
     },
   },
   search: {
-    usage: "<ID> <文字>",
+    usage: "[ID] <文字>",
     run(names) {
-      const [id, text] = requireNames(names, ["会话 ID", "要找的文字"]);
+      const [first = "", ...rest] = names;
+      const sessions = listSessions();
+      const text = rest.length > 0 && isSession(first, sessions) ? rest.join(" ") : names.join(" ");
       if (!text.trim()) throw new Problem("要找的文字是空的。");
-      return searchLines(openSession(id).turns, text).join("\n") || `没有哪一轮含有“${text}”。`;
+      if (text === names.join(" ")) return searchAll(sessions, text);
+      return searchLines(openSession(first).turns, text).join("\n") || `没有哪一轮含有“${text}”。`;
     },
   },
   export: {
@@ -70,15 +76,31 @@ export const SESSION_COMMANDS: Record<string, Command> = {
       }
       const sessions = listSessions()
         .filter((session) => project === undefined || session.project?.slug === project)
-        .sort((one, other) => (other.updatedAt ?? 0) - (one.updatedAt ?? 0));
-      const lines = sessions
-        .slice(0, LISTED_SESSIONS)
-        .map((one) => [one.id, shorten(one.title ?? "", 60), projectName(one), timeText(one.updatedAt)].join(" ｜ "));
+        .sort(newestFirst);
+      const lines = sessions.slice(0, LISTED_SESSIONS).map(sessionLine);
       if (sessions.length > lines.length) lines.push(`共 ${sessions.length} 个会话，以上是最近的 ${lines.length} 个。`);
       return lines.join("\n") || "还没有会话。";
     },
   },
 };
+
+const newestFirst = (one: Session, other: Session) => (other.updatedAt ?? 0) - (one.updatedAt ?? 0);
+
+const sessionLine = (one: Session) =>
+  [one.id, shorten(one.title ?? "", 60), projectName(one), timeText(one.updatedAt)].join(" ｜ ");
+
+/** The sessions whose title and talk together hold all the words, with the first turns that do. */
+function searchAll(sessions: readonly Session[], text: string): string {
+  const found: string[] = [];
+  for (const session of sessions.toSorted(newestFirst)) {
+    if (found.length === FOUND_SESSIONS) break;
+    const isNamed = holdsAllWords(session.title ?? "", text);
+    if (!isNamed && !mayHold(session, text)) continue;
+    const lines = searchLines(openSession(session.id).turns, text).slice(0, FOUND_TURNS);
+    if (isNamed || lines.length > 0) found.push([sessionLine(session), ...lines.map((line) => `  ${line}`)].join("\n"));
+  }
+  return found.join("\n") || `没有哪个会话含有“${text}”。换个更短的词再试。`;
+}
 
 /** Nothing when no range is named. A range may reach beyond the end. */
 function chooseTurns(all: readonly Turn[], { turns, tail }: Options): Turn[] | undefined {

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { normalizePersistedSDKMessage, parseJsonlLenient, splitTranscriptLines } from "@velmora/session-core/read.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { holdsAllWords } from "@velmora/shared/utils/search-words.ts";
 import { Problem } from "../shared/commands.ts";
 import { toPath } from "../shared/files.ts";
 import { splitTurns, type Turn } from "./turns.ts";
@@ -27,12 +28,28 @@ export function listSessions(): Session[] {
   return records.map((record) => ({ ...record, project: projects.get(record.workspaceId ?? "") }));
 }
 
-export function openSession(id: string): Session & { turns: Turn[] } {
-  if (!/^[\w-][\w.-]*$/.test(id)) throw new Problem(`“${id}”不是会话 ID。ID 是一个名称，不是路径。`);
-  const record = listSessions().find((session) => session.id === id);
-  const transcript = readIfPresent(join("agent-sessions", `${id}.jsonl`));
+export function isSession(name: string, sessions: readonly Session[]): boolean {
+  return sessions.some(({ id }) => id === name) || (isId(name) && readIfPresent(transcriptOf(name)) !== undefined);
+}
+
+/** A quick look, which leaves out most sessions without reading their lines. */
+export function mayHold({ id }: Session, text: string): boolean {
+  return isId(id) && holdsAllWords(readIfPresent(transcriptOf(id)) ?? "", JSON.stringify(text).slice(1, -1));
+}
+
+const isId = (name: string) => /^[\w-][\w.-]*$/.test(name);
+const transcriptOf = (id: string) => join("agent-sessions", `${id}.jsonl`);
+
+/** Also by its title, if only one session has it. */
+export function openSession(name: string): Session & { turns: Turn[] } {
+  const sessions = listSessions();
+  const named = sessions.filter(({ title }) => title === name);
+  const id = named.length === 1 ? named[0]!.id : name;
+  if (!isId(id)) throw new Problem(`“${id}”不是会话 ID。ID 是一个名称，不是路径。`);
+  const record = sessions.find((session) => session.id === id);
+  const transcript = readIfPresent(transcriptOf(id));
   if (!record && transcript === undefined) {
-    throw new Problem(`没有会话 ${id}。用 "$VELMORA_CLI" session list 查看现有的会话。`);
+    throw new Problem(`没有会话 ${id}。用 "$VELMORA_CLI" session search 文字 按标题和内容查找。`);
   }
   const lines = parseJsonlLenient(splitTranscriptLines(transcript ?? ""), id);
   return { id, title: id, ...record, turns: splitTurns(lines.filter(isRecord).map(normalizePersistedSDKMessage)) };

@@ -1,4 +1,6 @@
 // What the tool prints about a session.
+import { minuteText } from "@velmora/shared/utils/minute-text.ts";
+import { searchWords } from "@velmora/shared/utils/search-words.ts";
 import type { Session } from "./sessions.ts";
 import { shorten, type Turn } from "./turns.ts";
 
@@ -10,12 +12,7 @@ export function projectName({ project }: Session): string {
   return project ? `${project.name}（${project.slug}）` : "无项目";
 }
 
-/** In local time, to the minute. */
-export function timeText(time: number | undefined): string {
-  const date = new Date(time ?? Number.NaN);
-  if (Number.isNaN(date.getTime())) return "未知";
-  return new Date(date.getTime() - date.getTimezoneOffset() * 60_000).toISOString().slice(0, 16).replace("T", " ");
-}
+export const timeText = (time: number | undefined) => minuteText(time ?? Number.NaN);
 
 export function outlineLine({ number, request, steps }: Turn): string {
   const calls = new Map<string, number>();
@@ -24,22 +21,20 @@ export function outlineLine({ number, request, steps }: Turn): string {
   return `${number}. ${shorten(request.replace(ATTACHED_FILES, "[附件]"), REQUEST_START)}${tools && ` ｜ ${tools}`}`;
 }
 
-/** A line for each turn that holds the text, in any case, where an export would show it. */
+/** A line for each turn that holds all these words, in any case, where an export would show the first of them. */
 export function searchLines(turns: readonly Turn[], sought: string): string[] {
-  const pattern = new RegExp(sought.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&"), "i");
+  const words = searchWords(sought);
   return turns.flatMap(({ number, request, steps }) => {
     const places = [
       ["用户", request],
       ...steps.map(({ tool, text }) => (tool ? ["工具", `${tool} ${text}`] : ["助手", text])),
-    ];
-    for (const [who, text = ""] of places) {
-      const at = text.search(pattern);
-      if (at < 0) continue;
-      const start = Math.max(at - AROUND_MATCH, 0);
-      const excerpt = shorten(text.slice(start).replace(/^[\udc00-\udfff]/, ""), sought.length + 2 * AROUND_MATCH);
-      return [`${number}. ${who}：${start > 0 ? "…" : ""}${excerpt}`];
-    }
-    return [];
+    ] as const;
+    const whole = places.map(([, text = ""]) => text.toLowerCase()).join("\n");
+    if (!words.every((word) => whole.includes(word))) return [];
+    const [who, text = ""] = places.find(([, text = ""]) => text.toLowerCase().includes(words[0]!))!;
+    const start = Math.max(text.toLowerCase().indexOf(words[0]!) - AROUND_MATCH, 0);
+    const excerpt = shorten(text.slice(start).replace(/^[\udc00-\udfff]/, ""), sought.length + 2 * AROUND_MATCH);
+    return [`${number}. ${who}：${start > 0 ? "…" : ""}${excerpt}`];
   });
 }
 

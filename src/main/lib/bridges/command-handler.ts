@@ -172,7 +172,10 @@ export class BridgeCommandHandler {
       case "new":
         return this.#newSession(chatId, argument || "新会话");
       case "list":
-        return replies.sessionListReply(lookups.groupSessions(lookups.listSessions(needs, this.#validBinding(chatId))));
+        return replies.sessionListReply(
+          lookups.groupSessions(lookups.listSessions(needs, this.#validBinding(chatId)), argument),
+          argument,
+        );
       case "stop":
         return this.#stop(chatId);
       case "switch":

@@ -2,6 +2,7 @@
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { BridgeChatBinding } from "@velmora/shared/types/chat-bridges.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { holdsAllWords } from "@velmora/shared/utils/search-words.ts";
 import { getChannelById, listChannels } from "../models/channel-manager.ts";
 import { getAllWorkspaceSkills } from "../skills/workspace-skills.ts";
 import { resolveAgentSessionWorkspacePath } from "../storage/config-paths.ts";
@@ -30,7 +31,7 @@ export type CommandName = keyof typeof SHORT_FORMS;
 /** Refusals that have the same words on all platforms. */
 export const COMMAND_TEXTS = {
   unknown: (word: string) => `未知命令: ${word}。输入 /help 查看帮助。`,
-  switchUsage: "用法: /switch <序号>（先用 /list 查看）",
+  switchUsage: "用法: /switch <序号或标题中的字>（先用 /list 查看）",
   noSuchSession: "未找到会话。使用 /list 查看可用会话。",
   notBound: "当前没有绑定的会话。",
   noSessionForModel: "请先发送一条消息创建会话，或在Velmora设置中选择 Agent 渠道。",
@@ -92,23 +93,29 @@ export function listSessions({ agents }: BridgeNeeds, binding?: BridgeChatBindin
   }));
 }
 
-/** All projects with their latest sessions, and at the end the sessions without a project. */
-export function groupSessions(sessions: readonly ListedSession[]): SessionGroup[] {
+/**
+ * All projects with their latest sessions, and at the end the sessions without a project. With words, only the sessions
+ * whose titles hold them.
+ */
+export function groupSessions(all: readonly ListedSession[], words = ""): SessionGroup[] {
+  const sessions = all.filter(({ title }) => holdsAllWords(title, words));
   const workspaces = listAgentWorkspacesByUpdatedAt();
   const known = new Set<string | undefined>(workspaces.map(({ id }) => id));
   const byWorkspace = Map.groupBy(sessions, ({ workspaceId }) => (known.has(workspaceId) ? workspaceId : ""));
   const groups = byWorkspace.has("") ? [...workspaces, { id: "", name: "未分配项目" }] : workspaces;
-  return groups.map(({ id, name }) => ({
-    id,
-    name,
-    sessions: byWorkspace.get(id)?.slice(0, SESSIONS_PER_GROUP) ?? [],
-  }));
+  return groups
+    .map(({ id, name }) => ({ id, name, sessions: byWorkspace.get(id)?.slice(0, SESSIONS_PER_GROUP) ?? [] }))
+    .filter((group) => !words || group.sessions.length > 0);
 }
 
-/** Finds a session by its number or by the beginning of its id. */
+/** Finds a session by its number, by the beginning of its id, or by words of its title; of several the latest. */
 export function findSession({ agents }: BridgeNeeds, argument: string): AgentSessionMeta | undefined {
   const sessions = agents.sessions.listVisibleAgentSessions();
-  return byNumber(sessions, argument) ?? sessions.find(({ id }) => id.startsWith(argument));
+  return (
+    byNumber(sessions, argument) ??
+    sessions.find(({ id }) => id.startsWith(argument)) ??
+    sessions.find(({ title }) => holdsAllWords(title, argument))
+  );
 }
 
 // --- Projects --------------------------------------------------------------------------------------------------------

@@ -3,6 +3,7 @@ import { shortId } from "./bridge-log.ts";
 import {
   type ChatState,
   type Choice,
+  COMMAND_TEXTS,
   type ListedSession,
   type ModelLookup,
   type SessionGroup,
@@ -14,8 +15,8 @@ export const HELP_REPLY = `📋 可用命令（斜杠后为简写）:
 
 /help (/h) — 显示此帮助
 /new (/n) [标题] — 创建新 Agent 会话
-/list (/ls) — 列出所有会话
-/switch (/sw) <序号> — 切换到指定会话
+/list (/ls) [标题中的字] — 列出会话
+/switch (/sw) <序号或标题中的字> — 切换到指定会话
 /stop (/s) — 停止当前 Agent
 /workspace (/ws) [名称] — 查看或切换工作区
 /model (/m) [渠道 [模型]] — 查看或切换渠道/模型
@@ -29,8 +30,9 @@ export function nameSession({ title, id }: { title: string; id: string }): strin
   return `${title} (${shortId(id)})`;
 }
 
-export function sessionListReply(groups: readonly SessionGroup[]): string {
+export function sessionListReply(groups: readonly SessionGroup[], words = ""): string {
   const lines = groups.flatMap(({ name, sessions }) => section(`【${name}】`, sessions.map(sessionLine)));
+  if (lines.length === 0 && words) return COMMAND_TEXTS.noSuchSession;
   if (lines.length === 0) return "暂无会话。发送消息将自动创建，或使用 /new 创建。";
   return ["📋 会话列表:", ...lines, "", "使用 /switch <序号> 切换会话"].join("\n");
 }

@@ -37,9 +37,10 @@ const COMMANDS: Record<lookups.CommandName, (command: Command) => Answer | Promi
     await createNewSession(context, message, argument || undefined);
     return undefined;
   },
-  list({ context, message }) {
+  list({ context, message, argument }) {
     const binding = context.bindings.get(message.chatId);
-    const groups = lookups.groupSessions(lookups.listSessions(context.needs, binding));
+    const groups = lookups.groupSessions(lookups.listSessions(context.needs, binding), argument);
+    if (argument && groups.length === 0) return COMMAND_TEXTS.noSuchSession;
     return cards.buildSessionListCard(groups, binding?.workspaceId);
   },
   stop,

@@ -80,19 +80,21 @@ test("the agent is told how to read the rest: with the program's tool when there
 
   mkdirSync(join(root, "resources/bin"), { recursive: true });
   writeFileSync(join(root, "resources/bin", process.platform === "win32" ? "velmora.exe" : "velmora"), "");
-  expect(buildHistory(transcript, { agentCwd: "/w" })).toContain('1. "$VELMORA_CLI" session info s1');
+  const withTool = buildHistory(transcript, { agentCwd: "/w" });
+  expect(withTool).toContain('1. "$VELMORA_CLI" session info s1');
+  expect(withTool).not.toContain(".jsonl");
 });
 
-test("other sessions are referred to with escaped titles, except the current, archived and unknown ones", () => {
+test("other sessions are referred to with escaped titles, except the current and unknown ones", () => {
   const session = (id: string, more: object = {}) => ({ id, title: `A & "B" <${id}>`, updatedAt: 5, ...more });
-  const known = [session("s1"), session("s2"), session("old", { archived: true })] as AgentSessionMeta[];
+  const known = [session("s1"), session("s2", { archived: true })] as AgentSessionMeta[];
   const sessions = { getAgentSessionMeta: (id: string) => known.find((candidate) => candidate.id === id) };
 
-  const prompt = buildReferencedSessionsPrompt(sessions, "s1", ["s2", "", "s1", "old", "gone", "s2"]);
+  const prompt = buildReferencedSessionsPrompt(sessions, "s1", ["s2", "", "s1", "gone", "s2"]);
   expect(prompt.match(/<session id=.*>/g)).toEqual([
-    '<session id="s2" title="A &amp; &quot;B&quot; &lt;s2&gt;" updatedAt="5">',
+    '<session id="s2" title="A &amp; &quot;B&quot; &lt;s2&gt;" updatedAt="1970-01-01 00:00">',
   ]);
-  expect(prompt).toContain("用户引用的工作中有 2 项已被删除或收起，无法读取。");
+  expect(prompt).toContain("用户引用的工作中有 1 项已被删除，无法读取。");
   expect(buildReferencedSessionsPrompt(sessions, "s1", ["s1", ""])).toBe("");
   const recovery = buildRecoveryPrompt(sessions, "s2", "继续", { agentCwd: "/a&b" });
   expect(recovery).toContain('title="A &amp; &quot;B&quot; &lt;s2&gt;" cwd="/a&b">');

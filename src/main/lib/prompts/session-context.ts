@@ -5,13 +5,14 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { type TitleOf, tellMentions } from "@velmora/shared/utils/mention-tokens.ts";
+import { minuteText } from "@velmora/shared/utils/minute-text.ts";
 import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
 import { describeDecision, type EarlierWords, writeEarlierWords } from "../adapters/context/earlier-words.ts";
 import { userTextOf } from "../sessions/transcript-lines.ts";
 import {
   buildCurrentSessionHistoryInstruction,
   buildReferencedSessionsHistoryInstruction,
-  getSessionHistoryPath,
+  tellHistoryPath,
 } from "./session-history.ts";
 
 const MAX_CONTEXT_MESSAGES = 20;
@@ -132,7 +133,7 @@ function sessionInfo(sessionId: string, { agentCwd }: SessionHint, isWhole: bool
     "<session_info>",
     `Session ID: ${sessionId}`,
     `Session CWD: ${agentCwd}`,
-    `History path: ${getSessionHistoryPath(sessionId)}`,
+    ...tellHistoryPath(sessionId),
     `${extent}${buildCurrentSessionHistoryInstruction(sessionId)}`,
     "恢复工作时，先弄清哪些工作已经完成、进行到哪一步，再从中断的地方继续，不要重复已经完成的步骤。",
     "</session_info>",
@@ -146,15 +147,14 @@ export function buildRecoveryPrompt(
   message: string,
   { agentCwd }: SessionHint,
 ): string {
-  const historyPath = getSessionHistoryPath(sessionId);
   const title = escapeMarkup(sessions.getAgentSessionMeta(sessionId)?.title ?? sessionId);
-  console.log(`[Agent 编排] buildRecoveryPrompt: 注入 session 自引用 → ${historyPath}`);
+  console.log(`[Agent 编排] buildRecoveryPrompt: 注入 session 自引用`);
   return [
     "<session_recovery>",
     "你正在继续一个已有的 Agent 会话，它的运行环境刚刚重新建立（例如切换了模型）。",
     "完整的历史记录见下方的会话信息。请先恢复上下文，再处理用户的最新请求。",
     `<session id="${sessionId}" title="${title}" cwd="${agentCwd}">`,
-    `History path: ${historyPath}`,
+    ...tellHistoryPath(sessionId),
     "</session>",
     buildCurrentSessionHistoryInstruction(sessionId),
     "</session_recovery>",
@@ -172,7 +172,7 @@ export function buildReferencedSessionsPrompt(
   const ids = [...new Set(mentionedSessionIds)].filter((id) => id && id !== currentSessionId);
   const entries = ids
     .map((id) => sessions.getAgentSessionMeta(id))
-    .filter((session) => session && !session.archived)
+    .filter(Boolean)
     .map((session) => describeSession(session!));
   const gone = ids.length - entries.length;
   if (ids.length === 0) return "";
@@ -181,16 +181,16 @@ export function buildReferencedSessionsPrompt(
     ...(entries.length > 0
       ? [`用户在消息中明确引用了以下 Agent 会话。${buildReferencedSessionsHistoryInstruction()}`, entries.join("\n\n")]
       : []),
-    ...(gone > 0 ? [`用户引用的工作中有 ${gone} 项已被删除或收起，无法读取。请告诉用户，不要猜测其中的内容。`] : []),
+    ...(gone > 0 ? [`用户引用的工作中有 ${gone} 项已被删除，无法读取。请告诉用户，不要猜测其中的内容。`] : []),
     "</referenced_sessions>",
   ].join("\n");
 }
 
 function describeSession({ id, title, updatedAt }: AgentSessionMeta): string {
   return [
-    `<session id="${id}" title="${escapeMarkup(title)}" updatedAt="${updatedAt}">`,
+    `<session id="${id}" title="${escapeMarkup(title)}" updatedAt="${minuteText(updatedAt)}">`,
     `CLI target: ${id}`,
-    `History path: ${getSessionHistoryPath(id)}`,
+    ...tellHistoryPath(id),
     "</session>",
   ].join("\n");
 }

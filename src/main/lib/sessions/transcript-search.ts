@@ -6,6 +6,7 @@ import type {
   SessionReferenceResult,
 } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { holdsAllWords, searchWords } from "@velmora/shared/utils/search-words.ts";
 import { isFolderName } from "../storage/folder-name.ts";
 import type { SessionIndex, SessionSearch } from "./session-store.ts";
 import { readTranscriptLines, transcriptPath } from "./transcripts.ts";
@@ -20,7 +21,7 @@ const MAX_SESSION_REFERENCE_BODY_SCANS = 50;
 const MAX_SESSION_REFERENCE_BODY_BYTES_PER_FILE = 262_144;
 
 type Role = AgentSessionSearchHit["role"];
-type Match = Pick<AgentSessionSearchHit, "messageId" | "role" | "snippet" | "matchStart">;
+type Match = Pick<AgentSessionSearchHit, "messageId" | "role" | "snippet" | "matchStart" | "matchLength">;
 
 export function createSessionSearch(
   index: Pick<SessionIndex, "listAgentSessions">,
@@ -33,8 +34,8 @@ export function createSessionSearch(
       const inOrderOfCreation = index.listAgentSessions().sort((a, b) => a.createdAt - b.createdAt);
       for (const { id, title, archived } of inOrderOfCreation) {
         if (hits.length >= MAX_HITS) break;
-        const match = await findInSession(id, query);
-        if (match) hits.push({ sessionId: id, sessionTitle: title, ...match, matchLength: query.length, archived });
+        const match = await findInSession(id, title, query);
+        if (match) hits.push({ sessionId: id, sessionTitle: title, ...match, archived });
       }
       return hits;
     },
@@ -48,7 +49,8 @@ export function createSessionSearch(
       const workspaces = new Map(listAgentWorkspaces().map((workspace) => [workspace.id, workspace]));
       const candidates = index
         .listAgentSessions()
-        .filter(({ id, archived }) => !archived && id !== excludeSessionId)
+        // Without a word these are suggestions, and what was put away isn't one.
+        .filter(({ id, archived }) => id !== excludeSessionId && (!archived || wanted.text !== ""))
         .filter((session) => !wanted.workspace || session.workspaceId === wanted.workspace);
 
       const results: SessionReferenceResult[] = [];
@@ -58,10 +60,15 @@ export function createSessionSearch(
         const add = (found: Pick<SessionReferenceResult, "matchSource" | "snippet">) =>
           results.push({ ...describe(session, workspaces), ...found });
         if (!wanted.text) add({ matchSource: "recent" });
-        else if (session.title.toLowerCase().includes(wanted.text)) add({ matchSource: "title" });
+        else if (holdsAllWords(session.title, wanted.text)) add({ matchSource: "title" });
         else if (scans < MAX_SESSION_REFERENCE_BODY_SCANS) {
           scans += 1;
-          const match = await findInSession(session.id, wanted.text, MAX_SESSION_REFERENCE_BODY_BYTES_PER_FILE);
+          const match = await findInSession(
+            session.id,
+            session.title,
+            wanted.text,
+            MAX_SESSION_REFERENCE_BODY_BYTES_PER_FILE,
+          );
           if (match) add({ matchSource: "message", snippet: match.snippet });
         }
       }
@@ -84,24 +91,44 @@ function describe(
 }
 
 /** A transcript that can't be read has no match. */
-async function findInSession(sessionId: string, query: string, maxBytes?: number): Promise<Match | undefined> {
+async function findInSession(
+  sessionId: string,
+  title: string,
+  query: string,
+  maxBytes?: number,
+): Promise<Match | undefined> {
   if (query.length < MIN_BODY_QUERY_LENGTH || !isFolderName(sessionId)) return undefined;
   const path = transcriptPath(sessionId);
   if (!existsSync(path)) return undefined;
   try {
-    return await findFirstMatchInAgentJsonl(path, query.toLowerCase(), maxBytes);
+    return await findBestMatch(path, title.toLowerCase(), searchWords(query), maxBytes);
   } catch (error) {
     console.warn(`[Agent 会话] 搜索会话失败 (${sessionId}):`, error);
     return undefined;
   }
 }
 
-async function findFirstMatchInAgentJsonl(path: string, query: string, maxBytes?: number): Promise<Match | undefined> {
+/**
+ * The words may stand in several messages, and in the title. The message that holds most of them is the match; the first
+ * one that holds all of them ends the search.
+ */
+async function findBestMatch(
+  path: string,
+  title: string,
+  words: readonly string[],
+  maxBytes?: number,
+): Promise<Match | undefined> {
+  const missing = new Set(words.filter((word) => !title.includes(word)));
+  let best: Match | undefined;
+  let most = 0;
   for await (const line of readTranscriptLines(path, { maxBytes })) {
-    const match = matchLine(line, query);
-    if (match) return match;
+    const found = matchLine(line, words);
+    if (!found) continue;
+    for (const word of found.words) missing.delete(word);
+    if (found.words.length > most) [best, most] = [found.match, found.words.length];
+    if (most === words.length) break;
   }
-  return undefined;
+  return missing.size === 0 ? best : undefined;
 }
 
 /** Either of the two forms of lines. All members are checked, since a file may contain anything. */
@@ -114,7 +141,7 @@ interface SearchedLine {
   message?: { id?: string; role?: string; content?: unknown };
 }
 
-function matchLine(line: string, query: string): Match | undefined {
+function matchLine(line: string, words: readonly string[]): { match: Match; words: string[] } | undefined {
   let parsed: SearchedLine | null;
   try {
     parsed = JSON.parse(line);
@@ -123,13 +150,17 @@ function matchLine(line: string, query: string): Match | undefined {
   }
   if (typeof parsed !== "object" || !parsed) return undefined;
   const text = typeof parsed.content === "string" ? parsed.content : textOf(parsed.message?.content);
-  const found = findSnippet(text, query);
+  const lower = text.toLowerCase();
+  const held = words.filter((word) => lower.includes(word));
+  const found = held[0] && findSnippet(text, held[0]);
   if (!found) return undefined;
-  return {
+  const match = {
     messageId: parsed.id ?? parsed.uuid ?? parsed.message?.id ?? "",
     role: toRole(parsed.role ?? parsed.message?.role ?? parsed.type),
     ...found,
+    matchLength: held[0]!.length,
   };
+  return { match, words: held };
 }
 
 /** The first match with the words around it. The query is in lower case. */

@@ -5,9 +5,9 @@ import { assistantLine, openTestSessions, readText, userLine, writeIndex, writeL
 
 const LIMIT = 262_144;
 
-function openSession() {
+function openSession(title = "A") {
   const sessions = openTestSessions();
-  writeIndex({ version: 2, sessions: [{ id: "s1", title: "A", createdAt: 1, updatedAt: 1 }] });
+  writeIndex({ version: 2, sessions: [{ id: "s1", title, createdAt: 1, updatedAt: 1 }] });
   return sessions;
 }
 
@@ -174,6 +174,20 @@ test("searching finds the first match of a session, and who said it", async () =
   expect(await sessions.searchAgentSessionMessages("n")).toEqual([]);
 });
 
+test("the words of a search may stand in the title and in several messages", async () => {
+  using sessions = openSession("Christmas");
+  writeLines("s1", [userLine("u1", "the budget is 500"), userLine("u2", "no nuts, and mind the budget")]);
+  const find = async (query: string) => {
+    const hits = await sessions.searchAgentSessionMessages(query);
+    return hits.map(({ messageId, snippet, matchStart, matchLength }) => [
+      messageId,
+      snippet.slice(matchStart, matchStart + matchLength),
+    ]);
+  };
+  expect(await find("budget NUTS christmas")).toEqual([["u2", "budget"]]);
+  expect(await find("budget easter")).toEqual([]);
+});
+
 test("sessions to refer to are found by title first, then by what was said", async () => {
   using sessions = openSession();
   const session = { createdAt: 1, updatedAt: 1 };
@@ -190,11 +204,13 @@ test("sessions to refer to are found by title first, then by what was said", asy
     const found = await sessions.searchAgentSessionReferences(input);
     return found.map(({ sessionId, matchSource, workspaceSlug }) => [sessionId, matchSource, workspaceSlug]);
   };
+  // Also those that were put away.
   expect(await find({ query: "NOTES" })).toEqual([
     ["s2", "message", undefined],
     ["s1", "title", "site"],
+    ["s3", "title", undefined],
   ]);
   expect(await find({ limit: 1 })).toEqual([["s2", "recent", undefined]]);
-  expect(await find({ query: "n" })).toEqual([["s1", "title", "site"]]);
+  expect(await find({ query: "n", workspaceId: "w1" })).toEqual([["s1", "title", "site"]]);
   expect(await find({ workspaceId: "w1", excludeSessionId: "s1" })).toEqual([]);
 });

@@ -4,6 +4,7 @@
 import { readFileSync } from "node:fs";
 import type { SaidMessage } from "@velmora/shared/types/agent-runtime.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { minuteText } from "@velmora/shared/utils/minute-text.ts";
 import { HALTED } from "@velmora/shared/utils/tool-results.ts";
 import type { AgentMessage, ExtensionFactory, SessionEntry } from "../../agent-loop/agent-loop.ts";
 import { contentToText } from "../messages/loop-messages.ts";
@@ -104,16 +105,13 @@ export function writeEarlierWords(words: readonly EarlierWords[], contextWindow:
   const lines: string[] = [];
   let left = room;
   for (const { at, text } of words) {
-    const line = `[${formatTime(at)}] ${shorten(text, room * SHARE_OF_ONE)}`;
+    const line = `[${minuteText(at)}] ${shorten(text, room * SHARE_OF_ONE)}`;
     left -= estimateTokens(line);
     if (left < 0) break;
     lines.push(line);
   }
   return lines.length > 0 ? ["<earlier_words>", INTRODUCTION, ...lines, "</earlier_words>"].join("\n") : "";
 }
-
-/** Such as "2026-03-15 09:00", in local time. */
-const formatTime = (time: number) => new Date(time).toLocaleString("sv-SE").slice(0, 16);
 
 // --- Answers and plans -----------------------------------------------------------------------------------------------
 

@@ -1,15 +1,24 @@
 // Tool results and inputs as plain JSON data, so that they can be stored and sent to other processes whatever a tool
 // returned. Nothing is refused: what JSON cannot hold is replaced by a note or by null.
 
+import { minuteText } from "@velmora/shared/utils/minute-text.ts";
+
 /** A JSON-safe copy of any value. */
 export function normalizePiToolResultDetails(value: unknown): unknown {
   return normalize(value, new Set());
 }
 
-/** The form of a tool result whose text is its payload. */
+/** The form of a tool result whose text is its payload. For the model, times are dates. */
 export function serializePiToolResultPayload(value: unknown): { details: unknown; text: string } {
   const details = normalizePiToolResultDetails(value);
-  return { details, text: JSON.stringify(details) };
+  return { details, text: JSON.stringify(details, tellTime) };
+}
+
+/** What an `…At` of our records may hold, from 2001 on. */
+const FIRST_TIME = 1e12;
+
+function tellTime(key: string, value: unknown): unknown {
+  return key.endsWith("At") && typeof value === "number" && value > FIRST_TIME ? minuteText(value) : value;
 }
 
 /** `path` holds the objects around this value: a value reached twice by different ways is copied twice. */
