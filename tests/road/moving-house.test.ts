@@ -167,6 +167,7 @@ async function unpack(app: App): Promise<void> {
   await sees(app, /1 项工作记录，.*2 项工具连接，2 份项目资料/);
   await sees(app, "本机没有这个路径：");
   await moment(app, "import-preview");
+  await app.page.getByRole("checkbox", { name: "我认识这些命令，导入后保持启用" }).check();
   await press(app, "确认导入");
   await sees(app, /^2 个项目，.*1 个 Velmora 工作，.*，1 个我的智能体，1 条个人记忆$/);
   await moment(app, "import-done");
@@ -245,7 +246,8 @@ async function getFilesOfOthers(app: App): Promise<void> {
   await app.page.getByRole("combobox", { name: "默认项目 导入方式" }).click();
   await app.page.getByRole("option", { name: "新建本机项目" }).click();
   await press(app, "确认导入");
-  await sees(app, "共享包里的本机命令 MCP 已停用，请检查后再启用");
+  await sees(app, /^共享包里的本机命令 MCP 已停用/);
+  await sees(app, "「books」需要填写：KEY");
   await press(app, "收起来");
 
   packWithPython(join(stick, "evil.velmora-personal-share"), { "manifest.json": {}, "../../../evil": "x" });

@@ -14,7 +14,7 @@ import { Spinner } from "../../ui/spinner.tsx";
 import { useBusy } from "../../ui/use-busy.ts";
 import { PreferenceGroup } from "../preferences/preference-fields.tsx";
 import { backupImportOpenAtom } from "./backup-import-state.ts";
-import { ShareProjectRow } from "./share-project-row.tsx";
+import { SharedText, ShareProjectRow } from "./share-project-row.tsx";
 import {
   buildWorkspaceSelections,
   type ShareComponent,
@@ -65,7 +65,7 @@ export function BackupExportSection() {
   const [selection, setSelection] = useState<ShareSelection>({});
   const isShare = mode === "share";
   const isCustom = isShare && scope === "custom";
-  const { projects, hasFailed } = useShareProjects(isCustom);
+  const { projects, hasFailed } = useShareProjects(isShare);
   const workspaceSelections = isCustom ? buildWorkspaceSelections(projects ?? [], selection, components) : undefined;
   const isNothingChosen = isShare && (components.length === 0 || workspaceSelections?.length === 0);
 
@@ -123,6 +123,7 @@ export function BackupExportSection() {
                 )}
               </ul>
             )}
+            {!isCustom && components.includes("mcp") && <SharedServers projects={projects ?? []} />}
           </Block>
         )}
         {!isShare && (
@@ -144,6 +145,31 @@ export function BackupExportSection() {
         />
       </div>
     </PreferenceGroup>
+  );
+}
+
+/** With all projects, too, the person sees what others will get to read. */
+function SharedServers({ projects }: { projects: readonly ShareProject[] }) {
+  const servers = projects.flatMap(({ workspace, mcpServers }) =>
+    mcpServers.map(({ name, shared }) => ({
+      id: `${workspace.id} ${name}`,
+      name: `${name} · ${workspace.name}`,
+      shared,
+    })),
+  );
+  if (servers.length === 0) return null;
+  return (
+    <div className="text-xs">
+      <h6 className="font-medium text-ink-soft">这些 MCP 配置会随包带走</h6>
+      <ul className="mt-1 flex max-h-48 flex-col gap-1.5 overflow-y-auto">
+        {servers.map(({ id, name, shared }) => (
+          <li key={id} className="wrap-anywhere">
+            {name}
+            <SharedText text={shared} />
+          </li>
+        ))}
+      </ul>
+    </div>
   );
 }
 

@@ -2,7 +2,7 @@ import type { BackupImportPreview, ImportWorkspacePreview } from "@velmora/share
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
 import { Choice } from "../../ui/choice.tsx";
-import type { WorkspaceImportMapping } from "./use-backup-import.ts";
+import { countClashes, type WorkspaceImportMapping } from "./use-backup-import.ts";
 
 interface Choices {
   localWorkspaces: readonly AgentWorkspace[];
@@ -48,7 +48,7 @@ interface ProjectRowProps extends Choices {
 function ProjectRow({ workspace, mapping, localWorkspaces, onWorkspaceMapping }: ProjectRowProps) {
   const { workspaceSlug, workspaceName, existsLocally, localWorkspaceId } = workspace;
   const isMerged = mapping.action === "merge";
-  const clashes = workspace.conflictingSkills.length + workspace.conflictingMcpServers.length;
+  const clashes = countClashes(workspace, mapping);
   const patches = {
     merge: { targetWorkspaceId: localWorkspaceId ?? localWorkspaces[0]?.id },
     create: { newWorkspaceName: workspaceName },
@@ -65,7 +65,7 @@ function ProjectRow({ workspace, mapping, localWorkspaces, onWorkspaceMapping }:
         <p className="truncate font-medium text-sm">{workspaceName}</p>
         <p className="mt-0.5 text-ink-soft text-xs">
           {describeContents(workspace)}
-          {isMerged && clashes > 0 && <span className="ml-2 whitespace-nowrap text-waiting">{clashes} 项同名</span>}
+          {clashes > 0 && <span className="ml-2 whitespace-nowrap text-waiting">{clashes} 项同名</span>}
         </p>
       </div>
       <div className="flex shrink-0 flex-col gap-1.5">

@@ -9,6 +9,7 @@ import { Button } from "../../ui/button.tsx";
 import { Choice } from "../../ui/choice.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { BackupImportPreviewList } from "./backup-import-preview-list.tsx";
+import { ImportedCommands } from "./imported-commands.tsx";
 import type { BackupImportControl } from "./use-backup-import.ts";
 
 const PLATFORM_NAMES = new Map([
@@ -44,6 +45,7 @@ export function ImportPreviewView({ preview, control, onGiveUp }: ImportPreviewV
         localWorkspaces={localWorkspaces}
         onWorkspaceMapping={control.handleWorkspaceMapping}
       />
+      <ImportedCommands preview={preview} isKnown={control.knowsCommands} onChange={control.setKnowsCommands} />
       {control.hasConflicts && (
         <Alert tone="warning" title="本机可能已有同名 Skills / MCP">
           <div className="mt-1.5 flex items-center gap-1">

@@ -7,6 +7,11 @@ import { classNames } from "../../ui/class-names.ts";
 import { ProjectRootBadge } from "../../ui/project-root-badge.tsx";
 import { allTicks, type ShareComponent, type ShareProject, type Ticks } from "./share-selection.ts";
 
+/** What others get to read of a server. */
+export function SharedText({ text }: { text: string }) {
+  return <span className="block font-mono text-[11px] text-ink-soft">{text}</span>;
+}
+
 interface ShareProjectRowProps {
   project: ShareProject;
   components: readonly ShareComponent[];
@@ -24,12 +29,17 @@ export function ShareProjectRow({ project, components, ticks, onChange }: ShareP
     {
       component: "skills",
       title: "Skills",
-      items: skills.map(({ slug, name, enabled }) => ({ id: slug, name, remark: enabled ? "" : "(已禁用)" })),
+      items: skills.map(({ slug, name, enabled }) => ({
+        id: slug,
+        name,
+        remark: enabled ? "" : "(已禁用)",
+        shared: "",
+      })),
     } as const,
     {
       component: "mcp",
       title: "MCP Servers",
-      items: mcpServers.map(({ name, type }) => ({ id: name, name, remark: `(${type})` })),
+      items: mcpServers.map(({ name, type, shared }) => ({ id: name, name, remark: `(${type})`, shared })),
     } as const,
   ].filter(({ component, items }) => components.includes(component) && items.length > 0);
 
@@ -63,13 +73,15 @@ export function ShareProjectRow({ project, components, ticks, onChange }: ShareP
           {lists.map(({ component, title, items }) => (
             <div key={component} className="grid grid-cols-2 gap-x-4 gap-y-1.5">
               <h6 className="col-span-2 font-medium text-ink-soft">{title}</h6>
-              {items.map(({ id, name, remark }) => (
+              {items.map(({ id, name, remark, shared }) => (
                 <CheckRow
                   key={id}
+                  className={shared && "col-span-2"}
                   checked={ticks[component].includes(id)}
                   onChange={() => onChange({ ...ticks, [component]: toggled(ticks[component], id) })}
                 >
                   {name} <span className="text-ink-soft">{remark}</span>
+                  {shared && <SharedText text={shared} />}
                 </CheckRow>
               ))}
             </div>

@@ -3,6 +3,7 @@ import type {
   BackupImportConfirmation,
   BackupImportPreview,
   BackupImportResult,
+  ImportWorkspacePreview,
 } from "@velmora/shared/types/migration.ts";
 import { useStore } from "jotai";
 import { useCallback, useEffect, useRef, useState } from "react";
@@ -13,7 +14,7 @@ import { workspacesAtom } from "../../state/sessions.ts";
 export type WorkspaceImportMapping = BackupImportConfirmation["workspaceMappings"][number];
 export type ImportOutcome = { success: true; summary: BackupImportResult } | { success: false; error: string };
 
-interface ImportState extends Omit<BackupImportConfirmation, "importId"> {
+interface ImportState extends Required<Omit<BackupImportConfirmation, "importId">> {
   importing: boolean;
   importPreview: BackupImportPreview | null;
   importConfirming: boolean;
@@ -26,6 +27,7 @@ const INITIAL: ImportState = {
   pathMappings: {},
   workspaceMappings: [],
   conflictResolution: "skip",
+  knowsCommands: false,
   importConfirming: false,
   importResult: null,
 };
@@ -80,14 +82,20 @@ export function useBackupImport(filePath: string | null) {
   }
 
   async function handleConfirmImport() {
-    const { importPreview, pathMappings, workspaceMappings, conflictResolution } = state;
+    const { importPreview, pathMappings, workspaceMappings, conflictResolution, knowsCommands } = state;
     if (!importPreview) return;
     const own = generation.current;
     // The import has begun, so closing the dialog must not cancel it any more.
     pendingId.current = null;
     change({ importConfirming: true });
     const importResult = await pageBridge
-      .migrationConfirmImport({ importId: importPreview.importId, pathMappings, workspaceMappings, conflictResolution })
+      .migrationConfirmImport({
+        importId: importPreview.importId,
+        pathMappings,
+        workspaceMappings,
+        conflictResolution,
+        knowsCommands,
+      })
       .then(
         (summary): ImportOutcome => ({ success: true, summary }),
         (error) => failure(error, "导入失败"),
@@ -110,6 +118,7 @@ export function useBackupImport(filePath: string | null) {
           mapping.sourceSlug === sourceSlug ? { ...mapping, ...patch } : mapping,
         ),
       }),
+    setKnowsCommands: (knowsCommands: boolean) => change({ knowsCommands }),
     setConflictResolution: (conflictResolution: ImportState["conflictResolution"]) => change({ conflictResolution }),
     reset() {
       release();
@@ -125,6 +134,7 @@ const failure = (error: unknown, fallback: string): ImportOutcome => ({
 
 function firstChoices({ pathCheckResults, workspaces }: BackupImportPreview): Partial<ImportState> {
   return {
+    knowsCommands: false,
     pathMappings: Object.fromEntries(pathCheckResults.filter(({ exists }) => !exists).map(({ path }) => [path, null])),
     workspaceMappings: workspaces.map(({ workspaceSlug, workspaceName, existsLocally, localWorkspaceId }) => ({
       sourceSlug: workspaceSlug,
@@ -135,13 +145,20 @@ function firstChoices({ pathCheckResults, workspaces }: BackupImportPreview): Pa
   };
 }
 
+/** A new project only has the skills of the library. */
+export function countClashes(workspace: ImportWorkspacePreview, { action }: WorkspaceImportMapping): number {
+  const { conflictingSkills, conflictingLibrarySkills, conflictingMcpServers } = workspace;
+  if (action === "create") return conflictingLibrarySkills.length;
+  return action === "merge" ? conflictingSkills.length + conflictingMcpServers.length : 0;
+}
+
 /** True if there may be conflicts. The preview only knows those with the project of the same name. */
 function mayConflict({ importPreview, workspaceMappings }: ImportState): boolean {
   return (importPreview?.workspaces ?? []).some((workspace) => {
     const mapping = workspaceMappings.find(({ sourceSlug }) => sourceSlug === workspace.workspaceSlug);
-    if (mapping?.action !== "merge") return false;
-    const clashes = workspace.conflictingSkills.length + workspace.conflictingMcpServers.length;
-    return clashes > 0 || mapping.targetWorkspaceId !== workspace.localWorkspaceId;
+    if (!mapping) return false;
+    const isElsewhere = mapping.action === "merge" && mapping.targetWorkspaceId !== workspace.localWorkspaceId;
+    return isElsewhere || countClashes(workspace, mapping) > 0;
   });
 }
 

@@ -42,7 +42,8 @@ export interface ShareExportPreview {
   workspaces: {
     workspace: AgentWorkspace;
     skills: { slug: string; name: string; enabled: boolean }[];
-    mcpServers: McpServerStatus[];
+    /** What travels of a server: its command or address, without the secrets. */
+    mcpServers: (McpServerStatus & { shared: string })[];
   }[];
   agentSessionCount: number;
   chatConversationCount: number;
@@ -59,8 +60,19 @@ export interface ImportWorkspacePreview {
   existsLocally: boolean;
   localWorkspaceId?: string;
   projectNotSynced: boolean;
+  /** Those that the project of the same name has, and those below. */
   conflictingSkills: string[];
+  /** Would hide another skill of the library, also in a new project. */
+  conflictingLibrarySkills: string[];
   conflictingMcpServers: string[];
+}
+
+/** Starts a program of this machine as soon as it is used. */
+export interface ImportedCommand {
+  server: string;
+  /** The project or the specialist that has the server. */
+  owner: string;
+  command: string;
 }
 
 export interface AttachedPathCheck {
@@ -87,6 +99,7 @@ export interface BackupImportPreview {
   agentCount?: number;
   memoryCount?: number;
   crossPlatform: boolean;
+  commands: ImportedCommand[];
   pathCheckResults: AttachedPathCheck[];
   /** What the file holds and the import leaves out. */
   ignoredItems: string[];
@@ -105,6 +118,8 @@ export interface BackupImportConfirmation {
     targetWorkspaceId?: string;
     newWorkspaceName?: string;
   }[];
+  /** The person knows the commands of a backup: its servers stay on. Those of a share package never do. */
+  knowsCommands?: boolean;
   /** Attached path to a choice; null drops the path. */
   pathMappings: Record<string, string | null>;
 }

@@ -85,7 +85,7 @@ export function normalizeManifest(stored: Record<string, unknown>, mode: Migrati
 function parseWorkspaceEntry(stored: unknown): MigrationWorkspaceEntry {
   const { workspaceId, workspaceName, workspaceSlug, sourceKind } = isRecord(stored) ? stored : {};
   if (!isSafeName(workspaceSlug)) throw new Error("迁移文件包含无效的项目标识");
-  const name = textOr(workspaceName, "");
+  const name = textOr(workspaceName, "").replace(/\p{Cc}+/gu, " ");
   const kind = ["managed", "project", "local-directory"].find((known) => known === sourceKind);
   return {
     workspaceId: textOr(workspaceId, ""),
@@ -159,6 +159,14 @@ export function stripDeviceBoundSessionFields(session: AgentSessionMeta): AgentS
 
 export function withoutFields<Stored extends object>(record: Stored, fields: readonly string[]): Stored {
   return Object.fromEntries(Object.entries(record).filter(([field]) => !fields.includes(field))) as Stored;
+}
+
+/**
+ * A Git repository among the files may name programs that Git runs. On some systems, other spellings lead to it as well.
+ */
+export function isOfRepository(entryName: string): boolean {
+  const visible = entryName.replace(/\p{Cf}/gu, "");
+  return /(?:^|\/)(?:\.git|git~\d)[. ]*(?:\/|$)/i.test(visible);
 }
 
 export function isSafeName(name: unknown): name is string {

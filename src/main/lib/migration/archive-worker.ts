@@ -6,6 +6,7 @@ import { parentPort } from "node:worker_threads";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { fsErrorCode } from "../../../host/busy-files.ts";
 import { listEntries } from "../storage/folder-trees.ts";
+import { isOfRepository } from "./archive-format.ts";
 import { extractZipArchive } from "./zip-extraction.ts";
 import { ONE_CALL_SIZE } from "./zip-format.ts";
 import { StreamingZipWriter } from "./zip-writer.ts";
@@ -66,7 +67,7 @@ async function addFolder(folder: string, prefix: string, warnings: string[]): Pr
     warnings.push(`已跳过符号链接: ${join(folder, name)}`);
   }
   const files = entries.filter((entry) => entry.isFile()).map(({ name }) => join(folder, name));
-  const packed = files.filter((path) => !isArchiveItself(path));
+  const packed = files.filter((path) => !isArchiveItself(path) && !isOfRepository(basename(path)));
   for (let start = 0; start < packed.length; start += READ_AT_ONCE) {
     const batch = packed.slice(start, start + READ_AT_ONCE);
     const small = await Promise.all(batch.map(readSmallFile));
@@ -78,7 +79,7 @@ async function addFolder(folder: string, prefix: string, warnings: string[]): Pr
     }
   }
   for (const { name } of entries.filter((entry) => entry.isDirectory())) {
-    if (SKIPPED_DIR_NAMES.has(name)) warnings.push(`已跳过依赖目录: ${join(folder, name)}`);
+    if (SKIPPED_DIR_NAMES.has(name) || isOfRepository(name)) warnings.push(`已跳过依赖目录: ${join(folder, name)}`);
     else await addFolder(join(folder, name), `${prefix}/${name}`, warnings);
   }
 }

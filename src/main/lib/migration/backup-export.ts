@@ -25,6 +25,7 @@ import { workspacePath } from "../workspaces/workspace-paths.ts";
 import {
   ENTRIES,
   hasManagedFilesDir,
+  isOfRepository,
   isPortableAgentSession,
   isSafeSessionId,
   MANIFEST_VERSION,
@@ -165,7 +166,7 @@ async function addSkills(archive: Archive, { workspace, skillSlugs }: Target, pr
     const folder = workspacePath(workspace.slug, local);
     for (const entry of await listEntries(folder)) {
       const { name } = entry;
-      if (!isChosen(name) || isTransientSkillFolder(name)) continue;
+      if (!isChosen(name) || isTransientSkillFolder(name) || isOfRepository(name)) continue;
       if (entry.isSymbolicLink()) addExportWarning(archive, `已跳过符号链接: ${join(folder, name)}`);
       if (!entry.isDirectory()) continue;
       own.add(name);

@@ -16,6 +16,7 @@ import {
   getAgentWorkspacesIndexPath,
   getSkillLibraryIndexPath,
 } from "../storage/config-paths.ts";
+import { toPortableName } from "../storage/folder-name.ts";
 import { copyFiles, copyWholeFile, statusOf } from "../storage/folder-trees.ts";
 import { readJsonFileOrFail } from "../storage/safe-file.ts";
 import { createAgentWorkspace } from "../workspace-setup/workspace-lifecycle.ts";
@@ -54,6 +55,7 @@ export async function runImport(
   needs: MigrationNeeds,
 ): Promise<BackupImportResult> {
   const overwrite = confirmation.conflictResolution === "overwrite";
+  const knowsCommands = confirmation.knowsCommands === true;
   const paths = await resolvePathMappings(archive, confirmation.pathMappings);
   const { agents, memories } = await readPersonalBackup(archive, needs);
   const takesLibrary = hasPersonalData(archive) && archive.components.includes("skills");
@@ -69,10 +71,21 @@ export async function runImport(
   for (const { entry, into } of steps) {
     const isNew = typeof into === "string";
     const target = isNew
-      ? await createAgentWorkspace(uniqueWorkspaceName(into, listAgentWorkspaces()), entry.workspaceSlug)
+      ? await createAgentWorkspace(
+          uniqueWorkspaceName(into, listAgentWorkspaces()),
+          toPortableName(entry.workspaceSlug),
+        )
       : into;
     targets.set(entry.workspaceSlug, target);
-    const { skills, files, notes } = await importWorkspace({ archive, entry, target, isNew, overwrite, paths });
+    const { skills, files, notes } = await importWorkspace({
+      archive,
+      entry,
+      target,
+      isNew,
+      overwrite,
+      knowsCommands,
+      paths,
+    });
     result.skills += skills;
     result.files += files;
     result.notes.push(...notes);
@@ -80,7 +93,7 @@ export async function runImport(
   if (takesLibrary) result.skills += await importLibrarySkills(archive);
   const added = {
     memories: memories ? await importMemories(memories, needs) : 0,
-    agents: agents.length > 0 ? importAgents(agents) : 0,
+    agents: agents.length > 0 ? importAgents(agents, knowsCommands) : 0,
     sessions: await importSessions(archive, targets, needs),
   };
   const skipped = archive.skippedEntries.length;

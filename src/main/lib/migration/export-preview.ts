@@ -9,6 +9,7 @@ import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
 import { getWorkspaceMcpConfig } from "../workspaces/workspace-mcp.ts";
 import { workspacePath } from "../workspaces/workspace-paths.ts";
 import { COMPONENTS_BY_MODE, isPortableAgentSession } from "./archive-format.ts";
+import { describeSharedServer } from "./mcp-scrub.ts";
 import type { MigrationNeeds } from "./migration-needs.ts";
 
 export function getExportPreview(workspaceId: string, needs: MigrationNeeds): BackupExportPreview {
@@ -31,7 +32,12 @@ export async function getShareExportPreview(needs: MigrationNeeds): Promise<Shar
     workspaces.push({
       workspace,
       skills: getAllWorkspaceSkills(workspace.slug).map(({ slug, name, enabled }) => ({ slug, name, enabled })),
-      mcpServers: Object.entries(servers).map(([name, { enabled, type }]) => ({ name, enabled, type })),
+      mcpServers: Object.entries(servers).map(([name, server]) => ({
+        name,
+        enabled: server.enabled,
+        type: server.type,
+        shared: describeSharedServer(server),
+      })),
     });
   }
   return {

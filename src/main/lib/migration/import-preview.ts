@@ -2,20 +2,23 @@
 import { join } from "node:path";
 import type { BackupImportPreview, ImportWorkspacePreview } from "@velmora/shared/types/migration.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { listSkillDirNames } from "../skills/skill-folders.ts";
+import { toPortableName } from "../storage/folder-name.ts";
 import { listEntries } from "../storage/folder-trees.ts";
 import { listAgentWorkspaces } from "../workspaces/workspace-index.ts";
 import { getWorkspaceMcpConfig } from "../workspaces/workspace-mcp.ts";
 import { workspacePath } from "../workspaces/workspace-paths.ts";
 import { MANIFEST_VERSION, type MigrationWorkspaceEntry, WORKSPACE_ENTRIES } from "./archive-format.ts";
 import type { MigrationNeeds } from "./migration-needs.ts";
+import { listCommands } from "./packed-commands.ts";
+import { hidesLibrarySkill, listPackedSkills } from "./packed-skills.ts";
 import {
   checkAttachedPaths,
   findLocalMatch,
   findPackedFiles,
   importedSessions,
   isFolder,
-  listPackedSkills,
   readPackedServers,
   readPersonalBackup,
   sessionSourceSlug,
@@ -48,6 +51,12 @@ export async function buildImportPreview(
     const sessionCount = sessionSlugs.filter((slug) => slug === entry.workspaceSlug).length;
     workspaces.push({ ...(await previewWorkspace(archive, entry, findLocalMatch(entry, local))), sessionCount });
   }
+  const commands = agents.flatMap((agent) =>
+    isRecord(agent) ? listCommands(`专员「${agent.name}」`, agent.mcpServers) : [],
+  );
+  for (const entry of manifest.workspaces) {
+    commands.push(...listCommands(`项目「${entry.workspaceName}」`, await readPackedServers(archive, entry)));
+  }
   return {
     mode,
     manifest: { mode, version: MANIFEST_VERSION, exportedAt, sourcePlatform, components },
@@ -55,6 +64,7 @@ export async function buildImportPreview(
     agentSessionCount: workspaces.reduce((sum, { sessionCount }) => sum + sessionCount, 0),
     ...(mode === "personal" && { agentCount: agents.length, memoryCount: memories.length }),
     crossPlatform: sourcePlatform !== process.platform,
+    commands,
     pathCheckResults: await checkAttachedPaths(archive),
     ignoredItems: await listIgnoredItems(archive),
     skippedFiles: skippedEntries.slice(0, MAX_SKIPPED_NAMES),
@@ -68,12 +78,17 @@ async function previewWorkspace(
   match: AgentWorkspace | undefined,
 ): Promise<Omit<ImportWorkspacePreview, "sessionCount">> {
   const { workspaceId: _id, ...names } = entry;
-  const skillNames = archive.components.includes("skills")
-    ? await listPackedSkills(join(workspaceSourceDir(archive, entry), WORKSPACE_ENTRIES.activeSkills))
-    : [];
+  const packedSkills = join(workspaceSourceDir(archive, entry), WORKSPACE_ENTRIES.activeSkills);
+  const skillNames = archive.components.includes("skills") ? await listPackedSkills(packedSkills) : [];
+  const conflictingLibrarySkills: string[] = [];
+  for (const name of skillNames) {
+    if (await hidesLibrarySkill(archive, join(packedSkills, name))) conflictingLibrarySkills.push(name);
+  }
   const mcpServerNames = Object.keys((await readPackedServers(archive, entry)) ?? {});
   const files = await findPackedFiles(archive, entry);
-  const localSkills = match ? listSkillDirNames(workspacePath(match.slug, "skills")) : [];
+  // Those of a share arrive among the inactive ones.
+  const folders = archive.mode === "share" ? ["skills", "skills-inactive"] : ["skills"];
+  const localSkills = match ? folders.flatMap((folder) => listSkillDirNames(workspacePath(match.slug, folder))) : [];
   const localServers = match ? getWorkspaceMcpConfig(match.slug).servers : {};
   return {
     ...names,
@@ -83,7 +98,10 @@ async function previewWorkspace(
     existsLocally: match !== undefined,
     ...(match && { localWorkspaceId: match.id }),
     projectNotSynced: false,
-    conflictingSkills: skillNames.filter((name) => localSkills.includes(name)),
+    conflictingSkills: skillNames.filter(
+      (name) => localSkills.includes(toPortableName(name)) || conflictingLibrarySkills.includes(name),
+    ),
+    conflictingLibrarySkills,
     conflictingMcpServers: mcpServerNames.filter((name) => Object.hasOwn(localServers, name)),
   };
 }
@@ -104,6 +122,7 @@ async function listIgnoredItems(archive: UnpackedArchive): Promise<string[]> {
   if (archive.legacySourceUnknown) {
     items.push("旧文件无法确认个人版来源，仅导入可移植会话、Skills 和资料；MCP 与账号配置已忽略");
   }
+  if (archive.hadRepository) items.push("Git 仓库记录（.git）");
   for (const [folder, label] of Object.entries(IGNORED_FOLDERS)) {
     if (await isFolder(join(archive.tempDir, folder))) items.push(label);
   }

@@ -3,6 +3,7 @@
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { redactSecrets } from "@velmora/shared/utils/secrets.ts";
 import { scrubMcpAddress, scrubMcpArgs, scrubMcpText } from "../tools/mcp-secrets.ts";
+import { joinWords } from "./packed-commands.ts";
 
 /** Stands where something was taken out. */
 const TO_FILL_IN = "[请填写]";
@@ -39,12 +40,24 @@ function scrubField(key: string, value: unknown, { command }: Record<string, unk
   return isRecord(value) ? scrubMcpServer(value) : value;
 }
 
-/** The names of the variables and headers that have no value, and the arguments and addresses with a mark. */
-export function listMissingValues(server: Record<string, unknown>): string[] {
-  const named = [server.env, server.headers].flatMap((values) => Object.entries(isRecord(values) ? values : {}));
-  const texts = [server.command, server.url, ...(Array.isArray(server.args) ? server.args : [])];
+/** What the receiver of a share package gets to read. */
+export function describeSharedServer(server: object): string {
+  const { command, args = [], url, env, headers } = scrubMcpServer(server);
+  const names = [env, headers].flatMap((values) => Object.keys(isRecord(values) ? values : {}));
+  const missing = names.map((name) => `${name}=${TO_FILL_IN}`);
+  return joinWords([command ?? [], args, url ?? [], missing].flat());
+}
+
+/** What the receiver has to fill in: the names of variables, headers and options, and texts with a mark. */
+export function listMissingValues({ env, headers, command, args, url }: Record<string, unknown>): string[] {
+  const named = [env, headers].flatMap((values) => Object.entries(isRecord(values) ? values : {}));
+  const words = [command, ...(Array.isArray(args) ? args : []), url].filter((word) => typeof word === "string");
   return [
     ...named.filter(([, value]) => value === "").map(([name]) => name),
-    ...texts.filter((text) => typeof text === "string" && text.includes(TO_FILL_IN)),
-  ] as string[];
+    ...words.flatMap((word, index) => {
+      if (word !== "" && !word.includes(TO_FILL_IN)) return [];
+      const option = words[index - 1] ?? "";
+      return [word === "" || word === TO_FILL_IN ? `${option} ${TO_FILL_IN}`.trim() : word];
+    }),
+  ];
 }

@@ -95,7 +95,10 @@ async function furnish(): Promise<string> {
   writeFiles(getConfigDir(), {
     "agent-sessions/s1.jsonl": "said\n",
     "agent-sessions/of-a-team.jsonl": "said\n",
-    "agents.json": { version: 1, agents: [{ id: "a1", name: "会计" }] },
+    "agents.json": {
+      version: 1,
+      agents: [{ id: "a1", name: "会计", mcpServers: { tax: server("count", { args: ["--all"] }) } }],
+    },
     "skill-library/index.json": { version: 1, skills: [{ slug: "shelf", enabled: false, origin: "market" }] },
     "skill-library/skills/shelf/SKILL.md": "shelf",
   });
@@ -236,7 +239,10 @@ describe("import", () => {
     });
     const counts = { workspaces: 1, skills: 3, sessions: 1, files: 2, agents: 1, memories: 1, notes: [] };
     const pathMappings = { [folder]: "/etc", [join(folder, "first")]: null };
-    expect(await confirm(preview.importId, { pathMappings })).toEqual({ success: true, ...counts });
+    expect(await confirm(preview.importId, { pathMappings, knowsCommands: true })).toEqual({
+      success: true,
+      ...counts,
+    });
 
     expect(sessionsHere()).toEqual([session("s1", listAgentWorkspaces()[0]!.id, { pinned: true })]);
     expect(readFiles(getConfigDir())).toMatchObject({
@@ -280,7 +286,9 @@ describe("import", () => {
 
     await importFile(share.filePath, { workspaceMappings: [{ sourceSlug: "site", action: "create" }] });
     const { slug } = listAgentWorkspaces().find((workspace) => workspace.name === "Site（导入）")!;
-    expect(listSkillSlugs(workspacePath(slug, "skills"))).toEqual(["own", "write"]);
+    expect(listSkillSlugs(workspacePath(slug, "skills"))).toEqual([]);
+    // "own" would hide the library's skill of that name.
+    expect(listSkillSlugs(workspacePath(slug, "skills-inactive"))).toEqual(["rest", "write"]);
     expect([...getWorkspaceDisabledLibrarySkills(slug)]).toEqual([]);
   });
 
@@ -301,7 +309,9 @@ describe("import", () => {
     expect(preview.workspaces).toMatchObject([{ conflictingSkills: ["write"], conflictingMcpServers: ["db"] }]);
     await confirm(preview.importId, { conflictResolution });
 
-    expect(readFiles(workspacePath("site", "skills"))).toEqual({
+    const skills = readFiles(workspacePath("site", mode === "share" ? "skills-inactive" : "skills"));
+    expect({ ...skills, ...readFiles(workspacePath("site", "skills")) }).toEqual({
+      ...(mode === "share" && { "rest/SKILL.md": "resting" }),
       "write/SKILL.md": skill,
       ...(skill === "mine" && { "write/extra.md": "mine" }),
     });
@@ -315,10 +325,58 @@ describe("import", () => {
     });
   });
 
-  test("a stranger's command arrives switched off", async () => {
-    const { notes } = await importFile(await backupOnSecondMachine("share"));
-    expect(notes).toEqual(["共享包里的本机命令 MCP 已停用，请检查后再启用"]);
-    expect(getWorkspaceMcpConfig("site").servers).toMatchObject({ db: { enabled: false }, web: { enabled: true } });
+  test.for([
+    { mode: "share", knowsCommands: true, isOn: false },
+    { mode: "personal", knowsCommands: false, isOn: false },
+    { mode: "personal", knowsCommands: true, isOn: true },
+  ] as const)("commands of a $mode file, known: $knowsCommands, are on: $isOn", async (row) => {
+    const { mode, knowsCommands, isOn } = row;
+    const file = await backupOnSecondMachine(mode);
+    const preview = await parseImportFile(file, needs);
+    const commands = [{ owner: "项目「Site」", server: "db", command: "KEY=… theirs" }];
+    if (mode === "personal") commands.unshift({ owner: "专员「会计」", server: "tax", command: "count --all" });
+    expect(preview.commands).toEqual(commands);
+    const { notes } = await confirm(preview.importId, { knowsCommands });
+    const where = "请到「工具与设置」的「MCP」里检查后再启用";
+    expect(notes).toEqual(
+      mode === "share"
+        ? [`共享包里的技能已停用，${where}`, `共享包里的本机命令 MCP 已停用，${where}`, "「db」需要填写：KEY"]
+        : isOn
+          ? []
+          : [`备份里的本机命令 MCP 已停用，${where}`],
+    );
+    expect(getWorkspaceMcpConfig("site").servers).toMatchObject({ db: { enabled: isOn }, web: { enabled: true } });
+    const agents = mode === "personal" ? readFiles(getConfigDir())["agents.json"] : '"enabled":false';
+    expect(agents!.replace(/\s/g, "")).toContain(`"enabled":${isOn}`);
+  });
+
+  test("a stranger's skill leaves the library's alone, and no Git repository comes along", async () => {
+    moveTo("second");
+    writeFiles(getConfigDir(), {
+      "skill-library/migration.json": { status: "done" },
+      "skill-library/index.json": { version: 1, skills: [{ slug: "docx", enabled: true }] },
+      "skill-library/skills/docx/SKILL.md": "ours",
+    });
+    const workspaces = [{ workspaceSlug: "CON", workspaceName: "a\nb" }];
+    const components = ["skills", "files"];
+    const manifest = { edition: "personal", mode: "personal", version: "2.0", components, workspaces };
+    const file = packWithPython(join(folder, "a.velmora-personal-backup"), {
+      "manifest.json": manifest,
+      "workspaces/CON/skills/active/docx/SKILL.md": "theirs",
+      "workspaces/CON/skills/active/a:b\n/SKILL.md": "theirs",
+      "workspaces/CON/files/repo/.GIT/config": "[core]",
+      "workspaces/CON/files/repo/a.txt": "a",
+    });
+    const preview = await parseImportFile(file, needs);
+    expect(preview).toMatchObject({ ignoredItems: ["Git 仓库记录（.git）"], skippedFileCount: 0 });
+    expect(preview.workspaces[0]).toMatchObject({ conflictingSkills: ["docx"], conflictingLibrarySkills: ["docx"] });
+    const { notes } = await confirm(preview.importId);
+    expect(notes).toEqual(["「a b」有 1 个技能与技能库里的同名，保留了技能库的版本"]);
+    expect(listSkillSlugs(workspacePath("CON-", "skills"))).toEqual(["a-b-"]);
+    expect(Object.keys(readFiles(workspacePath("CON-", "workspace-files/repo")))).toEqual(["a.txt"]);
+    await importFile(file, { conflictResolution: "overwrite" });
+    expect(listAgentWorkspaces()).toHaveLength(1);
+    expect(listSkillSlugs(workspacePath("CON-", "skills"))).toEqual(["a-b-", "docx"]);
   });
 
   test("a skipped project brings no work, and a folder of the person's own gets no file", async () => {
@@ -331,7 +389,10 @@ describe("import", () => {
     mkdirSync(join(folder, "own"));
     const { id } = await createAgentWorkspace({ name: "Own", projectRootPath: join(folder, "own") });
     const into = (targetWorkspaceId: string) =>
-      importFile(file, { workspaceMappings: [{ sourceSlug: "site", action: "merge", targetWorkspaceId }] });
+      importFile(file, {
+        knowsCommands: true,
+        workspaceMappings: [{ sourceSlug: "site", action: "merge", targetWorkspaceId }],
+      });
     await expect(into("?")).rejects.toThrow("找不到要合并的本机项目：Site");
     expect(await into(id)).toMatchObject({ files: 0, sessions: 1, notes: ["「Own」使用自选文件夹，项目文件未导入"] });
     expect(readdirSync(join(folder, "own"))).toEqual([]);

@@ -18,6 +18,7 @@ import { appendAgentPersonas, listAgentPersonas } from "../specialists/specialis
 import { getSkillLibraryDir } from "../storage/config-paths.ts";
 import { ENTRIES, isSafeName, listOf, readJsonSafe, withoutFields } from "./archive-format.ts";
 import type { BackupMemory, MigrationNeeds } from "./migration-needs.ts";
+import { withoutCommand } from "./packed-commands.ts";
 import type { UnpackedArchive } from "./unpacked-archive.ts";
 import { withStagedSkill } from "./workspace-import.ts";
 
@@ -55,13 +56,23 @@ export async function importLibrarySkills({ tempDir }: UnpackedArchive): Promise
  * Returns how many specialists were new. Each machine has the built-in ones under its own ids, so unchanged ones aren't
  * added again.
  */
-export function importAgents(packed: readonly unknown[]): number {
+export function importAgents(packed: readonly unknown[], knowsCommands: boolean): number {
   const contentOf = (agent: object) => withoutFields(agent, ["id", "createdAt", "updatedAt"]);
   const seeded = listAgentPersonas()
     .filter(({ source }) => source.type === "market")
     .map(contentOf);
   const isSeeded = (agent: object) => seeded.some((local) => isDeepStrictEqual(local, contentOf(agent)));
-  return appendAgentPersonas(packed.filter((agent) => isRecord(agent) && !isSeeded(agent)));
+  const wanted = packed.filter(isRecord).filter((agent) => !isSeeded(agent));
+  return appendAgentPersonas(knowsCommands ? wanted : wanted.map(withoutCommands));
+}
+
+function withoutCommands(agent: Record<string, unknown>): Record<string, unknown> {
+  if (!isRecord(agent.mcpServers)) return agent;
+  const servers = Object.entries(agent.mcpServers).map(([name, server]) => [
+    name,
+    isRecord(server) ? withoutCommand(server) : server,
+  ]);
+  return { ...agent, mcpServers: Object.fromEntries(servers) };
 }
 
 /** Returns how many memories were new. Both ids and texts are compared. */

@@ -6,11 +6,12 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AttachedPathCheck, MigrationComponent, MigrationMode } from "@velmora/shared/types/migration.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
-import { isTransientSkillFolder } from "../skills/skill-replacement.ts";
-import { listEntries, statusOf } from "../storage/folder-trees.ts";
+import { toPortableName } from "../storage/folder-name.ts";
+import { statusOf } from "../storage/folder-trees.ts";
 import {
   COMPONENTS_BY_MODE,
   ENTRIES,
+  isOfRepository,
   isPortableAgentSession,
   isSafeSessionId,
   listOf,
@@ -32,6 +33,8 @@ export interface UnpackedArchive {
   manifest: MigrationManifest;
   /** The components that are imported. */
   components: MigrationComponent[];
+  /** Whether the file contained a Git repository, which is left out. */
+  hadRepository: boolean;
   /** Names that aren't possible on this system. */
   skippedEntries: string[];
   /** True for an older file that doesn't say which product has written it. */
@@ -44,7 +47,7 @@ export async function unpackArchive(
   tempDir: string,
 ): Promise<UnpackedArchive> {
   await using thread = new ArchiveThread();
-  const skippedEntries = await thread.ask("unpack", filePath, tempDir);
+  const leftOut = await thread.ask("unpack", filePath, tempDir);
   const stored = await readJsonRecord(join(tempDir, ENTRIES.manifest));
   if (!stored) throw new Error("无效的迁移文件：缺少或无法解析 manifest.json");
   const manifest = normalizeManifest(stored, mode);
@@ -58,7 +61,8 @@ export async function unpackArchive(
     components: COMPONENTS_BY_MODE[mode]
       .filter((component) => component === "files" || manifest.components.includes(component))
       .filter((component) => component !== "mcp" || !legacySourceUnknown),
-    skippedEntries,
+    hadRepository: leftOut.some(isOfRepository),
+    skippedEntries: leftOut.filter((name) => !isOfRepository(name)),
     legacySourceUnknown,
   };
 }
@@ -70,13 +74,8 @@ export function workspaceSourceDir({ tempDir, manifest }: UnpackedArchive, entry
 }
 
 export function findLocalMatch(entry: MigrationWorkspaceEntry, local: readonly AgentWorkspace[]) {
-  return local.find(({ slug, sourceKind }) => slug === entry.workspaceSlug && sourceKind !== "project");
-}
-
-/** The names of the skills in a folder of the archive. */
-export async function listPackedSkills(folder: string): Promise<string[]> {
-  const entries = (await isFolder(folder)) ? await listEntries(folder) : [];
-  return entries.filter((entry) => entry.isDirectory() && !isTransientSkillFolder(entry.name)).map(({ name }) => name);
+  const wanted = toPortableName(entry.workspaceSlug);
+  return local.find(({ slug, sourceKind }) => slug === wanted && sourceKind !== "project");
 }
 
 /** Undefined if servers aren't imported, or if the project has no list of them. */

@@ -6,8 +6,10 @@ import { pipeline } from "node:stream/promises";
 import { setImmediate } from "node:timers/promises";
 import { crc32, createInflateRaw, inflateRawSync } from "node:zlib";
 import { fsErrorCode } from "../../../host/busy-files.ts";
+import { isWindowsName } from "../storage/folder-name.ts";
 import { inBatches, statusOf, writeWhole } from "../storage/folder-trees.ts";
 import { isPathWithinRoot } from "../storage/real-path.ts";
+import { isOfRepository } from "./archive-format.ts";
 import { ENTRIES_PER_TURN, readCentralDirectoryEntries, readExactly, type ZipEntry } from "./zip-directory.ts";
 import {
   chunkSizeFor,
@@ -25,15 +27,12 @@ const LOCAL_HEADER_SIZE = 30;
 const PRIVATE_FOLDER = 0o700;
 const TOO_LARGE = "迁移文件条目解压输出超出声明大小，已拒绝导入";
 
-const WINDOWS_RESERVED_NAME = /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i;
-const NO_WINDOWS_NAME = /[<>:"|?*\x00-\x1f]|[. ]$/;
-
 export function isCreatableEntryPath(entryName: string, platform = process.platform): boolean {
   if (platform !== "win32") return true;
-  return !entryName.split("/").some((name) => NO_WINDOWS_NAME.test(name) || WINDOWS_RESERVED_NAME.test(name));
+  return entryName.split("/").every(isWindowsName);
 }
 
-/** Returns the names that aren't possible on this system. If it fails, the caller must remove the target folder. */
+/** Returns the names that are left out: those that aren't possible on this system, and Git repositories. If it fails, the caller must remove the target folder. */
 export async function extractZipArchive(
   filePath: string,
   targetDir: string,
@@ -47,7 +46,8 @@ export async function extractZipArchive(
 
   const ensureSafeDirectory = await openTarget(target);
   const files = entries.filter(({ isDirectory }) => !isDirectory);
-  const isCreatable = ({ entryName }: ZipEntry) => isCreatableEntryPath(entryName, platform);
+  const isCreatable = ({ entryName }: ZipEntry) =>
+    isCreatableEntryPath(entryName, platform) && !isOfRepository(entryName);
   const unpack = async (entry: ZipEntry) => {
     const dataOffset = await locateData(file, entry, directoryOffset);
     const destination = resolve(target, entry.entryName);
