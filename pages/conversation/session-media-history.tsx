@@ -98,7 +98,7 @@ function Thumbnail({ sessionId, entry }: { sessionId: string; entry: SessionMedi
     let isWanted = true;
     if (!isPicture) return;
     // If that fails, the icon stays.
-    pageBridge.resolveFilePath(localPath, { sessionId }).then(
+    pageBridge.resolveFilePath(localPath, { sessionId, unasked: true }).then(
       (file) => isWanted && setAddress(file?.url),
       () => {},
     );

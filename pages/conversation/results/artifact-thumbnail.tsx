@@ -73,7 +73,7 @@ function usePicture({ path, kind }: Artifact): string | undefined {
     if (kind !== "image") return;
     let isWanted = true;
     pageBridge
-      .resolveFilePath(path, { sessionId })
+      .resolveFilePath(path, { sessionId, unasked: true })
       .then((file) => isWanted && setAddress(file?.url))
       .catch((error) => console.warn("[工作成果] 无法读取图片:", error));
     return () => {

@@ -125,7 +125,7 @@ function AttachedImageThumb({ image, sessionId, onOpen, onLoaded }: ThumbProps) 
 /** Older messages name their pictures by a place in the program's own folder. */
 async function readImage({ path, filename }: AttachedFile, sessionId: string | undefined): Promise<string> {
   if (isRootedPath(path) || path.startsWith("\\\\")) {
-    const file = await pageBridge.resolveFilePath(path, { sessionId });
+    const file = await pageBridge.resolveFilePath(path, { sessionId, unasked: true });
     if (!file) throw new Error("本地图片不存在或无法读取");
     return file.url;
   }

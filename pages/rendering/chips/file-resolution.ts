@@ -42,7 +42,11 @@ export function useFileResolution(
     asking.current = key;
     const [sessionId, candidateBasePaths] = [store.get(currentAgentSessionIdAtom) ?? undefined, [...basePaths]];
     pageBridge
-      .resolveFilePath(path, { sessionId, ...(candidateBasePaths.length > 0 && { candidateBasePaths }) })
+      .resolveFilePath(path, {
+        sessionId,
+        ...(candidateBasePaths.length > 0 && { candidateBasePaths }),
+        unasked: true,
+      })
       .then((file: ResolvedFile | null) => {
         if (asking.current !== key) return;
         const answer = file?.resolvedPath ?? null;

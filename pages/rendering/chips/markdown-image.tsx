@@ -70,7 +70,11 @@ function useLocalPicture(source: string): [picture: string | undefined, onBroken
     if (picture) return;
     let isWanted = true;
     const load = async () => {
-      const file = await pageBridge.resolveFilePath(source, { sessionId, candidateBasePaths: [...basePaths] });
+      const file = await pageBridge.resolveFilePath(source, {
+        sessionId,
+        candidateBasePaths: [...basePaths],
+        unasked: true,
+      });
       if (!file || !isWanted) return;
       const workspaceId = store.get(currentAgentSessionAtom)?.workspaceId;
       const slug = store.get(workspacesAtom).find(({ id }) => id === workspaceId)?.slug;

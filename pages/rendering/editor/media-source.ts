@@ -24,9 +24,7 @@ export function resolveMediaSource(
   const isFile = /^file:/i.test(source);
   show(isFile ? "" : source);
   const path = isFile ? source.replace(/^file:(?:\/\/(?:localhost)?(?=\/))?(?:\/(?=[A-Za-z]:))?/i, "") : source;
-  // Two slashes name another computer. Only looking at such a path would make Windows sign in there.
-  const isLocal =
-    path && !/^(?:https?:|data:|blob:|velmora-file:)/i.test(path) && !/^[/\\]{2}/.test(decodePercent(path));
+  const isLocal = path && !/^(?:https?:|data:|blob:|velmora-file:)/i.test(path);
   if (access && isLocal) void findAddress(path, access).then((address) => isWanted && show(address));
   return () => {
     isWanted = false;
@@ -36,7 +34,7 @@ export function resolveMediaSource(
 async function findAddress(path: string, access: FileAccessReference): Promise<string> {
   try {
     for (const candidate of uniqueNonEmptyStrings([path, decodePercent(path)])) {
-      const resolved = await pageBridge.resolveFilePath(candidate, access.current);
+      const resolved = await pageBridge.resolveFilePath(candidate, { ...access.current, unasked: true });
       if (resolved?.url) return resolved.url;
     }
   } catch {

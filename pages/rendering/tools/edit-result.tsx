@@ -43,7 +43,11 @@ function useEditLines(
     if (!isAsked) return;
     let isWanted = true;
     pageBridge
-      .resolveAndReadFile(path, { sessionId, ...(basePath && { candidateBasePaths: [basePath] }) })
+      .resolveAndReadFile(path, {
+        sessionId,
+        ...(basePath && { candidateBasePaths: [basePath] }),
+        unasked: true,
+      })
       .then((file) => {
         if (!file || !isWanted) return;
         setFound({ key, lines: edits.map(({ oldText, newText }) => locateEditLine(file.content, oldText, newText)) });

@@ -96,7 +96,7 @@ async function readWork(store: Store, { id: sessionId, workspaceId, updatedAt }:
         pageBridge.getWorkspaceFilesPath(project.slug),
       ])
     : [];
-  const access = { sessionId, candidateBasePaths: uniqueNonEmptyStrings(bases) };
+  const access = { sessionId, candidateBasePaths: uniqueNonEmptyStrings(bases), unasked: true };
   const missing = new Set(await pageBridge.filterMissingFilePaths([...activity.keys()], access));
   const present = [...activity].filter(([path]) => !missing.has(path));
   const places = await pageBridge.locateFilePaths(

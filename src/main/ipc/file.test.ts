@@ -130,3 +130,18 @@ test("shows a file in its folder, when there is one", async () => {
   expect(await host.call("shell:show-item-in-folder", "docs/README.md", [project])).toBe(true);
   expect(await host.call("shell:show-item-in-folder", "docs/gone.md", [project])).toBe(false);
 });
+
+test("another computer is asked for a file only after a click, or where the work has its folder", async () => {
+  // Two slashes name another computer on Windows, and this one here.
+  const find = async (path: string, unasked: boolean) => {
+    const options = { ...access(), unasked };
+    const answers = await Promise.all([
+      host.call("file:resolve-path", `/${join(folder, path)}`, options),
+      host.call("file:resolve-and-read", `/${join(folder, path)}`, options),
+    ]);
+    return answers.map((answer) => answer !== null);
+  };
+  expect(await find("outside/notes.md", true)).toEqual([false, false]);
+  expect(await find("outside/notes.md", false)).toEqual([true, true]);
+  expect(await find("project/README.md", true)).toEqual([true, true]);
+});

@@ -6,7 +6,7 @@ import { isAbsolute } from "node:path";
 import type { ResolvedFile } from "@velmora/shared/types/files.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { createPageFiles } from "../lib/access/page-files.ts";
-import { readFileAccess } from "../lib/access/path-guard.ts";
+import { mayLookUnasked, readFileAccess } from "../lib/access/path-guard.ts";
 import { readTextFile, resolveFilePath, resolveTargetPath, stampFile } from "../lib/files/find-file.ts";
 import { handleVelmoraFileRequest, registerVelmoraFilePath } from "../lib/files/local-file-scheme.ts";
 import { findMissingFilePaths } from "../lib/files/missing-files.ts";
@@ -15,7 +15,12 @@ import type { IpcContext, SomeHandlers } from "./handlers.ts";
 export function fileHandlers({ host, services: { guard } }: IpcContext) {
   host.files.serve(handleVelmoraFileRequest);
 
-  const find = (path: string, access: unknown) => resolveFilePath(path, readFileAccess(access).candidateBasePaths);
+  async function find(path: string, access: unknown): Promise<string | null> {
+    const options = readFileAccess(access);
+    const { candidateBasePaths = [], unasked } = options;
+    if (unasked && !mayLookUnasked(path, [...candidateBasePaths, ...guard.roots(options)])) return null;
+    return resolveFilePath(path, candidateBasePaths);
+  }
   const files = createPageFiles(guard);
 
   return {
@@ -41,7 +46,12 @@ export function fileHandlers({ host, services: { guard } }: IpcContext) {
       const options = readFileAccess(access);
       const bases = [guard.sessionFolder(options), ...guard.allowedBases(options)];
       const folders = bases.filter((path): path is string => path !== undefined && isAbsolute(path));
-      return findMissingFilePaths(paths, guard.roots(options), folders);
+      const roots = guard.roots(options);
+      return findMissingFilePaths(
+        paths.filter((path) => mayLookUnasked(String(path), [...folders, ...roots])),
+        roots,
+        folders,
+      );
     },
     async "file:locate-batch"(_from, paths, access) {
       const found: (string | null)[] = [];

@@ -8,6 +8,11 @@ export interface FileAccess {
   sessionId?: string;
   workspaceSlug?: string;
   candidateBasePaths?: string[];
+  /**
+   * Set when the page looks for the file by itself, and nobody has clicked on it. Other computers of the network are
+   * then left alone, but for the work's own folders.
+   */
+  unasked?: boolean;
 }
 
 export interface DirectoryEntry {

@@ -120,10 +120,19 @@ export function createPathGuard(sessions: Sessions): PathGuard {
 }
 
 /** Reads the data that a page has sent with a path. Members of a wrong type are left out. */
+/**
+ * False for a path on another computer outside these folders. On Windows, only looking at such a path makes this
+ * computer sign in there, and a message or a document of a stranger may name it. Nothing is looked at here, either.
+ */
+export function mayLookUnasked(path: string, folders: readonly string[]): boolean {
+  return !/^[/\\]{2}/.test(path) || folders.some((folder) => isPathWithinRoot(resolve(path), resolve(folder)));
+}
+
 export function readFileAccess(value: unknown): FileAccess {
   if (!isRecord(value)) return {};
-  const { sessionId, workspaceSlug, candidateBasePaths } = value;
+  const { sessionId, workspaceSlug, candidateBasePaths, unasked } = value;
   return {
+    ...(unasked === true && { unasked }),
     ...(typeof sessionId === "string" && { sessionId }),
     ...(typeof workspaceSlug === "string" && { workspaceSlug }),
     ...(Array.isArray(candidateBasePaths) && {
