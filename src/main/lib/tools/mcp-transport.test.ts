@@ -1,20 +1,39 @@
 import { setTimeout as sleep } from "node:timers/promises";
+import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { loadUndici } from "../models/load-undici.ts";
 import { createMcpConnections } from "./mcp-connections.ts";
 import { createTransport } from "./mcp-transport.ts";
 import { listenForMcp } from "./test-mcp-server.ts";
 
-test("a server behind a wrapper ends with its connection, also one that doesn't mind its input", async () => {
-  const server = `sleep 60 & echo '{"jsonrpc":"2.0","method":"pid","params":{"pid":'$!'}}'; wait`;
-  const { transport } = createTransport("wrapped", { type: "stdio", command: "sh", args: ["-c", server] })!;
+/** What the program says first. */
+async function startAndHear<Params>(transport: Transport): Promise<Params> {
   const told = new Promise<unknown>((resolve) => {
     transport.onmessage = resolve;
   });
   await transport.start();
-  const { pid } = ((await told) as { params: { pid: number } }).params;
+  return ((await told) as { params: Params }).params;
+}
+
+test("a server behind a wrapper ends with its connection, also one that doesn't mind its input", async () => {
+  const server = `sleep 60 & echo '{"jsonrpc":"2.0","method":"pid","params":{"pid":'$!'}}'; wait`;
+  const { transport } = createTransport("wrapped", { type: "stdio", command: "sh", args: ["-c", server] })!;
+  const { pid } = await startAndHear<{ pid: number }>(transport);
   await transport.close();
   await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow("ESRCH"), 5000);
+});
+
+test("only a program that signs in through the browser learns of the desktop", async () => {
+  vi.stubEnv("DISPLAY", ":7");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const displayOf = async (...args: string[]) => {
+    const command = `echo "{\\"jsonrpc\\":\\"2.0\\",\\"method\\":\\"at\\",\\"params\\":{\\"display\\":\\"$DISPLAY\\"}}"; cat`;
+    const { transport } = createTransport("it", { type: "stdio", command: "sh", args: ["-c", command, ...args] })!;
+    const { display } = await startAndHear<{ display: string }>(transport);
+    await transport.close();
+    return display;
+  };
+  expect([await displayOf("mcp-remote"), await displayOf("docs")]).toEqual([":7", ""]);
 });
 
 test("a server that speaks through events keeps its session while it has nothing to say", async () => {

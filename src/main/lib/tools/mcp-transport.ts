@@ -11,7 +11,7 @@ import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { noteProcessTree } from "../../../host/utility/process-tree.ts";
 import { readOutput } from "../files/program-output.ts";
 import { createManagedProxyFetch } from "../models/proxy-fetch.ts";
-import type { McpServerRuntimeConfig } from "./mcp-config.ts";
+import { type McpServerRuntimeConfig, signsInThroughBrowser } from "./mcp-config.ts";
 import { assertProgramExists } from "./mcp-failure.ts";
 
 /** How long a server may take to end by itself after its input was closed. */
@@ -22,6 +22,18 @@ export interface OpenTransport {
   /** Closes the connections through the proxy. */
   closeProxy(): Promise<void>;
 }
+
+/** Without these, a program on Linux can't open a page in the browser. The library hands on only a few others. */
+const DESKTOP_VARIABLES = [
+  "DISPLAY",
+  "WAYLAND_DISPLAY",
+  "XAUTHORITY",
+  "XDG_RUNTIME_DIR",
+  "XDG_CURRENT_DESKTOP",
+  "XDG_SESSION_TYPE",
+  "DBUS_SESSION_BUS_ADDRESS",
+  "BROWSER",
+];
 
 /**
  * Undefined if the entry doesn't contain a command or an address. Throws if the address is invalid or the program is
@@ -36,7 +48,7 @@ export function createTransport(
   if (type === "stdio") {
     if (!command?.trim()) return skip(name, "缺少 command");
     const args = Array.isArray(config.args) ? config.args.filter((item) => typeof item === "string") : [];
-    const env = textMembers(config.env);
+    const env = { ...(signsInThroughBrowser(config) && desktopVariables()), ...textMembers(config.env) };
     const cwd = config.cwd && existsSync(config.cwd) ? config.cwd : undefined;
     assertProgramExists(command, { cwd, env });
     const transport = new ProgramTransport({ command, args, env, cwd, stderr: onErrorOutput ? "pipe" : "ignore" });
@@ -67,6 +79,9 @@ class ProgramTransport extends StdioClientTransport {
     await closing;
   }
 }
+
+const desktopVariables = () =>
+  textMembers(Object.fromEntries(DESKTOP_VARIABLES.map((name) => [name, process.env[name]])));
 
 function skip(name: string, reason: string): undefined {
   console.warn(`[Pi MCP] MCP 服务器 ${name} ${reason}，已跳过`);
