@@ -79,7 +79,12 @@ function MessageColumn({ chat }: { chat: OpenChat }) {
       <ScrollPositionKeeper id={chat.id} ready />
       <LoadMoreTrigger hasMore={hasMore} onLoadMore={chat.loadEarlier} />
       <FollowOwnMessage id={messages.findLast(isProvisional)?.id} />
-      <MessageNavigationRail side="right" items={railItems} useFindKeys={useFindInChat} />
+      <MessageNavigationRail
+        side="right"
+        items={railItems}
+        readTexts={() => new Map(messages.map(({ id, content }) => [id, stripContextBlocks(content)]))}
+        useFindKeys={useFindInChat}
+      />
       <ScrollToBottomButton />
     </MessageListScroller>
   );

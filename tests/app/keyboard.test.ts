@@ -6,7 +6,7 @@ import { story } from "../road/story.ts";
 story("nobody loses their place by the keyboard alone", async ({ app, lin }) => {
   const { page } = app;
   const hasFocus = (element: Locator) => element.and(page.locator(":focus")).waitFor();
-  await app.service.script({ text: "一段话。\n\n".repeat(40) });
+  await app.service.script({ text: `在最上面。\n\n${"一段话。\n\n".repeat(40)}` });
   await lin.say("开始");
   await lin.message("assistant", "一段话").waitFor();
 
@@ -18,6 +18,10 @@ story("nobody loses their place by the keyboard alone", async ({ app, lin }) => 
   await page.getByRole("button", { name: /^跳转到第 1 轮/ }).waitFor();
   await lin.composer.press("Control+f");
   await hasFocus(page.getByLabel("搜索当前会话消息"));
+  await page.keyboard.insertText("最上面");
+  await page.keyboard.press("Enter");
+  const found = lin.message("assistant").getByText("在最上面。");
+  await expect.poll(async () => (await found.boundingBox())!.y).toBeGreaterThan(0);
   await page.keyboard.press("Escape");
   await hasFocus(lin.composer);
 

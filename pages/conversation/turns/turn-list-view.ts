@@ -7,6 +7,13 @@ import type { SessionOutlineItem } from "../../rules/session-outline.ts";
 import { type AgentTurn, getTurnPreview } from "./messages/agent-turn.ts";
 import { getContentBlocks, getMessageText, stripWorkflowResultMarker } from "./messages/message-text.ts";
 import { getMessageKey } from "./messages/row-keys.ts";
+import {
+  collectAskedCalls,
+  collectTurnBlocks,
+  hasSucceeded,
+  joinTexts,
+  segmentTurnBlocks,
+} from "./messages/turn-blocks.ts";
 import { collectLiveTurns, EMPTY_GROUPING_CACHE, groupTurnsIncrementally } from "./messages/turn-cache.ts";
 import { parseUserMessageText } from "./messages/user-message-text.ts";
 import type { StickyMessage } from "./sticky-user-banner.tsx";
@@ -85,6 +92,19 @@ export function useTurnOutline({ settled, live }: ListedTurns, isRunning: boolea
     }),
     [keys, isRunning, avatar],
   );
+}
+
+/** What stands there for everybody to read, without the steps that are folded away. */
+export const readTurnTexts = ({ settled, live }: ListedTurns): ReadonlyMap<string, string> =>
+  new Map([...settled, ...live].map((turn) => [getMessageKey(turn), readTurnText(turn)]));
+
+function readTurnText(turn: AgentTurn): string {
+  if (turn.type === "system") return getTurnPreview(turn);
+  if (turn.type === "user")
+    return parseUserMessageText(stripWorkflowResultMarker(getMessageText(turn.message) ?? "")).text;
+  const { blocks } = collectTurnBlocks(turn);
+  const segments = segmentTurnBlocks(blocks, hasSucceeded(turn.turnMessages), collectAskedCalls(turn.turnMessages));
+  return joinTexts(segments.flatMap((segment) => (segment.type === "block" ? segment.item.block : [])));
 }
 
 function toRailItem(turn: AgentTurn, avatar: string): SessionOutlineItem {

@@ -35,6 +35,8 @@ interface Surroundings {
   offersQuotes?: boolean;
   /** Hears where the file was found, which may be another place than its name says. */
   onFound?: (path: string) => void;
+  /** Hears whether the file holds anything but text. */
+  onContent?: (isBinary: boolean) => void;
   /** Where a linked file is shown; in place of this one by default. */
   openFile?: (path: string) => void;
 }
@@ -43,6 +45,7 @@ export function DiffTabContent({
   toolbarActions,
   offersQuotes,
   onFound,
+  onContent,
   openFile,
   ...target
 }: PreviewedFile & Surroundings) {
@@ -59,13 +62,14 @@ export function DiffTabContent({
       toolbarActions={toolbarActions}
       offersQuotes={offersQuotes}
       onFound={onFound}
+      onContent={onContent}
       openFile={openFile}
     />
   );
 }
 
 function FileView(props: Surroundings & { file: PreviewedFile; warnedOf: RefObject<string> }) {
-  const { file, warnedOf, toolbarActions, offersQuotes = true, onFound, openFile } = props;
+  const { file, warnedOf, toolbarActions, offersQuotes = true, onFound, onContent, openFile } = props;
   const store = useStore();
   const openPreview = useOpenFilePreview();
   const openHere = (filePath: string) => openPreview(file.sessionId, { filePath, previewOnly: true });
@@ -86,6 +90,9 @@ function FileView(props: Surroundings & { file: PreviewedFile; warnedOf: RefObje
   useEffect(() => {
     if (path) onFound?.(path);
   }, [path, onFound]);
+  useEffect(() => {
+    if (entry) onContent?.(entry.isBinary === true);
+  }, [entry, onContent]);
   const problem = findProblem(shown);
   useEffect(() => {
     if (!problem || warnedOf.current === file.filePath) return;

@@ -6,6 +6,7 @@ import { useMemo } from "react";
 import { toast } from "sonner";
 import { type EditorSelection, MarkdownRichEditor } from "../../rendering/editor/markdown-rich-editor.tsx";
 import { baseName, parentDirectory, uniqueNonEmptyStrings } from "../../rules/paths.ts";
+import { sessionPreviewVersionAtom } from "../../state/files.ts";
 import { resolvedThemeAtom } from "../../state/theme/theme.ts";
 import { mergeCandidateBasePaths } from "../preview-paths.ts";
 import type { PreviewedFile } from "./load-preview.ts";
@@ -38,6 +39,7 @@ async function findLinkedFile(target: string, access: FileAccess): Promise<strin
 
 export default function MarkdownBody({ file, path, text, editing, openFile, onExit }: MarkdownBodyProps) {
   const theme = useAtomValue(resolvedThemeAtom);
+  const filesVersion = useAtomValue(sessionPreviewVersionAtom).get(file.sessionId);
   const editor = editing?.editing ? editing.editor : undefined;
   const entered = useMemo(() => editor?.state, [editor]);
   const fileAccess = useMemo(() => {
@@ -54,6 +56,7 @@ export default function MarkdownBody({ file, path, text, editing, openFile, onEx
       editing={editor !== undefined}
       disabled={editing?.saving}
       fileAccess={fileAccess}
+      filesVersion={filesVersion}
       codeTheme={theme === "dark" ? "github-dark" : "github-light"}
       initialScrollPosition={entered?.richScroll}
       initialSelection={(entered?.richSelection as EditorSelection | null) ?? undefined}

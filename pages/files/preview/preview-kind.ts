@@ -11,11 +11,16 @@ const EXTENSIONS = {
   office: "xlsx pptx",
   unsupported: "doc xls ppt",
   image: "png jpg jpeg gif webp svg bmp ico",
+  video: "mp4 webm mov m4v",
   web: "html htm",
 };
 
 /** Longer texts are shown plain, and only so far. */
 export const MAX_PREVIEW_TEXT_CHARS = 500_000;
+
+/** Drawings in SVG are text. */
+export const isBinaryName = (filePath: string): boolean =>
+  ["pdf", "word", "office", "unsupported", "image", "video"].includes(getPreviewKind(filePath)) && !/\.svg$/i.test(filePath);
 
 export function getPreviewKind(filePath: string): PreviewKind {
   const extension = /\.[^./\\]+$/.test(filePath) ? getPathExtension(filePath) : "";

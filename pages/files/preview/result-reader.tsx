@@ -1,7 +1,7 @@
 // The pane in which a work's file is read beside the conversation.
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { AppWindow, Maximize2, X } from "lucide-react";
-import { type ReactNode, useLayoutEffect, useRef } from "react";
+import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import { artifactKindLabels, classifyFileKind } from "../../rules/artifacts.ts";
 import { baseName } from "../../rules/paths.ts";
 import { useAttachFileAndFocusComposer } from "../../shell/tabs/composer-focus.ts";
@@ -14,6 +14,7 @@ import { Button, type ButtonProps } from "../../ui/button.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { getParentDirectory } from "../preview-paths.ts";
 import { DiffTabContent } from "./diff-tab-content.tsx";
+import { isBinaryName } from "./preview-kind.ts";
 import { PreviewNote } from "./preview-note.tsx";
 import { useFoundFile } from "./use-found-file.ts";
 
@@ -53,6 +54,9 @@ function OpenFile({ sessionId, target, close }: { sessionId: string; target: Pre
   const file = { ...target, sessionId, dirPath: target.dirPath || folder || getParentDirectory(filePath, folder) };
   const name = baseName(filePath);
   const kind = classifyFileKind(filePath);
+  // Only texts can be compared. Of files with other names, the preview knows it.
+  const [hasBinaryContent, setBinaryContent] = useState(false);
+  const isBinary = hasBinaryContent || isBinaryName(filePath);
 
   const showVersion = (previewOnly: boolean) =>
     store.set(previewTargetAtom, (targets) => setMapKey(targets, sessionId, { ...target, previewOnly }));
@@ -78,16 +82,18 @@ function OpenFile({ sessionId, target, close }: { sessionId: string; target: Pre
           <TextButton aria-pressed={previewOnly} onClick={() => showVersion(true)}>
             当前版本
           </TextButton>
-          <TextButton aria-pressed={!previewOnly} onClick={() => showVersion(false)}>
-            查看改动
-          </TextButton>
+          {(!previewOnly || !isBinary) && (
+            <TextButton aria-pressed={!previewOnly} onClick={() => showVersion(false)}>
+              查看改动
+            </TextButton>
+          )}
           <span className="flex-1" />
           {!readOnly && <TextButton onClick={() => attachFile({ sessionId, path, name })}>继续修改</TextButton>}
           <TextButton onClick={() => openWithDefaultApp(path, access)}>用默认应用打开</TextButton>
         </div>
       </header>
       <div data-kind={kind} className="min-h-0 flex-1">
-        <DiffTabContent {...file} onFound={onFound} />
+        <DiffTabContent {...file} onFound={onFound} onContent={setBinaryContent} />
       </div>
     </>
   );

@@ -3,7 +3,7 @@ import { useAtomValue } from "jotai";
 import { useRef } from "react";
 import { toast } from "sonner";
 import { shownFolder } from "../../rules/paths.ts";
-import { openWithDefaultApp, useOpenFilePreview } from "../../state/open-file.ts";
+import { useOpenFilePreview } from "../../state/open-file.ts";
 import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { DropdownMenuItem, DropdownMenuSeparator } from "../../ui/dropdown-menu.tsx";
@@ -14,9 +14,6 @@ import { useBasePaths } from "./base-paths.tsx";
 import { FileIcon } from "./file-icon.tsx";
 import { FileName } from "./file-name.tsx";
 import { useFileResolution } from "./file-resolution.ts";
-
-/** No preview plays them. */
-const VIDEO_FILE = /\.(?:mp4|webm)$/i;
 
 interface FileLinkChipProps {
   /** May end in a line number, as in "a.ts:12". */
@@ -41,8 +38,6 @@ export function FileLinkChip({ filePath, basePaths, className }: FileLinkChipPro
   const open = () => {
     if (sessionId) openFilePreview(sessionId, { filePath: path, previewOnly: true, basePaths: candidates });
   };
-  const play = () =>
-    openWithDefaultApp(resolved ?? path, { sessionId: sessionId ?? undefined, candidateBasePaths: candidates });
   const show = async () => {
     const isShown = await pageBridge.showItemInFolder(path, candidates).catch(() => false);
     if (!isShown) toast.error(`未找到文件：${name}`);
@@ -62,7 +57,7 @@ export function FileLinkChip({ filePath, basePaths, className }: FileLinkChipPro
           ref={chip}
           type="button"
           data-missing={isMissing || undefined}
-          onClick={VIDEO_FILE.test(path) ? play : open}
+          onClick={open}
           onPointerEnter={resolve}
           // The name comes first, so that its line is the chip's line.
           className={classNames(

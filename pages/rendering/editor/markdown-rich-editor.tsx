@@ -38,6 +38,8 @@ export interface MarkdownRichEditorProps {
   disabled?: boolean;
   /** Where relative pictures and videos are looked for. */
   fileAccess?: FileAccess;
+  /** Another number says that files may have changed. */
+  filesVersion?: number;
   /** Gets the target of a link to a file, as it is written. */
   onOpenFile?: (target: string) => void;
   codeTheme?: string;
@@ -60,7 +62,14 @@ export function MarkdownRichEditor(props: MarkdownRichEditorProps) {
   const area = useRef<HTMLDivElement>(null);
   const page = useRef<HTMLDivElement>(null);
   const [isLinkOpen, setLinkOpen] = useState(false);
-  const editor = useRichEditor(latest, area, page, setLinkOpen);
+  const [looks] = useState(() => new Set<() => void>());
+  const editor = useRichEditor(latest, looks, area, page, setLinkOpen);
+  const seenVersion = useRef(props.filesVersion);
+  useEffect(() => {
+    if (seenVersion.current === props.filesVersion) return;
+    seenVersion.current = props.filesVersion;
+    for (const look of looks) look();
+  }, [looks, props.filesVersion]);
   const isEditable = isEditableBy(props);
   useValue(editor, props.value, latest, area);
   useEditable(editor, isEditable);
@@ -106,6 +115,7 @@ const selectionOf = ({ state: { selection } }: Editor) => ({ from: selection.fro
 
 function useRichEditor(
   latest: Latest,
+  looks: Set<() => void>,
   area: RefObject<HTMLElement | null>,
   page: RefObject<HTMLElement | null>,
   setLinkOpen: (open: boolean) => void,
@@ -117,6 +127,7 @@ function useRichEditor(
         return latest.current.fileAccess;
       },
       open: (target: string) => latest.current.onOpenFile?.(target),
+      looks,
     };
     const theme = {
       get current() {
@@ -152,7 +163,7 @@ function useRichEditor(
       if (created.isEditable) latest.current.onSelectionChange?.(selectionOf(created));
       created.destroy();
     };
-  }, [latest, area, page, setLinkOpen]);
+  }, [latest, looks, area, page, setLinkOpen]);
   return editor;
 }
 

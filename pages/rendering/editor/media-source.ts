@@ -1,5 +1,5 @@
 // From the source that a document names to an address that the page can load, and from there to the clipboard.
-import type { FileAccess } from "@velmora/shared/types/files.ts";
+import type { FileAccess, ResolvedFile } from "@velmora/shared/types/files.ts";
 import { decodePercent } from "@velmora/shared/utils/mention-tokens.ts";
 import { uniqueNonEmptyStrings } from "../../rules/paths.ts";
 
@@ -12,35 +12,45 @@ export interface FileAccessReference {
   readonly current: FileAccess | undefined;
   /** Gets the target of a link as it is written. */
   open?(target: string): void;
+  /** Each looks whether a file that is shown has changed. */
+  readonly looks?: Set<() => void>;
 }
 
-/** `show` may be called twice: with the source as it stands, then with its address. Returns what cancels that. */
+/**
+ * `show` may be called twice: with the source as it stands, then with its address and the file's stamp. With a `known`
+ * stamp it is called only if the file has another one. Returns what cancels that.
+ */
 export function resolveMediaSource(
   source: string,
   access: FileAccessReference | null,
-  show: (address: string) => void,
+  show: (address: string, stamp?: string) => void,
+  known?: string,
 ): () => void {
   let isWanted = true;
   const isFile = /^file:/i.test(source);
-  show(isFile ? "" : source);
+  if (known === undefined) show(isFile ? "" : source);
   const path = isFile ? source.replace(/^file:(?:\/\/(?:localhost)?(?=\/))?(?:\/(?=[A-Za-z]:))?/i, "") : source;
   const isLocal = path && !/^(?:https?:|data:|blob:|velmora-file:)/i.test(path);
-  if (access && isLocal) void findAddress(path, access).then((address) => isWanted && show(address));
+  if (access && isLocal) {
+    void findFile(path, access).then((file) => {
+      if (isWanted && (known === undefined || file?.stamp !== known)) show(file?.url ?? "", file?.stamp);
+    });
+  }
   return () => {
     isWanted = false;
   };
 }
 
-async function findAddress(path: string, access: FileAccessReference): Promise<string> {
+async function findFile(path: string, access: FileAccessReference): Promise<ResolvedFile | undefined> {
   try {
     for (const candidate of uniqueNonEmptyStrings([path, decodePercent(path)])) {
       const resolved = await pageBridge.resolveFilePath(candidate, { ...access.current, unasked: true });
-      if (resolved?.url) return resolved.url;
+      if (resolved?.url) return resolved;
     }
   } catch {
     // The empty picture says it.
   }
-  return "";
+  return undefined;
 }
 
 interface CopyResult {

@@ -84,17 +84,27 @@ const AGED_MS = 50 * 60_000;
 function followSource(element: HTMLElement, attribute: string, access: FileAccessReference | null) {
   let shown: string | undefined;
   let askedAt = 0;
+  let stamp: string | undefined;
   let cancel = () => {};
-  const resolve = (source: string) => {
+  const resolve = (source: string, known?: string) => {
     cancel();
     [shown, askedAt] = [source, Date.now()];
-    cancel = resolveMediaSource(source, access, (address) => {
+    const show = (address: string, newStamp?: string) => {
+      stamp = newStamp;
       if (address) element.setAttribute(attribute, address);
       else element.removeAttribute(attribute);
-    });
+    };
+    cancel = resolveMediaSource(source, access, show, known);
   };
+  /** A file that was missing may have been written by now. */
+  const look = () => shown && resolve(shown, stamp ?? "");
+  access?.looks?.add(look);
   element.addEventListener("error", () => shown && Date.now() - askedAt > AGED_MS && resolve(shown));
-  return { show: (source: string) => source !== shown && resolve(source), stop: () => cancel() };
+  const stop = () => {
+    cancel();
+    access?.looks?.delete(look);
+  };
+  return { show: (source: string) => source !== shown && resolve(source), stop };
 }
 
 const SMALLEST_PX = 50;

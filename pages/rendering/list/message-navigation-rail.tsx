@@ -3,6 +3,7 @@
 // through all of them. At the right of a chat they open the list of its messages, and have a scroll bar beside them.
 import { useEffect, useEffectEvent, useMemo, useState } from "react";
 import { classNames } from "../../ui/class-names.ts";
+import { showFoundWords } from "./found-words.ts";
 import { useMessageList } from "./message-list-scroller.tsx";
 import { usePanelPhases } from "./panel-phases.ts";
 import { RailSearch, TurnPreview } from "./rail-panel.tsx";
@@ -23,18 +24,24 @@ const MAX_SEGMENTS = 20;
 interface RailProps {
   items: readonly NavigationRailItem[];
   side?: RailSide;
+  /** The whole texts of the messages, by their ids: the search looks through them. */
+  readTexts?(): ReadonlyMap<string, string>;
   /** Has the rail search when the person presses the keys for it; always the same hook. */
   useFindKeys(search: () => void): void;
 }
 
-export function MessageNavigationRail({ items, side = "left", useFindKeys }: RailProps) {
+const readNone = (): ReadonlyMap<string, string> => new Map();
+
+export function MessageNavigationRail({ items, side = "left", readTexts = readNone, useFindKeys }: RailProps) {
   const list = useMessageList();
   const isScrollable = useIsScrollable(list.scrollRef);
   const hasEntry = items.some(({ role }) => side === "right" || role === "user");
-  return isScrollable && hasEntry ? <Rail items={items} side={side} useFindKeys={useFindKeys} /> : null;
+  return isScrollable && hasEntry ? (
+    <Rail items={items} side={side} readTexts={readTexts} useFindKeys={useFindKeys} />
+  ) : null;
 }
 
-function Rail({ items, side, useFindKeys }: Required<RailProps>) {
+function Rail({ items, side, readTexts, useFindKeys }: Required<RailProps>) {
   const isRight = side === "right";
   const list = useMessageList();
   const turns = useMemo(() => listRailEntries(items, side), [items, side]);
@@ -140,6 +147,10 @@ function Rail({ items, side, useFindKeys }: Required<RailProps>) {
             <RailSearch
               side={side}
               turns={turns}
+              items={items}
+              readTexts={readTexts}
+              onShow={(id, words) => showFoundWords(list, id, words)}
+              onClose={panel.closeNow}
               request={searches}
               visible={visible}
               findActive={() => list.scrollRef.current && findActiveMessage(list.scrollRef.current, visible)}

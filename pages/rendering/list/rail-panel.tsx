@@ -1,7 +1,7 @@
 // What the panel of the rail holds: one question with the start of its answer, or a search through all of them.
 import { useAtomValue } from "jotai";
 import { CircleAlert, Search } from "lucide-react";
-import { memo, useEffect, useEffectEvent, useRef, useState } from "react";
+import { type KeyboardEvent, memo, useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import Markdown, { type Components } from "react-markdown";
 import remarkGfm from "remark-gfm";
 import { getModelProvider } from "../../rules/channels.ts";
@@ -12,7 +12,14 @@ import { ModelLogo } from "../../ui/model-logo.tsx";
 import { TextField } from "../../ui/text-field.tsx";
 import { UserAvatar } from "../../ui/user-avatar.tsx";
 import { MarkedText } from "../marked-text.tsx";
-import { type RailSide, type RailTurn, shouldShowReplyPreview, splitAtMatches } from "./rail-rules.ts";
+import {
+  findMessages,
+  type NavigationRailItem,
+  type RailSide,
+  type RailTurn,
+  shouldShowReplyPreview,
+  splitAtMatches,
+} from "./rail-rules.ts";
 
 const NO_TEXT = "用户问题（含附件）";
 
@@ -60,14 +67,20 @@ interface RailSearchProps {
   request: number;
   side: RailSide;
   turns: readonly RailTurn[];
+  items: readonly NavigationRailItem[];
+  readTexts(): ReadonlyMap<string, string>;
   visible: ReadonlySet<string>;
   /** The message in the middle of the screen. */
   findActive(): string | null;
   onJump(id: string): void;
+  /** Leads to the words, and keeps the panel open. */
+  onShow(id: string, words: string): void;
+  onClose(): void;
   onFocus(): void;
 }
 
-export function RailSearch({ request, side, turns, visible, findActive, onJump, onFocus }: RailSearchProps) {
+export function RailSearch(props: RailSearchProps) {
+  const { request, side, turns, items, readTexts, visible, findActive, onJump, onShow, onClose, onFocus } = props;
   const [query, setQuery] = useState("");
   const field = useRef<HTMLInputElement>(null);
   useFocusBack(true);
@@ -75,11 +88,30 @@ export function RailSearch({ request, side, turns, visible, findActive, onJump, 
   useEffect(() => field.current?.focus(), [request]);
 
   const isVisible = (turn: RailTurn) => turn.messageIds.some((id) => visible.has(id));
-  const found = query.trim()
-    ? turns.filter(({ preview }) => preview.toLowerCase().includes(query.toLowerCase()))
-    : turns;
+  const isSearching = query.trim() !== "";
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other items have other texts
+  const texts = useMemo(() => (isSearching ? readTexts() : new Map<string, string>()), [isSearching, items]);
+  const found = isSearching ? findMessages(items, texts, query) : turns;
+  /** The match to which the person has gone by keyboard. */
+  const [chosenId, setChosenId] = useState<string>();
   const active = findActive();
-  const highlighted = found.find(({ messageIds }) => active && messageIds.includes(active)) ?? found.find(isVisible);
+  const highlighted =
+    found.find(({ id }) => isSearching && id === chosenId) ??
+    found.find(({ messageIds }) => active && messageIds.includes(active)) ??
+    found.find(isVisible);
+  const show = (turn: RailTurn) => {
+    setChosenId(turn.id);
+    onShow(turn.id, query);
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== "Enter" || event.nativeEvent.isComposing || found.length === 0) return;
+    event.preventDefault();
+    const place = found.findIndex(({ id }) => id === chosenId);
+    const first = Math.max(0, highlighted ? found.indexOf(highlighted) : 0);
+    const next = place < 0 ? first : (place + (event.shiftKey ? -1 : 1) + found.length) % found.length;
+    if (isSearching) show(found[next]!);
+    else onJump(found[first]!.id);
+  };
   const rows = useRef<HTMLDivElement>(null);
   const showHighlighted = useEffectEvent(() => {
     const row = rows.current?.querySelector<HTMLElement>("[data-minimap-visible]");
@@ -103,7 +135,11 @@ export function RailSearch({ request, side, turns, visible, findActive, onJump, 
           aria-label="搜索当前会话消息"
           placeholder="搜索消息..."
           value={query}
-          onChange={(event) => setQuery(event.target.value)}
+          onChange={(event) => {
+            setQuery(event.target.value);
+            setChosenId(undefined);
+          }}
+          onKeyDown={onKeyDown}
           onFocus={onFocus}
         />
       </div>
@@ -115,14 +151,18 @@ export function RailSearch({ request, side, turns, visible, findActive, onJump, 
             type="button"
             aria-label={`跳转消息：${turn.preview || (turn.role === "assistant" ? "助手执行过程" : "空消息")}`}
             data-minimap-visible={turn === highlighted || undefined}
-            onClick={() => onJump(turn.id)}
+            onClick={() => {
+              if (!isSearching) return onJump(turn.id);
+              onShow(turn.id, query);
+              onClose();
+            }}
             className={classNames(
               "flex w-full gap-2 rounded-md px-2.5 py-1.5 text-left text-xs hover:bg-hover",
-              isVisible(turn) && "bg-accent/10",
+              (isSearching ? turn.id === chosenId : isVisible(turn)) && "bg-accent/10",
             )}
           >
             <RowIcon item={turn} />
-            <RowText text={turn.preview} query={query} />
+            <RowText text={turn.preview} query={query} isTyped={turn.role === "user"} />
           </button>
         ))}
       </div>
@@ -150,11 +190,18 @@ const COMPACT: Components = {
   p: ({ children }) => <span className="block">{children}</span>,
 };
 
-const RowText = memo(({ text, query }: { text: string; query: string }) => {
+interface RowTextProps {
+  text: string;
+  query: string;
+  /** People type and paste what only looks like Markdown. */
+  isTyped: boolean;
+}
+
+const RowText = memo(({ text, query, isTyped }: RowTextProps) => {
   if (!text) return <span className="opacity-50">(空消息)</span>;
   return (
     <span className="line-clamp-3 min-w-0 break-words">
-      {query.trim() ? (
+      {query.trim() || isTyped ? (
         <MarkedText pieces={splitAtMatches(text, query)} />
       ) : (
         <Markdown remarkPlugins={[remarkGfm]} components={COMPACT}>

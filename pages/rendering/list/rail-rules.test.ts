@@ -2,6 +2,7 @@ import { expect, it } from "vitest";
 import {
   buildRailSegments,
   computeScrollTarget,
+  findMessages,
   groupRailItemsIntoTurns,
   shouldShowReplyPreview,
   splitAtMatches,
@@ -38,6 +39,17 @@ it("never scrolls beyond the content", () => {
 it("shows the answer beside short questions only", () => {
   expect(shouldShowReplyPreview("a\nb\nc", 20)).toBe(true);
   expect([shouldShowReplyPreview("a\nb\nc\nd", 20), shouldShowReplyPreview("a", 21)]).toEqual([false, false]);
+});
+
+it("finds words anywhere in a question or an answer, and shows them", () => {
+  const [question, answer] = [
+    { id: "q", role: "user" as const, preview: "问" },
+    { id: "a", role: "assistant" as const, preview: "开头" },
+  ];
+  const texts = new Map([["a", `${"长".repeat(500)}Port 5432${"长".repeat(500)}`]]);
+  const found = findMessages([question, answer], texts, " port ");
+  expect(found).toMatchObject([{ id: "a", preview: expect.stringMatching(/^…长{30}Port 5432/) }]);
+  expect(findMessages([question, answer], texts, "问")).toMatchObject([{ id: "q", preview: "问" }]);
 });
 
 it("marks what was searched for, whatever characters it has", () => {

@@ -87,10 +87,30 @@ export function computeScrollTarget(geometry: ScrollGeometry, alignment: "start"
   return Math.max(0, Math.min(wanted, scrollHeight - viewportHeight));
 }
 
+const EXCERPT_START = 30;
+const EXCERPT_LENGTH = 200;
+
+/** The messages whose whole text holds the query, each with the piece around its first match. */
+export function findMessages(
+  items: readonly NavigationRailItem[],
+  texts: ReadonlyMap<string, string>,
+  query: string,
+): RailTurn[] {
+  const wanted = query.trim().toLowerCase();
+  return items.flatMap((item) => {
+    const text = texts.get(item.id) ?? item.preview;
+    const at = text.toLowerCase().indexOf(wanted);
+    if (at < 0) return [];
+    const start = at < EXCERPT_LENGTH - wanted.length ? 0 : at - EXCERPT_START;
+    const preview = (start > 0 ? "…" : "") + text.slice(start, start + EXCERPT_LENGTH);
+    return [{ ...item, preview, messageIds: [item.id], replyPreview: "" }];
+  });
+}
+
 /** The text in pieces, those that the query found marked. */
 export function splitAtMatches(text: string, query: string): TextPiece[] {
   if (!query.trim()) return [{ text, isMatch: false }];
-  const literal = query.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
+  const literal = query.trim().replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
   return text
     .split(new RegExp(`(${literal})`, "gi"))
     .map((piece, index) => ({ text: piece, isMatch: index % 2 === 1 }))

@@ -194,9 +194,13 @@ function OutlineRow({ item }: { item: SessionOutlineItem }) {
         )}
       >
         <div className="line-clamp-2 break-words">
-          <Suspense fallback={item.preview}>
-            <CompactMarkdown text={item.preview || "(空消息)"} />
-          </Suspense>
+          {/* People type and paste what only looks like Markdown. */}
+          {item.role === "user" && item.preview}
+          {(item.role !== "user" || !item.preview) && (
+            <Suspense fallback={item.preview}>
+              <CompactMarkdown text={item.preview || "(空消息)"} />
+            </Suspense>
+          )}
         </div>
       </div>
     </li>

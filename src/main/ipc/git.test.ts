@@ -213,10 +213,8 @@ test("a file is compared with how it was before the last run on it", async () =>
 
   const plan = join(folder, "plain/.context/plan/搬家.md");
   put("plain/.context/plan", { "搬家.md": "周六搬" });
-  const sentBack = wrote({});
-  (sentBack.message as { content: object[] }).content = [
-    { type: "tool_result", tool_use_id: "p", content: `${HALTED.planSentBack}：改到周六`, is_error: true },
-  ];
+  const refusal = { type: "tool_result" as const, tool_use_id: "p", content: `${HALTED.planSentBack}：改到周六` };
+  const sentBack: SDKMessage = { type: "user", message: { content: [refusal] }, parent_tool_use_id: null };
   const written = { writtenFile: { path: plan, existedBefore: false } };
   const corrected = { writtenFile: { path: plan, existedBefore: true, textBefore: "周日搬" } };
   transcript = [asked(5), wrote(written), sentBack];

@@ -7,11 +7,13 @@ import type { SDKMessage } from "../types/agent-message.ts";
 export const MCP_FAILURE = "MCP tool returned isError=true.";
 
 /**
- * What the result says of a call that the person has refused or sent back, or that ended because its run was stopped,
- * paused or cut off. For the agent this is an error, but nothing has failed.
+ * What the result says of a call that the person or plan mode has refused or sent back, or that ended because its run
+ * was stopped, paused or cut off. For the agent this is an error, but nothing has failed.
  */
 export const HALTED = {
   refused: "用户拒绝了此操作",
+  /** How every refusal of plan mode begins. */
+  planMode: "计划模式下",
   planRefused: "用户拒绝了计划",
   planSentBack: "用户没有批准计划，要求修改",
   aborted: "操作已中止",

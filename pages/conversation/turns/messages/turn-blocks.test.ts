@@ -57,6 +57,8 @@ it("counts what a turn has used, with the largest window of its models", () => {
     durationMs: 1200,
     usage: { inputTokens: 110, outputTokens: 5, cacheReadTokens: 100, contextWindow: 1_000_000 },
   });
+  const paused = ended({ subtype: "paused", _durationMs: 1000 });
+  expect(readTurnUsage([paused, ended({ _durationMs: 5000 })]).durationMs).toBe(5000);
   expect(readTurnUsage([ended({ usage })]).usage?.contextWindow).toBeUndefined();
 });
 
@@ -99,6 +101,7 @@ describe("the title of a group of steps", () => {
     [0, "Bash", haltedTool("bash", "interrupted")],
     [0, "Bash", haltedTool("bash", "cancelled")],
     [0, "PowerShell", HALTED.refused],
+    [0, "Bash", "计划模式下不允许执行写操作，请在计划审批通过后再执行"],
     [0, "ExitPlanMode", "先算上运费"],
   ])("counts %d failures when %s ends with “%s”", (failures, name, result) => {
     const message = returned("t", result);

@@ -129,7 +129,9 @@ export interface TurnUsage {
 }
 
 export function readTurnUsage(messages: SDKMessage[]): { durationMs?: number; usage?: TurnUsage } {
-  const result = messages.find((message) => message.type === "result");
+  const results = messages.filter((message) => message.type === "result");
+  // A run that was paused reports again at its end, with its whole time.
+  const result = results.find(({ subtype }) => subtype !== "paused") ?? results.at(-1);
   if (!result) return {};
   const duration = typeof result._durationMs === "number" ? { durationMs: result._durationMs } : {};
   if (!result.usage) return duration;

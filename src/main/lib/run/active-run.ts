@@ -7,6 +7,7 @@ import { isPersistableSDKSystemMessage } from "@velmora/shared/utils/compact-sta
 import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
 import type { ChangeCollection } from "../files/changed-files.ts";
 import type { SessionTranscripts } from "../sessions/session-store.ts";
+import type { WorkClock } from "./work-clock.ts";
 
 export interface NewRun {
   sessionId: string;
@@ -41,6 +42,8 @@ export class ActiveRun {
   durablePending: boolean | undefined;
   /** Collects the files that the run changes. Set as soon as the run's folders are known. */
   changes: ChangeCollection | undefined;
+  /** Set when the query begins. */
+  clock: WorkClock | undefined;
   /** The tool calls for which the person was asked. */
   readonly askedCalls = new Set<string>();
   readonly #persist: PersistRunMessages;
@@ -106,7 +109,7 @@ export class ActiveRun {
 
   /** Saves the messages that are not in the transcript yet. If that fails, the next call tries again. */
   save(beforeMessage?: string): void {
-    this.#persist(this.#unsaved, { durationMs: Date.now() - this.startedAt, beforeMessage });
+    this.#persist(this.#unsaved, { durationMs: this.clock?.elapsedMs(), beforeMessage });
     this.#unsaved = [];
   }
 

@@ -67,6 +67,7 @@ export class RunEnding {
     if (!this.#runs.isRegistered(run)) return;
     this.#runs.release(run);
     run.changes?.end();
+    run.clock?.end(run.durablePending === true);
     const { services, permissions, questions, plans } = this.#needs;
     for (const service of [permissions, questions, plans]) service.clearSessionPending(run.sessionId);
     attempt("隐藏电脑操作提示", () => services.hooks.hideComputerUseOverlay(run.sessionId));

@@ -8,6 +8,7 @@ import { type ApprovalContext, createToolApproval } from "../../approvals/tool-a
 import { collectChanges } from "../../files/changed-files.ts";
 import { buildRecoveryPrompt } from "../../prompts/session-context.ts";
 import type { AgentQuery, CanUseTool } from "../../run/agent-adapter.ts";
+import { startWorkClock } from "../../run/work-clock.ts";
 import { resolveSessionSpecialist } from "../../sessions/session-specialist.ts";
 import { getWorkspaceSkillsDir } from "../../storage/config-paths.ts";
 import type { ActiveRuns } from "../active-runs.ts";
@@ -16,7 +17,7 @@ import { ensurePlanFolder } from "../query/working-folder.ts";
 import { RunEnding } from "./ending.ts";
 import { type FollowContext, followQuery, type QueryResult } from "./follow-query.ts";
 import { holdWhenEnding } from "./held-tools.ts";
-import { abortInterruptedRun, changesNotePath } from "./interrupted-run.ts";
+import { abortInterruptedRun, changesNotePath, workTimePath } from "./interrupted-run.ts";
 import type { OrchestratorNeeds, RunOrder } from "./order.ts";
 import { createQueryReports } from "./query-reports.ts";
 import { RunStoppedError } from "./stop.ts";
@@ -28,6 +29,7 @@ export async function executeRun(order: RunOrder, needs: OrchestratorNeeds, runs
   const context = createFollowContext(order, needs);
   const ending = new RunEnding(order, needs, runs, context);
   runs.register(run);
+  run.clock = startWorkClock(workTimePath(sessionId), startedAt, input.resumePending);
   const origin = input.permissionModeOverride ? "（外部覆盖）" : "";
   console.log(`[Agent 编排] 权限模式: ${run.permissionMode}${origin}`);
   try {

@@ -38,9 +38,12 @@ export async function saveStepsOfInterruptedRuns(sessions: SessionStore): Promis
   }
 }
 
+const notePath = (sessionId: string, name: string) =>
+  join(recordFolder(join(getSdkConfigDir(), "sessions"), sessionId), name);
 /** Where a run notes the files that it changes, since the transcript gets them only at its end. */
-export const changesNotePath = (sessionId: string): string =>
-  join(recordFolder(join(getSdkConfigDir(), "sessions"), sessionId), "changed-files.json");
+export const changesNotePath = (sessionId: string): string => notePath(sessionId, "changed-files.json");
+/** Where it notes how long it has worked. */
+export const workTimePath = (sessionId: string): string => notePath(sessionId, "worked-ms.txt");
 
 async function withPendingRecord(
   sessionId: string,

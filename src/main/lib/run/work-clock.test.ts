@@ -1,0 +1,28 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, expect, test, vi } from "vitest";
+import { startWorkClock } from "./work-clock.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "velmora-clock-"));
+afterEach(() => {
+  vi.useRealTimers();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+test("a resumed run counts its whole time, but not the time in between", () => {
+  vi.useFakeTimers();
+  const start = (isResumed?: boolean) => startWorkClock(join(folder, "run/time"), Date.now(), isResumed);
+  const paused = start();
+  vi.advanceTimersByTime(3000);
+  paused.end(true);
+  vi.advanceTimersByTime(60_000);
+  // This one is cut off by a crash.
+  start(true);
+  vi.advanceTimersByTime(11_000);
+  const last = start(true);
+  vi.advanceTimersByTime(1000);
+  expect(last.elapsedMs()).toBe(3000 + 10_000 + 1000);
+  last.end(false);
+  expect(start(true).elapsedMs()).toBe(0);
+});

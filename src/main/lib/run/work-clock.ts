@@ -1,0 +1,44 @@
+// How long a run has worked. The time is noted every few seconds, so that a run which goes on after a pause or a crash
+// counts on from there.
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { dirname } from "node:path";
+
+const NOTE_EVERY_MS = 5000;
+
+export interface WorkClock {
+  elapsedMs(): number;
+  /** `goesOn`: the run was only paused. */
+  end(goesOn: boolean): void;
+}
+
+/** `isResumed`: the run counts on from the time that is noted. */
+export function startWorkClock(notePath: string, startedAt: number, isResumed = false): WorkClock {
+  const earlierMs = isResumed ? readNote(notePath) : 0;
+  const elapsedMs = () => earlierMs + Date.now() - startedAt;
+  const note = () => {
+    try {
+      mkdirSync(dirname(notePath), { recursive: true });
+      writeFileSync(notePath, String(elapsedMs()));
+    } catch (error) {
+      console.warn("[Agent 编排] 无法记录执行时间:", error);
+    }
+  };
+  const timer = setInterval(note, NOTE_EVERY_MS).unref();
+  return {
+    elapsedMs,
+    end(goesOn) {
+      clearInterval(timer);
+      if (goesOn) note();
+      else rmSync(notePath, { force: true });
+    },
+  };
+}
+
+function readNote(path: string): number {
+  try {
+    return Number(readFileSync(path, "utf8")) || 0;
+  } catch {
+    // A run that ended at once has left none.
+    return 0;
+  }
+}
