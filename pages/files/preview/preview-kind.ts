@@ -20,7 +20,8 @@ export const MAX_PREVIEW_TEXT_CHARS = 500_000;
 
 /** Drawings in SVG are text. */
 export const isBinaryName = (filePath: string): boolean =>
-  ["pdf", "word", "office", "unsupported", "image", "video"].includes(getPreviewKind(filePath)) && !/\.svg$/i.test(filePath);
+  ["pdf", "word", "office", "unsupported", "image", "video"].includes(getPreviewKind(filePath)) &&
+  !/\.svg$/i.test(filePath);
 
 export function getPreviewKind(filePath: string): PreviewKind {
   const extension = /\.[^./\\]+$/.test(filePath) ? getPathExtension(filePath) : "";
