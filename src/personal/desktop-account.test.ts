@@ -5,7 +5,7 @@ import * as z from "zod";
 import { registerPersonalDesktopIpc } from "../main/ipc/personal.ts";
 import * as credentials from "../main/lib/models/channel-credentials.ts";
 import * as channelManager from "../main/lib/models/channel-manager.ts";
-import { findOfferedModel, listChannelsNow } from "../main/lib/models/offered-model.ts";
+import { listChannelsNow } from "../main/lib/models/offered-model.ts";
 import { installSecureStorage } from "../main/lib/models/safe-storage.ts";
 import { configureVelmoraDataPaths, getConfigDir, getCurrentDataPaths } from "../main/lib/storage/config-paths.ts";
 import { dataPathsBelow } from "../main/lib/storage/data-paths.ts";
@@ -116,15 +116,13 @@ describe("the start", () => {
     expect(channelManager.listChannels().map(({ enabled }) => enabled)).toEqual([true, true, false]);
   });
 
-  test("a use of a model that is offered no longer goes to one that is", async () => {
+  test("a corrected protocol of a model reaches its channel", async () => {
     await registerIn(service.account());
     await start();
-    const [first, second] = channelManager.listChannels();
-    const asked = { channelId: first!.id, modelId: "scripted-anthropic", sessionId: "s1" };
-    expect(await findOfferedModel(asked)).toBe(asked);
-    await service.control("PUT", "models", { models: [{ id: "scripted-openai", protocol: "openai" }] });
-    expect((await listChannelsNow()).map(({ enabled }) => enabled)).toEqual([false, true, false]);
-    expect(await findOfferedModel(asked)).toEqual({ ...asked, channelId: second!.id, modelId: "scripted-openai" });
+    await service.control("PUT", "models", { models: [{ id: "scripted-openai", protocol: "anthropic" }] });
+    const channels = await listChannelsNow();
+    expect(channels.map(({ enabled }) => enabled)).toEqual([false, true, false]);
+    expect(channels[1]!.provider).toBe("anthropic-compatible");
   });
 
   test("when the service has moved to another port, the account finds its data and its models again", async () => {

@@ -17,7 +17,11 @@ export interface ChannelStore {
   getChannelById(channelId: string): ModelChannel | undefined;
   createChannel(input: ChannelCreateInput, metadata: OfficialCloudMetadata): ModelChannel;
   updateChannel(channelId: string, input: ChannelUpdateInput): ModelChannel;
-  refreshOfficialChannel(channelId: string, metadata: OfficialCloudMetadata, modelName: string, baseUrl: string): void;
+  refreshOfficialChannel(
+    channelId: string,
+    metadata: OfficialCloudMetadata,
+    address: { modelName: string; baseUrl: string; provider: ModelProvider },
+  ): void;
 }
 
 /** Stored instead of a key, since each use gets its own credential. */
@@ -54,7 +58,8 @@ export function syncModelChannels(
       store.createChannel(newChannel(model, gateway), metadata);
       continue;
     }
-    store.refreshOfficialChannel(channel.id, metadata, model.name, gateway);
+    const address = { modelName: model.name, baseUrl: gateway, provider: providerOf(model) };
+    store.refreshOfficialChannel(channel.id, metadata, address);
     if (!channel.enabled) store.updateChannel(channel.id, { enabled: true });
   }
 }
@@ -76,14 +81,18 @@ function describeModel(model: PersonalCatalogModel, ownerId: string, keyId: stri
     reasoningMode: model.reasoning_mode,
     family: FAMILY_NAMES[model.family ?? ""],
     officialDiscount: model.display_discount,
+    loadsSlowly: model.loads_slowly,
   };
 }
 
+function providerOf({ protocol }: PersonalCatalogModel): ModelProvider {
+  return protocol === "anthropic" ? "anthropic-compatible" : protocol;
+}
+
 function newChannel(model: PersonalCatalogModel, gateway: string): ChannelCreateInput {
-  const provider: ModelProvider = model.protocol === "anthropic" ? "anthropic-compatible" : model.protocol;
   return {
     name: `Velmora个人 · ${model.name}`,
-    provider,
+    provider: providerOf(model),
     baseUrl: gateway,
     apiKey: KEY_PLACEHOLDER,
     models: [{ id: model.id, name: model.name, enabled: true, source: "manual" }],

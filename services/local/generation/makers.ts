@@ -71,6 +71,7 @@ export function createMaker(provider: MediaProvider, section: "image" | "video")
   const quote = (said: string) => withoutKey(provider, said).slice(0, MAX_SAID_LENGTH);
 
   async function send(address: string, init: RequestInit): Promise<Response> {
+    if (provider.keyFault) throw new Refusal(503, `models.json 里 ${section} 的 ${provider.keyFault}`);
     try {
       return await fetch(address, { ...init, dispatcher: await patientDispatcher() } as RequestInit);
     } catch (error) {

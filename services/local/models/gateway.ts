@@ -301,6 +301,10 @@ export async function reach(
   given: IncomingHttpHeaders,
   signal: AbortSignal,
 ) {
+  if (provider.keyFault) {
+    const message = `请检查 ${provider.place ?? "models.json"}：${provider.keyFault}。改好后直接重试。`;
+    throw new RefusedError({ cause: "key", message });
+  }
   const headers = new Headers();
   for (const name of PASSED_HEADERS) {
     const value = given[name];

@@ -95,6 +95,24 @@ test.each<[what: string, named: object, baseUrl: string, expected: object]>([
     { reasoning_levels: ["off", "high"], reasoning_mode: "toggle" },
   ],
   [
+    "an older one, which takes less than the newest of its maker",
+    { id: "glm-4.6" },
+    "https://open.bigmodel.cn/api/paas/v4",
+    { max_input_tokens: 128_000, max_output_tokens: 16_000, dialect: { compat: { thinkingFormat: "zai" } } },
+  ],
+  [
+    "a smaller one without a version",
+    { id: "qwen-turbo" },
+    "https://dashscope.aliyuncs.com/compatible-mode/v1",
+    { max_input_tokens: 128_000, max_output_tokens: 16_000 },
+  ],
+  [
+    "a newer one, like the newest that is known",
+    { id: "glm-6" },
+    "https://open.bigmodel.cn/api/paas/v4",
+    { max_output_tokens: 64_000 },
+  ],
+  [
     "what the person says of it holds",
     { id: "deepseek-flash", max_input_tokens: 9, reasoning_levels: ["off", "max"] },
     "https://api.deepseek.com",

@@ -94,11 +94,16 @@ export interface ModelPlace {
 
 export function describeModel({ protocol, baseUrl, dialect, id }: ModelPlace): KnownModel {
   const makers = dialect ? [dialect] : (MAKERS[new URL(baseUrl).hostname] ?? []);
-  for (const find of [byId, mostSimilar]) {
-    for (const maker of makers) {
-      const entry = find(maker, id);
-      if (entry) return describeAtMaker(entry, maker, protocol);
-    }
+  for (const maker of makers) {
+    const entry = byId(maker, id);
+    if (entry) return describeAtMaker(entry, maker, protocol);
+  }
+  for (const maker of makers) {
+    const entry = mostSimilar(maker, id);
+    if (!entry) continue;
+    const known = describeAtMaker(entry, maker, protocol);
+    // An older or smaller model would refuse what the newest one takes.
+    return isNewer(id, entry.id) ? known : { ...known, contextWindow: undefined, maxTokens: undefined };
   }
   const plainId = id.slice(id.lastIndexOf("/") + 1);
   for (const origin of ORIGINS) {
@@ -166,6 +171,19 @@ function mostSimilar(provider: string, id: string): CatalogEntry | undefined {
   const likeness = entries.map((entry) => sharedBeginning(entry.id.toLowerCase(), id.toLowerCase()));
   const most = Math.max(...likeness);
   return most < SHORTEST_FAMILY_NAME ? undefined : entries[likeness.lastIndexOf(most)];
+}
+
+/** Compares the versions in two names of one family, such as "glm-5.4" and "glm-5.3". */
+function isNewer(id: string, known: string): boolean {
+  const [version, knownVersion] = [versionIn(id), versionIn(known)];
+  const index = version.findIndex((part, position) => part !== knownVersion[position]);
+  return index >= 0 && version[index]! > (knownVersion[index] ?? 0);
+}
+
+/** Longer numbers are dates. */
+function versionIn(id: string): number[] {
+  const [version = ""] = /\d{1,2}(?!\d)(?:[.-]\d{1,2}(?!\d))*/.exec(id) ?? [];
+  return version.split(/[.-]/).filter(Boolean).map(Number);
 }
 
 function sharedBeginning(one: string, other: string): number {

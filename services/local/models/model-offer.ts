@@ -10,12 +10,13 @@ import {
   PI_EXTENDED_THINKING_LEVELS,
   resolveReasoningProfile,
 } from "@velmora/shared/utils/models/reasoning-profiles.ts";
+import { isLoopback } from "@velmora/shared/utils/service-address.ts";
 import * as z from "zod";
 import { ServiceError } from "../http.ts";
 import { type Price, parseYuan, yuanSchema } from "../wallet/money.ts";
 import { describeModel, KNOWN_MAKERS, type KnownModel } from "./model-catalog.ts";
 import type { ModelProtocol } from "./model-protocols.ts";
-import { sayFault } from "./offer-faults.ts";
+import { EXAMPLES, sayFault } from "./offer-faults.ts";
 import { type PlacedJson, readPlacedJson } from "./placed-json.ts";
 
 export interface Provider {
@@ -23,6 +24,8 @@ export interface Provider {
   /** The part of the address before "/chat/completions", "/responses" or "/messages". */
   baseUrl: string;
   apiKey: string;
+  /** What is wrong with the key. The provider can't be asked then. */
+  keyFault?: string;
   /** Where the key is written, such as "models.json 第 3 行". */
   place?: string;
 }
@@ -92,10 +95,7 @@ const providerSchema = z.strictObject({
       (url) => !ENDPOINT.test(url),
       "base_url 末尾多了请求路径，只写到 /chat/completions、/responses 或 /messages 之前",
     ),
-  api_key: z
-    .string()
-    .regex(/^[!-~]*$/)
-    .default(""),
+  api_key: z.string().trim().default(""),
   models: z.array(modelSchema).min(1),
   /** Needed if the address leads to a company's own server in another way, for instance through a proxy. */
   dialect: z.enum(KNOWN_MAKERS).optional(),
@@ -193,15 +193,31 @@ function providerOfEnvironment(env: NodeJS.ProcessEnv) {
 }
 
 function withAccess<Named extends { base_url: string; api_key: string }>({ base_url, api_key, ...rest }: Named) {
-  return { ...rest, baseUrl: base_url.replace(/\/+$/, ""), apiKey: api_key };
+  const access = { ...rest, baseUrl: base_url.replace(/\/+$/, "") };
+  // Told only when the provider is asked, so that the others can be used.
+  return /^[!-~]*$/.test(api_key)
+    ? { ...access, apiKey: api_key }
+    : { ...access, apiKey: "", keyFault: `api_key 要写${EXAMPLES.api_key}` };
 }
 
 function offerOfProvider({ models, ...named }: FileContent["providers"][number], place: string): OfferedModel[] {
   const { protocol, ...access } = { ...withAccess(named), place };
   return models.map((model) => {
     const offered = offeredModel({ ...model, protocol }, describeModel({ ...access, protocol, id: model.id }));
-    return { ...offered, provider: { ...access, protocol: offered.catalog.protocol } };
+    const { catalog } = offered;
+    return {
+      ...offered,
+      catalog: isNearby(access.baseUrl) ? { ...catalog, loads_slowly: true } : catalog,
+      provider: { ...access, protocol: catalog.protocol },
+    };
   });
+}
+
+/** Whether the server is on this computer or in its network. */
+function isNearby(baseUrl: string): boolean {
+  const { hostname } = new URL(baseUrl);
+  const isPrivate = /^(10|192\.168|172\.(1[6-9]|2\d|3[01]))\.|\.local$|^[^.:]+$/.test(hostname);
+  return isPrivate || isLoopback({ hostname });
 }
 
 const UNKNOWN_INPUT_TOKENS = 128_000;

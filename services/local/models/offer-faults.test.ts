@@ -37,11 +37,6 @@ test.each([
     "第 4 行：base_url 末尾多了请求路径，只写到 /chat/completions、/responses 或 /messages 之前",
   ],
   [
-    "the example's key",
-    provider(...KNOWN, '"models": ["m"],', '"api_key": "你的密钥"'),
-    "第 6 行：api_key 要写服务商给的密钥，里面没有中文和空格",
-  ],
-  [
     "a number in quotes",
     provider(...KNOWN, '"models": [{ "id": "m",', '"max_input_tokens": "200000" }]'),
     "第 6 行：max_input_tokens 要写数字，不加引号，例如 200000",
@@ -49,6 +44,15 @@ test.each([
   ["a model twice", provider(...KNOWN, '"models": ["m", "m"]'), "第 5 行：模型 m 出现了两次，请删掉一个"],
 ])("%s is told with its line and what to write instead", (_fault, text, told) => {
   expect(offerOf(text)).toThrow(`models.json）：${told}`);
+});
+
+test("a bad key takes away only its own provider, and a blank behind a key is no fault", () => {
+  const entry = (key: string) => ({ protocol: "openai", base_url: "https://a.test/v1", api_key: key, models: [key] });
+  const offered = offerOf(JSON.stringify({ providers: [entry("你的密钥"), entry("sk-1 ")] }))().models;
+  expect([...offered.values()].map(({ provider }) => provider)).toMatchObject([
+    { apiKey: "", keyFault: "api_key 要写服务商给的密钥，里面没有中文和空格" },
+    { apiKey: "sk-1" },
+  ]);
 });
 
 test("the documents show entries that can be used, for models whose ways are known", () => {
@@ -64,7 +68,8 @@ test("the documents show entries that can be used, for models whose ways are kno
       max_input_tokens: expect.any(Number),
     });
   }
-  expect(described).toMatchObject([{ catalog: { max_input_tokens: 65_536, reasoning_levels: ["off", "high"] } }]);
+  const entered = { max_input_tokens: 65_536, reasoning_levels: ["off", "high"] };
+  expect(described).toMatchObject([{ catalog: { ...entered, loads_slowly: true } }]);
 });
 
 function offerOf(text: string) {

@@ -5,7 +5,7 @@ import type * as z from "zod";
 type Issue = z.core.$ZodRawIssue & { schema?: { def?: { shape?: object } } };
 
 /** For fields that need more explanation than their type. */
-const EXAMPLES: Record<string, string> = {
+export const EXAMPLES = {
   base_url: '完整的地址，例如 "https://api.deepseek.com"',
   search_url: '完整的地址，例如 "http://127.0.0.1:8080"',
   api_key: "服务商给的密钥，里面没有中文和空格",
@@ -15,7 +15,7 @@ const EXAMPLES: Record<string, string> = {
   reasoning_levels: '列表，例如 ["off", "low", "high"]',
   price_cny: '每百万 token 的价格，例如 { "input": "4", "output": "16" }',
   credit_cny: '金额，例如 "100"',
-};
+} as const;
 const KINDS: Record<string, string> = {
   number: "数字，不加引号，例如 200000",
   int: "大于 0 的整数，不加引号，例如 200000",
@@ -32,7 +32,7 @@ export function sayFault(issue: Issue): string {
   if (issue.code === "invalid_value")
     return `${name} 只能是 ${issue.values.map((value) => `"${String(value)}"`).join("、")}`;
   const kind = issue.code === "invalid_type" ? issue.expected : issue.code === "too_small" ? issue.origin : "string";
-  const advice = EXAMPLES[name] ?? KINDS[kind] ?? KINDS.string;
+  const advice = (EXAMPLES as Record<string, string>)[name] ?? KINDS[kind] ?? KINDS.string;
   return issue.code === "invalid_type" && issue.input === undefined
     ? `缺少 ${name}：${advice}`
     : `${name} 要写${advice}`;

@@ -49,6 +49,7 @@ async function readForm(call: Call): Promise<FormData> {
 }
 
 async function transcribe(provider: VoiceProvider, body: FormData, signal: AbortSignal): Promise<{ text: string }> {
+  if (provider.keyFault) throw new ServiceError(503, `models.json 里 "voice" 的 ${provider.keyFault}`);
   const host = hostOf(provider);
   const headers = provider.apiKey ? { authorization: `Bearer ${provider.apiKey}` } : undefined;
   let answer: Response;

@@ -72,6 +72,8 @@ export interface OfficialCloudMetadata {
   family?: "GPT" | "Claude" | "GLM" | "Kimi" | "DeepSeek";
   /** Shown under the model's name in the model picker. */
   officialDiscount?: string;
+  /** The model may have to be loaded before it answers. */
+  loadsSlowly?: boolean;
 }
 
 export interface ChannelModel {

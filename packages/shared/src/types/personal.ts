@@ -34,6 +34,8 @@ export interface PersonalCatalogModel {
   reasoning_mode?: "effort" | "adaptive" | "toggle";
   family?: "gpt" | "claude" | "glm" | "kimi" | "deepseek" | "other";
   display_discount?: string;
+  /** The model's server is in the person's own network. It may have to load the model before it answers. */
+  loads_slowly?: boolean;
 }
 
 /** The abilities for which the service needs a provider of their own. */

@@ -204,15 +204,14 @@ test("a name that the person gives while the model thinks of one stays", async (
   expect(listConversations()).toMatchObject([{ title: "我的" }]);
 });
 
-test("a chat whose model is offered no longer goes on with another, and says so", async () => {
-  const chat = await openChat({ text: "好" });
+test("a chat whose model is offered no longer asks for another, and doesn't choose one itself", async () => {
+  const chat = await openChat();
   const place = { protocol: "openai", baseUrl: "https://api.deepseek.com", id: "deepseek-v4-pro" } as const;
   const { catalog } = offeredModel(place, describeModel(place));
   const readModels = async () => void syncModelChannels(channelManager, "7", chat.model.url, [catalog]);
   setModelAccount({ ...getModelAccount()!, readModels });
   await chat.send("在吗");
-  expect(chat.messages().at(-1)).toMatchObject({ content: "好", model: place.id });
-  expect(listConversations()).toMatchObject([{ modelId: place.id }]);
+  expect([chat.ends(), chat.model.requests]).toEqual([["error"], []]);
 });
 
 test("a model that sees no pictures is not sent any", async () => {

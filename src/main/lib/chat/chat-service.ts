@@ -5,13 +5,18 @@ import type { ChatSendInput, ConversationMessage, ReplySoFar } from "@velmora/sh
 import type { ModelProvider } from "@velmora/shared/types/model-channel.ts";
 import type { Page } from "../../../host/host.ts";
 import { listChannels } from "../models/channel-manager.ts";
-import { findOfferedModel } from "../models/offered-model.ts";
+import { refreshOfferedModels } from "../models/offered-model.ts";
 import { explainLackOfRoom } from "../storage/write-failure.ts";
-import { touchConversation } from "./conversation-index.ts";
 import { among, appendMessage, storeUserMessage } from "./conversation-messages.ts";
 import { filterHistory } from "./history.ts";
 import { obtainReplyCredential, type ReplyCredential } from "./reply-credential.ts";
-import { explainReplyFailure, tellsOfRefusedMessage, withoutChannel, withoutCredential } from "./reply-failure.ts";
+import {
+  explainReplyFailure,
+  tellsOfRefusedMessage,
+  withoutChannel,
+  withoutCredential,
+  withoutModel,
+} from "./reply-failure.ts";
 import { type ReplyEnd, type ReplyListener, writeReply } from "./reply-rounds.ts";
 import type { ReplySignals } from "./running-replies.ts";
 
@@ -29,12 +34,12 @@ type Tell = <Name extends keyof ChatEvents>(name: Name, payload: Omit<ChatEvents
  * is told of them, and never fails.
  */
 export async function sendMessage(
-  asked: ChatSendInput,
+  input: ChatSendInput,
   page: Pick<Page, "alive" | "send">,
   signals: ReplySignals,
   aboutPerson = Promise.resolve(""),
 ): Promise<void> {
-  const input = await findOfferedModel(asked);
+  await refreshOfferedModels();
   const { conversationId, channelId, modelId, replaceFromMessageId, attachments } = input;
   // The reply is stored even if its page has been closed.
   const tell: Tell = (name, payload) => void (page.alive() && page.send(name, { conversationId, ...payload }));
@@ -42,6 +47,7 @@ export async function sendMessage(
 
   const channel = listChannels().find(({ id }) => id === channelId);
   if (!channel) return refuse(withoutChannel());
+  if (!channel.enabled) return refuse(withoutModel(modelId));
   const subscription = SUBSCRIPTIONS[channel.provider];
   if (subscription) return refuse(`Chat 模式暂不支持 ${subscription}，请切换到 Agent 模式使用。`);
   let credential: ReplyCredential;
@@ -56,8 +62,6 @@ export async function sendMessage(
     const message = newMessage("user", { content: input.userMessage, ...(attachments?.length && { attachments }) });
     let earlier: ConversationMessage[];
     try {
-      // Stored, so that the page shows the model that answers now.
-      if (input !== asked) touchConversation(conversationId, { channelId, modelId });
       earlier = storeUserMessage(conversationId, message, replaceFromMessageId);
     } catch (error) {
       throw new Error(explainLackOfRoom(error) ?? "发送失败，请重试", { cause: error });

@@ -5,7 +5,6 @@ import { withoutQuotes } from "@velmora/shared/utils/user-message.ts";
 import { requestTitle } from "../adapters/models/direct-requests.ts";
 import { releaseChannelRuntimeApiKey, resolveChannelRuntimeApiKey } from "../models/channel-credentials.ts";
 import { listChannels } from "../models/channel-manager.ts";
-import { findOfferedModel } from "../models/offered-model.ts";
 import { PROVIDERS_WITH_FALLBACK } from "../sessions/title-generation.ts";
 import { createFallbackTitle, sanitizeGeneratedTitle, TITLE_PROMPT } from "../sessions/title-text.ts";
 import { readConversations, updateConversationMeta } from "./conversation-index.ts";
@@ -32,7 +31,7 @@ export async function nameChat(
     const messages = getConversationMessages(conversationId);
     const [userMessage] = messages.flatMap(({ role, content }) => (role === "user" && withoutQuotes(content)) || []);
     if (!userMessage || messages.at(-1)?.error) return;
-    const title = await generateTitle({ userMessage, ...(await findOfferedModel({ channelId, modelId })) });
+    const title = await generateTitle({ userMessage, channelId, modelId });
     if (title && isUnnamed()) onNamed(updateConversationMeta(conversationId, { title }));
   } catch (error) {
     console.warn(`[聊天服务] 命名对话失败 (${conversationId}):`, error);

@@ -26,6 +26,8 @@ export class ModelFailure extends Error {
 
 export const withoutChannel = (): string => preflightFailure(preflightErrors.channelNotFound()).text;
 
+export const withoutModel = (modelId: string): string => preflightFailure(preflightErrors.modelGone(modelId)).text;
+
 export const withoutCredential = (cause: unknown): string =>
   preflightFailure(preflightErrors.notAuthorized(cause)).text;
 

@@ -17,6 +17,8 @@ import { ModelFailure } from "./reply-failure.ts";
 import type { ReplySignals } from "./running-replies.ts";
 
 const MAX_TOOL_ROUNDS = 999;
+/** As long as a work waits. Whoever hangs up earlier makes a local server load the model anew. */
+const LOADING_TIMEOUT_MS = 300_000;
 
 export interface ReplyListener {
   onText(delta: string): void;
@@ -85,7 +87,9 @@ export async function writeReply(order: ReplyOrder): Promise<ReplyEnd> {
       const onBusy = ({ message }: ModelRefusal, delayMs: number) => {
         if (delayMs >= SHORTEST_TOLD_WAIT_SECONDS * 1000) listener.onWait({ message, until: Date.now() + delayMs });
       };
-      return streamSSE({ request, adapter, signal, onBusy, onEvent: forwardTo(listener) }).catch((error) => {
+      const timeoutMs = channel.officialCloud?.loadsSlowly ? LOADING_TIMEOUT_MS : undefined;
+      const onEvent = forwardTo(listener);
+      return streamSSE({ request, adapter, signal, timeoutMs, onBusy, onEvent }).catch((error) => {
         throw new ModelFailure(error);
       });
     });

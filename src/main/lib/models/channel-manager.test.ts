@@ -76,15 +76,15 @@ describe("official channels", () => {
     const { id } = createChannel(channelInput(), officialCloud());
     const before = readChannelFile();
     const { baseUrl } = channelInput();
-    refreshOfficialChannel(id, officialCloud(), "One", baseUrl);
+    refreshOfficialChannel(id, officialCloud(), { modelName: "One", baseUrl, provider: "openai" });
     expect(readChannelFile()).toBe(before);
 
-    refreshOfficialChannel(id, officialCloud({ maxTokens: 5 }), "Two", baseUrl);
+    refreshOfficialChannel(id, officialCloud({ maxTokens: 5 }), { modelName: "Two", baseUrl, provider: "openai" });
     expect(getChannelById(id)).toMatchObject({ officialCloud: { maxTokens: 5 }, models: [{ name: "Two" }] });
     for (const other of [{ ownerId: "8" }, { keyId: "key-2" }]) {
-      expect(() => refreshOfficialChannel(id, officialCloud(other), "One", baseUrl)).toThrow(
-        "官方连接身份已变化，请刷新",
-      );
+      expect(() =>
+        refreshOfficialChannel(id, officialCloud(other), { modelName: "One", baseUrl, provider: "openai" }),
+      ).toThrow("官方连接身份已变化，请刷新");
     }
   });
 });

@@ -8,6 +8,7 @@ import type {
   ChannelsConfig,
   ChannelUpdateInput,
   ModelChannel,
+  ModelProvider,
   OfficialCloudMetadata,
 } from "@velmora/shared/types/model-channel.ts";
 import * as z from "zod";
@@ -78,6 +79,13 @@ export function updateChannel(channelId: string, input: ChannelUpdateInput): Mod
   return channel;
 }
 
+export interface OfficialChannelAddress {
+  modelName: string;
+  baseUrl: string;
+  /** Follows from the model's protocol. */
+  provider: ModelProvider;
+}
+
 /**
  * Updates the channel with the cloud's data about the model and its address. If nothing has changed, nothing is
  * written.
@@ -85,8 +93,7 @@ export function updateChannel(channelId: string, input: ChannelUpdateInput): Mod
 export function refreshOfficialChannel(
   channelId: string,
   metadata: OfficialCloudMetadata,
-  modelName: string,
-  baseUrl: string,
+  { modelName, baseUrl, provider }: OfficialChannelAddress,
 ): void {
   const config = readConfigForChange();
   const channel = config.channels.find((candidate) => candidate.id === channelId);
@@ -94,10 +101,12 @@ export function refreshOfficialChannel(
   if (!channel || !stored || stored.ownerId !== metadata.ownerId || stored.keyId !== metadata.keyId) {
     throw new Error("官方连接身份已变化，请刷新");
   }
-  const isSame = JSON.stringify(stored) === JSON.stringify(metadata) && channel.baseUrl === baseUrl;
-  if (isSame && channel.models.every((model) => model.name === modelName)) return;
+  const isSame = JSON.stringify(stored) === JSON.stringify(metadata);
+  const isSamePlace = channel.baseUrl === baseUrl && channel.provider === provider;
+  if (isSame && isSamePlace && channel.models.every((model) => model.name === modelName)) return;
   channel.officialCloud = metadata;
   channel.baseUrl = baseUrl;
+  channel.provider = provider;
   channel.models = channel.models.map((model) => ({ ...model, name: modelName }));
   channel.updatedAt = Date.now();
   writeConfig(config);

@@ -5,7 +5,7 @@ import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.t
 import type { AgentSendMessageInput, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type { Page } from "../../../host/host.ts";
-import { findOfferedModel } from "../models/offered-model.ts";
+import { refreshOfferedModels } from "../models/offered-model.ts";
 import type { EndedRun, HeadlessRunCallbacks, RunEndListener, RunExtensions } from "../run/contracts.ts";
 import type { SessionStart } from "../run/session-starts.ts";
 import type { RunBinding } from "../run/team-edition.ts";
@@ -140,12 +140,8 @@ export class RunLauncher {
     const session = sessions.getAgentSessionMeta(input.sessionId);
     const bound = await services.hooks.teams.bindRun(input, session, workspace);
     if (bound) return bound;
-    const offered = await findOfferedModel(input);
-    if (session && offered !== input) {
-      const { channelId, modelId } = offered;
-      sessions.updateAgentSessionMeta(session.id, { channelId, modelId });
-    }
-    return { input: offered, binding: {} };
+    await refreshOfferedModels();
+    return { input, binding: {} };
   }
 
   async #prepareEdit(input: AgentSendMessageInput, messageUuid: string): Promise<void> {

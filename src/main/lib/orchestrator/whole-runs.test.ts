@@ -439,7 +439,7 @@ test("a preflight error is saved with its button, and the model is not asked", a
     _errorCode: "channel_disabled",
     _errorActions: [{ action: "select_model" }, { action: "retry" }],
   });
-  expect(errorsOf(world)).toEqual(["渠道已禁用: 当前会话引用的渠道已被禁用，请在设置中启用渠道或重新选择模型。"]);
+  expect(errorsOf(world)).toEqual(["原来的模型不在了: 模型列表里没有 m1 了。请重新选择模型，再试一次。"]);
   expect(world.credentials.released).toEqual(world.credentials.issued);
   expect(world.adapter.queries).toEqual([]);
 });

@@ -18,10 +18,8 @@ export interface DirectModel {
 export async function findDirectModel(channel: ModelChannel, modelId: string): Promise<DirectModel> {
   const { provider, officialCloud } = channel;
   const manner = await resolvePiModelDefaults(provider, modelId, officialCloud);
-  // The channel may have been saved before its model moved to the newer protocol.
-  const isMoved = provider === "openai" && manner.api === "openai-responses";
   return {
-    adapter: getAdapter(isMoved ? manner.api : provider),
+    adapter: getAdapter(provider),
     target: { baseUrl: resolveTitleBaseUrl(channel), modelId, manner },
     isBlind: !manner.input.includes("image"),
   };

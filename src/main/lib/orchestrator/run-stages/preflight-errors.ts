@@ -73,11 +73,12 @@ export const preflightErrors = {
       [OPEN_CHANNEL_SETTINGS],
       [errorMessage(cause)],
     ),
-  channelDisabled: () =>
+  /** The person decides which provider reads the conversation instead, and at what price. */
+  modelGone: (modelId: string) =>
     problem(
       "channel_disabled",
-      "渠道已禁用",
-      "当前会话引用的渠道已被禁用，请在设置中启用渠道或重新选择模型。",
+      "原来的模型不在了",
+      `模型列表里没有 ${modelId} 了。请重新选择模型，再试一次。`,
       CHOOSE_MODEL,
     ),
   retiredTranscript: ({ title, message }: { title: string; message: string }) =>

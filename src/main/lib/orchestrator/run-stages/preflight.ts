@@ -53,6 +53,7 @@ export async function checkBeforeRun(
   refuseIf(!channel.officialCloud && preflightErrors.ownModelRetired());
   refuseIf(["openai-codex", "xai"].includes(channel.provider) && preflightErrors.subscriptionRetired());
   refuseIf(getMissingChannelCredentialError(channel));
+  refuseIf(!channel.enabled && preflightErrors.modelGone(input.modelId ?? channel.name));
 
   let apiKey: string;
   try {
@@ -65,6 +66,5 @@ export async function checkBeforeRun(
   }
   const blocker = getLegacyClaudeContinuationBlocker(session);
   refuseIf(blocker && preflightErrors.retiredTranscript(blocker));
-  refuseIf(!channel.enabled && preflightErrors.channelDisabled());
   return { workspace, channel, apiKey };
 }
