@@ -11,7 +11,8 @@ interface Cells {
 
 export interface Followed<All, Change extends unknown[]> {
   read: () => Promise<All>;
-  listen: (take: (...change: Change) => void) => () => void;
+  /** `readAgain` is for what the core can't tell by itself. */
+  listen: (take: (...change: Change) => void, readAgain: () => void) => () => void;
   show: (cells: Cells, all: All) => void;
   take: (cells: Cells, ...change: Change) => void;
   /** Called after each reading, with what it has failed of. */
@@ -31,16 +32,17 @@ export function followAll<All>(
 
 /** Returns what ends it. A reading that has failed is tried again when the person comes back to the window. */
 export function follow<All, Change extends unknown[]>(store: Store, source: Followed<All, Change>): () => void {
-  /** What was told while all was being read: that may be older. */
-  let meanwhile: Change[] | undefined;
+  /** For each reading that is under way, what was told meanwhile: the answer may be older. */
+  const readings = new Set<Change[]>();
   const following = new AbortController();
   const read = async () => {
-    meanwhile = [];
+    const meanwhile: Change[] = [];
+    readings.add(meanwhile);
     try {
       const all = await source.read();
       batch(store, (get, set) => {
         source.show({ get, set }, all);
-        for (const change of meanwhile ?? []) source.take({ get, set }, ...change);
+        for (const change of meanwhile) source.take({ get, set }, ...change);
       });
       source.onRead?.();
     } catch (error) {
@@ -48,12 +50,13 @@ export function follow<All, Change extends unknown[]>(store: Store, source: Foll
       window.addEventListener("focus", read, { once: true, signal: following.signal });
       source.onRead?.(error);
     }
-    meanwhile = undefined;
+    readings.delete(meanwhile);
   };
-  const stop = source.listen((...change) => {
-    meanwhile?.push(change);
+  const take = (...change: Change) => {
+    for (const meanwhile of readings) meanwhile.push(change);
     batch(store, (get, set) => source.take({ get, set }, ...change));
-  });
+  };
+  const stop = source.listen(take, read);
   void read();
   return () => {
     stop();

@@ -76,7 +76,10 @@ export const recentSessionIdsAtom = atom<string[]>([]);
 /** The folder of a work's own files, the base of relative paths. */
 export const sessionPathAtom = sessionMapAtom<string>();
 
+/** All projects in their order. */
 export const workspacesAtom = atom<AgentWorkspace[]>([]);
+/** True once the projects at start have arrived or failed. */
+export const projectsReadAtom = atom(false);
 /** True once the settings and projects at start have arrived or failed. */
 export const workspacesLoadedAtom = atom(false);
 export const currentWorkspaceIdAtom = atom<string | null>(null);

@@ -28,6 +28,7 @@ async function mend(
   try {
     const mended = await step(workspaceId);
     if (!mended) return;
+    // Whether the folder can be used isn't stored, so the core tells nothing of it.
     store.set(workspacesAtom, (all) => all.map((project) => (project.id === mended.id ? mended : project)));
     toast.success("项目文件夹已恢复可用", { description: "现在可以再试一次。" });
   } catch (error) {

@@ -1,9 +1,9 @@
 // What a file holds, what the person should know about it, and the choices that are theirs.
 import type { AttachedPathCheck, BackupImportPreview } from "@velmora/shared/types/migration.ts";
-import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { useAtomValue } from "jotai";
 import { CircleCheck, CircleX, Import } from "lucide-react";
-import { useEffect, useState } from "react";
 import { uiCopy } from "../../rules/ui-copy.ts";
+import { workspacesAtom } from "../../state/sessions.ts";
 import { Alert } from "../../ui/alert.tsx";
 import { Button } from "../../ui/button.tsx";
 import { Choice } from "../../ui/choice.tsx";
@@ -33,7 +33,7 @@ interface ImportPreviewViewProps {
 
 export function ImportPreviewView({ preview, control, onGiveUp }: ImportPreviewViewProps) {
   const { workspaceMappings, importConfirming, pathMappings } = control;
-  const localWorkspaces = useLocalWorkspaces();
+  const localWorkspaces = useAtomValue(workspacesAtom);
   const isEmpty =
     workspaceMappings.every(({ action }) => action === "skip") && !preview.agentCount && !preview.memoryCount;
   return (
@@ -87,14 +87,6 @@ export function ImportPreviewView({ preview, control, onGiveUp }: ImportPreviewV
       </div>
     </div>
   );
-}
-
-/** Loaded again with each preview, because this view is then mounted again. */
-function useLocalWorkspaces(): AgentWorkspace[] {
-  const [workspaces, setWorkspaces] = useState<AgentWorkspace[]>([]);
-  // If that fails, only the choice to merge into another project is missing.
-  useEffect(() => void pageBridge.listAgentWorkspaces().then(setWorkspaces, () => {}), []);
-  return workspaces;
 }
 
 function Notices({ preview }: { preview: BackupImportPreview }) {

@@ -9,7 +9,6 @@ import { useStore } from "jotai";
 import { useCallback, useEffect, useRef, useState } from "react";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { capabilitiesVersionAtom } from "../../state/files.ts";
-import { workspacesAtom } from "../../state/sessions.ts";
 
 export type WorkspaceImportMapping = BackupImportConfirmation["workspaceMappings"][number];
 export type ImportOutcome = { success: true; summary: BackupImportResult } | { success: false; error: string };
@@ -101,7 +100,7 @@ export function useBackupImport(filePath: string | null) {
         (error) => failure(error, "导入失败"),
       );
     // An import that has failed midway may also have added things.
-    await showWhatCame(store);
+    store.set(capabilitiesVersionAtom, (version) => version + 1);
     change({ importConfirming: false, ...(own === generation.current && { importPreview: null, importResult }) });
   }
 
@@ -160,13 +159,4 @@ function mayConflict({ importPreview, workspaceMappings }: ImportState): boolean
     const isElsewhere = mapping.action === "merge" && mapping.targetWorkspaceId !== workspace.localWorkspaceId;
     return isElsewhere || countClashes(workspace, mapping) > 0;
   });
-}
-
-async function showWhatCame(store: ReturnType<typeof useStore>): Promise<void> {
-  store.set(capabilitiesVersionAtom, (version) => version + 1);
-  try {
-    store.set(workspacesAtom, await pageBridge.listAgentWorkspaces());
-  } catch (error) {
-    console.error("[数据迁移] 刷新项目和工作失败:", error);
-  }
 }

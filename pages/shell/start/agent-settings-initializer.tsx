@@ -22,9 +22,11 @@ import {
 import {
   currentWorkspaceAtom,
   currentWorkspaceIdAtom,
+  projectsReadAtom,
   workspacesAtom,
   workspacesLoadedAtom,
 } from "../../state/sessions.ts";
+import { until } from "../../state/until.ts";
 import { followCapabilities } from "./capability-notices.ts";
 
 /** Loads the model connections, what new works start with, and the projects; then follows their changes. */
@@ -75,8 +77,8 @@ async function loadAgentSettings(store: Store): Promise<void> {
     pageBridge.updateSettings(repairs).catch((error) => console.error("[AgentSettings] 保存默认模型失败:", error));
   }
 
-  const workspaces = await pageBridge.listAgentWorkspaces();
+  await until(store, projectsReadAtom, Boolean);
+  const workspaces = store.get(workspacesAtom);
   const saved = workspaces.find((workspace) => workspace.id === settings.agentWorkspaceId);
-  store.set(workspacesAtom, workspaces);
   store.set(currentWorkspaceIdAtom, (saved ?? workspaces[0])?.id ?? null);
 }

@@ -4,7 +4,6 @@ import { type CapabilityChange, diffCapabilities } from "@velmora/shared/utils/c
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
 import { capabilitiesVersionAtom, workspaceFilesVersionAtom } from "../../state/files.ts";
-import { workspacesAtom } from "../../state/sessions.ts";
 import { skillNamesAtom } from "../../state/skill-names.ts";
 
 const CAPABILITY_CHANGE_LABELS: Record<CapabilityChange["type"], string> = {
@@ -63,13 +62,7 @@ export function followCapabilities(store: Store, slug: string | undefined): () =
       store.set(capabilitiesVersionAtom, (version) => version + 1);
       void read(true);
     }),
-    pageBridge.onWorkspaceFilesChanged(() => {
-      store.set(workspaceFilesVersionAtom, (version) => version + 1);
-      pageBridge
-        .listAgentWorkspaces()
-        .then((workspaces) => store.set(workspacesAtom, workspaces))
-        .catch((error) => console.error("[AgentSettings] 刷新项目列表失败:", error));
-    }),
+    pageBridge.onWorkspaceFilesChanged(() => store.set(workspaceFilesVersionAtom, (version) => version + 1)),
   ];
   return () => {
     isFollowing = false;

@@ -5,6 +5,7 @@ import { useEffect } from "react";
 import { automationsAtom } from "../../state/automations.ts";
 import { followAll } from "../../state/follow.ts";
 import { followSessions } from "../tabs/follow-sessions.ts";
+import { followProjects } from "./follow-projects.ts";
 
 export function FollowCore() {
   const store = useStore();
@@ -15,6 +16,7 @@ export function FollowCore() {
 function followCore(store: Store): () => void {
   const ends = [
     followSessions(store),
+    followProjects(store),
     followAll(store, automationsAtom, pageBridge.listAutomations, pageBridge.onAutomationChanged),
   ];
   return () => {

@@ -4,6 +4,7 @@
 import { existsSync, mkdirSync } from "node:fs";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import * as z from "zod";
+import { Emitter } from "../../../host/emitter.ts";
 import { getAgentWorkspacesIndexPath } from "../storage/config-paths.ts";
 import { isFolderName } from "../storage/folder-name.ts";
 import { renameWithRetry } from "../storage/fs-retry.ts";
@@ -101,6 +102,13 @@ export function readWorkspacesForChange(): AgentWorkspace[] {
   return index.workspaces;
 }
 
+const events = new Emitter<{ changed: (workspaces: readonly AgentWorkspace[]) => void }>();
+
+/** The listener gets all workspaces after each change. */
+export function onWorkspacesChanged(listener: (workspaces: readonly AgentWorkspace[]) => void): () => void {
+  return events.on("changed", listener);
+}
+
 export function writeWorkspaces(workspaces: readonly AgentWorkspace[]): void {
   for (const workspace of workspaces) FIELDS.assert(workspace);
   try {
@@ -111,6 +119,7 @@ export function writeWorkspaces(workspaces: readonly AgentWorkspace[]): void {
     console.error("[Agent 工作区] 写入索引文件失败:", error);
     throw new Error("写入项目配置索引失败", { cause: error });
   }
+  events.emit("changed", workspaces);
 }
 
 function soundIndex(index: WorkspaceIndex | null): WorkspaceIndex {
