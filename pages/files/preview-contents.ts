@@ -31,6 +31,7 @@ export interface PreviewContentEntry {
   officeText?: string;
   pdfSrc?: string;
   imageDataUrl?: string;
+  videoUrl?: string;
   htmlSrc?: string;
 }
 
@@ -46,7 +47,7 @@ const partsOf = ({ sessionId, kind, filePath, version, location }: PreviewConten
 
 export function getCachedPreviewContent(key: PreviewContentKey): PreviewContentEntry | undefined {
   const entry = contents.get(...partsOf(key));
-  const hasAddress = entry?.pdfSrc || entry?.imageDataUrl || entry?.htmlSrc;
+  const hasAddress = entry?.pdfSrc || entry?.imageDataUrl || entry?.videoUrl || entry?.htmlSrc;
   return hasAddress && Date.now() - loadTimes.get(entry!)! > ADDRESS_LIFETIME_MS ? undefined : entry;
 }
 

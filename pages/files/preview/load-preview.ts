@@ -44,6 +44,7 @@ const LOADERS: Record<PreviewKind, Loader> = {
   code: readTextStart,
   unsupported: foundFirst(async () => null),
   image: foundFirst(async ({ url }) => ({ imageDataUrl: url })),
+  video: foundFirst(async ({ url }) => ({ videoUrl: url })),
   web: foundFirst(async ({ url }) => ({ htmlSrc: url })),
   pdf: foundFirst(async ({ resolvedPath }, access) => ({
     pdfSrc: (await pageBridge.preparePdfPreview(resolvedPath, access))?.tmpHtmlUrl,

@@ -11,6 +11,7 @@ import type { PreviewKind } from "./preview-kind.ts";
 import { PreviewNote } from "./preview-note.tsx";
 import { ChangesBody, SourceField, TextBody } from "./text-bodies.tsx";
 import type { PreviewEditing } from "./use-preview-editing.ts";
+import { VideoBody } from "./video-body.tsx";
 
 const MarkdownBody = lazy(() => import("./markdown-body.tsx"));
 
@@ -54,10 +55,11 @@ export function PreviewBody({ shown, openFile, onExit }: PreviewBodyProps) {
   if (kind === "changes") return <ChangesBody name={name} entry={entry} />;
   const problem = findProblem(shown) ?? (entry.resolvedPath ? undefined : UNREADABLE);
   if (problem) return <PreviewNote>{problem}</PreviewNote>;
-  const { pdfSrc, htmlSrc, imageDataUrl, docxHtml, officeHtml } = entry;
+  const { pdfSrc, htmlSrc, imageDataUrl, videoUrl, docxHtml, officeHtml } = entry;
   if (pdfSrc) return <PdfBody src={pdfSrc} name={name} />;
   if (htmlSrc) return <WebPageBody key={htmlSrc} src={htmlSrc} name={name} />;
   if (imageDataUrl) return <ImageBody key={imageDataUrl} src={imageDataUrl} name={name} />;
+  if (videoUrl) return <VideoBody key={videoUrl} src={videoUrl} name={name} problem={notShown(name)} />;
   if (docxHtml) return <DocumentBody kind="word" html={docxHtml} />;
   if (officeHtml) return <DocumentBody kind="office" html={officeHtml} />;
   return <TextBody name={name} text={text} isCut={entry.isCut} />;
@@ -67,15 +69,18 @@ export function LoadingNote() {
   return <PreviewNote>{uiCopy.previewLoading}</PreviewNote>;
 }
 
+const notShown = (name: string) => `暂不支持 ${formatOf(name)} 格式内联预览`;
+const formatOf = (filePath: string) => baseName(filePath).split(".").at(-1)!.toUpperCase();
+
 /** What the person is warned of, once the file has been loaded. */
 export function findProblem({ file, kind, entry }: Shown): string | undefined {
   if (!entry) return undefined;
-  const format = baseName(file.filePath).split(".").at(-1)!.toUpperCase();
+  const format = formatOf(file.filePath);
   const unlessLoaded = (content: string | undefined, problem: string) => {
     if (content) return undefined;
     return entry.resolvedPath ? problem : UNREADABLE;
   };
-  if (kind === "unsupported") return `暂不支持 ${format} 格式内联预览`;
+  if (kind === "unsupported") return notShown(file.filePath);
   if (kind === "pdf") return unlessLoaded(entry.pdfSrc, "PDF 文件过大，无法在此预览");
   if (kind === "word") return unlessLoaded(entry.docxHtml, "无法加载 DOCX 预览");
   if (kind === "office") return unlessLoaded(entry.officeHtml, `无法加载 ${format === "PPTX" ? format : "Excel"} 预览`);

@@ -1,0 +1,27 @@
+import { useState } from "react";
+import { PreviewNote } from "./preview-note.tsx";
+
+interface VideoBodyProps {
+  src: string;
+  name: string;
+  /** What to say if the browser can't play it. */
+  problem: string;
+}
+
+export function VideoBody({ src, name, problem }: VideoBodyProps) {
+  const [isPlayable, setPlayable] = useState(true);
+  if (!isPlayable) return <PreviewNote>{problem}</PreviewNote>;
+  return (
+    // biome-ignore lint/a11y/useMediaCaption: the person's own videos have none
+    <video
+      src={src}
+      aria-label={name}
+      controls
+      preload="metadata"
+      className="size-full bg-[#000] object-contain"
+      onError={() => setPlayable(false)}
+      // Of a format that is only half known, the sound plays without a picture.
+      onLoadedMetadata={({ currentTarget }) => setPlayable(currentTarget.videoWidth > 0)}
+    />
+  );
+}
