@@ -31,7 +31,7 @@ const measure: Measurement = async () => {
     stdio: ["pipe", "pipe", "inherit"],
   });
   try {
-    const client = { call: callerOf(String(await once(service.stdout, "data")).trim()) };
+    const client = { folder, call: callerOf(String(await once(service.stdout, "data")).trim()) };
     const { apiKey, baseUrl } = await authorize(client, await registerPerson(client), "scripted-openai");
     const officialCloud = { apiKey, baseUrl, workCredential: { authorize: async () => apiKey, release() {} } };
     const run = { sessionId: world.newSession(), agentCwd: root, allowedRoots: [], officialCloud };

@@ -181,13 +181,17 @@ export async function readBytes(call: Call, limit = Number.POSITIVE_INFINITY): P
   return call.bytes;
 }
 
-export async function readText(call: Call): Promise<string> {
-  return (await readBytes(call)).toString("utf8");
+export async function readText(call: Call, limit?: number): Promise<string> {
+  return (await readBytes(call, limit)).toString("utf8");
 }
 
 /** Reads and checks a JSON body. */
-export async function readBody<Schema extends z.ZodType>(call: Call, schema: Schema): Promise<z.output<Schema>> {
-  const text = await readText(call);
+export async function readBody<Schema extends z.ZodType>(
+  call: Call,
+  schema: Schema,
+  limit?: number,
+): Promise<z.output<Schema>> {
+  const text = await readText(call, limit);
   let value: unknown;
   try {
     value = text === "" ? {} : JSON.parse(text);

@@ -1,5 +1,5 @@
 // A service in a temporary folder of its own, and a person who uses it.
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
@@ -67,11 +67,20 @@ export interface Person {
 
 export const PASSWORD = "secret-pass-1";
 
-export async function registerPerson({ call }: Pick<TestService, "call">, username = "lin"): Promise<Person> {
+type Owned = Pick<TestService, "call" | "folder">;
+
+export async function registerPerson(service: Owned, username = "lin"): Promise<Person> {
   const email = `${username}@example.com`;
-  const asked = await call("POST", "/api/auth/email/register-code", { email });
-  const input = { username, password: PASSWORD, display_name: "林", email, phone: "1", ...proofIn(asked) };
-  return (await call("POST", "/api/auth/register", input)).body;
+  const proof = await askToRegister(service, email);
+  const input = { username, password: PASSWORD, display_name: "林", email, phone: "1", ...proof };
+  return (await service.call("POST", "/api/auth/register", input)).body;
+}
+
+/** Reads the code in the log, as only the service's owner can. */
+export async function askToRegister({ call, folder }: Owned, email: string) {
+  const { request_id } = (await call("POST", "/api/auth/email/register-code", { email })).body;
+  const log = readFileSync(join(folder, "service.log"), "utf8");
+  return { request_id, code: new RegExp(`注册验证码 (\\d{6}) request=${request_id}`).exec(log)?.[1] ?? "" };
 }
 
 /** The code as a person reads it in the reply. */

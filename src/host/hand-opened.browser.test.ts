@@ -2,6 +2,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { get } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Browser, chromium } from "playwright-core";
@@ -30,6 +31,15 @@ async function printedAddress({ stdout }: ChildProcess): Promise<string> {
     if (address) return address[0].trim();
   }
   throw new Error(`The program printed no address: ${text}`);
+}
+
+/** Another person's request, which names a port of theirs. */
+async function fetchAs(address: string, host: string, cookies: { name: string; value: string }[]): Promise<void> {
+  const cookie = cookies.map(({ name, value }) => `${name}=${value}`).join("; ");
+  const { port } = new URL(address);
+  const request = get({ host: "127.0.0.1", port, path: "/empty.html", headers: { host, cookie } });
+  const [reply] = await once(request, "response");
+  reply.resume();
 }
 
 async function endProgram(): Promise<void> {
@@ -61,6 +71,20 @@ it("shows the window once to whoever has the address, and again after a relaunch
   for (const path of [address, new URL("/empty.html", address).href]) {
     expect((await stranger.goto(path))?.status()).toBe(403);
   }
+
+  // The cookie goes to every port of this name, so it may become known. Nobody is let in with it alone.
+  const thief = await browser.newContext();
+  await thief.addCookies(await page.context().cookies());
+  const stolen = await thief.newPage();
+  await stolen.goto(new URL("/empty.html", address).href);
+  await stolen.getByText("此地址已经用过").waitFor();
+  expect(await stolen.evaluate("typeof pageBridge")).toBe("undefined");
+  const filePort = () => page.evaluate("pageBridge.invoke('test:file-address', [])");
+  expect(await filePort()).toContain(`:${new URL(address).port}/`);
+  await fetchAs(address, `${new URL(address).hostname}:1`, await page.context().cookies());
+  expect(await filePort()).toContain(`:${new URL(address).port}/`);
+  await page.reload();
+  expect(await answeringProcess()).toBe(program.pid);
 
   await endProgram();
   program = startProgram();

@@ -11,8 +11,9 @@ export interface StartState {
   switchTo?: string;
   /** The version that was tried last and did not start. */
   failedVersion?: string;
-  /** The secret that identifies a page that was opened by hand. */
+  /** The two secrets of a page that was opened by hand: its cookie, and what it keeps in its storage. */
   pageSession?: string;
+  pageKey?: string;
 }
 
 export function readStartState(env: NodeJS.ProcessEnv = process.env): StartState {

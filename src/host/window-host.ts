@@ -112,28 +112,34 @@ async function startDriven(
 
 /** Uses tabs in the person's browser, for a computer without a screen. */
 async function startHandOpened({ folder, pagesFolder }: HostOptions, channel: ChannelRegistry): Promise<Started> {
-  const { pageSession } = readStartState();
+  const { pageSession, pageKey = newSecret() } = readStartState();
   const cookie = sessionCookie(pageSession ?? newSecret());
-  /** The port in the browser's addresses, which may be a forwarded one. */
+  /** The port in the browser's addresses, which may be a forwarded one. Anybody can send a request that names another. */
   let portSuffix = "";
   const files = createLocalFiles(() => portSuffix);
   const host = createHandOpenedWindows({ channel, invite, expectsReturn: pageSession !== undefined });
-  const door = createHandDoor({ pagesFolder, cookie, mainPage: host.mainPage, scriptFor: host.scriptFor });
+  const door = createHandDoor({
+    pagesFolder,
+    cookie,
+    pageKey,
+    onPage(pageHost) {
+      portSuffix = splitHost(pageHost)[1];
+    },
+    mainPage: host.mainPage,
+    scriptFor: host.scriptFor,
+  });
   const answerPage = createAppPages({ pagesFolder, cookie, findLink: host.findLink, intercept: door.intercept });
 
   const server = await startServer({
     port: readKeptPort(folder),
     drawPort,
     withPort: true,
-    answerApp(request, response) {
-      portSuffix = splitHost(request.headers.host ?? "")[1];
-      return answerPage(request, response);
-    },
+    answerApp: answerPage,
     answerFile: files.answerFile,
     onSocket: (socket, connection) => acceptSocket(socket, connection, host.findLink),
   });
   keepPort(folder, server.port);
-  updateStartState({ pageSession: cookie.value });
+  updateStartState({ pageSession: cookie.value, pageKey });
 
   function invite(): void {
     // Printed to the terminal only, not to the log file, because the address holds a key to the program.

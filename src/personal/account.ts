@@ -1,12 +1,13 @@
 // The account of this start of the program. Its login is stored in an encrypted file, so that the next start is signed
 // in too.
 import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { keepsCredentials } from "@velmora/shared/utils/service-address.ts";
+import { dirname, join } from "node:path";
+import { isLoopback, keepsCredentials } from "@velmora/shared/utils/service-address.ts";
 import type { Secrets } from "../host/host.ts";
 import { DamagedSecretError } from "../host/secret-cipher.ts";
 import { renameWithRetry } from "../main/lib/storage/fs-retry.ts";
 import { CentralAccount } from "./central-account.ts";
-import type { CentralSessionOptions, SavedAccountState } from "./central-session.ts";
+import type { CentralSessionOptions, EmailCodeReply, SavedAccountState } from "./central-session.ts";
 import { isBareOrigin } from "./cloud-route.ts";
 
 export interface AccountOptions extends Omit<CentralSessionOptions, "persist" | "remove"> {
@@ -38,6 +39,14 @@ export class Account extends CentralAccount {
     this.#secrets = secrets;
   }
 
+  /** The local service writes the code where only its owner can read it. For them, the program looks there. */
+  override async sendEmailCode(email: string, purpose: "register" | "password-reset"): Promise<EmailCodeReply> {
+    const reply = await super.sendEmailCode(email, purpose);
+    const log = join(dirname(this.#file), "local-service/service.log");
+    const code = purpose === "register" && isLoopback(new URL(this.origin)) && readCode(log, reply.request_id);
+    return code ? { ...reply, message: `本机服务不发送邮件，验证码：${code}` } : reply;
+  }
+
   /** Signs in with the stored login, if there is one. If this fails, the login stays for the next start. */
   async restore(): Promise<void> {
     if (!existsSync(this.#file)) return;
@@ -52,6 +61,18 @@ export class Account extends CentralAccount {
       if (!(cause instanceof DamagedSecretError)) throw cause;
       throw new Error(`保存的登录已损坏（${this.#file}），请重新登录。`, { cause });
     }
+  }
+}
+
+/** Undefined if the log belongs to another service. */
+function readCode(log: string, requestId: string): string | undefined {
+  try {
+    const line = readFileSync(log, "utf8")
+      .split("\n")
+      .findLast((text) => text.endsWith(` request=${requestId}`));
+    return /注册验证码 (\d{6}) /.exec(line ?? "")?.[1];
+  } catch {
+    return undefined;
   }
 }
 

@@ -1,7 +1,15 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { openService, PASSWORD, type Person, proofIn, registerPerson, type TestService } from "../test-service.ts";
+import {
+  askToRegister,
+  openService,
+  PASSWORD,
+  type Person,
+  proofIn,
+  registerPerson,
+  type TestService,
+} from "../test-service.ts";
 
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
@@ -31,17 +39,17 @@ test("a registered person is known after a restart, and names and addresses are 
 
   const sameEmail = await service.call("POST", "/api/auth/email/register-code", { email: "Lin@example.com" });
   expect(sameEmail.status).toBe(409);
-  const asked = await service.call("POST", "/api/auth/email/register-code", { email: "other@example.com" });
+  const proof = await askToRegister(service, "other@example.com");
   const sameName = { username: "Lin", password: PASSWORD, display_name: "x", email: "other@example.com", phone: "1" };
   const register = (more: object) => service.call("POST", "/api/auth/register", { ...sameName, ...more });
-  expect((await register(proofIn(asked))).status).toBe(409);
-  expect((await register({ ...proofIn(asked), email: "third@example.com" })).status).toBe(403);
-  expect(await register({ ...proofIn(asked), password: "only-letters" })).toMatchObject({
+  expect((await register(proof)).status).toBe(409);
+  expect((await register({ ...proof, email: "third@example.com" })).status).toBe(403);
+  expect(await register({ ...proof, password: "only-letters" })).toMatchObject({
     status: 422,
     body: { detail: expect.stringContaining("字母和数字") },
   });
   // The code is still valid, since a refused name doesn't use it up.
-  expect((await register({ ...proofIn(asked), username: "wang" })).status).toBe(200);
+  expect((await register({ ...proof, username: "wang" })).status).toBe(200);
 });
 
 describe("tokens", () => {
@@ -121,6 +129,13 @@ test("a forgotten password is reset with a code that only the log tells", async 
   expect((await login("another-1")).status).toBe(200);
   expect(log).not.toContain(PASSWORD);
   expect(log).not.toContain(person.access_token);
+});
+
+test("whoever only reaches the port can't register, and is not read without end", async () => {
+  const asked = await service.call("POST", "/api/auth/email/register-code", { email: "wang@example.com" });
+  expect(asked.body.message).toContain("service.log");
+  expect(JSON.stringify(asked.body)).not.toMatch(/(?<!\w)\d{6}(?!\w)/);
+  expect((await login("x".repeat(20_000))).status).toBe(413);
 });
 
 test("five wrong codes void a request", async () => {

@@ -48,6 +48,10 @@ const SCHEMAS = {
   proof: z.object(proof),
 };
 
+/** Anybody who reaches the port may send these requests. */
+const LARGEST_BODY = 16 * 1024;
+const read = <Schema extends z.ZodType>(call: Call, schema: Schema) => readBody(call, schema, LARGEST_BODY);
+
 export interface Accounts {
   routes: Routes;
   /** Returns the login to which the request's access token belongs. Fails with status 401. */
@@ -84,22 +88,23 @@ export function createAccounts(db: Database, logins: Logins, log: Log, dataOrigi
     if (findBy("email", address)) throw new ServiceError(409, "该邮箱已注册，请直接登录");
   };
 
-  /** The answer contains the code, since the caller is signed in or is creating a new account. */
-  const showCode = (purpose: "register" | "verify", address: string) => {
-    const { requestId, code } = codes.create(purpose, address);
-    log.write(`${purpose === "register" ? "注册验证码" : "邮箱验证码"} ${code}`);
-    return codeReply(requestId, `本机服务不发送邮件，验证码：${code}`);
-  };
+  /**
+   * The answer doesn't contain the code: anybody who can reach the port could otherwise take over an account, or create
+   * one and spend the owner's model key. Only the owner can read the log, and the program does it for its person.
+   */
+  const whereCodeIs = `验证码在 ${log.path} 的最后几行`;
 
   const routes: Routes = {
     "POST /api/auth/email/register-code": async (call) => {
-      const { email: address } = await readBody(call, SCHEMAS.email);
+      const { email: address } = await read(call, SCHEMAS.email);
       refuseTakenEmail(address);
-      return showCode("register", address);
+      const { requestId, code } = codes.create("register", address);
+      log.write(`注册验证码 ${code}`, { request: requestId });
+      return codeReply(requestId, `本机服务不发送邮件，${whereCodeIs}`);
     },
 
     "POST /api/auth/register": async (call) => {
-      const input = await readBody(call, SCHEMAS.register);
+      const input = await read(call, SCHEMAS.register);
       const proven = codes.check("register", input.request_id, input.code);
       if (proven.toLowerCase() !== input.email.toLowerCase()) throw new ServiceError(403, "验证码不属于这个邮箱");
       const password = await hashPassword(input.password);
@@ -125,7 +130,7 @@ export function createAccounts(db: Database, logins: Logins, log: Log, dataOrigi
     },
 
     "POST /api/auth/login": async (call) => {
-      const { username, password } = await readBody(call, SCHEMAS.login);
+      const { username, password } = await read(call, SCHEMAS.login);
       const account = findBy("username", username.trim());
       await passwords.check(username.trim(), password, account?.password, WRONG_LOGIN);
       // If the password was changed during the check, all logins have ended, so this one must not begin.
@@ -135,26 +140,26 @@ export function createAccounts(db: Database, logins: Logins, log: Log, dataOrigi
     },
 
     "POST /api/auth/refresh": async (call) => {
-      const { refresh_token } = await readBody(call, SCHEMAS.refreshToken);
+      const { refresh_token } = await read(call, SCHEMAS.refreshToken);
       const { tokens, accountId } = logins.refresh(refresh_token);
       return { ...tokens, user: publicUser(findBy("id", accountId)!) };
     },
 
     "POST /api/auth/logout": async (call) => {
-      logins.close((await readBody(call, SCHEMAS.refreshToken)).refresh_token);
+      logins.close((await read(call, SCHEMAS.refreshToken)).refresh_token);
     },
 
     "GET /api/auth/me": (call) => ({ user: publicUser(accountOf(call)) }),
 
     "PUT /api/auth/password": async (call) => {
       const account = accountOf(call);
-      const { old_password, new_password } = await readBody(call, SCHEMAS.password);
+      const { old_password, new_password } = await read(call, SCHEMAS.password);
       await passwords.check(account.username, old_password, account.password, WRONG_PASSWORD);
       storePassword(account.id, await hashPassword(new_password));
     },
 
     "POST /api/auth/password/reset-code": async (call) => {
-      const { email: address } = await readBody(call, SCHEMAS.email);
+      const { email: address } = await read(call, SCHEMAS.email);
       codes.refuseEarlyAsk(address);
       const account = findBy("email", address);
       let requestId = newRequestId();
@@ -163,13 +168,12 @@ export function createAccounts(db: Database, logins: Logins, log: Log, dataOrigi
         requestId = created.requestId;
         log.write(`密码重设验证码 ${created.code}`);
       }
-      // The answer is the same for unknown addresses. The code is only written to the log: if it were in the answer,
-      // anybody who can reach the port could take over any account.
-      return codeReply(requestId, `本机服务不发送邮件。若此邮箱已注册并验证，验证码在 ${log.path} 的最后几行`);
+      // The answer is the same for unknown addresses.
+      return codeReply(requestId, `本机服务不发送邮件。若此邮箱已注册并验证，${whereCodeIs}`);
     },
 
     "POST /api/auth/password/reset": async (call) => {
-      const { request_id, code, new_password } = await readBody(call, SCHEMAS.reset);
+      const { request_id, code, new_password } = await read(call, SCHEMAS.reset);
       const account = findBy("email", codes.check("reset", request_id, code));
       codes.consume(request_id);
       const password = await hashPassword(new_password);
@@ -184,14 +188,16 @@ export function createAccounts(db: Database, logins: Logins, log: Log, dataOrigi
 
     "POST /api/auth/email/verify-code": async (call) => {
       const account = accountOf(call);
-      const { current_password } = await readBody(call, SCHEMAS.currentPassword);
+      const { current_password } = await read(call, SCHEMAS.currentPassword);
       await passwords.check(account.username, current_password, account.password, WRONG_PASSWORD);
-      return showCode("verify", account.email);
+      const { requestId, code } = codes.create("verify", account.email);
+      log.write(`邮箱验证码 ${code}`);
+      return codeReply(requestId, `本机服务不发送邮件，验证码：${code}`);
     },
 
     "POST /api/auth/email/verify": async (call) => {
       const account = accountOf(call);
-      const { request_id, code } = await readBody(call, SCHEMAS.proof);
+      const { request_id, code } = await read(call, SCHEMAS.proof);
       if (codes.check("verify", request_id, code) !== account.email)
         throw new ServiceError(403, "验证码不属于这个邮箱");
       db.run("UPDATE accounts SET email_verified = 1 WHERE id = ?", account.id);

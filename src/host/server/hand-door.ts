@@ -1,6 +1,6 @@
 // Shows the program in a person's own browser if there is no screen for a window. The printed address contains a key
-// that can be used once. After that, a cookie gives access, even after the program has started itself again. Each
-// page's text contains the script that connects it to the core.
+// that can be used once. After that, a cookie and the page's key give access, even after the program has started itself
+// again (`enter.page.ts`).
 import { readFile } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { HOST_PATH } from "../bridge/messages.ts";
@@ -11,9 +11,16 @@ import { hasCookie, isSecret, newSecret, type SessionCookie } from "./session-co
 const NOT_ALLOWED = "此地址已经用过。请使用程序最后显示的地址。";
 const HEAD = /^(\s*<!doctype[^>]*>)?(\s*<html[^>]*>)?(\s*<head[^>]*>)?/i;
 
+const SCRIPT_PATH = `${HOST_PATH}/script`;
+const KEY_HEADER = "x-page-key";
+
 export interface HandDoorOptions {
   pagesFolder: string;
   cookie: SessionCookie;
+  /** What a page must know to be connected. */
+  pageKey: string;
+  /** Called with the host of each page that gets connected. */
+  onPage(host: string): void;
   /** The path of the first page. Null until there is one. */
   mainPage(): string | null;
   /** The script for the window with this path. Null if there is no such window. */
@@ -26,7 +33,8 @@ export interface HandDoor {
   intercept(request: IncomingMessage, response: ServerResponse, url: URL): Promise<boolean>;
 }
 
-export function createHandDoor({ pagesFolder, cookie, mainPage, scriptFor }: HandDoorOptions): HandDoor {
+export function createHandDoor(options: HandDoorOptions): HandDoor {
+  const { pagesFolder, cookie, pageKey, onPage, mainPage, scriptFor } = options;
   let key: string | null = null;
 
   async function intercept(request: IncomingMessage, response: ServerResponse, url: URL): Promise<boolean> {
@@ -43,12 +51,21 @@ export function createHandDoor({ pagesFolder, cookie, mainPage, scriptFor }: Han
       sendStatus(response, 403, NOT_ALLOWED);
       return true;
     }
-    const script = scriptFor(url.pathname + url.search);
+    if (url.pathname === SCRIPT_PATH) {
+      const script = scriptFor(url.searchParams.get("page") ?? "");
+      const isKnown = isSecret(String(request.headers[KEY_HEADER]), pageKey);
+      if (isKnown && script) {
+        onPage(request.headers.host ?? "");
+        response.writeHead(200, { "Content-Type": "text/javascript; charset=utf-8", "Cache-Control": "no-store" });
+        response.end(await script);
+      } else sendStatus(response, 403, NOT_ALLOWED);
+      return true;
+    }
     const file = pageFile(pagesFolder, url.pathname);
-    if (!script || !file) return false;
+    if (!scriptFor(url.pathname + url.search) || !file) return false;
     const page = await readFile(file, "utf8");
     response.writeHead(200, { "Content-Type": "text/html; charset=utf-8", "Cache-Control": "no-store" });
-    response.end(withFirstScript(page, await script));
+    response.end(withFirstScript(page, await buildEnterScript()));
     return true;
   }
 
@@ -61,7 +78,8 @@ export function createHandDoor({ pagesFolder, cookie, mainPage, scriptFor }: Han
     }
     if (isNew) key = null;
     response.setHeader("Set-Cookie", `${cookie.name}=${cookie.value}; Path=/; HttpOnly; SameSite=Lax`);
-    response.writeHead(302, { Location: page, "Cache-Control": "no-store" }).end();
+    const location = isNew ? `${page}#page-key=${pageKey}` : page;
+    response.writeHead(302, { Location: location, "Cache-Control": "no-store" }).end();
   }
 
   return {
@@ -71,6 +89,12 @@ export function createHandDoor({ pagesFolder, cookie, mainPage, scriptFor }: Han
     },
     intercept,
   };
+}
+
+/** Imported at run time only, because the core's types don't include those of pages. */
+async function buildEnterScript(): Promise<string> {
+  const { enterPage } = await import(new URL("enter.page.ts", import.meta.url).href);
+  return `(${enterPage})(${JSON.stringify({ scriptPath: SCRIPT_PATH, keyHeader: KEY_HEADER })})`;
 }
 
 function withFirstScript(page: string, script: string): string {
