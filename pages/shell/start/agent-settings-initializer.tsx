@@ -19,6 +19,7 @@ import {
   modelChannelsAtom,
   modelChannelsLoadedAtom,
 } from "../../state/models.ts";
+import { readChannelsAtom } from "../../state/read-channels.ts";
 import {
   currentWorkspaceAtom,
   currentWorkspaceIdAtom,
@@ -36,6 +37,14 @@ export function AgentSettingsInitializer() {
     loadAgentSettings(store)
       .catch((error) => console.error("[AgentSettings] 初始化失败:", error))
       .finally(() => store.set(workspacesLoadedAtom, true));
+  }, [store]);
+
+  // People enter new models in another program, and then come back.
+  useEffect(() => {
+    const read = () =>
+      store.set(readChannelsAtom).catch((error) => console.error("[AgentSettings] 刷新模型列表失败:", error));
+    window.addEventListener("focus", read);
+    return () => window.removeEventListener("focus", read);
   }, [store]);
 
   const slug = useAtomValue(currentWorkspaceAtom)?.slug;

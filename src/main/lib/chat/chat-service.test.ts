@@ -204,14 +204,17 @@ test("a name that the person gives while the model thinks of one stays", async (
   expect(listConversations()).toMatchObject([{ title: "我的" }]);
 });
 
-test("a chat whose model is offered no longer asks for another, and doesn't choose one itself", async () => {
-  const chat = await openChat();
+test("a chat whose model is offered no longer begins with another, but doesn't change to one later", async () => {
+  const chat = await openChat({ text: "好" });
   const place = { protocol: "openai", baseUrl: "https://api.deepseek.com", id: "deepseek-v4-pro" } as const;
   const { catalog } = offeredModel(place, describeModel(place));
   const readModels = async () => void syncModelChannels(channelManager, "7", chat.model.url, [catalog]);
   setModelAccount({ ...getModelAccount()!, readModels });
   await chat.send("在吗");
-  expect([chat.ends(), chat.model.requests]).toEqual([["error"], []]);
+  expect(chat.messages().at(-1)).toMatchObject({ content: "好", model: place.id });
+  expect(listConversations()).toMatchObject([{ modelId: place.id }]);
+  await chat.send("还在吗");
+  expect([chat.ends(), chat.model.requests.length]).toEqual([["complete", "error"], 1]);
 });
 
 test("a model that sees no pictures is not sent any", async () => {

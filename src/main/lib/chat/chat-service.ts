@@ -5,9 +5,10 @@ import type { ChatSendInput, ConversationMessage, ReplySoFar } from "@velmora/sh
 import type { ModelProvider } from "@velmora/shared/types/model-channel.ts";
 import type { Page } from "../../../host/host.ts";
 import { listChannels } from "../models/channel-manager.ts";
-import { refreshOfferedModels } from "../models/offered-model.ts";
+import { findModelToBegin, refreshOfferedModels } from "../models/offered-model.ts";
 import { explainLackOfRoom } from "../storage/write-failure.ts";
-import { among, appendMessage, storeUserMessage } from "./conversation-messages.ts";
+import { touchConversation } from "./conversation-index.ts";
+import { among, appendMessage, getConversationMessages, storeUserMessage } from "./conversation-messages.ts";
 import { filterHistory } from "./history.ts";
 import { obtainReplyCredential, type ReplyCredential } from "./reply-credential.ts";
 import {
@@ -34,12 +35,14 @@ type Tell = <Name extends keyof ChatEvents>(name: Name, payload: Omit<ChatEvents
  * is told of them, and never fails.
  */
 export async function sendMessage(
-  input: ChatSendInput,
+  asked: ChatSendInput,
   page: Pick<Page, "alive" | "send">,
   signals: ReplySignals,
   aboutPerson = Promise.resolve(""),
 ): Promise<void> {
   await refreshOfferedModels();
+  const hasBegun = getConversationMessages(asked.conversationId).length > 0;
+  const input = hasBegun ? asked : findModelToBegin(asked);
   const { conversationId, channelId, modelId, replaceFromMessageId, attachments } = input;
   // The reply is stored even if its page has been closed.
   const tell: Tell = (name, payload) => void (page.alive() && page.send(name, { conversationId, ...payload }));
@@ -62,6 +65,8 @@ export async function sendMessage(
     const message = newMessage("user", { content: input.userMessage, ...(attachments?.length && { attachments }) });
     let earlier: ConversationMessage[];
     try {
+      // Stored, so that the page shows the model that answers now.
+      if (input !== asked) touchConversation(conversationId, { channelId, modelId });
       earlier = storeUserMessage(conversationId, message, replaceFromMessageId);
     } catch (error) {
       throw new Error(explainLackOfRoom(error) ?? "发送失败，请重试", { cause: error });

@@ -1,7 +1,9 @@
 // If the service is on this machine, people edit its list of models while the program is running. So the list is read
 // again before a model is used.
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
-import { listChannels } from "./channel-manager.ts";
+import { type ModelChoice, resolvePersonalCloudModel } from "@velmora/shared/utils/models/model-choice.ts";
+import { getSettings } from "../settings/settings-service.ts";
+import { getChannelById, listChannels } from "./channel-manager.ts";
 import { getModelAccount } from "./model-account.ts";
 
 /**
@@ -14,6 +16,20 @@ export async function refreshOfferedModels(): Promise<void> {
   } catch (error) {
     console.warn("[模型目录] 无法读取最新的模型列表:", error);
   }
+}
+
+/**
+ * The model for a work or chat in which nothing has been said yet: the chosen one or, if that is gone, the one that new
+ * works start with. Later, only the person may change it, since another provider would read the whole conversation.
+ */
+export function findModelToBegin<Asked extends Partial<ModelChoice> & Pick<ModelChoice, "channelId">>(
+  asked: Asked,
+): Asked {
+  const channel = getChannelById(asked.channelId);
+  if (!channel?.officialCloud || channel.enabled) return asked;
+  const { agentChannelId, agentModelId } = getSettings();
+  const choice = resolvePersonalCloudModel(listChannels(), agentChannelId, agentModelId);
+  return choice ? { ...asked, ...choice } : asked;
 }
 
 /** For choosing a model. If the service can't be reached, returns the last known channels. */

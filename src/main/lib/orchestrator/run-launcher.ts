@@ -5,7 +5,7 @@ import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.t
 import type { AgentSendMessageInput, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type { Page } from "../../../host/host.ts";
-import { refreshOfferedModels } from "../models/offered-model.ts";
+import { findModelToBegin, refreshOfferedModels } from "../models/offered-model.ts";
 import type { EndedRun, HeadlessRunCallbacks, RunEndListener, RunExtensions } from "../run/contracts.ts";
 import type { SessionStart } from "../run/session-starts.ts";
 import type { RunBinding } from "../run/team-edition.ts";
@@ -52,7 +52,7 @@ export class RunLauncher {
       await services.hooks.bots.startSessionMirrorRun(sessionId);
       let prepared: Prepared;
       try {
-        prepared = await this.#prepare(input);
+        prepared = this.#chooseFirstModel(await this.#prepare(input));
         if (input.editOfMessageUuid) await this.#prepareEdit(input, input.editOfMessageUuid);
       } catch (error) {
         const text = errorMessage(error, "TEAM_AGENT_PREPARE_FAILED");
@@ -142,6 +142,17 @@ export class RunLauncher {
     if (bound) return bound;
     await refreshOfferedModels();
     return { input, binding: {} };
+  }
+
+  /** The person may have entered another model after the work was opened. */
+  #chooseFirstModel(prepared: Prepared): Prepared {
+    const { sessions } = this.#needs;
+    const { sessionId } = prepared.input;
+    const input = findModelToBegin(prepared.input);
+    if (input === prepared.input || sessions.getAgentSessionSDKMessages(sessionId).length > 0) return prepared;
+    const { channelId, modelId } = input;
+    sessions.updateAgentSessionMeta(sessionId, { channelId, modelId });
+    return { ...prepared, input };
   }
 
   async #prepareEdit(input: AgentSendMessageInput, messageUuid: string): Promise<void> {

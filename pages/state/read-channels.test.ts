@@ -1,0 +1,27 @@
+import { createStore } from "jotai";
+import { expect, test } from "vitest";
+import { serveFakeComposer } from "../testing/fake-composer.ts";
+import { createFakeCore, publishFakeCore } from "../testing/fake-core.ts";
+import { defaultAgentModelIdAtom, modelChannelsLoadedAtom } from "./models.ts";
+import { readChannelsAtom } from "./read-channels.ts";
+import { agentSessionsAtom, draftSessionIdsAtom } from "./sessions.ts";
+
+test("when the model of new works is gone, unused works begin with another, and begun ones keep theirs", async () => {
+  const work = (id: string) => ({ id, title: id, channelId: "gone", modelId: "old", createdAt: 1, updatedAt: 1 });
+  const core = createFakeCore({ sessions: [work("unused"), work("begun")] });
+  serveFakeComposer(core);
+  publishFakeCore(core);
+  const [known] = core.data.channels;
+  core.data.channels = [{ ...known!, id: "gone", enabled: false }, known!];
+  const store = createStore();
+  store.set(modelChannelsLoadedAtom, true);
+  store.set(agentSessionsAtom, core.data.sessions);
+  store.set(draftSessionIdsAtom, new Set(["unused"]));
+  await store.set(readChannelsAtom);
+  const newest = known!.models[0]!.id;
+  expect(store.get(defaultAgentModelIdAtom)).toBe(newest);
+  expect(core.data.sessions.map(({ id, modelId }) => [id, modelId])).toEqual([
+    ["unused", newest],
+    ["begun", "old"],
+  ]);
+});

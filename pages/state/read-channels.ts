@@ -1,0 +1,38 @@
+// Reads the model connections, which people also change in "models.json", and what new works start with.
+import { type ModelChoice, resolvePersonalCloudModel } from "@velmora/shared/utils/models/model-choice.ts";
+import { atom, type Getter } from "jotai";
+import { agentUsableChannelIds } from "../rules/channels.ts";
+import {
+  agentChannelIdsAtom,
+  defaultAgentChannelIdAtom,
+  defaultAgentModelIdAtom,
+  modelChannelsAtom,
+  modelChannelsLoadedAtom,
+} from "./models.ts";
+import { agentSessionsAtom, draftSessionIdsAtom } from "./sessions.ts";
+
+export const readChannelsAtom = atom(null, async (get, set): Promise<void> => {
+  const channels = await pageBridge.listChannels();
+  set(modelChannelsAtom, channels);
+  set(agentChannelIdsAtom, agentUsableChannelIds(channels));
+  // Before the start has read the settings, the choice isn't known.
+  if (!get(modelChannelsLoadedAtom)) return;
+  const [channelId, modelId] = [get(defaultAgentChannelIdAtom), get(defaultAgentModelIdAtom)];
+  const choice = resolvePersonalCloudModel(channels, channelId ?? undefined, modelId ?? undefined);
+  if (!choice) return;
+  if (choice.channelId !== channelId || choice.modelId !== modelId) {
+    set(defaultAgentChannelIdAtom, choice.channelId);
+    set(defaultAgentModelIdAtom, choice.modelId);
+    await pageBridge.updateSettings({ agentChannelId: choice.channelId, agentModelId: choice.modelId });
+  }
+  await moveUnusedWorks(get, choice);
+});
+
+/** A work in which nothing was said yet begins with a model that there is. */
+async function moveUnusedWorks(get: Getter, { channelId, modelId }: ModelChoice): Promise<void> {
+  const gone = new Set(get(modelChannelsAtom).flatMap(({ id, enabled }) => (enabled ? [] : id)));
+  const unused = get(agentSessionsAtom).filter(
+    (session) => get(draftSessionIdsAtom).has(session.id) && gone.has(session.channelId ?? ""),
+  );
+  for (const { id } of unused) await pageBridge.updateAgentSessionModel(id, channelId, modelId);
+}
