@@ -71,6 +71,8 @@ describe("starting", () => {
     ];
     const started = await call("delegate_agents", { sharedContext: "背景", items });
     expect(started).toMatchObject({ createdCount: 2, failures: [{ index: 2, error: "task 不能为空" }, { index: 3 }] });
+    // Quick children have ended by then, and are told all the same.
+    await expect.poll(() => children().map(({ delegationStatus }) => delegationStatus)).not.toContain("running");
     const waited = await call("wait_for_delegations");
     expect(waited).toMatchObject({
       status: "completed",

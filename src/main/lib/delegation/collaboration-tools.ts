@@ -165,7 +165,9 @@ function buildFollowingTools(context: CollaborationToolContext): CustomToolDefin
       description:
         '父会话收敛子会话结果的关口。只要本轮的回复、决策或交付依赖委派出去的工作，就必须在回复之前调用它，不能因为委派工具已经返回就声称完成。需要全部结果时传入所有 id 并使用 mode "all"；"any" 只用于提前取得部分结果。返回 "timeout" 或仍有子会话在运行时，要如实说明工作尚未收敛。子会话停下来提问或请求权限时立即返回 "question"，附上问题和回答的办法。',
       parameters: {
-        delegationIds: Type.Optional(textList("要等待的 delegationId；不传则等待所有运行中的子会话")),
+        delegationIds: Type.Optional(
+          textList("要等待的 delegationId；不传则等待所有运行中的子会话，并带回上次询问之后结束的"),
+        ),
         mode: Type.Optional(oneOf(["all", "any"], "all 等待全部完成（默认），any 等到完成的数量达到 minCompleted")),
         minCompleted: Type.Optional(Type.Number({ description: "mode 为 any 时至少完成几个，默认 1" })),
         timeoutSeconds: Type.Optional(Type.Number({ description: "最长等待的秒数，默认 3600，最多 7200" })),

@@ -3,7 +3,12 @@
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { agentServices, sessionOf } from "../run/service-access.ts";
 import { type CollaborationToolContext, getCurrentParentPermissionMode, type Parent } from "./delegation-context.ts";
-import { createDelegationCompletion, DELEGATION_ROLES, type DelegationRecord } from "./delegation-records.ts";
+import {
+  createDelegationCompletion,
+  DELEGATION_ROLES,
+  type DelegationCompletion,
+  type DelegationRecord,
+} from "./delegation-records.ts";
 import { getThinkingLevelSummary, summarizeChildResult } from "./delegation-texts.ts";
 
 export const notFound = (delegationId: string) => new Error(`未找到当前会话下的委派: ${delegationId}`);
@@ -40,6 +45,19 @@ function getPersistedDelegationSession(parentSessionId: string, delegationId: st
   const matches = all.filter((session) => session.sourceDelegationId === delegationId);
   const unlinked = matches.length === 1 && !matches[0]!.parentSessionId ? matches[0] : undefined;
   return matches.find((session) => session.parentSessionId === parentSessionId) ?? unlinked;
+}
+
+/** The ends that a parent has been told with their results. A child that is continued has another end. */
+const toldEnds = new WeakSet<DelegationCompletion>();
+
+/** True for a child that runs, or has ended without the parent knowing what came out of it. */
+export const isAwaited = ({ status, completion }: DelegationRecord) =>
+  status === "running" || !toldEnds.has(completion);
+
+/** The summary for a parent that wants the result. */
+export function tellDelegation(record: DelegationRecord) {
+  if (record.status !== "running") toldEnds.add(record.completion);
+  return getDelegationSummary(record);
 }
 
 export function getDelegationSummary(record: DelegationRecord) {
@@ -101,7 +119,7 @@ export function listKnownDelegations(parent: Parent) {
 
 export function getDelegationResult(parent: Parent, delegationId: string) {
   const record = getLiveRecord(parent, delegationId);
-  if (record) return getDelegationSummary(record);
+  if (record) return tellDelegation(record);
   const child = getPersistedDelegationSession(parent.sessionId, delegationId);
   if (!child) throw notFound(delegationId);
   const resultSummary = hasEnded(child) ? readChildResult(child.id) : undefined;

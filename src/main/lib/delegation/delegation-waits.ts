@@ -7,10 +7,10 @@ import {
   type DelegationRecord,
   MAX_DELEGATION_WAIT_SECONDS,
 } from "./delegation-records.ts";
-import { getDelegationResult, getDelegationSummary, getLiveRecord, listLiveRecords } from "./delegation-views.ts";
+import { getDelegationResult, getLiveRecord, isAwaited, listLiveRecords, tellDelegation } from "./delegation-views.ts";
 
 export interface WaitRequest {
-  /** If absent or empty, all running children. */
+  /** If absent or empty, all running children, and those that have ended since their parent was last told. */
   delegationIds?: readonly string[];
   mode?: "all" | "any";
   minCompleted?: number;
@@ -27,15 +27,14 @@ export async function waitForDelegations(parent: Parent, request: WaitRequest, s
   const seconds = clamp(request.timeoutSeconds ?? DEFAULT_DELEGATION_WAIT_SECONDS, 0, MAX_DELEGATION_WAIT_SECONDS);
   const status = await waitForLiveRecords(parent, live, seconds, wanted - settled.length, signal);
 
-  const views = [...live.map(getDelegationSummary), ...settled];
+  const views = [...live.map(tellDelegation), ...settled];
   const runningCount = views.filter((view) => view.status === "running").length;
   const counts = { completedCount: views.length - runningCount, runningCount };
   return { status, ...(status === "question" && { note: HOW_TO_ANSWER }), mode, ...counts, delegations: views };
 }
 
-/** Tells the parent where the results are, since quick children may have ended before it begins to wait. */
 const NOTHING_RUNS =
-  "没有正在运行的子会话。已经结束的子会话不用等待，用 get_delegation_results 按 delegationId 读取它们的结果。";
+  "没有正在运行的子会话，已经结束的也都告诉过你了。要再读一遍结果，用 get_delegation_results 按 delegationId 读取。";
 
 export const HOW_TO_ANSWER =
   "有子会话停下来等待回答，内容见它的 pendingBlockedEvents。你知道答案，就用 answer_delegation_question 回答，再继续等待；应当由用户决定的，不要代答，直接继续等待：用户能在子会话里看到并回答。同一个问题不会再次打断等待。";
@@ -46,7 +45,7 @@ const clamp = (value: number, least: number, most: number) => Math.min(Math.max(
  * A delegation that isn't in memory has no run, whatever its session's record says, so there is nothing to wait for.
  */
 function resolveWaitTargets(parent: Parent, ids: readonly string[]) {
-  const live = ids.length > 0 ? [] : listLiveRecords(parent).filter(isRunning);
+  const live = ids.length > 0 ? [] : listLiveRecords(parent).filter(isAwaited);
   const settled = [];
   for (const id of ids) {
     const record = getLiveRecord(parent, id);

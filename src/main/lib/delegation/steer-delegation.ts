@@ -56,7 +56,7 @@ export async function continueDelegation(
   setRunning(record, mode);
   startChildRun(record, { userMessage, workspaceId: context.workspaceId });
   const outcome = await waitForLiveRecords(context, [record], DEFAULT_DELEGATION_WAIT_SECONDS, 1, signal);
-  return { delegation: views.getDelegationSummary(record), note: NOTES[outcome] };
+  return { delegation: views.tellDelegation(record), note: NOTES[outcome] };
 }
 
 const NOTES = {

@@ -66,10 +66,16 @@ export class RunProgress {
     const key = refToString(node);
     // When a run is resumed, the engine reports earlier requests again. They must not replace the latest one.
     if (!this.#seenAsks.has(key) || this.#latestAsks.get(actorId)?.key === key) {
-      const summary = JSON.stringify(node.result)?.slice(0, SUMMARY_LENGTH);
-      this.#latestAsks.set(actorId, { key, status: node.status, summary });
+      this.#latestAsks.set(actorId, { key, status: node.status, summary: summarize(node.result) });
     }
     this.#seenAsks.add(key);
     if (node.status === "completed") this.#completedAsks.add(key);
   }
+}
+
+/** Says so if there is more: the agent must not take the beginning for the whole. */
+function summarize(result: unknown): string | undefined {
+  const text = JSON.stringify(result);
+  if (text === undefined || text.length <= SUMMARY_LENGTH) return text;
+  return `${text.slice(0, SUMMARY_LENGTH).toWellFormed()}…（未完，共 ${text.length} 字）`;
 }
