@@ -28,7 +28,7 @@ beforeEach(() => {
   vi.stubGlobal("pageBridge", {
     getWorkspaceMemorySummary: async () => ({}),
     listWorkspaceAutoMemoryFiles: async () => [],
-    readWorkspaceClaudeMd: read,
+    readWorkspaceClaudeMd: (slug: string) => read(slug),
     readWorkspaceAutoMemoryFile: read,
     writeWorkspaceClaudeMd: (slug: string, text: string, expected?: string) => write(slug, "AGENTS.md", text, expected),
     writeWorkspaceAutoMemoryFile: write,

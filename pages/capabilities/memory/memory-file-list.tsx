@@ -1,4 +1,5 @@
 import type { FileTreeNode } from "@velmora/shared/types/skill.ts";
+import type { WorkspaceMemorySummary } from "@velmora/shared/types/workspace.ts";
 import { BookOpenText, ChevronDown, ChevronRight, FileText, RefreshCw } from "lucide-react";
 import { type ComponentProps, Fragment, type ReactNode, useState } from "react";
 import { toggled } from "../../state/collections.ts";
@@ -9,6 +10,7 @@ import { toQuery } from "../parts/texts.ts";
 import type { MemoryEditor } from "./memory-editor.ts";
 import {
   filterMemoryTree,
+  findSecondFile,
   formatMemorySize,
   INSTRUCTION_FILE,
   type MemoryFile,
@@ -16,14 +18,18 @@ import {
 } from "./memory-files.ts";
 
 interface MemoryFileListProps {
+  summary: WorkspaceMemorySummary;
+  /** The project is a folder of the person's own. */
+  isOwnFolder: boolean;
   tree: FileTreeNode[];
   search: string;
   openFile: MemoryFile;
   editor: MemoryEditor;
 }
 
-export function MemoryFileList({ tree, search, openFile, editor }: MemoryFileListProps) {
+export function MemoryFileList({ summary, isOwnFolder, tree, search, openFile, editor }: MemoryFileListProps) {
   const [expanded, setExpanded] = useState<string[]>([]);
+  const second = findSecondFile(summary);
   const shown = filterMemoryTree(withMemoryIndexEntry(tree), toQuery(search));
 
   const drawNode = (node: FileTreeNode, level: number): ReactNode => {
@@ -66,10 +72,19 @@ export function MemoryFileList({ tree, search, openFile, editor }: MemoryFileLis
         <MemoryFileRow
           icon={<BookOpenText />}
           label={INSTRUCTION_FILE.relativePath}
-          meta="Velmora工作区项目指令"
+          meta={isOwnFolder ? "项目文件夹的指令" : "Velmora工作区项目指令"}
           active={openFile.kind === "claude"}
           onClick={() => editor.open(INSTRUCTION_FILE)}
         />
+        {second && (
+          <MemoryFileRow
+            icon={<BookOpenText />}
+            label={second.relativePath}
+            meta={isOwnFolder ? "Velmora工作区项目指令" : "每次都会读的项目记忆"}
+            active={openFile.kind === "second"}
+            onClick={() => editor.open(second)}
+          />
+        )}
         <p className="px-2 pt-2.5 pb-1 text-[11px] text-ink-soft">Auto Memory</p>
         {shown.map((node) => drawNode(node, 0))}
         {shown.length === 0 && <p className="px-2 py-3 text-center text-ink-soft text-xs">没有匹配的记忆文件</p>}

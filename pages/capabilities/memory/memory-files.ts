@@ -5,18 +5,23 @@ import { readTextIfThere } from "../parts/text-if-there.ts";
 import { formatFileSize, matchesQuery } from "../parts/texts.ts";
 
 export interface MemoryFile {
-  /** "claude" is the instruction file. */
-  kind: "claude" | "auto";
+  /** "claude" is the instruction file, "second" the one that agents read beside it. */
+  kind: "claude" | "second" | "auto";
   relativePath: string;
 }
 
 export const INSTRUCTION_FILE: MemoryFile = { kind: "claude", relativePath: "AGENTS.md" };
+/** Undefined where agents read only one. */
+export function findSecondFile({ secondFile }: WorkspaceMemorySummary): MemoryFile | undefined {
+  return secondFile && { kind: "second", relativePath: secondFile.path.split(/[/\\]/).at(-1)! };
+}
+
 export const MEMORY_INDEX: MemoryFile = { kind: "auto", relativePath: "MEMORY.md" };
 
 export function readMemoryFile(slug: string, { kind, relativePath }: MemoryFile): Promise<FileReadResult> {
-  return kind === "claude"
-    ? pageBridge.readWorkspaceClaudeMd(slug)
-    : pageBridge.readWorkspaceAutoMemoryFile(slug, relativePath);
+  return kind === "auto"
+    ? pageBridge.readWorkspaceAutoMemoryFile(slug, relativePath)
+    : pageBridge.readWorkspaceClaudeMd(slug, kind === "second");
 }
 
 /** Nothing when the file is gone. */
@@ -27,13 +32,14 @@ export function readMemoryText(slug: string, file: MemoryFile): Promise<string |
 
 /** False when the file no longer holds the `expected` text. */
 export function writeMemoryFile(slug: string, file: MemoryFile, text: string, expected?: string): Promise<boolean> {
-  return file.kind === "claude"
-    ? pageBridge.writeWorkspaceClaudeMd(slug, text, expected)
-    : pageBridge.writeWorkspaceAutoMemoryFile(slug, file.relativePath, text, expected);
+  return file.kind === "auto"
+    ? pageBridge.writeWorkspaceAutoMemoryFile(slug, file.relativePath, text, expected)
+    : pageBridge.writeWorkspaceClaudeMd(slug, text, expected, file.kind === "second");
 }
 
-export function absoluteMemoryPath({ claudeMd, autoMemory }: WorkspaceMemorySummary, file: MemoryFile): string {
-  if (file.kind === "claude") return claudeMd.path;
+export function absoluteMemoryPath(summary: WorkspaceMemorySummary, file: MemoryFile): string {
+  const { claudeMd, secondFile, autoMemory } = summary;
+  if (file.kind !== "auto") return (file.kind === "second" ? secondFile : claudeMd)?.path ?? "";
   const { directory } = autoMemory;
   const separator = directory.includes("\\") && !directory.includes("/") ? "\\" : "/";
   return [directory.replace(/[/\\]+$/, ""), ...file.relativePath.split(/[/\\]/)].join(separator);

@@ -4,6 +4,7 @@ import { useAtomValue, useSetAtom } from "jotai";
 import { BookOpenText, Brain, Sparkles } from "lucide-react";
 import { type ReactNode, useEffect, useMemo, useState, useSyncExternalStore } from "react";
 import { workspaceFilesVersionAtom } from "../../state/files.ts";
+import { workspacesAtom } from "../../state/sessions.ts";
 import { Button } from "../../ui/button.tsx";
 import { IconTile } from "../../ui/cards.tsx";
 import { Choice } from "../../ui/choice.tsx";
@@ -30,16 +31,30 @@ export function ProjectMemoryPanel({ workspaceSlug, search }: { workspaceSlug: s
   // biome-ignore lint/correctness/useExhaustiveDependencies: for each version anew
   useEffect(() => editor.follow(), [editor, version]);
 
+  const workspaces = useAtomValue(workspacesAtom);
+  const isOwnFolder = workspaces.some(({ slug, projectRootPath }) => slug === workspaceSlug && projectRootPath);
   const { summary, file, loading } = state;
   return (
     <>
       {(loading || !summary) && <LoadingLine>加载项目记忆中...</LoadingLine>}
       {summary && file && (
         <div key={workspaceSlug} hidden={loading} className="flex flex-col gap-3">
-          <SummaryCards summary={summary} isInstructionOpen={file.kind === "claude"} editor={editor} />
+          <SummaryCards
+            summary={summary}
+            isOwnFolder={isOwnFolder}
+            isInstructionOpen={file.kind !== "auto"}
+            editor={editor}
+          />
           <GenerateCard period={period} onPeriodChange={setPeriod} />
           <div className="grid @3xl:grid-cols-[17rem_minmax(0,1fr)] grid-cols-1 gap-3">
-            <MemoryFileList tree={state.tree} search={search} openFile={file} editor={editor} />
+            <MemoryFileList
+              summary={summary}
+              isOwnFolder={isOwnFolder}
+              tree={state.tree}
+              search={search}
+              openFile={file}
+              editor={editor}
+            />
             <MemoryFileView
               {...state}
               summary={summary}
@@ -57,17 +72,23 @@ export function ProjectMemoryPanel({ workspaceSlug, search }: { workspaceSlug: s
 
 interface SummaryCardsProps {
   summary: WorkspaceMemorySummary;
+  isOwnFolder: boolean;
   isInstructionOpen: boolean;
   editor: MemoryEditor;
 }
 
-function SummaryCards({ summary: { claudeMd, autoMemory }, isInstructionOpen, editor }: SummaryCardsProps) {
+function SummaryCards({
+  summary: { claudeMd, autoMemory },
+  isOwnFolder,
+  isInstructionOpen,
+  editor,
+}: SummaryCardsProps) {
   return (
     <div className="grid @xl:grid-cols-2 gap-3">
       <MemorySummaryCard
         icon={<BookOpenText />}
         title="项目指令"
-        subtitle="Velmora工作区 AGENTS.md"
+        subtitle={isOwnFolder ? "项目文件夹里的 AGENTS.md" : "Velmora工作区 AGENTS.md"}
         value={claudeMd.exists ? formatMemorySize(claudeMd.size) : "尚未创建"}
         detail={`更新于 ${formatMemoryTime(claudeMd.updatedAt)}`}
         active={isInstructionOpen}

@@ -47,9 +47,9 @@ export function agentWorkspaceHandlers({ services }: IpcContext) {
     "agent:reorder-workspaces": (_from, orderedIds) => lifecycle.reorderAgentWorkspaces(orderedIds),
 
     "agent:get-workspace-memory-summary": (_from, slug) => autoMemory.getWorkspaceMemorySummary(slug),
-    "agent:read-workspace-claude-md": (_from, slug) => readWorkspaceClaudeMd(slug),
-    "agent:write-workspace-claude-md": (_from, slug, content, expected) =>
-      writeWorkspaceClaudeMd(slug, content, expected),
+    "agent:read-workspace-claude-md": (_from, slug, isSecond) => readWorkspaceClaudeMd(slug, isSecond === true),
+    "agent:write-workspace-claude-md": (_from, slug, content, expected, isSecond) =>
+      writeWorkspaceClaudeMd(slug, content, expected, isSecond === true),
     "agent:list-workspace-auto-memory-files": (_from, slug) => autoMemory.listWorkspaceAutoMemoryFiles(slug),
     "agent:read-workspace-auto-memory-file": (_from, slug, path) => autoMemory.readWorkspaceAutoMemoryFile(slug, path),
     "agent:write-workspace-auto-memory-file": (_from, slug, path, content, expected) =>

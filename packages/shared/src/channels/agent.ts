@@ -272,8 +272,10 @@ export const AGENT_REQUESTS = {
   getWorkspaceMemorySummary: request("agent:get-workspace-memory-summary").as<
     (workspaceSlug: string) => WorkspaceMemorySummary
   >(1),
-  /** The project's standing instructions for agents, "AGENTS.md". */
-  readWorkspaceClaudeMd: request("agent:read-workspace-claude-md").as<(workspaceSlug: string) => FileReadResult>(1),
+  /** The project's standing instructions for agents, "AGENTS.md", or the second file of the summary. */
+  readWorkspaceClaudeMd: request("agent:read-workspace-claude-md").as<
+    (workspaceSlug: string, isSecond?: boolean) => FileReadResult
+  >(2),
   writeWorkspaceClaudeMd: request("agent:write-workspace-claude-md").as<
     (workspaceSlug: string, content: string, expected?: string) => boolean
   >(3),

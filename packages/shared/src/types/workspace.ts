@@ -88,8 +88,10 @@ export interface AutoMemorySummary {
 }
 
 export interface WorkspaceMemorySummary {
-  /** The workspace's instruction file "AGENTS.md". */
+  /** The instruction file "AGENTS.md" that agents read. */
   claudeMd: InstructionFileSummary;
+  /** What they read beside it: "PROJECT.md", or in a folder of the person's own the workspace's "AGENTS.md". */
+  secondFile?: InstructionFileSummary;
   /** Where agents keep notes between sessions. */
   autoMemory: AutoMemorySummary;
 }

@@ -1,12 +1,17 @@
 // What a person has said in a session, for an agent whose own memory of it was summarised.
 import { existsSync } from "node:fs";
 import type { SaidMessage } from "@velmora/shared/types/agent-runtime.ts";
+import { unwrapBotMessage } from "@velmora/shared/utils/bot-rules.ts";
 import { tellMentions } from "@velmora/shared/utils/mention-tokens.ts";
 import { inTurns } from "../storage/in-turns.ts";
 import type { SessionIndex } from "./session-store.ts";
 import { linesFromEnd } from "./transcript-end.ts";
 import { userTextOf } from "./transcript-lines.ts";
 import { parseLine, transcriptPath } from "./transcripts.ts";
+
+const SCHEDULED = /\n?<!--[A-Z]+_SCHEDULED_RUN-->/;
+/** A command, and what the program itself has sent. */
+const NOT_SAID = /^(?:\/compact\b|<!--[A-Z]+_WORKFLOW_RESULT-->)/;
 
 /**
  * The newest first, up to about `limit` characters. Messages that were edited or taken back aren't in the transcript
@@ -23,13 +28,19 @@ export async function readSaidMessages(
   const titleOf = (id: string) => sessions.getAgentSessionMeta(id)?.title;
   const forSpecialists = new Set(sessions.listAgentSessions().map((child) => child.sourceMentionMessageUuid));
   const said: SaidMessage[] = [];
+  const known = new Set<string>();
   let left = limit;
   for await (const { text: line } of inTurns(linesFromEnd(path))) {
     // Most of a transcript are long results of tools, which needn't be parsed.
     const message = line.includes('"type":"user"') && !line.includes('"tool_result"') ? parseLine(line) : undefined;
-    const text = userTextOf(message)?.trim();
+    const text = unwrapBotMessage(userTextOf(message) ?? "")
+      .replace(SCHEDULED, "")
+      .trim();
     const { uuid } = message ?? {};
-    if (!message || !uuid || !text || text.startsWith("/compact") || forSpecialists.has(uuid)) continue;
+    if (!message || !uuid || !text || forSpecialists.has(uuid) || NOT_SAID.test(text)) continue;
+    // A daily task says the same each time.
+    if (known.has(text)) continue;
+    known.add(text);
     said.push({ uuid, entryId: bindings[uuid], text: tellMentions(text, titleOf), at: message._createdAt ?? 0 });
     left -= text.length;
     if (left < 0) break;

@@ -16,7 +16,7 @@ import {
   writeAsExpected,
   writeChildFile,
 } from "./edited-folder.ts";
-import { getWorkspaceAgentsMdPath } from "./instruction-file.ts";
+import { listInstructionFiles } from "./instruction-file.ts";
 import { workspacePath } from "./workspace-paths.ts";
 
 const INDEX_FILE = "MEMORY.md";
@@ -60,8 +60,10 @@ function memoryFolder(workspaceSlug: string): EditedFolder {
 }
 
 export function getWorkspaceMemorySummary(workspaceSlug: string): WorkspaceMemorySummary {
+  const [main, second] = listInstructionFiles(workspaceSlug);
   return {
-    claudeMd: summarizeFile(getWorkspaceAgentsMdPath(workspaceSlug)),
+    claudeMd: summarizeFile(main),
+    ...(second && { secondFile: summarizeFile(second) }),
     autoMemory: collectAutoMemorySummary(getWorkspaceAutoMemoryPath(workspaceSlug)),
   };
 }

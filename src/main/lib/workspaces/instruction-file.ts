@@ -1,43 +1,69 @@
-// A workspace's "AGENTS.md", with the person's rules for agents. Earlier versions called it "CLAUDE.md", which is why
-// some names here contain "ClaudeMd".
-import { lstatSync, readFileSync, statSync } from "node:fs";
+// What agents read of a project before each run: its "AGENTS.md", and beside it the file in which they keep what they
+// have learned. Earlier versions called the first one "CLAUDE.md", which is why some names here contain "ClaudeMd".
+import { existsSync, lstatSync, readFileSync, statSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
 import type { FileReadResult } from "@velmora/shared/types/skill.ts";
 import { renameIfDestinationAbsentWithRetry, rmSyncWithRetry } from "../storage/fs-retry.ts";
 import { inTurns } from "../storage/in-turns.ts";
 import { readChildFile, refuseLargeContent, writeAsExpected, writeChildFile } from "./edited-folder.ts";
-import { listAgentWorkspaces } from "./workspace-index.ts";
+import { getProjectFilePath } from "./project-file.ts";
+import { getAgentWorkspaceBySlug, listAgentWorkspaces } from "./workspace-index.ts";
 import { workspacePath } from "./workspace-paths.ts";
 
 const AGENTS_MD = "AGENTS.md";
 const LEGACY_MD = "CLAUDE.md";
 
-export function getWorkspaceAgentsMdPath(workspaceSlug: string): string {
+function getWorkspaceAgentsMdPath(workspaceSlug: string): string {
   return workspacePath(workspaceSlug, AGENTS_MD);
 }
 
-/** Empty if there is no file. Also reads a file with the former name. */
-export function readWorkspaceClaudeMd(workspaceSlug: string): FileReadResult {
-  const path = getWorkspaceAgentsMdPath(workspaceSlug);
-  const status = statSync(path, { throwIfNoEntry: false });
-  if (status && !status.isFile()) throw new Error(`${AGENTS_MD} 不是文件`);
-  if (status) return readChildFile({ path: workspacePath(workspaceSlug), label: "工作区" }, path, AGENTS_MD);
+/**
+ * The main file, and perhaps a second one. In a project of the person's own folder, the main one lies there, where other
+ * programs read it too. The workspace's file was the one to edit before, so it is shown as long as it is there.
+ */
+export function listInstructionFiles(workspaceSlug: string): [main: string, second?: string] {
+  const own = getWorkspaceAgentsMdPath(workspaceSlug);
+  const root = getAgentWorkspaceBySlug(workspaceSlug)?.projectRootPath;
+  if (!root) return [own, getProjectFilePath(workspaceSlug)];
+  return existsSync(own) ? [join(root, AGENTS_MD), own] : [join(root, AGENTS_MD)];
+}
 
-  const legacy = workspacePath(workspaceSlug, LEGACY_MD);
-  if (!statSync(legacy, { throwIfNoEntry: false })) {
-    return { relativePath: AGENTS_MD, isText: true, size: 0, content: "" };
+function findInstructionFile(workspaceSlug: string, isSecond: boolean): string {
+  const path = listInstructionFiles(workspaceSlug)[isSecond ? 1 : 0];
+  if (!path) throw new Error("这个项目没有第二份指令文件");
+  return path;
+}
+
+/** Empty if there is no file. Also reads a file with the former name. */
+export function readWorkspaceClaudeMd(workspaceSlug: string, isSecond = false): FileReadResult {
+  const path = findInstructionFile(workspaceSlug, isSecond);
+  const name = basename(path);
+  const status = statSync(path, { throwIfNoEntry: false });
+  if (status && !status.isFile()) throw new Error(`${name} 不是文件`);
+  if (status) return readChildFile({ path: dirname(path), label: "工作区" }, path, name);
+
+  const legacy = join(dirname(path), LEGACY_MD);
+  if (isSecond || !statSync(legacy, { throwIfNoEntry: false })) {
+    return { relativePath: name, isText: true, size: 0, content: "" };
   }
   const content = readFileSync(legacy);
   return { relativePath: LEGACY_MD, isText: true, size: content.length, content: content.toString("utf8") };
 }
 
-export function writeWorkspaceClaudeMd(workspaceSlug: string, content: string, expected?: string): boolean {
+export function writeWorkspaceClaudeMd(
+  workspaceSlug: string,
+  content: string,
+  expected?: string,
+  isSecond = false,
+): boolean {
   refuseLargeContent(content);
   return writeAsExpected(
     expected,
-    () => readWorkspaceClaudeMd(workspaceSlug).content,
+    () => readWorkspaceClaudeMd(workspaceSlug, isSecond).content,
     () => {
-      writeChildFile(getWorkspaceAgentsMdPath(workspaceSlug), content);
-      console.log(`[Agent 工作区] 已更新工作区 AGENTS.md: ${workspaceSlug}`);
+      const path = findInstructionFile(workspaceSlug, isSecond);
+      writeChildFile(path, content);
+      console.log(`[Agent 工作区] 已更新工作区 ${basename(path)}: ${workspaceSlug}`);
     },
   );
 }

@@ -46,11 +46,12 @@ const PROJECT_TEMPLATE = `# 项目记忆 (PROJECT.md)
 const NO_MEMORY_HINT =
   "本工作区暂无项目记忆。若产生长期有价值的项目知识（目标、约定、决策、调研索引），请创建并维护 workspace-files/PROJECT.md。";
 
-const projectFilePath = (workspaceSlug: string) => workspacePath(workspaceSlug, "workspace-files", "PROJECT.md");
+export const getProjectFilePath = (workspaceSlug: string) =>
+  workspacePath(workspaceSlug, "workspace-files", "PROJECT.md");
 
 /** Returns whether the template was written. An existing file is never changed. */
 export function seedWorkspaceProjectFile(workspaceSlug: string): boolean {
-  const path = projectFilePath(workspaceSlug);
+  const path = getProjectFilePath(workspaceSlug);
   if (existsSync(path)) return false;
   mkdirSync(dirname(path), { recursive: true });
   writeTextFileAtomic(path, PROJECT_TEMPLATE);
@@ -75,7 +76,7 @@ export async function seedProjectFilesInWorkspaces(): Promise<void> {
 
 /** Undefined if the file is missing, empty or can't be read. */
 export function readWorkspaceProjectFile(workspaceSlug: string): string | undefined {
-  const path = projectFilePath(workspaceSlug);
+  const path = getProjectFilePath(workspaceSlug);
   if (!existsSync(path)) return undefined;
   try {
     return readFileSync(path, "utf8").trim() || undefined;

@@ -71,6 +71,19 @@ test("instructions in GBK come to the editor as their text", () => {
   expect(readWorkspaceClaudeMd("default").content).toBe("中文");
 });
 
+test("the memory page shows what agents read: in a folder of the person's own its file, and elsewhere their notes too", async () => {
+  write("workspace-files/PROJECT.md", "notes");
+  expect(readWorkspaceClaudeMd("default", true).content).toBe("notes");
+
+  const folder = join(root, "site");
+  mkdirSync(folder);
+  const { slug } = await createAgentWorkspace({ name: "site", projectRootPath: folder });
+  writeWorkspaceClaudeMd(slug, "rules");
+  expect(readFileSync(join(folder, "AGENTS.md"), "utf8")).toBe("rules");
+  expect(getWorkspaceMemorySummary(slug)).toMatchObject({ claudeMd: { path: join(folder, "AGENTS.md") } });
+  expect(getWorkspaceMemorySummary(slug).secondFile).toBeUndefined();
+});
+
 test("MCP servers are kept privately, in one form, without reserved names", () => {
   write(
     "mcp.json",

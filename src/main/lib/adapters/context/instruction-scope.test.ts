@@ -44,4 +44,21 @@ test("rules are told once, and again when they have changed or a compaction has 
 
   told("c7");
   expect(isRefused("c8")).toBe(true);
+
+  // What the agent has written itself isn't news to it, as long as the conversation holds the call.
+  told("c8");
+  for (const [id, toolName] of [
+    ["w1", "edit"],
+    ["w2", "bash"],
+  ] as const) {
+    const call = { toolCallId: id, toolName, input: { path: "AGENTS.md" } };
+    expect(scope.beforeToolCall(call)).toBeUndefined();
+    writeFileSync(join(projectRoot, "AGENTS.md"), id);
+    scope.afterToolCall(call);
+    expect(isRefused("c9", "read", "x.txt")).toBe(false);
+    told("c8", "w1", "w2");
+    expect(isRefused("c9", "read", "x.txt")).toBe(false);
+  }
+  told("c8");
+  expect(isRefused("c10", "read", "x.txt")).toBe(true);
 });

@@ -26,6 +26,7 @@ const TOUCHED_FOLDER: Record<string, (path: string) => string> = {
   ls: (path) => path,
 };
 const CHANGING_TOOLS = ["edit", "write"];
+const WRITING_TOOLS = [...CHANGING_TOOLS, "bash"];
 
 export interface InstructionScope {
   projectRoot: string;
@@ -51,6 +52,10 @@ export class ProjectInstructionScopeController {
   readonly #initial: ReadonlySet<string>;
   /** The instructions to add to refused calls, by the call's id. */
   readonly #attached = new Map<string, SourcesByKey>();
+  /** What instructions there were when a call that may write began, by the call's id. */
+  readonly #before = new Map<string, ReadonlySet<string>>();
+  /** The instructions that the agent has written itself, by the id of the call. */
+  readonly #written = new Map<string, string[]>();
   /** The instructions that the model has been given since the start. */
   #delivered: ReadonlySet<string> = new Set();
 
@@ -63,12 +68,40 @@ export class ProjectInstructionScopeController {
   createExtension(): ExtensionFactory {
     return (api) => {
       api.on("tool_call", (call) => this.beforeToolCall(call as FileToolCall));
+      api.on("tool_result", (call) => this.afterToolCall(call as FileToolCall));
       api.on("context", ({ messages }) => ({ messages: this.attachInstructions(messages) }));
     };
   }
 
   /** Undefined lets the call proceed. */
   beforeToolCall(call: FileToolCall): { block: true; reason: string } | undefined {
+    const refusal = this.#judge(call);
+    if (!refusal && WRITING_TOOLS.includes(call.toolName)) this.#before.set(call.toolCallId, this.#keysFor(call));
+    return refusal;
+  }
+
+  /** What the agent has just written isn't news to it. */
+  afterToolCall(call: FileToolCall): void {
+    const before = this.#before.get(call.toolCallId);
+    this.#before.delete(call.toolCallId);
+    const written = before && [...this.#keysFor(call)].filter((key) => !before.has(key));
+    if (!written?.length) return;
+    const id = call.parentToolCallId ?? call.toolCallId;
+    this.#written.set(id, [...(this.#written.get(id) ?? []), ...written]);
+    this.#delivered = new Set([...this.#delivered, ...written]);
+  }
+
+  /** Those from the project's folder to that of the call; for a shell command, to the agent's working folder. */
+  #keysFor(call: FileToolCall): Set<string> {
+    const targetPath = this.#targetOf(call)?.folder ?? canonicalizeProjectPath(this.#cwd);
+    try {
+      return new Set(resolveProjectInstructions({ projectRoot: this.#projectRoot, targetPath }).sources.map(sourceKey));
+    } catch {
+      return new Set();
+    }
+  }
+
+  #judge(call: FileToolCall): { block: true; reason: string } | undefined {
     const target = this.#targetOf(call);
     if (!target || !isWithinProject(target.folder, this.#projectRoot)) return undefined;
     let sources: ProjectInstructionSource[];
@@ -94,6 +127,10 @@ export class ProjectInstructionScopeController {
     const delivered = new Set<string>();
     const seen = new Set<string>();
     const result = messages.map((message) => {
+      if (message.role === "toolResult" && this.#written.has(message.toolCallId)) {
+        seen.add(message.toolCallId);
+        for (const key of this.#written.get(message.toolCallId)!) delivered.add(key);
+      }
       const sources = message.role === "toolResult" ? this.#attached.get(message.toolCallId) : undefined;
       if (!sources || message.role !== "toolResult") return message;
       seen.add(message.toolCallId);
@@ -101,8 +138,10 @@ export class ProjectInstructionScopeController {
       const text = formatInstructions([...sources.values()]);
       return { ...message, content: [...message.content, { type: "text" as const, text }] };
     });
-    // A compaction has removed these refusals, so the model must get the instructions again.
-    for (const id of this.#attached.keys()) if (!seen.has(id)) this.#attached.delete(id);
+    // A compaction has removed these calls, so the model must get the instructions again.
+    for (const calls of [this.#attached, this.#written]) {
+      for (const id of calls.keys()) if (!seen.has(id)) calls.delete(id);
+    }
     this.#delivered = delivered;
     return result;
   }
