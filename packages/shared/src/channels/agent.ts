@@ -277,8 +277,8 @@ export const AGENT_REQUESTS = {
     (workspaceSlug: string, isSecond?: boolean) => FileReadResult
   >(2),
   writeWorkspaceClaudeMd: request("agent:write-workspace-claude-md").as<
-    (workspaceSlug: string, content: string, expected?: string) => boolean
-  >(3),
+    (workspaceSlug: string, content: string, expected?: string, isSecond?: boolean) => boolean
+  >(4),
   /** The notes that agents keep between sessions. */
   listWorkspaceAutoMemoryFiles: request("agent:list-workspace-auto-memory-files").as<
     (workspaceSlug: string) => FileTreeNode[]
