@@ -65,6 +65,12 @@ describe.skipIf(NO_SCREEN)("on a screen", () => {
     // The window manager holds Alt+Space.
     const status = await app.page.evaluate(() => pageBridge.getGlobalShortcutRegistrationStatus());
     expect(status).toEqual({ "quick-task": false, "show-main-window": true, "voice-dictation": true });
+    await app.page.keyboard.press("Control+,");
+    await app.page.getByRole("button", { name: /^按键习惯/ }).click();
+    const taken = app.page.getByText("被系统占用，换一个");
+    await app.page.getByRole("group", { name: "快速任务" }).filter({ has: taken }).waitFor();
+    expect(await taken.count()).toBe(1);
+    await app.page.getByRole("button", { name: "收起工作偏好" }).click();
     await other.focus();
     await press("ctrl+shift+p");
     await expect.poll(focused).toContain("Velmora");

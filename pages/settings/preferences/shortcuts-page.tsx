@@ -1,4 +1,5 @@
 // Every key combination of the window, to be changed, paused or set back, and the key that sends a message.
+import type { GlobalShortcutId } from "@velmora/shared/types/quick-task.ts";
 import { useAtomValue, useStore } from "jotai";
 import { RotateCcw } from "lucide-react";
 import { useLayoutEffect, useRef, useState } from "react";
@@ -13,6 +14,7 @@ import {
   SHORTCUT_DEFINITIONS,
   type ShortcutDefinition,
 } from "../../shell/commands/shortcut-table.ts";
+import { useLoad } from "../../state/use-load.ts";
 import { Button } from "../../ui/button.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Switch } from "../../ui/switch.tsx";
@@ -35,6 +37,7 @@ export default function ShortcutsSection() {
   const hasOverrides = Object.keys(useAtomValue(shortcutOverridesAtom)).length > 0;
   const withCommandKey = useAtomValue(sendWithCmdEnterAtom);
   const [recordedId, setRecordedId] = useState<string>();
+  const { data: heldGlobally } = useLoad(loadHeldGlobally, { version: useAtomValue(shortcutOverridesAtom) });
   const listed = SHORTCUT_DEFINITIONS.filter((row) => !HIDDEN.includes(row.id) && (!row.readonly || defaultOf(row)));
   return (
     <div className="flex flex-col gap-6">
@@ -69,6 +72,7 @@ export default function ShortcutsSection() {
                 <ShortcutRow
                   key={row.id}
                   shortcut={row}
+                  isTaken={row.global && heldGlobally?.[row.id as GlobalShortcutId] === false}
                   isRecorded={row.id === recordedId}
                   onRecord={(on) => setRecordedId(on ? row.id : undefined)}
                 />
@@ -81,17 +85,21 @@ export default function ShortcutsSection() {
   );
 }
 
+const loadHeldGlobally = () => pageBridge.getGlobalShortcutRegistrationStatus();
+
 function defaultOf({ defaultMac, defaultWin }: ShortcutDefinition): string {
   return isMac() ? defaultMac : defaultWin;
 }
 
 interface ShortcutRowProps {
   shortcut: ShortcutDefinition;
+  /** The system or another program holds its keys. */
+  isTaken?: boolean;
   isRecorded: boolean;
   onRecord: (on: boolean) => void;
 }
 
-function ShortcutRow({ shortcut, isRecorded, onRecord }: ShortcutRowProps) {
+function ShortcutRow({ shortcut, isTaken, isRecorded, onRecord }: ShortcutRowProps) {
   const store = useStore();
   const { id, name, description } = { ...shortcut, ...OWN_WORDS[shortcut.id] };
   const isChanged = Boolean(useAtomValue(shortcutOverridesAtom)[id]?.[shortcutPlatform()]);
@@ -120,6 +128,7 @@ function ShortcutRow({ shortcut, isRecorded, onRecord }: ShortcutRowProps) {
             />
           ) : (
             <>
+              {isTaken && isOn && <span className="text-danger text-xs">被系统占用，换一个</span>}
               {isChanged && (
                 <IconButton
                   label="用回原来的按键"

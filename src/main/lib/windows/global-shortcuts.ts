@@ -13,6 +13,7 @@ export interface GlobalShortcuts {
   registerGlobalShortcut(id: GlobalShortcutId, onPress: () => unknown): Promise<boolean>;
   /** Call it after a shortcut was changed. */
   reregisterAllGlobalShortcuts(): Promise<GlobalShortcutStatus>;
+  /** Empty if the desktop has no global shortcuts. */
   getGlobalShortcutRegistrationStatus(): Promise<GlobalShortcutStatus>;
   unregisterAllGlobalShortcuts(): Promise<void>;
 }
@@ -73,7 +74,7 @@ export function createGlobalShortcuts({ app, shortcuts }: Pick<Host, "app" | "sh
         for (const [id, onPress] of callbacks) await registerOne(id, onPress);
         return status();
       }),
-    getGlobalShortcutRegistrationStatus: () => inTurn(status),
+    getGlobalShortcutRegistrationStatus: () => inTurn(() => (shortcuts.available() ? status() : {})),
     unregisterAllGlobalShortcuts: () =>
       inTurn(() => {
         releaseAll();
