@@ -1,0 +1,60 @@
+// Leads to words in a message, and marks them until the next press.
+import "./found-words.css";
+import type { MessageList } from "./message-list-scroller.tsx";
+import { goTo } from "./scroll-position-keeper.ts";
+import { findDrawnMessage } from "./visible-messages.ts";
+
+const HIGHLIGHT = "velmora-found-words";
+
+/** What the message itself says, not its steps and buttons. */
+const SAID = ".markdown";
+
+const clear = (): void => void CSS.highlights.delete(HIGHLIGHT);
+
+export function showFoundWords(list: MessageList, messageId: string, words: string): void {
+  const root = list.scrollRef.current;
+  const message = root && findDrawnMessage(root, messageId);
+  clear();
+  if (!message) return;
+  const ranges = [...message.querySelectorAll(SAID)].flatMap((text) => findRanges(text, words.trim().toLowerCase()));
+  const [first] = ranges;
+  const place = first?.startContainer.parentElement;
+  // A long message shows only its beginning.
+  const toggle = place
+    ?.closest("[data-user-message-content]")
+    ?.querySelector<HTMLElement>("button[aria-expanded=false]");
+  if (toggle && isCutOff(place!)) toggle.click();
+  goTo(list, place ?? message, place ? root.clientHeight / 3 : 32);
+  if (ranges.length > 0) CSS.highlights.set(HIGHLIGHT, new Highlight(...ranges));
+  addEventListener("pointerdown", clear, { once: true, capture: true });
+}
+
+/** Words may lie in several elements, such as a bold one and the next. */
+function findRanges(element: Element, words: string): Range[] {
+  const nodes: { node: Text; start: number }[] = [];
+  let text = "";
+  const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+  for (let node = walker.nextNode() as Text | null; node; node = walker.nextNode() as Text | null) {
+    nodes.push({ node, start: text.length });
+    text += node.data;
+  }
+  // Some letters are longer in lower case, and would shift all places.
+  const lower = text.toLowerCase().length === text.length ? text.toLowerCase() : text;
+  const ranges: Range[] = [];
+  for (let at = words ? lower.indexOf(words) : -1; at >= 0; at = lower.indexOf(words, at + words.length)) {
+    const range = document.createRange();
+    const [from, to] = [at, at + words.length - 1].map((place) => nodes.findLast(({ start }) => start <= place)!);
+    range.setStart(from!.node, at - from!.start);
+    range.setEnd(to!.node, at + words.length - to!.start);
+    ranges.push(range);
+  }
+  return ranges;
+}
+
+function isCutOff(element: Element): boolean {
+  const { bottom } = element.getBoundingClientRect();
+  for (let box = element.parentElement; box && !box.matches("[data-user-message-content]"); box = box.parentElement) {
+    if (bottom > box.getBoundingClientRect().bottom + 1) return true;
+  }
+  return false;
+}
