@@ -13,7 +13,7 @@ export interface SessionBus {
   name: string;
   connection: {
     on(event: "error" | "connect" | "end", listener: (error: Error) => void): void;
-    on(event: "message", listener: (message: { interface?: string; body?: unknown }) => void): void;
+    on(event: "message", listener: (message: { interface?: string; member?: string; body?: unknown }) => void): void;
     end(): void;
   };
   exportInterface(object: object, path: string, description: BusInterface): void;

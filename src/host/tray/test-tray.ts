@@ -69,6 +69,13 @@ export async function startTestTray(takesIcons = true) {
 
   return {
     env,
+    /** Forgets all icons, as a panel that has crashed, and comes back. */
+    async restart(): Promise<void> {
+      item = "";
+      await callBus(bus, BUS, "ReleaseName", "s", [WATCHER]);
+      await callBus(bus, BUS, "RequestName", "su", [WATCHER, 0]);
+    },
+    hasIcon: () => item !== "",
     /** The numbers that the program's icon has shown. */
     counts,
     /** What stands in the notices so far. */

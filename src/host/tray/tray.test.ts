@@ -33,6 +33,10 @@ test.runIf(hasBus)("the desktop shows the icon, its menu does what was chosen, a
     for (const text of ["一", "separator", "更多", "submenu", "二"]) expect(entries).toContain(`"${text}"`);
     for (const label of ["一", "二"]) await desktop.choose(label);
     expect(chosen).toEqual(["icon", "一", "二"]);
+    await desktop.restart();
+    await vi.waitFor(() => expect(desktop.hasIcon()).toBe(true));
+    await desktop.clickIcon();
+    expect(chosen.at(-1)).toBe("icon");
   }
   await vi.waitFor(() => expect(options.onLost).toHaveBeenCalledOnce(), 20_000);
 });

@@ -106,7 +106,17 @@ export async function openStatusItem({ id, title, icon, menu, onClick, onLost }:
   exportMenu(bus, MENU_PATH, menu);
   const name = `org.kde.StatusNotifierItem-${process.pid}-${randomInt(1_000_000)}`;
   await callBus(bus, BUS, "RequestName", "su", [name, 0]);
-  await callBus(bus, WATCHER, "RegisterStatusNotifierItem", "s", [name]);
+  const register = () => callBus(bus, WATCHER, "RegisterStatusNotifierItem", "s", [name]);
+  await register();
+  bus.connection.on("message", ({ interface: from, member, body }) => {
+    if (from !== BUS.interface || member !== "NameOwnerChanged") return;
+    const [changed, , owner] = body as [name: string, oldOwner: string, owner: string];
+    // The desktop's panel has started anew, and knows none of the icons.
+    if (changed !== WATCHER.destination || !owner) return;
+    register().catch((error) => console.warn("[host] the icon is missing in the new tray:", error.message));
+  });
+  const change = `type='signal',interface='${BUS.interface}',member='NameOwnerChanged',arg0='${WATCHER.destination}'`;
+  await callBus(bus, BUS, "AddMatch", "s", [change]);
   bus.connection.on("end", () => onLost?.());
   return { close: () => bus.connection.end() };
 }

@@ -59,7 +59,8 @@ export function createSessionIndex(needs: SessionIndexNeeds): SessionIndex {
       .load()
       .sessions.filter(accepts)
       .sort((a, b) => b.updatedAt - a.updatedAt);
-  const isVisible = (session: AgentSessionMeta) => !isAbandonedDraft(session, startedAt);
+  /** Hides those that were created before this start of the program and never used. */
+  const isVisible = (session: AgentSessionMeta) => session.createdAt >= startedAt || !isUnusedSession(session);
 
   const replace = (session: AgentSessionMeta) => {
     file.write(file.load().sessions.map((stored) => (stored.id === session.id ? session : stored)));
@@ -227,9 +228,9 @@ function requireSession(file: IndexFile, id: string): AgentSessionMeta {
   return session;
 }
 
-/** Whether a session was created before this start of the program and never used. Such sessions are not listed. */
-function isAbandonedDraft(session: AgentSessionMeta, startedAt: number): boolean {
-  const { createdAt, title, attachedDirectories = [], attachedFiles = [] } = session;
+/** Whether nothing was ever done with the session. */
+export function isUnusedSession(session: AgentSessionMeta): boolean {
+  const { title, attachedDirectories = [], attachedFiles = [] } = session;
   const signsOfLife = [
     session.sdkSessionId,
     session.piSessionFile,
@@ -240,7 +241,7 @@ function isAbandonedDraft(session: AgentSessionMeta, startedAt: number): boolean
     session.pinned,
     session.starred,
   ];
-  if (createdAt >= startedAt || title !== PERSONAL_DEFAULT_AGENT_SESSION_TITLE) return false;
+  if (title !== PERSONAL_DEFAULT_AGENT_SESSION_TITLE) return false;
   if (signsOfLife.some(Boolean) || attachedDirectories.length > 0 || attachedFiles.length > 0) return false;
   if (!isFolderName(session.id)) return true;
   return !statSync(getAgentSessionMessagesPath(session.id), { throwIfNoEntry: false })?.size;

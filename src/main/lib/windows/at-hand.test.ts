@@ -25,7 +25,14 @@ function start(platform: NodeJS.Platform, isSignedIn = true) {
   const host = createFakeHost({ platform, resourcesFolder: join(import.meta.dirname, "../../../../resources") });
   const tray = createAppTray(host);
   const mainWindow = createMainWindow({ host, isQuitting: () => false, hasTray: tray.isOpen });
-  const agents = { sessions: { listVisibleAgentSessions: () => [] } } as unknown as Parameters<AppTray["open"]>[0];
+  const nobodyAsks = { getPendingRequests: () => [] };
+  const agents = {
+    sessions: { listVisibleAgentSessions: () => [{ id: "draft", title: "新工作", createdAt: 1, updatedAt: 1 }] },
+    agent: { isAgentSessionActive: () => false },
+    permissions: nobodyAsks,
+    questions: nobodyAsks,
+    plans: nobodyAsks,
+  } as unknown as Parameters<AppTray["open"]>[0];
   const quickTask = createQuickTaskWindow({ host, mainWindow, isSignedIn: () => isSignedIn });
   return { host, tray, mainWindow, quickTask, openTray: () => tray.open(agents, mainWindow) };
 }
@@ -101,6 +108,8 @@ test("on Windows the window waits behind the tray, and comes back when that is l
   window.close();
   expect([window.alive(), window.isVisible()]).toEqual([true, false]);
   const options = host.callsOf("tray.open")[0]![0] as TrayOptions;
+  // Its only work was never used.
+  expect(options.menu()[1]).toMatchObject({ label: "暂无最近会话" });
   expect(options.icon).toMatch(/personal-icon\.ico$/);
   options.onLost!();
   await expect.poll(() => window.isVisible()).toBe(true);

@@ -3,6 +3,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { Host, TrayEntry } from "../../../host/host.ts";
 import type { AgentServices } from "../run/contracts.ts";
+import { isUnusedSession } from "../sessions/session-index.ts";
 import { listAgentWorkspaces } from "../workspaces/workspace-index.ts";
 import type { MainWindow } from "./main-window.ts";
 import { createTrayMenuModel, type TrayMenuItem } from "./tray-menu-model.ts";
@@ -27,7 +28,7 @@ export function createAppTray({ app, tray }: Pick<Host, "app" | "tray">): AppTra
 
   function buildMenu(agents: Parameters<AppTray["open"]>[0], mainWindow: MainWindow): TrayEntry[] {
     const { sessions, agent, permissions, questions, plans } = agents;
-    const all = sessions.listVisibleAgentSessions();
+    const all = sessions.listVisibleAgentSessions().filter((session) => !isUnusedSession(session));
     const requests = [permissions, questions, plans].flatMap((service) =>
       service.getPendingRequests().map(({ sessionId }) => sessionId),
     );
