@@ -156,7 +156,8 @@ story("from a credit that is used up to an order, a gift and an inviter", async 
   await service.state({ credit_cny: "0" });
   await lin.newWork();
   await lin.say("还能用吗");
-  await press(app, "补充个人额度");
+  await sees(app, "可在 models.json 中调高 credit_cny，再重试。");
+  await fromAccountMenu(app, "查看账单");
   await press(app, "查看充值订单与退款说明 ›");
   await sees(app, "可在 models.json 中调高 credit_cny。");
   expect(await lin.button("创建充值订单").isDisabled()).toBe(true);

@@ -86,11 +86,11 @@ story("an answer ends at its length limit", async ({ app, lin, moment }) => {
 story("the credit is used up", async ({ app, lin, moment }) => {
   await app.service.state({ credit_cny: "0" });
   await lin.say("还有额度吗");
-  await lin.conversation.getByText("个人额度不足").waitFor();
+  await lin.conversation.getByText("可在 models.json 中调高 credit_cny，再重试").waitFor();
   await moment("no-credit");
   await app.service.state({ credit_cny: "10" });
   await app.service.script({ text: "又有了。" });
-  await lin.button("再试一次").click();
+  await lin.button("重试").click();
   await lin.message("assistant", "又有了。").waitFor();
 });
 
