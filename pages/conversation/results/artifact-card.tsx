@@ -33,7 +33,7 @@ export function ArtifactCard({ artifact, onOpen }: { artifact: Artifact; onOpen:
       >
         <ArtifactThumbnail artifact={artifact} />
         <span className="flex min-w-0 flex-col">
-          <span title={folder + name} className="font-medium text-sm">
+          <span title={folder + name} className="flex font-medium text-sm">
             <FileName folder={folder} name={name} />
           </span>
           <span className="truncate text-ink-soft text-xs tabular-nums">{caption}</span>

@@ -94,7 +94,8 @@ export const AssistantTurnCard = memo((props: AssistantTurnCardProps) => {
                 key={`process-${segment.items[0]!.index}`}
                 items={segment.items}
                 expansionKey={`${getMessageKey(turn)}:process-${segment.items[0]!.index}`}
-                isStreaming={isLive}
+                // Steps before an explanation are over.
+                isStreaming={isLive && !segments.slice(position + 1).some(({ type }) => type === "process-group")}
                 isLast={position === segments.length - 1}
                 renderBlock={renderBlock}
               />

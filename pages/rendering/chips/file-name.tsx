@@ -1,4 +1,4 @@
-// The name of a file behind its folder, which is paler and gives way first.
+// The name of a file behind its folder, which is paler.
 import { classNames } from "../../ui/class-names.ts";
 
 interface FileNameProps {
@@ -8,9 +8,12 @@ interface FileNameProps {
   className?: string;
 }
 
+/** What is too long is cut at its beginning, since the end tells one file from another. It is copied as one text. */
 export const FileName = ({ folder, name, className }: FileNameProps) => (
-  <span className={classNames("flex min-w-0", className)}>
-    {folder && <span className="min-w-3 shrink-999 truncate font-normal text-ink-soft">{folder}</span>}
-    <span className="truncate">{name}</span>
+  <span className={classNames("min-w-0 truncate text-left [direction:rtl]", className)}>
+    <bdi>
+      {folder && <span className="font-normal text-ink-soft">{folder}</span>}
+      {name}
+    </bdi>
   </span>
 );
