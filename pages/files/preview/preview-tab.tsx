@@ -8,13 +8,17 @@ import { movePreviewToSplitAtom } from "../../shell/tabs/navigation.ts";
 import { type PreviewTarget, previewTargetAtom } from "../../state/files.ts";
 import { sessionPathAtom } from "../../state/sessions.ts";
 import { tabsAtom } from "../../state/tabs.ts";
+import { FLOATING } from "../../ui/focus-return.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Tooltip } from "../../ui/tooltip.tsx";
+import { useWindowEvent } from "../../ui/window-event.ts";
 import { DefaultAppOpenButton } from "../default-app.tsx";
 import { getParentDirectory } from "../preview-paths.ts";
 import { DiffTabContent } from "./diff-tab-content.tsx";
 import { PreviewNote } from "./preview-note.tsx";
 import { useFoundFile } from "./use-found-file.ts";
+
+const TAKES_ESCAPE = `input, textarea, [contenteditable=true], ${FLOATING}`;
 
 export default function PreviewTabContent({ sessionId }: { sessionId: string }) {
   const target = useAtomValue(previewTargetAtom).get(sessionId);
@@ -39,6 +43,12 @@ function OpenFile({ sessionId, target }: { sessionId: string; target: PreviewTar
   const folder = useAtomValue(sessionPathAtom).get(sessionId) ?? "";
   const { path, access, onFound } = useFoundFile(sessionId, target, folder);
   const moveToSplit = useSetAtom(movePreviewToSplitAtom);
+  const leave = () => moveToSplit(previewTabId(sessionId));
+  useWindowEvent("keydown", (event) => {
+    const { key, isComposing, defaultPrevented, target } = event as KeyboardEvent;
+    const isTaken = isComposing || defaultPrevented || (target as Element).closest?.(TAKES_ESCAPE);
+    if (key === "Escape" && !isTaken) leave();
+  });
   return (
     <DiffTabContent
       {...target}
@@ -49,12 +59,7 @@ function OpenFile({ sessionId, target }: { sessionId: string; target: PreviewTar
         <>
           <DefaultAppOpenButton filePath={path} access={access} />
           <Tooltip side="bottom" content={uiCopy.previewBeside}>
-            <IconButton
-              label="切换为侧边分屏"
-              title={undefined}
-              icon={PanelRight}
-              onClick={() => moveToSplit(previewTabId(sessionId))}
-            />
+            <IconButton label="切换为侧边分屏" title={undefined} icon={PanelRight} onClick={leave} />
           </Tooltip>
         </>
       }

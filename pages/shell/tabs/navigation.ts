@@ -45,6 +45,12 @@ export const selectTabTargetAtom = atom(null, (get, set, tab: TabEntry | null) =
 export const openTabAtom = atom(null, (get, set, target: TabToOpen, { restorePreview = true } = {}) => {
   // Chats open in the drawer beside a work.
   if (target.type === "chat") return;
+  const shown = get(tabsAtom).find(({ id }) => id === get(activeTabIdAtom));
+  const isInSight = get(mainViewAtom) === "conversations" && !get(preferencesOpenAtom);
+  // Whoever chooses the very work whose file fills the window wants its conversation back.
+  if (isInSight && target.type === "agent" && shown && isPreviewTab(shown) && shown.sessionId === target.sessionId) {
+    return set(movePreviewToSplitAtom, shown.id);
+  }
   const restore =
     restorePreview && target.type === "agent"
       ? previewRestoreState(target.sessionId, get(sessionPreviewTabStateAtom), get(previewTargetAtom))
