@@ -184,7 +184,7 @@ test.each(WRITING)("plan mode refuses: %s", (command) => {
 });
 
 test("a refusal names the command, and what may be used in its place", () => {
-  expect(refuseWritingCommand("cd web && npm version patch")).toMatch(/「npm version patch」.*npm ls、npm list/);
+  expect(refuseWritingCommand("cd web && npm version patch")).toMatch(/「npm version patch」.*npm ls、npm view/);
   expect(refuseWritingCommand("ls > a.txt")).toMatch(/「> a\.txt」.*Read、Grep/);
   expect(refuseWritingCommand("ls")).toBeUndefined();
 });

@@ -252,7 +252,7 @@ const RULES: Record<string, ReadingRule> = {
 
   // --- Packages and languages
   npm: {
-    reads: `ls list la ll view info show v outdated explain why fund search s find audit! audit/signatures doctor ping whoami root
+    reads: `ls view outdated explain list la ll info show v why fund search s find audit! audit/signatures doctor ping whoami root
       prefix bin help help-search get config/get|list|ls c/get|list|ls pkg/get run! run-script! profile/get token/list
       team/ls org/ls access/list|get owner/ls|list dist-tag/ls|list query cache/ls version! completion sbom`,
     rehearses: "install i add ci update up upgrade uninstall remove rm prune dedupe pack publish audit/fix",

@@ -78,7 +78,7 @@ test.each<[tool: string, input: Record<string, unknown>, free: Outcome, planning
   ["Bash", { command: "rm a" }, "allow", "deny", "allow"],
   ["PowerShell", { command: "ls" }, "ask", "deny", "ask"],
   ["VisionRelay", {}, "allow", "deny", "allow"],
-  ["BrowserUpload", {}, "ask", "deny", "deny"],
+  ["BrowserUpload", {}, "allow", "deny", "deny"],
   ["BrowserObserve", {}, "allow", "allow", "allow"],
   ["BrowserClick", {}, "allow", "deny", "allow"],
   ["BrowserScreenshot", { path: "a.png" }, "allow", "deny", "allow"],

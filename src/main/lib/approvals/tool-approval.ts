@@ -229,7 +229,8 @@ function browserUpload(call: ToolCall, context: ApprovalContext) {
   if (isUnattended(context.triggeredBy)) {
     return deny("定时任务和协作子 Agent 不能向网页上传本地文件，请在用户主会话中发起并确认。");
   }
-  return askUser(call, context, call.input);
+  // The tool asks the person itself, as soon as it knows which site wants the files.
+  return allow(call);
 }
 
 const LOOKING_BROWSER_TOOLS: readonly string[] = [
