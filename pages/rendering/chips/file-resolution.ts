@@ -1,6 +1,7 @@
 // Finds out for a chip whether its file exists, and where. Nothing is asked before the chip comes into sight or is
 // pointed at.
 import type { ResolvedFile } from "@velmora/shared/types/files.ts";
+import { isNetworkPath } from "@velmora/shared/utils/path-compare.ts";
 import { useStore } from "jotai";
 import { type RefObject, useCallback, useEffect, useRef, useState } from "react";
 import { workspaceFilesVersionAtom } from "../../state/files.ts";
@@ -48,7 +49,8 @@ export function useFileResolution(
         unasked: true,
       })
       .then((file: ResolvedFile | null) => {
-        if (asking.current !== key) return;
+        // Other computers aren't asked before a click, so that "missing" would be a guess.
+        if (asking.current !== key || (!file && isNetworkPath(path))) return;
         const answer = file?.resolvedPath ?? null;
         answers.set(key, { path: answer, version });
         setKnown({ key, path: answer });

@@ -2,3 +2,6 @@
 export function normalizePathForCompare(path: string): string {
   return path.replaceAll("\\", "/").replace(/\/+$/, "");
 }
+
+/** Two slashes name another computer. On Windows, only looking at such a path makes this computer sign in there. */
+export const isNetworkPath = (path: string): boolean => /^[/\\]{2}/.test(path);

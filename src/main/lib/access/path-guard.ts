@@ -4,6 +4,7 @@ import { lstatSync, statSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
 import type { FileAccess } from "@velmora/shared/types/files.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { isNetworkPath } from "@velmora/shared/utils/path-compare.ts";
 import { getMainRepoRoot, normalizeGitRoot } from "../files/git-roots.ts";
 import { copiesFolder } from "../media/picture-files.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
@@ -121,11 +122,11 @@ export function createPathGuard(sessions: Sessions): PathGuard {
 
 /** Reads the data that a page has sent with a path. Members of a wrong type are left out. */
 /**
- * False for a path on another computer outside these folders. On Windows, only looking at such a path makes this
- * computer sign in there, and a message or a document of a stranger may name it. Nothing is looked at here, either.
+ * False for a path on another computer outside these folders, which a message or a document of a stranger may name.
+ * Nothing is looked at here, either.
  */
 export function mayLookUnasked(path: string, folders: readonly string[]): boolean {
-  return !/^[/\\]{2}/.test(path) || folders.some((folder) => isPathWithinRoot(resolve(path), resolve(folder)));
+  return !isNetworkPath(path) || folders.some((folder) => isPathWithinRoot(resolve(path), resolve(folder)));
 }
 
 export function readFileAccess(value: unknown): FileAccess {
