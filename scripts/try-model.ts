@@ -4,6 +4,7 @@ import { existsSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import sharp from "sharp";
 import type {} from "../pages/globals.d.ts";
 import { type App, launchApp, signIn } from "../tests/app/index.ts";
@@ -41,6 +42,7 @@ const CHECKS: Check[] = [
 /** `file` is a "models.json" that names the model. True when nothing has failed. */
 export async function tryModel(modelId: string, file: string): Promise<boolean> {
   const provider = findProvider(modelId, file);
+  await reach(provider.base_url);
   // The browser's own port is never reached through a proxy.
   process.env.no_proxy = process.env.NO_PROXY = [process.env.no_proxy ?? process.env.NO_PROXY, "127.0.0.1"].join();
   await using app = await launchApp();
@@ -85,13 +87,25 @@ export async function checkModel(
 function findProvider(modelId: string, file: string) {
   if (!existsSync(file)) throw new Error(`Please write ${file} first; docs/models.md shows how.`);
   const { providers = [] } = JSON.parse(readFileSync(file, "utf8")) as {
-    providers?: { models: (string | { id: string })[] }[];
+    providers?: { base_url: string; models: (string | { id: string })[] }[];
   };
   for (const provider of providers) {
     const models = provider.models.filter((model) => (typeof model === "string" ? model : model.id) === modelId);
     if (models.length > 0) return { ...provider, models };
   }
   throw new Error(`${file} names no model "${modelId}".`);
+}
+
+const REACH_TIMEOUT_MS = 20_000;
+
+/** Fails if nobody answers. Otherwise the agent would try again for minutes. */
+async function reach(address: string): Promise<void> {
+  try {
+    await fetch(address, { signal: AbortSignal.timeout(REACH_TIMEOUT_MS) });
+  } catch (error) {
+    const { cause = error } = error as Error;
+    throw new Error(`${address} can't be reached: ${errorMessage(cause)}`);
+  }
 }
 
 interface Work {

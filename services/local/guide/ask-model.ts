@@ -9,9 +9,10 @@ import {
   type Thinking,
 } from "@velmora/shared/utils/models/thinking-request.ts";
 import { ServiceError } from "../http.ts";
-import { type ModelBody, PROTOCOL_PATHS, reach } from "../models/gateway.ts";
-import type { OfferedModel } from "../models/model-offer.ts";
+import { type ModelBody, PROTOCOL_PATHS, RefusedError, reach } from "../models/gateway.ts";
+import type { OfferedModel, Provider } from "../models/model-offer.ts";
 import { type ModelProtocol, type ModelStep, wholeAnswer } from "../models/model-protocols.ts";
+import { describeRefusal, judgeRefusal } from "../models/provider-refusals.ts";
 import { hostOf, withoutKey } from "../models/provider-words.ts";
 import type { LedgerEntry } from "../wallet/ledger.ts";
 import { createUsageReader } from "../wallet/usage-reader.ts";
@@ -95,11 +96,15 @@ export async function askModel({ model, body, step = {}, entry, signal }: Asking
         )
       : await play(step, model, signal);
     const bytes = Buffer.from(await answer.arrayBuffer());
-    if (!answer.ok) throw new Refusal(502, `${service}拒绝了请求（${answer.status}），${adviceFor(answer.status)}`);
+    if (!answer.ok) {
+      if (answer.status < 500) entry.drop();
+      throw new Refusal(502, explainRefusal(provider, answer, bytes.toString("utf8")));
+    }
     usage.read(bytes);
     return withoutKey(provider ?? { apiKey: "" }, textOf(protocol, bytes.toString("utf8")));
   } catch (error) {
     if (error instanceof Refusal) throw error;
+    if (error instanceof RefusedError) throw new ServiceError(502, error.message);
     // Without the system's error code, which the page would replace by its own text.
     const advice = signal.aborted
       ? "太久没有回答，请检查它是否正常，再试一次"
@@ -112,10 +117,11 @@ export async function askModel({ model, body, step = {}, entry, signal }: Asking
 
 class Refusal extends ServiceError {}
 
-function adviceFor(status: number): string {
-  if (status === 401 || status === 403) return "请检查 models.json 中的 api_key";
-  if (status === 402 || status === 429) return "请检查那里的余额和用量限制，稍后再试";
-  return status >= 500 ? "它暂时出了故障，请稍后再试" : "请检查 models.json 中的 base_url、protocol 和模型名称";
+function explainRefusal(provider: Provider | undefined, { status, headers }: Response, said: string): string {
+  const judgement = judgeRefusal({ status, retryAfter: headers.get("retry-after"), said });
+  if (judgement && provider) return describeRefusal(judgement, provider, said, "message").message;
+  const advice = status >= 500 ? "它暂时出了故障，请稍后再试" : "请检查 models.json 中的 base_url、protocol 和模型名称";
+  return `模型服务 ${provider ? `${hostOf(provider)} ` : ""}拒绝了请求（${status}），${advice}`;
 }
 
 function textOf(protocol: ModelProtocol, json: string): string {

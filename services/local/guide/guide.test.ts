@@ -109,11 +109,13 @@ test("every failure is a sentence, without the key, a system's code or the provi
   };
   provider.push(
     { status: 401, body: { error: { message: `bad key ${KEY}` } } },
+    { status: 429, body: { error: { code: "1113", message: "余额不足或无可用资源包,请充值。" } } },
     { cut: true },
     { text: "好" },
     { text: "{}" },
   );
   expect(await failure()).toMatch(/^502 .*api_key/);
+  expect(await failure()).toMatch(/^502 .*余额已用完/);
   expect(await failure()).toMatch(/^502 .*连接不上/);
   expect(await failure()).toBe("502 模型这次没有给出可用的指引，请再试一次");
   expect(await failure()).toMatch(/^402 使用额度不足/);

@@ -88,7 +88,7 @@ const REFUSAL_FORMS: Record<ModelRefusal["cause"], [status: number, type: string
 };
 
 /** A refusal with a known cause, on which the client acts. */
-class RefusedError extends GatewayError {
+export class RefusedError extends GatewayError {
   readonly refusal: ModelRefusal;
 
   constructor(refusal: ModelRefusal) {
