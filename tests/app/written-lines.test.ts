@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "nod
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { paste } from "../../pages/conversation/composer/test-paste.ts";
 import { type App, launchApp, signIn } from "./index.ts";
 import { type Person, personAt } from "./person.ts";
 import { PLAIN_LINES, TYPED_LINES } from "./written-lines.ts";
@@ -29,7 +30,9 @@ const linesOf = (text: string) => text.split("\n").filter((line) => line.trim() 
 it("shows lines as they were written", async () => {
   await app.service.script({ text: `${PLAIN_LINES.join("\n\n")}\n\n[原文](原文.md)` });
   const typed = [...PLAIN_LINES, ...TYPED_LINES];
-  await lin.say(typed.join("\n"));
+  await lin.composer.click();
+  await paste(app.page, { text: typed.join("\n") });
+  await app.page.keyboard.press("Enter");
   await lin.message("assistant").getByRole("button", { name: "原文.md" }).click();
   expect(linesOf(await lin.message("user").locator(".markdown").innerText())).toEqual(typed);
   expect(linesOf(await lin.message("assistant").locator(".markdown").innerText())).toEqual(PLAIN_LINES);

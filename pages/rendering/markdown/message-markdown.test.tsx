@@ -2,6 +2,7 @@ import { renderToStaticMarkup } from "react-dom/server";
 import { describe, expect, it } from "vitest";
 import { TooltipProvider } from "../../ui/tooltip.tsx";
 import { FileNameMapProvider } from "../chips/base-paths.tsx";
+import { UserMessageContent } from "../parts/user-message-content.tsx";
 import { remarkMentionTokens } from "./mention-tokens.ts";
 import { MessageMarkdown, type MessageMarkdownProps } from "./message-markdown.tsx";
 import { remarkSoftBreaks } from "./text-nodes.ts";
@@ -67,6 +68,19 @@ describe("what people write", () => {
     ["请&agent:a1~%E5%B0%8F%E6%9E%97和&agent:a2来", "请@小林和@专员来"],
     ["/skill:pdf #mcp:files `/skill:x`", "pdf files /skill:x"],
   ])("%s", (text, words) => expect(drawMessage(text)).toBe(words));
+
+  it("formats what can hardly be meant otherwise, and keeps all else", () => {
+    const text = "for i in a:\n    # 求和\n\n1. 甲\n3. 乙\n- **丙**\n- 见 https://a.cn/b_c，`d`\n\n|a|\n|-|\n|b*c*d|";
+    const html = renderToStaticMarkup(
+      <TooltipProvider>
+        <UserMessageContent text={text} />
+      </TooltipProvider>,
+    );
+    expect(html).toMatch(/<p>for i in a:<br\/>\s*<span[^>]*> {4}<\/span># 求和<\/p>/);
+    expect(html).toMatch(/<li value="1">甲<\/li>\s*<li value="3">乙<\/li>/);
+    expect(html).toMatch(/<li><strong>丙<\/strong><\/li>\s*<li>见 <a[^>]*>https:\/\/a.cn\/b_c<\/a>，<code>d<\/code>/);
+    expect(html).toContain("<td>b*c*d</td>");
+  });
 
   it("keeps single newlines", () => {
     expect(draw("a\nb", { plugins: [remarkSoftBreaks] })).toContain("a<br/>\nb");

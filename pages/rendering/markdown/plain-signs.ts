@@ -46,7 +46,8 @@ function showIn(node: Holder): void {
     if (node[key]) node[key] = showSigns(node[key]);
   }
   node.data?.hChildren?.forEach(showIn);
-  node.children = node.children?.flatMap((child) => {
+  if (!node.children) return;
+  node.children = node.children.flatMap((child) => {
     if (child.type === "text") return splitBlanks(child.value);
     showIn(child);
     return child;
@@ -58,7 +59,8 @@ const splitBlanks = (text: string): PhrasingContent[] =>
     if (!piece) return [];
     const shown = textNode(showSigns(piece));
     const data = { hName: "span", hProperties: { className: "whitespace-pre-wrap" } };
-    return [index % 2 === 0 ? shown : { type: "emphasis", children: [shown], data }];
+    // Behind a line break, the first text of an element would lose its blanks.
+    return [index % 2 === 0 ? shown : { type: "emphasis", children: [textNode(""), shown], data }];
   });
 
 /** "2*3*4", "(1+D2)*C2" */
