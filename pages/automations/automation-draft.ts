@@ -9,7 +9,8 @@ export function hasAutomationContent({ name, prompt }: AutomationDraft): boolean
   return Boolean(name.trim() && prompt.trim());
 }
 
-export function listMissingAutomationFields({ name, prompt, channelId, workspaceId }: AutomationDraft): string[] {
+export function listMissingAutomationFields(task: Partial<AutomationDraft>): string[] {
+  const { name = "", prompt = "", channelId, workspaceId } = task;
   const fields = { 任务名称: name.trim(), 任务描述: prompt.trim(), 模型: channelId, 项目: workspaceId };
   return Object.entries(fields).flatMap(([label, value]) => (value ? [] : [label]));
 }

@@ -4,6 +4,7 @@ import { ArrowLeft, X } from "lucide-react";
 import { useEffect } from "react";
 import { isWindowsPlatform } from "../rules/platform.ts";
 import { automationEditorAtom, automationsAtom, CLOSED_AUTOMATION_EDITOR } from "../state/automations.ts";
+import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom } from "../state/models.ts";
 import { currentWorkspaceIdAtom, workspacesAtom } from "../state/sessions.ts";
 import { activeSessionIdAtom } from "../state/tabs.ts";
 import { Button } from "../ui/button.tsx";
@@ -13,6 +14,8 @@ import { RunHistory, RunOnceButton } from "./automation-runs.tsx";
 import { AutomationSettings } from "./automation-settings.tsx";
 import { AutosaveStatusBadge, TaskName } from "./editor-header.tsx";
 import { formOf, type TaskForm } from "./task-form.ts";
+
+const EXAMPLE = "例：看一遍昨天到今早的新邮件，把要我回复的列成一张清单，写明是谁、要什么、什么时候前回。";
 
 export default function AutomationEditor() {
   const store = useStore();
@@ -33,16 +36,16 @@ function OpenEditor({ form }: { form: TaskForm }) {
     () => store.sub(activeSessionIdAtom, () => store.set(automationEditorAtom, CLOSED_AUTOMATION_EDITOR)),
     [store],
   );
-  useDefaultProject(form);
+  useDefaults(form);
   return (
     <div className="@container h-full">
-      {/* In a narrow window the settings follow below the text. */}
+      {/* In a narrow window the schedule stands above the text, where nobody overlooks it. */}
       <div className="flex @max-3xl:flex-col h-full @max-3xl:overflow-y-auto">
-        <div className="flex min-w-0 flex-1 @max-3xl:flex-none flex-col gap-3 px-5 pb-5">
-          <header className="flex h-12 shrink-0 items-center gap-2">
+        <div className="@max-3xl:contents flex min-w-0 flex-1 flex-col gap-3 px-5 pb-5 @max-3xl:[&>*]:mx-5 @max-3xl:[&>*]:mt-3">
+          <header className="@max-3xl:-order-2 flex h-12 shrink-0 items-center gap-2">
             <Button variant="ghost" size="sm" aria-label="返回任务列表" className="-ml-2 px-2" onClick={close}>
               <ArrowLeft />
-              自动任务
+              定时任务
             </Button>
             <TaskName form={form} storedName={task?.name} />
             <AutosaveStatusBadge form={form} />
@@ -53,13 +56,15 @@ function OpenEditor({ form }: { form: TaskForm }) {
           <TextArea
             aria-label="任务描述"
             className="@max-3xl:h-96 min-h-72 flex-1 @max-3xl:flex-none resize-none rounded-lg px-5 py-4 leading-6"
+            placeholder={EXAMPLE}
             value={draft.prompt}
-            onChange={({ target }) => form.change({ prompt: target.value })}
+            onChange={({ target }) => form.write(target.value)}
+            onBlur={() => void form.save()}
           />
         </div>
         <aside
           aria-label="配置"
-          className="flex w-80 @max-3xl:w-full shrink-0 flex-col border-line @3xl:border-l @max-3xl:px-1"
+          className="@max-3xl:-order-1 flex w-80 @max-3xl:w-full shrink-0 flex-col border-line @3xl:border-l @max-3xl:px-1"
         >
           <div className="flex h-12 shrink-0 items-center justify-between pr-2 pl-4">
             <h2 className="font-semibold text-sm">配置</h2>
@@ -76,12 +81,18 @@ function OpenEditor({ form }: { form: TaskForm }) {
   );
 }
 
-function useDefaultProject(form: TaskForm): void {
+/** A new task begins with the project in use and the model of new works. */
+function useDefaults(form: TaskForm): void {
   const firstId = useAtomValue(workspacesAtom)[0]?.id;
   const workspaceId = useAtomValue(currentWorkspaceIdAtom) ?? firstId;
+  const channelId = useAtomValue(defaultAgentChannelIdAtom);
+  const modelId = useAtomValue(defaultAgentModelIdAtom);
   useEffect(() => {
     if (workspaceId && !form.draft.id && !form.draft.workspaceId) form.change({ workspaceId });
   }, [form, workspaceId]);
+  useEffect(() => {
+    if (channelId && modelId && !form.draft.id && !form.draft.channelId) form.change({ channelId, modelId });
+  }, [form, channelId, modelId]);
 }
 
 function AutomationPromptGuide() {
@@ -90,14 +101,11 @@ function AutomationPromptGuide() {
       <h3 className="font-medium text-ink">推荐：让Velmora 创建</h3>
       <p>
         在左侧工作里说清目标，并明确表示要求创建定时任务，Velmora
-        会生成任务描述，并补全周期、工作区和模型等配置，手动编辑更适合微调任务描述。
+        会生成任务描述，并补全周期、项目和模型等配置，手动编辑更适合微调任务描述。
       </p>
       <hr className="my-2 border-line" />
       <h3 className="font-medium text-ink">手动编写时，只写任务本身</h3>
-      <p>
-        例：检查Velmora项目新增任务，主动回复问答类问题，不清楚的部分整理到工作区目录下的 .context/task-faq.md
-        文档；真正的 Bug 或请求罗列后发给我，不要记录任何重复的信息。
-      </p>
+      <p>什么时候运行在“配置”里选，不用写进描述。</p>
     </div>
   );
 }

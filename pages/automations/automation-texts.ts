@@ -2,6 +2,7 @@
 import { AUTOMATION_FAILURES_TO_PAUSE } from "@velmora/shared/config/automation-defaults.ts";
 import type { Automation } from "@velmora/shared/types/automation.ts";
 import { formatAutomationTime, formatRecurrence } from "@velmora/shared/utils/automation-rules.ts";
+import { listMissingAutomationFields } from "./automation-draft.ts";
 
 /** From this day on, some months are too short. */
 export const FIRST_UNCERTAIN_DAY = 29;
@@ -21,7 +22,10 @@ export function formatAutomationStatus(automation: Automation): string {
   return `下次 ${nextRunAt ? new Date(nextRunAt).toLocaleString("zh-CN", form) : "—"}`;
 }
 
-export function describePause({ consecutiveFailures = 0 }: Automation): string {
+export function describePause(task: Automation): string {
+  const { consecutiveFailures = 0 } = task;
+  const missing = listMissingAutomationFields(task);
+  if (missing.length > 0) return `未启用，还缺${missing.join("、")}`;
   if (consecutiveFailures < AUTOMATION_FAILURES_TO_PAUSE) return "已暂停";
   return `连续失败 ${consecutiveFailures} 次，已暂停`;
 }

@@ -55,14 +55,7 @@ export function ScheduleFields({ form }: { form: TaskForm }) {
 
 function FieldsOfKind({ form }: { form: TaskForm }) {
   const { scheduleType, intervalMinutes, timeOfDay, dayOfWeek, dayOfMonth = 1, scheduledAt } = form.draft;
-  const time = (
-    <TextField
-      type="time"
-      aria-label="时刻"
-      value={timeOfDay}
-      onChange={({ target }) => form.change({ timeOfDay: target.value })}
-    />
-  );
+  const time = <TimeField value={timeOfDay} onChange={(text) => text && form.change({ timeOfDay: text })} />;
   switch (scheduleType) {
     case "daily":
       return <Field label="时刻">{time}</Field>;
@@ -91,7 +84,7 @@ function FieldsOfKind({ form }: { form: TaskForm }) {
     case "once":
       return (
         <Field
-          label="工作支持间"
+          label="运行时间"
           note={'任务将在该时刻运行一次后自动完成。适合"X 小时/天后跑一次"或某个具体时间点的一次性任务。'}
         >
           <DateTimeField value={scheduledAt} onChange={(time) => form.change({ scheduledAt: time })} />
@@ -99,16 +92,30 @@ function FieldsOfKind({ form }: { form: TaskForm }) {
       );
     default:
       return (
-        <Field label="运行间隔（分钟）">
-          <NumberField
-            label="运行间隔（分钟）"
-            value={intervalMinutes}
-            onChange={(minutes) => minutes >= 1 && form.change({ intervalMinutes: minutes })}
-          />
-          分钟一次
-        </Field>
+        <IntervalField minutes={intervalMinutes} onChange={(minutes) => form.change({ intervalMinutes: minutes })} />
       );
   }
+}
+
+/** An interval that isn't possible stays in its field, and keeps nothing else from being saved. */
+function IntervalField({ minutes, onChange }: { minutes: number | undefined; onChange(minutes: number): void }) {
+  const [refused, setRefused] = useState<number>();
+  const take = (typed: number) => {
+    const isPossible = Number.isInteger(typed) && typed >= 1;
+    setRefused(isPossible || typed === 0 ? undefined : typed);
+    if (isPossible) onChange(typed);
+  };
+  const note = refused !== undefined && (
+    <span role="alert" className="text-danger">
+      {`间隔要是整数分钟，至少 1 分钟。现在仍是 ${minutes} 分钟一次。`}
+    </span>
+  );
+  return (
+    <Field label="运行间隔（分钟）" note={note}>
+      <NumberField label="运行间隔（分钟）" value={refused ?? minutes} onChange={take} />
+      分钟一次
+    </Field>
+  );
 }
 
 interface NumberFieldProps {
@@ -133,6 +140,11 @@ function NumberField({ label, placeholder, value, onChange }: NumberFieldProps) 
   );
 }
 
+function TimeField({ value, onChange }: { value: string | undefined; onChange(time: string): void }) {
+  const { typed, handlers } = useTyped(onChange);
+  return <TextField type="time" aria-label="时刻" value={typed ?? value} {...handlers} />;
+}
+
 function DateTimeField({ value, onChange }: { value: number | undefined; onChange(time: number | undefined): void }) {
   const { typed, handlers } = useTyped((text) => {
     const time = parseDateTimeLocalValue(text);
@@ -143,7 +155,7 @@ function DateTimeField({ value, onChange }: { value: number | undefined; onChang
   return (
     <TextField
       type="datetime-local"
-      aria-label="工作支持间"
+      aria-label="运行时间"
       max="9999-12-31T23:59"
       value={typed ?? toDateTimeLocalValue(value)}
       {...handlers}

@@ -123,6 +123,13 @@ export class TaskForm {
     this.change({});
   }
 
+  /** Takes a text while it is typed. It is saved when its field is left: a task that is due must not run with half of it. */
+  write(prompt: string): void {
+    this.#setDraft({ ...this.#draft, prompt });
+    if (hasAutomationContent(this.#draft) && this.#isChanged()) this.#setStatus("dirty");
+    else this.#settleIfUnsaved();
+  }
+
   change(fields: Partial<AutomationDraft>): void {
     this.#setDraft({ ...this.#draft, ...fields });
     if (!hasAutomationContent(this.#draft)) return;

@@ -19,9 +19,6 @@ export const automationEditorAtom = atom<{ open: true; draft: AutomationDraft } 
 );
 export const isAutomationEditorOpenAtom = atom((get) => get(automationEditorAtom).open);
 
-/** The place of the tasks' group in the list of works. */
-export const automationGroupOrderAtom = atom(0);
-
 export const editAutomationAtom = atom(null, (_get, set, automation: Automation) =>
   set(automationEditorAtom, { open: true, draft: toAutomationDraft(automation) }),
 );
@@ -30,7 +27,8 @@ export function createDefaultAutomationDraft(): AutomationDraft {
   return {
     name: "",
     prompt: "",
-    scheduleType: "interval",
+    // Whoever writes "every morning" and leaves the schedule alone must not pay for a run every ten minutes.
+    scheduleType: "daily",
     ...SCHEDULE_DEFAULTS,
     agentRuntime: "pi",
     channelId: "",

@@ -41,16 +41,25 @@ story("a task is written without a save button, tried, and reports its failure",
   await lin.button("新建定时任务").click();
   const prompt = "整理邮件\n只看 *.ts，<task> 不看，花费写成 $HOME、$";
   await page.getByLabel("任务描述").fill(prompt);
-  await page.getByText("补全模型后方可启用").waitFor();
-  await page.getByLabel("运行间隔（分钟）").fill("");
+  // Half a text must not run.
+  await pause(1000);
+  expect(await tasksOf(app)).toEqual([]);
   await lin.button("重命名任务").click();
   await page.getByLabel("任务名称").fill(" 晨报 ");
   await page.keyboard.press("Enter");
-  await expect.poll(() => tasksOf(app)).toMatchObject([{ name: "晨报", prompt, intervalMinutes: 10 }]);
+  const atNine = { scheduleType: "daily", timeOfDay: "09:00", active: true };
+  await expect.poll(() => tasksOf(app)).toMatchObject([{ name: "晨报", prompt, ...atNine }]);
+  await page.getByRole("combobox", { name: "运行频率" }).click();
+  await page.getByRole("option", { name: "每隔一段时间" }).click();
+  await page.getByLabel("运行间隔（分钟）").fill("1.5");
+  await page.getByLabel("运行次数上限").fill("3");
+  await page.getByText("间隔要是整数分钟").waitFor();
+  await page.getByLabel("运行次数上限").blur();
+  await expect.poll(() => tasksOf(app)).toMatchObject([{ intervalMinutes: 10, maxRuns: 3 }]);
   await page.getByRole("combobox", { name: "运行频率" }).click();
   await page.getByRole("option", { name: "仅运行一次" }).click();
   // On the way to a later day, the field may hold a time that has passed. That isn't saved, since it would be due at once.
-  const time = page.getByLabel("工作支持间");
+  const time = page.getByLabel("运行时间");
   await time.fill("2020-01-01T08:00");
   await pause(1000);
   expect((await tasksOf(app))[0]!.scheduledAt).toBeGreaterThan(Date.now());
@@ -63,7 +72,7 @@ story("a task is written without a save button, tried, and reports its failure",
   await page.getByRole("option", { name: "每月定点" }).click();
   await lin.button("1 号").click();
   await lin.button("31").click();
-  await lin.button("选择模型").click();
+  await page.getByText("选择模型", { exact: true }).locator("..").getByRole("button").click();
   await lin.button("使用 scripted-anthropic").click();
   await page.getByRole("switch", { name: "飞书通知" }).click();
   await app.service.script({ text: "今天有三封新邮件" }, REFUSAL);
