@@ -7,7 +7,8 @@ import { type Area, areaName, cellName, readArea, readCell } from "./addresses.t
 import type { Cell } from "./cells.ts";
 import { addChart } from "./chart.ts";
 import { parseCsv } from "./csv.ts";
-import { calculate, storedFormula } from "./formulas.ts";
+import { storedFormula } from "./formulas.ts";
+import { Recalculation } from "./recalculation.ts";
 import type { Sheet } from "./sheet.ts";
 import { addSummary, CALCULATIONS, type Calculation, dressSummary } from "./summary.ts";
 import { findTable } from "./table.ts";
@@ -89,11 +90,13 @@ const KEEPS_VALUES: ReadonlySet<WorkbookOperation["op"]> = new Set(["chart", "fo
 /** Carries out the operations, calculates, and gives a line for each, then what the formulas say. */
 export function changeWorkbook(workbook: Workbook, operations: readonly WorkbookOperation[]): string[] {
   const formulas: { sheet: Sheet; row: number; column: number }[] = [];
+  const recalculation = new Recalculation(workbook);
 
   function setFormula(sheet: Sheet, row: number, column: number, formula: string): void {
     const cell = sheet.editCell(row, column);
     workbook.setValue(cell, undefined);
     cell.formula = storedFormula(formula);
+    recalculation.write(cell);
     formulas.push({ sheet, row, column });
   }
 
@@ -205,7 +208,7 @@ export function changeWorkbook(workbook: Workbook, operations: readonly Workbook
   /** Over a long table, each time takes minutes. */
   let isCalculated = false;
   const update = () => {
-    if (!isCalculated) calculate(workbook);
+    if (!isCalculated) recalculation.calculate();
     isCalculated = true;
   };
   const done = operations.map((operation, index) => {
@@ -221,7 +224,7 @@ export function changeWorkbook(workbook: Workbook, operations: readonly Workbook
   });
   update();
   for (const step of later) step();
-  return [...done, ...reportFormulas(workbook, formulas)];
+  return [...done, ...reportFormulas(workbook, formulas), ...recalculation.report()];
 }
 
 /** A new cell at the end of a column looks like the data above it, but not like the column's name. */

@@ -1,0 +1,121 @@
+// What formulas can refer to in a workbook: cells by their places, names, and tables.
+import { attribute, child, childElements, type Element } from "../../shared/xml.ts";
+import { type Area, readArea } from "../addresses.ts";
+import type { Cell } from "../cells.ts";
+import { decodeEscapes } from "../texts.ts";
+import type { Workbook } from "../workbook.ts";
+import type { Scalar } from "./values.ts";
+
+export interface Place {
+  /** Its number in the workbook. */
+  sheet: number;
+  row: number;
+  column: number;
+}
+
+export interface NamedTable {
+  name: string;
+  sheet: number;
+  area: Area;
+  columns: string[];
+  hasHeader: boolean;
+  hasTotals: boolean;
+}
+
+export class Book {
+  readonly workbook: Workbook;
+  readonly tables: NamedTable[];
+  readonly #last: { row: number; column: number };
+  readonly #sheets: ReadonlyMap<string, number>;
+  readonly #names = new Map<string, string>();
+  readonly #filters: Area[][];
+
+  constructor(workbook: Workbook) {
+    this.workbook = workbook;
+    const used = workbook.sheets.flatMap((sheet) => sheet.used ?? []);
+    // All sheets count as equally long, so that whole columns of two of them fit each other.
+    this.#last = {
+      row: Math.max(1, ...used.map(({ bottom }) => bottom)),
+      column: Math.max(1, ...used.map(({ right }) => right)),
+    };
+    this.#sheets = new Map(workbook.sheets.map(({ name }, index) => [name.toLowerCase(), index]));
+    const entries = childElements(child(workbook.root, "x:sheets"), "x:sheet");
+    for (const name of childElements(child(workbook.root, "x:definedNames"), "x:definedName")) {
+      const scope = attribute(name, "localSheetId");
+      const sheet = scope === undefined ? "" : attribute(entries[Number(scope)], "name");
+      this.#names.set(nameKey(attribute(name, "name") ?? "", sheet), name.textContent ?? "");
+    }
+    const tableRoots = workbook.sheets.map((sheet) =>
+      workbook.file
+        .relations(sheet.part)
+        .filter(({ kind, target }) => kind === "table" && workbook.file.has(target))
+        .map(({ target }) => workbook.file.xml(target).documentElement!),
+    );
+    this.tables = tableRoots.flatMap((roots, sheet) => roots.map((root) => readTable(root, sheet)));
+    this.#filters = workbook.sheets.map(({ root }, sheet) =>
+      [root, ...tableRoots[sheet]!].flatMap((owner) => {
+        const filter = child(owner, "x:autoFilter");
+        return child(filter, "x:filterColumn") ? readArea(attribute(filter, "ref") ?? "A1", 1) : [];
+      }),
+    );
+  }
+
+  sheet(name: string): number | undefined {
+    return this.#sheets.get(name.toLowerCase());
+  }
+
+  cell({ sheet, row, column }: Place): Cell | undefined {
+    return this.workbook.sheets[sheet]?.cell(row, column);
+  }
+
+  /** What the file holds for a cell. */
+  stored(cell: Cell | undefined): Scalar {
+    return this.workbook.value(cell) ?? null;
+  }
+
+  /** What a name stands for on a sheet. */
+  meaning(name: string, sheet: number): string | undefined {
+    const own = this.#names.get(nameKey(name, this.workbook.sheets[sheet]?.name));
+    return own ?? this.#names.get(nameKey(name, ""));
+  }
+
+  table(name: string): NamedTable | undefined {
+    return this.tables.find((table) => table.name.toLowerCase() === name.toLowerCase());
+  }
+
+  /** An area without the emptiness that whole columns and rows have at their end. */
+  trim({ top, left, bottom, right }: Area): Area {
+    const isLong = bottom - top > 10_000;
+    const isWide = right - left > 1000;
+    return {
+      top,
+      left,
+      bottom: isLong ? Math.max(top, Math.min(bottom, this.#last.row)) : bottom,
+      right: isWide ? Math.max(left, Math.min(right, this.#last.column)) : right,
+    };
+  }
+
+  isHidden(sheet: number, row: number): boolean {
+    return /^(1|true)$/.test(this.workbook.sheets[sheet]?.rows.get(row)?.attributes.hidden ?? "");
+  }
+
+  /** Hidden by a filter, not by hand. */
+  isFilteredOut(sheet: number, row: number): boolean {
+    return this.isHidden(sheet, row) && this.#filters[sheet]!.some(({ top, bottom }) => row > top && row <= bottom);
+  }
+}
+
+const nameKey = (name: string, sheet = "") => `${sheet}\0${name}`.toLowerCase();
+
+function readTable(root: Element, sheet: number): NamedTable {
+  return {
+    name: attribute(root, "displayName") ?? "",
+    sheet,
+    area: readArea(attribute(root, "ref") ?? "A1", 1),
+    columns: childElements(child(root, "x:tableColumns"), "x:tableColumn").map((entry) =>
+      decodeEscapes(attribute(entry, "name") ?? ""),
+    ),
+    hasHeader: attribute(root, "headerRowCount") !== "0",
+    hasTotals: Number(attribute(root, "totalsRowCount") ?? 0) > 0,
+  };
+}

@@ -1,0 +1,476 @@
+// Works out formulas. Each cell, range and condition is looked at once, however many formulas ask for it.
+import { createHash } from "node:crypto";
+import { parse, tokenize } from "@cj-tech-master/excelts/formula";
+import { cellName, columnNumber, readArea } from "../addresses.ts";
+import type { Cell } from "../cells.ts";
+import { CellError } from "../values.ts";
+import type { Book, NamedTable, Place } from "./book.ts";
+import { Call, type Context, caught, type Evaluator, type Node, type Result, type Rules } from "./call.ts";
+import { functionsOf } from "./functions.ts";
+import { OPERATORS } from "./operators.ts";
+import { Reference, Union } from "./references.ts";
+import { combine, FAULT, Grid, type Scalar, toNumber, Unsupported } from "./values.ts";
+
+/** The parser's names for what a formula is made of. */
+const KIND = {
+  number: 1,
+  text: 2,
+  boolean: 3,
+  error: 4,
+  cell: 5,
+  range: 6,
+  operator: 7,
+  sign: 8,
+  call: 9,
+  array: 10,
+  percent: 11,
+  name: 12,
+  columns: 13,
+  rows: 14,
+  table: 15,
+  missing: 16,
+  union: 17,
+} as const;
+
+/** So many cells fit into some 50 MB. */
+const MOST_KEPT = 5_000_000;
+const LAST_ROW = 1_048_576;
+const LAST_COLUMN = 16_384;
+/** Formulas that wait for one another at the same time. The stack has room for some more. */
+const DEEPEST = 100;
+
+const OTHER_FILE = /(?<![\p{L}\p{N}_.\][@])\[\d+\]/u;
+
+const CAREFUL = Object.fromEntries(
+  Object.entries(OPERATORS).map(([sign, rule]) => [
+    sign,
+    (one: Scalar, other: Scalar): Scalar => {
+      if (one instanceof CellError) return one;
+      return other instanceof CellError ? other : caught(() => rule(one, other));
+    },
+  ]),
+);
+
+/** What a formula gives that nobody here can work out. `inputs` differ when a cell does that it looks at. */
+export class Unknown {
+  readonly inputs: string;
+
+  constructor(inputs: string) {
+    this.inputs = inputs;
+  }
+}
+
+/** Ends the work on a formula whose inputs take too many steps: they are worked out first. */
+class TooDeep {
+  readonly place: Place;
+
+  constructor(place: Place) {
+    this.place = place;
+  }
+}
+
+export interface Wishes {
+  /** Formulas take the stored results of others. */
+  fromStored?: boolean;
+  /** The last word on what a cell gets. */
+  settle?(cell: Cell, result: Scalar | Unknown): Scalar | Unknown;
+  /** Whether a formula is new. It may have to be an array formula to work. */
+  isNew?(cell: Cell): boolean;
+}
+
+export class Calculation implements Evaluator {
+  readonly book: Book;
+  readonly #wishes: Wishes;
+  readonly #functions: Rules;
+  readonly #results = new Map<Cell, Scalar | Unknown>();
+  readonly #waiting = new Set<Cell>();
+  readonly #columns = new Map<number, Scalar[]>();
+  readonly #kept = new Map<string, unknown>();
+  readonly #trees = new Map<string, Node>();
+  /** The cells that array formulas fill, by their places, and what they get. */
+  readonly #filled = new Map<string, Place>();
+  readonly #arrays = new Map<Cell, Grid>();
+  /** How often one value was taken of a range. */
+  #picks = 0;
+  #room = MOST_KEPT;
+
+  constructor(book: Book, wishes: Wishes = {}) {
+    this.book = book;
+    this.#wishes = wishes;
+    this.#functions = functionsOf(book.workbook.from1904);
+    for (const [sheet, { rows }] of book.workbook.sheets.entries()) {
+      for (const [row, { cells }] of rows) {
+        for (const [column, cell] of cells) {
+          const area = arrayArea(cell);
+          if (area) this.#fill(area, { sheet, row, column });
+        }
+      }
+    }
+  }
+
+  #fill({ top, left, bottom, right }: Reference, owner: Place): void {
+    for (let row = top; row <= bottom; row++) {
+      for (let column = left; column <= right; column++) {
+        if (row !== owner.row || column !== owner.column)
+          this.#filled.set(placeKey({ sheet: owner.sheet, row, column }), owner);
+      }
+    }
+  }
+
+  /** Whether a cell's value is calculated, by its own formula or by that of an array which reaches into it. */
+  isCalculated(place: Place): boolean {
+    return Boolean(this.book.cell(place)?.formula) || this.#filled.has(placeKey(place));
+  }
+
+  /** What a cell gives. Where that needs long chains of others, these are worked out from their beginning. */
+  result(place: Place): Scalar | Unknown {
+    const chain = [place];
+    for (;;) {
+      try {
+        const result = this.#resultOf(chain.at(-1)!);
+        chain.pop();
+        if (chain.length === 0) return result;
+      } catch (error) {
+        if (!(error instanceof TooDeep)) throw error;
+        this.#waiting.clear();
+        const next = error.place;
+        // A long circle leads back to where it began.
+        if (chain.some((waiting) => placeKey(waiting) === placeKey(next))) {
+          const cell = this.book.cell(next)!;
+          this.#results.set(cell, this.book.stored(cell) ?? 0);
+        } else chain.push(next);
+      }
+    }
+  }
+
+  #resultOf(place: Place): Scalar | Unknown {
+    const cell = this.book.cell(place);
+    const owner = this.#filled.size > 0 && this.#filled.get(placeKey(place));
+    if (owner) return this.#resultInArray(place, cell, owner);
+    if (!cell?.formula) return this.book.stored(cell);
+    const known = this.#results.get(cell);
+    if (known !== undefined) return known;
+    // A formula that needs its own result, which Excel shows as it was.
+    if (this.#waiting.has(cell)) return this.book.stored(cell) ?? 0;
+    if (this.#waiting.size >= DEEPEST) throw new TooDeep(place);
+    this.#waiting.add(cell);
+    const result = this.#workOut(cell, place);
+    const settled = this.#wishes.settle?.(cell, result) ?? result;
+    this.#waiting.delete(cell);
+    this.#results.set(cell, settled);
+    return settled;
+  }
+
+  #resultInArray(place: Place, cell: Cell | undefined, owner: Place): Scalar | Unknown {
+    const known = cell && this.#results.get(cell);
+    if (known !== undefined) return known;
+    const first = this.#resultOf(owner);
+    const grid = this.#arrays.get(this.book.cell(owner)!);
+    const own = grid?.at(place.row - owner.row, place.column - owner.column) ?? (first instanceof Unknown ? first : 0);
+    if (!cell) return own;
+    const settled = this.#wishes.settle?.(cell, own) ?? own;
+    this.#results.set(cell, settled);
+    return settled;
+  }
+
+  #workOut(cell: Cell, place: Place): Scalar | Unknown {
+    const formula = cell.formula!;
+    const isArray = cell.formulaDetails?.t === "array";
+    const before = this.#picks;
+    try {
+      const result = this.#only(this.evaluateText(formula, { ...place, isArray }), { ...place, isArray }, cell);
+      if (isArray || this.#picks === before || !this.#wishes.isNew?.(cell)) return result;
+      const whole = this.evaluateText(formula, { ...place, isArray: true });
+      const grid = whole instanceof Reference ? this.grid(whole) : whole;
+      const single = grid instanceof Grid && grid.size === 1 ? grid.cells[0]! : grid;
+      if (single instanceof Grid || single instanceof Union) return result;
+      // Typed into Excel, it would be an array formula.
+      if (single !== result) cell.formulaDetails = { t: "array", ref: cellName(place.row, place.column) };
+      return single;
+    } catch (error) {
+      if (error instanceof TooDeep) throw error;
+      return new Unknown(this.#inputsOf(formula, place));
+    }
+  }
+
+  /** What the cell itself shows of a result. */
+  #only(result: Result, context: Context, cell: Cell): Scalar {
+    if (result instanceof Union) return FAULT.value;
+    if (result instanceof Reference && !context.isArray) return this.pick(result, context) ?? 0;
+    const grid = result instanceof Reference ? this.grid(result) : result;
+    if (!(grid instanceof Grid)) return grid ?? 0;
+    if (context.isArray) this.#arrays.set(cell, grid);
+    return grid.cells[0] ?? 0;
+  }
+
+  /** Stands for all that the formula's references hold. */
+  #inputsOf(formula: string, place: Place): string {
+    const hash = createHash("sha1");
+    const tokens = tokenize(formula);
+    for (const [index, token] of tokens.entries()) {
+      const before = tokens[index - 1];
+      const parts = before && "sheetName" in before ? [before, token] : [token];
+      const cells = attempt(() => {
+        const result = this.evaluate(parse(parts), { ...place, isArray: true });
+        return result instanceof Reference ? this.grid(result) : undefined;
+      });
+      // With their places, as a whole column grows with its sheet.
+      for (const [at, cell] of cells?.cells.entries() ?? [])
+        if (cell !== null) hash.update(JSON.stringify([Math.floor(at / cells!.columns), at % cells!.columns, cell]));
+    }
+    return hash.digest("hex");
+  }
+
+  /** What is known of a column, by its rows. */
+  #column(sheet: number, column: number): Scalar[] {
+    const key = sheet * (LAST_COLUMN + 1) + column;
+    const known = this.#columns.get(key) ?? [];
+    this.#columns.set(key, known);
+    return known;
+  }
+
+  #readColumn(sheet: number, column: number, top: number, bottom: number): Scalar[] {
+    const known = this.#column(sheet, column);
+    const notKept: [row: number, value: Scalar][] = [];
+    for (let row = top; row <= bottom; row++) {
+      if (known[row] !== undefined) continue;
+      const value = this.read({ sheet, row, column });
+      if (known[row] === undefined) notKept.push([row, value]);
+    }
+    const cells = known.slice(top, bottom + 1);
+    for (const [row, value] of notKept) cells[row - top] = value;
+    return cells;
+  }
+
+  read(place: Place): Scalar {
+    const column = this.#column(place.sheet, place.column);
+    const known = column[place.row];
+    if (known !== undefined) return known;
+    const cell = this.book.cell(place);
+    const isStored = this.#wishes.fromStored && (!cell?.formula || hasResult(cell));
+    const result = isStored ? this.book.stored(cell) : this.#resultOf(place);
+    if (result instanceof Unknown) throw new Unsupported();
+    // A formula in a circle has no last word yet.
+    if (!(cell && this.#waiting.has(cell))) column[place.row] = result;
+    return result;
+  }
+
+  grid(reference: Reference): Grid {
+    const { sheet } = reference;
+    const { top, left, bottom, right } = this.book.trim(reference);
+    const range = [sheet, top, left, bottom, right].join();
+    return this.keep(range, () => {
+      const rows = bottom - top + 1;
+      const columns = Array.from({ length: right - left + 1 }, (_, at) =>
+        this.#readColumn(sheet, left + at, top, bottom),
+      );
+      if (columns.length === 1) return new Grid(rows, 1, columns[0]!, range);
+      const cells = Array.from({ length: rows * columns.length }, (_, at) => {
+        const row = Math.floor(at / columns.length);
+        return columns[at - row * columns.length]![row]!;
+      });
+      return new Grid(rows, columns.length, cells, range);
+    });
+  }
+
+  pick(reference: Reference, { row, column }: Place): Scalar {
+    const { sheet, top, left, bottom, right, isCell } = reference;
+    if (isCell) return this.read({ sheet, row: top, column: left });
+    this.takeOne();
+    if (left === right && row >= top && row <= bottom) return this.read({ sheet, row, column: left });
+    if (top === bottom && column >= left && column <= right) return this.read({ sheet, row: top, column });
+    return FAULT.value;
+  }
+
+  takeOne(): void {
+    this.#picks++;
+  }
+
+  keep<Kept extends { readonly size: number } | { readonly length: number }>(
+    name: string | undefined,
+    make: () => Kept,
+  ): Kept {
+    if (name === undefined) return make();
+    const known = this.#kept.get(name);
+    if (known) return known as Kept;
+    const made = make();
+    const size = "size" in made ? made.size : made.length;
+    // Running totals ask for another range in each row, and would fill the memory.
+    if (this.#room < size) {
+      this.#kept.clear();
+      this.#room = MOST_KEPT;
+    }
+    this.#room -= size;
+    this.#kept.set(name, made);
+    return made;
+  }
+
+  evaluateText(formula: string, context: Context): Result {
+    let tree = this.#trees.get(formula);
+    if (!tree) {
+      // The parser takes "[1]Sheet!A1", a cell of another file, for one of this file.
+      if (OTHER_FILE.test(formula.replace(/"[^"]*"/g, ""))) throw new Unsupported(formula);
+      tree = parse(tokenize(formula));
+      this.#trees.set(formula, tree);
+    }
+    return this.evaluate(tree, context);
+  }
+
+  evaluate(node: Node, context: Context): Result {
+    return caught(() => this.#evaluate(node, context));
+  }
+
+  #evaluate(node: Node, context: Context): Result {
+    switch (node.type) {
+      case KIND.number:
+      case KIND.text:
+      case KIND.boolean:
+        return node.value;
+      case KIND.error:
+        return new CellError(node.value);
+      case KIND.missing:
+        return null;
+      case KIND.cell:
+        return this.#refer(node, context, node.row, node.col);
+      case KIND.range: {
+        const { start, end } = node;
+        return this.#refer(node, context, start.row, start.col, end.row, end.col);
+      }
+      case KIND.columns:
+        return this.#refer(node, context, 1, node.startCol, LAST_ROW, node.endCol);
+      case KIND.rows:
+        return this.#refer(node, context, node.startRow, 1, node.endRow, LAST_COLUMN);
+      case KIND.union:
+        return new Union(
+          node.areas.flatMap((area) => {
+            const result = this.evaluate(area, context);
+            if (result instanceof Union) return result.references;
+            if (result instanceof Reference) return [result];
+            throw result instanceof CellError ? result : FAULT.value;
+          }),
+        );
+      case KIND.array:
+        return new Grid(
+          node.rows.length,
+          node.rows[0]!.length,
+          node.rows.flat().map((entry) => this.evaluate(entry, context) as Scalar),
+        );
+      case KIND.operator:
+        return this.#combine(node.op, node.left, node.right, context);
+      case KIND.sign:
+        if (node.op === "-") return new Call(this, [node.operand], context).spread((value) => -toNumber(value));
+        return node.op === "@"
+          ? new Call(this, [node.operand], { ...context, isArray: false }).value(0)
+          : this.evaluate(node.operand, context);
+      case KIND.percent:
+        return new Call(this, [node.operand], context).spread((value) => toNumber(value) / 100);
+      case KIND.name:
+        return this.#named(node.name, context);
+      case KIND.table:
+        return this.#tablePart(node, context);
+      case KIND.call: {
+        const rule = this.#functions[node.name.toUpperCase().replace(/^(_XLFN\.|_XLWS\.)+/, "")];
+        // What only Excel can work out isn't an error that IFERROR may replace.
+        if (!rule) throw new Unsupported(node.name);
+        return rule(new Call(this, node.args, context));
+      }
+    }
+    throw new Unsupported();
+  }
+
+  #combine(operator: string, left: Node, right: Node, context: Context): Result {
+    if (operator === ":" || operator === " ") {
+      const [one, other] = [this.evaluate(left, context), this.evaluate(right, context)];
+      if (!(one instanceof Reference && other instanceof Reference)) return FAULT.reference;
+      return operator === ":" ? one.join(other) : (one.meet(other) ?? FAULT.apart);
+    }
+    const operands = new Call(this, [left, right], context);
+    return combine(operands.value(0), operands.value(1), CAREFUL[operator]!);
+  }
+
+  #refer(
+    { sheet: name, endSheet }: { sheet?: string; endSheet?: string },
+    context: Place,
+    top: string | number,
+    left: string | number,
+    bottom = top,
+    right = left,
+  ): Reference | Union {
+    const sheet = name === undefined ? context.sheet : this.book.sheet(name);
+    const last = endSheet === undefined ? sheet : this.book.sheet(endSheet);
+    // In another file, which may not be there.
+    if (name?.includes("[")) throw new Unsupported(name);
+    if (sheet === undefined || last === undefined) throw FAULT.reference;
+    const column = (given: string | number) => (typeof given === "string" ? columnNumber(given) : given);
+    const area = { top: Number(top), left: column(left), bottom: Number(bottom), right: column(right) };
+    const references = Array.from({ length: last - sheet + 1 }, (_, index) => new Reference(sheet + index, area));
+    return endSheet === undefined ? references[0]! : new Union(references);
+  }
+
+  #named(name: string, context: Context): Result {
+    const meaning = this.book.meaning(name, context.sheet);
+    if (meaning !== undefined) return this.evaluateText(meaning, { ...context, isArray: true });
+    const table = this.book.table(name);
+    return table ? dataOf(table) : FAULT.name;
+  }
+
+  #tablePart(
+    { tableName, columns, specials }: { tableName: string; columns: string[]; specials: string[] },
+    { sheet, row, column }: Place,
+  ): Reference {
+    const isHere = ({ sheet: own, area }: NamedTable) =>
+      own === sheet && row >= area.top && row <= area.bottom && column >= area.left && column <= area.right;
+    const table = tableName ? this.book.table(tableName) : this.book.tables.find(isHere);
+    if (!table) throw FAULT.name;
+    const numbers = columns.map((name) => {
+      const plain = name.replace(/'(.)/g, "$1").toLowerCase();
+      const index = table.columns.findIndex((candidate) => candidate.toLowerCase() === plain);
+      if (index < 0) throw FAULT.reference;
+      return table.area.left + index;
+    });
+    const data = dataOf(table);
+    const [left, right] = numbers.length > 0 ? [Math.min(...numbers), Math.max(...numbers)] : [data.left, data.right];
+    const wants = (part: string) => specials.some((special) => special.toLowerCase() === part);
+    if (wants("#this row")) return new Reference(table.sheet, { top: row, bottom: row, left, right });
+    const { top, bottom } = table.area;
+    const isAll = wants("#all");
+    const hasData = specials.length === 0 || wants("#data");
+    return new Reference(table.sheet, {
+      top: isAll || wants("#headers") ? top : hasData ? data.top : bottom,
+      bottom: isAll || wants("#totals") ? bottom : hasData ? data.bottom : top,
+      left,
+      right,
+    });
+  }
+}
+
+function dataOf({ sheet, area, hasHeader, hasTotals }: NamedTable): Reference {
+  return new Reference(sheet, {
+    ...area,
+    top: area.top + Number(hasHeader),
+    bottom: area.bottom - Number(hasTotals),
+  });
+}
+
+/** The cells that an array formula fills, if there are several. */
+function arrayArea({ formulaDetails }: Cell): Reference | undefined {
+  const { t: kind, ref = "" } = formulaDetails ?? {};
+  return kind === "array" && ref.includes(":") ? new Reference(0, readArea(ref, 1)) : undefined;
+}
+
+/** Whether the file has a result for a formula. An empty one is none, unless it is a text. */
+export function hasResult({ value, type }: Cell): boolean {
+  return Boolean(value) || (value === "" && type === "str");
+}
+
+const placeKey = ({ sheet, row, column }: Place) => `${sheet}!${row},${column}`;
+
+function attempt<Value>(work: () => Value): Value | undefined {
+  try {
+    return work();
+  } catch (error) {
+    if (error instanceof TooDeep) throw error;
+    // What can't be worked out says nothing about the inputs.
+    return undefined;
+  }
+}

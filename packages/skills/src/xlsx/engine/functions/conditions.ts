@@ -1,0 +1,137 @@
+// SUMIFS and its like, and the functions of databases: what is worked out over the rows that meet conditions.
+import { CellError } from "../../values.ts";
+import { type Call, careful, caught, type Evaluator, finite, type Result, type Rules } from "../call.ts";
+import { readCriterion } from "../criteria.ts";
+import { deviation, largest, mean, product, smallest, sum, variance } from "../lists.ts";
+import { Reference } from "../references.ts";
+import { combine, FAULT, type Grid, type Scalar, spread, toNumber, toText } from "../values.ts";
+
+/** Where the cells are that meet a condition. */
+function hits({ cells, range }: Grid, wanted: Scalar, evaluator: Evaluator): readonly number[] {
+  const name = range && `${range} ${typeof wanted} ${wanted instanceof CellError ? wanted.code : wanted}`;
+  return evaluator.keep(name, () => {
+    const fits = readCriterion(wanted);
+    const found: number[] = [];
+    for (let at = 0; at < cells.length; at++) if (fits(cells[at]!)) found.push(at);
+    return found;
+  });
+}
+
+/** What is in both lists, which are sorted. */
+function common(one: readonly number[], other: readonly number[]): readonly number[] {
+  const both: number[] = [];
+  let at = 0;
+  for (const place of one) {
+    while (other[at]! < place) at++;
+    if (other[at] === place) both.push(place);
+  }
+  return both;
+}
+
+/**
+ * `rule` gets the cells of the target where all conditions are met, or, without a target, how many there are. The conditions
+ * stand in pairs of a range and a criterion, from the argument `from` on.
+ */
+function where(call: Call, from: number, target: Result | undefined, rule: (cells: Scalar[]) => Scalar) {
+  const { evaluator } = call;
+  const count = Math.floor((call.size - from) / 2);
+  const ranges = Array.from({ length: count }, (_, index) => call.grid(from + index * 2));
+  const wanted = ranges.map((_, index) => call.value(from + index * 2 + 1));
+  if (ranges.some(({ cells }) => cells.length !== ranges[0]!.cells.length)) return FAULT.value;
+  const cells = target === undefined ? undefined : gridLike(evaluator, target, ranges[0]!, call.result(from)).cells;
+  return spread(wanted, (...criteria) => {
+    const found = criteria.map((one, index) => hits(ranges[index]!, one, evaluator)).reduce(common);
+    return careful(() => rule(found.map((at) => (cells ? (cells[at] ?? null) : 1))))();
+  });
+}
+
+/** SUMIF takes as many cells as its condition has, whatever range it is told to sum up. */
+function gridLike(evaluator: Evaluator, target: Result, like: Grid, tested: Result): Grid {
+  if (!(target instanceof Reference)) throw FAULT.value;
+  const isSame = tested instanceof Reference && tested.rows === target.rows && tested.columns === target.columns;
+  if (isSame) return evaluator.grid(target);
+  const { sheet, top, left } = target;
+  return evaluator.grid(
+    new Reference(sheet, { top, left, bottom: top + like.rows - 1, right: left + like.columns - 1 }),
+  );
+}
+
+function numbersOf(cells: readonly Scalar[]): number[] {
+  const error = cells.find((cell) => cell instanceof CellError);
+  if (error) throw error;
+  return cells.filter((cell) => typeof cell === "number");
+}
+
+const ofNumbers = (rule: (numbers: number[]) => number) => (cells: Scalar[]) => finite(rule(numbersOf(cells)));
+
+/** The target is the third argument, or else the range with the condition. */
+const single = (rule: (numbers: number[]) => number) => (call: Call) =>
+  where(call, 0, call.result(call.has(2) ? 2 : 0), ofNumbers(rule));
+/** The target comes first. */
+const several = (rule: (numbers: number[]) => number) => (call: Call) =>
+  where(call, 1, call.result(0), ofNumbers(rule));
+
+/** A table, the column that counts, and a range with names of columns above their conditions: each of its rows is one way. */
+function inDatabase(rule: (cells: Scalar[]) => Scalar) {
+  return (call: Call): Scalar => {
+    const [table, conditions] = [call.grid(0), call.grid(2)];
+    const columnOf = (name: Scalar) => {
+      const wanted = toText(name).toLowerCase();
+      return table.row(0).cells.findIndex((cell) => toText(cell).toLowerCase() === wanted);
+    };
+    const field = call.has(1) ? call.single(1) : null;
+    const column = typeof field === "number" ? field - 1 : field === null ? -1 : columnOf(field);
+    if (field !== null && (column < 0 || column >= table.columns)) return FAULT.value;
+    const ways = Array.from({ length: conditions.rows - 1 }, (_, row) =>
+      conditions.row(row + 1).cells.flatMap((wanted, index) => {
+        if (wanted === null) return [];
+        // Texts need only begin like this.
+        const isText = typeof wanted === "string" && !/^[<=>]/.test(wanted);
+        return [{ column: columnOf(conditions.cells[index]!), fits: readCriterion(isText ? `${wanted}*` : wanted) }];
+      }),
+    );
+    const found: Scalar[] = [];
+    for (let row = 1; row < table.rows; row++) {
+      const { cells } = table.row(row);
+      const isMeant = ways.some((way) => way.every(({ column: at, fits }) => at < 0 || fits(cells[at]!)));
+      if (isMeant) found.push(column < 0 ? 1 : cells[column]!);
+    }
+    return rule(found);
+  };
+}
+
+/** Also the empty cells at the end of a whole column, which a range is read without. */
+function countWhere(call: Call) {
+  const range = call.result(0);
+  const read = call.grid(0).size;
+  const unread = range instanceof Reference ? range.rows * range.columns - read : 0;
+  const wanted = Array.from({ length: Math.floor(call.size / 2) }, (_, index) => call.value(index * 2 + 1));
+  const ofEmpty = (...criteria: Scalar[]) => (criteria.every((one) => readCriterion(one)(null)) ? unread : 0);
+  const counted = where(call, 0, undefined, (cells) => cells.length);
+  return unread === 0
+    ? counted
+    : combine(counted, spread(wanted, ofEmpty), (one, other) => caught(() => toNumber(one) + toNumber(other)));
+}
+
+export const CONDITIONS: Rules = {
+  COUNTIF: countWhere,
+  COUNTIFS: countWhere,
+  SUMIF: single(sum),
+  AVERAGEIF: single(mean),
+  SUMIFS: several(sum),
+  AVERAGEIFS: several(mean),
+  MAXIFS: several(largest),
+  MINIFS: several(smallest),
+  DSUM: inDatabase(ofNumbers(sum)),
+  DPRODUCT: inDatabase(ofNumbers(product)),
+  DAVERAGE: inDatabase(ofNumbers(mean)),
+  DMAX: inDatabase(ofNumbers(largest)),
+  DMIN: inDatabase(ofNumbers(smallest)),
+  DSTDEV: inDatabase(ofNumbers((numbers) => deviation(numbers))),
+  DSTDEVP: inDatabase(ofNumbers((numbers) => deviation(numbers, 0))),
+  DVAR: inDatabase(ofNumbers((numbers) => variance(numbers))),
+  DVARP: inDatabase(ofNumbers((numbers) => variance(numbers, 0))),
+  DCOUNT: inDatabase((cells) => cells.filter((cell) => typeof cell === "number").length),
+  DCOUNTA: inDatabase((cells) => cells.filter((cell) => cell !== null).length),
+  DGET: inDatabase((cells) => (cells.length > 1 ? FAULT.number : (cells[0] ?? FAULT.value))),
+};

@@ -1,0 +1,64 @@
+// The normal distribution.
+import { ofNumbers, ofValues, type Rules } from "../call.ts";
+import { FAULT, toBoolean, toNumber } from "../values.ts";
+
+const density = (z: number) => Math.exp(-(z ** 2) / 2) / Math.sqrt(2 * Math.PI);
+
+/** The share below `z`. A series near the middle, and a fraction far from it, both exact to 15 digits. */
+function share(z: number): number {
+  if (Math.abs(z) > 38) return z > 0 ? 1 : 0;
+  if (Math.abs(z) < 5) {
+    let [sum, term] = [z, z];
+    for (let factor = 3; Math.abs(term) > Math.abs(sum) * 1e-17; factor += 2) {
+      term *= z ** 2 / factor;
+      sum += term;
+    }
+    return 0.5 + sum * density(z);
+  }
+  let fraction = Math.abs(z);
+  for (let step = 60; step > 0; step--) fraction = Math.abs(z) + step / fraction;
+  const tail = density(z) / fraction;
+  return z > 0 ? 1 - tail : tail;
+}
+
+function inverse(wanted: number): number {
+  if (!(wanted > 0 && wanted < 1)) return Number.NaN;
+  let [low, high] = [-39, 39];
+  for (let step = 0; step < 100; step++) {
+    const middle = (low + high) / 2;
+    if (share(middle) < wanted) low = middle;
+    else high = middle;
+  }
+  return (low + high) / 2;
+}
+
+/** `isTotal` asks for the share below. */
+function normal(x: number, mean: number, deviation: number, isTotal: boolean): number {
+  if (deviation <= 0) throw FAULT.number;
+  const z = (x - mean) / deviation;
+  return isTotal ? share(z) : density(z) / deviation;
+}
+
+export const DISTRIBUTIONS: Rules = {
+  ...ofNumbers({
+    NORMSDIST: share,
+    NORMSINV: inverse,
+    "NORM.S.INV": inverse,
+    NORMINV: (chance, mean, deviation) => (deviation <= 0 ? FAULT.number : mean + deviation * inverse(chance)),
+    "NORM.INV": (chance, mean, deviation) => (deviation <= 0 ? FAULT.number : mean + deviation * inverse(chance)),
+    PHI: density,
+    GAUSS: (z) => share(z) - 0.5,
+    STANDARDIZE: (x, mean, deviation) => (deviation <= 0 ? FAULT.number : (x - mean) / deviation),
+    CONFIDENCE: (alpha, deviation, size) => (-inverse(alpha / 2) * deviation) / Math.sqrt(Math.trunc(size)),
+    "CONFIDENCE.NORM": (alpha, deviation, size) => (-inverse(alpha / 2) * deviation) / Math.sqrt(Math.trunc(size)),
+    FISHER: Math.atanh,
+    FISHERINV: Math.tanh,
+  }),
+  ...ofValues({
+    "NORM.S.DIST": (z, isTotal) => (toBoolean(isTotal) ? share(toNumber(z)) : density(toNumber(z))),
+    NORMDIST: (x, mean, deviation, isTotal) =>
+      normal(toNumber(x), toNumber(mean), toNumber(deviation), toBoolean(isTotal)),
+    "NORM.DIST": (x, mean, deviation, isTotal) =>
+      normal(toNumber(x), toNumber(mean), toNumber(deviation), toBoolean(isTotal)),
+  }),
+};

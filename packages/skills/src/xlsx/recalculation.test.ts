@@ -1,0 +1,85 @@
+import { expect, test } from "vitest";
+import { blankWorkbook } from "./blank.ts";
+import type { Cell } from "./cells.ts";
+import { changeWorkbook, type WorkbookOperation } from "./edit.ts";
+import { CellError } from "./values.ts";
+import { Workbook } from "./workbook.ts";
+
+/** A workbook as Excel has saved it: formulas with results that may be beyond us. */
+function saved(rows: (string | number | null)[][], cells: Record<string, Cell> = {}): Workbook {
+  const workbook = new Workbook(blankWorkbook());
+  changeWorkbook(workbook, [{ op: "addSheet", name: "表", rows }]);
+  const sheet = workbook.sheet("表");
+  for (const [place, cell] of Object.entries(cells))
+    Object.assign(sheet.editCell(Number(place.slice(1)), place.charCodeAt(0) - 64), { type: undefined }, cell);
+  return new Workbook(workbook.save());
+}
+
+const set = (cell: string, value: string | number): WorkbookOperation => ({ op: "set", sheet: "表", cell, value });
+
+function column(workbook: Workbook, letter: string) {
+  const values = [...workbook.sheet("表").rows.values()].map(({ cells }) =>
+    workbook.value(cells.get(letter.charCodeAt(0) - 64)),
+  );
+  return values.map((value) => (value instanceof CellError ? value.code : value));
+}
+
+test("what only Excel can work out stays, is used by others, and is named once its inputs change", () => {
+  const workbook = saved([[1], [2], [3], [4]], {
+    B1: { formula: "MYFUNC(A1)+A2", value: "70" },
+    B2: { formula: "B1*2", value: "140" },
+    // Ours would be 3.
+    B3: { formula: "SUM(A1:A2)", value: "33" },
+    B4: { formula: 'IFERROR([1]数据!A1,"无")&A4', type: "str", value: "外部4" },
+  });
+  expect(changeWorkbook(workbook, [set("D9", 1)])).toEqual(["写入 表!D9"]);
+  expect(column(workbook, "B").slice(0, 4)).toEqual([70, 140, 33, "外部4"]);
+  const lines = changeWorkbook(workbook, [set("A2", 5)]);
+  expect(lines[1]).toBe(
+    "未能重算 2 个公式，仍是原来的结果，在 Excel 里打开时会更新：表!B1（MYFUNC(A1)+A2），表!B3（SUM(A1:A2)）",
+  );
+  expect(column(workbook, "B").slice(0, 4)).toEqual([70, 140, 33, "外部4"]);
+});
+
+test("a new formula that only Excel knows has no result yet, and neither have those that use it", () => {
+  const workbook = saved([[1]]);
+  const lines = changeWorkbook(workbook, [set("B1", "=MYFUNC(A1)"), set("B2", "=IFERROR(B1,0)+1"), set("B3", "=A1+1")]);
+  expect(column(workbook, "B")).toEqual([undefined, undefined, 2]);
+  expect(lines.at(-1)).toContain("算不出 2 个公式");
+});
+
+test("formulas that need the whole of a range are stored so that Excel works through it", () => {
+  const workbook = saved([
+    ["a", 1],
+    ["b", 2],
+    ["a", 4],
+  ]);
+  changeWorkbook(workbook, [set("C1", '=SUM((A1:A3="a")*B1:B3)'), set("C2", "=B1:B3*2"), set("C3", "=SUM(B1:B3)")]);
+  expect(column(workbook, "C")).toEqual([5, 4, 7]);
+  const details = [1, 2, 3].map((row) => workbook.sheet("表").cell(row, 3)!.formulaDetails);
+  expect(details).toEqual([{ t: "array", ref: "C1" }, undefined, undefined]);
+});
+
+test("an array formula brings all its cells up to date, and a table of Excel's own stops nobody", () => {
+  const workbook = saved([[1], [2], [3]], {
+    B1: { formula: "A1:A3*2", formulaDetails: { t: "array", ref: "B1:B3" }, value: "2" },
+    B2: { value: "4" },
+    B3: { value: "6" },
+    C1: { formula: "", formulaDetails: { t: "dataTable", ref: "C1:C2" }, value: "9" },
+    C2: { formula: "SUM(B1:B3)", value: "12" },
+  });
+  changeWorkbook(workbook, [set("A3", 10)]);
+  expect(column(workbook, "B")).toEqual([2, 4, 20]);
+  expect(column(workbook, "C")).toEqual([9, 26, undefined]);
+});
+
+test("formulas may wait for thousands of others, or for themselves", () => {
+  const count = 3000;
+  const workbook = saved(Array.from({ length: count }, (_, row) => [row === count - 1 ? 1 : `=A${row + 2}+1`]));
+  changeWorkbook(workbook, [set(`A${count}`, 2), set("B1", "=B1+1"), set("C1", "=A1")]);
+  expect([column(workbook, "A")[0], column(workbook, "B")[0], column(workbook, "C")[0]]).toEqual([
+    count + 1,
+    1,
+    count + 1,
+  ]);
+});

@@ -1,0 +1,125 @@
+// Brings the results of formulas up to date after a change. They are stored too: previews and phones show them without
+// calculating. Excel knows more functions and finer rules than we do, so nothing replaces its results that hasn't shown
+// beforehand that it finds the same.
+import { cellName } from "./addresses.ts";
+import type { Cell } from "./cells.ts";
+import { Book, type Place } from "./engine/book.ts";
+import { Calculation, hasResult, Unknown } from "./engine/calculation.ts";
+import type { Scalar } from "./engine/values.ts";
+import { shownFormula } from "./formulas.ts";
+import { CellError } from "./values.ts";
+import type { Workbook } from "./workbook.ts";
+
+type Result = Scalar | Unknown;
+
+interface Trial {
+  /** What the file had, and what we made of the same inputs. */
+  stored: Scalar;
+  own: Result;
+}
+
+/** They differ each time. */
+const RESTLESS = /\b(TODAY|NOW|RAND|RANDBETWEEN|RANDARRAY)\(/i;
+const MOST_NAMED = 12;
+const LONGEST_FORMULA = 40;
+
+export class Recalculation {
+  readonly #workbook: Workbook;
+  readonly #trials = new Map<Cell, Trial>();
+  readonly #written = new Set<Cell>();
+  /** Formulas whose results we can't bring up to date. */
+  readonly #outdated = new Set<Cell>();
+
+  /** Made before the first change. */
+  constructor(workbook: Workbook) {
+    this.#workbook = workbook;
+    const calculation = new Calculation(new Book(workbook), { fromStored: true });
+    for (const { place, cell } of calculated(workbook, calculation)) {
+      if (!hasResult(cell) || RESTLESS.test(cell.formula ?? "")) continue;
+      this.#trials.set(cell, { stored: workbook.value(cell) ?? null, own: calculation.result(place) });
+    }
+  }
+
+  /** Of a cell that gets a new formula. */
+  write(cell: Cell): void {
+    this.#written.add(cell);
+    this.#trials.delete(cell);
+  }
+
+  calculate(): void {
+    const calculation = new Calculation(new Book(this.#workbook), {
+      settle: (cell, result) => this.#settle(cell, result),
+      isNew: (cell) => this.#written.has(cell),
+    });
+    for (const { place, cell } of calculated(this.#workbook, calculation)) {
+      const result = calculation.result(place);
+      const stored = hasResult(cell) ? (this.#workbook.value(cell) ?? null) : undefined;
+      if (stored !== undefined && isSame(stored, result)) continue;
+      this.#workbook.setResult(cell, result instanceof Unknown ? undefined : (result ?? undefined));
+      this.#workbook.sheets[place.sheet]!.touch();
+    }
+  }
+
+  /** What stays as long as we find the same as before, and wherever we have been wrong before. */
+  #settle(cell: Cell, result: Result): Result {
+    const trial = this.#trials.get(cell);
+    this.#outdated.delete(cell);
+    if (!trial) {
+      if (result instanceof Unknown) this.#outdated.add(cell);
+      return result;
+    }
+    if (isSame(trial.own, result)) return trial.stored;
+    if (isSame(trial.own, trial.stored) && !(result instanceof Unknown)) return result;
+    this.#outdated.add(cell);
+    return trial.stored;
+  }
+
+  /** Names the formulas whose results only Excel can tell. */
+  report(): string[] {
+    const found = this.#workbook.sheets.flatMap(({ name, rows }) =>
+      [...rows].flatMap(([row, { cells }]) =>
+        [...cells].flatMap(([column, cell]) =>
+          this.#outdated.has(cell) ? [{ place: `${name}!${cellName(row, column)}`, cell }] : [],
+        ),
+      ),
+    );
+    const tell = (kind: string, isMeant: (cell: Cell) => boolean) => {
+      const meant = found.filter(({ cell }) => isMeant(cell));
+      if (meant.length === 0) return [];
+      const named = meant.slice(0, MOST_NAMED).map(({ place, cell }) => {
+        const formula = shownFormula(cell.formula ?? "");
+        return `${place}（${formula.length > LONGEST_FORMULA ? `${formula.slice(0, LONGEST_FORMULA)}…` : formula}）`;
+      });
+      return [
+        `${kind.replace("#", String(meant.length))}：${named.join("，")}${meant.length > MOST_NAMED ? " ……" : ""}`,
+      ];
+    };
+    return [
+      ...tell("未能重算 # 个公式，仍是原来的结果，在 Excel 里打开时会更新", hasResult),
+      ...tell("算不出 # 个公式，先空着，在 Excel 里打开时会计算；先核对函数名有没有写错", (cell) => !hasResult(cell)),
+    ];
+  }
+}
+
+function* calculated(workbook: Workbook, calculation: Calculation): Generator<{ place: Place; cell: Cell }> {
+  for (const [sheet, { rows }] of workbook.sheets.entries()) {
+    // From top to bottom, so that each finds what it needs.
+    for (const [row, { cells }] of rows) {
+      for (const [column, cell] of cells) {
+        const place = { sheet, row, column };
+        if (calculation.isCalculated(place)) yield { place, cell };
+      }
+    }
+  }
+}
+
+/** To nine digits: the last ones depend on the order of the steps. */
+function isSame(one: Result, other: Result): boolean {
+  if (one instanceof Unknown || other instanceof Unknown)
+    return one instanceof Unknown && other instanceof Unknown && one.inputs === other.inputs;
+  if (one instanceof CellError || other instanceof CellError)
+    return one instanceof CellError && other instanceof CellError && one.code === other.code;
+  if (typeof one === "number" && typeof other === "number")
+    return Math.abs(one - other) <= 1e-9 * Math.max(Math.abs(one), Math.abs(other)) + 1e-12;
+  return (one ?? "") === (other ?? "");
+}
