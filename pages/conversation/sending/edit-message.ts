@@ -8,6 +8,7 @@ import { isRunControlPendingAtomFamily } from "../controls/pause-run.ts";
 import { changeHistory, loadSessionHistory, sessionHistoryAtomFamily, showAhead } from "../history.ts";
 import { workAtomFamily } from "../work.ts";
 import { returnToComposer, toComposerContent } from "./composer-content.ts";
+import { inTurn } from "./send-message.ts";
 import { requestRun, runInput } from "./start-run.ts";
 import { syncWithCore } from "./sync-with-core.ts";
 
@@ -15,12 +16,17 @@ import { syncWithCore } from "./sync-with-core.ts";
  * Replaces an earlier message and goes on from there. The conversation is cut only when the new run has begun. A
  * refusal is thrown, for the editor to show.
  */
-export async function resendEditedMessage(
+export function resendEditedMessage(
   store: Store,
   sessionId: string,
   uuid: string,
   edited: MessageParts,
 ): Promise<void> {
+  // What is sent right after it waits until the run has begun, and then behind that.
+  return inTurn(sessionId, () => resend(store, sessionId, uuid, edited));
+}
+
+async function resend(store: Store, sessionId: string, uuid: string, edited: MessageParts): Promise<void> {
   const work = store.get(workAtomFamily(sessionId));
   const { channelId, isInterrupted, isReadOnly } = work;
   const isBusy =

@@ -69,8 +69,8 @@ function isTimeToSend(store: Store, { sessionId, isInterrupted }: ReadyWork): bo
 const turns = new Map<string, Promise<void>>();
 
 /** Sends the messages of a work one after the other, even if the files of one take long to save. */
-function inTurn(sessionId: string, step: () => Promise<void>): Promise<void> {
-  const turn = (turns.get(sessionId) ?? Promise.resolve()).then(step);
+export function inTurn(sessionId: string, step: () => Promise<void>): Promise<void> {
+  const turn = (turns.get(sessionId) ?? Promise.resolve()).catch(() => {}).then(step);
   turns.set(sessionId, turn);
   return turn.finally(() => turns.get(sessionId) === turn && turns.delete(sessionId));
 }

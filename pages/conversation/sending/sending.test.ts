@@ -29,6 +29,7 @@ import { workFoldersAtomFamily } from "../folders.ts";
 import { loadSessionHistory, sessionHistoryAtomFamily } from "../history.ts";
 import { isNewWorkAtomFamily } from "../new-work.ts";
 import { readComposer } from "./composer-content.ts";
+import { resendEditedMessage } from "./edit-message.ts";
 import { recallQueuedMessage, sendQueuedMessageNow } from "./queue.ts";
 import { showQueue } from "./queue-upkeep.ts";
 import { sendComposerMessage } from "./send-message.ts";
@@ -95,6 +96,29 @@ describe("a message", () => {
     ]);
     expect(draft()).toBe("还有");
     expect(store.get(sessionPendingAttachmentsAtomFamily(ID)).map(({ id }) => id)).toEqual(["b"]);
+  });
+
+  it("waits behind a changed message that was sent right before it", async () => {
+    core.data.transcripts.set(ID, [createUserMessage("原来", "u")]);
+    await loadSessionHistory(store, ID);
+    const begin = Promise.withResolvers<void>();
+    core.answer({
+      sendAgentMessage: async ({ sessionId, startedAt = 0 }) => {
+        await begin.promise;
+        store.set(runStateAtomFamily(ID), { running: true, startedAt });
+        const event = { type: "run_started" as const, startedAt, runGeneration: 1 };
+        core.emit("onAgentStreamEvent", { sessionId, payload: { kind: "velmora_event", event } });
+        await new Promise(() => {});
+      },
+    });
+    const changing = resendEditedMessage(store, ID, "u", { text: "改过的" });
+    write("还有");
+    const sending = sendComposerMessage(store, ID);
+    await settle();
+    begin.resolve();
+    await Promise.all([changing, sending]);
+    expect(sent().map(({ rawUserMessage }) => rawUserMessage)).toEqual(["改过的"]);
+    expect(sent("submitOrEnqueueAgentMessage")).toMatchObject([{ rawUserMessage: "还有" }]);
   });
 
   it("goes with the mode that was chosen while its files were being saved", async () => {
