@@ -38,6 +38,8 @@ export interface AutomationRun {
   status: "success" | "error" | "skipped";
   durationMs?: number;
   error?: string;
+  /** The error was no fault of the task's: the network or the model was away, or a person stopped the run. */
+  isExcused?: boolean;
   skipReason?: string;
 }
 

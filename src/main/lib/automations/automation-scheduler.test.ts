@@ -238,17 +238,22 @@ test("five failures in a row are each announced, and pause the task", async () =
   expect(seen.cards).toMatchObject(Array(5).fill(["bad", { header: { template: "red" } }]));
 });
 
-test("a night without a network pauses no task", async () => {
+test("a night without a network and a stop by the person say nothing against a task", async () => {
   const offline: Script = ({ push }) => {
     push(answer("", { error: { message: "fetch failed", errorType: "network_error" } }));
     push(result({ subtype: "error_during_execution", errors: ["fetch failed"] }));
   };
-  const { create, run, task } = openAutomations(...Array(6).fill(offline), refuse);
+  const script = [...Array(4).fill(refuse), ...Array(6).fill(offline), workUntilStopped(), refuse];
+  const { create, run, task, world } = openAutomations(...script);
   const id = create();
-  for (let count = 0; count < 6; count++) expect((await run(id)).status).toBe("error");
-  expect(task(id).active).toBe(true);
+  for (let count = 0; count < 10; count++) expect((await run(id)).status).toBe("error");
+  const stopped = run(id);
+  await until(() => world.adapter.queries.length === 11);
+  await world.agent.stopAgent(task(id).lastSessionId!);
+  expect((await stopped).status).toBe("error");
+  expect(task(id)).toMatchObject({ active: true, consecutiveFailures: 4 });
   await run(id);
-  expect(task(id).active).toBe(false);
+  expect(task(id)).toMatchObject({ active: false, consecutiveFailures: 5 });
 });
 
 test("a notice holds the text of its own run, and reaches the chats after one that fails", async () => {

@@ -38,8 +38,7 @@ export interface SchedulerNeeds {
 }
 
 /** Without an error, the turn was successful. */
-interface TurnEnd {
-  error?: string;
+interface TurnEnd extends Pick<AutomationRun, "error" | "isExcused"> {
   /** The messages that this turn has added to the session. */
   messages?: SDKMessage[];
 }
@@ -155,7 +154,8 @@ export class AutomationScheduler {
     this.#runningAutomations.delete(id);
     const { error, messages = [] } = end;
     const status = error === undefined ? "success" : "error";
-    const run: AutomationRun = { runAt, sessionId, status, durationMs: now() - runAt, error };
+    const isExcused = end.isExcused || (error !== undefined && this.#hasFailedInPassing(sessionId)) || undefined;
+    const run: AutomationRun = { runAt, sessionId, status, durationMs: now() - runAt, error, isExcused };
     this.#record(automation, run, messages);
     if (sessionId) this.#attempt(`${name} 自动暂停失败`, () => this.#pauseAfterFailures(id));
     return { run, messages };
@@ -184,7 +184,7 @@ export class AutomationScheduler {
           onError: (error) => resolve({ error }),
           onComplete(transcript = [], outcome) {
             const start = transcript.findLastIndex(({ uuid }) => uuid === input.userMessageUuid);
-            resolve({ error: failureOf(outcome), messages: transcript.slice(start + 1) });
+            resolve({ ...failureOf(outcome), messages: transcript.slice(start + 1) });
           },
         })
         .catch((error) => resolve({ error: errorMessage(error, "未知错误") }));
@@ -201,7 +201,7 @@ export class AutomationScheduler {
     for (const automation of this.#store.listAutomations()) {
       const { id, openRun } = automation;
       if (openRun && !this.#runningAutomations.has(id)) {
-        this.#record(automation, { ...openRun, status: "error", error: CUT_OFF });
+        this.#record(automation, { ...openRun, status: "error", error: CUT_OFF, isExcused: true });
       }
     }
   }
@@ -244,14 +244,13 @@ export class AutomationScheduler {
   }
 
   #pauseAfterFailures(id: string): void {
-    const { name, active, consecutiveFailures = 0, lastSessionId = "" } = this.#store.getAutomation(id) ?? {};
-    if (!active || consecutiveFailures < AUTOMATION_FAILURES_TO_PAUSE) return;
-    if (this.#hasFailedInPassing(lastSessionId)) return;
+    const { name, active, consecutiveFailures = 0, runHistory: [last] = [] } = this.#store.getAutomation(id) ?? {};
+    if (!active || last?.isExcused || consecutiveFailures < AUTOMATION_FAILURES_TO_PAUSE) return;
     this.#store.updateAutomation({ id, active: false });
     console.warn(`[定时任务] ${name} 连续失败 ${consecutiveFailures} 次，已自动暂停`);
   }
 
-  /** True if the network or the model was away. After a night without either, the tasks still run in the morning. */
+  /** True if the network or the model was away. */
   #hasFailedInPassing(sessionId: string): boolean {
     for (const message of this.#needs.agents.sessions.latestMessages(sessionId)) {
       if (message.type === "user") return false;
@@ -278,9 +277,10 @@ function readTimeZoneOffset(now: number): number {
   return new Date(now).getTimezoneOffset();
 }
 
-function failureOf(outcome: RunOutcome): string | undefined {
-  if (outcome.status === "failed") return outcome.error;
-  return { finished: undefined, stopped: "运行已被停止", paused: "运行已暂停" }[outcome.status];
+function failureOf(outcome: RunOutcome): TurnEnd {
+  if (outcome.status === "failed") return { error: outcome.error };
+  const error = { finished: undefined, stopped: "运行已被停止", paused: "运行已暂停" }[outcome.status];
+  return { error, isExcused: error !== undefined };
 }
 
 function buildRunRequest(automation: Automation, sessionId: string, startedAt: number): AgentSendMessageInput {

@@ -176,7 +176,9 @@ export function withRuns(automation: Automation, runs: readonly AutomationRun[])
 function recordRun(automation: Automation, run: AutomationRun, now: number): void {
   if (run.status !== "skipped") automation.openRun = undefined;
   automation.runHistory = [run, ...automation.runHistory].slice(0, HISTORY_LIMIT);
-  automation.consecutiveFailures = run.status === "error" ? (automation.consecutiveFailures ?? 0) + 1 : 0;
+  if (!run.isExcused) {
+    automation.consecutiveFailures = run.status === "error" ? (automation.consecutiveFailures ?? 0) + 1 : 0;
+  }
   automation.updatedAt = now;
   if (run.status === "skipped") return;
   const isOnce = automation.scheduleType === "once";
