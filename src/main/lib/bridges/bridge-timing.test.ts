@@ -5,6 +5,7 @@ import { useTestDataRoot } from "../storage/test-data-root.ts";
 import { createBridgeLog } from "./bridge-log.ts";
 import { BridgeRegistry } from "./bridge-registry.ts";
 import { PendingAttachments } from "./pending-attachments.ts";
+import { sendOnceOnline } from "./platform-requests.ts";
 import { StrangerReplies } from "./sender-gate.ts";
 import type { WeChatUpdates } from "./wechat-client.ts";
 import { loadWeChatCursor } from "./wechat-config.ts";
@@ -53,6 +54,21 @@ test("the health check recovers what has failed; after an unlock everything is r
   expect(recovered.join()).toBe(
     "failed 1500,healthy 1500,failed 10000,healthy 10000,failed 60000,failed 61500,healthy 61500",
   );
+});
+
+test("an answer goes out once when the network is back after a night, but not again if it may have arrived", async () => {
+  const morning = 8 * 60 * MINUTE;
+  const { signal } = new AbortController();
+  const send = vi.fn(async () => {
+    if (Date.now() < morning) throw Object.assign(new Error("no network"), { code: "ENOTFOUND" });
+    return "sent";
+  });
+  const sent = sendOnceOnline(send, signal);
+  await vi.advanceTimersByTimeAsync(morning + MINUTE);
+  expect(await sent).toBe("sent");
+  const cutOff = vi.fn(() => Promise.reject(Object.assign(new Error("cut off"), { code: "ECONNRESET" })));
+  await expect(sendOnceOnline(cutOff, signal)).rejects.toThrow("cut off");
+  expect(cutOff).toHaveBeenCalledOnce();
 });
 
 test("WeChat's poll backs off after every kind of failure, and gives up only when the login has expired", async () => {

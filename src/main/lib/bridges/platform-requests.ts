@@ -19,7 +19,6 @@ const OFFLINE_CODES = [
   "ETIMEDOUT",
   "UND_ERR_CONNECT_TIMEOUT",
 ];
-const LONGEST_OFFLINE_MS = 60 * 60_000;
 /** Limited, so that messages are sent soon after the network is back. */
 const LONGEST_OFFLINE_PAUSE_MS = 10_000;
 
@@ -61,16 +60,15 @@ export function postJson(url: string, body: unknown, options: PostOptions = {}):
 }
 
 /**
- * Tries again while there is no network. If the message may have arrived, it isn't sent again, or the chat would get it
- * twice.
+ * Tries again while there is no network, however long that takes: the chat still shows that its message is being worked
+ * on. If the message may have arrived, it isn't sent again, or the chat would get it twice.
  */
 export async function sendOnceOnline<Result>(send: () => Promise<Result>, stopped: AbortSignal): Promise<Result> {
-  const startedAt = Date.now();
   for (let failures = 1; ; failures++) {
     try {
       return await send();
     } catch (error) {
-      if (stopped.aborted || !isOffline(error) || Date.now() - startedAt > LONGEST_OFFLINE_MS) throw error;
+      if (stopped.aborted || !isOffline(error)) throw error;
       if (failures === 1) log.warn("没有网络，恢复后重新发送:", describeFailure(error));
       await pause(Math.min(backoffMs(failures, 1000), LONGEST_OFFLINE_PAUSE_MS), stopped);
     }
