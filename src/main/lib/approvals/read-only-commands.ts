@@ -154,6 +154,9 @@ function scriptOfShell(name: string, args: Arguments): string | undefined {
     while (args[at]?.startsWith("-")) at += /^-[bcDEeFIiJLlmOopQRSWw]$/.test(args[at]!) ? 2 : 1;
     return args.slice(at + 1).join(" ") || undefined;
   }
+  if (name === "git" && args[0] === "submodule" && args[1] === "foreach") {
+    return args.slice(args[2] === "--recursive" ? 3 : 2).join(" ");
+  }
   if (name === "cmd" && /^\/{1,2}c$/i.test(args[0] ?? "")) return args.slice(1).join(" ");
   if (!/^(?:ba|z|da|k|fi)?sh$/.test(name)) return undefined;
   const at = args.findIndex((arg) => /^-[a-z]*c$/.test(arg));

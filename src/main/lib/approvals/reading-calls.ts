@@ -140,6 +140,7 @@ const REDIS_READS =
 export function redisReads(args: Arguments): boolean {
   const { rest } = take(args, /^(?:-[hpanu]|--(?:user|pass))$/);
   const [command = "", action = ""] = rest.map((word) => word.toLowerCase());
+  if (has(args, /^--(?:scan|stat|latency|bigkeys|memkeys|hotkeys)/)) return true;
   return REDIS_READS.includes(command) || REDIS_READS.includes(`${command}/${action}`);
 }
 

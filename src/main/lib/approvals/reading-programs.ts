@@ -67,6 +67,9 @@ const READERS = `
   csvstat csvlook csvcut csvgrep csvsort csvjson datamash pydoc pydoc3 godoc ri perldoc
   site platform sysconfig calendar compgen complete printenv pbpaste xdpyinfo nvidia-smi
   dpkg-query apt-cache rpmquery repoquery modinfo blkid findmnt zipinfo zipgrep tput clear uuidgen system_profiler view jobs fzf
+  pipdeptree pip-audit staticcheck phpstan phpcs radon browserslist envinfo license-checker cost-of-modules
+  dmidecode inxi neofetch fastfetch screenfetch sensors acpi getenforce sestatus aa-status vm_stat iotop iftop
+  diffstat lsdiff filterdiff interdiff glow mdcat fc-list glxinfo vainfo soxi lpstat pg_lsclusters mysqlshow hwinfo
 `
   .trim()
   .split(/\s+/);
@@ -150,6 +153,17 @@ const RULES: Record<string, ReadingRule> = {
   },
   service: { judge: (args) => args.at(-1) === "status" || args[0] === "--status-all" },
   "rc-status chkconfig": { most: 0 },
+  "resolvectl systemd-resolve coredumpctl": {
+    reads: "! status query statistics list info",
+    needs: /^(?:status|query|statistics|list|info|--status)$/,
+  },
+  "systemd-analyze": { reads: "! time blame critical-chain verify security dump" },
+  udevadm: { reads: "info" },
+  "fail2ban-client": { reads: "status ping version" },
+  tcpdump: { never: /^-\w*[wzG]/ },
+  bind: { needs: /^-[pPsSvVlX]$/ },
+  qpdf: { needs: /^--(?:check|show-.*|json.*|is-encrypted)$/ },
+  tesseract: { needs: /^(?:stdout|-|--list-langs)$/ },
   supervisorctl: { reads: "status avail tail pid version" },
   launchctl: { reads: "list print print-disabled blame version getenv" },
   pm2: { reads: "list ls l status show describe info logs monit jlist prettylist env ping id pid" },
@@ -282,10 +296,15 @@ const RULES: Record<string, ReadingRule> = {
   },
   deno: { reads: "info doc lint types check version help", never: /^--fix$/ },
   perl: { judge: (args) => readsScript(args, /^-[lanpF0]*[eE]$/, perlOnlyReads), never: /^-[a-z]*i/ },
-  "ruby lua luajit": { needs: /^(?:-v|-c)$/ },
+  ruby: {
+    judge: (args) =>
+      args[0] === "-c" || readsScript(args, /^-e$/, (script) => /^(?:puts|p|print) [A-Z][\w:.]*$/.test(script)),
+  },
+  "lua luajit": { needs: /^-v$/ },
   php: {
     judge: ([first = "", command = ""]) =>
       /^(?:-[milv]|--ini|--r[fcei]+)$/.test(first) ||
+      (first === "-r" && /^(?:echo|print) (?:phpversion\(\)|[\w:]+);?$/.test(command)) ||
       (first === "artisan" && /^(?:about|list|env|[\w-]+:(?:list|status|show))$/.test(command)),
   },
   "rails rake": {
@@ -294,6 +313,15 @@ const RULES: Record<string, ReadingRule> = {
     judge: (args) => args[0] === "-T" || args[0] === "--tasks",
   },
   "django-admin manage.py": { reads: "showmigrations check diffsettings sqlmigrate version help" },
+  "flask celery airflow dbt jupyter": {
+    reads:
+      "routes status inspect report dags/list tasks/list connections/list ls list debug kernelspec/list notebook/list lab/list --version",
+    valued: /^(?:-A|--app)$/,
+  },
+  coverage: { reads: "report debug" },
+  "tox nox": { needs: /^(?:-l|-a|--list.*|--showconfig)$/ },
+  jar: { judge: ([keys = ""]) => /^-?t[vf]*$/.test(keys) || keys === "--list" },
+  "ng vue next expo lerna rush": { reads: "version info ls list changed diff doctor config! --version" },
   alembic: { reads: "current history heads show branches check" },
   "python python2 python3": { judge: (args) => readsScript(args, /^-c$/, pythonOnlyReads) },
   "pip pip3": {
@@ -482,6 +510,14 @@ const RULES: Record<string, ReadingRule> = {
   vagrant: {
     reads: "status global-status port version validate ssh-config box/list|outdated plugin/list snapshot/list",
   },
+  "virsh VBoxManage multipass lxc incus nomad qm pct": {
+    reads:
+      "list ls status info show version dominfo domstate net-list pool-list showvminfo node/status job/status config/show image/list network/list",
+  },
+  adb: {
+    reads: "devices version get-state shell/getprop|ls|cat|ps|df|dumpsys",
+    judge: (args) => args[0] === "logcat" && !args.includes("-c"),
+  },
   packer: { reads: "validate inspect version" },
   consul: { reads: "members info catalog kv/get version validate" },
   vault: { reads: "status read list kv/get|list version token/lookup secrets/list auth/list policy/list|read" },
@@ -512,6 +548,17 @@ const RULES: Record<string, ReadingRule> = {
     never: /^(?:create|drop|shutdown|kill|flush.*|password|refresh|reload|start.*|stop.*)$/,
   },
   "pg_dump mysqldump": { never: /^(?:-[fr]|--(?:file|result-file|tab))/ },
+  "clickhouse-client clickhouse cqlsh sqlcmd": { judge: runsSql(/^(?:-[qeQ]|--(?:query|execute))$/) },
+  bq: { reads: "ls show head version" },
+  etcdctl: { reads: "get member/list endpoint/status|health version", valued: /^--(?:endpoints|cacert|cert|key)$/ },
+  "rabbitmqctl rabbitmq-diagnostics": {
+    reads:
+      "status list_queues list_exchanges list_bindings list_users list_connections list_channels list_vhosts cluster_status environment ping",
+  },
+  "kafka-topics.sh kafka-topics kafka-consumer-groups.sh kafka-consumer-groups": {
+    needs: /^--(?:list|describe)$/,
+    never: /^--(?:create|delete|alter|reset-offsets|execute)/,
+  },
   "redis-cli valkey-cli": { judge: redisReads },
   "mongosh mongo": { judge: mongoReads },
 };

@@ -87,6 +87,10 @@ export function splitShellCommands(line: string): string[][] {
           at += sign.length;
           readNested("(");
         } else readRedirection(sign);
+      } else if (char === ")" && words[0] !== "case") {
+        // What came before is a pattern of "case".
+        words = [];
+        word = undefined;
       } else if ("\n;&|)".includes(char)) {
         endCommand();
         if (char === "\n") passHereDocuments();
