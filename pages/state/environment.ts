@@ -1,6 +1,7 @@
 // What is known about the tools on this computer that agents need.
-import type { EnvironmentCheckResult, InstallerManifest, RuntimeStatus } from "@velmora/shared/types/environment.ts";
+import type { InstallerManifest, RuntimeStatus } from "@velmora/shared/types/environment.ts";
 import { atom } from "jotai";
+import { settingsAtom } from "./settings.ts";
 
 export const environmentDialogOpenAtom = atom(false);
 export const runtimeStatusAtom = atom<RuntimeStatus | null>(null);
@@ -13,7 +14,7 @@ export const shellAvailableAtom = atom((get) => {
 export const nodeAvailableAtom = atom((get) => get(runtimeStatusAtom)?.node.available ?? true);
 
 /** The last check of Node.js and Git. */
-export const environmentCheckAtom = atom<EnvironmentCheckResult | null>(null);
+export const environmentCheckAtom = atom((get) => get(settingsAtom).lastEnvironmentCheck ?? null);
 export const environmentHasIssuesAtom = atom((get) => get(environmentCheckAtom)?.hasIssues ?? false);
 
 export type InstallerDownload =

@@ -1,22 +1,13 @@
 // The model channels and what new works start with.
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
-import type { AgentThinking } from "@velmora/shared/types/settings.ts";
 import { atom } from "jotai";
 import { sessionMapAtom } from "./session-cells.ts";
 
 export const modelChannelsAtom = atom<ModelChannel[]>([]);
 /** True once the first list at start has arrived. */
 export const modelChannelsLoadedAtom = atom(false);
-/** The channels that agents may use. */
-export const agentChannelIdsAtom = atom<string[]>([]);
 export const defaultAgentChannelIdAtom = atom<string | null>(null);
 export const defaultAgentModelIdAtom = atom<string | null>(null);
-
-export const agentRuntimeAtom = atom("pi");
-export const agentThinkingAtom = atom<AgentThinking>({ type: "adaptive" });
-export const agentEffortAtom = atom<string | undefined>(undefined);
-export const agentMaxBudgetUsdAtom = atom<number | undefined>(undefined);
-export const agentMaxTurnsAtom = atom<number | undefined>(undefined);
 
 /** What was chosen for one work, in place of the defaults. */
 export const sessionChannelIdAtom = sessionMapAtom<string>();

@@ -1,9 +1,7 @@
 // Reads the model connections, which people also change in "models.json", and what new works start with.
 import { type ModelChoice, resolvePersonalCloudModel } from "@velmora/shared/utils/models/model-choice.ts";
 import { atom, type Getter } from "jotai";
-import { agentUsableChannelIds } from "../rules/channels.ts";
 import {
-  agentChannelIdsAtom,
   defaultAgentChannelIdAtom,
   defaultAgentModelIdAtom,
   modelChannelsAtom,
@@ -14,7 +12,6 @@ import { agentSessionsAtom, draftSessionIdsAtom } from "./sessions.ts";
 export const readChannelsAtom = atom(null, async (get, set): Promise<void> => {
   const channels = await pageBridge.listChannels();
   set(modelChannelsAtom, channels);
-  set(agentChannelIdsAtom, agentUsableChannelIds(channels));
   // Before the start has read the settings, the choice isn't known.
   if (!get(modelChannelsLoadedAtom)) return;
   const [channelId, modelId] = [get(defaultAgentChannelIdAtom), get(defaultAgentModelIdAtom)];

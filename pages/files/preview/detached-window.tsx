@@ -9,6 +9,9 @@ import { AppToaster } from "../../shell/start/app-toaster.tsx";
 import { PreferencesInitializer } from "../../shell/start/preferences-initializer.tsx";
 import { TabErrorBoundary } from "../../shell/tabs/tab-error-boundary.tsx";
 import { ThemeInitializer } from "../../shell/theme/theme-initializer.tsx";
+import { bumpMapKey } from "../../state/collections.ts";
+import { sessionPreviewVersionAtom } from "../../state/files.ts";
+import { followSettings } from "../../state/settings.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { TooltipProvider } from "../../ui/tooltip.tsx";
 import { DefaultAppOpenButton } from "../default-app.tsx";
@@ -21,6 +24,8 @@ import { refreshPreviews } from "./use-preview-content.ts";
 import { SAVE_FAILURE } from "./use-preview-editing.ts";
 
 export default function DetachedWindow() {
+  const store = useStore();
+  useEffect(() => followSettings(store), [store]);
   useEffect(() => {
     window.addEventListener("keydown", closeByKey, { capture: true });
     return () => window.removeEventListener("keydown", closeByKey, { capture: true });
@@ -89,6 +94,16 @@ function OpenFile({ request }: { request: DetachedPreviewData }) {
   const store = useStore();
   const { sessionId, filePath, dirPath } = request;
   const { path, access, onFound } = useFoundFile(sessionId, request, dirPath);
+  // The preview looks at its file, and loads it again if somebody has written it.
+  useEffect(() => {
+    const look = () => store.set(sessionPreviewVersionAtom, (versions) => bumpMapKey(versions, sessionId));
+    const stop = pageBridge.onWorkspaceFilesChanged(look);
+    window.addEventListener("focus", look);
+    return () => {
+      stop();
+      window.removeEventListener("focus", look);
+    };
+  }, [store, sessionId]);
   const openFile = (filePath: string) =>
     void pageBridge
       .openDetachedPreview({ sessionId, filePath, dirPath, previewOnly: true })

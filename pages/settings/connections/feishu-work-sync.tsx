@@ -2,8 +2,10 @@
 import type { FeishuChatBinding } from "@velmora/shared/types/chat-bridges.ts";
 import type { FeishuSessionMirrorSettings } from "@velmora/shared/types/settings.ts";
 import { normalizeFeishuSessionMirrorSettings, normalizeOpenId } from "@velmora/shared/utils/bot-rules.ts";
+import { useAtom } from "jotai";
 import { useEffect, useState } from "react";
 import { toast } from "sonner";
+import { settingAtom } from "../../state/settings.ts";
 import { Note } from "../../ui/note.tsx";
 import { SettingsCard, SettingsSection, SettingsSelectField } from "../../ui/settings-layout.tsx";
 import type { Bot } from "./bot-platforms.ts";
@@ -17,26 +19,18 @@ const MODES = [
 const ignore = () => {};
 
 export function FeishuWorkSyncPanel({ bots }: { bots: readonly Bot[] }) {
-  const [setting, setSetting] = useState<FeishuSessionMirrorSettings>({ mode: "off" });
+  const [setting, setSetting] = useAtom(settingAtom("feishuSessionMirror"));
   const [bindings, setBindings] = useState<FeishuChatBinding[]>([]);
-  useEffect(() => {
-    // Without an answer the panel shows the sync as off.
-    pageBridge
-      .getSettings()
-      .then((all) => setSetting(normalizeFeishuSessionMirrorSettings(all.feishuSessionMirror)), ignore);
-    pageBridge.listFeishuBindings().then(setBindings, ignore);
-  }, []);
+  useEffect(() => void pageBridge.listFeishuBindings().then(setBindings, ignore), []);
 
-  const { mode, botId } = setting;
+  const { mode, botId } = normalizeFeishuSessionMirrorSettings(setting);
   const eligible = bots.filter(({ enabled, credentialId }) => enabled && credentialId);
   const knowsUser = bindings.some(
     (binding) => binding.botId === botId && !binding.archived && normalizeOpenId(binding.userId),
   );
   function save(feishuSessionMirror: FeishuSessionMirrorSettings) {
-    setSetting(feishuSessionMirror);
-    pageBridge.updateSettings({ feishuSessionMirror }).then(
-      () => toast.success("飞书工作同步设置已记下"),
-      () => toast.error("飞书工作同步设置没能记下"),
+    void setSetting(feishuSessionMirror).then((isSaved) =>
+      isSaved ? toast.success("飞书工作同步设置已记下") : toast.error("飞书工作同步设置没能记下"),
     );
   }
 

@@ -1,8 +1,9 @@
 // What holds for all bots: the project of new works, and the commands of a chat.
 import { useAtomValue } from "jotai";
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import { toast } from "sonner";
 import { workspacesAtom } from "../../state/sessions.ts";
+import { settingsAtom } from "../../state/settings.ts";
 import { Button } from "../../ui/button.tsx";
 import { SettingsCard, SettingsSection, SettingsSelectField } from "../../ui/settings-layout.tsx";
 
@@ -19,14 +20,9 @@ const COMMANDS = [
 
 export function MessageDefaultsPage() {
   const workspaces = useAtomValue(workspacesAtom);
-  const [workspaceId, setWorkspaceId] = useState<string>();
-  useEffect(() => {
-    pageBridge.getSettings().then(
-      (settings) => setWorkspaceId(settings.agentWorkspaceId ?? ""),
-      () => setWorkspaceId(""),
-    );
-  }, []);
-  if (workspaceId === undefined) return <p className="py-16 text-center text-ink-soft">正在取来内容…</p>;
+  const stored = useAtomValue(settingsAtom).agentWorkspaceId;
+  const [chosen, setChosen] = useState<string>();
+  const workspaceId = chosen ?? stored ?? "";
 
   const save = () =>
     pageBridge.updateSettings({ agentWorkspaceId: workspaceId || undefined }).then(
@@ -43,7 +39,7 @@ export function MessageDefaultsPage() {
               description="通过机器人发起新工作时自动使用的项目"
               placeholder="挑选工作项目"
               value={workspaceId}
-              onValueChange={setWorkspaceId}
+              onValueChange={setChosen}
               options={workspaces.map(({ id, name }) => ({ value: id, label: name }))}
             />
           ) : (

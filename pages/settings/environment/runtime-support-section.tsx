@@ -1,5 +1,4 @@
-import { useAtom, useAtomValue } from "jotai";
-import { useEffect } from "react";
+import { useAtomValue } from "jotai";
 import { uiCopy } from "../../rules/ui-copy.ts";
 import { environmentCheckAtom, environmentHasIssuesAtom } from "../../state/environment.ts";
 import { Alert } from "../../ui/alert.tsx";
@@ -12,16 +11,10 @@ const report = (error: unknown) => console.error("[环境检测]", error);
 
 /** Node.js and Git, as the last check found them. It checks only when it is asked to. */
 export function RuntimeSupportSection() {
-  const [result, setResult] = useAtom(environmentCheckAtom);
+  const result = useAtomValue(environmentCheckAtom);
   const hasIssues = useAtomValue(environmentHasIssuesAtom);
   const [isChecking, run] = useBusy();
-  useEffect(() => {
-    pageBridge
-      .getSettings()
-      .then(({ lastEnvironmentCheck }) => lastEnvironmentCheck && setResult(lastEnvironmentCheck))
-      .catch(report);
-  }, [setResult]);
-  const check = () => run(() => pageBridge.checkEnvironment().then(setResult, report));
+  const check = () => run(() => pageBridge.checkEnvironment().catch(report));
   return (
     <SettingsSection
       title={<PanelTitle hasIssues={hasIssues}>{uiCopy.environmentTitle}</PanelTitle>}

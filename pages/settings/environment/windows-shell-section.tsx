@@ -1,7 +1,8 @@
 import type { RuntimeStatus } from "@velmora/shared/types/environment.ts";
-import type { WindowsShellPreference } from "@velmora/shared/types/settings.ts";
+import { useAtom } from "jotai";
 import { SquareTerminal } from "lucide-react";
 import { useEffect, useState } from "react";
+import { settingAtom } from "../../state/settings.ts";
 import { Alert } from "../../ui/alert.tsx";
 import { SettingsCard, SettingsSection, SettingsSelectField } from "../../ui/settings-layout.tsx";
 import { useBusy } from "../../ui/use-busy.ts";
@@ -19,15 +20,10 @@ const report = (error: unknown) => console.error("[Shell 环境检测]", error);
 /** The shells in which an agent's commands can run, and the choice between them. Only Windows has one to make. */
 export function WindowsShellSection() {
   const [runtime, setRuntime] = useState<RuntimeStatus | null>(null);
-  const [preference, setPreference] = useState<WindowsShellPreference>("auto");
+  const [preference, setPreference] = useAtom(settingAtom("windowsShellPreference"));
   const [isChecking, run] = useBusy();
   useEffect(() => {
-    Promise.all([pageBridge.getRuntimeStatus(), pageBridge.getSettings()])
-      .then(([status, { windowsShellPreference = "auto" }]) => {
-        setRuntime(status);
-        setPreference(windowsShellPreference);
-      })
-      .catch(report);
+    pageBridge.getRuntimeStatus().then(setRuntime, report);
   }, []);
   const shell = runtime?.shell;
   if (!shell) return null;
@@ -35,8 +31,6 @@ export function WindowsShellSection() {
   const hasNoShell = !shell.gitBash.available && !shell.wsl.available;
   // While the core detects anew it has no status, and the panel would vanish.
   const check = () => run(() => pageBridge.getRuntimeStatus().then((status) => status && setRuntime(status), report));
-  const choose = (windowsShellPreference: WindowsShellPreference) =>
-    pageBridge.updateSettings({ windowsShellPreference }).then(() => setPreference(windowsShellPreference), report);
   return (
     <SettingsSection
       title={
@@ -53,7 +47,7 @@ export function WindowsShellSection() {
           label="高级：Windows 执行方式"
           description="默认使用 Git Bash，确保 Windows 项目与 Velmora 工具使用同一套路径；选择 WSL 后，WSL 不可用时会回退到 Git Bash。"
           value={preference}
-          onValueChange={choose}
+          onValueChange={setPreference}
           options={PREFERENCES}
         />
         {describeShells(shell).map((row) => (

@@ -1,6 +1,5 @@
 // The size of reading text, the same in every page that shows some.
 import type { MarkdownFontSize } from "@velmora/shared/types/settings.ts";
-import { savePreference } from "./save-preference.ts";
 
 export const MARKDOWN_FONT_SIZES: readonly { value: MarkdownFontSize; label: string; pixels: number }[] = [
   { value: "small", label: "紧凑阅读", pixels: 13 },
@@ -11,9 +10,4 @@ export const MARKDOWN_FONT_SIZES: readonly { value: MarkdownFontSize; label: str
 export function applyMarkdownFontSize(size: MarkdownFontSize): void {
   const { pixels } = MARKDOWN_FONT_SIZES.find(({ value }) => value === size)!;
   document.documentElement.style.setProperty("--md-preview-font-size", `${pixels}px`);
-}
-
-export async function saveMarkdownFontSize(size: MarkdownFontSize): Promise<void> {
-  applyMarkdownFontSize(size);
-  await savePreference({ markdownFontSize: size }, "[Markdown字号] 持久化失败");
 }

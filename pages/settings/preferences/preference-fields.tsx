@@ -47,13 +47,9 @@ export function PreferenceField({ label, description, children }: PreferenceFiel
 
 export function PreferenceToggleField({ toggle, compact = false }: { toggle: PreferenceToggle; compact?: boolean }) {
   const [on, setOn] = useAtom(toggle.cell);
-  const change = (next: boolean) => {
-    setOn(next);
-    void toggle.persist(next);
-  };
   return (
     <PreferenceField label={toggle.label} description={compact ? undefined : toggle.description}>
-      <Switch label={toggle.label} on={on} onChange={change} className="personal-pref-switch" />
+      <Switch label={toggle.label} on={on} onChange={setOn} className="personal-pref-switch" />
     </PreferenceField>
   );
 }

@@ -3,7 +3,7 @@ import { previewModePrefAtom } from "../../state/layout.ts";
 import { markdownFontSizeAtom } from "../../state/preferences.ts";
 import { KeyCap } from "../../ui/key-cap.tsx";
 import { AppearanceChooser } from "./appearance-chooser.tsx";
-import { MARKDOWN_FONT_SIZES, saveMarkdownFontSize } from "./font-size.ts";
+import { MARKDOWN_FONT_SIZES } from "./font-size.ts";
 import { PreferenceChoice, PreferenceField, PreferenceGroup } from "./preference-fields.tsx";
 
 const PREVIEW_MODES = [
@@ -20,15 +20,7 @@ export default function ReadingAppearancePage() {
         <AppearanceChooser />
       </PreferenceField>
       <PreferenceField label="阅读文字大小">
-        <PreferenceChoice
-          label="阅读文字大小"
-          value={size}
-          options={MARKDOWN_FONT_SIZES}
-          onChange={(next) => {
-            setSize(next);
-            void saveMarkdownFontSize(next);
-          }}
-        />
+        <PreferenceChoice label="阅读文字大小" value={size} options={MARKDOWN_FONT_SIZES} onChange={setSize} />
       </PreferenceField>
       <p className="reading-text py-4">把资料交给Velmora，从一份清晰的工作成果开始。</p>
       <PreferenceField label="整个界面的大小" description="按 ⌘ / Ctrl 与 +、− 调整，按 0 恢复原大小。">

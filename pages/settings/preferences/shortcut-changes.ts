@@ -7,7 +7,6 @@ import { isMac } from "../../shell/commands/key-combos.ts";
 import {
   type ShortcutOverrides,
   sendWithCmdEnterAtom,
-  setShortcutOverrides,
   shortcutOverridesAtom,
 } from "../../shell/commands/shortcut-registry.ts";
 import type { ShortcutDefinition } from "../../shell/commands/shortcut-table.ts";
@@ -59,40 +58,34 @@ export function shortcutPlatform(): "mac" | "win" {
 export function setShortcut(store: Store, shortcut: ShortcutDefinition, combo: string | null): Promise<boolean> {
   const overrides = store.get(shortcutOverridesAtom);
   const own = { ...overrides[shortcut.id], [shortcutPlatform()]: combo };
-  return change(store, { ...overrides, [shortcut.id]: own }, combo === null ? PAUSED : RECORDED, shortcut);
+  return change({ ...overrides, [shortcut.id]: own }, combo === null ? PAUSED : RECORDED, shortcut);
 }
 
 export function resetShortcut(store: Store, shortcut: ShortcutDefinition): Promise<boolean> {
   const { [shortcut.id]: _own, ...others } = store.get(shortcutOverridesAtom);
-  return change(store, others, RESET, shortcut);
+  return change(others, RESET, shortcut);
 }
 
 export function resetAllShortcuts(store: Store): Promise<boolean> {
   const hadPaused = Object.values(store.get(shortcutOverridesAtom)).some(
     ({ mac, win }) => mac === null || win === null,
   );
-  return change(
-    store,
-    {},
-    hadPaused ? { ...ALL_RESET, done: [ALL_RESET.done[0], "曾暂停的按键也重新可用了"] } : ALL_RESET,
-  );
+  return change({}, hadPaused ? { ...ALL_RESET, done: [ALL_RESET.done[0], "曾暂停的按键也重新可用了"] } : ALL_RESET);
 }
 
 export async function setSendKey(store: Store, sendWithCmdEnter: boolean): Promise<void> {
   if (store.get(sendWithCmdEnterAtom) === sendWithCmdEnter) return;
-  store.set(sendWithCmdEnterAtom, sendWithCmdEnter);
   try {
     await pageBridge.updateSettings({ sendWithCmdEnter });
     tell("success", ["发送按键已记下"]);
   } catch (error) {
     console.error("[快捷键] 保存发送按键失败:", error);
-    store.set(sendWithCmdEnterAtom, !sendWithCmdEnter);
     tell("error", ["发送按键没能记下"]);
   }
 }
 
 /** Without `only`, the change concerns all shortcuts. */
-async function change(store: Store, shortcutOverrides: ShortcutOverrides, notices: Notices, only?: ShortcutDefinition) {
+async function change(shortcutOverrides: ShortcutOverrides, notices: Notices, only?: ShortcutDefinition) {
   try {
     await pageBridge.updateSettings({ shortcutOverrides });
   } catch (error) {
@@ -100,8 +93,6 @@ async function change(store: Store, shortcutOverrides: ShortcutOverrides, notice
     tell("error", notices.notStored);
     return false;
   }
-  setShortcutOverrides(shortcutOverrides);
-  store.set(shortcutOverridesAtom, shortcutOverrides);
   const warning = !only || only.global ? await registerGlobally(notices, only?.id) : undefined;
   tell(warning ? "warning" : "success", warning ?? notices.done);
   return true;

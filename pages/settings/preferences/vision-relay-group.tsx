@@ -1,13 +1,12 @@
 // Which model looks at pictures for the one that can't see.
 import { VISION_RELAY_RUN_MODEL } from "@velmora/shared/config/vision-relay.ts";
 import type { VisionRelaySettings } from "@velmora/shared/types/settings.ts";
-import { useAtomValue } from "jotai";
-import { useEffect, useState } from "react";
+import { useAtom, useAtomValue } from "jotai";
 import { modelChannelsAtom } from "../../state/models.ts";
+import { settingAtom } from "../../state/settings.ts";
 import { Choice } from "../../ui/choice.tsx";
 import { Switch } from "../../ui/switch.tsx";
 import { PreferenceField, PreferenceGroup } from "./preference-fields.tsx";
-import { savePreference } from "./save-preference.ts";
 
 const SWITCH_LABEL = "让另一个模型帮忙看图";
 const CHOICE_LABEL = "看图的模型";
@@ -15,26 +14,15 @@ const CHOICE_LABEL = "看图的模型";
 const keyOf = ({ channelId, modelId }: Partial<VisionRelaySettings>) => `${channelId} ${modelId}`;
 
 export function VisionRelayGroup() {
-  const [relay, setRelay] = useState<VisionRelaySettings>();
-  useEffect(() => {
-    pageBridge.getSettings().then(
-      ({ visionRelay }) => setRelay(visionRelay),
-      (error) => console.error("[视觉助手] 读取设置失败:", error),
-    );
-  }, []);
+  const [relay, setRelay] = useAtom(settingAtom("visionRelay"));
   const choices = useAtomValue(modelChannelsAtom)
     .filter(({ enabled, officialCloud }) => enabled && officialCloud?.input?.includes("image"))
     .flatMap(({ id: channelId, models }) =>
       models.filter(({ enabled }) => enabled).map(({ id: modelId, name }) => ({ name, route: { channelId, modelId } })),
     );
   const findChoice = (key: string) => choices.find(({ route }) => keyOf(route) === key);
-  const chosen = relay && findChoice(keyOf(relay));
-  const isOn = relay?.enabled ?? false;
-
-  function save(visionRelay: VisionRelaySettings): void {
-    setRelay(visionRelay);
-    void savePreference({ visionRelay }, "[视觉助手] 更新设置失败");
-  }
+  const chosen = findChoice(keyOf(relay));
+  const isOn = relay.enabled;
 
   return (
     <PreferenceGroup
@@ -45,9 +33,9 @@ export function VisionRelayGroup() {
         <Switch
           label={SWITCH_LABEL}
           on={isOn}
-          disabled={!relay || (!isOn && choices.length === 0)}
+          disabled={!isOn && choices.length === 0}
           // Switching on also chooses a model, since it would have no effect without one.
-          onChange={(enabled) => save({ ...relay, ...(enabled && (chosen ?? choices[0])?.route), enabled })}
+          onChange={(enabled) => setRelay({ ...relay, ...(enabled && (chosen ?? choices[0])?.route), enabled })}
           className="personal-pref-switch"
         />
       </PreferenceField>
@@ -62,7 +50,7 @@ export function VisionRelayGroup() {
           value={chosen ? keyOf(chosen.route) : ""}
           disabled={!isOn || choices.length === 0}
           options={choices.map(({ name, route }) => ({ value: keyOf(route), label: name }))}
-          onChange={(key) => save({ ...relay, ...findChoice(key)?.route, enabled: isOn })}
+          onChange={(key) => setRelay({ ...relay, ...findChoice(key)?.route, enabled: isOn })}
         />
       </PreferenceField>
     </PreferenceGroup>

@@ -9,15 +9,12 @@ import {
 } from "../../state/preferences.ts";
 import { Button } from "../../ui/button.tsx";
 import { PreferenceChoice, PreferenceField } from "../preferences/preference-fields.tsx";
-import { savePreference } from "../preferences/save-preference.ts";
 import {
   DEFAULT_NOTIFICATION_SOUNDS,
   type NotificationSound,
   normalizeNotificationSound,
   playNotificationSound,
 } from "./notification-sounds.ts";
-
-type SoundChoices = Partial<Record<ReminderKind, string>>;
 
 const REMINDER_KINDS: readonly { kind: ReminderKind; label: string }[] = [
   { kind: "taskComplete", label: "做完工作时" },
@@ -37,7 +34,7 @@ export function ReminderSoundChooser() {
   const hasSound = useAtomValue(notificationSoundEnabledAtom);
   const [sounds, setSounds] = useAtom(notificationSoundsAtom);
   const choose = (kind: ReminderKind, sound: NotificationSound) => {
-    void saveNotificationSound(kind, sound, sounds).then(setSounds);
+    void setSounds({ ...sounds, [kind]: sound });
     void playNotificationSound(sound);
   };
   return (
@@ -72,11 +69,4 @@ export function ReminderSoundChooser() {
       </div>
     </fieldset>
   );
-}
-
-/** Gives all choices, also when they could not be stored. */
-async function saveNotificationSound(kind: ReminderKind, sound: NotificationSound, current: SoundChoices) {
-  const notificationSounds = { ...current, [kind]: sound };
-  await savePreference({ notificationSounds }, "[通知] 更新通知音设置失败");
-  return notificationSounds;
 }

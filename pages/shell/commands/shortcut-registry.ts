@@ -1,17 +1,17 @@
 // Keyboard shortcuts inside the window: components register for an id, and one listener finds out which id a key press
 // belongs to. It hears keys before any editor does.
 import type { ShortcutOverride } from "@velmora/shared/types/settings.ts";
-import { atom } from "jotai";
 import { useEffect, useEffectEvent } from "react";
+import { settingAtom } from "../../state/settings.ts";
 import { isMac, type KeyCombo, matchesCombo, parseKeyCombo, sameCombo } from "./key-combos.ts";
 import { SHORTCUT_DEFINITIONS } from "./shortcut-table.ts";
 
 export type ShortcutOverrides = Record<string, ShortcutOverride>;
 
-/** What the person changed, as stored in the settings. */
-export const shortcutOverridesAtom = atom<ShortcutOverrides>({});
+/** What the person changed. */
+export const shortcutOverridesAtom = settingAtom("shortcutOverrides");
 /** Composers send with the command or control key and Enter, instead of Enter alone. */
-export const sendWithCmdEnterAtom = atom(false);
+export const sendWithCmdEnterAtom = settingAtom("sendWithCmdEnter");
 
 interface Handler {
   callback: () => void;

@@ -3,17 +3,10 @@ import { useAtomValue, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
 import { agentUsableChannelIds } from "../../rules/channels.ts";
-import { automationGroupOrderAtom } from "../../state/automations.ts";
 import { batch } from "../../state/batch.ts";
 import { selectedChatModelAtom } from "../../state/chat.ts";
 import { sameList } from "../../state/collections.ts";
 import {
-  agentChannelIdsAtom,
-  agentEffortAtom,
-  agentMaxBudgetUsdAtom,
-  agentMaxTurnsAtom,
-  agentRuntimeAtom,
-  agentThinkingAtom,
   defaultAgentChannelIdAtom,
   defaultAgentModelIdAtom,
   modelChannelsAtom,
@@ -27,6 +20,7 @@ import {
   workspacesAtom,
   workspacesLoadedAtom,
 } from "../../state/sessions.ts";
+import { settingsAtom, settingsReadAtom } from "../../state/settings.ts";
 import { until } from "../../state/until.ts";
 import { followCapabilities } from "./capability-notices.ts";
 
@@ -53,21 +47,16 @@ export function AgentSettingsInitializer() {
 }
 
 async function loadAgentSettings(store: Store): Promise<void> {
-  const [channels, settings] = await Promise.all([pageBridge.listChannels(), pageBridge.getSettings()]);
+  const channels = await pageBridge.listChannels();
+  await until(store, settingsReadAtom, Boolean);
+  const settings = store.get(settingsAtom);
   const channelIds = agentUsableChannelIds(channels);
   const choice = resolvePersonalCloudModel(channels, settings.agentChannelId, settings.agentModelId);
   batch(store, (_get, set) => {
     set(modelChannelsAtom, channels);
     set(modelChannelsLoadedAtom, true);
-    set(agentChannelIdsAtom, channelIds);
     set(defaultAgentChannelIdAtom, choice?.channelId ?? null);
     set(defaultAgentModelIdAtom, choice?.modelId ?? null);
-    if (settings.agentThinking) set(agentThinkingAtom, settings.agentThinking);
-    if (settings.agentEffort) set(agentEffortAtom, settings.agentEffort);
-    if (settings.agentRuntime) set(agentRuntimeAtom, settings.agentRuntime);
-    set(agentMaxBudgetUsdAtom, settings.agentMaxBudgetUsd ?? undefined);
-    set(automationGroupOrderAtom, settings.agentAutomationGroupOrder ?? 0);
-    set(agentMaxTurnsAtom, settings.agentMaxTurns ?? undefined);
   });
 
   const chatModel = store.get(selectedChatModelAtom);

@@ -4,6 +4,7 @@ import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
 import { automationsAtom } from "../../state/automations.ts";
 import { followAll } from "../../state/follow.ts";
+import { followSettings } from "../../state/settings.ts";
 import { followSessions } from "../tabs/follow-sessions.ts";
 import { followProjects } from "./follow-projects.ts";
 
@@ -15,6 +16,7 @@ export function FollowCore() {
 
 function followCore(store: Store): () => void {
   const ends = [
+    followSettings(store),
     followSessions(store),
     followProjects(store),
     followAll(store, automationsAtom, pageBridge.listAutomations, pageBridge.onAutomationChanged),

@@ -30,7 +30,7 @@ beforeEach(() => {
 });
 afterEach(() => void vi.restoreAllMocks());
 
-const createWatcher = () => createWorkspaceWatcher({ getMainWindow: () => null, isNamed: () => false });
+const createWatcher = () => createWorkspaceWatcher({ listWindows: () => [], isNamed: () => false });
 
 /** Asks as the first window's page does. A refusal is given as its text. */
 function serve(world: TestWorld, watcher = createWatcher()) {

@@ -1,5 +1,5 @@
 import { rmSync, writeFileSync } from "node:fs";
-import { createDefaultSettings } from "@velmora/shared/types/settings.ts";
+import { createDefaultSettings } from "@velmora/shared/config/settings.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createFakeHost, type FakeHost } from "../../host/fake/fake-host.ts";
 import { useTestDataRoot } from "../lib/storage/test-data-root.ts";

@@ -1,12 +1,11 @@
 // Cleans up stored sessions and chats in the background.
 import { autoArchiveConversations } from "../lib/chat/conversation-index.ts";
-import { getSettings } from "../lib/settings/settings-service.ts";
+import { getSetting } from "../lib/settings/settings-service.ts";
 import { cleanupStaleWorkspaceAttachedPaths } from "../lib/workspaces/attached-paths.ts";
 import { wasWorkspaceListRebuilt } from "../lib/workspaces/workspace-index.ts";
 import type { StartContext } from "./start-context.ts";
 
 const DAY_MS = 24 * 60 * 60 * 1000;
-const ARCHIVE_AFTER_DAYS = 7;
 
 /** Runs now, and then once a day. */
 export function startAutoArchive(context: StartContext): void {
@@ -16,7 +15,7 @@ export function startAutoArchive(context: StartContext): void {
 
 function archiveOldWork({ services }: StartContext): void {
   try {
-    const { archiveAfterDays = ARCHIVE_AFTER_DAYS } = getSettings();
+    const archiveAfterDays = getSetting("archiveAfterDays");
     if (archiveAfterDays <= 0) return;
     const sessions = services.agents.sessions.autoArchiveAgentSessions(archiveAfterDays);
     const chats = autoArchiveConversations(archiveAfterDays);

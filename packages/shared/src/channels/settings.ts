@@ -20,6 +20,8 @@ export const SETTINGS_SYNC_SENDS = {
 export type SettingsSyncSends = ByChannel<typeof SETTINGS_SYNC_SENDS>;
 
 export interface SettingsEvents {
+  /** All settings, as they are now. */
+  "settings:changed": [settings: AppSettings];
   /** To every window: true when the system uses dark colours. */
   "settings:system-theme-changed": [dark: boolean];
   /** To every window but the one that made the change. */

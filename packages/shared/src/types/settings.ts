@@ -1,8 +1,5 @@
-// The application's settings as they stand in "settings.json", with the values that hold until a person chooses others.
-// Members with a default are always present in what the settings service returns; the others are absent until written,
-// and whoever reads them applies its own fallback.
-import type { EnvironmentCheckResult } from "./environment.ts";
-import type { ReasoningLevel } from "./model-channel.ts";
+// What the values of the settings are made of.
+import type { SettingValues } from "../config/settings.ts";
 
 export type ThemeMode = "light" | "dark" | "system" | "special";
 
@@ -82,90 +79,5 @@ export interface FeishuSessionMirrorSettings {
   botId?: string;
 }
 
-/** Settings that are always present. */
-export interface DefaultedSettings {
-  themeMode: ThemeMode;
-  interfaceVariant: InterfaceVariant;
-  notificationsEnabled: boolean;
-  longTextPasteAsAttachmentEnabled: boolean;
-  richTextRenderingEnabled: boolean;
-  /** "pi"; files of older versions may name another runtime. */
-  agentRuntime: string;
-  agentThinking: AgentThinking;
-  windowsShellPreference: WindowsShellPreference;
-  visionRelay: VisionRelaySettings;
-  /** Built-in MCP servers that are on by default and switched off. */
-  builtinMcpDisabledIds: string[];
-  computerUseAlwaysAllowedApps: string[];
-  feishuSessionMirror: FeishuSessionMirrorSettings;
-  onboardingCompleted: boolean;
-  environmentCheckSkipped: boolean;
-}
-
-export interface AppSettings extends DefaultedSettings {
-  themeStyle?: ThemeStyle;
-  markdownFontSize?: MarkdownFontSize;
-  appIconVariant?: string;
-  mainWindowState?: MainWindowState;
-  tabState?: SavedTabState;
-  scratchPadActive?: boolean;
-  notificationSoundEnabled?: boolean;
-  notificationSounds?: Partial<Record<ReminderKind, string>>;
-  stickyUserMessageEnabled?: boolean;
-  sessionHoverPreviewEnabled?: boolean;
-  shortcutOverrides?: Record<string, ShortcutOverride>;
-  /** Messages are sent with the command or control key and Enter. */
-  sendWithCmdEnter?: boolean;
-  voiceDictation?: VoiceDictationPreferences;
-  /** Default channel and model for new work, for bot chats and for the phone. */
-  agentChannelId?: string;
-  agentModelId?: string;
-  /** The channels that agents may use. */
-  agentChannelIds?: string[];
-  /** The current project. */
-  agentWorkspaceId?: string;
-  /** Reasoning effort of agent runs, fitted to the levels of the model. */
-  agentEffort?: ReasoningLevel;
-  /** Reasoning level given to new sessions. */
-  defaultOpenAIThinkingLevel?: ReasoningLevel;
-  /** Cost and turn limits of a run, applied when above 0. */
-  agentMaxBudgetUsd?: number;
-  agentMaxTurns?: number;
-  agentAutomationGroupOrder?: number;
-  agentMarketPreviewEnabled?: boolean;
-  /** Built-in MCP servers that are off by default and switched on. */
-  builtinMcpEnabledIds?: string[];
-  /** Version of the managed browser's risk notice that the person has confirmed. */
-  browserRiskDisclaimerVersion?: number;
-  /** Days without a change after which work is archived; 0 for never. */
-  archiveAfterDays?: number;
-  autoCleanupTempOnStart?: boolean;
-  /** Days after which the transcripts of archived work are removed at start; 0 for never. */
-  autoCleanupArchivedDays?: number;
-  /** The last check of the person's tools. */
-  lastEnvironmentCheck?: EnvironmentCheckResult;
-}
-
-export const DEFAULT_THEME_MODE: ThemeMode = "light";
-export const DEFAULT_INTERFACE_VARIANT: InterfaceVariant = "modern";
-export const DEFAULT_AGENT_RUNTIME = "pi";
-
-/** A new record for each caller, so that nobody can change the defaults. */
-export function createDefaultSettings(): DefaultedSettings {
-  return {
-    themeMode: DEFAULT_THEME_MODE,
-    interfaceVariant: DEFAULT_INTERFACE_VARIANT,
-    notificationsEnabled: true,
-    longTextPasteAsAttachmentEnabled: false,
-    richTextRenderingEnabled: false,
-    agentRuntime: DEFAULT_AGENT_RUNTIME,
-    agentThinking: { type: "adaptive" },
-    windowsShellPreference: "auto",
-    visionRelay: { enabled: false },
-    builtinMcpDisabledIds: [],
-    computerUseAlwaysAllowedApps: [],
-    feishuSessionMirror: { mode: "off" },
-    onboardingCompleted: false,
-    environmentCheckSkipped: false,
-  };
-}
+/** What "settings.json" holds. Each setting is declared in `config/settings.ts`. */
+export type AppSettings = SettingValues;

@@ -14,8 +14,8 @@ import { atom, useAtomValue, useSetAtom } from "jotai";
 import { useEffect } from "react";
 import { uiCopy } from "../../../rules/ui-copy.ts";
 import { setMapKey } from "../../../state/collections.ts";
-import { agentEffortAtom, agentThinkingAtom } from "../../../state/models.ts";
 import { sessionFamily } from "../../../state/session-cells.ts";
+import { settingAtom } from "../../../state/settings.ts";
 import { type Work, workAtomFamily } from "../../work.ts";
 
 export const REASONING_LEVEL_LABELS: Record<ReasoningLevel, string> = {
@@ -56,8 +56,8 @@ export const reasoningAtomFamily = sessionFamily((sessionId) =>
     const capability =
       get(capabilitiesAtom).get(capabilityKey(work) ?? "") ?? resolveReasoningCapability(profile, undefined);
 
-    const effort = get(agentEffortAtom) as ReasoningLevel | undefined;
-    const fromSettings = get(agentThinkingAtom).type === "adaptive" ? "high" : "off";
+    const effort = get(settingAtom("agentEffort"));
+    const fromSettings = get(settingAtom("agentThinking")).type === "adaptive" ? "high" : "off";
     const chosen = record?.reasoningLevel ?? record?.openAIThinkingLevel;
     const wanted = chosen ?? (effort === "max" ? "xhigh" : (effort ?? fromSettings));
     const offered =

@@ -49,7 +49,7 @@ beforeEach(async () => {
   project = join(folder, "project");
   mkdirSync(project);
   window = createFakeWindows(() => {}).first();
-  watcher = createWorkspaceWatcher({ getMainWindow: () => window, isNamed: () => false });
+  watcher = createWorkspaceWatcher({ listWindows: () => (window ? [window] : []), isNamed: () => false });
 });
 afterEach(() => {
   watcher.stop();

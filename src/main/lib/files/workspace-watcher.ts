@@ -33,25 +33,29 @@ export interface WorkspaceWatcher {
 
 export interface WorkspaceWatcherOptions {
   /** Called for each event, since the window may have been closed and opened again. */
-  getMainWindow(): HostWindow | null;
+  listWindows(): HostWindow[];
   isNamed(folder: string): boolean;
   platform?: NodeJS.Platform;
 }
 
 export function createWorkspaceWatcher(options: WorkspaceWatcherOptions): WorkspaceWatcher {
-  const { getMainWindow, isNamed, platform } = options;
+  const { listWindows, isNamed, platform } = options;
   const trees = new Map<string, TreeWatch>();
   /** Folders that don't exist yet, by their nearest parent that does. */
   const ancestors = new Map<string, { watcher: FSWatcher; awaited: Set<string> }>();
   let active = false;
   let restart: NodeJS.Timeout | undefined;
 
-  const files = collectNews((paths) => getMainWindow()?.page.send("agent:workspace-files-changed", paths));
-  const capabilities = collectNews(() => getMainWindow()?.page.send("agent:capabilities-changed"));
+  const files = collectNews((paths) => {
+    for (const { page } of listWindows()) page.send("agent:workspace-files-changed", paths);
+  });
+  const capabilities = collectNews(() => {
+    for (const { page } of listWindows()) page.send("agent:capabilities-changed");
+  });
   /** Without a window, changes are not collected. */
   const tell = (news: typeof files, path?: string): void => {
     if (path !== undefined) tellOfChange(path);
-    if (active && getMainWindow()) news.add(path);
+    if (active && listWindows().length > 0) news.add(path);
   };
 
   function watchBelow(root: string, rule: WatchRule, onNews: (name: string) => void, onEnd: (why: unknown) => void) {

@@ -5,7 +5,7 @@ import { dirname, join } from "node:path";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { StorageCleanupOptions, StorageCleanupResult } from "@velmora/shared/types/storage.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
-import { getSettings } from "../settings/settings-service.ts";
+import { getSetting } from "../settings/settings-service.ts";
 import { listHeldTempFolders, takeTurnWithOrphans } from "../storage/cleanup-guards.ts";
 import { getAgentSessionMessagesPath, getSdkConfigDir } from "../storage/config-paths.ts";
 import { isFolderName } from "../storage/folder-name.ts";
@@ -48,12 +48,12 @@ export async function cleanupStorage(
 
 /** Does what the two settings say. */
 export async function cleanupStorageAtStart(store: SessionRecords): Promise<void> {
-  const { autoCleanupTempOnStart, autoCleanupArchivedDays: archivedBeforeDays = 0 } = getSettings();
+  const archivedBeforeDays = getSetting("autoCleanupArchivedDays");
   const report = (what: string, { freedBytes, errors }: StorageCleanupResult) => {
     if (freedBytes > 0) console.log(`[存储清理] 启动时清理了 ${megabytes(freedBytes)} MB ${what}`);
     for (const error of errors) console.error("[存储清理] 启动时清理失败:", error);
   };
-  if (autoCleanupTempOnStart !== false) report("临时文件", await cleanupTempFiles());
+  if (getSetting("autoCleanupTempOnStart")) report("临时文件", await cleanupTempFiles());
   if (archivedBeforeDays > 0) {
     const options = { orphansOnly: false, archivedBeforeDays };
     report("归档数据", await cleanupStorage({ categories: ["agent-sessions", "sdk-config"], ...options }, store));

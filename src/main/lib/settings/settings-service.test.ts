@@ -4,7 +4,7 @@ import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, wr
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { setTimeout as sleep } from "node:timers/promises";
-import { createDefaultSettings } from "@velmora/shared/types/settings.ts";
+import { createDefaultSettings } from "@velmora/shared/config/settings.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { activateAgentDataScope, getSettingsPath } from "../storage/config-paths.ts";
 import { useTestDataRoot } from "../storage/test-data-root.ts";

@@ -2,13 +2,22 @@
 // all callers see the latest change. All functions are synchronous, since a page may save while it is being closed.
 
 import { existsSync } from "node:fs";
-import { type AppSettings, createDefaultSettings } from "@velmora/shared/types/settings.ts";
+import { createDefaultSettings, type SettingName, settingOf } from "@velmora/shared/config/settings.ts";
+import type { AppSettings } from "@velmora/shared/types/settings.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { Emitter } from "../../../host/emitter.ts";
 import { getActiveAgentDataScopeKey, getAgentProfileSettingsPath, getSettingsPath } from "../storage/config-paths.ts";
 import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
 import { SETTINGS_FIELDS } from "./settings-fields.ts";
 
 type StoredSettings = Record<string, unknown>;
+
+const events = new Emitter<{ changed: (settings: AppSettings) => void }>();
+
+/** The listener gets all settings after each change. */
+export function onSettingsChanged(listener: (settings: AppSettings) => void): () => void {
+  return events.on("changed", listener);
+}
 
 /** For these, an empty text is replaced by the default as well. */
 const NEVER_EMPTY: readonly string[] = ["themeMode", "interfaceVariant"] satisfies (keyof AppSettings)[];
@@ -18,6 +27,9 @@ export function getSettings(): AppSettings {
   if (getActiveAgentDataScopeKey() === undefined) return settings;
   return { ...settings, agentWorkspaceId: readScopedWorkspaceId() };
 }
+
+/** What holds now, also if nobody has chosen a value yet. */
+export const getSetting = <Name extends SettingName>(name: Name) => settingOf(getSettings(), name);
 
 /** A member with the value undefined is removed, while null is stored. */
 export function updateSettings(updates: Partial<AppSettings>): AppSettings {
@@ -37,7 +49,9 @@ export function updateSettings(updates: Partial<AppSettings>): AppSettings {
     throw new Error("写入应用设置失败", { cause: error });
   }
   console.log("[设置] 已更新 keys:", Object.keys(updates).join(", "));
-  return getSettings();
+  const settings = getSettings();
+  events.emit("changed", settings);
+  return settings;
 }
 
 /** The settings of the data root, without those that belong to an account. Never throws. */
@@ -48,7 +62,7 @@ export function readGlobalSettings(): AppSettings {
 }
 
 export function isAgentMarketPreviewEnabled(settings: Partial<AppSettings> = getSettings()): boolean {
-  return settings.agentMarketPreviewEnabled ?? true;
+  return settingOf(settings, "agentMarketPreviewEnabled");
 }
 
 /**

@@ -112,6 +112,7 @@ export const SUBSCRIPTION_MEMBERS = {
   onCustomToolChanged: ["chat-tool:custom-tool-changed", 0],
 
   // Settings and model channels
+  onSettingsChanged: ["settings:changed", 1],
   /** Gives true for dark colours. */
   onSystemThemeChanged: ["settings:system-theme-changed", 1],
   /** Another window changed them. */

@@ -10,7 +10,7 @@ import type { AgentQuery } from "../../run/agent-adapter.ts";
 import type { RunServices } from "../../run/run-needs.ts";
 import { readSaidMessages } from "../../sessions/said-messages.ts";
 import type { SessionStore } from "../../sessions/session-store.ts";
-import { getSettings } from "../../settings/settings-service.ts";
+import { getSetting, getSettings } from "../../settings/settings-service.ts";
 import { resolveAgentSkillPaths } from "../../skills/run-skills.ts";
 import { getAgentWorkspacePath, getSdkConfigDir } from "../../storage/config-paths.ts";
 import type { OrchestratorNeeds, RunOrder } from "../run-stages/order.ts";
@@ -89,11 +89,8 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
 }
 
 function limits(): Pick<AgentQuery, "maxTurns" | "maxBudgetUsd"> {
-  const { agentMaxTurns = 0, agentMaxBudgetUsd = 0 } = getSettings();
-  return {
-    ...(agentMaxTurns > 0 && { maxTurns: agentMaxTurns }),
-    ...(agentMaxBudgetUsd > 0 && { maxBudgetUsd: agentMaxBudgetUsd }),
-  };
+  const [maxTurns, maxBudgetUsd] = [getSetting("agentMaxTurns"), getSetting("agentMaxBudgetUsd")];
+  return { ...(maxTurns > 0 && { maxTurns }), ...(maxBudgetUsd > 0 && { maxBudgetUsd }) };
 }
 
 /** The members that only a compaction or a resumed run has. */
