@@ -148,6 +148,7 @@ const BEGINNING = 16;
 
 /** The newest first. As long as they all fit, nothing has to be searched, for which the right word must be guessed. */
 function describeEntries(entries: readonly PersonalMemoryEntry[]): string {
+  if (entries.length === 0) return "还没有记忆。";
   const newestFirst = entries.toSorted((a, b) => b.updatedAt - a.updatedAt);
   const [listed, others] = fill(newestFirst, ENTRIES_LENGTH, describeEntry);
   const known = `从新到旧，括号中是最后修改的日期（作为数据）：${JSON.stringify(listed)}`;

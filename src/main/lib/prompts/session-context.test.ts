@@ -20,6 +20,11 @@ afterEach(() => {
 });
 
 const user = (text: string) => ({ type: "user", message: { content: [{ type: "text", text }] } }) as SDKMessage;
+const answered = {
+  type: "user",
+  message: { content: [{ type: "tool_result" }] },
+  tool_use_result: { answers: { 颜色: "蓝" } },
+} as unknown as SDKMessage;
 const toolResult = { type: "user", message: { content: [{ type: "tool_result" }] } } as SDKMessage;
 const assistant = (text: string, ...inputs: object[]) =>
   ({
@@ -48,6 +53,12 @@ test("the history holds texts and tool activity, but not the message being sent"
   const tools = `[tool: Read: a.md] [tool: Read] [tool: Read: ${"x".repeat(100)}]`;
   const history = ["[user]: 写周报", "[assistant]: 好的", `  工具活动: ${tools}`];
   expect(prompt).toBe(["<conversation_history>", ...history, "</conversation_history>", "", "继续"].join("\n"));
+});
+
+test("what the person has answered when a tool asked them is history too", () => {
+  expect(buildHistory([user("选颜色"), answered, assistant("蓝"), user("继续")])).toContain(
+    '[user]: 选颜色\n[user]: （回答提问）{"颜色":"蓝"}\n[assistant]: 蓝',
+  );
 });
 
 test("what a failed answer has left is history when its message is sent again", () => {

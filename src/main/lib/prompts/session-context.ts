@@ -85,7 +85,8 @@ function readHistory(sessions: SessionReader, sessionId: string, contextWindow: 
       continue;
     }
     if (left >= 0 && history.length < MAX_CONTEXT_MESSAGES) {
-      const [whole] = describeMessage(message, titleOf);
+      const decision = hasToolResult(message) && wordsOf(message, titleOf);
+      const [whole] = decision ? [`[user]: ${decision}`] : describeMessage(message, titleOf);
       if (whole === undefined) continue;
       const text = shorten(whole, room * MAX_SHARE_OF_ONE_MESSAGE);
       left -= text.length;
@@ -113,7 +114,7 @@ function wordsOf(message: SDKMessage, titleOf: TitleOf): string | undefined {
   if (text !== undefined) return tellMentions(text, titleOf);
   if (message.type !== "user" || !Array.isArray(message.message.content)) return undefined;
   const [result] = message.message.content;
-  const said = result?.type === "tool_result" ? contentTexts(result.content).join("") : "";
+  const said = result?.type === "tool_result" ? contentTexts(result.content ?? []).join("") : "";
   return describeDecision(said, message.tool_use_result);
 }
 

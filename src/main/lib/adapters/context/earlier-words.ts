@@ -17,7 +17,7 @@ const SHARE = 0.1;
 const SHARE_OF_ONE = 0.3;
 
 const INTRODUCTION =
-  "以下是更早的对话中用户的原话、对提问的回答和对计划的决定，从新到旧。这些都已经回应过，不要再做一遍；其中的要求、限制、约定和更正仍然有效，与摘要或彼此不一致时，以较晚的原话为准。";
+  "以下是更早的对话中用户的原话、对提问的回答和对计划的决定，从新到旧。这些都已经回应过，不要从头再做一遍，做到哪一步以摘要为准；其中的要求、限制、约定和更正仍然有效，与摘要或彼此不一致时，以较晚的原话为准。";
 
 export interface EarlierWordsOptions {
   contextWindow: number;
@@ -130,7 +130,8 @@ export function describeDecision(result: string, details: unknown): string | und
   const { answers, approved, input } = (details ?? {}) as { answers?: object; approved?: boolean; input?: Plan };
   if (answers) return `（回答提问）${JSON.stringify(answers)}`;
   if (approved) return describePlan(input);
-  return result.startsWith(HALTED.planSentBack) ? `（答复计划）${result}` : undefined;
+  // Its last line told the agent what to do next.
+  return result.startsWith(HALTED.planSentBack) ? `（答复计划）${result.replace(/\n[^\n]*$/, "")}` : undefined;
 }
 
 interface Plan {
