@@ -23,7 +23,6 @@ const WRAPPERS: Record<string, RegExp> = {
   ionice: /^-[cnp]$/,
   stdbuf: /^-[ioe]$/,
   exec: /^-a$/,
-  watch: /^-[nd]$/,
   npx: /^(?:-p|--package)$/,
   bunx: /^(?:-p|--package)$/,
   uvx: /^--(?:from|with)$/,
@@ -37,6 +36,9 @@ const WRAPPERS: Record<string, RegExp> = {
 /** The same for programs that run another one with a subcommand, such as "pnpm exec". */
 const RUNNERS =
   /^(?:(?:pnpm|yarn|npm) exec|(?:pnpm|yarn) dlx|(?:uv|poetry|pipenv|pdm|pipx) run|bundle exec|mise exec) /;
+
+const PYTHON_MODULES =
+  /^(?:json\.tool|site|platform|sysconfig|calendar|pydoc|pip|pytest|mypy|flake8|pylint|ruff|black|isort|coverage|bandit)$/;
 
 const KEYWORDS: readonly string[] = ["!", "{", "if", "then", "elif", "else", "while", "until", "do"];
 /** Only begin or end what is made of other commands. */
@@ -116,9 +118,11 @@ function unwrap(words: Arguments): Arguments {
   if (KEYWORDS.includes(first) || /^\w+\+?=/.test(first)) return words.slice(1);
   // "command -v" only looks a program up.
   if (first === "command" && /^-[vV]$/.test(second)) return [];
-  // "manage.py" and the like are known by their names, as if they were programs.
-  if (/^python[\d.]*$/.test(first) && (second === "-m" || second === "manage.py"))
-    return words.slice(second === "-m" ? 2 : 1);
+  if (/^python[\d.]*$/.test(first)) {
+    if (second === "manage.py") return words.slice(1);
+    // A module of the project may have the name of another program.
+    if (second === "-m" && PYTHON_MODULES.test(words[2] ?? "")) return words.slice(2);
+  }
   if (RUNNERS.test(`${first} ${second} `)) return words.slice(words[2] === "--" ? 3 : 2);
   if (Object.hasOwn(WRAPPERS, first)) {
     let at = 1;
@@ -154,6 +158,7 @@ function scriptOfShell(name: string, args: Arguments): string | undefined {
     while (args[at]?.startsWith("-")) at += /^-[bcDEeFIiJLlmOopQRSWw]$/.test(args[at]!) ? 2 : 1;
     return args.slice(at + 1).join(" ") || undefined;
   }
+  if (name === "watch") return args.slice(args.findIndex((arg) => !/^-|^[\d.]+$/.test(arg))).join(" ");
   if (name === "git" && args[0] === "submodule" && args[1] === "foreach") {
     return args.slice(args[2] === "--recursive" ? 3 : 2).join(" ");
   }

@@ -49,7 +49,7 @@ export const tellsOfItself = (args: Arguments) =>
 const READERS = `
   ls ll la l dir vdir exa eza lsd cat tac head tail more bat batcat nl wc cut tr paste join comm cmp diff diff3
   colordiff delta difft icdiff column fold fmt pr expand unexpand rev look tsort strings od hexdump hexyl hd
-  grep egrep fgrep zgrep zegrep zfgrep bzgrep xzgrep ag ack ugrep pdfgrep findstr jq gojq xq gron fx jless
+  grep egrep fgrep zgrep zegrep zfgrep bzgrep xzgrep ag ack ugrep pdfgrep findstr jq gojq gron fx jless
   zcat gzcat bzcat xzcat zstdcat zless zmore zdiff zcmp lz4cat
   stat du df dust duf pwd cd pushd popd dirs basename dirname realpath readlink namei pathchk lsattr getfacl getfattr
   md5 md5sum sha1sum sha224sum sha256sum sha384sum sha512sum shasum b2sum b3sum cksum sum crc32
@@ -58,16 +58,14 @@ const READERS = `
   continue set shopt export unset declare typeset local readonly let getopts ulimit times setopt unsetopt
   id groups who whoami w users last lastlog finger logname tty uptime free vmstat iostat mpstat sar pidstat nproc arch
   uname lscpu lsblk lsusb lspci lshw lsmod lsns lsipc lslocks lsof lsb_release sw_vers hostid getent locale getconf
-  ps pgrep pstree pmap top htop btop atop glances procs fuser ss netstat ping ping6 dig host nslookup drill doggo
-  traceroute tracepath mtr whois nmap getmac driverquery systeminfo tasklist ver vol tracert pathping nbtstat
+  ps pgrep pstree pmap top htop btop atop glances procs netstat ping ping6 dig host nslookup drill doggo
+  traceroute tracepath mtr whois getmac driverquery systeminfo tasklist ver vol tracert pathping nbtstat
   tokei cloc scc sloccount ffprobe mediainfo exifprobe identify pdfinfo pdffonts
   nm objdump readelf ldd size addr2line c++filt dumpbin
-  shellcheck hadolint yamllint actionlint flake8 pylint pyright mypy pycodestyle pydocstyle bandit vulture jsonlint
-  markdownlint-cli2 cspell kubeval kubeconform kube-score checkov tflint hadolint depcheck attw publint
   csvstat csvlook csvcut csvgrep csvsort csvjson datamash pydoc pydoc3 godoc ri perldoc
-  site platform sysconfig calendar compgen complete printenv pbpaste xdpyinfo nvidia-smi
+  site platform sysconfig calendar compgen complete printenv pbpaste xdpyinfo
   dpkg-query apt-cache rpmquery repoquery modinfo blkid findmnt zipinfo zipgrep tput clear uuidgen system_profiler view jobs fzf
-  pipdeptree pip-audit staticcheck phpstan phpcs radon browserslist envinfo license-checker cost-of-modules
+  pipdeptree envinfo license-checker cost-of-modules
   dmidecode inxi neofetch fastfetch screenfetch sensors acpi getenforce sestatus aa-status vm_stat iotop iftop
   diffstat lsdiff filterdiff interdiff glow mdcat fc-list glxinfo vainfo soxi lpstat pg_lsclusters mysqlshow hwinfo
 `
@@ -98,7 +96,7 @@ const RULES: Record<string, ReadingRule> = {
     judge: (args) =>
       scriptsOf(args, /^(?:-e|--source)$/, /^(?:-[Fv]|--(?:assign|field-separator))$/).every(awkOnlyReads),
   },
-  "yq jaq": { never: /^(?:-[a-zA-Z]*i[a-zA-Z]*|--in-?place.*|-s|--split-exp.*)$/ },
+  "yq jaq xq": { never: /^(?:-[a-zA-Z]*i[a-zA-Z]*|--in-?place.*|-s|--split-exp.*)$/ },
   xmllint: { never: /^--output/ },
   xmlstarlet: { reads: "sel select val validate fo format el elements c14n" },
   dasel: { reads: "select" },
@@ -113,7 +111,7 @@ const RULES: Record<string, ReadingRule> = {
   "gzip gunzip bzip2 bunzip2 xz unxz zstd unzstd lz4 brotli pigz": {
     needs: /^(?:-[a-z0-9]*[clt][a-z0-9]*|--(?:stdout|list|test|to-stdout))$/,
   },
-  unzip: { needs: /^-[a-z]*[lptvZ]/ },
+  unzip: { needs: /^-[qC]*[lptvZ]/ },
   "7z 7za 7zz rar unrar": { reads: "l t i" },
   "ar gar": { judge: ([keys = ""]) => /^-?[tp]v?$/.test(keys) },
   zip: { needs: /^(?:-sf|-T|--show-files)$/ },
@@ -172,6 +170,12 @@ const RULES: Record<string, ReadingRule> = {
   ifconfig: { most: 1 },
   "iwconfig arp ipcs": { most: 1, never: /^-[sdfrRD]$/ },
   route: { reads: "! get print PRINT" },
+  fuser: { never: /^(?:-\w*k|--kill)/ },
+  ss: { never: /^(?:-\w*K|--kill)/ },
+  nmap: { never: /^-o[NXGAS]/ },
+  "nvidia-smi": {
+    never: /^(?:-(?:r|pl|pm|ac|rac|e|p|c|mig|[lr][gm]c)|--(?:gpu-reset|power-limit|persistence-mode|compute-mode).*)$/,
+  },
   ipconfig: { never: /^\/{1,2}(?:release|renew|flushdns|registerdns|setclassid)/i, most: 2 },
   "iptables ip6tables": { needs: /^(?:-\w*[LS]\w*|--list.*)$/, never: /^-\w*[AIDFXPNZ]/ },
   nft: { reads: "list" },
@@ -432,6 +436,9 @@ const RULES: Record<string, ReadingRule> = {
   "eslint stylelint xo oxlint knip markdownlint golint htmlhint": {
     never: /^(?:-[oO]|--(?:fix(?!-dry).*|write|init|output-file.*))$/,
   },
+  [`shellcheck hadolint yamllint actionlint flake8 pylint pyright mypy pycodestyle pydocstyle bandit vulture jsonlint
+    markdownlint-cli2 cspell kubeval kubeconform kube-score checkov tflint depcheck attw publint pip-audit staticcheck
+    phpstan phpcs radon browserslist`]: { never: /^--(?:fix|install-types|write|in-place|update|output-file)/ },
   biome: { reads: "check lint ci format explain rage search version", never: /^--(?:write|fix|apply.*|unsafe)$/ },
   ruff: {
     reads: "check rule config linter version help",
@@ -445,8 +452,9 @@ const RULES: Record<string, ReadingRule> = {
   "madge dependency-cruiser depcruise": { never: /^(?:-i|--image|-f|--output-to)$/ },
   "ncu npm-check-updates": { never: /^(?:-\w*u\w*|--upgrade|-i|--interactive)$/ },
   "trivy semgrep gitleaks": { never: /^(?:-o|--(?:output|autofix|report-path).*)$/ },
-  "nginx httpd apachectl apache2ctl sshd haproxy postfix named-checkconf promtool": {
-    needs: /^(?:-[tTvVSMc]|configtest|check)$/,
+  haproxy: { needs: /^-c$/ },
+  "nginx httpd apachectl apache2ctl sshd postfix promtool": {
+    needs: /^(?:-[tTvVSM]|configtest|check)$/,
     never: /^-s$|^(?:start|stop|restart|graceful|reload)$/,
   },
   "pytest py.test": { needs: /^--(?:collect-only|co|fixtures|markers)$/ },
@@ -498,7 +506,7 @@ const RULES: Record<string, ReadingRule> = {
   },
   "terraform tofu terragrunt": {
     reads:
-      "show plan output validate version providers graph state/list|show|pull workspace/list|show metadata/functions",
+      "show plan output validate version providers! providers/schema graph state/list|show|pull workspace/list|show metadata/functions",
     never: /^-{1,2}(?:out|generate-config-out)\b/,
     judge: (args) => args[0] === "fmt" && has(args, /^-{1,2}check$/),
   },
@@ -566,6 +574,6 @@ const RULES: Record<string, ReadingRule> = {
 export const READING_PROGRAMS: ReadonlyMap<string, ReadingRule> = new Map([
   ...READERS.map((name): [string, ReadingRule] => [name, {}]),
   ...Object.entries(RULES).flatMap(([names, rule]) =>
-    names.split(" ").map((name): [string, ReadingRule] => [name, rule]),
+    names.split(/\s+/).map((name): [string, ReadingRule] => [name, rule]),
   ),
 ]);
