@@ -32,6 +32,7 @@ import { wrapStreamWithEmptyResponseRetry } from "./requests/empty-response-retr
 import type { RequestRoute } from "./requests/request-route.ts";
 import { followRetryAfter } from "./requests/retry-after.ts";
 import { buildBuiltinToolDefinitions } from "./tools/builtin-tools.ts";
+import { readSeenFiles, SeenFiles } from "./tools/seen-files.ts";
 import { normalizePiToolResultDetails } from "./tools/plain-data.ts";
 import { buildVelmoraProductToolDefinitions } from "./tools/product-tools.ts";
 import { wrapCustomToolDefinitions } from "./tools/tool-permission.ts";
@@ -235,7 +236,7 @@ function buildTools({ loop, state, manager, recorder }: SessionSetup, cwd: strin
   };
   const tools = [
     ...buildCurrentSessionCompactionTool(requestCompaction, canUseTool),
-    ...buildBuiltinToolDefinitions(loop, cwd, canUseTool, runtimeEnv),
+    ...buildBuiltinToolDefinitions(loop, cwd, canUseTool, runtimeEnv, new SeenFiles(readSeenFiles(manager, cwd))),
     ...buildVelmoraProductToolDefinitions(canUseTool, readEarlierTasks(manager)),
     ...wrapCustomToolDefinitions(customTools, canUseTool),
   ];

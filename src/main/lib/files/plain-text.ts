@@ -8,6 +8,8 @@ const BYTE_ORDER_MARKS = [
   { encoding: "utf-16be", bytes: [0xfe, 0xff] },
 ];
 
+export class UnknownEncodingError extends Error {}
+
 /** With `ignoreBOM`, the byte order mark stays in the text. */
 export function decodeText(bytes: Uint8Array, options?: { ignoreBOM: boolean }): string {
   return new TextDecoder(detectEncoding(bytes), options).decode(bytes);
@@ -28,7 +30,7 @@ export async function encodeLike(original: Uint8Array, text: string): Promise<Bu
     if (decode(bytes) === text) return bytes;
     throw new Error(`新内容里有 ${encoding.toUpperCase()} 编码无法保存的字符，文件没有改动`);
   }
-  throw new Error("无法确定这个文件的字符编码，修改会损坏其中的内容，文件没有改动");
+  throw new UnknownEncodingError("无法确定这个文件的字符编码，修改会损坏其中的内容，文件没有改动");
 }
 
 async function encode(text: string, encoding: string): Promise<Buffer> {

@@ -7,7 +7,7 @@ import type { AgentRuntimeEnv } from "@velmora/shared/types/agent-runtime.ts";
 import type { WrittenFile } from "@velmora/shared/types/files.ts";
 import { renameWhenFree } from "../../../../host/busy-files.ts";
 import type { AgentLoop, BashOperations, BashToolOptions, LoopTool } from "../../agent-loop/agent-loop.ts";
-import { decodeText, encodeLike, isBinary } from "../../files/plain-text.ts";
+import { decodeText, encodeLike, isBinary, UnknownEncodingError } from "../../files/plain-text.ts";
 import { readOutput } from "../../files/program-output.ts";
 import type { CanUseTool } from "../../run/agent-adapter.ts";
 import { mergeRuntimeEnv } from "../../run/runtime-env.ts";
@@ -16,6 +16,7 @@ import { replaceFile } from "../../storage/replace-file.ts";
 import { createDocumentAwareReadTool } from "./document-read.ts";
 import { findFiles } from "./find-files.ts";
 import { searchingGbkToo } from "./gbk-search.ts";
+import { SeenFiles } from "./seen-files.ts";
 import { resolveToolPath } from "./tool-path.ts";
 import { wrapToolWithPermission } from "./tool-permission.ts";
 import { createWslBashOperations } from "./wsl-bash.ts";
@@ -37,13 +38,35 @@ export const EDIT_OPERATIONS = {
  * Makes missing folders for a new file, but never the working folder itself. When the person has renamed it, an almost
  * empty one in its old place would pass for the project.
  */
-const createWriteOperations = (cwd: string) => ({
+const createWriteOperations = (cwd: string, seen: SeenFiles) => ({
   async mkdir(folder: string): Promise<void> {
     if (isPathWithinRoot(folder, cwd) && !(await exists(cwd))) throw new Error(`${FOLDER_GONE}${cwd}`);
     await mkdir(folder, { recursive: true });
   },
-  writeFile: writeWhole,
+  async writeFile(path: string, text: string): Promise<void> {
+    await seen.assertUnchanged(path);
+    await writeWhole(path, await encodeAsBefore(path, text));
+  },
 });
+
+/** A new text for a file keeps its character set, its byte order mark and its line ends. */
+async function encodeAsBefore(path: string, text: string): Promise<string | Uint8Array> {
+  const info = await stat(path).catch(() => undefined);
+  const before = info?.isFile() ? await readFile(path) : Buffer.alloc(0);
+  if (before.length === 0 || isBinary(before)) return text;
+  const old = decodeText(before, { ignoreBOM: true });
+  const lines = old.split("\n");
+  const isWindows = lines.length > 1 && lines.filter((line) => line.endsWith("\r")).length > (lines.length - 1) / 2;
+  const kept = isWindows ? text.replace(/\r?\n/g, "\r\n") : text;
+  const marked = old.startsWith("\uFEFF") && !kept.startsWith("\uFEFF") ? `\uFEFF${kept}` : kept;
+  try {
+    return await encodeLike(before, marked);
+  } catch (error) {
+    // Nothing of the broken text remains.
+    if (error instanceof UnknownEncodingError) return kept;
+    throw error;
+  }
+}
 
 const FOLDER_GONE =
   "没有写入：工作目录已经不在原处，可能刚被改名、移动或删除。不要重建它，请停下来告诉用户。原来的位置：";
@@ -89,17 +112,38 @@ export function buildBuiltinToolDefinitions(
   cwd: string,
   canUseTool?: CanUseTool,
   runtimeEnv?: AgentRuntimeEnv,
+  seen = new SeenFiles(),
 ): LoopTool[] {
   const tools: LoopTool[] = [
-    createDocumentAwareReadTool(loop, cwd),
+    noting(seen, createDocumentAwareReadTool(loop, cwd), cwd),
     loop.createBashToolDefinition(cwd, createBashOptions(loop, runtimeEnv)),
-    namingItsFile(loop.createEditToolDefinition(cwd, { operations: EDIT_OPERATIONS }), cwd),
-    namingItsFile(loop.createWriteToolDefinition(cwd, { operations: createWriteOperations(cwd) }), cwd, readTextBefore),
+    noting(seen, namingItsFile(loop.createEditToolDefinition(cwd, { operations: EDIT_OPERATIONS }), cwd), cwd),
+    noting(
+      seen,
+      namingItsFile(
+        loop.createWriteToolDefinition(cwd, { operations: createWriteOperations(cwd, seen) }),
+        cwd,
+        readTextBefore,
+      ),
+      cwd,
+    ),
     searchingGbkToo(loop.createGrepToolDefinition(cwd), cwd),
     loop.createFindToolDefinition(cwd, { operations: { exists, glob: findFiles } }),
     loop.createLsToolDefinition(cwd),
   ];
   return tools.map((tool) => wrapToolWithPermission(tool, { canUseTool }));
+}
+
+/** Remembers in which state the agent has seen the file. */
+function noting(seen: SeenFiles, tool: LoopTool, cwd: string): LoopTool {
+  return {
+    ...tool,
+    async execute(id, input, ...rest) {
+      const result = await tool.execute(id, input, ...rest);
+      await seen.note(resolveToolPath((input as { path: string }).path, cwd));
+      return result;
+    },
+  };
 }
 
 /**

@@ -1,0 +1,58 @@
+// Knows when the agent last saw each file, so that it doesn't write over what somebody else has changed since. The
+// person may have the same file open in an editor, also between two messages.
+import { stat } from "node:fs/promises";
+import type { SessionManager } from "../../agent-loop/agent-loop.ts";
+import { realPath } from "../../storage/real-path.ts";
+import { resolveToolPath } from "./tool-path.ts";
+
+const FILE_TOOLS = ["read", "edit", "write"];
+
+export class SeenFiles {
+  /** What the file was when it was last seen, or only the time of that if it was in an earlier run. */
+  readonly #seen = new Map<string, { mtimeMs: number; size: number } | { at: number }>();
+
+  constructor(earlier: Iterable<readonly [path: string, at: number]> = []) {
+    for (const [path, at] of earlier) this.#seen.set(keyOf(path), { at });
+  }
+
+  async note(path: string): Promise<void> {
+    const { mtimeMs, size } = (await stat(path).catch(() => undefined)) ?? {};
+    if (mtimeMs !== undefined && size !== undefined) this.#seen.set(keyOf(path), { mtimeMs, size });
+  }
+
+  async assertUnchanged(path: string): Promise<void> {
+    const seen = this.#seen.get(keyOf(path));
+    const now = seen && (await stat(path).catch(() => undefined));
+    if (!now) return;
+    const isSame = "at" in seen ? now.mtimeMs <= seen.at : now.mtimeMs === seen.mtimeMs && now.size === seen.size;
+    if (isSame) return;
+    throw new Error(
+      `没有写入：${path} 在你上次读取或写入之后被改动过（可能是用户，也可能是别的程序）。请重新读取，保留其中的改动，再写入或用 edit 修改。`,
+    );
+  }
+}
+
+/** The files that the conversation has read or written so far, with the time of the last result. */
+export function readSeenFiles(manager: Pick<SessionManager, "getBranch">, cwd: string): Map<string, number> {
+  const paths = new Map<string, string>();
+  const seen = new Map<string, number>();
+  for (const entry of manager.getBranch()) {
+    if (entry.type !== "message") continue;
+    const { message } = entry;
+    if (message.role === "assistant") {
+      for (const block of message.content) {
+        if (block.type !== "toolCall" || !FILE_TOOLS.includes(block.name)) continue;
+        if (typeof block.arguments.path === "string") paths.set(block.id, resolveToolPath(block.arguments.path, cwd));
+      }
+    } else if (message.role === "toolResult" && !message.isError) {
+      const path = paths.get(message.toolCallId);
+      if (path) seen.set(path, message.timestamp);
+    }
+  }
+  return seen;
+}
+
+/** The same for a file and for a link to it. */
+function keyOf(path: string): string {
+  return realPath(path) ?? path;
+}
