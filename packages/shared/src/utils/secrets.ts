@@ -42,7 +42,8 @@ function isRandom(part: string): boolean {
   if (part.length < 16 || /^(?:[\da-f]+|\D+|\d+)$/i.test(part)) return false;
   const runs = part.match(/[A-Z]+|[a-z]+|\d+/g) ?? [];
   const isMixed = /[A-Z]/.test(part) && /[a-z]/.test(part);
-  const longest = isMixed && part.length < 28 ? 2.2 : 3;
+  // The names of functions change between letters and digits, too, but less often.
+  const longest = isMixed ? (part.length < 24 ? 2 : 2.6) : 3;
   return part.length / runs.length < longest && runs.filter((run) => /\d/.test(run)).length > 1;
 }
 
@@ -139,7 +140,7 @@ export function redactSecrets(text: string, mark = REDACTED): string {
 // --- Plain words -----------------------------------------------------------------------------------------------------
 
 /** Letters with a few digits, such as "v2", "utf8" or "64bit", a number, or a date. */
-const PLAIN_PART = /^(?:\p{L}{1,24}|\p{L}{1,12}\d{1,4}\p{L}{0,2}|\d{1,4}\p{L}{1,4}|\d{1,5}|(?:19|20)\d{6})$/u;
+const PLAIN_PART = /^(?:\p{L}{1,24}|\p{L}{1,12}\d{1,4}\p{L}{0,2}|\d{1,4}\p{L}{1,4}|\d{1,6}|(?:19|20)\d{6})$/u;
 /** Neighbours that hardly occur in longer words, and too many consonants. */
 const ODD_LETTERS =
   /[b-df-hj-np-tv-xz]{6}|^(?=.{9}).*(?:q(?![ul])|j[b-df-hk-nrtv-xz]|[vwxz]j|x[jkqzrnd]|v[b-df-hjkmnpqtvwxz]|w[vxqz]|z[xvwqkfpd]|[bgkpqz]x|[fgkpz]q)/i;
@@ -157,7 +158,8 @@ const SEPARATORS = /[^\p{L}\d]+/u;
  * doubt, it doesn't.
  */
 export function isPlain(text: string): boolean {
-  if (text.replace(KNOWN_KEY, "") !== text) return false;
+  // Six digits alone may be a password; behind a name they are a number.
+  if (/^\d{6}$/.test(text) || text.replace(KNOWN_KEY, "") !== text) return false;
   // The digest of an image isn't secret.
   const parts = text.replace(/\bsha256:[\da-f]{64}\b/g, "").split(SEPARATORS);
   return parts.every(
