@@ -228,15 +228,13 @@ test("a run's output ends once, however the run ends", async () => {
   await chat.run("三", "又做到一半");
   await world.agent.pauseAgent(sessionId);
   await chat.sees("Agent 已中断");
-  await chat.run("暂停时", "Agent 出错");
-
   await world.agent.stopAgent(sessionId);
   const running = world.send(sessionId, "桌面的问题");
   expect(await chat.run("忙碌时", "Agent 出错")).toEqual([having("会话正在启动或运行中")]);
   desktop.go();
   await running;
   await chat.ask("/help");
-  expect(chat.shown()).toHaveLength(8);
+  expect(chat.shown()).toHaveLength(7);
   expect(chat.shown().join()).not.toMatch(/已完成|桌面的/);
 });
 

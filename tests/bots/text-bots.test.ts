@@ -32,12 +32,12 @@ describe.each(["dingtalk", "wechat"] as const)("%s", (name) => {
     const old = world.newSession({ title: "旧工作", workspaceId: WORKSPACE.id });
     const { ask } = await openChat(world, name);
     for (const [command, expected] of [
-      [" /HELP me", "/switch (/sw) <序号> — 切换到指定会话"],
+      [" /HELP me", "/switch (/sw) <序号或标题中的字> — 切换到指定会话"],
       ["/stop", "当前没有绑定的会话。"],
       ["/Nope", "未知命令: /nope。输入 /help 查看帮助。"],
       ["/new 周报   草稿", "✅ 已创建 Agent 会话: 周报 草稿 ("],
       ["/ls", `) ← 当前\n  2. 旧工作 (${old.slice(0, 8)})\n\n使用 /switch`],
-      ["/switch", "用法: /switch <序号>"],
+      ["/switch", "用法: /switch <序号或标题中的字>"],
       ["/sw zz", "未找到会话。"],
       ["/ws", "  1. 网站 ← 当前\n  2. Blog"],
       ["/ws 书", '未找到项目 "书"。可用: 1. 网站, 2. Blog'],
@@ -65,6 +65,7 @@ describe.each(["dingtalk", "wechat"] as const)("%s", (name) => {
       ({ push }) => void [answer("甲"), nested, answer("乙"), result()].map(push),
       workUntilStopped(),
       workUntilStopped(),
+      reply("接着做完了"),
       reply("桌面的回答"),
     );
     const { ask, shown } = await openChat(world, name);
@@ -81,9 +82,7 @@ describe.each(["dingtalk", "wechat"] as const)("%s", (name) => {
     expect(await ask("四")).toEqual([WORKING]);
     await isRunning(4);
     expect(await answersTo(shown, () => world.agent.pauseAgent(sessionId))).toEqual(["⏹️ Agent 已中断"]);
-    expect(await ask("五", 2)).toEqual([WORKING, expect.stringContaining("请发送 /stop 放弃它，再发一次消息")]);
-
-    await world.agent.stopAgent(sessionId);
+    expect(await ask("继续", 2)).toEqual([WORKING, "接着做完了"]);
     await world.send(sessionId, "桌面的问题");
     await ask("/now");
     expect(shown()).toHaveLength(12);

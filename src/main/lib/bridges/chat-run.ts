@@ -5,60 +5,75 @@ import type { AgentSendMessageInput } from "@velmora/shared/types/agent-session.
 import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
-import { UNFINISHED_RUN } from "../adapters/record/run-record.ts";
-import type { RunExtensions, RunOutcome } from "../run/contracts.ts";
+import type { HeadlessRunCallbacks, RunExtensions, RunOutcome } from "../run/contracts.ts";
 import type { BridgeNeeds } from "./bridge-needs.ts";
 
-/** If a restart has interrupted a run, it can only be resumed on the desktop. */
-const UNFINISHED_HINT = "这个工作还有被中断的任务。请发送 /stop 放弃它，再发一次消息。";
+/** A message that only asks to go on with what was cut off. */
+const GO_ON = /^(继续|接着做|continue|go on)[。.!！]?$/i;
 
 export interface ChatRunOptions extends RunExtensions {
   source?: string;
+  /** What the person has written, without anything around it. */
+  said: string;
   /** Gets only the events of this run, even if another run of the session is still ending. */
   follow(payload: AgentStreamPayload): void;
 }
 
 /**
  * Never fails: if a run is refused, the reason is in its outcome. No approvals are requested, since nobody in a chat
- * can answer them.
+ * can answer them. A run that a restart has cut off goes on first, since a chat has no other way to ask for that.
  */
-export async function runForChat(
-  { agents: { agent, events, sessions }, lastWords }: BridgeNeeds,
-  input: AgentSendMessageInput,
-  { source, follow, piCustomTools }: ChatRunOptions,
+export async function runForChat(needs: BridgeNeeds, input: AgentSendMessageInput, options: ChatRunOptions) {
+  const { agent, sessions } = needs.agents;
+  const { sessionId } = input;
+  const { piCustomTools } = options;
+  const session = sessions.getAgentSessionMeta(sessionId);
+  if (session?.durablePending && !agent.isAgentSessionActive(sessionId)) {
+    const resumed = await followRun(needs, sessionId, options, undefined, (callbacks) =>
+      agent.resumeAgentHeadless(sessionId, callbacks, { piCustomTools }),
+    );
+    if (resumed.status === "stopped" || resumed.status === "paused" || GO_ON.test(options.said.trim())) return resumed;
+  }
+  const userMessageUuid = randomUUID();
+  const message = { ...input, userMessageUuid, permissionModeOverride: "bypassPermissions" } as const;
+  return followRun(needs, sessionId, options, userMessageUuid, (callbacks) =>
+    agent.runAgentHeadless(message, callbacks, { piCustomTools }),
+  );
+}
+
+/** `run` serves the message with this id. A run that goes on serves none: no other can begin before it. */
+async function followRun(
+  { agents: { events, sessions }, lastWords }: BridgeNeeds,
+  sessionId: string,
+  { source, follow }: ChatRunOptions,
+  userMessageUuid: string | undefined,
+  run: (callbacks: HeadlessRunCallbacks) => Promise<void>,
 ): Promise<RunOutcome> {
   if (lastWords.isClosing) return { status: "paused" };
-  const { sessionId } = input;
   // The session is used again, so it leaves the archive.
   if (sessions.getAgentSessionMeta(sessionId)?.archived) {
     sessions.updateAgentSessionMeta(sessionId, { archived: false });
   }
-  const userMessageUuid = randomUUID();
   let isUnderWay = false;
   let outcome: RunOutcome = { status: "failed", error: "Agent 运行意外结束" };
   const stopFollowing = events.on((id, payload) => {
     if (id !== sessionId) return;
     if (payload.kind === "velmora_event" && payload.event.type === "external_run_started") {
-      isUnderWay = payload.event.userMessageUuid === userMessageUuid;
+      isUnderWay = !userMessageUuid || payload.event.userMessageUuid === userMessageUuid;
     }
     if (isUnderWay) follow(payload);
   });
   try {
-    await agent.runAgentHeadless(
-      { ...input, userMessageUuid, permissionModeOverride: "bypassPermissions" },
-      {
-        source,
-        // The outcome contains the error, too.
-        onError() {},
-        onComplete(_messages, ended) {
-          outcome = ended;
-          isUnderWay = false;
-        },
+    await run({
+      source,
+      // The outcome contains the error, too.
+      onError() {},
+      onComplete(_messages, ended) {
+        outcome = ended;
+        isUnderWay = false;
       },
-      { piCustomTools },
-    );
-    const isUnfinished = outcome.status === "failed" && outcome.error === UNFINISHED_RUN;
-    return isUnfinished ? { status: "failed", error: UNFINISHED_HINT } : outcome;
+    });
+    return outcome;
   } catch (error) {
     return { status: "failed", error: errorMessage(error) };
   } finally {

@@ -144,6 +144,7 @@ export class BridgeCommandHandler {
       workspaceId: workspaceId || undefined,
     };
     const outcome = await runForChat(needs, input, {
+      said: rawUserMessage,
       follow(payload) {
         answer = addToAnswer(answer, payload);
         const waiting = describeWaiting(payload);

@@ -167,6 +167,7 @@ export class ChatRuns {
         workspaceId: this.#workspaceIdOf({ sessionId, workspaceId }) || undefined,
       };
       const outcome = await runForChat(context.needs, input, {
+        said: userText,
         source: RUN_SOURCE,
         follow(payload) {
           output.follow(payload);

@@ -106,7 +106,17 @@ export class RunningAgentService implements AgentService {
   }
 
   resumeAgent(sessionId: string, page: Page): Promise<void> {
-    return this.#control.resume(sessionId, page);
+    return this.#control.resume(sessionId, (input, start) => this.#launcher.runForPage(input, page, start));
+  }
+
+  resumeAgentHeadless(
+    sessionId: string,
+    callbacks: HeadlessRunCallbacks,
+    extensions: RunExtensions = {},
+  ): Promise<void> {
+    return this.#control.resume(sessionId, (input, start) =>
+      this.#launcher.runHeadless(input, callbacks, extensions, start),
+    );
   }
 
   async suspendAllAgents(): Promise<void> {

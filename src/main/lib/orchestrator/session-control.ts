@@ -1,9 +1,8 @@
 // Stops, pauses and resumes the work of a session as a whole: its own run, the sessions to which it delegated tasks,
 // its workflows, and a run that an earlier process left unfinished.
-import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
-import type { Page } from "../../../host/host.ts";
+import type { AgentSendMessageInput, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { RunServices } from "../run/run-needs.ts";
-import type { SessionStarts } from "../run/session-starts.ts";
+import type { SessionStart, SessionStarts } from "../run/session-starts.ts";
 import type { RunQueue } from "../run-queue/run-queue.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
 import { withAgentDataScope } from "../storage/config-paths.ts";
@@ -109,10 +108,16 @@ export class SessionControl {
     });
   }
 
-  /** Resolves when the resumed run is over, or at once when only children or workflows were resumed. */
-  async resume(sessionId: string, page: Page): Promise<void> {
+  /**
+   * Resolves when the resumed run is over, or at once when only children or workflows were resumed. `run` carries out
+   * the session's own run for whoever has asked for it.
+   */
+  async resume(
+    sessionId: string,
+    run: (input: AgentSendMessageInput, start: SessionStart) => Promise<void>,
+  ): Promise<void> {
     await withAgentDataScope(async () => {
-      const { sessions, starts, launcher, services } = this.#needs;
+      const { sessions, starts, services } = this.#needs;
       await starts.afterStop(sessionId);
       const { delegation, controlSessionWorkflows } = services.hooks;
       const session = sessions.getAgentSessionMeta(sessionId);
@@ -149,7 +154,7 @@ export class SessionControl {
         userMessage: "",
         resumePending: true,
       };
-      await launcher.runForPage(input, page, start);
+      await run(input, start);
     });
   }
 

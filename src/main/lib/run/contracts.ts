@@ -68,6 +68,8 @@ export interface AgentService {
   stopAgentAndDrain(sessionId: string): Promise<void>;
   pauseAgent(sessionId: string): Promise<void>;
   resumeAgent(sessionId: string, page: Page): Promise<void>;
+  /** Goes on with a run that was paused or cut off, for a caller without a page. */
+  resumeAgentHeadless(sessionId: string, callbacks: HeadlessRunCallbacks, extensions?: RunExtensions): Promise<void>;
   /** Pauses all runs at quit, so that they can be resumed after the next start. */
   suspendAllAgents(): Promise<void>;
 
