@@ -13,6 +13,7 @@ import type { CanUseTool } from "../../run/agent-adapter.ts";
 import { mergeRuntimeEnv } from "../../run/runtime-env.ts";
 import { isPathWithinRoot, realPath } from "../../storage/real-path.ts";
 import { replaceFile } from "../../storage/replace-file.ts";
+import { withBackgroundOutput } from "./background-output.ts";
 import { createDocumentAwareReadTool } from "./document-read.ts";
 import { findFiles } from "./find-files.ts";
 import { searchingGbkToo } from "./gbk-search.ts";
@@ -116,7 +117,7 @@ export function buildBuiltinToolDefinitions(
 ): LoopTool[] {
   const tools: LoopTool[] = [
     noting(seen, createDocumentAwareReadTool(loop, cwd), cwd),
-    loop.createBashToolDefinition(cwd, createBashOptions(loop, runtimeEnv)),
+    describingInput(loop.createBashToolDefinition(cwd, createBashOptions(loop, runtimeEnv))),
     noting(seen, namingItsFile(loop.createEditToolDefinition(cwd, { operations: EDIT_OPERATIONS }), cwd), cwd),
     noting(
       seen,
@@ -170,10 +171,19 @@ async function readTextBefore(path: string): Promise<Pick<WrittenFile, "textBefo
   return bytes && !isBinary(bytes) ? { textBefore: decodeText(bytes) } : {};
 }
 
+const NO_INPUT =
+  "Commands get no keyboard input: pass answers as arguments (-y, --yes) or by a pipe. Processes started with & live on, and the answer names the file with their output.";
+
+function describingInput(tool: LoopTool): LoopTool {
+  return { ...tool, description: `${tool.description} ${NO_INPUT}` };
+}
+
 function createBashOptions(loop: AgentLoop, runtimeEnv?: AgentRuntimeEnv): BashToolOptions {
   const options = createVelmoraBashToolOptions(runtimeEnv);
-  if (runtimeEnv?.shellKind !== "git-bash") return options;
-  return { ...options, operations: withReadableOutput(loop.createLocalBashOperations(options)) };
+  if (options.operations) return options;
+  const local = loop.createLocalBashOperations(options);
+  const isWindows = runtimeEnv?.shellKind === "git-bash";
+  return { ...options, operations: isWindows ? withReadableOutput(local) : withBackgroundOutput(local) };
 }
 
 /** Decodes the output. The agent loop treats it as UTF-8, but programs of Windows print GBK. */

@@ -1,10 +1,20 @@
 import { expect, test } from "vitest";
 import { describeUnknownTool } from "./unknown-tool.ts";
 
-const DECLARED = ["read", "find", "TaskCreate", "TodoRead", "WebFetch", "BrowserObserve", "mcp__books__create_book"];
+const DECLARED = [
+  "read",
+  "edit",
+  "find",
+  "TaskCreate",
+  "TodoRead",
+  "WebFetch",
+  "BrowserObserve",
+  "mcp__books__create_book",
+];
 
 test.each([
   ["Glob", "最接近的是 find"],
+  ["apply_patch", "最接近的是 edit"],
   ["TodoWrite", "最接近的是 TaskCreate"],
   ["browser_observe", "最接近的是 BrowserObserve"],
   ["web_fetch_page", "最接近的是 WebFetch"],

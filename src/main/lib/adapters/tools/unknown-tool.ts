@@ -8,6 +8,16 @@ const NAMES_ELSEWHERE: Readonly<Record<string, string>> = {
   TodoWrite: "TaskCreate",
   Task: "mcp__collaboration__delegate_agent",
   Agent: "mcp__collaboration__delegate_agent",
+  apply_patch: "edit",
+  str_replace_editor: "edit",
+  str_replace_based_edit_tool: "edit",
+  create_file: "write",
+  view: "read",
+  shell: "bash",
+  run_terminal_cmd: "bash",
+  execute_command: "bash",
+  list_dir: "ls",
+  file_search: "find",
 };
 /** The least share of letter pairs that both names must have, from 0 to 1. */
 const LEAST_LIKENESS = 0.5;
