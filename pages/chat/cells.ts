@@ -78,8 +78,6 @@ export interface AgentRecommendation {
 
 export const agentRecommendationAtom = atom<AgentRecommendation | null>(null);
 
-export const areConversationsLoadedAtom = atom(false);
-
 // Tools
 
 export const chatToolsAtom = atom<ChatToolInfo[]>([]);

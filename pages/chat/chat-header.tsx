@@ -1,10 +1,8 @@
 // The line above a chat: its title, its prompt, and how it is kept and shown.
 import type { ConversationMeta } from "@velmora/shared/types/chat.ts";
-import { useSetAtom } from "jotai";
 import { Check, Columns2, Pencil, Pin, X } from "lucide-react";
 import { type KeyboardEvent, type MouseEvent, useRef, useState } from "react";
 import { isWindowsPlatform } from "../rules/platform.ts";
-import { replaceConversationAtom } from "../state/chat.ts";
 import { classNames } from "../ui/class-names.ts";
 import { IconButton } from "../ui/icon-button.tsx";
 import { TextField } from "../ui/text-field.tsx";
@@ -13,19 +11,18 @@ import { PromptPicker } from "./prompt-picker.tsx";
 import { ToolButton } from "./tool-button.tsx";
 
 export function ChatHeader({ conversation: { id, title, pinned } }: { conversation: ConversationMeta }) {
-  const replace = useSetAtom(replaceConversationAtom);
   const [isSideBySide, setSideBySide] = useConversationSideBySide();
   const [isRenaming, setIsRenaming] = useState(false);
   const endRenaming = async (wanted = title) => {
     if (wanted && wanted !== title) {
       await pageBridge
         .updateConversationTitle(id, wanted)
-        .then(replace, (error) => console.error("[ChatHeader] 更新标题失败:", error));
+        .catch((error) => console.error("[ChatHeader] 更新标题失败:", error));
     }
     setIsRenaming(false);
   };
   const togglePin = () =>
-    pageBridge.togglePinConversation(id).then(replace, (error) => console.error("[ChatHeader] 置顶失败:", error));
+    pageBridge.togglePinConversation(id).catch((error) => console.error("[ChatHeader] 置顶失败:", error));
   return (
     <header className="drag-region relative flex h-12 shrink-0 items-center gap-0.5 pr-3 pl-4">
       <span className={classNames("no-drag absolute inset-y-0 right-0 -z-10", isWindowsPlatform() && "w-[126px]")} />

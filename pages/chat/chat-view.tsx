@@ -14,7 +14,6 @@ import { agentRecommendationAtom, chatReloadCounterAtom, chatStreamErrorsAtom } 
 import { ChatHeader } from "./chat-header.tsx";
 import { ChatInput } from "./chat-input.tsx";
 import { ChatMessageList } from "./chat-message-list.tsx";
-import { findConversation, reloadConversations } from "./conversation-records.ts";
 import { ConversationProvider, useConversationId, useConversationModel } from "./conversation-settings.ts";
 import { AgentRecommendBanner } from "./move-to-agent.tsx";
 import { createOpenChat, type OpenChat } from "./open-chat.ts";
@@ -75,7 +74,6 @@ function useOpenChat(id: string): OpenChat {
   useEffect(() => void chat.files.showEarlier(), [chat]);
   useEffect(() => {
     store.set(agentRecommendationAtom, null);
-    if (!findConversation(store, id)) void reloadConversations(store);
     return () => clearActiveConversationTarget({ kind: "chat", sessionId: id });
   }, [store, id]);
   return chat;

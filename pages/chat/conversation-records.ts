@@ -1,16 +1,6 @@
-// Keeps the page's records of conversations in step with the core: their list and their dividers.
+// What the page's records of conversations say, and their dividers.
 import type { Store } from "jotai/vanilla";
-import { conversationsAtom, replaceConversationAtom } from "../state/chat.ts";
-import { areConversationsLoadedAtom } from "./cells.ts";
-
-export async function reloadConversations(store: Store): Promise<void> {
-  try {
-    store.set(conversationsAtom, await pageBridge.listConversations());
-  } catch (error) {
-    console.error("[GlobalChatListeners] 刷新对话列表失败:", error);
-  }
-  store.set(areConversationsLoadedAtom, true);
-}
+import { conversationsAtom } from "../state/chat.ts";
 
 export const findConversation = (store: Store, id: string) =>
   store.get(conversationsAtom).find((meta) => meta.id === id);
@@ -19,9 +9,9 @@ export const findConversation = (store: Store, id: string) =>
 
 export const readDividers = (store: Store, id: string) => findConversation(store, id)?.contextDividers ?? [];
 
-export async function storeDividers(store: Store, id: string, contextDividers: string[]): Promise<void> {
+export async function storeDividers(id: string, contextDividers: string[]): Promise<void> {
   try {
-    store.set(replaceConversationAtom, await pageBridge.updateContextDividers(id, contextDividers));
+    await pageBridge.updateContextDividers(id, contextDividers);
   } catch (error) {
     console.error("[ChatView] 保存分隔线失败:", error);
   }
@@ -37,7 +27,7 @@ export async function toggleLastDivider(store: Store, id: string): Promise<void>
     if (!last) return;
     const dividers = readDividers(store, id);
     const others = dividers.filter((divider) => divider !== last.id);
-    await storeDividers(store, id, others.length < dividers.length ? others : [...others, last.id]);
+    await storeDividers(id, others.length < dividers.length ? others : [...others, last.id]);
   } catch (error) {
     console.error("[ChatView] 清除上下文失败:", error);
   }

@@ -8,7 +8,7 @@ import { useChannelReload } from "../conversation/composer/models/channel-reload
 import { listEnabledModelEntries, type ModelEntry } from "../conversation/composer/models/model-entries.ts";
 import { Badge, ModelSearch } from "../conversation/composer/models/model-list.tsx";
 import type { ModelChoice } from "../rules/channels.ts";
-import { replaceConversationAtom, selectedChatModelAtom } from "../state/chat.ts";
+import { selectedChatModelAtom } from "../state/chat.ts";
 import { modelChannelsAtom, modelChannelsLoadedAtom, modelPickerOpenAtom } from "../state/models.ts";
 import { Button } from "../ui/button.tsx";
 import { classNames } from "../ui/class-names.ts";
@@ -100,10 +100,9 @@ function useChatModel() {
     setModel?.({ channelId, modelId });
     store.set(selectedChatModelAtom, { channelId, modelId });
     if (!conversationId) return;
-    pageBridge.updateConversationModel(conversationId, modelId, channelId).then(
-      (meta) => store.set(replaceConversationAtom, meta),
-      (error) => console.error("[ModelPicker] 保存对话模型失败:", error),
-    );
+    pageBridge
+      .updateConversationModel(conversationId, modelId, channelId)
+      .catch((error) => console.error("[ModelPicker] 保存对话模型失败:", error));
   };
   return [model, select] as const;
 }

@@ -3,10 +3,7 @@ import type { ChatToolActivity } from "@velmora/shared/types/chat.ts";
 import { useSetAtom, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
-import { renameSessionTabs } from "../rules/tabs.ts";
-import { replaceConversationAtom } from "../state/chat.ts";
 import { bumpMapKey, setMapKey } from "../state/collections.ts";
-import { tabsAtom } from "../state/tabs.ts";
 import {
   agentRecommendationAtom,
   chatReloadCounterAtom,
@@ -15,7 +12,7 @@ import {
   chatToolsAtom,
   updateChatStreamAtom,
 } from "./cells.ts";
-import { reloadConversations, toggleLastDivider } from "./conversation-records.ts";
+import { toggleLastDivider } from "./conversation-records.ts";
 
 export function GlobalChatListeners() {
   const store = useStore();
@@ -54,10 +51,6 @@ export function listenToChats(store: Store): () => void {
       store.set(chatStreamErrorsAtom, (errors) => setMapKey(errors, conversationId, error));
       endReply(store, conversationId);
     }),
-    pageBridge.onChatNamed((conversation) => {
-      store.set(replaceConversationAtom, conversation);
-      store.set(tabsAtom, (tabs) => renameSessionTabs(tabs, conversation.id, conversation.title));
-    }),
   ];
   return () => {
     for (const off of offs) off();
@@ -73,7 +66,6 @@ function endReply(store: Store, id: string): void {
     waiting: undefined,
   }));
   store.set(chatReloadCounterAtom, (counts) => bumpMapKey(counts, id));
-  void reloadConversations(store);
   if (clearsContext) void toggleLastDivider(store, id);
 }
 

@@ -2,8 +2,14 @@ import type { ChatSendInput, ConversationMessage } from "@velmora/shared/types/c
 import { createStore } from "jotai";
 import { toast } from "sonner";
 import { afterEach, expect, test, vi } from "vitest";
-import { chatDraftsAtom, conversationsAtom, replaceChatDraftAtom, selectedChatModelAtom } from "../state/chat.ts";
-import { createFakeBridge } from "../testing/fake-bridge.ts";
+import {
+  chatDraftsAtom,
+  conversationsAtom,
+  replaceChatDraftAtom,
+  selectedChatModelAtom,
+  takeConversationsAtom,
+} from "../state/chat.ts";
+import { createFakeBridge, type FakeBridge } from "../testing/fake-bridge.ts";
 import { chatReloadCounterAtom } from "./cells.ts";
 import { listenToChats } from "./global-chat-listeners.tsx";
 import { createOpenChat } from "./open-chat.ts";
@@ -30,7 +36,7 @@ async function openChat(count = 0) {
   while (stored.length < count) add(stored.length % 2 ? "assistant" : "user", "早先", 0);
   const sends: ChatSendInput[] = [];
   let finish = () => {};
-  const bridge = createFakeBridge({
+  const bridge: FakeBridge = createFakeBridge({
     listConversations: async () => [meta],
     getRecentMessages: async (_id, limit) => ({
       messages: stored.slice(-limit),
@@ -38,7 +44,10 @@ async function openChat(count = 0) {
       hasMore: stored.length > limit,
     }),
     getConversationMessages: async () => stored,
-    updateContextDividers: async (_id, contextDividers) => Object.assign(meta, { contextDividers }),
+    updateContextDividers: async (_id, contextDividers) => {
+      bridge.emit("onConversationsChanged", [Object.assign(meta, { contextDividers })]);
+      return meta;
+    },
     stopGeneration: async () => {},
     sendMessage: (input) => {
       sends.push(input);
@@ -51,6 +60,7 @@ async function openChat(count = 0) {
   store.set(conversationsAtom, [{ ...meta }]);
   store.set(selectedChatModelAtom, { channelId: "c", modelId: "m" });
   listenToChats(store);
+  bridge.page.onConversationsChanged((all) => store.set(takeConversationsAtom, all));
   const chat = createOpenChat(store, meta.id);
   store.sub(chatReloadCounterAtom, chat.loadRecent);
   await chat.loadRecent();

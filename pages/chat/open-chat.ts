@@ -160,7 +160,7 @@ export function createOpenChat(store: Store, id: string) {
         if (store.get(editingIdAtom) === messageId) edit(null);
         const dividers = readDividers(store, id);
         const left = dividers.filter((divider) => remaining.some((message) => message.id === divider));
-        if (left.length < dividers.length) await storeDividers(store, id, left);
+        if (left.length < dividers.length) await storeDividers(id, left);
       } catch (error) {
         console.error("[ChatView] 删除消息失败:", error);
         toast.error("消息没能删除", { description: getIpcErrorMessage(error, "请稍后再试") });
@@ -174,7 +174,7 @@ export function createOpenChat(store: Store, id: string) {
     },
     deleteDivider(messageId: string) {
       const others = readDividers(store, id).filter((divider) => divider !== messageId);
-      void storeDividers(store, id, others);
+      void storeDividers(id, others);
     },
   };
 }

@@ -1,6 +1,6 @@
 // The drawer beside a work, with a chat for questions on the side.
 import { NEW_CHAT_TITLES } from "@velmora/shared/config/session-titles.ts";
-import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
+import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { ChevronDown, X } from "lucide-react";
 import { lazy, Suspense, useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
@@ -8,6 +8,7 @@ import { getIpcErrorMessage } from "../rules/errors.ts";
 import { DRAWER_WIDTH } from "../rules/frame-layout.ts";
 import { uiCopy } from "../rules/ui-copy.ts";
 import { TabErrorBoundary } from "../shell/tabs/tab-error-boundary.tsx";
+import { areConversationsLoadedAtom } from "../state/chat.ts";
 import { setMapKey } from "../state/collections.ts";
 import { sideDrawerAtom } from "../state/navigation.ts";
 import { Button } from "../ui/button.tsx";
@@ -20,13 +21,7 @@ import {
   DropdownMenuTrigger,
 } from "../ui/dropdown-menu.tsx";
 import { useFocusBack } from "../ui/focus-return.ts";
-import {
-  areConversationsLoadedAtom,
-  chosenSideQuestionAtom,
-  promptSidebarOpenAtom,
-  sideQuestionsAtom,
-} from "./cells.ts";
-import { reloadConversations } from "./conversation-records.ts";
+import { chosenSideQuestionAtom, promptSidebarOpenAtom, sideQuestionsAtom } from "./cells.ts";
 import { createSideConversationAtom } from "./side-question.ts";
 
 const ChatConversationView = lazy(async () => ({ default: (await import("./chat-view.tsx")).ChatConversationView }));
@@ -137,10 +132,6 @@ function OtherQuestions({ sessionId }: { sessionId: string }) {
 function SideQuestions({ sessionId }: { sessionId: string }) {
   const { shown: conversationId } = useSideQuestions(sessionId);
   const areChatsKnown = useAtomValue(areConversationsLoadedAtom);
-  const store = useStore();
-  useEffect(() => {
-    if (!areChatsKnown) void reloadConversations(store);
-  }, [areChatsKnown, store]);
   if (!conversationId) return areChatsKnown && <NewSideQuestion sessionId={sessionId} />;
   return (
     <div className="min-h-0 flex-1">

@@ -2,7 +2,6 @@
 import type { AttachmentRecord, ConversationMessage } from "@velmora/shared/types/chat.ts";
 import type { Store } from "jotai/vanilla";
 import { getIpcErrorMessage } from "../rules/errors.ts";
-import { replaceConversationAtom } from "../state/chat.ts";
 import { bumpMapKey, removeMapKey, setMapKey } from "../state/collections.ts";
 import { quotedSelectionAtom } from "../state/composer.ts";
 import { userProfileAtom } from "../state/sessions.ts";
@@ -18,7 +17,7 @@ import {
   updateChatStreamAtom,
 } from "./cells.ts";
 import { type NewChatFile, storeChatFiles } from "./chat-files.ts";
-import { findConversation, readDividers } from "./conversation-records.ts";
+import { readDividers } from "./conversation-records.ts";
 import { readConversationSettings } from "./conversation-settings.ts";
 import { quotedMessagesAtom, quoteWithItsMessage } from "./quoted-message.ts";
 import { buildChatSystemMessage } from "./system-message.ts";
@@ -47,8 +46,6 @@ export async function sendChatMessage(store: Store, id: string, outgoing: Outgoi
   store.set(chatStreamErrorsAtom, (errors) => removeMapKey(errors, id));
   const stream = { ...newChatStream(), streaming: true, model: model.modelId };
   store.set(chatStreamsAtom, (streams) => setMapKey(streams, id, stream));
-  const meta = findConversation(store, id);
-  if (meta?.archived) store.set(replaceConversationAtom, { ...meta, archived: false, updatedAt: Date.now() });
 
   const added = await storeChatFiles(id, await newFiles);
   const all = [...keptAttachments, ...added];

@@ -1,7 +1,7 @@
 // The ways to a chat beside a work: an empty one, or one about a selected text.
 import { atom, useStore } from "jotai";
 import { toast } from "sonner";
-import { conversationsAtom, replaceChatDraftAtom, selectedChatModelAtom } from "../state/chat.ts";
+import { replaceChatDraftAtom, selectedChatModelAtom } from "../state/chat.ts";
 import { removeMapKey, setMapKey } from "../state/collections.ts";
 import { type QuotedSelection, quotedSelectionAtom } from "../state/composer.ts";
 import { sidePanelOpenAtomFamily, sidePanelTabAtom } from "../state/layout.ts";
@@ -20,7 +20,6 @@ export const createSideConversationAtom = atom(
       model?.channelId ?? get(defaultAgentChannelIdAtom) ?? undefined,
       sessionId,
     );
-    set(conversationsAtom, (all) => [meta, ...all.filter(({ id }) => id !== meta.id)]);
     set(chosenSideQuestionAtom, (chosen) => removeMapKey(chosen, sessionId));
     if (quote) {
       set(replaceChatDraftAtom, meta.id, "我的问题：");

@@ -5,14 +5,19 @@ import type { ModelChoice } from "../rules/channels.ts";
 import { isPlainRecord, storedAtom } from "./cells.ts";
 import { bumpMapKey, removeMapKey, setMapKey } from "./collections.ts";
 import { isText, keptMapAtom } from "./kept-map.ts";
-import { forgetSessionsAtom, onSessionForgotten, sessionMapAtom } from "./session-cells.ts";
+import { forgetSessionsAtom, sessionMapAtom } from "./session-cells.ts";
 
 export const conversationsAtom = atom<ConversationMeta[]>([]);
+export const areConversationsLoadedAtom = atom(false);
 
-/** Takes the core's answer to a change. */
-export const replaceConversationAtom = atom(null, (_get, set, meta: ConversationMeta) =>
-  set(conversationsAtom, (all) => all.map((other) => (other.id === meta.id ? meta : other))),
-);
+/** Takes what the core has told. Of a conversation that is gone, the page forgets all it knows. */
+export const takeConversationsAtom = atom(null, (get, set, conversations: ConversationMeta[]) => {
+  const left = new Set(conversations.map(({ id }) => id));
+  const gone = get(conversationsAtom).flatMap(({ id }) => (left.has(id) ? [] : id));
+  set(conversationsAtom, conversations);
+  set(areConversationsLoadedAtom, true);
+  if (gone.length > 0) set(forgetSessionsAtom, gone, true);
+});
 
 /** The chat that the active tab shows, if any. */
 export const currentConversationIdAtom = atom<string | null>(null);
@@ -22,13 +27,6 @@ const isModelChoice = (value: unknown): value is ModelChoice =>
 
 /** The model of conversations that haven't chosen one. */
 export const selectedChatModelAtom = storedAtom<ModelChoice | null>("velmora-selected-model", null, isModelChoice);
-
-/** The core deletes the chats beside a work along with it. */
-onSessionForgotten((set, sessionId) => {
-  const gone: string[] = [];
-  set(conversationsAtom, (all) => all.filter((chat) => chat.sessionId !== sessionId || !gone.push(chat.id)));
-  if (gone.length > 0) set(forgetSessionsAtom, gone, true);
-}, "work");
 
 // Drafts, by conversation: the text, and a number that tells the input to read it again.
 

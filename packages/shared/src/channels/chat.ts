@@ -85,4 +85,6 @@ export interface ChatEvents {
   "chat:stream:tool-activity": [activity: ChatStreamToolActivity];
   "chat:stream:waiting": [waiting: ChatStreamWaiting];
   "chat:named": [conversation: ConversationMeta];
+  /** All conversations, as they are now. The one that was changed last comes first. */
+  "chat:conversations-changed": [conversations: ConversationMeta[]];
 }

@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import { NEW_CHAT_TITLES } from "@velmora/shared/config/session-titles.ts";
 import type { ConversationMeta } from "@velmora/shared/types/chat.ts";
 import * as z from "zod";
+import { Emitter } from "../../../host/emitter.ts";
 import { getConversationsDir, getConversationsIndexPath } from "../storage/config-paths.ts";
 import { defineFields } from "../storage/record-fields.ts";
 import { defineRecordList } from "../storage/record-list.ts";
@@ -126,6 +127,9 @@ function readForUpdate(): ConversationMeta[] {
   return soundConversations(readJsonFileForUpdate(getConversationsIndexPath(), READING));
 }
 
+const events = new Emitter<{ changed: () => void }>();
+export const onConversationsChanged = (listener: () => void) => events.on("changed", listener);
+
 function write(conversations: ConversationMeta[]): void {
   try {
     writeJsonFileAtomic(getConversationsIndexPath(), { version: INDEX_VERSION, conversations });
@@ -133,4 +137,5 @@ function write(conversations: ConversationMeta[]): void {
     console.error("[对话管理] 写入索引文件失败:", error);
     throw new Error("写入对话索引失败", { cause: error });
   }
+  events.emit("changed");
 }

@@ -109,6 +109,7 @@ export const SUBSCRIPTION_MEMBERS = {
   onStreamWaiting: ["chat:stream:waiting", 1],
   /** A chat got its title from the first message. */
   onChatNamed: ["chat:named", 1],
+  onConversationsChanged: ["chat:conversations-changed", 1],
   onCustomToolChanged: ["chat-tool:custom-tool-changed", 0],
 
   // Settings and model channels
