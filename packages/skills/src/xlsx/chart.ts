@@ -17,6 +17,8 @@ const SIZE = { cx: 5_760_000, cy: 3_240_000 };
 /** Of a lying bar, with its share of the gaps. */
 const BAR_HEIGHT = 150_000;
 const ROW_HEIGHT = 171_000;
+/** Rows of a table whose chart stands below it. */
+const LONGEST_ABOVE = 60;
 /** In Latin letters: more words than these stand aslant below a chart, and take its room. */
 const LABEL_ROOM = 80;
 const GRID = '<c:spPr><a:ln w="9525"><a:solidFill><a:srgbClr val="D9DEE4"/></a:solidFill></a:ln></c:spPr>';
@@ -28,7 +30,7 @@ export interface ChartWish {
   labels: string;
   values: string[];
   title?: string;
-  /** Where it is put: by default beside its table. */
+  /** Where it is put: by default below its table. */
   sheet?: string;
   at?: string;
   header?: number;
@@ -57,7 +59,7 @@ export function addChart(workbook: Workbook, wish: ChartWish): { line: string; f
       ...(isCrowded ? [`“${labels.name}”的名称太长，柱子下面放不下，改用 bar`] : []),
     ].join("。注意："),
     finish() {
-      if (!wish.at) turnPaper(sheet);
+      if (!wish.at && (sheet.used?.bottom ?? 0) > LONGEST_ABOVE) turnPaper(sheet);
       const label = table.sheet.cell(table.first, labels.number);
       const dates = workbook.isDate(label) ? workbook.styles.numberFormat(label?.style) : undefined;
       const series = seriesXml(workbook, table, labels, values, wish.type);
@@ -81,6 +83,13 @@ export function addChart(workbook: Workbook, wish: ChartWish): { line: string; f
 function turnPaper(sheet: Sheet): void {
   const setup = child(sheet.root, "x:pageSetup");
   if (attribute(setup, "fitToHeight") === "0") setAttribute(sheet.framePart("pageSetup"), "orientation", "landscape");
+}
+
+/** Below a table that can be seen at a glance, or else beside it; then below the other charts. */
+function freePlace(sheet: Sheet, ends: readonly number[]): { row: number; column: number } {
+  const { bottom, left, right } = sheet.used ?? { bottom: 0, left: 1, right: 0 };
+  const isShort = bottom <= LONGEST_ABOVE;
+  return { row: Math.max(isShort ? bottom + 2 : 2, ...ends), column: isShort ? left : right + 2 };
 }
 
 /** Into the sheet's one drawing, below what it holds already. Gives the cell of the upper left corner. */
@@ -109,9 +118,7 @@ function place(
     const rows = Math.ceil(Number(attribute(child(anchor, "xdr:ext"), "cy") ?? 0) / ROW_HEIGHT);
     return child(anchor, "xdr:to") ? row("xdr:to") + 3 : row("xdr:from") + rows + 2;
   });
-  const { row, column } = wanted
-    ? readCell(wanted)
-    : { row: Math.max(2, ...ends), column: (sheet.used?.right ?? 0) + 2 };
+  const { row, column } = wanted ? readCell(wanted) : freePlace(sheet, ends);
   const id = 1 + Math.max(1, ...descendants(drawing, "xdr:cNvPr").map((shape) => Number(attribute(shape, "id"))));
   const anchor = `<xdr:oneCellAnchor ${namespaces("xdr", "a", "c", "r")}>
 <xdr:from><xdr:col>${column - 1}</xdr:col><xdr:colOff>0</xdr:colOff><xdr:row>${row - 1}</xdr:row><xdr:rowOff>0</xdr:rowOff></xdr:from>

@@ -1,21 +1,24 @@
 // The changes that an agent can ask for in a workbook.
 import * as z from "zod/mini";
 import { Problem } from "../shared/commands.ts";
-import { readText } from "../shared/files.ts";
+import { readBytes, readText } from "../shared/files.ts";
 import { position } from "../shared/operations.ts";
 import { type Area, areaName, cellName, readArea, readCell } from "./addresses.ts";
 import type { Cell } from "./cells.ts";
 import { addChart } from "./chart.ts";
 import { parseCsv } from "./csv.ts";
 import { storedFormula } from "./formulas.ts";
+import { joinColumns, type OpenWorkbook, stackTables } from "./join.ts";
+import { isMarkupTable, parseMarkupTable } from "./markup-table.ts";
 import { Recalculation } from "./recalculation.ts";
 import type { Sheet } from "./sheet.ts";
+import { deleteSheet, hideSheet, insertRows, renameSheet } from "./structure.ts";
 import { addSummary, CALCULATIONS, type Calculation, dressSummary } from "./summary.ts";
 import { findTable } from "./table.ts";
 import { dressTable, joinTable } from "./table-look.ts";
 import { tidyTable } from "./tidy.ts";
 import { CellError, percentFormat, readDate, readNumber } from "./values.ts";
-import type { Workbook } from "./workbook.ts";
+import { Workbook } from "./workbook.ts";
 
 const text = z.string();
 const scalar = z.union([text, z.number(), z.boolean(), z.null()]);
@@ -71,6 +74,33 @@ export const workbookOperation = z.discriminatedUnion("op", [
     header,
   }),
   z.strictObject({
+    op: z.literal("stack"),
+    name: text,
+    files: z.optional(z.array(text).check(z.minLength(1))),
+    sheets: z.optional(z.array(text).check(z.minLength(1))),
+    source: z.optional(text),
+    header,
+  }),
+  z.strictObject({
+    op: z.literal("join"),
+    sheet: text,
+    file: text,
+    from: z.optional(text),
+    on: text,
+    columns: z.array(text).check(z.minLength(1)),
+    header,
+  }),
+  z.strictObject({
+    op: z.literal("insertRows"),
+    sheet: text,
+    before: position,
+    count: z.optional(position),
+    rows: z.optional(z.array(z.array(scalar)).check(z.minLength(1))),
+  }),
+  z.strictObject({ op: z.literal("renameSheet"), sheet: text, name: text }),
+  z.strictObject({ op: z.literal("hideSheet"), sheet: text, hidden: z.optional(z.boolean()) }),
+  z.strictObject({ op: z.literal("deleteSheet"), sheet: text, keepResults: z.optional(z.boolean()) }),
+  z.strictObject({
     op: z.literal("chart"),
     from: text,
     type: z.enum(["column", "bar", "line", "pie"]),
@@ -87,9 +117,22 @@ export type WorkbookOperation = z.output<typeof workbookOperation>;
 
 const KEEPS_VALUES: ReadonlySet<WorkbookOperation["op"]> = new Set(["chart", "format", "dress"]);
 
+/** What has been left for later knows cells by their places, and is done before these. */
+const MOVES_CELLS: ReadonlySet<WorkbookOperation["op"]> = new Set([
+  "insertRows",
+  "renameSheet",
+  "deleteSheet",
+  "stack",
+  "join",
+]);
+
 /** Carries out the operations, calculates, and gives a line for each, then what the formulas say. */
-export function changeWorkbook(workbook: Workbook, operations: readonly WorkbookOperation[]): string[] {
-  const formulas: { sheet: Sheet; row: number; column: number }[] = [];
+export function changeWorkbook(
+  workbook: Workbook,
+  operations: readonly WorkbookOperation[],
+  open: OpenWorkbook = (file) => new Workbook(readBytes(file)),
+): string[] {
+  let formulas: { sheet: Sheet; row: number; column: number }[] = [];
   const recalculation = new Recalculation(workbook);
 
   function setFormula(sheet: Sheet, row: number, column: number, formula: string): void {
@@ -145,8 +188,11 @@ export function changeWorkbook(workbook: Workbook, operations: readonly Workbook
         const { sheet: name, cell, value } = operation;
         const { row, column } = readCell(cell);
         const sheet = workbook.sheet(name);
-        // All new rows look like the data that stood there before, not like one another.
-        const lookOf = (at: number) => lookAbove(workbook, sheet, row, at);
+        // All new rows look like the data that stood there before, not like one another, and not like the title of a form.
+        const titles = sheet.mergedAreas().map((name) => readArea(name, 1));
+        const isTitle = (at: number) =>
+          titles.some(({ top, left, bottom, right }) => row > top && row - 1 <= bottom && at >= left && at <= right);
+        const lookOf = (at: number) => (isTitle(at) ? undefined : lookAbove(workbook, sheet, row, at));
         if (!Array.isArray(value)) {
           put(sheet, row, column, value, lookOf(column));
           return `写入 ${name}!${cell}`;
@@ -195,6 +241,34 @@ export function changeWorkbook(workbook: Workbook, operations: readonly Workbook
         return addSummary(workbook, operation, setFormula);
       case "tidy":
         return tidyTable(workbook, operation);
+      case "stack": {
+        const { line, area } = stackTables(workbook, operation, open);
+        later.push(() => dressTable(workbook, workbook.sheet(operation.name), area));
+        return line;
+      }
+      case "join": {
+        const { line, area } = joinColumns(workbook, operation, open);
+        later.push(() => joinTable(workbook, workbook.sheet(operation.sheet), area));
+        return line;
+      }
+      case "insertRows": {
+        const { sheet: name, before, rows, count = rows?.length ?? 1 } = operation;
+        const sheet = workbook.sheet(name);
+        const line = insertRows(workbook, sheet, before, count);
+        for (const formula of formulas) if (formula.sheet === sheet && formula.row >= before) formula.row += count;
+        if (rows) putAll(sheet, before, sheet.used?.left ?? 1, rows);
+        return line;
+      }
+      case "renameSheet":
+        return renameSheet(workbook, workbook.sheet(operation.sheet), operation.name);
+      case "hideSheet":
+        return hideSheet(workbook, workbook.sheet(operation.sheet), operation.hidden ?? true);
+      case "deleteSheet": {
+        const sheet = workbook.sheet(operation.sheet);
+        const line = deleteSheet(workbook, sheet, operation.keepResults ?? false);
+        formulas = formulas.filter((formula) => formula.sheet !== sheet);
+        return line;
+      }
       case "chart": {
         const { line, finish } = addChart(workbook, operation);
         later.push(finish);
@@ -211,10 +285,21 @@ export function changeWorkbook(workbook: Workbook, operations: readonly Workbook
     if (!isCalculated) recalculation.calculate();
     isCalculated = true;
   };
+  const finish = () => {
+    update();
+    for (const step of later.splice(0)) step();
+  };
   const done = operations.map((operation, index) => {
     try {
       // What reads a table needs the results that its formulas have by now.
-      if (index > 0 && "from" in operation && workbook.sheet(operation.from).hasFormulas) update();
+      if (MOVES_CELLS.has(operation.op)) finish();
+      else if (
+        index > 0 &&
+        operation.op !== "join" &&
+        "from" in operation &&
+        workbook.sheet(operation.from).hasFormulas
+      )
+        update();
       isCalculated &&= KEEPS_VALUES.has(operation.op);
       return apply(operation);
     } catch (error) {
@@ -222,8 +307,7 @@ export function changeWorkbook(workbook: Workbook, operations: readonly Workbook
       throw new Problem(`第 ${index + 1} 个操作（${operation.op}）：${error.message} 什么都没有改动。`);
     }
   });
-  update();
-  for (const step of later) step();
+  finish();
   return [...done, ...reportFormulas(workbook, formulas), ...recalculation.report()];
 }
 
@@ -240,7 +324,8 @@ function tableArea(workbook: Workbook, sheet: Sheet): Area {
 }
 
 function csvRows(file: string): Scalar[][] {
-  const rows = parseCsv(readText(file));
+  const text = readText(file);
+  const rows = isMarkupTable(text) ? parseMarkupTable(text) : parseCsv(text);
   return rows.map((row, index) =>
     row.map((text) => {
       if (index === 0 || !text.trim()) return text.trim() || null;

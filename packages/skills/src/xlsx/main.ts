@@ -1,4 +1,5 @@
 // "xlsx.mjs" of the skill "xlsx".
+import { isBinary } from "../../../../src/main/lib/files/plain-text.ts";
 import { Problem, requireNames, runCommands } from "../shared/commands.ts";
 import { assertFree, readBytes, writeResult } from "../shared/files.ts";
 import { requireOfficeName } from "../shared/office-file.ts";
@@ -9,9 +10,10 @@ import { changeWorkbook, workbookOperation } from "./edit.ts";
 import { readWorkbook, type Wish } from "./read.ts";
 import { Workbook } from "./workbook.ts";
 
-/** A table that another program has saved as text becomes a workbook with one sheet. */
+/** A table that another program has saved as text becomes a workbook with one sheet, also where it calls that ".xls". */
 function openWorkbook(file: string): Workbook {
-  if (!/\.(csv|tsv)$/i.test(file)) return new Workbook(readBytes(file));
+  const bytes = readBytes(file);
+  if (!/\.(csv|tsv)$/i.test(file) && (bytes.length === 0 || isBinary(bytes))) return new Workbook(bytes);
   const workbook = new Workbook(blankWorkbook());
   changeWorkbook(workbook, [{ op: "addSheet", name: "数据", csv: file }]);
   return workbook;
@@ -22,7 +24,7 @@ function change(workbook: Workbook, source: string, output: string, overwrite?: 
   assertFree(output, overwrite);
   const operations = readOperations(source, workbookOperation);
   if (operations.length === 0) throw new Problem("没有给出任何操作。");
-  const done = changeWorkbook(workbook, operations);
+  const done = changeWorkbook(workbook, operations, openWorkbook);
   if (workbook.sheets.length === 0) throw new Problem("新工作簿至少要有一个 addSheet。");
   writeResult(output, workbook.save(), overwrite);
   return [...done, `已写入 ${output}`].join("\n");

@@ -58,6 +58,7 @@ function describe(workbook: Workbook, sheet: Sheet): string {
       `合并单元格 ${merged.slice(0, 5).join("、")}${merged.length > 5 ? ` 等 ${merged.length} 处` : ""}`,
     charts.length > 0 && `图表和图片 ${charts.length} 个`,
     hidden && "有隐藏列",
+    workbook.isHidden(sheet) && "已隐藏",
   ];
   return `【${sheet.name}】${facts.filter(Boolean).join("；")}`;
 }

@@ -59,7 +59,7 @@ const ORDER = [
 ];
 
 export class Sheet {
-  readonly name: string;
+  name: string;
   readonly part: string;
   readonly rows: Rows;
   readonly #frame: Document;

@@ -121,7 +121,8 @@ export function addSummary(workbook: Workbook, summary: Summary, setFormula: Set
       figure(column, calc, area, [[across!, head === undefined ? undefined : `${columnName(column)}$1`]]);
     }
     column++;
-    put(1, column, across ? CALCULATIONS[calc].label : `${name}${CALCULATIONS[calc].label}`);
+    const { label } = CALCULATIONS[calc];
+    put(1, column, across ? label : name.endsWith(label) ? name : name + label);
     figure(column, calc, area);
   }
   return [

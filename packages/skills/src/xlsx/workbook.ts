@@ -10,15 +10,28 @@ import {
   type Element,
   insert,
   NAMESPACES,
+  remove,
   setAttribute,
 } from "../shared/xml.ts";
+import { readEntities } from "../shared/xml-text.ts";
 import { quotedSheet } from "./addresses.ts";
 import type { Cell } from "./cells.ts";
+import { namesSheet } from "./formula-places.ts";
 import { Sheet } from "./sheet.ts";
 import { Styles } from "./styles.ts";
 import { decodeEscapes, SharedTexts } from "./texts.ts";
 import { CellError, dateText, readDate, type Value } from "./values.ts";
 
+/** What a sheet and its drawings have to themselves. */
+const OWN_PARTS = new Set([
+  "drawing",
+  "chart",
+  "table",
+  "comments",
+  "threadedComment",
+  "vmlDrawing",
+  "printerSettings",
+]);
 const SHEET_TYPE = "application/vnd.openxmlformats-officedocument.spreadsheetml.worksheet+xml";
 const EMPTY_SHEET = `<worksheet xmlns="${NAMESPACES.x}" xmlns:r="${NAMESPACES.r}"><sheetData/></worksheet>`;
 /** Excel refuses them in names. */
@@ -120,14 +133,9 @@ export class Workbook {
    * results first. In an existing workbook the order stays, because some of its names depend on it.
    */
   addSheet(name: string, source?: string): Sheet {
-    if (!name || name.length > 31 || FORBIDDEN_IN_NAMES.test(name)) {
-      throw new Problem(`工作表名“${name}”不行：最多 31 个字，不能含 \\ / ? * [ ] :，首尾不能是单引号。`);
-    }
+    this.checkSheetName(name);
     const sheets = child(this.root, "x:sheets")!;
     const entries = childElements(sheets, "x:sheet");
-    if (entries.some((entry) => attribute(entry, "name")?.toLowerCase() === name.toLowerCase())) {
-      throw new Problem(`已有工作表“${name}”，没有改动它。换一个名称。`);
-    }
     const part = this.file.add("xl/worksheets/sheet", "xml", EMPTY_SHEET, SHEET_TYPE);
     const sheetId = 1 + Math.max(0, ...entries.map((entry) => Number(attribute(entry, "sheetId"))));
     const entry = create(sheets, "x:sheet", {
@@ -140,6 +148,51 @@ export class Workbook {
     insert(sheets, entry, entries[place]);
     this.sheets.splice(place < 0 ? this.sheets.length : place, 0, sheet);
     return sheet;
+  }
+
+  /** `own` is a sheet that gets the name. */
+  checkSheetName(name: string, own?: Sheet): void {
+    if (!name || name.length > 31 || FORBIDDEN_IN_NAMES.test(name)) {
+      throw new Problem(`工作表名“${name}”不行：最多 31 个字，不能含 \\ / ? * [ ] :，首尾不能是单引号。`);
+    }
+    const entries = childElements(child(this.root, "x:sheets"), "x:sheet");
+    const known = entries.find((entry) => attribute(entry, "name")?.toLowerCase() === name.toLowerCase());
+    if (known && (!own || known !== this.entry(own)))
+      throw new Problem(`已有工作表“${name}”，没有改动它。换一个名称。`);
+  }
+
+  /** Of a sheet in the workbook's list, which also has charts that fill a sheet. */
+  entry({ name }: Sheet): Element {
+    const entries = childElements(child(this.root, "x:sheets"), "x:sheet");
+    return entries.find((entry) => attribute(entry, "name") === name)!;
+  }
+
+  isHidden(sheet: Sheet): boolean {
+    return attribute(this.entry(sheet), "state") !== undefined && attribute(this.entry(sheet), "state") !== "visible";
+  }
+
+  /** With all that is only about it. */
+  removeSheet(sheet: Sheet): void {
+    const entry = this.entry(sheet);
+    const place = childElements(child(this.root, "x:sheets"), "x:sheet").indexOf(entry);
+    for (const name of childElements(child(this.root, "x:definedNames"), "x:definedName")) {
+      const scope = Number(attribute(name, "localSheetId") ?? -1);
+      if (scope === place || namesSheet(name.textContent ?? "", sheet.name)) remove(name);
+      else if (scope > place) setAttribute(name, "localSheetId", scope - 1);
+    }
+    const names = child(this.root, "x:definedNames");
+    if (names && childElements(names).length === 0) remove(names);
+    remove(entry);
+    this.#removePart(sheet.part, this.file.main);
+    this.sheets.splice(this.sheets.indexOf(sheet), 1);
+    this.printedHeads.delete(sheet);
+  }
+
+  /** Pictures may be used elsewhere too. */
+  #removePart(part: string, owner: string): void {
+    for (const { kind, target, external } of this.file.relations(part))
+      if (!external && OWN_PARTS.has(kind) && this.file.has(target)) this.#removePart(target, part);
+    this.file.remove(part, owner);
   }
 
   save(): Uint8Array {
@@ -189,10 +242,5 @@ function storedResult(value: Value): [type: string | undefined, text: string | u
 
 function plainInline(xml: string): string {
   const texts = [...xml.matchAll(/<(?:\w+:)?t\b[^>]*>([^<]*)</g)].map(([, text = ""]) => text);
-  return texts
-    .join("")
-    .replaceAll("&lt;", "<")
-    .replaceAll("&gt;", ">")
-    .replaceAll("&quot;", '"')
-    .replaceAll("&amp;", "&");
+  return decodeEscapes(readEntities(texts.join("")));
 }

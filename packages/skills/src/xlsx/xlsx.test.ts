@@ -286,6 +286,32 @@ test("a cell over several rows is tidied into each of them", () => {
   ]);
 });
 
+test("letters that Python has written as numbers are letters everywhere", () => {
+  const parts = unzipSync(foreignWorkbook());
+  const sheet = Buffer.from(parts["xl/worksheets/sheet1.xml"]!).toString();
+  const text = sheet.replace("<t>粗</t>", "<t>&#23458;&#x6237;&amp;lt;</t>");
+  parts["xl/worksheets/sheet1.xml"] = strToU8(text);
+  const { workbook } = change(zipSync(parts), { op: "set", sheet: "表", cell: "D2", value: "=C2" });
+  expect(grid(workbook, "表")[1]!.slice(2)).toEqual(["客户&lt;细", "客户&lt;细"]);
+});
+
+test("a form's value doesn't look like its title, and sums of sums keep their name", () => {
+  const rows = [["入职登记表"], [null, "金额合计"], ["华东", 1]];
+  const workbook = new Workbook(change(blankWorkbook(), { op: "addSheet", name: "表" }).saved);
+  changeWorkbook(workbook, [
+    { op: "set", sheet: "表", cell: "A1", value: rows },
+    { op: "format", sheet: "表", range: "A1:B1", size: 18, align: "center" },
+  ]);
+  const merged = workbook.sheet("表").framePart("mergeCells");
+  merged.appendChild(create(workbook.root, "x:mergeCell", { ref: "A1:B1" }));
+  changeWorkbook(workbook, [
+    { op: "set", sheet: "表", cell: "A2", value: "地区" },
+    { op: "summary", from: "表", name: "汇总", by: ["地区"], values: [{ column: "金额合计", calc: "sum" }] },
+  ]);
+  expect(workbook.sheet("表").cell(2, 1)!.style).toBeUndefined();
+  expect(grid(workbook, "汇总")[0]).toEqual(["地区", "金额合计"]);
+});
+
 test("a workbook without texts, as other programs leave it, takes a first one", () => {
   const parts = unzipSync(change(blankWorkbook(), { op: "addSheet", name: "表", rows: [["甲"]] }).saved);
   const list = Buffer.from(parts["xl/sharedStrings.xml"]!).toString();
@@ -504,7 +530,7 @@ test("texts are taken for numbers and dates only when they are", () => {
 });
 
 test("many long names get a higher chart, and are told to be too long below columns", () => {
-  const rows = [["门店", "金额"], ...Array.from({ length: 40 }, (_, index) => [`第${index}号旗舰体验店`, index])];
+  const rows = [["门店", "金额"], ...Array.from({ length: 70 }, (_, index) => [`第${index}号旗舰体验店`, index])];
   const chart = { op: "chart", from: "表", labels: "门店", values: ["金额"] } satisfies Partial<WorkbookOperation>;
   const { lines, workbook } = change(
     blankWorkbook(),
@@ -532,9 +558,9 @@ test.each(["column", "bar", "line", "pie"] as const)("a %s chart points at cells
   expect(texts("xl/charts/chart1.xml", "c:v")).toEqual(["金额", "键盘", "鼠标", "鼠标", "120", "50.5", "30"]);
   const isBar = type === "column" || type === "bar";
   expect(file.text("xl/charts/chart1.xml").includes('<c:min val="0"/>')).toBe(isBar);
-  // A sheet may have only one drawing: the second chart joins the first, below it.
+  // Below the table. A sheet may have only one drawing: the second chart joins the first, below it.
   expect(file.list(/^xl\/drawings\/drawing/)).toHaveLength(1);
-  expect(texts("xl/drawings/drawing1.xml", "xdr:row")).toEqual(["1", "21"]);
+  expect(texts("xl/drawings/drawing1.xml", "xdr:row")).toEqual(["6", "26"]);
   expect(workbook.sheet("明细").cell(5, 4)?.formula).toBe("SUM(D2:D4)");
   const { part } = workbook.sheet("说明");
   expect(file.text(part)).toBe(before.workbook.file.text(part));

@@ -1,0 +1,161 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { expectWhole } from "../shared/test-office-file.ts";
+import { create, descendants, type Name } from "../shared/xml.ts";
+import { blankWorkbook } from "./blank.ts";
+import { changeWorkbook, type WorkbookOperation } from "./edit.ts";
+import { changeAreas, moveRows, renameInFormula } from "./formula-places.ts";
+import { Workbook } from "./workbook.ts";
+
+let folder: string;
+beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), "xlsx-"));
+});
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+function change(before: Workbook, ...operations: WorkbookOperation[]) {
+  const lines = changeWorkbook(before, operations);
+  const bytes = before.save();
+  expectWhole(bytes);
+  return { lines, workbook: new Workbook(bytes) };
+}
+
+function grid(workbook: Workbook, name: string): string[][] {
+  const sheet = workbook.sheet(name);
+  const { bottom, right } = sheet.used!;
+  return Array.from({ length: bottom }, (_, row) =>
+    Array.from({ length: right }, (_, column) => workbook.text(sheet.cell(row + 1, column + 1))),
+  );
+}
+
+const SALES: WorkbookOperation[] = [
+  {
+    op: "addSheet",
+    name: "明细",
+    rows: [
+      ["地区", "金额"],
+      ["华东", 1],
+      ["华南", 2],
+      ["合计", "=SUM(B2:B3)"],
+    ],
+    total: true,
+  },
+  {
+    op: "addSheet",
+    name: "汇总",
+    rows: [
+      ["全部", "一半"],
+      ["=明细!B4", "=SUM('明细'!B:B)/4&\"明细!B4\""],
+    ],
+  },
+  { op: "chart", from: "明细", type: "pie", labels: "地区", values: ["金额"] },
+];
+
+/** With a name, a merged cell and a rule, as people add them. */
+function report(): Workbook {
+  const { workbook } = change(new Workbook(blankWorkbook()), ...SALES);
+  const { root } = workbook;
+  descendants(root, "x:definedNames")[0]!.appendChild(create(root, "x:definedName", { name: "总额" }, "明细!$B$4"));
+  const sheet = workbook.sheet("明细");
+  sheet.framePart("mergeCells").appendChild(create(root, "x:mergeCell", { ref: "A4:A5" }));
+  const rule = sheet.framePart("conditionalFormatting");
+  rule.setAttribute("sqref", "B2:B3 B4");
+  rule.appendChild(
+    create(root, "x:cfRule", { type: "expression", priority: 1 }, create(root, "x:formula", {}, "B4>5")),
+  );
+  return workbook;
+}
+
+const texts = (workbook: Workbook, name: Name, part?: string) =>
+  descendants(part ? workbook.file.xml(part) : workbook.root, name).map((node) => node.textContent);
+
+test("rows come in between, and everything that names cells below follows", () => {
+  const { workbook, lines } = change(report(), { op: "insertRows", sheet: "明细", before: 4, rows: [["华北", 4]] });
+  expect(lines[0]).toBe("在 明细 第 4 行前插入 1 行，紧接着的合计已经包含新行");
+  expect(grid(workbook, "明细").slice(3)).toEqual([
+    ["华北", "4"],
+    ["合计", "7"],
+  ]);
+  expect(grid(workbook, "汇总")[1]).toEqual(["7", "3.5明细!B4"]);
+  expect(workbook.sheet("汇总").cell(2, 1)!.formula).toBe("明细!B5");
+  const sheet = workbook.sheet("明细");
+  expect(sheet.mergedAreas()).toEqual(["A5:A6"]);
+  expect(descendants(sheet.root, "x:conditionalFormatting")[0]!.getAttribute("sqref")).toBe("B2:B3 B5");
+  expect(texts(workbook, "x:definedName")).toContain("明细!$B$5");
+  expect(texts(workbook, "xdr:row", "xl/drawings/drawing1.xml")).toEqual(["6"]);
+  expect(workbook.styles.numberFormat(sheet.cell(4, 2)?.style)).toBe("#,##0");
+});
+
+test("a renamed sheet is found by formulas, names and charts", () => {
+  const { workbook } = change(report(), { op: "renameSheet", sheet: "明细", name: "1月 明细" });
+  expect(workbook.sheet("汇总").cell(2, 1)!.formula).toBe("'1月 明细'!B4");
+  expect(grid(workbook, "汇总")[1]).toEqual(["3", "1.5明细!B4"]);
+  expect(texts(workbook, "x:definedName")).toContain("'1月 明细'!$B$4");
+  expect(texts(workbook, "c:f", "xl/charts/chart1.xml")).toContain("'1月 明细'!$B$2:$B$3");
+  expect(() => change(report(), { op: "renameSheet", sheet: "明细", name: "汇总" })).toThrow("已有工作表“汇总”");
+});
+
+test("a sheet that others need is deleted only with their results kept, and one stays to be seen", () => {
+  expect(() => change(report(), { op: "deleteSheet", sheet: "明细" })).toThrow(
+    "“明细”还被引用：2 个公式（汇总!A2、汇总!B2）。加 keepResults: true",
+  );
+  const { workbook } = change(report(), { op: "deleteSheet", sheet: "明细", keepResults: true });
+  expect(workbook.sheets.map(({ name }) => name)).toEqual(["汇总"]);
+  expect([grid(workbook, "汇总")[1], workbook.sheet("汇总").hasFormulas]).toEqual([["3", "1.5明细!B4"], false]);
+  expect(texts(workbook, "x:definedName")).toEqual(["'汇总'!$1:$1"]);
+  expect(workbook.file.list(/chart|drawing/)).toEqual([]);
+
+  const hidden = change(report(), { op: "hideSheet", sheet: "明细" }).workbook;
+  expect([hidden.isHidden(hidden.sheet("明细")), texts(hidden, "x:definedName").length]).toEqual([true, 3]);
+  expect(descendants(hidden.root, "x:workbookView")[0]!.getAttribute("activeTab")).toBe("1");
+  expect(() => change(hidden, { op: "deleteSheet", sheet: "汇总" })).toThrow("至少要留一张看得见的工作表");
+});
+
+test("the tables of several files come together, below each other and beside each other", () => {
+  const file = (name: string, text: string) => {
+    writeFileSync(join(folder, name), text);
+    return join(folder, name);
+  };
+  const open = (name: string) => {
+    const workbook = new Workbook(blankWorkbook());
+    changeWorkbook(workbook, [{ op: "addSheet", name: "数据", csv: name }]);
+    return workbook;
+  };
+  const files = [
+    file("1月.csv", "单号,日期,金额\n001,2026-01-05,10\n合计,,10\n"),
+    // A web page that calls itself a workbook.
+    file("2月.xls", "<table><tr><th>金额<th>单号<th>备注</tr><tr><td>20<td>002<td>急&#20214;</tr></table>"),
+  ];
+  const customers = file("客户.csv", "订单号,地区,等级\n002,华东,A\n002,华南,B\n");
+  const workbook = new Workbook(blankWorkbook());
+  const lines = changeWorkbook(
+    workbook,
+    [
+      { op: "stack", name: "全年", files, source: "月份" },
+      { op: "join", sheet: "全年", file: customers, on: "单号=订单号", columns: ["地区"] },
+    ],
+    open,
+  );
+  expect(grid(workbook, "全年")).toEqual([
+    ["月份", "单号", "日期", "金额", "备注", "地区"],
+    ["1月", "001", "2026-01-05", "10", "", ""],
+    ["2月", "002", "", "20", "急件", "华东"],
+  ]);
+  expect(lines.join("\n")).toContain("合并了 2 行（1月 1 行，2月 1 行）。注意：1月 没有“备注”列");
+  expect(lines.join("\n")).toContain("1 行没对上，那里空着，如 001。注意：对方有 1 个重复的“订单号”，取第一条，如 002");
+});
+
+test.each([
+  ["SUM(A1:A9)+$A$5+B:B+4:6", "SUM(A1:A11)+$A$7+B:B+4:8"],
+  ['明细!A5+汇总!A5+"A5"&表1[A5]+LOG10(A4)+[1]明细!A5', '明细!A7+汇总!A5+"A5"&表1[A5]+LOG10(A4)+[1]明细!A5'],
+])("the formula %s reads %s once two rows have come in before the fifth", (formula, moved) => {
+  expect(changeAreas(formula, "明细", "明细", (area) => moveRows(area, 5, 2))).toBe(moved);
+});
+
+test("only the sheet that is meant gets its new name in a formula", () => {
+  expect(renameInFormula("'明细'!A1+明细2!A1+SUM(明细:汇总!B1)&\"明细!\"+[1]明细!A1", "明细", "新")).toBe(
+    "'新'!A1+明细2!A1+SUM('新:汇总'!B1)&\"明细!\"+[1]明细!A1",
+  );
+});
