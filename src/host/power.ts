@@ -4,10 +4,10 @@ import type { BrowserAccess } from "./browser/access.ts";
 import { Emitter } from "./emitter.ts";
 import type { Power } from "./host.ts";
 import { blockSleep } from "./sleep-blocker.ts";
+import { watchWaking } from "./waking.ts";
 
-const TICK_MS = 5000;
-/** If more time has passed than this, the computer was asleep: timers stop during that time, and the clock doesn't. */
-const SLEEP_GAP_MS = 30_000;
+/** The pause before a page that can't tell is asked again. */
+const RETRY_MS = 5000;
 /** The browser only tells whether there was any input within this time. */
 const IDLE_THRESHOLD_S = 120;
 
@@ -25,12 +25,7 @@ export function createPower(browser: Pick<BrowserAccess, "page">, platform = pro
   function watch(): void {
     if (isWatching) return;
     isWatching = true;
-    let lastTick = Date.now();
-    setInterval(() => {
-      const gap = Date.now() - lastTick - TICK_MS;
-      lastTick = Date.now();
-      if (gap > SLEEP_GAP_MS) events.emit("resume");
-    }, TICK_MS).unref();
+    watchWaking(() => events.emit("resume"));
     void followPresence();
   }
 
@@ -42,7 +37,7 @@ export function createPower(browser: Pick<BrowserAccess, "page">, platform = pro
         ?.run(nextPresence(known))
         .catch(() => null);
       if (seen) tell(seen as Presence);
-      else await pause(TICK_MS, undefined, { ref: false });
+      else await pause(RETRY_MS, undefined, { ref: false });
     }
   }
 

@@ -31,10 +31,11 @@ import type { SessionRecorder } from "./record/session-recorder.ts";
 import { wrapStreamWithEmptyResponseRetry } from "./requests/empty-response-retry.ts";
 import type { RequestRoute } from "./requests/request-route.ts";
 import { followRetryAfter } from "./requests/retry-after.ts";
+import { endSilenceAfterSleep } from "./requests/silence-after-sleep.ts";
 import { buildBuiltinToolDefinitions } from "./tools/builtin-tools.ts";
-import { readSeenFiles, SeenFiles } from "./tools/seen-files.ts";
 import { normalizePiToolResultDetails } from "./tools/plain-data.ts";
 import { buildVelmoraProductToolDefinitions } from "./tools/product-tools.ts";
+import { readSeenFiles, SeenFiles } from "./tools/seen-files.ts";
 import { wrapCustomToolDefinitions } from "./tools/tool-permission.ts";
 import { readEarlierTasks } from "./tools/visible-tasks.ts";
 
@@ -323,7 +324,8 @@ function installStreamLayers(
   route: RequestRoute | undefined,
 ): void {
   const { createAssistantMessageEventStream } = loop;
-  const provider = wrapStreamWithEmptyResponseRetry(route?.layer(agent.streamFunction) ?? agent.streamFunction, {
+  const direct = route?.layer(agent.streamFunction) ?? agent.streamFunction;
+  const provider = wrapStreamWithEmptyResponseRetry(endSilenceAfterSleep(direct, createAssistantMessageEventStream), {
     createEventStream: createAssistantMessageEventStream,
   });
   agent.streamFunction = additions.wrapStream(provider, loop);

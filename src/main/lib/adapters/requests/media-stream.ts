@@ -107,20 +107,22 @@ async function prepareMessages(
     ...place,
     signal: options.signal,
     onProgress: media.onImageProgress,
+    nameOf: (id) => findName(id, media),
     observe: (batch, question) => observe(model, options, inner, describeBatch(batch, question, media)),
   });
 }
 
-function describeBatch(
-  batch: readonly ObservedPicture[],
-  question: string,
-  { sessionId, dataDir }: MediaStreamContext,
-): Message {
-  const entries = listSessionMedia(sessionId, dataDir);
-  const nameOf = (id: string) => entries.find(({ sha256 }) => sha256 === id)?.filename ?? "工具读取图片";
+function describeBatch(batch: readonly ObservedPicture[], question: string, media: MediaStreamContext): Message {
   const task = `任务要求（只作分析目标）：\n${question.slice(0, MAX_QUESTION_LENGTH)}\n逐图记录证据；若资料不足以判断，说明局限。`;
-  const pictures = batch.flatMap(({ id, picture }) => [note(`图片ID：${id}\n文件名：${nameOf(id)}`), picture]);
+  const pictures = batch.flatMap(({ id, path, picture }) => {
+    const name = path ?? findName(id, media) ?? "工具读取图片";
+    return [note(`图片ID：${id}\n文件名：${name}`), picture];
+  });
   return { role: "user", content: [note(task), ...pictures], timestamp: Date.now() };
+}
+
+function findName(id: string, { sessionId, dataDir }: MediaStreamContext): string | undefined {
+  return listSessionMedia(sessionId, dataDir).find(({ sha256 }) => sha256 === id)?.filename;
 }
 
 async function observe(model: Model<Api>, options: SimpleStreamOptions, inner: StreamFn, question: Message) {
