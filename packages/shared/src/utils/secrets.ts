@@ -44,7 +44,8 @@ function isRandom(part: string): boolean {
   const isMixed = /[A-Z]/.test(part) && /[a-z]/.test(part);
   // The names of functions change between letters and digits, too, but less often.
   const longest = isMixed ? (part.length < 24 ? 2 : 2.6) : 3;
-  return part.length / runs.length < longest && runs.filter((run) => /\d/.test(run)).length > 1;
+  const numbers = runs.filter((run) => /\d/.test(run)).length;
+  return part.length / runs.length < longest && numbers > (part.length < 28 ? 1 : 0);
 }
 
 const isRandomWord = (word: string) =>

@@ -364,6 +364,8 @@ describe("import", () => {
       "manifest.json": manifest,
       "workspaces/CON/skills/active/docx/SKILL.md": "theirs",
       "workspaces/CON/skills/active/a:b\n/SKILL.md": "theirs",
+      "personal/skill-library.json": [{ slug: "nul" }],
+      "personal/skills/nul/SKILL.md": "theirs",
       "workspaces/CON/files/repo/.GIT/config": "[core]",
       "workspaces/CON/files/repo/a.txt": "a",
     });
@@ -373,6 +375,7 @@ describe("import", () => {
     const { notes } = await confirm(preview.importId);
     expect(notes).toEqual(["「a b」有 1 个技能与技能库里的同名，保留了技能库的版本"]);
     expect(listSkillSlugs(workspacePath("CON-", "skills"))).toEqual(["a-b-"]);
+    expect(listLibrarySkills().map(({ slug }) => slug)).toEqual(["docx", "nul-"]);
     expect(Object.keys(readFiles(workspacePath("CON-", "workspace-files/repo")))).toEqual(["a.txt"]);
     await importFile(file, { conflictResolution: "overwrite" });
     expect(listAgentWorkspaces()).toHaveLength(1);

@@ -16,6 +16,7 @@ import { hasSkillEntry } from "../skills/skill-folders.ts";
 import { STAGING_PREFIX } from "../skills/skill-replacement.ts";
 import { appendAgentPersonas, listAgentPersonas } from "../specialists/specialist-store.ts";
 import { getSkillLibraryDir } from "../storage/config-paths.ts";
+import { toPortableName } from "../storage/folder-name.ts";
 import { ENTRIES, isSafeName, listOf, readJsonSafe, withoutFields } from "./archive-format.ts";
 import type { BackupMemory, MigrationNeeds } from "./migration-needs.ts";
 import { withoutCommand } from "./packed-commands.ts";
@@ -29,10 +30,11 @@ export async function importLibrarySkills({ tempDir }: UnpackedArchive): Promise
   const present = new Set(listLibrarySkills().map(({ slug }) => slug));
   const before = present.size;
   for (const entry of listOf(await readJsonSafe(join(tempDir, ENTRIES.library)))) {
-    const { slug, origin, contentHash, enabled } = isRecord(entry) ? entry : {};
-    if (!isSafeName(slug)) throw new Error("备份中的技能标识无效");
+    const { slug: packed, origin, contentHash, enabled } = isRecord(entry) ? entry : {};
+    if (!isSafeName(packed)) throw new Error("备份中的技能标识无效");
+    const slug = toPortableName(packed);
     if (present.has(slug)) continue;
-    const source = join(tempDir, ENTRIES.librarySkill(slug));
+    const source = join(tempDir, ENTRIES.librarySkill(packed));
     if (!hasSkillEntry(source)) throw new Error(`不是技能目录（缺少 SKILL.md）: ${source}`);
     const staging = join(getSkillLibraryDir(), STAGING_PREFIX + randomUUID());
     await withStagedSkill(source, staging, () => {

@@ -78,7 +78,7 @@ async function importSkills(job: WorkspaceImport): Promise<{ skills: number; not
       const shared = isHere ? undefined : await findInLibrary(archive, join(source, name));
       if (shared) {
         const isOffHere = shared.enabled === true && packed === WORKSPACE_ENTRIES.inactiveSkills;
-        if (isOffHere) setWorkspaceLibrarySkillEnabled(target.slug, name, false);
+        if (isOffHere) setWorkspaceLibrarySkillEnabled(target.slug, folder, false);
         continue;
       }
       if (!overwrite && (await hidesLibrarySkill(archive, join(source, name)))) {
