@@ -51,10 +51,10 @@ test("more are looked at in batches, except the person's own few and those just 
   expect(batches).toEqual(["abcd", "e"]);
   batches = [];
   expect(short(await prepare([user("own", "abcd"), toolResult("r1", "e")]))).toEqual([
-    "own <a> <b> <c> <d>",
-    "r1 saw e",
+    "own saw a saw b saw c saw d",
+    "r1 <e>",
   ]);
-  expect(batches).toEqual(["e"]);
+  expect(batches).toEqual(["abcd"]);
   const opened = [user("opened", "a"), toolResult("r1", "bcdef"), user("opened"), toolResult("r2", "ab")];
   expect(short(await prepare(opened))).toEqual([
     "opened [本次请求已在后面的读取结果中附带原图。]",
@@ -62,6 +62,13 @@ test("more are looked at in batches, except the person's own few and those just 
     "opened",
     "r2 <a> <b>",
   ]);
+});
+
+test("a description names the file that was opened", async () => {
+  const call = { type: "toolCall", id: "r1", name: "read", arguments: { path: "图/合影.jpg" } };
+  const opening = { role: "assistant", content: [call] } as unknown as Message;
+  const lines = await prepare([user("q"), opening, toolResult("r1", "abcde")]);
+  expect(lines.at(-1)).toContain(`[图片 ${idOf("a")}（图/合影.jpg） 的视觉观察`);
 });
 
 test("what was seen stays when the analysis stops, and the person's 继续 takes it up", async () => {
