@@ -6,6 +6,7 @@ import { position } from "../shared/operations.ts";
 import { type Area, areaName, cellName, readArea, readCell } from "./addresses.ts";
 import type { Cell } from "./cells.ts";
 import { addChart } from "./chart.ts";
+import { refreshCharts } from "./chart-values.ts";
 import { parseCsv } from "./csv.ts";
 import { storedFormula } from "./formulas.ts";
 import { joinColumns, type OpenWorkbook, stackTables } from "./join.ts";
@@ -308,6 +309,7 @@ export function changeWorkbook(
     }
   });
   finish();
+  refreshCharts(workbook);
   return [...done, ...reportFormulas(workbook, formulas), ...recalculation.report()];
 }
 

@@ -88,6 +88,11 @@ test("rows come in between, and everything that names cells below follows", () =
   expect(workbook.styles.numberFormat(sheet.cell(4, 2)?.style)).toBe("#,##0");
 });
 
+test("a chart keeps the values that its cells have", () => {
+  const { workbook } = change(report(), { op: "set", sheet: "明细", cell: "B3", value: "=B2*7" });
+  expect(texts(workbook, "c:v", "xl/charts/chart1.xml")).toEqual(["金额", "华东", "华南", "1", "7"]);
+});
+
 test("a renamed sheet is found by formulas, names and charts", () => {
   const { workbook } = change(report(), { op: "renameSheet", sheet: "明细", name: "1月 明细" });
   expect(workbook.sheet("汇总").cell(2, 1)!.formula).toBe("'1月 明细'!B4");
