@@ -87,12 +87,14 @@ export const START_FAILED = "连接没能启动，请检查填写的信息";
 export function useBots(platform: BotPlatform) {
   const [bots, setBots] = useState<Bot[]>();
   const reload = useCallback(() => loadBots(platform).then(setBots), [platform]);
-  useEffect(() => void reload(), [reload]);
+  useEffect(() => {
+    void reload();
+    // A chat may choose the project of its bot, too.
+    return pageBridge.onBotsChanged(reload);
+  }, [reload]);
 
   async function add(fields: Pick<BotInput, "enabled" | "credentialId" | "secret" | "operatorOpenId">): Promise<Bot> {
-    const bot = await platform.save({ ...fields, name: `${platform.botName}${(bots?.length ?? 0) + 1}` });
-    setBots((all = []) => [...all, bot]);
-    return bot;
+    return platform.save({ ...fields, name: `${platform.botName}${(bots?.length ?? 0) + 1}` });
   }
   const addBlank = () =>
     add({ enabled: false, credentialId: "", secret: "" }).catch(() => toast.error("消息连接没能准备好"));

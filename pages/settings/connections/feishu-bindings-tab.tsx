@@ -105,7 +105,7 @@ export function FeishuBindingsTab() {
       {found.length === 0 && isRead && (
         <Empty>
           {bindings.length === 0
-            ? "暂无绑定。启动 消息连接 后在飞书中发消息即可自动创建绑定。"
+            ? "暂无绑定。启动消息连接后在飞书中发消息即可自动创建绑定。"
             : "没有找到这项消息关联。"}
         </Empty>
       )}
@@ -124,37 +124,32 @@ function useBindings() {
   const [bindings, setBindings] = useAtom(feishuBindingsAtom);
   const [isLoading, setLoading] = useState(false);
   const [isRead, setRead] = useState(false);
-  const load = useCallback(async () => {
-    setLoading(true);
+  const read = useCallback(async () => {
     try {
       setBindings(await pageBridge.listFeishuBindings());
       setRead(true);
     } catch {
-      toast.error("消息关联没能取来");
+      toast.error("消息关联没能读取");
     }
-    setLoading(false);
   }, [setBindings]);
-  useEffect(() => void load(), [load]);
+  const load = useCallback(async () => {
+    setLoading(true);
+    await read();
+    setLoading(false);
+  }, [read]);
+  useEffect(() => {
+    void load();
+    return pageBridge.onBotsChanged(read);
+  }, [load, read]);
 
-  const update = useCallback(
-    async (input: UpdateFeishuBindingInput) => {
-      const [done, failed] = NOTICES[input.archived === undefined ? "move" : input.archived ? "archive" : "restore"];
-      const updated = await pageBridge.updateFeishuBinding(input).catch(() => void toast.error(failed));
-      if (!updated) return;
-      const isUpdated = ({ botId, chatId }: FeishuChatBinding) => botId === updated.botId && chatId === updated.chatId;
-      setBindings((all) => all.map((binding) => (isUpdated(binding) ? updated : binding)));
-      toast.success(done);
-    },
-    [setBindings],
-  );
-  const remove = useCallback(
-    async (chatId: string) => {
-      if (!(await pageBridge.removeFeishuBinding(chatId).catch(() => void toast.error("消息关联没能取消")))) return;
-      setBindings((all) => all.filter((binding) => binding.chatId !== chatId));
-      toast.success("消息关联已取消");
-    },
-    [setBindings],
-  );
+  const update = useCallback(async (input: UpdateFeishuBindingInput) => {
+    const [done, failed] = NOTICES[input.archived === undefined ? "move" : input.archived ? "archive" : "restore"];
+    if (await pageBridge.updateFeishuBinding(input).catch(() => void toast.error(failed))) toast.success(done);
+  }, []);
+  const remove = useCallback(async (chatId: string) => {
+    const isRemoved = await pageBridge.removeFeishuBinding(chatId).catch(() => void toast.error("消息关联没能取消"));
+    if (isRemoved) toast.success("消息关联已取消");
+  }, []);
   return { bindings, isLoading, isRead, load, update, remove };
 }
 

@@ -53,6 +53,8 @@ export type FeishuRequests = ByChannel<typeof FEISHU_REQUESTS>;
 export interface FeishuEvents {
   /** To every window. */
   "feishu:status-changed": [status: FeishuBotStatus];
+  /** A bot of any platform has changed, or what one of its chats is bound to. */
+  "bots:changed": [];
   // To the page that began the registration
   "feishu:register-app-qrcode": [code: FeishuRegistrationCode];
   "feishu:register-app-status": [status: FeishuRegistrationStatus];

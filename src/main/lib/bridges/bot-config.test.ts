@@ -1,10 +1,11 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createFakeSecrets, type FakeSecrets } from "../../../host/fake/fake-desktop.ts";
 import { installSecureStorage } from "../models/safe-storage.ts";
 import { getDingTalkBotBindingsPath, getDingTalkConfigPath, getFeishuConfigPath } from "../storage/config-paths.ts";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
+import { onBotsChanged } from "./bot-store.ts";
 import { createStableDingTalkBotId } from "./dingtalk-bot-identity.ts";
 import { dingTalkBots, saveDingTalkBotConfig } from "./dingtalk-config.ts";
 import { feishuBots, getDecryptedBotAppSecret, saveFeishuBotConfig } from "./feishu-config.ts";
@@ -31,6 +32,14 @@ beforeEach(() => {
 afterEach(() => {
   vi.restoreAllMocks();
   data.remove();
+});
+
+test("tells when a chat chooses its bot's project, so that an open form doesn't put the old one back", () => {
+  const { id } = saveDingTalkBotConfig(DINGTALK);
+  const projects: unknown[] = [];
+  onTestFinished(onBotsChanged(() => projects.push(dingTalkBots.find(id)?.defaultWorkspaceId)));
+  dingTalkBots.setDefaultWorkspace(id, "chosen");
+  expect(projects).toEqual(["chosen"]);
 });
 
 test("a save keeps the secret and the admitted senders that it doesn't name; its defaults only for Feishu", () => {

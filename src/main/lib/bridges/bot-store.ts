@@ -1,10 +1,16 @@
 // The file that holds the bots of one platform. Nothing is cached, so pages and bridges always see the same.
 import type { BotConfig, MultiBotConfig } from "@velmora/shared/types/chat-bridges.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { Emitter } from "../../../host/emitter.ts";
 import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
 import type { BridgeLog } from "./bridge-log.ts";
 
 const VERSION = 2;
+
+const events = new Emitter<{ changed: () => void }>();
+/** Called after each change of a bot, or of what its chats are bound to. */
+export const onBotsChanged = (listener: () => void) => events.on("changed", listener);
+export const tellBotsChanged = () => events.emit("changed");
 
 type Stored = Record<string, unknown>;
 
@@ -95,6 +101,7 @@ export class BotStore<Bot extends BotConfig> {
 
   #write(bots: Bot[]): void {
     writeJsonFileAtomic(this.#file.path(), { version: VERSION, bots });
+    tellBotsChanged();
   }
 }
 

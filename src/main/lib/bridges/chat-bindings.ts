@@ -2,6 +2,7 @@
 import type { BridgeChatBinding } from "@velmora/shared/types/chat-bridges.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { readJsonFileForUpdate, writeJsonFileAtomic } from "../storage/safe-file.ts";
+import { tellBotsChanged } from "./bot-store.ts";
 import type { BridgeLog } from "./bridge-log.ts";
 
 export interface BridgeChatBindingStore<Binding extends BridgeChatBinding = BridgeChatBinding> {
@@ -37,6 +38,7 @@ export function createJsonBridgeChatBindingStore<Binding extends BridgeChatBindi
       try {
         if (isUnread) throw new Error("绑定文件未能读取，不会被覆盖");
         writeJsonFileAtomic(path, bindings);
+        tellBotsChanged();
       } catch (error) {
         log.error("保存聊天绑定失败:", error);
       }
@@ -61,7 +63,10 @@ export function removeStoredBindings(path: string, deleted: DeletedWorkspace, lo
     const kept = entries.filter(
       (entry) => !isBridgeChatBinding(entry) || !isBindingForDeletedWorkspace(entry, deleted),
     );
-    if (kept.length < entries.length) writeJsonFileAtomic(path, kept);
+    if (kept.length < entries.length) {
+      writeJsonFileAtomic(path, kept);
+      tellBotsChanged();
+    }
     return entries.length - kept.length;
   } catch (error) {
     log.error(`清理失效聊天绑定失败 (${path}):`, error);

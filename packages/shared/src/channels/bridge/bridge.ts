@@ -132,6 +132,8 @@ export const SUBSCRIPTION_MEMBERS = {
   onAutomationChanged: ["automation:changed", 1],
 
   // Bots and the phone
+  /** A bot has changed, or what one of its chats is bound to. */
+  onBotsChanged: ["bots:changed", 0],
   onFeishuStatusChanged: ["feishu:status-changed", 1],
   onFeishuRegisterQrcode: ["feishu:register-app-qrcode", 1],
   onFeishuRegisterStatus: ["feishu:register-app-status", 1],
