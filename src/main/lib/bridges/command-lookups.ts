@@ -3,6 +3,7 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { BridgeChatBinding } from "@velmora/shared/types/chat-bridges.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { holdsAllWords } from "@velmora/shared/utils/search-words.ts";
+import { withoutEarlierRuns } from "@velmora/shared/utils/task-runs.ts";
 import { getChannelById, listChannels } from "../models/channel-manager.ts";
 import { getAllWorkspaceSkills } from "../skills/workspace-skills.ts";
 import { resolveAgentSessionWorkspacePath } from "../storage/config-paths.ts";
@@ -75,6 +76,8 @@ export interface ListedSession {
   workspaceId?: string;
   /** True if the chat belongs to this session. */
   active: boolean;
+  /** There is a newer run of the same scheduled task. */
+  isEarlierRun?: boolean;
 }
 
 export interface SessionGroup {
@@ -84,12 +87,15 @@ export interface SessionGroup {
 }
 
 export function listSessions({ agents }: BridgeNeeds, binding?: BridgeChatBinding): ListedSession[] {
-  return agents.sessions.listVisibleAgentSessions().map(({ id, title, workspaceId }, at) => ({
+  const sessions = agents.sessions.listVisibleAgentSessions();
+  const newest = new Set(withoutEarlierRuns(sessions));
+  return sessions.map((session, at) => ({
     index: at + 1,
-    id,
-    title,
-    workspaceId,
-    active: id === binding?.sessionId,
+    id: session.id,
+    title: session.title,
+    workspaceId: session.workspaceId,
+    active: session.id === binding?.sessionId,
+    isEarlierRun: !newest.has(session),
   }));
 }
 
@@ -98,7 +104,7 @@ export function listSessions({ agents }: BridgeNeeds, binding?: BridgeChatBindin
  * whose titles hold them.
  */
 export function groupSessions(all: readonly ListedSession[], words = ""): SessionGroup[] {
-  const sessions = all.filter(({ title }) => holdsAllWords(title, words));
+  const sessions = all.filter(({ title, isEarlierRun }) => (words ? holdsAllWords(title, words) : !isEarlierRun));
   const workspaces = listAgentWorkspacesByUpdatedAt();
   const known = new Set<string | undefined>(workspaces.map(({ id }) => id));
   const byWorkspace = Map.groupBy(sessions, ({ workspaceId }) => (known.has(workspaceId) ? workspaceId : ""));

@@ -7,6 +7,7 @@ import type {
 } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { holdsAllWords, searchWords } from "@velmora/shared/utils/search-words.ts";
+import { withoutEarlierRuns } from "@velmora/shared/utils/task-runs.ts";
 import { isFolderName } from "../storage/folder-name.ts";
 import type { SessionIndex, SessionSearch } from "./session-store.ts";
 import { readTranscriptLines, transcriptPath } from "./transcripts.ts";
@@ -49,13 +50,14 @@ export function createSessionSearch(
       const workspaces = new Map(listAgentWorkspaces().map((workspace) => [workspace.id, workspace]));
       const candidates = index
         .listAgentSessions()
-        // Without a word these are suggestions, and what was put away isn't one.
-        .filter(({ id, archived }) => id !== excludeSessionId && (!archived || wanted.text !== ""))
+        .filter(({ id }) => id !== excludeSessionId)
         .filter((session) => !wanted.workspace || session.workspaceId === wanted.workspace);
 
+      // Without a word these are suggestions.
+      const offered = wanted.text ? candidates : withoutEarlierRuns(candidates.filter(({ archived }) => !archived));
       const results: SessionReferenceResult[] = [];
       let scans = 0;
-      for (const session of candidates) {
+      for (const session of offered) {
         if (results.length >= most) break;
         const add = (found: Pick<SessionReferenceResult, "matchSource" | "snippet">) =>
           results.push({ ...describe(session, workspaces), ...found });
