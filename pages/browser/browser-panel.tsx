@@ -54,7 +54,7 @@ export function BrowserPanel({ sessionId }: { sessionId: string }) {
       )}
       <ActivityLine trace={state?.trace} />
       <RiskNotice
-        isOpen={isAcknowledged === false && (!isPreview || isNoticeWanted || hasPendingLink)}
+        isOpen={isAcknowledged === false && (!isPreview || isNoticeWanted || hasPendingLink || state?.awaitsConsent)}
         isConfirming={isConfirming}
         onConfirm={confirm}
         onDismiss={close}

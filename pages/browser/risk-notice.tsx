@@ -13,7 +13,7 @@ import { pendingBrowserLinkAtom } from "./cells.ts";
 import { loadLink } from "./link-opener.tsx";
 
 interface RiskNoticeProps {
-  isOpen: boolean;
+  isOpen: boolean | undefined;
   isConfirming: boolean;
   onConfirm(): void;
   onDismiss(): void;
@@ -27,7 +27,7 @@ export function RiskNotice({ isOpen, isConfirming, onConfirm, onDismiss }: RiskN
         <DialogDescription asChild>
           <div className="mt-3 flex flex-col gap-2.5 leading-relaxed">
             <p>
-              Velmora可让 Velmora 在浏览器中读取、搜索、点击和输入。部分平台可能将这些行为或高频操作识别为自动化活动。
+              Velmora Agent 可以在浏览器中读取、搜索、点击和输入。部分平台可能将这些行为或高频操作识别为自动化活动。
             </p>
             <p>
               这可能导致验证码、限流、功能限制、账号风控，严重时可能造成账号处罚或封禁。请自行了解并遵守目标平台规则，并自行承担相应风险。

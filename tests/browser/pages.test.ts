@@ -52,7 +52,7 @@ async function visit(place: string, profileKey = "shared"): Promise<string> {
 }
 
 const run = async (id: string, script: string) => (await browser.evaluate(id, script)).result;
-const refOf = async (id: string, name: string) => (await browser.find(id, { name })).elements[0]!.ref;
+const refOf = async (id: string, name: string) => (await browser.find(id, { name })).elements[0]!.ref!;
 const summaries = (id: string) => browser.getState(id)!.trace.map(({ summary }) => summary);
 
 describe("pages that work", () => {
@@ -64,6 +64,103 @@ describe("pages that work", () => {
     expect(await run(id, values)).toEqual(["秘密😀", "秘密😀", "秘密😀"]);
     expect(summaries(id)).toContain("在 textbox「甲」 输入 3 个字符（已脱敏）");
     expect(summaries(id).join()).not.toMatch(/秘密|children/);
+  });
+
+  test("a page is read in its order, with what its fields hold and without what is said twice", async () => {
+    const row = (name: string, size: string, deep = "") =>
+      `<tr><td><a href=#>${name}</a><td>${size}<td><td>3<td>${deep}<button title=删除><svg></svg></button>`;
+    const id = await visit(`<h1>文件</h1>
+      <table>${row("photo.jpg", "1 KB", "<div><div><div><div><div><div><div>")}${row("a.pdf", "2 KB")}</table>
+      <label>收件人 <input value=王老师></label> <input type=password aria-label=密码 value=secret>
+      <label><input type=checkbox checked> 回执</label>
+      <select aria-label=优先级><option>普通<option>高</select> <button disabled>发送</button>
+      <p>请看 <b>附件</b>。</p> <div style="cursor: pointer">展开</div>
+      <div style="height: 0; overflow: hidden"><button>藏</button></div>`);
+    const { elements } = await browser.observe(id);
+    expect(elements.map(({ ref: _, ...element }) => element)).toEqual([
+      { role: "heading", name: "文件" },
+      { role: "link", name: "photo.jpg" },
+      { text: "1 KB |  | 3" },
+      { role: "button", name: "删除", in: "photo.jpg" },
+      { role: "link", name: "a.pdf" },
+      { text: "2 KB |  | 3" },
+      { role: "button", name: "删除", in: "a.pdf" },
+      { role: "textbox", name: "收件人", value: "王老师" },
+      { role: "textbox", name: "密码", value: "••••" },
+      { role: "checkbox", name: "回执", checked: true },
+      { role: "combobox", name: "优先级", value: "普通", options: ["普通", "高"] },
+      { role: "button", name: "发送", disabled: true },
+      { text: "请看 附件 。" },
+      { text: "展开" },
+    ]);
+    // Only what can be used has a reference.
+    expect(elements.filter(({ ref }) => !ref).map(({ name, text }) => name ?? text)).toEqual([
+      "文件",
+      "1 KB |  | 3",
+      "2 KB |  | 3",
+      "请看 附件 。",
+    ]);
+    const ref = (name: string) => elements.find((element) => element.name === name)!.ref!;
+    await expect(browser.click(id, ref("发送"))).rejects.toThrow("button「发送」 现在不可用");
+    await browser.selectOption(id, { ref: ref("优先级"), label: "高" });
+    expect(await run(id, "document.querySelector('select').value")).toBe("高");
+  });
+
+  test("frames belong to the page, also those of other sites", async () => {
+    const other = site.origin.replace("127.0.0.1", "localhost");
+    const id = await visit(`<iframe title=正文 srcdoc="<body contenteditable>旧文</body>"></iframe>
+      <iframe src="${other}/card" style="margin: 70px; border: 9px solid; height: 200px"></iframe>`);
+    await expect.poll(async () => (await browser.observe(id)).elements).toHaveLength(3);
+    const { elements } = await browser.observe(id);
+    expect(elements).toMatchObject([{ name: "正文", value: "旧文" }, { name: "卡号" }, { name: "支付" }]);
+    const [text, card, pay] = elements.map(({ ref }) => ref!);
+    await browser.fill(id, text!, "新文");
+    await browser.fill(id, card!, "6222");
+    await browser.click(id, pay!);
+    await expect.poll(() => site.told).toContain("paid 6222");
+    expect(await run(id, "frames[0].document.body.textContent")).toBe("新文");
+  });
+
+  test("a step's answer shows its effect once the page has come to rest, and old references stay valid", async () => {
+    const add = `list.insertAdjacentHTML('beforeend', '<li>' + list.children.length + ' <a href=#>新的</a>')`;
+    const id = await visit(`<button onclick="fetch('/slow').then(() => ${add})">加</button> <ul id=list></ul>`);
+    const [ref] = (await browser.observe(id)).elements.map(({ ref }) => ref!);
+    const addOne = async () => {
+      const effects = browser.followEffects(id);
+      await browser.click(id, ref!);
+      const seen = await browser.observeChanges(id, { effects });
+      await effects?.end();
+      return seen.elements.map(({ ref: _, ...element }) => element);
+    };
+    expect(await addOne()).toEqual([{ text: "0" }, { role: "link", name: "新的" }]);
+    expect(await addOne()).toContainEqual({ role: "link", name: "新的", in: "1" });
+  });
+
+  test("what covers an element is named, and a bar at the edge is scrolled away from", async () => {
+    const id =
+      await visit(`<header style="position: fixed; inset: 0 0 auto; height: 90px; background: #fff">导航</header>
+      <div style="height: 3000px"></div><button onclick="tell('hit')">目标</button><div style="height: 3000px"></div>`);
+    const ref = await refOf(id, "目标");
+    await run(id, "scrollTo(0, 3010)");
+    await browser.click(id, ref);
+    await expect.poll(() => site.told).toContain("hit");
+    await run(id, "document.querySelector('header').style.height = '100vh'");
+    await expect(browser.click(id, ref)).rejects.toThrow("button「目标」 被「导航」挡住");
+  });
+
+  test("a site's own button opens the file chooser, and the person is asked before it gets a file", async () => {
+    const id = await visit(`<button onclick="file.click()">导入</button> <button>别的</button>
+      <input type=file id=file hidden onchange="tell(files[0].name)">`);
+    const [own, other] = (await browser.observe(id)).elements.map(({ ref }) => ref!);
+    const paths = [join(folder, "名单.csv")];
+    writeFileSync(paths[0]!, "");
+    configs.change(id, { allowedRoots: [folder] });
+    const confirm = vi.fn().mockResolvedValueOnce(false).mockResolvedValue(true);
+    await expect(browser.upload(id, { ref: own!, paths, confirm })).rejects.toThrow("用户拒绝了此操作");
+    await browser.upload(id, { ref: own!, paths, confirm });
+    await expect.poll(() => site.told.filter((told) => told === "名单.csv")).toHaveLength(1);
+    expect(confirm.mock.lastCall![0]).toBe(`允许把「名单.csv」交给网站 ${new URL(site.origin).host} 吗？`);
+    await expect(browser.upload(id, { ref: other!, paths, confirm })).rejects.toThrow("网页没有要求选择文件");
   });
 
   test("selector and text are data, also inside a shadow root, and a password is not read back", async () => {
@@ -86,6 +183,11 @@ describe("pages that work", () => {
       text: `## 标题\n\n看 [这里](${site.origin}/a) 那里\n\n- \`x\`  ![图]`,
       truncated: false,
     });
+    await run(
+      id,
+      `void document.body.insertAdjacentHTML("beforeend", "<table><tr><th>姓名<th>语文<th>数学<th>英语<tr><td>张三<td>92<td><td>85")`,
+    );
+    expect(await extract("table")).toMatchObject({ text: "| 姓名 | 语文 | 数学 | 英语 |\n| 张三 | 92 | | 85 |" });
     expect(await extract("pre", 10)).toMatchObject({ totalChars: 1034, truncated: true, totalCharsIsLowerBound: true });
     await run(id, `void (document.querySelector("nav").innerHTML = "<i></i>".repeat(30000))`);
     expect(await extract("nav")).toMatchObject({ visitedNodes: 10_000, truncated: true });

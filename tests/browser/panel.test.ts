@@ -64,7 +64,7 @@ afterAll(async () => {
   site[Symbol.dispose]();
 });
 
-test("a preview needs no risk notice, and the first web page does", async () => {
+test("a preview and a page from this computer need no risk notice, and the first other one waits for it", async () => {
   expect(await agent.use("BrowserPreviewOpen", { path: join(project, "link.html") })).toContain(
     "不在当前 Agent 已授权",
   );
@@ -76,33 +76,40 @@ test("a preview needs no risk notice, and the first web page does", async () => 
   expect(await agent.json("BrowserClose")).toEqual({ closed: true });
   await panel().waitFor({ state: "detached" });
 
-  expect(await agent.use("BrowserNewTab")).toContain("用户要先在浏览器面板里阅读并确认平台账号风险告知");
+  const unwanted = agent.use("BrowserNewTab");
   await lin.button("暂不使用").click();
+  expect(await unwanted).toContain("选择暂不使用浏览器");
   await panel().waitFor({ state: "detached" });
-  expect(await agent.use("BrowserNavigate", { url: site.origin })).toContain("首次使用受管浏览器前");
-  await lin.button("我已知悉并承担风险").click();
-  await picture().waitFor({ state: "attached" });
   expect(await agent.json("BrowserNavigate", { url: `${site.origin}/form` })).toMatchObject({ title: "订单" });
+  await expectPictureInSlot();
+  const wanted = agent.json("BrowserNewTab");
+  await lin.button("我已知悉并承担风险").click();
+  const { tabs } = (await wanted) as unknown as BrowserState;
+  expect(tabs).toMatchObject([{ title: "订单" }, { isYours: true }]);
+  await agent.json("BrowserCloseTab", { tabId: tabs[0]!.tabId });
+  await agent.json("BrowserNavigate", { url: `${site.origin}/form` });
 });
 
 test("the agent fills in a form, and uploads only what the person allows", async () => {
-  const { elements } = await agent.json<{ elements: { ref: string; name: string }[] }>("BrowserObserve");
-  const ref = (name: string) => elements.find((element) => element.name.startsWith(name))!.ref;
+  const { elements } = await agent.json<{ elements: { ref: string; role: string; name?: string }[] }>("BrowserObserve");
+  const ref = (name: string) => elements.find((element) => element.name?.startsWith(name))!.ref;
   await agent.json("BrowserHover", { ref: ref("菜单") });
   await agent.json("BrowserClick", { ref: ref("菜单") });
   await panel().getByText("点击 button「菜单」").waitFor();
   await agent.json("BrowserDrag", { sourceRef: ref("卡片"), targetRef: ref("篮子") });
   await expect.poll(() => site.told).toEqual(expect.arrayContaining(["hover", "click", "drop"]));
-  await agent.json("BrowserSelectOption", { selector: "select", label: "上海" });
+  await agent.json("BrowserSelectOption", {
+    ref: elements.find(({ role }) => role === "combobox")!.ref,
+    label: "上海",
+  });
   await agent.json("BrowserDomAction", { action: "fill", selector: "textarea", text: "尽快" });
   expect(await agent.json("BrowserScroll", { deltaY: 500 })).toMatchObject({ result: { after: { top: 500 } } });
-  const upload = async (file: string) => {
-    const using = agent.use("BrowserUpload", { ref: ref("附件"), filePaths: [join(project, file)] });
-    await lin.button("允许").click();
-    return using;
-  };
+  const upload = (file: string) => agent.use("BrowserUpload", { ref: ref("附件"), filePaths: [join(project, file)] });
   expect(await upload("link.html")).toContain("上传文件不在当前会话获授权的目录内。");
-  expect(await upload("a.css")).not.toContain("a.css");
+  const uploading = upload("a.css");
+  await app.page.getByText(`允许把「a.css」交给网站 ${new URL(site.origin).host} 吗？`).waitFor();
+  await lin.button("允许").click();
+  expect(await uploading).not.toContain("a.css");
   await agent.json("BrowserFill", { ref: ref("姓名"), text: "林小雨" });
   await agent.json("BrowserPress", { key: "Enter" });
   expect(await agent.json("BrowserWaitFor", { kind: "text", value: "已收到" })).toMatchObject({ matched: true });
@@ -127,7 +134,7 @@ test("the picture follows its slot, and steps aside for a menu", async () => {
   await agent.json("BrowserNavigate", { url: site.origin });
   const waitFor = { kind: "url", value: "/slow" };
   expect(await agent.json("BrowserAct", { ref: await agent.ref("慢的一页"), waitFor })).toMatchObject({
-    wait: { matched: true },
+    matched: true,
   });
   await lin.button("最小化受管浏览器").click();
   await panel().waitFor({ state: "detached" });
@@ -196,10 +203,11 @@ test("the person's tabs leave the agent's working tab alone", async () => {
   await lin.button("切换到 首页").waitFor();
   await lin.button("前进").click();
   await lin.button("切换到 搜索 红色 外套").waitFor();
-  const { agentTabId, activeTabId, tabs } = await agent.json<BrowserState>("BrowserListTabs");
-  expect([agentTabId, activeTabId]).toEqual(tabs.map(({ tabId }) => tabId));
-  expect(await agent.json("BrowserSelectTab", { tabId: agentTabId })).toMatchObject({ title: "账户" });
-  expect(await agent.json("BrowserCloseTab", { tabId: activeTabId })).toMatchObject({ tabs: [{ title: "账户" }] });
+  const { tabs } = await agent.json<BrowserState>("BrowserListTabs");
+  expect(tabs).toMatchObject([{ isYours: true }, { isShown: true }]);
+  const [own, other] = tabs.map(({ tabId }) => tabId);
+  expect(await agent.json("BrowserSelectTab", { tabId: own })).toMatchObject({ title: "账户" });
+  expect(await agent.json("BrowserCloseTab", { tabId: other })).toMatchObject({ tabs: [{ title: "账户" }] });
 });
 
 test("a killed browser fails the running tool and closes the panel; the next tool starts it again", async () => {

@@ -54,6 +54,7 @@ const PAGES: Record<string, string | ((request: IncomingMessage, url: URL) => st
     </form>
     <div style="height: 3000px"></div>
     <script>onmessage = ({ data }) => tell(data); onscrollend = () => tell("scrolled")</script>`,
+  "/card": `<input aria-label=卡号> <button onclick="tell('paid ' + document.querySelector('input').value)">支付</button>`,
   "/popup": "<title>帮助</title>帮助<script>opener.postMessage('from popup')</script>",
   "/account": ({ headers }) => `<title>账户</title><h1>${headers.cookie ?? "未登录"}</h1>`,
   "/pixel": `<body style="margin: 0; height: 100vh; background: #000"

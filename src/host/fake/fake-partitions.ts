@@ -81,6 +81,8 @@ function createFakeView(partition: string): FakeView {
       attach: () => void Object.assign(state, { isAttached: true }),
       detach: () => void Object.assign(state, { isAttached: false }),
       isAttached: () => state.isAttached,
+      hasProcess: async () => false,
+      on: async () => () => {},
       async send(method, params) {
         view.commands.push([method, params]);
         return view.answer(method, params ?? {});

@@ -20,8 +20,8 @@ export interface PartitionRules {
 export interface Download {
   /** The name in the person's Downloads folder. If it is taken, a number is added. */
   name: string;
-  /** `name` is the name that the file has got. */
-  onEnd(state: "completed" | "cancelled" | "interrupted", name: string): void;
+  /** `file` is the path of the file. Absent if it isn't complete. */
+  onEnd(state: "completed" | "cancelled" | "interrupted", file?: string): void;
 }
 
 export interface Partition {
@@ -51,9 +51,18 @@ export type ViewEvents = {
   "load-failed": () => void;
   /** The page shows a dialog, and can't run any command until the person has answered. */
   question: (message: string) => void;
+  /** The same while nobody sees the page: it was closed without a yes. */
+  "question-dismissed": (message: string, hadChoice: boolean) => void;
+  /** The page wants files, and the person hasn't asked for that. Without an answer, it gets none. */
+  "file-chooser": (chooser: FileWish) => void;
   /** The view was closed, or the browser has ended. */
   gone: () => void;
 };
+
+export interface FileWish {
+  isMultiple: boolean;
+  choose(files: readonly string[]): Promise<unknown>;
+}
 
 /** If the address is a download, the old page stays. */
 export type LoadResult = "page" | "download";
@@ -90,5 +99,10 @@ export interface ViewDevtools {
   attach(): void;
   detach(): void;
   isAttached(): boolean;
-  send(method: string, params?: Params): Promise<Params>;
+  /** Whether the frame is of another site, and so has a process of its own. All other frames belong to the page. */
+  hasProcess(frameId: string): Promise<boolean>;
+  /** `frameId` names a frame that has a process of its own. */
+  send(method: string, params?: Params, frameId?: string): Promise<Params>;
+  /** The page's own events, until the connection is closed. */
+  on(event: string, listener: (params: Params) => void): Promise<Off>;
 }

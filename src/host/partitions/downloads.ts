@@ -30,10 +30,10 @@ export async function receiveDownloads(client: ProtocolClient, options: Download
     const file = join(folder, guid);
     try {
       const isSaved = download && end === "completed";
-      download?.onEnd(end, isSaved ? await place(file, await folders.downloads(), download.name) : download.name);
+      download?.onEnd(end, isSaved ? await place(file, await folders.downloads(), download.name) : undefined);
     } catch (error) {
       console.error("[host] a download could not be saved:", error);
-      download?.onEnd("interrupted", download.name);
+      download?.onEnd("interrupted");
     }
     // If that fails, the file is removed at the next start.
     await rm(file, { force: true }).catch(() => {});
@@ -59,7 +59,7 @@ export async function receiveDownloads(client: ProtocolClient, options: Download
   await client.send("Browser.setDownloadBehavior", behavior);
 }
 
-/** Returns the name that the file has got. */
+/** Returns the path that the file has got. */
 async function place(file: string, folder: string, wanted: string): Promise<string> {
   const extension = extname(wanted);
   const stem = basename(wanted, extension);
@@ -70,7 +70,7 @@ async function place(file: string, folder: string, wanted: string): Promise<stri
       // Neither way replaces an existing file. Links don't work across volumes, nor on some file systems, so the file
       // is copied then.
       await link(file, target).catch(() => copyFile(file, target, constants.COPYFILE_EXCL));
-      return name;
+      return target;
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
     }

@@ -163,7 +163,7 @@ export class Navigation {
     const page = this.#page;
     const { events, files } = this.#options;
     const mirror = this.#mirror;
-    const onMain = (event: string, listener: (params: { url: string }) => void): void =>
+    const onMain = (event: string, listener: (params: { url: string }) => void) =>
       page.on<{ frameId: string; url: string }>(event, (params) => {
         if (params.frameId === page.targetId) return listener(params);
       });

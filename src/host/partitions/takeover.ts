@@ -123,8 +123,13 @@ export class Takeover {
   }
 
   async chooseFiles({ mode, backendNodeId }: FileChooser, session: TargetSession): Promise<void> {
-    const { screen, dialogs } = this.#options;
-    if (backendNodeId === undefined || !this.#isPersonActing()) return;
+    const { screen, dialogs, events } = this.#options;
+    if (backendNodeId === undefined) return;
+    if (!this.#isPersonActing()) {
+      const choose = (files: readonly string[]) => session.send("DOM.setFileInputFiles", { files, backendNodeId });
+      events.emit("file-chooser", { isMultiple: mode === "selectMultiple", choose });
+      return;
+    }
     this.#gestureAt = 0;
     const files = await dialogs.open({ title: "选择文件", multiple: mode === "selectMultiple" }, screen.window);
     if (files.length > 0) session.tell("DOM.setFileInputFiles", { files, backendNodeId });
@@ -139,6 +144,7 @@ export class Takeover {
     const { screen, events } = this.#options;
     if (type === "beforeunload" || !screen.window) {
       this.#page.tell("Page.handleJavaScriptDialog", { accept: type === "beforeunload" });
+      if (type !== "beforeunload") events.emit("question-dismissed", message, type !== "alert");
       return;
     }
     this.#question = message;

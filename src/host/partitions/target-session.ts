@@ -10,7 +10,7 @@ export class TargetSession {
   readonly id: string;
   /** For a page, this is also the id of its main frame. */
   readonly targetId: string;
-  readonly #offs: Off[] = [];
+  readonly #offs = new Set<Off>();
   #ended = false;
 
   constructor(client: ProtocolClient, id: string, targetId: string) {
@@ -33,13 +33,19 @@ export class TargetSession {
     this.send(method, params).catch(() => {});
   }
 
-  on<Event = Params>(event: string, listener: (params: Event) => void): void {
-    this.#offs.push(this.client.on(event, listener as (params: Params) => void, this.id));
+  on<Event = Params>(event: string, listener: (params: Event) => void): Off {
+    const off = this.client.on(event, listener as (params: Params) => void, this.id);
+    this.#offs.add(off);
+    return () => {
+      off();
+      this.#offs.delete(off);
+    };
   }
 
   end(): void {
     this.#ended = true;
-    for (const off of this.#offs.splice(0)) off();
+    for (const off of this.#offs) off();
+    this.#offs.clear();
     this.client.abandon(this.id, new Error(VIEW_CLOSED));
   }
 }

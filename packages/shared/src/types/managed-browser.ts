@@ -41,8 +41,10 @@ export interface BrowserState {
   visible: boolean;
   canGoBack: boolean;
   canGoForward: boolean;
-  /** It shows a page of the session's own files. */
+  /** It shows a page of the session's own files, or one from this computer. */
   localPreview: boolean;
+  /** The agent waits for the person's answer to the notice about risks. */
+  awaitsConsent: boolean;
 
   /** The newest entries, newest last. */
   trace: BrowserTraceItem[];

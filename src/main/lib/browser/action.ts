@@ -1,18 +1,32 @@
 // The steps of an action on elements that the agent refers to. Each step first checks that the page is still the same,
 // so that nothing is sent to another one.
+import { setTimeout as pause } from "node:timers/promises";
 import type { Params } from "../../../host/browser/pipe.ts";
 import { BROWSER_WORDS } from "../../../host/partitions/browser-words.ts";
 import { cdp, highlightAgentTarget } from "./cdp.ts";
 import type { BrowserElementRef } from "./model.ts";
 import type { Turn } from "./queue.ts";
+import type { FrameProcess } from "./rules/page-tree.ts";
+import { buildBrowserCoverFunction, type EvaluationReply } from "./rules/scripts.ts";
 import { throwIfBrowserOperationAborted } from "./time-limits.ts";
+
+/** Dialogs need a moment to close. */
+const COVER_PAUSES_MS = [0, 0, 200, 300, 500];
+
+interface Point {
+  x: number;
+  y: number;
+}
 
 export interface Action {
   resolve(ref: string): BrowserElementRef;
-  send<Reply = Params>(method: string, params: Params): Promise<Reply>;
+  /** `process` is that of the element, if the command is about one. */
+  send<Reply = Params>(method: string, params: Params, process?: FrameProcess): Promise<Reply>;
   highlight(target: BrowserElementRef): Promise<void>;
-  /** Scrolls the element into view first. */
-  centerOf(target: BrowserElementRef): Promise<{ x: number; y: number }>;
+  /** Scrolls the element into view first, and waits until nothing covers it. */
+  centerOf(target: BrowserElementRef): Promise<Point>;
+  /** Calls a function of the page's on the element. Undefined if the element is gone. */
+  callOn(target: Pick<BrowserElementRef, "backendNodeId" | "process">, code: string): Promise<EvaluationReply>;
 }
 
 export function beginAction(turn: Turn): Action {
@@ -31,29 +45,66 @@ export function beginAction(turn: Turn): Action {
       if (!target) throw new Error("元素引用已失效，请先重新调用 BrowserObserve。");
       return target;
     },
-    async send(method, params) {
+    async send(method, params, process) {
       assertCurrentDocument();
-      return cdp(turn, method, params);
+      return cdp(turn, method, params, undefined, process?.id);
     },
-    async highlight({ backendNodeId }) {
+    async highlight(target) {
       assertCurrentDocument();
-      await highlightAgentTarget(tab, backendNodeId);
+      await highlightAgentTarget(tab, target);
     },
-    async centerOf({ backendNodeId }) {
-      let quad: number[] = [];
-      try {
-        await action.send("DOM.scrollIntoViewIfNeeded", { backendNodeId });
-        quad = (await action.send<BoxReply>("DOM.getBoxModel", { backendNodeId })).model?.content ?? [];
-      } catch (error) {
-        if (!BROWSER_WORDS.noBox.test(String(error))) throw error;
+    async callOn({ backendNodeId, process }, functionDeclaration) {
+      const { object } = await action.send<ResolvedNode>("DOM.resolveNode", { backendNodeId }, process);
+      if (!object) return {};
+      const request = { objectId: object.objectId, functionDeclaration, returnByValue: true, userGesture: true };
+      return action.send<EvaluationReply>("Runtime.callFunctionOn", request, process);
+    },
+    async centerOf(target) {
+      let cover: unknown;
+      for (const [attempt, pauseMs] of COVER_PAUSES_MS.entries()) {
+        if (pauseMs) await pause(pauseMs);
+        const center = await measure(target);
+        const isCentered = attempt === 1;
+        // In a frame of another site, positions are those within it.
+        const place = { ...center.within, isCentered };
+        cover = (await action.callOn(target, buildBrowserCoverFunction(place))).result?.value;
+        if (!cover) return isCentered ? (await measure(target)).point : center.point;
       }
-      assertCurrentDocument();
-      if (quad.length < 8) throw new Error("目标元素当前不可点击，请重新观察页面。");
-      const mean = (first: number) => (quad[first]! + quad[first + 2]! + quad[first + 4]! + quad[first + 6]!) / 4;
-      return { x: mean(0), y: mean(1) };
+      throw new Error(`${target.label} 被「${cover}」挡住，点击到不了它。请先关掉或处理挡住它的内容，再重新观察。`);
     },
   };
+
+  async function measure(target: BrowserElementRef): Promise<{ point: Point; within: Point }> {
+    const quad = await boxOf(target);
+    const mean = (first: number) => (quad[first]! + quad[first + 2]! + quad[first + 4]! + quad[first + 6]!) / 4;
+    const within = { x: mean(0), y: mean(1) };
+    const point = { ...within };
+    // Each frame of another site only knows positions within it.
+    for (let { process } = target; process; process = process.owner.process) {
+      const [x = 0, y = 0] = await boxOf(process.owner);
+      point.x += x;
+      point.y += y;
+    }
+    return { point, within };
+  }
+
+  async function boxOf({ backendNodeId, process }: FrameProcess["owner"]): Promise<number[]> {
+    let quad: number[] = [];
+    try {
+      await action.send("DOM.scrollIntoViewIfNeeded", { backendNodeId }, process);
+      quad = (await action.send<BoxReply>("DOM.getBoxModel", { backendNodeId }, process)).model?.content ?? [];
+    } catch (error) {
+      if (!BROWSER_WORDS.noBox.test(String(error))) throw error;
+    }
+    assertCurrentDocument();
+    if (quad.length < 8) throw new Error("目标元素当前不可点击，请重新观察页面。");
+    return quad;
+  }
   return action;
+}
+
+interface ResolvedNode {
+  object?: { objectId: string };
 }
 
 interface BoxReply {

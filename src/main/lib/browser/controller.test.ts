@@ -206,14 +206,13 @@ test("a drag that finds no target lets go of the button", async () => {
 });
 
 test("a command that times out voids the references, and the queue goes on", async () => {
-  const { first } = await withButtons((method) => BUTTON_PAGE[method] ?? NEVER);
+  const { first } = await withButtons((method) =>
+    method === "Runtime.evaluate" ? NEVER : (BUTTON_PAGE[method] ?? {}),
+  );
   vi.useFakeTimers();
   const failures = Promise.all([browser.evaluate("a", "1").catch(String), browser.click("a", first).catch(String)]);
   await vi.advanceTimersByTimeAsync(8000);
-  expect(await failures).toEqual([
-    expect.stringContaining("8 秒内响应 Runtime.evaluate"),
-    expect.stringContaining("引用已失效"),
-  ]);
+  expect(await failures).toEqual([expect.stringContaining("8 秒的上限"), expect.stringContaining("引用已失效")]);
 });
 
 test("a wait goes on when the document is replaced under it", async () => {

@@ -1,7 +1,8 @@
 // All operations of the managed browser for the agent's tools and the panel, which share one state. The first argument
 // is always the id of an agent session.
 import { close, closeTab, dispose } from "./closing.ts";
-import { act, click, drag, fill, hover, press, upload } from "./input.ts";
+import { waitForConsent } from "./consent.ts";
+import { act, click, drag, fill, hover, press } from "./input.ts";
 import type { BrowserNeeds } from "./managed-browser.ts";
 import type { Browser } from "./model.ts";
 import {
@@ -13,15 +14,16 @@ import {
   previewOpen,
   reloadDisplay,
 } from "./navigation.ts";
-import { find, observe } from "./observation.ts";
+import { find, followEffects, observe, observeChanges } from "./observation.ts";
 import { minimize, setLayout } from "./presentation.ts";
 import { cancelSession } from "./queue.ts";
 import { SEARCH_ORIGINS } from "./rules/destinations.ts";
 import { screenshot } from "./screenshot.ts";
 import { domAction, evaluate, extract, scroll, selectOption } from "./scripts.ts";
 import type { BrowserSessionConfigs } from "./session-configs.ts";
-import { getState } from "./state.ts";
+import { getState, takeNews } from "./state.ts";
 import { createDisplayTab, createNewTab, listTabs, selectAgentTab, selectTab } from "./tab-operations.ts";
+import { upload } from "./uploads.ts";
 import { waitFor } from "./waiting.ts";
 
 export type BrowserController = Awaited<ReturnType<typeof createBrowserController>>;
@@ -65,6 +67,10 @@ export async function createBrowserController(needs: BrowserNeeds, configs: Brow
     minimize: on(minimize),
     cancelSession: on(cancelSession),
     observe: on(observe),
+    followEffects: on(followEffects),
+    observeChanges: on(observeChanges),
+    takeNews: on(takeNews),
+    waitForConsent: on(waitForConsent),
     find: on(find),
     click: on(click),
     hover: on(hover),

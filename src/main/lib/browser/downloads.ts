@@ -1,8 +1,8 @@
 // Chooses the names of downloads, and reports them in the trace of the tab that has started them.
-
+import { basename } from "node:path";
 import { isLoadableAddress } from "../../../host/partitions/addresses.ts";
 import type { Download, View } from "../../../host/partitions/contract.ts";
-import type { Browser } from "./model.ts";
+import type { Browser, BrowserDownload } from "./model.ts";
 import { assertSafeBrowserDownloadUrl } from "./rules/destinations.ts";
 import { sanitizeDownloadFilename } from "./rules/download-names.ts";
 import { isManagedTabCurrent, trace } from "./state.ts";
@@ -17,17 +17,20 @@ export function routeDownload(
   const tab = tabs.find(({ view }) => view === from);
   if (!tab) return null;
   const name = sanitizeDownloadFilename(wish.name, browser.platform);
-  const onEnd: Download["onEnd"] = (state, savedName) => {
+  const download: BrowserDownload = { name, state: "running" };
+  const onEnd: Download["onEnd"] = (state, file) => {
+    Object.assign(download, { state, file });
     if (!isManagedTabCurrent(tab)) return;
-    if (state === "completed") trace(tab, "download", `已下载 ${savedName}`);
+    if (file) trace(tab, "download", `已下载 ${basename(file)}`);
     else trace(tab, "download", `下载 ${name} 未完成（${state}）`, "failed");
   };
   if (isSafeDownload(wish.url)) {
+    tab.session.downloads.push(download);
     trace(tab, "download", `下载 ${name} 到「下载」目录`, "dispatched");
     return { name, onEnd };
   }
   trace(tab, "download", "已阻止不安全或不受支持的下载", "failed");
-  onEnd("cancelled", name);
+  onEnd("cancelled");
   return null;
 }
 

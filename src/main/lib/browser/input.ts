@@ -1,14 +1,14 @@
 // Lets the agent use a page like a person: with the pointer, the keyboard and by choosing files.
 import { setTimeout as pause } from "node:timers/promises";
 import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
+import { BROWSER_WORDS } from "../../../host/partitions/browser-words.ts";
 import { type Action, beginAction } from "./action.ts";
 import { cdp } from "./cdp.ts";
 import type { AgentCall, Browser, BrowserElementRef } from "./model.ts";
 import { inAgentTab, type Turn } from "./queue.ts";
 import { assertTextLength, parseBrowserPressAction } from "./rules/keys.ts";
-import { type AxNode, axPropertyBoolean, isEditableAxNode } from "./rules/observation.ts";
+import { type AxNode, hasState, isEditableAxNode } from "./rules/page-tree.ts";
 import type { BrowserWaitCondition } from "./rules/script-inputs.ts";
-import { assertUploadPaths } from "./rules/uploads.ts";
 import { buildState, trace } from "./state.ts";
 import { assertWaitCondition, waitForCondition } from "./waiting.ts";
 
@@ -106,32 +106,16 @@ export async function press(browser: Browser, sessionId: string, input: string, 
       await cdp(turn, "Input.insertText", { text: pressed.text });
       return describeTyping(pressed.text);
     }
-    const { kind: _, ...key } = pressed;
+    const { kind: _, text, ...key } = pressed;
     await cdp(turn, KEY, { ...key, type: "rawKeyDown" });
-    // Forms are only sent, and new lines only added, if the character is sent as well as the key.
-    if (key.key === "Enter") await cdp(turn, KEY, { ...key, type: "char", text: "\r" });
+    if (text) await cdp(turn, KEY, { ...key, type: "char", text });
     await cdp(turn, KEY, { ...key, type: "keyUp" });
-    return `按下 ${key.key}`;
-  });
-}
-
-/** Chooses the files, but doesn't send the form. */
-export async function upload(browser: Browser, sessionId: string, ref: string, paths: string[], call: AgentCall = {}) {
-  return perform(browser, sessionId, call, "upload", async (turn) => {
-    const action = beginAction(turn);
-    const target = action.resolve(ref);
-    const { backendNodeId } = target;
-    const files = await assertUploadPaths(browser.configs.get(sessionId).allowedRoots, paths);
-    const { node } = await action.send<{ node: DomNode }>("DOM.describeNode", { backendNodeId, depth: 0 });
-    if (!isFileInput(node)) throw new Error("目标不是 file input，请先重新观察页面并选择文件上传控件。");
-    await action.highlight(target);
-    await action.send("DOM.setFileInputFiles", { files, backendNodeId });
-    return `已选择 ${files.length} 个上传文件（文件名已脱敏）`;
+    return `按下 ${key.code}`;
   });
 }
 
 /** `steps` returns the text for the trace. It isn't known whether the page has reacted to them. */
-function perform(
+export function perform(
   browser: Browser,
   sessionId: string,
   call: AgentCall,
@@ -144,9 +128,13 @@ function perform(
   });
 }
 
-async function clickRef(turn: Turn, ref: string): Promise<string> {
+export async function clickRef(turn: Turn, ref: string): Promise<string> {
   const action = beginAction(turn);
   const target = action.resolve(ref);
+  const node = await readAxNode(action, target);
+  if (node && hasState(node, "disabled")) {
+    throw new Error(`${target.label} 现在不可用，点击不会有反应。请先补全它需要的内容，再重新观察。`);
+  }
   const center = await pointAt(action, target);
   await action.send(MOUSE, { ...PRESS, ...center });
   await action.send(MOUSE, { ...RELEASE, ...center });
@@ -159,27 +147,29 @@ async function pointAt(action: Action, target: BrowserElementRef) {
   return center;
 }
 
-async function focusField(action: Action, { backendNodeId }: BrowserElementRef): Promise<void> {
-  await action.send("DOM.scrollIntoViewIfNeeded", { backendNodeId });
-  await action.send("DOM.focus", { backendNodeId });
+/** Undefined if the element isn't shown. */
+async function readAxNode(
+  action: Action,
+  { backendNodeId, process }: Pick<BrowserElementRef, "backendNodeId" | "process">,
+): Promise<AxNode | undefined> {
   const query = { backendNodeId, fetchRelatives: false };
-  const { nodes } = await action.send<{ nodes?: AxNode[] }>("Accessibility.getPartialAXTree", query);
-  const field = nodes?.find((node) => node.backendDOMNodeId === backendNodeId);
+  try {
+    const { nodes } = await action.send<{ nodes?: AxNode[] }>("Accessibility.getPartialAXTree", query, process);
+    return nodes?.find((node) => node.backendDOMNodeId === backendNodeId);
+  } catch (error) {
+    if (BROWSER_WORDS.noBox.test(String(error))) return undefined;
+    throw error;
+  }
+}
+
+async function focusField(action: Action, { backendNodeId, process }: BrowserElementRef): Promise<void> {
+  await action.send("DOM.scrollIntoViewIfNeeded", { backendNodeId }, process);
+  await action.send("DOM.focus", { backendNodeId }, process);
+  const field = await readAxNode(action, { backendNodeId, process });
   if (!field || !isEditableAxNode(field)) throw new Error("目标字段已不可编辑，请重新观察页面后重试。");
-  if (!axPropertyBoolean(field, "focused")) throw new Error("无法聚焦目标字段，请重新观察页面后重试。");
+  if (!hasState(field, "focused")) throw new Error("无法聚焦目标字段，请重新观察页面后重试。");
 }
 
 function describeTyping(text: string): string {
   return `输入 ${[...text].length} 个字符（已脱敏）`;
-}
-
-interface DomNode {
-  nodeName: string;
-  /** Names and values in turn. */
-  attributes?: string[];
-}
-
-function isFileInput({ nodeName, attributes = [] }: DomNode): boolean {
-  const type = attributes.find((_, index) => index % 2 === 1 && attributes[index - 1] === "type");
-  return nodeName.toLowerCase() === "input" && type?.toLowerCase() === "file";
 }

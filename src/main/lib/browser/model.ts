@@ -1,8 +1,9 @@
 // The controller's state: a browser session for each agent session that uses the browser, and its tabs.
 import type { BrowserState, BrowserTraceItem } from "@velmora/shared/types/managed-browser.ts";
 import type { HostWindow, Rect } from "../../../host/host.ts";
-import type { Partition, Partitions, View } from "../../../host/partitions/contract.ts";
+import type { Download, Partition, Partitions, View } from "../../../host/partitions/contract.ts";
 import type { SearchOrigins } from "./rules/destinations.ts";
+import type { FrameProcess } from "./rules/page-tree.ts";
 import type { BrowserSessionConfigs } from "./session-configs.ts";
 
 export interface Browser {
@@ -37,8 +38,21 @@ export interface BrowserSession {
    */
   activeAgentOperationCount: number;
   preserveSessionOnHide: boolean;
+  awaitsConsent: boolean;
   ledger: BrowserTraceItem[];
+  readonly downloads: BrowserDownload[];
+  /** What the agent has to be told with its next answer. */
+  readonly notes: string[];
   lastLayoutRevision: number;
+}
+
+export interface BrowserDownload {
+  name: string;
+  state: "running" | Parameters<Download["onEnd"]>[0];
+  /** Its path, when it is complete. */
+  file?: string;
+  /** The last state that the agent was told of. */
+  toldState?: string;
 }
 
 export interface Tab {
@@ -47,6 +61,10 @@ export interface Tab {
   readonly view: View;
   readonly state: Pick<BrowserState, "url" | "title" | "loading" | "visible" | "canGoBack" | "canGoForward">;
   readonly refs: Map<string, BrowserElementRef>;
+  /** What the agent was shown of the present document, by its elements. */
+  readonly shown: Map<string, ShownElement>;
+  /** How many references the present generation has got. */
+  refCount: number;
   /** Increased whenever the document may have changed, which makes the agent's earlier references invalid. */
   generation: number;
   /** While the next document is "awaited", the page answers no command. "overdue" means that loading has timed out. */
@@ -67,8 +85,19 @@ export interface Tab {
   highlightTimer?: NodeJS.Timeout;
 }
 
+export interface ShownElement {
+  ref?: string;
+  name: string;
+  /** With the text of its row. If this changes, the element stands for something else. */
+  meaning: string;
+  /** How it was described. */
+  text: string;
+}
+
 export interface BrowserElementRef {
   backendNodeId: number;
+  /** Absent for elements of the page's own process. */
+  process?: FrameProcess;
   /** Describes the element in the trace. */
   label: string;
   editable: boolean;

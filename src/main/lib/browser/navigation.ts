@@ -4,7 +4,7 @@ import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import { isLoadableAddress, LoadError } from "../../../host/partitions/addresses.ts";
 import type { LoadResult, View } from "../../../host/partitions/contract.ts";
 import { MAX_BROWSER_TABS, reclaimExcessAgentTabs } from "./closing.ts";
-import type { AgentCall, Browser, Tab } from "./model.ts";
+import type { AgentCall, Browser, BrowserSession, Tab } from "./model.ts";
 import { activateDisplayTab } from "./presentation.ts";
 import { asAgent, runTabOperation, type Turn } from "./queue.ts";
 import {
@@ -13,7 +13,7 @@ import {
   getNewTabUrl,
   INVALID_DESTINATION,
 } from "./rules/destinations.ts";
-import { createAuthorizedPreviewUrl } from "./rules/previews.ts";
+import { createAuthorizedPreviewUrl, isAuthorizedPreviewProtocol } from "./rules/previews.ts";
 import { nameUnreadableDocument } from "./scripts.ts";
 import { createTab, getOrCreateSession } from "./sessions.ts";
 import {
@@ -22,6 +22,7 @@ import {
   getAgentTab,
   getDisplayTab,
   isBlankUrl,
+  isOwnServer,
   isRiskAcknowledged,
   markUserBrowserContext,
   trace,
@@ -46,7 +47,7 @@ export async function navigate(
 ): Promise<BrowserState> {
   const session = getOrCreateSession(browser, sessionId);
   return asAgent(session, call.signal, (signal) => {
-    assertRiskDisclaimerAcknowledged();
+    assertRiskDisclaimerAcknowledged(addressOf(browser, input));
     return goTo({ tab: getAgentTab(session, call.tabId), signal }, input);
   });
 }
@@ -58,11 +59,15 @@ export async function navigateDisplay(
   tabId?: string,
 ): Promise<BrowserState> {
   const session = getOrCreateSession(browser, sessionId);
-  assertRiskDisclaimerAcknowledged();
+  assertRiskDisclaimerAcknowledged(addressOf(browser, input));
   markUserBrowserContext(session);
   const tab = getDisplayTab(session, tabId);
   tellOrEndWait(tab);
   return goTo({ tab }, input);
+}
+
+export function addressOf(browser: Browser, input: string): string {
+  return assertSafeBrowserDestinationWithFallback(input, browser.searchOrigins).url;
 }
 
 /** If the agent is working in the tab, the person is told to wait. A second request stops the agent's work. */
@@ -94,9 +99,11 @@ export async function previewOpen(
   if (allowedRoots.length > 0) browser.configs.change(sessionId, { allowedRoots });
   // Checked first, so that a path that isn't allowed doesn't open a browser and show the notice about risks.
   const { url, filePath } = createAuthorizedPreviewUrl(path, browser.configs.get(sessionId).allowedRoots, baseFolder);
-  const session = getOrCreateSession(browser, sessionId);
+  const session = getOrCreateSession(browser, sessionId, "preview");
   return asAgent(session, call.signal, (signal) => {
-    const tab = call.tabId ? getAgentTab(session, call.tabId) : createTab(session, "preview");
+    const tab = call.tabId
+      ? getAgentTab(session, call.tabId)
+      : (findPreviewTab(session) ?? createTab(session, "preview"));
     session.agentTabId = tab.tabId;
     activateDisplayTab(tab);
     const reclaimed = reclaimExcessAgentTabs(session);
@@ -110,6 +117,13 @@ export async function previewOpen(
         return `预览本地文件 ${basename(filePath)}`;
       });
     });
+  });
+}
+
+/** Also one that has only been made for a preview. */
+function findPreviewTab({ tabs }: BrowserSession): Tab | undefined {
+  return [...tabs.values()].findLast(({ isLocalPreview, openedByAgent, view }) => {
+    return isLocalPreview && openedByAgent && (isBlankUrl(view.url()) || isAuthorizedPreviewProtocol(view.url()));
   });
 }
 
@@ -139,7 +153,7 @@ function goTo(turn: Turn, input: string): Promise<BrowserState> {
   return runTabOperation(turn, async (turn) => {
     if (isPersons && wish !== tab.lastWish) return buildState(tab.session);
     if (isPersons) tab.isPersonWaiting = false;
-    tab.isLocalPreview = false;
+    tab.isLocalPreview = isOwnServer(destination.url);
     trace(tab, "navigate", `正在打开 ${host}`, "dispatched");
     return traceLoad(tab, { stopped: `打开 ${host} 已停止，结果未知`, failed: `无法打开 ${host}` }, async () => {
       const { url, result } = await loadUrlWithFallback(turn, destination);

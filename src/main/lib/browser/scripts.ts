@@ -1,4 +1,5 @@
 // Runs the program's scripts and the agent's own in pages, in whatever document the tab has at that time.
+import { beginAction } from "./action.ts";
 import { cdp } from "./cdp.ts";
 import type { AgentCall, Browser } from "./model.ts";
 import { inAgentTab, type Turn } from "./queue.ts";
@@ -14,12 +15,18 @@ import {
   buildBrowserExtractExpression,
   buildBrowserScrollExpression,
   buildBrowserSelectOptionExpression,
+  buildBrowserSelectOptionFunction,
   describeBrowserScriptException,
   type EvaluationReply,
   normalizeBrowserScriptResult,
 } from "./rules/scripts.ts";
 import { trace } from "./state.ts";
-import { throwIfBrowserOperationAborted, withBrowserCdpTimeout } from "./time-limits.ts";
+import {
+  BrowserCdpTimeoutError,
+  DEFAULT_TIMEOUT_MS,
+  throwIfBrowserOperationAborted,
+  withBrowserCdpTimeout,
+} from "./time-limits.ts";
 
 export const domAction = pageOperation("dom", buildBrowserDomActionExpression, (input: BrowserDomActionInput) => {
   return `DOM ${input.action}：${shorten(input.selector)}`;
@@ -33,11 +40,29 @@ export const extract = pageOperation("extract", buildBrowserExtractExpression, (
   return selector ? `抽取区域 ${shorten(selector)}` : "抽取页面正文";
 });
 
-export const selectOption = pageOperation(
+const selectBySelector = pageOperation(
   "select",
   buildBrowserSelectOptionExpression,
-  ({ selector }: BrowserSelectOptionInput) => `选择原生下拉选项 ${shorten(selector)}`,
+  ({ selector = "" }: BrowserSelectOptionInput) => `选择原生下拉选项 ${shorten(selector)}`,
 );
+
+export async function selectOption(
+  browser: Browser,
+  sessionId: string,
+  { ref, ...input }: BrowserSelectOptionInput & { ref?: string },
+  call: AgentCall = {},
+) {
+  if (!ref) return selectBySelector(browser, sessionId, input, call);
+  const functionDeclaration = buildBrowserSelectOptionFunction(input);
+  return inAgentTab(browser, sessionId, call, async (turn) => {
+    const { tab } = turn;
+    const action = beginAction(turn);
+    const target = action.resolve(ref);
+    const reply = await action.callOn(target, functionDeclaration);
+    trace(tab, "select", `选择下拉选项 ${target.label}`, "dispatched");
+    return { tabId: tab.tabId, url: tab.state.url, result: readEvaluation(reply) };
+  });
+}
 
 export const evaluate = pageOperation(
   "script",
@@ -46,12 +71,27 @@ export const evaluate = pageOperation(
     return script;
   },
   (script) => `执行页面 JavaScript（${script.length} 字符）`,
+  executeScript,
 );
+
+/** The same for the agent's scripts, which may take longer than a page needs to answer. */
+async function executeScript(turn: Turn, script: string): Promise<unknown> {
+  try {
+    return await executePageExpression(turn, script);
+  } catch (error) {
+    if (!(error instanceof BrowserCdpTimeoutError)) throw error;
+    const limit = `脚本没有在 ${DEFAULT_TIMEOUT_MS / 1000} 秒的上限内结束，结果不会再返回，但它可能还在页面里运行。`;
+    throw new Error(`${limit}请分成几步运行；等待页面变化用 BrowserWaitFor。`, { cause: error });
+  }
+}
 
 /** Runs in the page's own context, as if the person had just clicked. */
 export async function executePageExpression(turn: Turn, expression: string): Promise<unknown> {
   const request = { expression, awaitPromise: true, returnByValue: true, userGesture: true };
-  const reply = await cdp<EvaluationReply>(turn, "Runtime.evaluate", request);
+  return readEvaluation(await cdp<EvaluationReply>(turn, "Runtime.evaluate", request));
+}
+
+function readEvaluation(reply: EvaluationReply): unknown {
   if (reply.exceptionDetails) throw new Error(describeBrowserScriptException(reply));
   const { result } = reply;
   if (!result) return null;
@@ -79,13 +119,18 @@ export async function nameUnreadableDocument({ tab, signal }: Turn): Promise<str
  * `build` checks the input before a browser is opened. If the page doesn't contain the element, that is a normal
  * result.
  */
-function pageOperation<Input>(action: string, build: (input: Input) => string, describe: (input: Input) => string) {
+function pageOperation<Input>(
+  action: string,
+  build: (input: Input) => string,
+  describe: (input: Input) => string,
+  execute: (turn: Turn, expression: string) => Promise<unknown> = executePageExpression,
+) {
   return async (browser: Browser, sessionId: string, input: Input, call: AgentCall = {}) => {
     const expression = build(input);
     return inAgentTab(browser, sessionId, call, async (turn) => {
       const { tab } = turn;
       const unreadable = action === "extract" && (await nameUnreadableDocument(turn));
-      const result = unreadable ? { ok: false, error: unreadable } : await executePageExpression(turn, expression);
+      const result = unreadable ? { ok: false, error: unreadable } : await execute(turn, expression);
       // An operation that only reads needs no further check.
       trace(tab, action, describe(input), action === "extract" ? "verified" : "dispatched");
       return { tabId: tab.tabId, url: tab.state.url, result };

@@ -20,7 +20,9 @@ import {
   trace,
   updateNavigationState,
 } from "./state.ts";
-import { describeQuestion, endAgentOperations } from "./time-limits.ts";
+import { describeDismissal, describeQuestion, endAgentOperations } from "./time-limits.ts";
+
+const WANTS_FILES = "网页在等待选择文件：用 BrowserUpload 传入这个按钮的 ref 和文件路径。";
 
 /** Who has opened the tab. Previews belong to the agent, and popups to the page that has opened them. */
 export type TabKind = "user" | "agent" | "preview" | { popup: View };
@@ -53,7 +55,10 @@ export function takeSession(browser: Browser, sessionId: string): BrowserSession
     agentAbortController: new AbortController(),
     activeAgentOperationCount: 0,
     preserveSessionOnHide: false,
+    awaitsConsent: false,
     ledger: [],
+    downloads: [],
+    notes: [],
     lastLayoutRevision: 0,
   };
   browser.sessions.set(sessionId, session);
@@ -69,7 +74,9 @@ export function createTab(session: BrowserSession, kind: TabKind): Tab {
     view: isPopup ? kind.popup : session.partition.createView(),
     state: { url: "", title: "新建标签页", loading: false, visible: false, canGoBack: false, canGoForward: false },
     refs: new Map(),
+    shown: new Map(),
     generation: 0,
+    refCount: 0,
     document: "there",
     commandTail: Promise.resolve(),
     agentOperations: new Set(),
@@ -122,6 +129,10 @@ function followPage(tab: Tab): void {
   }
   view.on("title", () => updateNavigationState(tab));
   view.on("question", (message) => endAgentOperations(tab, describeQuestion(message)));
+  view.on("question-dismissed", (message, hadChoice) => {
+    tab.session.notes.push(describeDismissal(message, hadChoice));
+  });
+  view.on("file-chooser", () => tab.session.notes.push(WANTS_FILES));
   view.on("load-stop", () => {
     tab.document = "there";
     updateNavigationState(tab);

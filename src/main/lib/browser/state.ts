@@ -4,7 +4,8 @@ import type { BrowserClosedNotice, BrowserState, BrowserTraceItem } from "@velmo
 import type { HostWindow } from "../../../host/host.ts";
 import { getSettings } from "../settings/settings-service.ts";
 import { BrowserNotAcceptedError } from "./managed-browser.ts";
-import type { Browser, BrowserSession, Tab } from "./model.ts";
+import type { Browser, BrowserDownload, BrowserSession, Tab } from "./model.ts";
+import { isLoopbackAddress } from "./rules/destinations.ts";
 import { isAuthorizedPreviewProtocol } from "./rules/previews.ts";
 
 const TRACE_ITEMS = { kept: 100, sent: 30 };
@@ -43,6 +44,8 @@ function isSessionCurrent(session: BrowserSession): boolean {
 
 export function invalidateTabDocument(tab: Tab): void {
   tab.refs.clear();
+  tab.shown.clear();
+  tab.refCount = 0;
   tab.generation++;
 }
 
@@ -61,14 +64,21 @@ export function isRiskAcknowledged(): boolean {
   return hasAcknowledgedBrowserRiskDisclaimer(getSettings());
 }
 
-/** Not needed for pages from the session's own files. */
-export function assertRiskDisclaimerAcknowledged(tab?: Tab): void {
-  if (isRiskAcknowledged() || (tab && isLocalPreviewPage(tab))) return;
+/** Not needed for pages from the session's own files or from this computer: for a tab that shows one, or an address. */
+export function assertRiskDisclaimerAcknowledged(place?: Tab | string): void {
+  const isLocal = typeof place === "string" ? isOwnServer(place) : place && isLocalPage(place);
+  if (isRiskAcknowledged() || isLocal) return;
   throw new BrowserNotAcceptedError("首次使用受管浏览器前，请在浏览器面板阅读并确认平台账号风险告知后重试。");
 }
 
-function isLocalPreviewPage({ isLocalPreview, view }: Tab): boolean {
-  return isLocalPreview && isAuthorizedPreviewProtocol(view.url());
+function isLocalPage({ isLocalPreview, view }: Tab): boolean {
+  const url = view.url();
+  return isAuthorizedPreviewProtocol(url) ? isLocalPreview : isOwnServer(url);
+}
+
+export function isOwnServer(url: string): boolean {
+  const address = URL.parse(url);
+  return address !== null && /^https?:$/.test(address.protocol) && isLoopbackAddress(address.hostname);
 }
 
 // --- Trace and state -------------------------------------------------------------------------------------------------
@@ -96,6 +106,20 @@ export function trace(
   };
   session.ledger = [...session.ledger, item].slice(-TRACE_ITEMS.kept);
   emit(session);
+}
+
+/** What has happened without the agent's doing, or later than its step. Each is told once. */
+export function takeNews(browser: Browser, sessionId: string): string[] {
+  const session = browser.sessions.get(sessionId);
+  if (!session) return [];
+  const downloads = session.downloads.filter(({ state, toldState }) => state !== toldState);
+  for (const download of downloads) download.toldState = download.state;
+  return [...session.notes.splice(0), ...downloads.map(describeDownload)];
+}
+
+function describeDownload({ name, state, file }: BrowserDownload): string {
+  if (file) return `已下载到 ${file}`;
+  return state === "running" ? `正在下载 ${name}` : `下载 ${name} 未完成`;
 }
 
 export function randomDigits(count: number): string {
@@ -139,7 +163,8 @@ export function buildState(session: BrowserSession): BrowserState {
       openedByPopup,
     })),
     ...active.state,
-    localPreview: isLocalPreviewPage(active) || (active.isLocalPreview && isBlankUrl(active.view.url())),
+    localPreview: isLocalPage(active) || (active.isLocalPreview && isBlankUrl(active.view.url())),
+    awaitsConsent: session.awaitsConsent,
     trace: recent,
     activity: structuredClone(recent.at(-1) ?? null),
   };

@@ -31,6 +31,8 @@ export interface BuiltinToolContext {
   officialCloud?: OfficialCloudAccess;
   /** Asks the person before a tool of the team edition publishes the tasks of a project. */
   confirmProjectPlan?(summary: string, signal?: AbortSignal): Promise<boolean>;
+  /** Asks the person before a web page gets files. */
+  confirmUpload?(question: string, signal?: AbortSignal): Promise<boolean>;
 }
 
 export interface BuiltinTools {

@@ -1,48 +1,21 @@
-// Chooses what the agent sees of a page's accessibility tree: how deep it is read, which nodes are included, and in
-// which order.
+// Chooses what the agent sees of a page, and how it is written.
+import { type ElementState, isControlRole, type PageElement, shorten } from "./page-elements.ts";
+import { findAbove } from "./page-tree.ts";
+import { findRowTexts } from "./same-names.ts";
 
 const ELEMENTS = { min: 20, standard: 240, max: 400 };
-export const FIND_DEPTH = 16;
+const NAME_LENGTH = { control: 160, text: 400 };
 
-const INTERACTIVE_AX_ROLES = new Set([
-  "button",
-  "checkbox",
-  "combobox",
-  "gridcell",
-  "link",
-  "listbox",
-  "menuitem",
-  "menuitemcheckbox",
-  "menuitemradio",
-  "option",
-  "radio",
-  "searchbox",
-  "slider",
-  "spinbutton",
-  "switch",
-  "tab",
-  "textbox",
-  "treeitem",
-]);
-const LISTED_WITHOUT_NAME = ["button", "textbox", "link", "checkbox", "combobox"];
-
-/** The form of the protocol. */
-export interface AxNode {
-  backendDOMNodeId?: number;
-  role?: AxValue | string;
-  name?: AxValue | string;
-  properties?: { name: string; value?: AxValue }[];
-}
-
-interface AxValue {
-  value?: unknown;
-}
-
-export interface BrowserObservationCandidate {
-  backendNodeId: number;
-  role: string;
-  name: string;
-  editable: boolean;
+/** What only can be read has no reference. */
+export interface ObservedElement extends ElementState {
+  ref?: string;
+  /** Absent for a text. */
+  role?: string;
+  name?: string;
+  text?: string;
+  /** A text beside it, if there are others with the same role and name. */
+  in?: string;
+  editable?: true;
 }
 
 export function resolveBrowserObserveMaxElements(requested = ELEMENTS.standard): number {
@@ -50,58 +23,37 @@ export function resolveBrowserObserveMaxElements(requested = ELEMENTS.standard):
   return Math.min(Math.max(Math.floor(requested), ELEMENTS.min), ELEMENTS.max);
 }
 
-export function resolveBrowserObserveAxDepth(limit: number): number {
-  return limit > ELEMENTS.standard ? FIND_DEPTH : 8;
+/**
+ * In the order of the page, except that an open dialog comes first. If there are too many, controls are preferred, but a
+ * third of the space is kept for text.
+ */
+export function chooseElements(elements: readonly PageElement[], limit: number): PageElement[] {
+  const isInDialog = ({ node }: PageElement) => isDialog(node.role) || findAbove(node, ({ role }) => isDialog(role));
+  const ordered = [...elements.filter(isInDialog), ...elements.filter((element) => !isInDialog(element))];
+  if (ordered.length <= limit) return ordered;
+  const isPreferred = ({ isControl, role }: PageElement) => isControl && role !== "text";
+  const texts = ordered.filter((element) => !isPreferred(element));
+  const room = Math.max(Math.ceil((2 * limit) / 3), limit - texts.length);
+  const controls = ordered.filter(isPreferred).slice(0, room);
+  const chosen = new Set([...controls, ...texts.slice(0, limit - controls.length)]);
+  return ordered.filter((element) => chosen.has(element));
 }
 
-export function browserObservationNameLimit(role: string): number {
-  return isInteractiveAxRole(role) ? 160 : 80;
-}
-
-/** In the tree's order, with their names unshortened. */
-export function collectCandidates(nodes: readonly AxNode[]): BrowserObservationCandidate[] {
-  return nodes.flatMap((node) => {
-    const backendNodeId = node.backendDOMNodeId;
-    const [role, name, editable] = [textValue(node.role), textValue(node.name), isEditableAxNode(node)];
-    const isWorthListing = name !== "" || editable || LISTED_WITHOUT_NAME.includes(role);
-    return backendNodeId && role && isWorthListing ? { backendNodeId, role, name, editable } : [];
+/** `all` are the elements of the page, of which `chosen` are described. The references are given later. */
+export function describeElements(chosen: readonly PageElement[], all: readonly PageElement[]): ObservedElement[] {
+  const rows = findRowTexts(all);
+  return chosen.map((element) => {
+    const { role, name, editable, state } = element;
+    const row = rows.get(element);
+    if (role === "text") return { text: shorten(name, NAME_LENGTH.text), ...(row && { in: row }) };
+    const described: ObservedElement = { role };
+    if (name) described.name = shorten(name, NAME_LENGTH[isControlRole(role) ? "control" : "text"]);
+    if (row) described.in = row;
+    if (editable && !["textbox", "searchbox"].includes(role)) described.editable = true;
+    return Object.assign(described, state);
   });
 }
 
-/** Elements that can be used come first, but a third of the space is kept for text. */
-export function prioritizeBrowserObservationCandidates(
-  candidates: readonly BrowserObservationCandidate[],
-  limit: number,
-): BrowserObservationCandidate[] {
-  const isInteractive = ({ editable, role }: BrowserObservationCandidate) => editable || isInteractiveAxRole(role);
-  const interactive = candidates.filter(isInteractive).slice(0, Math.ceil((2 * limit) / 3));
-  const context = candidates.filter((candidate) => !isInteractive(candidate));
-  return [...interactive, ...context.slice(0, limit - interactive.length)];
-}
-
-export function isEditableAxNode(node: AxNode): boolean {
-  return ["textbox", "searchbox"].includes(textValue(node.role).toLowerCase()) || axPropertyEditable(node);
-}
-
-export function axPropertyBoolean(node: AxNode, name: string): boolean {
-  return readProperty(node, name) === true;
-}
-
-/** The protocol's value is the kind of editing: plain text or rich text. */
-function axPropertyEditable(node: AxNode): boolean {
-  const value = readProperty(node, "editable");
-  return value === true || (typeof value === "string" && value !== "" && value !== "false");
-}
-
-function isInteractiveAxRole(role: string): boolean {
-  return INTERACTIVE_AX_ROLES.has(role.toLowerCase());
-}
-
-function readProperty({ properties }: AxNode, name: string): unknown {
-  return properties?.find((property) => property.name === name)?.value?.value;
-}
-
-function textValue(value: AxValue | string | undefined): string {
-  const text = typeof value === "string" ? value : value?.value;
-  return typeof text === "string" ? text.trim() : "";
+function isDialog(role: string): boolean {
+  return role === "dialog" || role === "alertdialog";
 }

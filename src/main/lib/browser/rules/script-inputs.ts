@@ -19,7 +19,8 @@ export interface BrowserExtractInput {
 }
 
 export interface BrowserSelectOptionInput {
-  selector: string;
+  /** Not needed if the element is already known. */
+  selector?: string;
   value?: string;
   label?: string;
   index?: number;

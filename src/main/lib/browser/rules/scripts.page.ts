@@ -34,6 +34,9 @@ export function actOnElement({ action, selector, text = "" }: BrowserDomActionIn
   if (action === "fill" && !field && !element.isContentEditable) {
     return { ok: false, error: "目标不是 input、textarea 或 contenteditable。" };
   }
+  if (action !== "inspect" && action !== "focus" && "disabled" in element && element.disabled) {
+    return { ok: false, error: "目标元素现在不可用，请先补全它需要的内容。" };
+  }
   if (action === "focus" || action === "fill") element.focus({ preventScroll: true });
   if (action === "click") element.click();
   if (action === "fill") {
@@ -148,8 +151,12 @@ export function extractContent({ selector, format, maxChars }: BrowserExtractInp
       stoppedEarly = true;
       return "";
     }
-    if (node instanceof Text) return emitText(node.substringData(0, budgets.raw + 1));
-    if (!(node instanceof Element)) return "";
+    // Not compared with classes, since those of a frame are others.
+    if (node.nodeType === Node.TEXT_NODE) return emitText((node as Text).substringData(0, budgets.raw + 1));
+    return node.nodeType === Node.ELEMENT_NODE ? renderElement(node as Element, depth) : "";
+  }
+
+  function renderElement(node: Element, depth: number): string {
     const tag = node.localName;
     if (node.hasAttribute("hidden") || node.getAttribute("aria-hidden") === "true" || SKIPPED.includes(tag)) return "";
     if (tag === "br") return emit("\n");
@@ -157,6 +164,10 @@ export function extractContent({ selector, format, maxChars }: BrowserExtractInp
       const alt = emitText(node.getAttribute("alt") ?? "");
       return alt && emit(" ![") + alt + emit("]");
     }
+    if (tag === "iframe") return renderFrame(node as HTMLIFrameElement, depth);
+    const cells = [...node.children].filter(isCell);
+    const isTable = (tag === "tr" || node.getAttribute("role") === "row") && !node.querySelector("table");
+    if (isTable && cells.length > 1) return renderRow(cells, depth);
     const content = renderChildren(node, depth);
     if (!content) return "";
     const href = tag === "a" ? node.getAttribute("href") : null;
@@ -166,9 +177,37 @@ export function extractContent({ selector, format, maxChars }: BrowserExtractInp
     return emit(before) + content + emit(after);
   }
 
+  const isCell = (element: Element) =>
+    /^t[dh]$/.test(element.localName) || /(?:cell|header)$/.test(element.getAttribute("role") ?? "");
+
+  /** Also with its empty cells, since each text must stay in its column. */
+  function renderRow(cells: Element[], depth: number): string {
+    let row = emit("\n|");
+    for (const cell of cells) {
+      const text = oneLine(renderChildren(cell, depth + 1)).replaceAll("|", "\\|");
+      row += emit(text && " ") + text + emit(" |");
+    }
+    return row + emit("\n");
+  }
+
+  function renderFrame(frame: HTMLIFrameElement, depth: number): string {
+    const { width, height } = frame.getBoundingClientRect();
+    if (width < 2 || height < 2) return "";
+    const body = frame.contentDocument?.body;
+    if (body) return emit("\n\n") + renderChildren(body, depth) + emit("\n\n");
+    return emit(`\n\n[其他网站的内嵌页面${frame.title && `「${frame.title}」`}，请用 BrowserObserve 查看]\n\n`);
+  }
+
   const rendering = render(root, 0);
-  const tidy = () => rendering.replace(/[ \t]+\n/g, "\n").replace(/\n{3,}/g, "\n\n");
-  const content = format === "text" ? oneLine(rendering) : tidy().trim();
+  const tidy = () =>
+    rendering
+      .replace(/[ \t]+\n/g, "\n")
+      .replace(/\|\n\s*\n(?=\|)/g, "|\n")
+      .replace(/\n{3,}/g, "\n\n");
+  // Only the rows of tables keep their lines.
+  const inLines = () =>
+    oneLine(rendering.replace(/\n\s*(?=\| )|(?<= \|)\s*\n/g, "\0")).replace(/\s*\0\s*\0?\s*/g, "\n");
+  const content = (format === "text" ? inLines() : tidy()).trim();
   return {
     ok: true,
     format,
@@ -182,17 +221,21 @@ export function extractContent({ selector, format, maxChars }: BrowserExtractInp
 }
 
 export function chooseOption({ selector, value, label, index }: BrowserSelectOptionInput, find: Find) {
-  const select = find(selector);
+  const select = find(selector ?? "");
   if (!select) return { ok: false, error: "未找到匹配 selector 的元素。" };
   if (!(select instanceof HTMLSelectElement)) {
-    return { ok: false, error: "目标不是原生 select 元素；自定义下拉菜单请使用 BrowserObserve 和 BrowserClick。" };
+    return { ok: false, error: "目标不是原生 select 元素；自定义下拉菜单请先用 BrowserClick 点开，再点选项。" };
   }
+  if (select.disabled) return { ok: false, error: "这个下拉框现在不可用。" };
   const options = [...select.options];
   const isWanted = (option: HTMLOptionElement) =>
     value === undefined ? option.label === label || option.text === label : option.value === value;
   const chosen = index ?? options.findIndex(isWanted);
   const option = options[chosen];
-  if (!option) return { ok: false, error: "未找到匹配的下拉选项。", optionCount: options.length };
+  if (!option) {
+    const labels = options.slice(0, 50).map(({ label, text }) => label || text);
+    return { ok: false, error: "未找到匹配的下拉选项。", options: labels, optionCount: options.length };
+  }
   select.selectedIndex = chosen;
   for (const type of ["input", "change"]) select.dispatchEvent(new Event(type, { bubbles: true }));
   return {
@@ -214,4 +257,56 @@ export function isConditionMet({ kind, value }: BrowserWaitCondition): boolean {
     // The selector is invalid.
     return false;
   }
+}
+
+/**
+ * To be called on a node. Returns what a click at this point of the view would hit instead of it, or null. `isCentered`
+ * first scrolls it away from bars at the edges.
+ */
+export function findCover(this: Node, { x, y, isCentered }: { x: number; y: number; isCentered: boolean }) {
+  const target = this instanceof Element ? this : this.parentElement;
+  if (!target) return null;
+  if (isCentered) {
+    target.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
+    const box = target.getBoundingClientRect();
+    [x, y] = [box.x + box.width / 2, box.y + box.height / 2];
+  } else {
+    // The point is one of the whole view, and this may be a frame in it. One of another origin can't be looked into.
+    for (let frame = window.frameElement; frame; frame = frame.ownerDocument.defaultView?.frameElement ?? null) {
+      const box = frame.getBoundingClientRect();
+      x -= box.x + frame.clientLeft;
+      y -= box.y + frame.clientTop;
+    }
+  }
+  let hit = document.elementFromPoint(x, y);
+  while (hit?.shadowRoot) {
+    const inner = hit.shadowRoot.elementFromPoint(x, y);
+    if (!inner || inner === hit) break;
+    hit = inner;
+  }
+  if (!hit || hit.contains(target) || hit.closest("label")?.control === target) return null;
+  for (let at: Node | null = hit; at; at = at instanceof ShadowRoot ? at.host : at.parentNode) {
+    if (at === target) return null;
+  }
+  const cover = hit.closest("[role=dialog], [role=alertdialog], dialog") ?? hit;
+  // biome-ignore lint/performance/useDomNodeTextContent: what a person sees is meant.
+  const text = cover.getAttribute("aria-label") || (cover as HTMLElement).innerText || "";
+  return text.replace(/\s+/g, " ").trim().slice(0, 40) || cover.localName;
+}
+
+export function becomeQuiet(): Promise<void> {
+  const [calmMs, limitMs] = [350, 1500];
+  return new Promise((resolve) => {
+    const end = () => {
+      observer.disconnect();
+      resolve();
+    };
+    let calm = setTimeout(end, calmMs);
+    const observer = new MutationObserver(() => {
+      clearTimeout(calm);
+      calm = setTimeout(end, calmMs);
+    });
+    observer.observe(document, { subtree: true, childList: true, attributes: true, characterData: true });
+    setTimeout(end, limitMs);
+  });
 }

@@ -31,12 +31,29 @@ export function buildBrowserExtractExpression(input: BrowserExtractInput): strin
 }
 
 export function buildBrowserSelectOptionExpression(input: BrowserSelectOptionInput): string {
-  assertBrowserSelectOption(input);
+  assertSelector(input.selector, true);
+  assertBrowserOption(input);
   return call(inPage.chooseOption, input);
+}
+
+/** To be called on the select element. */
+export function buildBrowserSelectOptionFunction(input: BrowserSelectOptionInput): string {
+  assertBrowserOption(input);
+  return `function () { return (${inPage.chooseOption})(${serializePayload(input)}, () => this); }`;
 }
 
 export function buildBrowserWaitExpression(condition: BrowserWaitCondition): string {
   return call(inPage.isConditionMet, condition);
+}
+
+/** To be called on a node. */
+export function buildBrowserCoverFunction(point: { x: number; y: number; isCentered: boolean }): string {
+  return `function () { return (${inPage.findCover}).call(this, ${serializePayload(point)}); }`;
+}
+
+/** Resolves when the document hasn't changed for a moment. */
+export function buildBrowserQuietExpression(): string {
+  return `(${inPage.becomeQuiet})()`;
 }
 
 function call(script: unknown, input: object): string {
@@ -81,8 +98,7 @@ function assertBrowserExtract({ selector, format, maxChars = LIMITS.extract }: B
   }
 }
 
-function assertBrowserSelectOption({ selector, value, label, index }: BrowserSelectOptionInput): void {
-  assertSelector(selector, true);
+function assertBrowserOption({ value, label, index }: BrowserSelectOptionInput): void {
   if ([value, label, index].filter((given) => given !== undefined).length !== 1) {
     throw new Error("下拉选择必须且只能指定 value、label 或 index 其中之一。");
   }

@@ -5,6 +5,7 @@ import type { BuiltinTools, OfficialCloudAccess } from "../../run/run-tool-conte
 import type { OrchestratorNeeds, RunOrder } from "../run-stages/order.ts";
 import { unlessStopped, untilPaused } from "../run-stages/stop.ts";
 import { confirmProjectPlan } from "./confirm-project-plan.ts";
+import { confirmUpload } from "./confirm-upload.ts";
 import { tellOfMissingServers } from "./missing-servers.ts";
 import type { QueryFacts } from "./query-facts.ts";
 import { mentionsOf } from "./query-prompts.ts";
@@ -52,6 +53,7 @@ function buildOwnTools(
     builtinMcpOverrides: specialist ? undefined : mcpConfig?.builtinMcpOverrides,
     officialCloud: officialCloudAccess(order, needs),
     confirmProjectPlan: (summary, signal) => confirmProjectPlan(needs, sessionId, summary, signal),
+    confirmUpload: (question, signal) => confirmUpload(needs, sessionId, question, signal),
   });
 }
 

@@ -1,0 +1,232 @@
+// What the agent is shown of a page: controls with what they hold, and texts, in the order of the page. What the tree
+// says twice, such as the label of a field or the text of a button, is shown once.
+import {
+  type FrameTree,
+  findAbove,
+  findWithin,
+  hasState,
+  isEditableAxNode,
+  joinTrees,
+  labelsOf,
+  type PageNode,
+  readProperty,
+  textValue,
+} from "./page-tree.ts";
+
+export interface PageElement {
+  node: PageNode;
+  /** "text" for what has no role of its own. */
+  role: string;
+  name: string;
+  /** Whether it reacts to a click or to keys. All others are only there to be read. */
+  isControl: boolean;
+  editable: boolean;
+  state: ElementState;
+}
+
+/** Each is left out in its usual case. */
+export interface ElementState {
+  value?: string;
+  /** Of a select list. */
+  options?: string[];
+  checked?: boolean | "mixed";
+  pressed?: true;
+  selected?: true;
+  expanded?: boolean;
+  disabled?: true;
+  /** The frame hasn't answered, so its content is missing. */
+  unread?: true;
+}
+
+const CONTROLS = new Set([
+  ...["button", "checkbox", "combobox", "gridcell", "link", "listbox", "menuitem", "menuitemcheckbox"],
+  ...["menuitemradio", "option", "radio", "searchbox", "slider", "spinbutton", "switch", "tab", "textbox", "treeitem"],
+]);
+/** These are only shown if something says what they are. */
+const NEEDS_NAME = new Set(["gridcell", "menuitem", "option", "tab", "treeitem", "listbox"]);
+const CELLS = new Set(["cell", "gridcell", "columnheader", "rowheader"]);
+/** Their names are made from their texts, which are shown anyway. */
+const NAMED_BY_TEXT = new Set([
+  ...["", "generic", "paragraph", "listitem", "labeltext", "row", "cell", "columnheader", "rowheader", "rootwebarea"],
+  ...["emphasis", "strong", "code", "mark", "time", "abbr", "term", "definition", "caption", "figcaption", "legend"],
+  ...["tooltip", "details", "superscript", "subscript", "sectionheader", "sectionfooter", "note", "deletion"],
+]);
+/** Only shown if there is something in them. */
+const SECTIONS = new Set([
+  ...[
+    "region",
+    "navigation",
+    "search",
+    "toolbar",
+    "list",
+    "table",
+    "grid",
+    "treegrid",
+    "tree",
+    "group",
+    "form",
+    "main",
+  ],
+  ...["complementary", "banner", "contentinfo", "article", "tablist", "tabpanel", "menu", "menubar", "radiogroup"],
+]);
+/** They don't interrupt a text. */
+const INLINE = new Set(["", "emphasis", "strong", "code", "mark", "time", "abbr", "superscript", "subscript"]);
+const UNSAID = new Set(["inlinetextbox", "linebreak", "listmarker"]);
+
+const VALUE_LENGTH = 200;
+const OPTIONS = 30;
+
+/** Otherwise, the texts of a paragraph and those of a row are put together. */
+export interface CollectOptions {
+  isEachTextApart?: boolean;
+}
+
+export function collectElements(page: FrameTree, { isEachTextApart }: CollectOptions = {}): PageElement[] {
+  const elements: PageElement[] = [];
+  const roots = joinTrees(page);
+  const labels = findLabels(roots);
+  /** The place of the last text, if nothing has come after it. */
+  let last: TextPlace | null = null;
+
+  function add(element: PageElement): void {
+    const { frame, backendNodeId } = element.node;
+    if (frame.facts.isCutOff(backendNodeId)) return;
+    element.isControl ||= frame.facts.clickTarget(backendNodeId) !== undefined;
+    elements.push(element);
+    last = null;
+  }
+
+  function addText(node: PageNode, name: string): void {
+    const place = placeOf(node);
+    if (last && !isEachTextApart && isContinued(last, place)) {
+      const text = elements.at(-1)!;
+      text.name += last.cell === place.cell ? ` ${name}` : ` | ${name}`;
+      last = place;
+    } else {
+      const count = elements.length;
+      add({ node, role: "text", name, isControl: false, editable: false, state: {} });
+      if (elements.length > count) last = place;
+    }
+  }
+
+  /** `said` is the name of the control around the node. */
+  function visit(node: PageNode, said: string): void {
+    const { role, name, frame, backendNodeId } = node;
+    if (UNSAID.has(role)) return;
+    said += labels.get(backendNodeId) ?? "";
+    if (role === "statictext") {
+      if (name && !/^[*:：]$/.test(name) && !said.includes(name) && !isTitle(node)) addText(node, name);
+      return;
+    }
+    const editable = role !== "" && isEditableAxNode(node.ax);
+    const isControl = editable || CONTROLS.has(role);
+    const state = readState(node);
+    const shown = { node, role, name, isControl, editable, state };
+    if (isControl) {
+      shown.name ||= frame.facts.tooltip(backendNodeId) || textValue(node.ax.description);
+      if (!CONTROLS.has(role)) {
+        // An editor often fills a frame of its own, which says what it is for.
+        shown.role = "textbox";
+        shown.name ||= findAbove(node, ({ role }) => role.startsWith("iframe"))?.name ?? "";
+      }
+      // Such as a button within a link.
+      const isRepeated = shown.name && shown.name === findAbove(node, ({ role }) => CONTROLS.has(role))?.name;
+      if (!isRepeated && (shown.name || !NEEDS_NAME.has(role))) add(shown);
+    } else if (frame.frames.get(backendNodeId) === null) {
+      add({ ...shown, role: "iframe", state: { unread: true } });
+    } else if (role === "heading") {
+      const isLink = findWithin(node, (inner) => CONTROLS.has(inner.role))?.name === name;
+      if (name && !isLink && !isTitle(node) && !said.includes(name)) add(shown);
+      if (!isLink) said += name;
+    } else if (role === "image" && said) {
+      // The icon of a control that has a name.
+    } else if ((name || state.value) && !NAMED_BY_TEXT.has(role) && !role.startsWith("iframe")) {
+      add(shown);
+    }
+    if (CELLS.has(role) && !findWithin(node, ({ role }) => role === "statictext" || CONTROLS.has(role))) {
+      if (!shown.name && !isEachTextApart) addText(node, "");
+    }
+    // The text in a field is its value.
+    if (editable || state.options) return;
+    for (const child of node.children) visit(child, isControl ? `${said} ${shown.name}` : said);
+    if (SECTIONS.has(role) && elements.at(-1)?.node === node) elements.pop();
+  }
+
+  for (const root of roots) visit(root, "");
+  return elements;
+}
+
+export function isControlRole(role: string): boolean {
+  return CONTROLS.has(role.toLowerCase());
+}
+
+export function shorten(text: string, length: number): string {
+  return text.length > length ? `${text.slice(0, length - 1).toWellFormed()}…` : text;
+}
+
+// --- Texts -----------------------------------------------------------------------------------------------------------
+
+interface TextPlace {
+  block: PageNode | null;
+  cell: PageNode | null;
+  row: PageNode | null;
+  /** What reacts to a click on the text. */
+  target: number | undefined;
+}
+
+function placeOf(node: PageNode): TextPlace {
+  const cell = CELLS.has(node.role) ? node : findAbove(node, ({ role }) => CELLS.has(role));
+  return {
+    block: findAbove(node, ({ role }) => !INLINE.has(role)),
+    cell,
+    row: cell && findAbove(cell, ({ role }) => role === "row"),
+    target: node.frame.facts.clickTarget(node.backendNodeId),
+  };
+}
+
+/** Whether the dialog or section around it is shown with the same name. */
+function isTitle({ name, parent }: PageNode): boolean {
+  for (let at = parent; at; at = at.parent) if (at.name === name && !NAMED_BY_TEXT.has(at.role)) return true;
+  return false;
+}
+
+/** One text for a paragraph or for a row, whose cells are kept apart, so that an empty one can't be overlooked. */
+function isContinued(last: TextPlace, next: TextPlace): boolean {
+  if (last.target !== next.target) return false;
+  return last.row ? last.row === next.row : last.block === next.block;
+}
+
+/** The names that some texts give to another element, by those texts. Null for a text that names several. */
+function findLabels(roots: readonly PageNode[]): Map<number, string | null> {
+  const labels = new Map<number, string | null>();
+  function visit(node: PageNode): void {
+    const isShown = CONTROLS.has(node.role) || !NAMED_BY_TEXT.has(node.role);
+    for (const label of isShown ? labelsOf(node.ax) : []) labels.set(label, labels.has(label) ? null : node.name);
+    node.children.forEach(visit);
+  }
+  roots.forEach(visit);
+  return labels;
+}
+
+// --- States ----------------------------------------------------------------------------------------------------------
+
+function readState({ ax, role, children }: PageNode): ElementState {
+  const state: ElementState = {};
+  const value = textValue(ax.value);
+  // Also hides the length of a password.
+  if (value) state.value = /^[•●]+$/.test(value) ? "••••" : shorten(value, VALUE_LENGTH);
+  const popup = children.find((child) => child.role === "menulistpopup");
+  if (popup) {
+    const names = popup.children.flatMap((child) => (child.role === "option" ? child : child.children));
+    state.options = names.slice(0, OPTIONS).map(({ name }) => name);
+    if (names.length > OPTIONS) state.options.push(`…（共 ${names.length} 项）`);
+  }
+  const checked = readProperty(ax, "checked");
+  if (checked !== undefined) state.checked = checked === "mixed" ? "mixed" : hasState(ax, "checked");
+  if (hasState(ax, "pressed")) state.pressed = true;
+  if (hasState(ax, "selected")) state.selected = true;
+  const expanded = readProperty(ax, "expanded");
+  if (typeof expanded === "boolean" && !popup && role !== "textbox") state.expanded = expanded;
+  if (hasState(ax, "disabled")) state.disabled = true;
+  return state;
+}

@@ -1,0 +1,130 @@
+// The accessibility trees of a page and its frames as one tree, in the order in which a person reads the page.
+import type { DomFacts } from "./dom-facts.ts";
+
+/** The form of the protocol. */
+export interface AxNode {
+  nodeId?: string;
+  childIds?: string[];
+  backendDOMNodeId?: number;
+  ignored?: boolean;
+  role?: AxValue | string;
+  name?: AxValue | string;
+  value?: AxValue;
+  description?: AxValue;
+  properties?: { name: string; value?: AxValue }[];
+}
+
+interface AxValue {
+  value?: unknown;
+  relatedNodes?: { backendDOMNodeId: number }[];
+}
+
+/** A frame of another site. The protocol reaches it separately, and gives positions only within it. */
+export interface FrameProcess {
+  id: string;
+  /** The element that contains the frame. */
+  owner: { backendNodeId: number; process?: FrameProcess };
+}
+
+export interface FrameTree {
+  nodes: readonly AxNode[];
+  facts: DomFacts;
+  process?: FrameProcess;
+  /** The frames in it, by the elements that contain them. Null for a frame that hasn't answered. */
+  frames: ReadonlyMap<number, FrameTree | null>;
+}
+
+export interface PageNode {
+  ax: AxNode;
+  /** In lower case. Empty for what has no meaning of its own. */
+  role: string;
+  name: string;
+  backendNodeId: number;
+  frame: FrameTree;
+  parent: PageNode | null;
+  children: PageNode[];
+}
+
+/** Returns the roots, of which a page usually has one. */
+export function joinTrees(frame: FrameTree, owner: PageNode | null = null): PageNode[] {
+  const byId = new Map(frame.nodes.map((ax) => [ax.nodeId, ax]));
+  const inner = new Set(frame.nodes.flatMap(({ childIds = [] }) => childIds));
+
+  function toNode(ax: AxNode, parent: PageNode | null): PageNode {
+    const backendNodeId = ax.backendDOMNodeId ?? 0;
+    // The browser takes some tables for a mere layout, and may be wrong.
+    const role = textValue(ax.role)
+      .toLowerCase()
+      .replace(/^layout(?:table(?=.))?/, "");
+    const node: PageNode = {
+      ax,
+      role: ax.ignored || role === "none" ? "" : role,
+      name: textValue(ax.name),
+      backendNodeId,
+      frame,
+      parent,
+      children: [],
+    };
+    for (const id of ax.childIds ?? []) {
+      const child = byId.get(id);
+      if (child) node.children.push(toNode(child, node));
+    }
+    const within = frame.frames.get(backendNodeId);
+    if (within) node.children.push(...joinTrees(within, node));
+    return node;
+  }
+  return frame.nodes.filter(({ nodeId }) => !nodeId || !inner.has(nodeId)).map((ax) => toNode(ax, owner));
+}
+
+export function isFrame(ax: AxNode): boolean {
+  return textValue(ax.role).startsWith("Iframe");
+}
+
+export function isEditableAxNode(ax: AxNode): boolean {
+  if (["textbox", "searchbox"].includes(textValue(ax.role).toLowerCase())) return true;
+  // The protocol's value is the kind of editing: plain text or rich text.
+  const value = readProperty(ax, "editable");
+  return value === true || (typeof value === "string" && value !== "" && value !== "false");
+}
+
+/** Some of the protocol's states are texts, since they can also be "mixed". */
+export function hasState(ax: AxNode, name: string): boolean {
+  const value = readProperty(ax, name);
+  return value === true || value === "true";
+}
+
+export function readProperty({ properties }: AxNode, name: string): unknown {
+  return properties?.find((property) => property.name === name)?.value?.value;
+}
+
+/** The elements whose text is the name of this one. */
+export function labelsOf({ properties }: AxNode): number[] {
+  const labels = properties?.find(({ name }) => name === "labelledby")?.value?.relatedNodes ?? [];
+  return labels.map(({ backendDOMNodeId }) => backendDOMNodeId);
+}
+
+/** In one line. The symbols of icon fonts are left out. */
+export function textValue(value: AxValue | string | undefined): string {
+  const text = typeof value === "string" ? value : value?.value;
+  if (typeof text === "number") return String(text);
+  return typeof text === "string"
+    ? text
+        .replace(/\p{Co}/gu, "")
+        .replace(/\s+/g, " ")
+        .trim()
+    : "";
+}
+
+export function findAbove(node: PageNode, isWanted: (node: PageNode) => boolean): PageNode | null {
+  let at = node.parent;
+  while (at && !isWanted(at)) at = at.parent;
+  return at;
+}
+
+export function findWithin(node: PageNode, isWanted: (node: PageNode) => boolean): PageNode | undefined {
+  for (const child of node.children) {
+    const found = isWanted(child) ? child : findWithin(child, isWanted);
+    if (found) return found;
+  }
+  return undefined;
+}

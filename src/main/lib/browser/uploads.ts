@@ -1,0 +1,81 @@
+// Gives files to a page, after the person has allowed it. They are asked when it is known that the page wants files.
+import { basename } from "node:path";
+import { HALTED } from "@velmora/shared/utils/tool-results.ts";
+import type { FileWish } from "../../../host/partitions/contract.ts";
+import { beginAction } from "./action.ts";
+import { clickRef, perform } from "./input.ts";
+import type { AgentCall, Browser, Tab } from "./model.ts";
+import { assertUploadPaths } from "./rules/uploads.ts";
+import { withBrowserCdpTimeout } from "./time-limits.ts";
+
+/** How long a page may take from the click to its wish for files. */
+const CHOOSER_LIMIT_MS = 3000;
+
+/** True if the person allows it. */
+export type ConfirmUpload = (question: string, signal?: AbortSignal) => Promise<boolean>;
+
+/** Only chooses the files. Many pages send them at once, others with their form. */
+export async function upload(
+  browser: Browser,
+  sessionId: string,
+  { ref, paths, confirm }: { ref: string; paths: string[]; confirm: ConfirmUpload },
+  call: AgentCall = {},
+) {
+  return perform(browser, sessionId, call, "upload", async (turn) => {
+    const action = beginAction(turn);
+    const target = action.resolve(ref);
+    const { backendNodeId, process } = target;
+    const files = await assertUploadPaths(browser.configs.get(sessionId).allowedRoots, paths);
+    const { node } = await action.send<{ node: DomNode }>("DOM.describeNode", { backendNodeId, depth: 0 }, process);
+    const input: FileWish | null = isFileInput(node)
+      ? {
+          isMultiple: readAttribute(node, "multiple") !== undefined,
+          choose: (files) => action.send("DOM.setFileInputFiles", { files, backendNodeId }, process),
+        }
+      : null;
+    const wish = input ?? (await openChooser(turn.tab, () => clickRef(turn, ref), turn.signal));
+    if (files.length > 1 && !wish.isMultiple) throw new Error("这里一次只能选择一个文件。");
+
+    const names = files.map((file) => `「${basename(file)}」`).join("、");
+    const site = siteOf(turn.tab);
+    if (!(await confirm(`允许把${names}交给网站 ${site} 吗？`, turn.signal))) throw new Error(HALTED.refused);
+    if (siteOf(turn.tab) !== site) throw new Error("等待确认时网页已经换了，文件没有交出。请重新观察页面。");
+    if (input) await action.highlight(target);
+    await wish.choose(files);
+    return `已选择 ${files.length} 个上传文件（文件名已脱敏）`;
+  });
+}
+
+/** Clicks on the page's own button. */
+async function openChooser(tab: Tab, click: () => Promise<unknown>, signal?: AbortSignal): Promise<FileWish> {
+  const { promise, resolve } = Promise.withResolvers<FileWish>();
+  const off = tab.view.on("file-chooser", resolve);
+  try {
+    await click();
+    return await withBrowserCdpTimeout(() => promise, "文件选择", CHOOSER_LIMIT_MS, signal);
+  } catch (error) {
+    if (signal?.aborted || !(error instanceof Error) || error.name !== "BrowserCdpTimeoutError") throw error;
+    throw new Error("点击它之后，网页没有要求选择文件。请重新观察，找到上传按钮或文件选择控件。", { cause: error });
+  } finally {
+    off();
+    tab.session.notes.length = 0;
+  }
+}
+
+function siteOf({ state, view }: Tab): string {
+  return URL.parse(view.url())?.host || state.title;
+}
+
+interface DomNode {
+  nodeName: string;
+  /** Names and values in turn. */
+  attributes?: string[];
+}
+
+function isFileInput(node: DomNode): boolean {
+  return node.nodeName.toLowerCase() === "input" && readAttribute(node, "type")?.toLowerCase() === "file";
+}
+
+function readAttribute({ attributes = [] }: DomNode, name: string): string | undefined {
+  return attributes.find((_, index) => index % 2 === 1 && attributes[index - 1] === name);
+}
