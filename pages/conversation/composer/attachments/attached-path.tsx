@@ -1,9 +1,11 @@
 // One attached file or folder, as a chip above the composer.
+import { useAtomValue } from "jotai";
 import { FolderInput, X } from "lucide-react";
 import type { ReactNode } from "react";
 import { FileIcon } from "../../../rendering/chips/file-icon.tsx";
 import { baseName } from "../../../rules/paths.ts";
 import { useOpenFilePreview } from "../../../state/open-file.ts";
+import { workspacesAtom } from "../../../state/sessions.ts";
 import { Button } from "../../../ui/button.tsx";
 import { Tooltip } from "../../../ui/tooltip.tsx";
 import { runAttachmentStep } from "./attachment-step.ts";
@@ -20,7 +22,7 @@ export function AttachedPathChip({ sessionId, attached, onOpenList }: AttachedPa
   const { path, kind } = attached;
   const { project, basePaths, detach, saveToProject } = useSessionAttachments(sessionId);
   const openFilePreview = useOpenFilePreview();
-  const name = baseName(path);
+  const name = useProjectName(path) ?? baseName(path);
   const open = () => openFilePreview(sessionId, { filePath: path, previewOnly: true, basePaths });
   const remove = () => void runAttachmentStep(() => detach(path, kind, "session"));
   const copy = kind === "file" && project && (() => void runAttachmentStep(() => saveToProject(path)));
@@ -46,6 +48,13 @@ export function AttachedPathChip({ sessionId, attached, onOpenList }: AttachedPa
       <SmallButton label={`移除附件引用：${name}`} hint="移除引用，保留原文件" icon={<X />} onClick={remove} />
     </span>
   );
+}
+
+/** For the folder of a project without a folder of the person's own: it has the same name in all of them. */
+function useProjectName(path: string): string | undefined {
+  const parts = path.split(/[/\\]/);
+  const slug = parts.at(-1) === "workspace-files" ? parts.at(-2) : undefined;
+  return useAtomValue(workspacesAtom).find((workspace) => workspace.slug === slug)?.name;
 }
 
 interface SmallButtonProps {

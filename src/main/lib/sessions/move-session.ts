@@ -1,5 +1,6 @@
 // Moves a session to another workspace, with its folder and with the sessions to which it delegated work.
 import { existsSync, readdirSync, readFileSync, rmdirSync } from "node:fs";
+import { sep } from "node:path";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { rewriteSourceToDest } from "@velmora/shared/utils/moved-folder.ts";
@@ -72,12 +73,15 @@ export function moveSessionToWorkspace(
  * with these files. The session's own folder moves along.
  */
 function withLeftFolders(session: AgentSessionMeta, folders: readonly string[]): AgentSessionMeta {
-  const { piSessionFile, attachedDirectories = [] } = session;
-  const left = folders.filter((folder) => folder && !attachedDirectories.includes(folder));
-  // A work without a run has written nothing.
-  return piSessionFile && left.length > 0
-    ? { ...session, attachedDirectories: [...attachedDirectories, ...left] }
-    : session;
+  const { id, attachedDirectories = [] } = session;
+  const left = folders.filter((folder) => folder && !attachedDirectories.includes(folder) && hasChanged(id, folder));
+  return left.length > 0 ? { ...session, attachedDirectories: [...attachedDirectories, ...left] } : session;
+}
+
+/** Whether the transcript lists a changed file in this folder. */
+function hasChanged(sessionId: string, folder: string): boolean {
+  const path = transcriptPath(sessionId);
+  return existsSync(path) && fileHolds(path, JSON.stringify({ path: folder + sep }).slice(1, -2));
 }
 
 /** The session's attachments after the move, since some may be in the folder that was moved. */

@@ -206,6 +206,9 @@ test("a move takes delegated sessions along, and keeps what stands in the way", 
   const file = { sha256: "f", size: 5 };
   remember({ sessionId: talk.id }, join(talk.folder, "a.txt"), "image/png", file, { error: "offline" });
 
+  const changed = { type: "system", subtype: "files_changed", files: [{ path: join(talk.projectFolder, "b.txt") }] };
+  talk.appendSDKMessages(talk.id, [changed as unknown as SDKMessage]);
+
   const moved = talk.moveSessionToWorkspace(talk.id, OTHER_WORKSPACE.id);
   expect(moved.sdkSessionId).toBeUndefined();
   expect(moved).toMatchObject({
