@@ -104,7 +104,11 @@ function readTurnText(turn: AgentTurn): string {
     return parseUserMessageText(stripWorkflowResultMarker(getMessageText(turn.message) ?? "")).text;
   const { blocks } = collectTurnBlocks(turn);
   const segments = segmentTurnBlocks(blocks, hasSucceeded(turn.turnMessages), collectAskedCalls(turn.turnMessages));
-  return joinTexts(segments.flatMap((segment) => (segment.type === "block" ? segment.item.block : [])));
+  // Words may be partly bold or code.
+  return joinTexts(segments.flatMap((segment) => (segment.type === "block" ? segment.item.block : []))).replace(
+    /\*\*|`/g,
+    "",
+  );
 }
 
 function toRailItem(turn: AgentTurn, avatar: string): SessionOutlineItem {

@@ -9,6 +9,9 @@ const HIGHLIGHT = "velmora-found-words";
 /** What the message itself says, not its steps and buttons. */
 const SAID = ".markdown";
 
+/** Below the upper edge of the list, where a banner may stand. */
+const PLACE_PX = 80;
+
 const clear = (): void => void CSS.highlights.delete(HIGHLIGHT);
 
 export function showFoundWords(list: MessageList, messageId: string, words: string): void {
@@ -24,7 +27,9 @@ export function showFoundWords(list: MessageList, messageId: string, words: stri
     ?.closest("[data-user-message-content]")
     ?.querySelector<HTMLElement>("button[aria-expanded=false]");
   if (toggle && isCutOff(place!)) toggle.click();
-  goTo(list, place ?? message, place ? root.clientHeight / 3 : 32);
+  // Above the panel with the search. The element may be a long paragraph.
+  const depth = place ? first!.getBoundingClientRect().top - place.getBoundingClientRect().top : 0;
+  goTo(list, place ?? message, PLACE_PX - depth);
   if (ranges.length > 0) CSS.highlights.set(HIGHLIGHT, new Highlight(...ranges));
   addEventListener("pointerdown", clear, { once: true, capture: true });
 }
