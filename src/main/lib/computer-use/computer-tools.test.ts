@@ -83,13 +83,28 @@ test("a recipe takes its one turn, by Windows' rules, and is the one that the sk
   expect(RECIPES).toEqual(JSON.parse(readFileSync(shipped, "utf8")));
 });
 
+test("the last picture stays valid over a sequence of keys, which shows none", async () => {
+  const { use, played } = createTestDesktop("darwin");
+  const observed = () => played.calls.filter(([tool]) => tool === "get_window_state").at(-1)![1].include_screenshot;
+  const steps = [{ type: "key", key: "tab" }];
+  await use("ComputerKeyboardSequence", { ...TARGET, steps });
+  expect(observed()).toBe(false);
+  await use("ComputerObserve", TARGET);
+  const { content } = await use("ComputerKeyboardSequence", { ...TARGET, steps });
+  expect(observed()).toBe(true);
+  expect(content.filter(({ type }) => type === "image")).toEqual([]);
+});
+
 test("a failure says how far the action has come", async () => {
   const { use, played, inputs } = createTestDesktop("darwin");
-  played.answers.type_text = () => ({ isError: true, text: "background_unavailable: use foreground" });
+  played.answers.type_text = () => ({
+    isError: true,
+    text: "background_unavailable: use foreground, then get_window_state",
+  });
   const key = { type: "key", key: "tab" };
   await expect(
     use("ComputerKeyboardSequence", { ...TARGET, steps: [key, key, { type: "text", text: "x" }, key] }),
-  ).rejects.toThrow(/第 3 步停止，前 2 步已执行.*原因：background_unavailable: use foreground$/);
+  ).rejects.toThrow(/第 3 步停止，前 2 步已执行.*原因：background_unavailable: use foreground, then ComputerObserve$/);
   expect(inputs()).toHaveLength(3);
   await expect(use("ComputerClick", { ...TARGET, pid: 8 })).rejects.toThrow("目标应用已退出");
 

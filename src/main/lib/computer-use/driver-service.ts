@@ -1,7 +1,13 @@
 // Manages the driver: loads it when it is first needed, reports whether it can be used here, and starts a new one if it
 // has ended.
 import type { ComputerUseStatus } from "@velmora/shared/types/computer-use.ts";
-import type { ComputerUseDriverResult, DriverArguments, DriverModule, DriverTool } from "./driver.ts";
+import {
+  type ComputerUseDriverResult,
+  type DriverArguments,
+  type DriverModule,
+  type DriverTool,
+  inModelWords,
+} from "./driver.ts";
 import { initialStatus } from "./status.ts";
 
 const MISSING_PERMISSIONS =
@@ -137,6 +143,6 @@ export class DriverService {
 }
 
 function unlessRefused(tool: DriverTool, result: ComputerUseDriverResult): ComputerUseDriverResult {
-  if (result.isError) throw new Error(result.text || result.errorCode || `电脑操作失败：${tool}`);
+  if (result.isError) throw new Error(inModelWords(result.text || result.errorCode || `电脑操作失败：${tool}`));
   return result;
 }

@@ -51,6 +51,24 @@ export interface DriverModule {
   ended: Promise<void>;
 }
 
+/** The driver's advice names its own tools and arguments. The model has others. */
+const MODEL_WORDS: Readonly<Record<string, string>> = {
+  get_window_state: "ComputerObserve",
+  list_windows: "ComputerListWindows",
+  list_apps: "ComputerListApps",
+  launch_app: "ComputerOpenApp",
+  type_text: "ComputerType",
+  set_value: 'ComputerType (mode "replace")',
+  press_key: "ComputerPress",
+  delivery_mode: "deliveryMode",
+  include_screenshot: "includeScreenshot",
+};
+const DRIVER_WORDS = new RegExp(`\\b(?:${Object.keys(MODEL_WORDS).join("|")})\\b`, "g");
+
+export function inModelWords(text: string): string {
+  return text.replace(DRIVER_WORDS, (word) => MODEL_WORDS[word]!);
+}
+
 /** Undefined if there is no structured result or it isn't JSON. */
 export function readStructured({ structuredJson }: ComputerUseDriverResult): unknown {
   try {

@@ -3,7 +3,13 @@ import type { ToolResult } from "@velmora/shared/types/agent-runtime.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import type { Desktop } from "./desktop.ts";
-import { type ComputerUseDriverResult, type DriverArguments, parseStructuredJson, readStructured } from "./driver.ts";
+import {
+  type ComputerUseDriverResult,
+  type DriverArguments,
+  inModelWords,
+  parseStructuredJson,
+  readStructured,
+} from "./driver.ts";
 import type { ObservationFields } from "./tool-parameters.ts";
 
 const DEFAULT_MAX_ELEMENTS = 240;
@@ -45,17 +51,30 @@ export async function observeWindow(
 ): Promise<ToolResult> {
   const read = (change?: DriverArguments) =>
     driver.call("get_window_state", { ...window, ...observation, ...change }, signal);
-  const state = await read();
-  const first = driverResult(state);
-  if (observation.include_screenshot || state.images.length > 0 || !hasEmptyTree(state)) return first;
+  const wantsPicture = Boolean(observation.include_screenshot);
+  // An observation without a picture would make the last one invalid, and the model may still point into it.
+  const keepsPicture = !wantsPicture && pictured.get(driver) === addressKey(window);
+  const state = await read(keepsPicture ? { include_screenshot: true } : {});
+  const hasPicture = state.images.length > 0;
+  if (hasPicture) pictured.set(driver, addressKey(window));
+  else pictured.delete(driver);
+  const isEmpty = !wantsPicture && hasEmptyTree(state);
+  const first = driverResult(keepsPicture && !isEmpty ? { ...state, images: [] } : state);
+  if (wantsPicture || hasPicture || !isEmpty) return first;
   const second = driverResult(
     await read({ include_screenshot: true, include_accessibility_tree: false, query: undefined }),
   );
+  pictured.set(driver, addressKey(window));
   return {
     content: [...first.content, ...second.content, { type: "text", text: VISUAL_FALLBACK }],
     details: { ...(isRecord(second.details) && second.details), visualFallback: true },
   };
 }
+
+/** The window of which the model has a picture that is still valid. */
+const pictured = new WeakMap<object, string>();
+
+const addressKey = ({ session, pid, window_id }: WindowAddress) => `${session} ${pid} ${window_id}`;
 
 function hasEmptyTree(state: ComputerUseDriverResult): boolean {
   const { degraded_reason, total_element_count, element_count } = parseStructuredJson(state);
@@ -91,7 +110,7 @@ export function jsonResult(value: object): ToolResult {
 
 export function driverResult(result: ComputerUseDriverResult): ToolResult {
   const structured = readStructured(result);
-  const text = isRecord(structured) ? describeStructured(result.text, structured) : result.text;
+  const text = inModelWords(isRecord(structured) ? describeStructured(result.text, structured) : result.text);
   const images = result.images.map(({ dataBase64: data, mimeType }) => ({ type: "image" as const, data, mimeType }));
   return { content: text ? [{ type: "text", text }, ...images] : images, details: structured ?? result.rawJson };
 }
