@@ -1,6 +1,8 @@
 // Fork, rewind, edit and move, with the agent loop's real session files.
+
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { beforeEach, expect, test, vi } from "vitest";
 import { type AgentLoop, loadAgentLoop } from "../agent-loop/agent-loop.ts";
 import { listSessionMedia, moveSessionMedia, remember } from "../media/media-registry.ts";
