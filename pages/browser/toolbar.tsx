@@ -66,7 +66,7 @@ export function BrowserToolbar({ sessionId, state, isLocked, onMinimize, onClose
       {source !== "user" && (
         <IconButton
           label="停止当前后台 Velmora"
-          title={`停止当前${source === "automation" ? "自动任务" : "委派"}运行`}
+          title={`停止当前${source === "automation" ? "定时任务" : "委派"}运行`}
           icon={CircleStop}
           className="text-danger hover:text-danger"
           onClick={() => attempt("停止后台 Agent ", () => pageBridge.stopAgent(sessionId))}

@@ -3,7 +3,7 @@
 
 export const uiCopy = {
   // chat
-  closeSystemPrompts: "收起来",
+  closeSystemPrompts: "关闭",
   removeSystemPrompt: "删除提示词",
   moveNeedsModel: "请先在设置中配置 Velmora 模型连接",
   moveDone: "已切换到 Velmora 模式",
@@ -12,23 +12,23 @@ export const uiCopy = {
   moveButton: "切换到 Velmora 模式",
   moveRecommended: "推荐使用 Velmora 模式",
   toolbox: "工具箱",
-  toolboxLoading: "正在取来内容…",
+  toolboxLoading: "正在读取…",
   removeMessage: "删除消息",
   removeMessageTitle: "确认移除",
   cancelMessageRemoval: "先不改",
   confirmMessageRemoval: "删除消息",
-  closeQuickQuestion: "收起来",
+  closeQuickQuestion: "关闭",
   stopKeysPrefix: "停止 Velmora (",
 
   // conversation
-  retiredTeamSession: "此 Team Velmora 工作来自已下线的旧云端栈，当前只读。",
+  retiredTeamSession: "这项团队工作来自已停用的旧云端，现在只能查看。",
 
   // conversation/composer
   quoteAdded: "已添加到 Velmora 引用",
   quotaUnavailable: "这个模型连接暂时不能查看订阅额度。",
   fastMode: "先快一步",
   balancedMode: "平衡作答",
-  reasoningOff: "收起来",
+  reasoningOff: "关闭",
   referSession: "引用工作",
   referSessionDescription: "引用其他 Velmora 工作",
   referFileDescription: "选择工作文件或项目文件",
@@ -38,7 +38,7 @@ export const uiCopy = {
   mentionedDataFiles: "资料文件",
   mentionedSessionFile: "工作文件",
   commandMenu: "Velmora 命令菜单",
-  attachmentNeedsProject: "当前 Velmora 工作没有绑定有效项目。请在顶部选择项目，或新建 Velmora 工作后重新上传。",
+  attachmentNeedsProject: "当前工作没有可用的项目。请在顶部选择项目，或新建 Velmora 工作后重新上传。",
   attachmentNotSaved: "请确认当前项目可用，或新建 Velmora 工作后重新上传。",
 
   // conversation/controls
@@ -64,14 +64,14 @@ export const uiCopy = {
   taskProject: "我的项目",
 
   // dictation
-  dictationHint: "Ctrl+～ 停止 · 外部写入光标 · Velmora激活时写入 Chat / Velmora",
+  dictationHint: "Ctrl+～ 停止 · 文字写到光标处",
 
   // files
   quoteSelection: "为 Velmora 引用",
   untitledSession: "Velmora 工作",
   noPreview: "当前工作没有可预览的文件",
   previewBeside: "切换为侧边分屏（保留工作 Tab，文件预览移到右侧）",
-  previewLoading: "正在取来内容…",
+  previewLoading: "正在读取…",
 
   // rendering
   outlineTitle: "资料目录",
@@ -80,15 +80,15 @@ export const uiCopy = {
   dataFile: "资料文件",
 
   // settings
-  environmentTitle: "本机工作支持",
-  shellNeeded: "Velmora在 Windows 上需要 Git Bash 或 WSL 才能运行 Velmora",
+  environmentTitle: "本机运行环境",
+  shellNeeded: "在 Windows 上，Velmora需要 Git Bash 或 WSL 才能工作",
   shellMissing: `Shell 环境未就绪：现在发送 Velmora 消息会失败。请先安装 Git for Windows
     （会附带 Git Bash），安装完成后点「重新检测」。`,
   cancelCleanup: "先不改",
   cancelImport: "先不改",
   importedSessionCount: (count: number) => `${count} 个 Velmora 工作`,
   importedSessionsHint: "回到工作列表即可看到导入的工作",
-  closeImport: "收起来",
+  closeImport: "关闭",
   sessionCount: (count: number) => `${count} 项工作记录`,
   skillCount: (count: number) => `${count} 项技能配置`,
   toolConnectionCount: (count: number) => `${count} 项工具连接`,
@@ -102,9 +102,9 @@ export const uiCopy = {
   myProjects: "我的项目",
   cancelProjectDeletion: "先不改",
   closeSwitcher: "先不改",
-  newSessionShortcut: "根据当前模式创建 Chat 对话或 Velmora 工作",
-  toggleModeShortcut: "在 Chat 和 Velmora 模式之间切换",
+  newSessionShortcut: "新建一项工作",
+  toggleModeShortcut: "在问答和工作之间切换",
   searchShortcut: "搜索对话和工作",
   stopShortcut: "停止 Velmora",
-  closeTabShortcut: "关闭当前活跃的 Chat 或 Velmora 标签页",
+  closeTabShortcut: "关闭当前的问答或工作",
 } as const;

@@ -145,7 +145,7 @@ it("stands beside a work, takes dictation, and hands a selection to the model", 
   await pad().getByText("end12<b>说的话").click({ clickCount: 3 });
   await lin.button("打开右侧问答").click();
   await app.page.getByRole("dialog", { name: "随手问答抽屉" }).getByText("end12").waitFor();
-  await lin.button("收起来随手问答抽屉").click();
+  await lin.button("关闭随手问答抽屉").click();
   await pad().getByText("end12<b>说的话").click({ clickCount: 3 });
   await lin.button("为 Velmora 引用").click();
   await app.service.script({ text: "看到了" });

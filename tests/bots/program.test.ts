@@ -63,7 +63,7 @@ test("a person connects three bots, works through them, and finds them connected
   await lin.button("扫码准备连接").click();
   await app.page.getByAltText("准备飞书应用用的连接码").waitFor();
   feishu.scan = "confirmed";
-  await lin.button("收起来").click();
+  await lin.button("关闭").click();
   await turnsGreen("飞书消息");
 
   await platform("微信消息").click();
@@ -169,7 +169,7 @@ test("a person connects three bots, works through them, and finds them connected
   // A binding is moved, archived and removed on its tab; another goes with its project.
   await openHub("飞书消息");
   await turnsGreen("微信消息");
-  await choose("工作同步方式", "收起来");
+  await choose("工作同步方式", "关闭");
   await expect.poll(blocker.isHeld).toBe(false);
   await app.page.getByRole("tab", { name: "消息与工作的关联" }).click();
   await app.page

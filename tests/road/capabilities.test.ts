@@ -217,7 +217,7 @@ story(
     await lin.button("删除").first().click();
     await lin.button("确认").click();
     await sees(page, "从左侧选择文件以查看或编辑");
-    await sees(page, "该 Skill 暂无其他资源文件");
+    await sees(page, "该技能暂无其他资源文件");
     await lin.button("返回技能列表").click();
 
     await app.service.script({ text: "分好了" });
@@ -292,7 +292,7 @@ story(
     };
     await change("会议纪要", describeAnew, "元数据已保存");
     await change("停用的", () => sheet.getByRole("switch").click(), "技能库总开关已关闭");
-    await change("别处用的", () => sheet.getByRole("checkbox").click(), "已为这个项目的首席关闭");
+    await change("别处用的", () => sheet.getByRole("checkbox").click(), "已为这个项目的 Velmora Agent 关闭");
 
     await app.service.script({ text: "你好" });
     await lin.newWork();
@@ -329,8 +329,8 @@ story(
     await lin.button("新建 MCP").click();
     await page.keyboard.press("Enter");
     await lin.button("先不改").click();
-    await lin.button("从工作区导入").click();
-    await choose(page, "从哪个工作区导入", "投标（1 个 MCP）");
+    await lin.button("从项目导入").click();
+    await choose(page, "从哪个项目导入", "投标（1 个 MCP）");
     await dialog.getByRole("checkbox", { name: "books" }).check();
     await lin.button("导入 1 个").click();
     // What is typed in the small form belongs to the specialist, and comes back with the dialog.
@@ -338,7 +338,7 @@ story(
     await field(dialog, "MCP 名称").fill("terms");
     await lin.button("添加到我的专员").click();
     await sees(page, "打开的 MCP 配置还没填好：请填写启动命令");
-    await lin.button("收起来").click();
+    await lin.button("关闭").click();
     await lin.button("新建专员").click();
     await sees(page, "这是上次没有保存的内容。");
     await moment("restored-specialist");

@@ -157,7 +157,7 @@ async function tidyUp(app: App): Promise<void> {
   await moment(app, "storage-question");
   await press(app, "确认清理");
   await sees(app, "已腾出 2.0 KB，移除了 2 个资料文件");
-  await personAt(app).button("无无工作关联的数据").waitFor();
+  await personAt(app).button("没有可清理的数据").waitFor();
   expect(Object.keys(readFiles(dataOf(app, "agent-sessions")))).toEqual(before);
 }
 
@@ -171,7 +171,7 @@ async function unpack(app: App): Promise<void> {
   await press(app, "确认导入");
   await sees(app, /^2 个项目，.*1 个 Velmora 工作，.*，1 个我的智能体，1 条个人记忆$/);
   await moment(app, "import-done");
-  await press(app, "收起来");
+  await press(app, "关闭");
   // The guide's menu has gone with the first press beside it.
   await press(app, "新工作");
   await app.page.getByRole("textbox", { name: "交代工作" }).waitFor();
@@ -248,7 +248,7 @@ async function getFilesOfOthers(app: App): Promise<void> {
   await press(app, "确认导入");
   await sees(app, /^共享包里的本机命令 MCP 已停用/);
   await sees(app, "「books」需要填写：KEY");
-  await press(app, "收起来");
+  await press(app, "关闭");
 
   packWithPython(join(stick, "evil.velmora-personal-share"), { "manifest.json": {}, "../../../evil": "x" });
   await openPreferences(app, "空间与备份");

@@ -248,7 +248,7 @@ test("the manual's jumps open their screens, and its pill leads back", async () 
     [/^01/, "查看额度与账单", page.getByRole("dialog").getByText("账单").first()],
     [/^01/, "开始第一份工作", page.getByRole("heading", { name: "你想让Velmora做什么？" })],
     [/^02/, "打开智能体", page.locator('[data-companion-view="agents"]')],
-    [/^02/, "打开技能", page.getByRole("tab", { name: /技能|Skills/, selected: true })],
+    [/^02/, "打开技能", page.getByRole("tab", { name: /技能/, selected: true })],
     [/^02/, "配置 MCP", page.getByRole("tab", { name: /MCP/, selected: true })],
     [/^04/, "安排按时工作", lin.button("新建定时任务").first()],
     [/^04/, "打开远程连接", page.getByRole("dialog").getByText("飞书").first()],

@@ -23,7 +23,7 @@ export function createSkillShell() {
 
   /** The copy of a folder of the resources, such as "bin". */
   function copyOf(path: string): string {
-    const copy = join(folder, "我的 技能", path);
+    const copy = join(folder, "我的技能", path);
     if (!existsSync(copy)) cpSync(join(RESOURCES, path), copy, { recursive: true });
     return copy;
   }

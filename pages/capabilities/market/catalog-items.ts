@@ -111,7 +111,7 @@ export const describeScopeWithState = (row: McpConfigRow): string =>
   `${describeScope(row)} · ${describeSwitch(row.enabled)}`;
 
 export function buildRemoveSkillConfirmText({ name, usedBy, usedByWorkspaces }: LibrarySkillView): string {
-  const users = [...usedBy, ...usedByWorkspaces.map((label) => `工作区「${label}」`)];
+  const users = [...usedBy, ...usedByWorkspaces.map((label) => `项目「${label}」`)];
   const question = `从技能库删除「${name}」？`;
   return users.length === 0 ? question : `${question}\n${users.join("、")} 正在用它，删除后都不能再用这个技能。`;
 }

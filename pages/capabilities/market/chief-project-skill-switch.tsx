@@ -36,25 +36,25 @@ export function ChiefProjectSkillSwitch({ skill }: { skill: LibrarySkillView }) 
     try {
       await pageBridge.agentMarket.setWorkspaceLibrarySkillEnabled(workspaceSlug, skill.slug, enabled);
       await reload();
-      setOutcome({ notice: enabled ? "已为这个项目的首席启用" : "已为这个项目的首席关闭" });
+      setOutcome({ notice: enabled ? "已为这个项目的 Velmora Agent 启用" : "已为这个项目的 Velmora Agent 关闭" });
     } catch (error) {
       setOutcome({ error: getIpcErrorMessage(error, "切换失败") });
     }
   };
   const options = workspaces.map((one) => ({
     value: one.slug,
-    label: workspaceLabel(one, "默认工作项目") + (one.id === currentId ? "（当前项目）" : ""),
+    label: workspaceLabel(one, "默认项目") + (one.id === currentId ? "（当前项目）" : ""),
   }));
   const projectLabel = (workspace && workspaceLabel(workspace, "默认项目")) || "当前项目";
   return (
-    <section aria-label="首席的项目技能设置" className="flex flex-col gap-2.5 px-4 py-3">
+    <section aria-label="Velmora Agent 的项目技能设置" className="flex flex-col gap-2.5 px-4 py-3">
       <div className="flex items-center gap-4">
         <div className="flex-1">
-          <h4 className="font-medium">首席的项目开关</h4>
-          <Hint>只影响所选项目的首席；技能库总开关和专员勾选保持各自的范围。</Hint>
+          <h4 className="font-medium">Velmora Agent 的项目开关</h4>
+          <Hint>只影响所选项目的 Velmora Agent；技能库总开关和专员勾选保持各自的范围。</Hint>
         </div>
         <Choice
-          aria-label="配置给首席的项目"
+          aria-label="配置给 Velmora Agent 的项目"
           className="h-8 w-56"
           disabled={saving || !workspace}
           options={options}
@@ -73,7 +73,7 @@ export function ChiefProjectSkillSwitch({ skill }: { skill: LibrarySkillView }) 
           disabled={saving || !skill.enabled}
           onChange={(enabled) => run(() => toggle(enabled))}
         >
-          在「{projectLabel}」为首席启用此技能
+          在「{projectLabel}」为 Velmora Agent 启用此技能
         </CheckRow>
       ) : (
         <Hint>{usable ? "这个项目没有使用该库技能；同名项目技能优先，库开关不能覆盖它。" : "正在读取项目技能…"}</Hint>

@@ -27,7 +27,7 @@ export function ConnectionDetailDialog({ item, onClose, onConfigure }: Connectio
       )}
       <SettingsSection
         title="作用范围与权限"
-        description="工作区连接供该工作区的Velmora 使用；专员连接跟随专员。保存配置不等于连接成功，工具权限取决于服务账号的授权。"
+        description="项目连接供该项目的 Velmora Agent 使用；专员连接跟随专员。保存配置不等于连接成功，工具权限取决于服务账号的授权。"
       >
         <SettingsCard className="empty:hidden">
           {configured.map((existing) => (
@@ -49,7 +49,7 @@ export function ScopeChoiceDialog({ item, onClose, onConfigure }: ConnectionDial
       <DialogContent hideClose className="max-w-md">
         <DialogHeader>
           <DialogTitle>选择配置范围 · {item.name}</DialogTitle>
-          <DialogDescription>请选择要管理的已有配置；各工作区和专员独立保存。</DialogDescription>
+          <DialogDescription>请选择要管理的已有配置；各项目和专员独立保存。</DialogDescription>
         </DialogHeader>
         <div className="flex flex-col gap-2">
           {item.configured.map((existing) => (

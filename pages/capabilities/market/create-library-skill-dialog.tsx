@@ -51,7 +51,7 @@ export function CreateLibrarySkillDialog({ onClose, onCreated, onAgentHelp }: Cr
       <DialogContent hideClose className="max-w-xl">
         <DialogHeader>
           <DialogTitle>创建技能</DialogTitle>
-          <DialogDescription>自己编写技能，保存到当前账号的技能库，供工作区和专员使用。</DialogDescription>
+          <DialogDescription>自己编写技能，保存到当前账号的技能库，供项目和专员使用。</DialogDescription>
         </DialogHeader>
         <form onSubmit={submit}>
           <fieldset disabled={isBusy} className="flex min-w-0 flex-col gap-3.5">

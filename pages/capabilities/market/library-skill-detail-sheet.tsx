@@ -13,7 +13,7 @@ import { DetailRow, SkillDetail, type SkillDetailProps, type SkillPart } from ".
 const LIBRARY_SKILL_ORIGIN_LABELS: Record<LibrarySkillView["origin"], string> = {
   default: "Velmora内置",
   market: "市场安装",
-  workspace: "从工作区迁入",
+  workspace: "从项目迁入",
   imported: "自己添加",
 };
 
@@ -65,7 +65,7 @@ export function LibrarySkillDetailSheet({
     };
   };
   const users = [
-    ...shown.usedByWorkspaces.map((label) => `${label}（工作区）`),
+    ...shown.usedByWorkspaces.map((label) => `${label}（项目）`),
     ...shown.usedBy.map((name) => `${name}（专员）`),
   ];
   return (
@@ -97,7 +97,7 @@ export function LibrarySkillDetailSheet({
           )}
           metadata={
             <>
-              <DetailRow label="用在哪里">{users.join("、") || "尚未分配到工作区或智能体"}</DetailRow>
+              <DetailRow label="用在哪里">{users.join("、") || "尚未分配到项目或智能体"}</DetailRow>
               {metadata}
             </>
           }

@@ -32,7 +32,7 @@ interface TemplateDrawerProps extends Omit<TemplateDetailsProps, "template"> {
 export function TemplateDrawer({ template, onClose, ...details }: TemplateDrawerProps) {
   return (
     <SideSheet hideClose open={template !== undefined} onOpenChange={onClose} className="w-130">
-      <DialogCloseButton label="收起来" />
+      <DialogCloseButton label="关闭" />
       {template && <TemplateDetails template={template} {...details} />}
     </SideSheet>
   );

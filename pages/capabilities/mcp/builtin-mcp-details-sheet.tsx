@@ -28,19 +28,19 @@ const CONFIG_SOURCES: Partial<Record<string, { source: string; howTo: string }>>
   [COMPUTER_USE_ID]: {
     source: "Velmora内置 Cua Driver",
     howTo:
-      "默认不启用。开启后按用户任务直接操作相关窗口，无需逐应用重复确认；自动任务和协作子 Agent 不获得桌面控制能力。",
+      "默认不启用。开启后按用户任务直接操作相关窗口，无需逐应用重复确认；定时任务和协作子 Agent 不获得桌面控制能力。",
   },
   collaboration: {
     source: "当前 Agent 项目",
     howTo: "协作子 Velmora 使用当前项目、工作和权限上下文，无需填写额外凭据。",
   },
-  automation: { source: "Velmora本地自动任务", howTo: "自动任务 MCP 直接使用Velmora本地任务服务，无需填写额外凭据。" },
+  automation: { source: "Velmora本机定时任务", howTo: "定时任务 MCP 直接使用本机的任务服务，无需填写额外凭据。" },
 };
 
 function builtinMcpConfigSource({ id, category, enabled, availabilityReason }: BuiltinMcpServerView) {
   // The personal service has no provider for it yet.
   if (category === "media" && enabled && availabilityReason) return { source: "个人服务", howTo: availabilityReason };
-  return CONFIG_SOURCES[id] ?? { source: "Velmora运行时", howTo: "该内置 MCP 由Velmora工作支持托管。" };
+  return CONFIG_SOURCES[id] ?? { source: "Velmora运行时", howTo: "这个内置 MCP 由Velmora管理。" };
 }
 
 interface BuiltinMcpDetailsSheetProps {

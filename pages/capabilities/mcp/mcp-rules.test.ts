@@ -100,7 +100,7 @@ test("quick changes of one project's servers all arrive, whatever is refused bet
     readWorkspaceMcpServers("p"),
   ]);
   expect(results.flatMap((result) => (result.status === "rejected" ? result.reason.message : []))).toEqual([
-    "这个工作区已经有同名的 MCP；请修改名称或在工作区设置中编辑",
+    "这个项目已经有同名的 MCP；请修改名称或在项目设置中编辑",
     "这项配置已被删除，请返回列表刷新。",
   ]);
   const servers = { a: { ...command, enabled: true }, constructor: command };

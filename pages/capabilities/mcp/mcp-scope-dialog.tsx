@@ -42,7 +42,7 @@ export function McpScopeDialog({ presetId, existing, onClose, onSaved }: McpScop
         <DialogCloseButton label="关闭配置" />
         <DialogHeader>
           <DialogTitle>{existing ? `管理连接 · ${existing.name}` : "配置应用连接"}</DialogTitle>
-          <DialogDescription>工作区的 MCP 给该工作区的Velmora Agent 使用；专员的 MCP 跟着专员走。</DialogDescription>
+          <DialogDescription>项目的 MCP 给该项目的 Velmora Agent 使用；专员的 MCP 跟着专员走。</DialogDescription>
         </DialogHeader>
         <div className="flex flex-col gap-4">
           <Field label="配置给">

@@ -27,7 +27,7 @@ export interface McpConfigRow extends McpScope {
   enabled: boolean;
 }
 
-export const SCOPE_LABELS = { workspace: "工作区", agent: "专员" };
+export const SCOPE_LABELS = { workspace: "项目", agent: "专员" };
 
 export const scopeKey = ({ scope, scopeId }: McpScope): string => `${scope}:${scopeId}`;
 
@@ -55,7 +55,7 @@ export async function listMcpScopes(): Promise<(McpScope & { readServers(): Prom
 export async function listMcpConfigRows(): Promise<McpConfigRow[]> {
   const lists = (await listMcpScopes()).map(async ({ readServers, ...scope }) => {
     const servers = await readServers().catch((cause) => {
-      throw new Error(`无法读取工作区「${scope.scopeName}」的应用配置，请刷新重试。`, { cause });
+      throw new Error(`无法读取项目「${scope.scopeName}」的应用配置，请刷新重试。`, { cause });
     });
     return toMcpConfigRows(scope, servers);
   });

@@ -2,7 +2,7 @@
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { Blocks, Download, Plus, Trash2 } from "lucide-react";
 import { type Ref, useState } from "react";
-import { bindText, useDraft } from "../../drafts/use-draft.ts";
+import { useDraft } from "../../drafts/use-draft.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { toggled } from "../../state/collections.ts";
 import { useLoad } from "../../state/use-load.ts";
@@ -10,10 +10,9 @@ import { Button } from "../../ui/button.tsx";
 import { CheckRow } from "../../ui/check-row.tsx";
 import { Choice } from "../../ui/choice.tsx";
 import { MessageLine } from "../../ui/message-lines.tsx";
-import { TextField } from "../../ui/text-field.tsx";
-import { CodeArea } from "../parts/controls.tsx";
+import { SettingsCard } from "../../ui/settings-layout.tsx";
 import { workspaceLabel } from "../parts/texts.ts";
-import { checkQuickForm, type QuickFormValues } from "./form-checks.ts";
+import { checkServerForm } from "./form-checks.ts";
 import { InnerForm, InnerFormButtons, type OpenInnerForm, useOpenInnerForm, withEnd } from "./inner-form.tsx";
 import {
   copyMcpServerEntry,
@@ -25,12 +24,14 @@ import {
   withMcpEntry,
 } from "./mcp-entries.ts";
 import { McpPresetForm } from "./mcp-preset-form.tsx";
+import { ServerFields } from "./server-fields.tsx";
+import { NEW_SERVER } from "./server-form-values.ts";
 import { readWorkspaceMcpServers } from "./workspace-mcp.ts";
 
 const WAYS_TO_ADD = [
   ["preset", "常用 MCP", Blocks],
   ["new", "新建 MCP", Plus],
-  ["import", "从工作区导入", Download],
+  ["import", "从项目导入", Download],
 ] as const;
 
 interface OpenForm {
@@ -62,9 +63,7 @@ export function SpecialistMcpEditor({ value, onChange, place, openForm }: Specia
   return (
     <fieldset className="flex min-w-0 flex-col gap-2">
       <legend className="font-medium">自带的 MCP（{Object.keys(value).length}）</legend>
-      <p className="mt-1 text-ink-soft text-xs">
-        跟着专员走：派它去任何工作区都用这些；工作区里配的 MCP 不会自动给它。
-      </p>
+      <p className="mt-1 text-ink-soft text-xs">跟着专员走：派它去任何项目都用这些；项目里配的 MCP 不会自动给它。</p>
       {Object.entries(value).map(([name, entry]) => (
         <div key={name} className="flex items-center gap-1 rounded-md border border-line py-1.5 pr-1.5 pl-3">
           <CheckRow
@@ -138,26 +137,12 @@ interface AddingFormProps extends Pick<SpecialistMcpEditorProps, "place" | "open
   onAdd: (...servers: NamedMcpEntry[]) => void;
 }
 
-const CONNECTION_KINDS = [
-  { value: "stdio", label: "本地命令" },
-  { value: "http", label: "网址（HTTP）" },
-  { value: "sse", label: "网址（SSE）" },
-] as const;
-
-const NO_SERVER: QuickFormValues = { name: "", type: "stdio", command: "", url: "", lines: "" };
-
 function NewMcpServerForm({ taken, place, openForm, onCancel, onAdd }: AddingFormProps) {
-  const draft = useDraft(`${place}/new-server`, NO_SERVER, { secrets: ["url", "lines"] });
-  const { value: values, change } = draft;
+  const draft = useDraft(`${place}/new-server`, NEW_SERVER, { secrets: ["args", "env", "url", "headers"] });
+  const { value: values } = draft;
   const [error, setError] = useState("");
-  const text = (key: Exclude<keyof QuickFormValues, "type">, label: string, placeholder: string) => ({
-    "aria-label": label,
-    placeholder,
-    spellCheck: false,
-    ...bindText(draft, key),
-  });
   const add = () => {
-    onAdd(checkQuickForm(values, taken));
+    onAdd(checkServerForm(values, taken));
     draft.end();
   };
   useOpenInnerForm(openForm, draft.isTyped, add);
@@ -170,26 +155,9 @@ function NewMcpServerForm({ taken, place, openForm, onCancel, onAdd }: AddingFor
   };
   return (
     <InnerForm aria-label="新建 MCP">
-      <div className="grid grid-cols-[1fr_10rem] gap-2">
-        <TextField autoFocus {...text("name", "MCP 名称", "名称，例如 docs")} />
-        <Choice
-          aria-label="连接方式"
-          options={CONNECTION_KINDS}
-          value={values.type}
-          onChange={(type) => change({ ...values, type })}
-        />
-      </div>
-      {values.type === "stdio" ? (
-        <>
-          <TextField {...text("command", "启动命令", "启动命令，例如 npx -y @company/docs-mcp")} />
-          <CodeArea {...text("lines", "环境变量", "环境变量（可选），每行一个：API_KEY=xxx")} />
-        </>
-      ) : (
-        <>
-          <TextField {...text("url", "网址", "https://…")} />
-          <CodeArea {...text("lines", "请求头", "请求头（可选），每行一个：Authorization: Bearer xxx")} />
-        </>
-      )}
+      <SettingsCard>
+        <ServerFields values={values} onChange={(changes) => draft.change({ ...draft.latest().typed, ...changes })} />
+      </SettingsCard>
       <MessageLine>{error}</MessageLine>
       <AddingButtons label="添加" onCancel={withEnd(draft, onCancel)} onAdd={tryToAdd} />
     </InnerForm>
@@ -224,11 +192,11 @@ function ImportMcpFromWorkspaceForm({ taken, openForm, onCancel, onAdd }: Adding
   };
   useOpenInnerForm(openForm, ticked.length > 0, add);
   return (
-    <InnerForm aria-label="从工作区导入">
+    <InnerForm aria-label="从项目导入">
       <Choice
         autoFocus
-        aria-label="从哪个工作区导入"
-        placeholder="从哪个工作区导入"
+        aria-label="从哪个项目导入"
+        placeholder="从哪个项目导入"
         options={sources}
         value={source?.value ?? ""}
         onChange={(next) => {
@@ -236,7 +204,7 @@ function ImportMcpFromWorkspaceForm({ taken, openForm, onCancel, onAdd }: Adding
           setTicked([]);
         }}
       />
-      {source?.servers.length === 0 && <p className="text-ink-soft">这个工作区还没有配 MCP。</p>}
+      {source?.servers.length === 0 && <p className="text-ink-soft">这个项目还没有配 MCP。</p>}
       {source?.servers.map((server) => (
         <CheckRow
           key={server.name}
@@ -246,7 +214,7 @@ function ImportMcpFromWorkspaceForm({ taken, openForm, onCancel, onAdd }: Adding
           <ServerSummary {...server} />
         </CheckRow>
       ))}
-      <MessageLine>{Boolean(failure) && getIpcErrorMessage(failure, "工作区的 MCP 配置没能读取")}</MessageLine>
+      <MessageLine>{Boolean(failure) && getIpcErrorMessage(failure, "项目的 MCP 配置没能读取")}</MessageLine>
       <AddingButtons
         label={ticked.length > 0 ? `导入 ${ticked.length} 个` : "导入"}
         disabled={ticked.length === 0}

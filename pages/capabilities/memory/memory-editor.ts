@@ -132,7 +132,7 @@ export function createMemoryEditor(slug: string): MemoryEditor {
         }
       } catch (error) {
         if (name) {
-          console.error(`[工作区记忆] ${name}失败:`, error);
+          console.error(`[项目记忆] ${name}失败:`, error);
           const fallback = name === "保存" ? "这次修改没能记下" : "自动保存失败";
           toast.error(getIpcErrorMessage(error, fallback), { id: FAILURE_NOTICE });
         }
@@ -141,7 +141,7 @@ export function createMemoryEditor(slug: string): MemoryEditor {
         return false;
       }
       isFailing = false;
-      await readOverview().then(set, (error) => console.error("[工作区记忆] 刷新失败:", error));
+      await readOverview().then(set, (error) => console.error("[项目记忆] 刷新失败:", error));
       return true;
     });
     lastWrite = writing;
@@ -171,7 +171,7 @@ export function createMemoryEditor(slug: string): MemoryEditor {
       if (number === lastRead) set({ file: toOpenFile(file, result) });
     } catch (error) {
       const failure = file.kind === "claude" ? "读取 AGENTS.md 失败" : "读取 auto memory 文件失败";
-      if (number === lastRead) showFailure(`[工作区记忆] ${failure}:`, error, failure);
+      if (number === lastRead) showFailure(`[项目记忆] ${failure}:`, error, failure);
     }
     if (number === lastRead) set({ reading: false });
   }
@@ -187,7 +187,7 @@ export function createMemoryEditor(slug: string): MemoryEditor {
       set({ ...overview, file, loading: false });
       if (kept) markDirty();
     } catch (error) {
-      if (isStarted) showTitledFailure("[工作区记忆] 加载失败:", error, "加载项目记忆失败", "");
+      if (isStarted) showTitledFailure("[项目记忆] 加载失败:", error, "加载项目记忆失败", "");
     }
   }
 
@@ -215,7 +215,7 @@ export function createMemoryEditor(slug: string): MemoryEditor {
         set(await readOverview());
         await read(state.file ?? INSTRUCTION_FILE);
       } catch (error) {
-        showTitledFailure("[工作区记忆] 刷新失败:", error, "刷新项目记忆失败", "");
+        showTitledFailure("[项目记忆] 刷新失败:", error, "刷新项目记忆失败", "");
       }
       set({ loading: false });
     },
@@ -233,7 +233,7 @@ export function createMemoryEditor(slug: string): MemoryEditor {
         if (!isStarted || isDirty || state.file !== file) return;
         const isSame = result.isText === file.isText && (result.content ?? "") === file.text;
         set(isSame ? overview : { ...overview, file: toOpenFile(file, result) });
-      }).catch((error) => console.error("[工作区记忆] 刷新失败:", error));
+      }).catch((error) => console.error("[项目记忆] 刷新失败:", error));
     },
     saveAtOnce() {
       if (isDirty) void write();

@@ -72,7 +72,7 @@ export function MemoryFileList({ summary, isOwnFolder, tree, search, openFile, e
         <MemoryFileRow
           icon={<BookOpenText />}
           label={INSTRUCTION_FILE.relativePath}
-          meta={isOwnFolder ? "项目文件夹的指令" : "Velmora工作区项目指令"}
+          meta={isOwnFolder ? "项目文件夹的指令" : "Velmora保存的项目指令"}
           active={openFile.kind === "claude"}
           onClick={() => editor.open(INSTRUCTION_FILE)}
         />
@@ -80,7 +80,7 @@ export function MemoryFileList({ summary, isOwnFolder, tree, search, openFile, e
           <MemoryFileRow
             icon={<BookOpenText />}
             label={second.relativePath}
-            meta={isOwnFolder ? "Velmora工作区项目指令" : "每次都会读的项目记忆"}
+            meta={isOwnFolder ? "Velmora保存的项目指令" : "每次都会读的项目记忆"}
             active={openFile.kind === "second"}
             onClick={() => editor.open(second)}
           />

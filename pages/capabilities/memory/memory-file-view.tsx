@@ -37,7 +37,7 @@ export function MemoryFileView(props: MemoryFileViewProps) {
   const showInFolder = () =>
     pageBridge
       .showItemInFolder(path)
-      .catch((error) => showFailure("[工作区记忆] 打开文件夹失败:", error, "文件夹没能打开"));
+      .catch((error) => showFailure("[项目记忆] 打开文件夹失败:", error, "文件夹没能打开"));
   return (
     <SettingsCard className="flex h-130 flex-col overflow-hidden">
       <div className="flex min-h-12 shrink-0 flex-wrap items-center gap-x-1 gap-y-1.5 py-1.5 pr-2 pl-3.5">

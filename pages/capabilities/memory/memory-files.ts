@@ -64,12 +64,9 @@ export function filterMemoryTree(nodes: FileTreeNode[], query: string): FileTree
 
 export const formatMemorySize = (bytes: number): string => formatFileSize(bytes, 1);
 
-export function formatMemoryTime(time: number | undefined): string {
-  if (!time) return "尚未创建";
-  return new Date(time).toLocaleString("zh-CN", {
-    month: "2-digit",
-    day: "2-digit",
-    hour: "2-digit",
-    minute: "2-digit",
-  });
+export function describeMemoryChange(time: number | undefined): string {
+  if (!time) return "写下内容后会保存在这里";
+  const digits = "2-digit";
+  const form = { month: digits, day: digits, hour: digits, minute: digits } as const;
+  return `更新于 ${new Date(time).toLocaleString("zh-CN", form)}`;
 }

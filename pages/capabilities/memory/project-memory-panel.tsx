@@ -17,7 +17,7 @@ import { startPreparedWorkAtom } from "../start-work.ts";
 import { createMemoryEditor, type MemoryEditor } from "./memory-editor.ts";
 import { MemoryFileList } from "./memory-file-list.tsx";
 import { MemoryFileView, type MemoryViewMode } from "./memory-file-view.tsx";
-import { formatMemorySize, formatMemoryTime, INSTRUCTION_FILE, MEMORY_INDEX } from "./memory-files.ts";
+import { describeMemoryChange, formatMemorySize, INSTRUCTION_FILE, MEMORY_INDEX } from "./memory-files.ts";
 import { buildMemoryInitPrompt, MEMORY_INIT_PERIODS, type MemoryInitPeriod } from "./memory-prompt.ts";
 
 export function ProjectMemoryPanel({ workspaceSlug, search }: { workspaceSlug: string; search: string }) {
@@ -88,9 +88,9 @@ function SummaryCards({
       <MemorySummaryCard
         icon={<BookOpenText />}
         title="项目指令"
-        subtitle={isOwnFolder ? "项目文件夹里的 AGENTS.md" : "Velmora工作区 AGENTS.md"}
+        subtitle={isOwnFolder ? "项目文件夹里的 AGENTS.md" : "Velmora保存的 AGENTS.md"}
         value={claudeMd.exists ? formatMemorySize(claudeMd.size) : "尚未创建"}
-        detail={`更新于 ${formatMemoryTime(claudeMd.updatedAt)}`}
+        detail={describeMemoryChange(claudeMd.updatedAt)}
         active={isInstructionOpen}
         onClick={() => editor.open(INSTRUCTION_FILE)}
       />
@@ -99,7 +99,7 @@ function SummaryCards({
         title="自动记忆"
         subtitle=".claude/memory/MEMORY.md 与主题文件"
         value={`${autoMemory.fileCount} 个文件`}
-        detail={`${formatMemorySize(autoMemory.totalSize)} · 更新于 ${formatMemoryTime(autoMemory.updatedAt)}`}
+        detail={`${formatMemorySize(autoMemory.totalSize)} · ${describeMemoryChange(autoMemory.updatedAt)}`}
         active={!isInstructionOpen}
         onClick={() => editor.open(MEMORY_INDEX)}
       />
@@ -155,7 +155,7 @@ function GenerateCard({ period, onPeriodChange }: GenerateCardProps) {
       <div className="min-w-64 flex-1">
         <h3 className="font-medium">从历史工作生成项目记忆</h3>
         <p className="mt-0.5 text-ink-soft text-xs">
-          {`新建一个 Velmora 工作，读取当前项目${label}的工作工作，沉淀并更新Velmora工作区中的 AGENTS.md 与 auto memory 文件。`}
+          {`新建一个 Velmora 工作，读取当前项目${label}的工作，整理并更新项目的 AGENTS.md 与自动记忆。`}
         </p>
       </div>
       <Choice

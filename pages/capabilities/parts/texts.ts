@@ -9,10 +9,7 @@ export function matchesQuery(query: string, ...texts: (string | undefined)[]): b
 }
 
 /** The project "default" goes by a fixed name here. */
-export function workspaceLabel(
-  { slug, name }: Pick<AgentWorkspace, "slug" | "name">,
-  ofDefault = "默认工作区",
-): string {
+export function workspaceLabel({ slug, name }: Pick<AgentWorkspace, "slug" | "name">, ofDefault = "默认项目"): string {
   return slug === "default" ? ofDefault : name;
 }
 

@@ -25,12 +25,12 @@ import { ProjectSkillList } from "./project-skill-list.tsx";
 import { ProjectSwitcher } from "./project-switcher.tsx";
 import { useWorkspaceCapabilityState, type WorkspaceCapabilityState } from "./use-workspace-capability-state.ts";
 
-const LOADING = "正在取来内容…";
+const LOADING = "正在读取…";
 
 const TABS = {
   skills: {
     label: "Skills",
-    placeholder: "搜索 Skills...",
+    placeholder: "搜索技能...",
     count: ({ skills, librarySkills }: WorkspaceCapabilityState) => skills.length + librarySkills.length,
   },
   mcp: { label: "MCP", placeholder: "搜索 MCP 服务器...", count: countMcpServers },
@@ -51,7 +51,7 @@ export default function ProjectCapabilitiesPage() {
   const [layer, setLayer] = useLayerOfProject(project);
 
   if (!workspace) {
-    const hint = "请先在 Velmora 模式下选择或创建一个项目，再来管理它的 Skills 与 MCP。";
+    const hint = "请先在 Velmora 模式下选择或创建一个项目，再来管理它的技能与 MCP。";
     return <EmptyState icon={<FolderOpen />} title="未选择项目" hint={hint} />;
   }
   const back = (
@@ -151,9 +151,9 @@ function SkillActions({ project, onImport }: { project: WorkspaceCapabilityState
   const startWork = useSetAtom(startPreparedWorkAtom);
   const [creating, run] = useBusy();
   const group = async () => {
-    if (!skillsDir) return toast.error("无法定位当前项目的Velmora工作区 Skills 目录");
+    if (!skillsDir) return toast.error("找不到当前项目的技能目录");
     const message = buildSkillGroupingPrompt({ workspaceName: workspace?.name ?? "", skillsDir, skills });
-    await startWork(message, "已创建 Skills 分类整理工作");
+    await startWork(message, "已创建技能分类整理工作");
   };
   return (
     <div className="flex gap-2">

@@ -8,7 +8,7 @@ import { McpServerCard, type McpServerCardProps } from "../mcp/mcp-server-card.t
 import { matchesQuery } from "../parts/texts.ts";
 import type { WorkspaceCapabilityState } from "./use-workspace-capability-state.ts";
 
-const INJECTED = "Velmora工作支持注入";
+const INJECTED = "由Velmora提供";
 
 interface ProjectMcpListProps {
   project: WorkspaceCapabilityState;

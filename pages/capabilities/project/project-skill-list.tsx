@@ -27,8 +27,8 @@ interface ProjectSkillListProps {
 export function ProjectSkillList({ project, query, onOpen }: ProjectSkillListProps) {
   const { skills, librarySkills, defaultSkillSlugs } = project;
   if (skills.length + librarySkills.length === 0) {
-    const hint = "可以在 Velmora 模式下让Velmora帮你联网查找并安装 Skill，或从其他工作区导入。";
-    return <EmptyState icon={<Sparkles />} title="暂无 Skill" hint={hint} />;
+    const hint = "可以在 Velmora 模式下让Velmora帮你联网查找并安装技能，或从其他项目导入。";
+    return <EmptyState icon={<Sparkles />} title="暂无技能" hint={hint} />;
   }
   const found = skills.filter(({ name, slug, description, group }) =>
     matchesQuery(query, name, slug, description, group),
@@ -37,7 +37,7 @@ export function ProjectSkillList({ project, query, onOpen }: ProjectSkillListPro
     .map((skill) => withCatalogTexts(skill, defaultSkillSlugs.has(skill.slug)))
     .filter(({ name, slug, description }) => matchesQuery(query, name, slug, description));
   if (found.length + library.length === 0) {
-    return <EmptyState icon={<Search />} title="没有匹配的 Skill" hint="试试更换搜索关键词。" />;
+    return <EmptyState icon={<Search />} title="没有匹配的技能" hint="试试更换搜索关键词。" />;
   }
 
   const isBuiltin = ({ slug }: SkillMeta) => defaultSkillSlugs.has(slug);
@@ -55,9 +55,9 @@ export function ProjectSkillList({ project, query, onOpen }: ProjectSkillListPro
   );
   return (
     <div className="flex flex-col gap-6">
-      {updates > 0 && <MessageLine tone="accent">有 {updates} 个 Skill 可更新到来源最新版本</MessageLine>}
+      {updates > 0 && <MessageLine tone="accent">有 {updates} 个技能可更新到来源最新版本</MessageLine>}
       <GroupedSkillSection
-        title="我的 Skills"
+        title="我的技能"
         query={query}
         skills={found.filter((skill) => !isBuiltin(skill))}
         drawCard={drawCard}

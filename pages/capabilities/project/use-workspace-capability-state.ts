@@ -28,7 +28,7 @@ export function useWorkspaceCapabilityState() {
   const [edited, setEdited] = useState<{ workspaceSlug: string; slug: string }>();
   const load = useCallback(async () => (workspaceSlug ? loadProject(workspaceSlug) : undefined), [workspaceSlug]);
   const { data, loading, update } = useLiveLoad(load, (error) =>
-    console.error("[Agent 技能] 加载工作区配置失败:", error),
+    console.error("[Agent 技能] 加载项目配置失败:", error),
   );
 
   /** `request` returns the change to the lists. True if it worked. */
@@ -74,14 +74,14 @@ export function useWorkspaceCapabilityState() {
     updatingSkill,
 
     toggleSkill: (slug: string, enabled: boolean) =>
-      act("切换 Skill 状态失败", async () => {
+      act("切换技能状态失败", async () => {
         await pageBridge.toggleWorkspaceSkill(workspaceSlug, slug, enabled);
         return changeSkill(slug, (skill) => ({ ...skill, enabled }));
       }),
     deleteSkill: (slug: string, name: string) =>
-      act("删除 Skill 失败", async () => {
+      act("删除技能失败", async () => {
         await pageBridge.deleteWorkspaceSkill(workspaceSlug, slug);
-        toast.success(`已删除 Skill：${name}`);
+        toast.success(`已删除技能：${name}`);
         return changeSkill(slug, () => []);
       }),
     /** The skill whose update would overwrite the project's own changes. The person is asked first. */
@@ -94,10 +94,10 @@ export function useWorkspaceCapabilityState() {
         const updated = await pageBridge.updateSkillFromSource(workspaceSlug, slug, replacesEdits);
         setEdited(updated ? undefined : { workspaceSlug, slug });
         if (!updated) return () => ({});
-        toast.success(`已同步更新 Skill：${updated.name}`);
+        toast.success(`已同步更新技能：${updated.name}`);
         return changeSkill(slug, () => updated);
       };
-      await act("更新 Skill 失败", request, "未知错误");
+      await act("更新技能失败", request, "未知错误");
       setUpdatingSkill(undefined);
     },
     toggleMcp: (name: string, enabled: boolean) =>

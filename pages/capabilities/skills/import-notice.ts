@@ -14,9 +14,9 @@ export function describeImport(result: BulkImportSummary): ImportNotice {
   const description = summarizeImportFailures(result);
   if (imported > 0) {
     const rest = [skipped > 0 && `跳过 ${skipped} 个`, failed > 0 && `失败 ${failed} 个`].filter(Boolean).join("、");
-    return { kind: "success", title: `已导入 ${imported} 个 Skill${rest && `（${rest}）`}`, description };
+    return { kind: "success", title: `已导入 ${imported} 个技能${rest && `（${rest}）`}`, description };
   }
-  if (failed === 0) return { kind: "info", title: `没有新导入的 Skill，已跳过 ${skipped} 个同名项` };
+  if (failed === 0) return { kind: "info", title: `没有新导入的技能，已跳过 ${skipped} 个同名项` };
   return { kind: "error", title: `导入失败 ${failed} 个${skipped > 0 ? `，跳过 ${skipped} 个` : ""}`, description };
 }
 

@@ -20,7 +20,7 @@ interface SkillDetailSheetProps extends Pick<SkillDetailProps, PassedOn> {
 
 export function SkillDetailSheet({ skill, ...props }: SkillDetailSheetProps) {
   return (
-    <DetailSheet open={skill !== undefined} onOpenChange={props.onOpenChange} title="Skill 详情" width="wide">
+    <DetailSheet open={skill !== undefined} onOpenChange={props.onOpenChange} title="技能详情" width="wide">
       {skill && <WorkspaceSkillDetail key={`${props.workspaceSlug}/${skill.slug}`} skill={skill} {...props} />}
     </DetailSheet>
   );

@@ -78,7 +78,7 @@ export function SkillDetail(props: SkillDetailProps) {
   return (
     <>
       <SheetHeader
-        title="Skill 详情"
+        title="技能详情"
         backLabel="返回技能列表"
         disabled={locked}
         onBack={() => props.onOpenChange(false)}
@@ -109,7 +109,7 @@ export function SkillDetail(props: SkillDetailProps) {
         {props.problem}
       </div>
       {props.loadingContent ? (
-        <Placeholder>正在取来内容…</Placeholder>
+        <Placeholder>正在读取…</Placeholder>
       ) : (
         <SheetBody>
           <Metadata {...parts} />
@@ -227,7 +227,7 @@ function Contents({ skill, isBuiltin = false, body, saving, locked, save, ...pro
           <CodeArea
             autoFocus
             aria-label="技能内容"
-            placeholder="输入 Skill 说明内容（支持 Markdown）..."
+            placeholder="输入技能说明内容（支持 Markdown）..."
             className="min-h-105"
             disabled={locked}
             value={draft.value}

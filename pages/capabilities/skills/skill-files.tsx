@@ -121,7 +121,7 @@ export function SkillFiles({ workspaceSlug, skillSlug, onFileCountChange }: Skil
             <Placeholder>加载中...</Placeholder>
           ) : nodes.length === 0 && !input ? (
             <Placeholder className="px-1">
-              该 Skill 暂无其他资源文件
+              该技能暂无其他资源文件
               <div className="flex gap-2">
                 <Button variant="outline" size="sm" onClick={startAtRoot("file")}>
                   新建文件

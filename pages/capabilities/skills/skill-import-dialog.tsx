@@ -17,7 +17,7 @@ import { useBusy } from "../../ui/use-busy.ts";
 import { LoadingLine, Placeholder } from "../parts/states.tsx";
 import { describeImport } from "./import-notice.ts";
 
-const LOADING = "正在加载其他项目 Skill...";
+const LOADING = "正在加载其他项目技能...";
 
 interface SkillImportDialogProps {
   workspaceSlug: string;
@@ -31,8 +31,7 @@ interface SkillImportDialogProps {
 export function SkillImportDialog({ workspaceSlug, installedSkills, onClose, onImported }: SkillImportDialogProps) {
   const load = useCallback(() => pageBridge.getOtherWorkspaceSkills(workspaceSlug), [workspaceSlug]);
   const { data: sources = [], loading } = useLoad(load, {
-    onFailure: (error) =>
-      showTitledFailure("[Agent 技能] 加载其他工作区 Skill 失败:", error, "加载其他项目 Skill 失败"),
+    onFailure: (error) => showTitledFailure("[Agent 技能] 加载其他项目技能失败:", error, "加载其他项目技能失败"),
   });
   const [chosenSlug, setChosenSlug] = useState("");
   const [keys, setKeys] = useState<string[]>([]);
@@ -72,14 +71,12 @@ export function SkillImportDialog({ workspaceSlug, installedSkills, onClose, onI
     <Dialog open onOpenChange={onClose}>
       <DialogContent className="flex max-w-3xl flex-col">
         <DialogHeader>
-          <DialogTitle>从其他项目批量导入 Skill</DialogTitle>
-          <DialogDescription>
-            从其他项目勾选多个 Skill 导入到当前项目。已安装的同名 Skill 会自动过滤。
-          </DialogDescription>
+          <DialogTitle>从其他项目批量导入技能</DialogTitle>
+          <DialogDescription>从其他项目勾选多个技能导入到当前项目。已安装的同名技能会自动过滤。</DialogDescription>
         </DialogHeader>
         {loading && <LoadingLine>{LOADING}</LoadingLine>}
         {!loading && !source && (
-          <Placeholder>没有可导入的 Skill。其他项目暂无 Skill，或者它们都已经安装到当前项目了。</Placeholder>
+          <Placeholder>没有可导入的技能。其他项目暂无技能，或者它们都已经安装到当前项目了。</Placeholder>
         )}
         {source && (
           <div className="-m-1 flex min-h-0 flex-col gap-4 overflow-y-auto p-1">
@@ -114,9 +111,7 @@ export function SkillImportDialog({ workspaceSlug, installedSkills, onClose, onI
           </div>
         )}
         <div className="mt-5 flex items-center justify-between gap-4">
-          <p className="text-ink-soft text-xs">
-            {loading ? LOADING : "勾选要导入的 Skill，已安装的同名 Skill 会自动过滤"}
-          </p>
+          <p className="text-ink-soft text-xs">{loading ? LOADING : "勾选要导入的技能，已安装的同名技能会自动过滤"}</p>
           <Button disabled={importing || selected.length === 0} onClick={() => run(importSelected)}>
             {importing && <Spinner />}
             {importing ? "导入中..." : `一键导入所选（${selected.length}）`}

@@ -47,9 +47,9 @@ test("the catalogue's group goes before a skill's own, and those without one com
 });
 
 test.each([
-  [2, 0, 0, "已导入 2 个 Skill", undefined],
-  [2, 1, 1, "已导入 2 个 Skill（跳过 1 个、失败 1 个）", "s0: 未知原因"],
-  [0, 2, 0, "没有新导入的 Skill，已跳过 2 个同名项", undefined],
+  [2, 0, 0, "已导入 2 个技能", undefined],
+  [2, 1, 1, "已导入 2 个技能（跳过 1 个、失败 1 个）", "s0: 未知原因"],
+  [0, 2, 0, "没有新导入的技能，已跳过 2 个同名项", undefined],
   [0, 1, 4, "导入失败 4 个，跳过 1 个", "s0: 未知原因；s1: 未知原因；s2: 未知原因；另有 1 个失败项"],
 ])("%i imported, %i skipped and %i failed", (imported, skipped, failed, title, description) => {
   const items = Array.from(

@@ -104,13 +104,13 @@ export function SpecialistEditorDialog({ agent, library, onClose, onSubmit }: Sp
           nameInput.current?.focus();
         }}
       >
-        <DialogCloseButton label="收起来" disabled={isBusy} />
+        <DialogCloseButton label="关闭" disabled={isBusy} />
         <DialogHeader>
           <span className="text-accent text-xs">{agent ? "编辑专员" : "新建专员"}</span>
           <DialogTitle>{agent?.name ?? "添加一位专员"}</DialogTitle>
           <DialogDescription className="text-xs leading-5">
             专员按你写的工作说明干活，只用这里勾选的技能和自带的
-            MCP，在哪个工作区都一样。工作说明和技能的修改不影响已经开始的对话；MCP 改了立刻生效。
+            MCP，在哪个项目都一样。工作说明和技能的修改不影响已经开始的对话；MCP 改了立刻生效。
           </DialogDescription>
         </DialogHeader>
         <form className="flex min-h-0 flex-col gap-4" onSubmit={submit}>

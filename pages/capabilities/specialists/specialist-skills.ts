@@ -10,7 +10,7 @@ export function describeSpecialistCapabilities(
   { skills, mcpServers = {} }: Pick<AgentPersona, "skills" | "mcpServers">,
   library: Library,
 ): string {
-  if (skills === "all") return "用当前工作区的技能和 MCP";
+  if (skills === "all") return "用当前项目的技能和 MCP";
   const servers = Object.keys(mcpServers).length;
   const suffix = servers > 0 ? ` · 自带 ${servers} 个 MCP` : "";
   if (skills.length === 0) return `没有勾选技能${suffix}`;

@@ -92,7 +92,7 @@ function SpecialistCard({ agent, capabilities, onStart, onEdit, onToggle, onDele
         <h3 title={agent.name} className="min-w-0 flex-1 truncate font-medium">
           {agent.name}
         </h3>
-        {isChief ? <Badge tone="accent">主理人</Badge> : <Badge>专员</Badge>}
+        {!isChief && <Badge>专员</Badge>}
       </div>
       <p className="wrap-anywhere line-clamp-3 text-xs leading-5">
         {agent.description || (isChief ? "直接干活，也能把大活分派给专员。" : "还没有简介")}

@@ -31,11 +31,11 @@ export function ComposerFooter({ sessionId, attachments, runControls, onOpenComm
         <FastModeButton sessionId={sessionId} />
         <PermissionModeSelector sessionId={sessionId} />
         <ReasoningLevelMenu sessionId={sessionId} />
-        <Tooltip content="调用 Skill、MCP 工具、引用文件等（也可直接输入 /）">
+        <Tooltip content="调用技能、MCP 工具、引用文件等（也可直接输入 /）">
           <Button
             variant="ghost"
             size="icon-sm"
-            aria-label="调用 Skill、MCP 工具等"
+            aria-label="调用技能、MCP 工具等"
             disabled={!channelId || !hasUsableModel || isReadOnly}
             onClick={onOpenCommands}
           >

@@ -54,7 +54,7 @@ function Locations({ sessionId, shown }: { sessionId: string; shown: ShownReview
   if (locations.length === 0) {
     return (
       <p className="text-ink-soft text-xs leading-5">
-        来源：压缩上下文或模型说明。无法从当前可见历史精确定位；原资料已保留，可检查相关 Skill /
+        来源：压缩上下文或模型说明。无法从当前可见历史精确定位；原资料已保留，可检查相关技能 /
         项目说明，或选择其他模型继续。
       </p>
     );

@@ -75,7 +75,7 @@ export default memo(function DelegationTaskCard({ session, onMention }: Delegati
           </span>
         </header>
         <div className="flex flex-col gap-1.5 text-ink-soft text-xs">
-          <p>使用专员自带技能和 MCP{workspace && ` · 工作区：${workspace.name}`}</p>
+          <p>使用专员自带技能和 MCP{workspace && ` · 项目：${workspace.name}`}</p>
           {handoff && <Handoff text={handoff} />}
           {session.delegationModelFallbackNote && (
             <p role="status" className="select-text text-waiting">

@@ -42,14 +42,14 @@ function SkillUsageChip({ activation, sessionId }: { activation: SkillActivation
       {sessionId && filePath ? (
         <button
           type="button"
-          aria-label={`在预览中打开 Skill ${name}`}
+          aria-label={`在预览中打开技能 ${name}`}
           onClick={() => openFilePreview(sessionId, { filePath, previewOnly: true })}
           className={`${CHIP} hover:bg-accent/15`}
         >
           {content}
         </button>
       ) : (
-        <span role="img" aria-label={`已加载 Skill ${name}`} className={CHIP}>
+        <span role="img" aria-label={`已加载技能 ${name}`} className={CHIP}>
           {content}
         </span>
       )}

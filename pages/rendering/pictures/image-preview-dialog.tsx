@@ -85,7 +85,7 @@ export function ImagePreviewDialog(props: ImagePreviewDialogProps) {
               data-stays-open
               className="flex items-center gap-1 rounded-lg border border-line bg-raised p-1 shadow-menu"
             >
-              <IconButton label="收起来" icon={X} onClick={() => onOpenChange(false)} />
+              <IconButton label="关闭" icon={X} onClick={() => onOpenChange(false)} />
               {onEditComplete && <ToolbarDivider />}
               {onEditComplete && (
                 <IconButton label="编辑图片" icon={Pencil} onClick={() => setMode({ mode: "editing", since })} />

@@ -10,7 +10,7 @@ interface SignInScreenProps {
 
 const PROMISES = [
   { title: "从你的项目开始", text: "连接本地文件夹，让工作有上下文" },
-  { title: "把能力交给工具", text: "Skills 与 MCP，延伸你的工作方式" },
+  { title: "把能力交给工具", text: "技能与 MCP，延伸你的工作方式" },
   { title: "让重复的事按时完成", text: "安排定时任务，随时查看执行结果" },
 ];
 

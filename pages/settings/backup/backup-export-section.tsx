@@ -41,12 +41,12 @@ const MODES: readonly Option<MigrationMode>[] = [
     value: "share",
     title: "共享包",
     subtitle: ".velmora-personal-share",
-    description: "Skills 和 MCP 配置，密钥自动清除",
+    description: "技能和 MCP 配置，密钥自动清除",
   },
 ];
 
 const SCOPES: readonly Option<"default" | "custom">[] = [
-  { value: "default", title: "所有项目", description: "导出全部项目的 Skills 和 MCP" },
+  { value: "default", title: "所有项目", description: "导出全部项目的技能和 MCP" },
   { value: "custom", title: "自定义选择", description: "手动挑选要导出的项目" },
 ];
 
@@ -118,7 +118,7 @@ export function BackupExportSection() {
                 {!projects && (
                   <li className="flex items-center justify-center gap-2 py-6 text-ink-soft text-xs">
                     {!hasFailed && <Spinner />}
-                    {hasFailed ? "加载预览失败" : "正在取来内容…"}
+                    {hasFailed ? "加载预览失败" : "正在读取…"}
                   </li>
                 )}
               </ul>

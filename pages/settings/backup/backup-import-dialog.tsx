@@ -75,7 +75,7 @@ function Success({ summary, onClose }: { summary: BackupImportResult; onClose: (
   const { workspaces, skills, sessions, files, agents, memories, notes } = summary;
   const parts = [
     `${workspaces} 个项目`,
-    skills && `${skills} 个 Skill`,
+    skills && `${skills} 个技能`,
     sessions && uiCopy.importedSessionCount(sessions),
     files && `${files} 个项目文件`,
     agents && `${agents} 个我的智能体`,

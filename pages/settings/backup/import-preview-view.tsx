@@ -47,7 +47,7 @@ export function ImportPreviewView({ preview, control, onGiveUp }: ImportPreviewV
       />
       <ImportedCommands preview={preview} isKnown={control.knowsCommands} onChange={control.setKnowsCommands} />
       {control.hasConflicts && (
-        <Alert tone="warning" title="本机可能已有同名 Skills / MCP">
+        <Alert tone="warning" title="本机可能已有同名技能 / MCP">
           <div className="mt-1.5 flex items-center gap-1">
             同名处理：
             <Choice
@@ -96,7 +96,7 @@ function Notices({ preview }: { preview: BackupImportPreview }) {
     <>
       {crossPlatform && (
         <Alert tone="warning" title={`来自 ${platform} 的备份`}>
-          部分 Skills 和 MCP 工具可能需要手动调整命令路径。
+          部分技能和 MCP 工具可能需要手动调整命令路径。
         </Alert>
       )}
       {mode === "personal" && workspaces.some(({ mcpServerNames }) => mcpServerNames.length > 0) && (

@@ -10,8 +10,8 @@ import { resolveDemoVideoEmbed } from "./demo-video-embed.ts";
 /** Without an address the section is absent. */
 const DEMO_VIDEO = {
   url: "",
-  title: "飞书 消息伙伴 配置视频教程",
-  description: "跟着视频一步步配，3 分钟内完成飞书 消息伙伴 接入",
+  title: "飞书消息伙伴配置视频教程",
+  description: "跟着视频一步步配，3 分钟内完成飞书消息伙伴接入",
 };
 
 const PLAYER = "aspect-video w-full rounded-md";

@@ -53,7 +53,7 @@ export function DingTalkConnectionPage() {
           </Button>
         }
       >
-        {bots.length === 0 && <Empty>还没有配置钉钉 消息伙伴。点击「加入一个消息连接」开始。</Empty>}
+        {bots.length === 0 && <Empty>还没有配置钉钉消息伙伴。点击「加入一个消息连接」开始。</Empty>}
         {bots.map((bot) => (
           <BotCard
             key={bot.id}
@@ -70,7 +70,7 @@ export function DingTalkConnectionPage() {
         <GuideSteps steps={STEPS} />
         <Note tone="caution">
           <b className="font-medium">连接前请留意：</b>
-          配置事件订阅前，必须先在Velmora中保存凭证并确认 Stream 连接成功， 否则钉钉后台会提示「Stream 模式接入失败」。
+          配置事件订阅前，必须先在Velmora中保存凭证并确认 Stream 连接成功，否则钉钉后台会提示「Stream 模式接入失败」。
         </Note>
       </SettingsSection>
     </>

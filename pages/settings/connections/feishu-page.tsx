@@ -93,7 +93,7 @@ function FeishuConnectionSettingsTab() {
         }
       >
         {bots.length === 0 && (
-          <Empty>还没有配置飞书 消息伙伴。点击「扫码准备连接」一键接入，或「填写已有连接」用已有 App ID。</Empty>
+          <Empty>还没有配置飞书消息伙伴。点击「扫码准备连接」一键接入，或「填写已有连接」用已有 App ID。</Empty>
         )}
         {bots.map((bot) => (
           <BotCard

@@ -62,8 +62,8 @@ export function FeishuQrRegistrationDialog({ onRegistered, onClose }: Registrati
         <DialogHeader>
           <DialogTitle>扫个码接入飞书</DialogTitle>
           <DialogDescription className="text-xs">
-            飞书后端将自动创建一个 个人办公应用，扫码完成后Velmora会自动保存凭证并启动 消息伙伴，整个过程无需手动复制
-            App ID / Secret。
+            飞书会自动创建一个个人办公应用，扫码完成后Velmora会自动保存凭证并启动消息伙伴，整个过程无需手动复制 App ID /
+            Secret。
           </DialogDescription>
         </DialogHeader>
         <div className="flex min-h-40 flex-col items-center justify-center gap-2 text-center text-ink-soft text-xs">
@@ -94,7 +94,7 @@ export function FeishuQrRegistrationDialog({ onRegistered, onClose }: Registrati
         </div>
         <DialogFooter className="mt-4">
           <Button variant="outline" onClick={onClose}>
-            {view.kind === "success" ? "收起来" : "先不改"}
+            {view.kind === "success" ? "关闭" : "先不改"}
           </Button>
         </DialogFooter>
       </DialogContent>

@@ -12,7 +12,7 @@ import type { Bot } from "./bot-platforms.ts";
 import { Code } from "./connection-parts.tsx";
 
 const MODES = [
-  { value: "off", label: "收起来" },
+  { value: "off", label: "关闭" },
   { value: "stream", label: "工作进展即时送到飞书群" },
 ] as const;
 
@@ -37,7 +37,7 @@ export function FeishuWorkSyncPanel({ bots }: { bots: readonly Bot[] }) {
   return (
     <SettingsSection
       title="把工作送到飞书"
-      description="开启后，每个新的Velmora工作会创建一个仅包含你和指定的消息伙伴 的飞书群，并把输出同步到群内卡片，同时默认阻止电脑自动休眠，方便你脱离电脑在飞书上继续完成工作。"
+      description="开启后，每个新的Velmora工作会创建一个仅包含你和指定的消息伙伴的飞书群，并把输出同步到群内卡片，同时默认阻止电脑自动休眠，方便你脱离电脑在飞书上继续完成工作。"
     >
       <SettingsCard>
         <SettingsSelectField
@@ -56,28 +56,28 @@ export function FeishuWorkSyncPanel({ bots }: { bots: readonly Bot[] }) {
         />
       </SettingsCard>
       <Note tone="info">
-        实时同步模式下，一个Velmora工作 对应一个飞书群。即使配置了多个 消息伙伴，也只会使用这里选中的 消息伙伴，避免同一
-        Session 被多个 消息伙伴 重复建群或拆散上下文。
+        实时同步模式下，一个Velmora工作对应一个飞书群。即使配置了多个消息伙伴，也只会使用这里选中的消息伙伴，避免同一
+        Session 被多个消息伙伴重复建群或拆散上下文。
       </Note>
       <Note tone="caution">
         <b className="block font-medium">
-          想在仅你和 消息伙伴 的群里不 @消息伙伴 也能继续发送消息，需要额外申请两个权限。
+          想在仅你和消息伙伴的群里不 @消息伙伴也能继续发送消息，需要额外申请两个权限。
         </b>
-        <p>请在飞书开放平台为同步 消息伙伴 申请并发布以下权限：</p>
+        <p>请在飞书开放平台为同步消息伙伴申请并发布以下权限：</p>
         <p>
           <Code>im:message.group_msg</Code> — 接收群聊中所有用户消息（否则飞书不会把非 @ 的群消息推送给Velmora）
         </p>
         <p>
-          <Code>im:chat</Code> — 读取群基础信息以判断群里只有你和 消息伙伴（缺少时无法识别 2 人群，仍需 @消息伙伴）
+          <Code>im:chat</Code> — 读取群基础信息以判断群里只有你和消息伙伴（缺少时无法识别 2 人群，仍需 @消息伙伴）
         </p>
         <p>
-          两者都审核通过并发布后才会生效；任一缺失或审核未过时，仍需要在群里 @消息伙伴 才能触发
+          两者都审核通过并发布后才会生效；任一缺失或审核未过时，仍需要在群里 @消息伙伴才能触发
           Velmora。一键复制的权限配置里已包含这两项，单独手动添加时请勿遗漏。
         </p>
       </Note>
       {mode === "stream" && botId && !knowsUser && (
         <Note tone="caution">
-          {`当前同步 消息伙伴 还没有绑定记录。请先在飞书里向「${eligible.find(({ id }) => id === botId)?.name ?? "该 消息伙伴"}」发送一条消息，Velmora记录你的 open_id 后才能自动为新 Session 建群。`}
+          {`当前同步消息伙伴还没有绑定记录。请先在飞书里向「${eligible.find(({ id }) => id === botId)?.name ?? "该消息伙伴"}」发送一条消息，Velmora记录你的 open_id 后才能自动为新工作建群。`}
         </Note>
       )}
     </SettingsSection>

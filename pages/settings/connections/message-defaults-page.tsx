@@ -13,9 +13,9 @@ const COMMANDS = [
   ["/list (/ls)", "列出所有工作"],
   ["/stop (/s)", "暂停眼前的工作"],
   ["/switch (/sw)", "切换到已有工作（序号）"],
-  ["/workspace (/ws)", "选定默认工作项目"],
+  ["/workspace (/ws)", "选定默认项目"],
   ["/model (/m)", "查看或切换模型连接 / 模型"],
-  ["/now", "查看当前状态（项目、工作、模型、MCP、Skills）"],
+  ["/now", "查看当前状态（项目、工作、模型、MCP、技能）"],
 ];
 
 export function MessageDefaultsPage() {
@@ -35,7 +35,7 @@ export function MessageDefaultsPage() {
         <SettingsCard>
           {workspaces.length > 0 ? (
             <SettingsSelectField
-              label="默认工作项目"
+              label="默认项目"
               description="通过机器人发起新工作时自动使用的项目"
               placeholder="挑选工作项目"
               value={workspaceId}

@@ -22,9 +22,8 @@ const STEPS: readonly GuideStep[] = [
 const failed = (what: string) => (error: unknown) =>
   toast.error(`${what}遇到了问题：${getIpcErrorMessage(error, "请稍后再试")}`);
 const logIn = () => pageBridge.startWeChatLogin().catch(failed("手机连接"));
-const start = () =>
-  pageBridge.startWeChatBridge().then(() => toast.success("微信 消息连接 已启动"), failed("开始接收"));
-const stop = () => pageBridge.stopWeChatBridge().then(() => toast.info("微信 消息连接 已停止"), failed("暂停接收"));
+const start = () => pageBridge.startWeChatBridge().then(() => toast.success("微信消息连接已启动"), failed("开始接收"));
+const stop = () => pageBridge.stopWeChatBridge().then(() => toast.info("微信消息连接已停止"), failed("暂停接收"));
 
 export function WeChatConnectionPage() {
   const [{ status, qrCodeData, errorMessage }, setStatus] = useAtom(weChatStatusAtom);

@@ -36,7 +36,7 @@ export function WindowsShellSection() {
       title={
         <PanelTitle hasIssues={hasNoShell}>
           <SquareTerminal aria-hidden className="size-4 text-ink-soft" />
-          高级：Windows 工作支持
+          高级：Windows 运行环境
         </PanelTitle>
       }
       description="本机工作需要 Git Bash 或 WSL 支持"

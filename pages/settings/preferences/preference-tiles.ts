@@ -76,7 +76,7 @@ export const PREFERENCE_TILES: readonly PreferenceTile[] = [
     description: "微信、飞书、钉钉",
     icon: Smartphone,
     keywords:
-      "给连接取个名字 App ID App Secret Client ID AppKey Client Secret AppSecret 微信消息 飞书消息 钉钉消息 手机消息连接情况 拿手机扫码连接 工作同步方式 消息与工作的关联 默认工作项目 消息处理习惯 连接测试 机器人用法 阻止电脑休眠",
+      "给连接取个名字 App ID App Secret Client ID AppKey Client Secret AppSecret 微信消息 飞书消息 钉钉消息 手机消息连接情况 拿手机扫码连接 工作同步方式 消息与工作的关联 默认项目 消息处理习惯 连接测试 机器人用法 阻止电脑休眠",
     page: lazy(() => import("../connections/messaging-hub.tsx")),
   },
   {
@@ -94,7 +94,7 @@ export const PREFERENCE_TILES: readonly PreferenceTile[] = [
     description: "清理、导入与迁移",
     icon: HardDrive,
     keywords:
-      "本机空间占用 自动腾出空间 打开Velmora时收拾临时资料 清理已归档工作数据 无工作关联的数据 深度清理 导出备份 个人备份 共享包 导入备份 项目范围 工作支持资料 临时阅读与安装缓存 磁盘自动清理",
+      "本机空间占用 自动腾出空间 打开Velmora时收拾临时资料 清理已归档工作数据 已删除工作留下的数据 深度清理 导出备份 个人备份 共享包 导入备份 项目范围 运行资料 临时阅读与安装缓存 磁盘自动清理",
     page: lazy(() => import("../storage/storage-page.tsx")),
   },
   {
@@ -111,7 +111,7 @@ export const PREFERENCE_TILES: readonly PreferenceTile[] = [
     description: "版本、更新与使用手册",
     icon: Info,
     keywords:
-      "Velmora的新版本 高级Windows执行方式 本机工作支持 运行环境与诊断 Node.js Git Git Bash WSL 检查更新 下载新版 重启安装 使用手册 当前版本",
+      "Velmora的新版本 高级Windows执行方式 本机运行环境 运行环境与诊断 Node.js Git Git Bash WSL 检查更新 下载新版 重启安装 使用手册 当前版本",
     page: lazy(() => import("./about-page.tsx")),
   },
 ];

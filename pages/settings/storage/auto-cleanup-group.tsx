@@ -17,7 +17,7 @@ export function AutoCleanupGroup() {
       <PreferenceField label={TEMP_LABEL} description="每次打开Velmora时，清掉不再需要的预览和安装缓存">
         <Switch label={TEMP_LABEL} on={clearsTemp} onChange={setClearsTemp} className="personal-pref-switch" />
       </PreferenceField>
-      <PreferenceField label={ARCHIVE_LABEL} description="自动清理超过指定天数的已归档工作消息和 工作支持资料">
+      <PreferenceField label={ARCHIVE_LABEL} description="自动清理归档超过指定天数的工作消息和临时资料">
         <Choice
           aria-label={ARCHIVE_LABEL}
           value={String(days)}

@@ -37,7 +37,7 @@ export function OrphanConfirmation({ question, categories, onClose, onConfirm }:
         <AlertDialogHeader>
           <AlertDialogTitle>确认清理{question.label}？</AlertDialogTitle>
           <AlertDialogDescription>
-            {`将删除 ${sum("orphanCount")} 项无工作关联的数据，预计释放 ${formatDiskSize(sum("orphanBytes"))}。请确认下面的路径都不再需要。`}
+            {`将删除 ${sum("orphanCount")} 项已删除工作留下的数据，预计释放 ${formatDiskSize(sum("orphanBytes"))}。请确认下面的路径都不再需要。`}
           </AlertDialogDescription>
         </AlertDialogHeader>
         <ul className="mt-4 max-h-72 divide-y divide-line overflow-y-auto rounded-md border border-line text-xs">
@@ -53,9 +53,7 @@ export function OrphanConfirmation({ question, categories, onClose, onConfirm }:
           {items.length === 0 && <li className="px-3 py-6 text-center text-ink-soft">没有可展示的未关联路径</li>}
         </ul>
         {asked.some(({ orphanItemsTruncated }) => orphanItemsTruncated) && (
-          <p className="mt-2 text-waiting text-xs">
-            列表较长，仅展示前 80 项；确认后会清理当前分类下全部无工作关联的数据。
-          </p>
+          <p className="mt-2 text-waiting text-xs">列表较长，仅展示前 80 项；确认后会清理当前分类下全部遗留数据。</p>
         )}
         <AlertDialogFooter>
           <AlertDialogCancel>{uiCopy.cancelCleanup}</AlertDialogCancel>

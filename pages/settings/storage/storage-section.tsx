@@ -18,7 +18,7 @@ import { OrphanConfirmation, type OrphanQuestion } from "./orphan-confirmation.t
 
 const LABELS: Partial<Record<StorageCategoryKey, string>> = {
   "agent-sessions": "本机工作记录",
-  "sdk-config": "本机工作支持资料",
+  "sdk-config": "本机运行资料",
   workspaces: "项目资料与工作记录",
   conversations: "历史对话记录",
   attachments: "随工作引用的资料",
@@ -29,7 +29,7 @@ const SMALLEST_SEGMENT = 0.005;
 const FREEING = "正在腾出空间…";
 
 const ALL_ORPHANS: OrphanQuestion = {
-  label: "全部无工作关联的数据",
+  label: "全部遗留数据",
   key: "all-orphans",
   categories: ["agent-sessions", "sdk-config", "workspaces"],
 };
@@ -96,8 +96,8 @@ export function StorageSection() {
       </PreferenceGroup>
       <AutoCleanupGroup />
       <div className="flex flex-col gap-3">
-        <PreferenceGroup title="深度清理" description="检测并清理已删除工作遗留的无工作关联的数据">
-          <PreferenceField label="无工作关联的数据" description="删除工作后残留的消息文件、工作缓存和工作目录">
+        <PreferenceGroup title="深度清理" description="找出并清理已删除的工作留下的数据">
+          <PreferenceField label="已删除工作留下的数据" description="删除工作后残留的消息文件、工作缓存和工作目录">
             <div className="flex items-center gap-3">
               {orphanBytes > 0 && <OrphanSize text={formatDiskSize(orphanBytes)} />}
               <Button
@@ -107,7 +107,7 @@ export function StorageSection() {
                 onClick={() => setQuestion(ALL_ORPHANS)}
               >
                 <Eraser aria-hidden />
-                {runningKey === ALL_ORPHANS.key ? FREEING : hasOrphans ? "一键清理" : "无无工作关联的数据"}
+                {runningKey === ALL_ORPHANS.key ? FREEING : hasOrphans ? "一键清理" : "没有可清理的数据"}
               </Button>
             </div>
           </PreferenceField>

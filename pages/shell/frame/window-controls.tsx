@@ -23,7 +23,7 @@ export function WindowControls() {
       <ControlButton label={isMaximized ? "还原" : "最大化"} onClick={toggleMaximized}>
         <path d={isMaximized ? "M1.5 3.5h7v7h-7zM3.5 3.5v-2h7v7h-2" : "M1.5 1.5h9v9h-9z"} />
       </ControlButton>
-      <ControlButton label="收起来" onClick={() => pageBridge.windowClose()}>
+      <ControlButton label="关闭" onClick={() => pageBridge.windowClose()}>
         <path d="M2 2l8 8M10 2l-8 8" />
       </ControlButton>
     </div>

@@ -11,10 +11,10 @@ const CAPABILITY_CHANGE_LABELS: Record<CapabilityChange["type"], string> = {
   mcp_removed: "MCP 服务器已移除",
   mcp_enabled: "MCP 服务器已启用",
   mcp_disabled: "MCP 服务器已禁用",
-  skill_added: "Skill 已添加",
-  skill_removed: "Skill 已移除",
-  skill_enabled: "Skill 已启用",
-  skill_disabled: "Skill 已关闭",
+  skill_added: "技能已添加",
+  skill_removed: "技能已移除",
+  skill_enabled: "技能已启用",
+  skill_disabled: "技能已关闭",
 };
 
 const SINGLE_NOTICES = 3;
@@ -34,7 +34,7 @@ export function describeCapabilityChanges(changes: CapabilityChange[]): Capabili
   }
   const servers = changes.filter((change) => change.type.startsWith("mcp_")).length;
   const skills = changes.length - servers;
-  const parts = [servers > 0 && `${servers} 个 MCP 服务器`, skills > 0 && `${skills} 个 Skill`].filter(Boolean);
+  const parts = [servers > 0 && `${servers} 个 MCP 服务器`, skills > 0 && `${skills} 个技能`].filter(Boolean);
   return [{ kind: "info", text: `项目配置已更新：${parts.join("、")}` }];
 }
 

@@ -18,7 +18,7 @@ export const HELP_REPLY = `📋 可用命令（斜杠后为简写）:
 /list (/ls) [标题中的字] — 列出会话
 /switch (/sw) <序号或标题中的字> — 切换到指定会话
 /stop (/s) — 停止当前 Agent
-/workspace (/ws) [名称] — 查看或切换工作区
+/workspace (/ws) [名称] — 查看或切换项目
 /model (/m) [渠道 [模型]] — 查看或切换渠道/模型
 /now — 查看当前状态`;
 

@@ -9,7 +9,7 @@ import { getAgentPersona, isBuiltinAgentPersona } from "./specialist-store.ts";
 
 export function snapshotAgentPersona(persona: AgentPersona): SpecialistSnapshot {
   const { id, name, avatar, instructions, skills, connections, updatedAt } = persona;
-  if (isBuiltinAgentPersona(id)) throw new Error("Velmora Agent 是主理人，不需要作为专员指定");
+  if (isBuiltinAgentPersona(id)) throw new Error("Velmora Agent 不需要作为专员指定");
   return {
     id,
     name,

@@ -19,7 +19,7 @@ export const BUILTIN_VELMORA_AGENT: Readonly<AgentPersona> = Object.freeze({
   id: BUILTIN_VELMORA_AGENT_ID,
   name: "Velmora Agent",
   avatar: "quibby",
-  description: "主理人：直接干活，也能把大活分派给专员。",
+  description: "直接干活，也能把大活分派给专员。",
   instructions: "",
   skills: "all",
   source: Object.freeze({ type: "builtin" }),
