@@ -14,7 +14,7 @@ const SIDES = {
   top: "inset-x-0 top-0 max-h-full border-b [--sheet-away:0_-100%]",
   bottom: "inset-x-0 bottom-0 max-h-full border-t [--sheet-away:0_100%]",
   left: "inset-y-0 left-0 w-3/4 max-w-full border-r [--sheet-away:-100%_0]",
-  right: "inset-y-0 right-0 w-3/4 max-w-full border-l pb-corner [--sheet-away:100%_0]",
+  right: "inset-y-0 right-0 w-3/4 max-w-full border-l [--sheet-away:100%_0]",
 };
 
 export interface SideSheetProps extends ComponentProps<typeof Kit.Content> {

@@ -1,6 +1,7 @@
 // A fenced block of code: its language, a copy button, and the code, coloured once it comes near the visible part of
 // the page.
 import "./code.css";
+import { useAtomValue } from "jotai";
 import { Check, Copy } from "lucide-react";
 import {
   Children,
@@ -10,10 +11,12 @@ import {
   type ReactNode,
   type RefObject,
   useEffect,
+  useMemo,
   useRef,
   useState,
 } from "react";
 import { sameList } from "../../state/collections.ts";
+import { resolvedThemeAtom } from "../../state/theme/theme.ts";
 import { cutCode, cutLine, LONGEST_COLOURED_LINE, PART_LINES } from "./code-parts.ts";
 import { useCopy } from "./copy-text.ts";
 import { type CodeToken, createGrowingCode, type HighlightedCode } from "./highlighter.ts";
@@ -190,7 +193,8 @@ function useWasNearView(element: RefObject<Element | null>): boolean {
 /** The latest colours. While the code grows, they are updated in steps. */
 function useColouring(code: string, language: string, isWanted: boolean): HighlightedCode | undefined {
   const [colouring, setColouring] = useState<HighlightedCode>();
-  const [growing] = useState(() => createGrowingCode(setColouring));
+  const theme = useAtomValue(resolvedThemeAtom) === "dark" ? "github-dark" : "github-light";
+  const growing = useMemo(() => createGrowingCode(theme, setColouring), [theme]);
   useEffect(() => {
     if (isWanted) growing.show(code, language);
   }, [code, language, isWanted, growing]);

@@ -16,12 +16,12 @@ it("gives code that grows the same colours as the whole", async () => {
     themes: [import("shiki/themes/github-light.mjs")],
     langs: [import("shiki/langs/javascript.mjs")],
   });
-  const growing = createGrowingHighlight(highlighter);
+  const growing = createGrowingHighlight(highlighter, "github-light");
   let known: unknown[] = [];
   for (let length = 0; length <= CODE.length; length += 5) {
     const { first, lines } = growing(CODE.slice(0, length), "javascript");
     known = [...known.slice(0, first), ...lines];
-    const whole = createGrowingHighlight(highlighter)(CODE.slice(0, length), "javascript");
+    const whole = createGrowingHighlight(highlighter, "github-light")(CODE.slice(0, length), "javascript");
     expect(known).toEqual(whole.lines);
   }
   expect(growing("x", "javascript")).toMatchObject({ first: 0, lines: [[{ content: "x" }]] });

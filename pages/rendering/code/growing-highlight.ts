@@ -13,7 +13,7 @@ const READABLE = {
   "github-dark": { "#6a737d": "#9198a1" },
 };
 
-export function createGrowingHighlight(highlighter: HighlighterCore, theme = "github-light"): GrowingHighlight {
+export function createGrowingHighlight(highlighter: HighlighterCore, theme: string): GrowingHighlight {
   let finishedText = "";
   let finishedLines = 0;
   let state: GrammarState | undefined;

@@ -12,8 +12,8 @@ export interface HighlightRequest {
   language: string;
   /** Names the piece of code, which may grow. */
   block?: string;
-  /** The light one by default. */
-  theme?: string;
+  /** A block keeps its first one. */
+  theme: string;
   /** For a language that the worker doesn't have. */
   grammars?: LanguageRegistration[];
 }
@@ -58,8 +58,8 @@ const COMMON_LANGUAGES = new Map<string, () => Promise<LanguageRegistration[]>>(
 const blocks = new Map<string, GrowingHighlight>();
 const REMEMBERED_BLOCKS = 50;
 
-function takeBlock(block: string, highlighter: HighlighterCore): GrowingHighlight {
-  const highlight = blocks.get(block) ?? createGrowingHighlight(highlighter);
+function takeBlock(block: string, highlighter: HighlighterCore, theme: string): GrowingHighlight {
+  const highlight = blocks.get(block) ?? createGrowingHighlight(highlighter, theme);
   blocks.delete(block);
   blocks.set(block, highlight);
   if (blocks.size > REMEMBERED_BLOCKS) blocks.delete(blocks.keys().next().value!);
@@ -71,7 +71,7 @@ async function answer({ code, language, block, theme, grammars }: HighlightReque
   const name = resolveLanguage(language);
   const isLoaded = () => highlighter.getLoadedLanguages().includes(name);
   if (!isLoaded()) await highlighter.loadLanguage(grammars ?? (await COMMON_LANGUAGES.get(name)?.()) ?? []);
-  const highlight = block ? takeBlock(block, highlighter) : createGrowingHighlight(highlighter, theme);
+  const highlight = block ? takeBlock(block, highlighter, theme) : createGrowingHighlight(highlighter, theme);
   return highlight(code, isLoaded() ? name : "text");
 }
 

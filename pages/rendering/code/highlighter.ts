@@ -85,7 +85,7 @@ export interface GrowingCode {
 /**
  * Colours code that may grow, again and again, but never faster than anybody could see. Only what is new is looked at.
  */
-export function createGrowingCode(onColoured: (code: HighlightedCode) => void): GrowingCode {
+export function createGrowingCode(theme: string, onColoured: (code: HighlightedCode) => void): GrowingCode {
   const block = crypto.randomUUID();
   let wanted: { code: string; language: string } | undefined;
   let known: HighlightedCode["lines"] = [];
@@ -104,7 +104,7 @@ export function createGrowingCode(onColoured: (code: HighlightedCode) => void): 
     const code = firstLines(current.code, known.length + ANSWERED_LINES);
     let isWhole = true;
     try {
-      const { first, lines, foreground, language } = await ask({ ...current, code, block });
+      const { first, lines, foreground, language } = await ask({ ...current, code, block, theme });
       known = [...known.slice(0, first), ...lines];
       isWhole = code === current.code;
       onColoured({ lines: known, foreground, language });
