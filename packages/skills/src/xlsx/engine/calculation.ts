@@ -5,7 +5,7 @@ import { cellName, columnNumber, readArea } from "../addresses.ts";
 import type { Cell } from "../cells.ts";
 import { CellError } from "../values.ts";
 import type { Book, NamedTable, Place } from "./book.ts";
-import { Call, type Context, caught, type Evaluator, type Node, type Result, type Rules } from "./call.ts";
+import { Call, type Context, caught, type Evaluator, finite, type Node, type Result, type Rules } from "./call.ts";
 import { functionsOf } from "./functions.ts";
 import { OPERATORS } from "./operators.ts";
 import { Reference, Union } from "./references.ts";
@@ -46,7 +46,7 @@ const CAREFUL = Object.fromEntries(
     sign,
     (one: Scalar, other: Scalar): Scalar => {
       if (one instanceof CellError) return one;
-      return other instanceof CellError ? other : caught(() => rule(one, other));
+      return other instanceof CellError ? other : caught(() => finite(rule(one, other)));
     },
   ]),
 );
@@ -372,7 +372,8 @@ export class Calculation implements Evaluator {
         const rule = this.#functions[node.name.toUpperCase().replace(/^(_XLFN\.|_XLWS\.)+/, "")];
         // What only Excel can work out isn't an error that IFERROR may replace.
         if (!rule) throw new Unsupported(node.name);
-        return rule(new Call(this, node.args, context));
+        const result = rule(new Call(this, node.args, context));
+        return typeof result === "number" ? finite(result) : result;
       }
     }
     throw new Unsupported();

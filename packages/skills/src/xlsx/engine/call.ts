@@ -165,7 +165,7 @@ export type Rules = Record<string, Rule>;
 export function careful(rule: (...values: Scalar[]) => Scalar): (...values: Scalar[]) => Scalar {
   return (...values) => {
     for (const value of values) if (value instanceof CellError) return value;
-    return caught(() => rule(...values));
+    return caught(() => finite(rule(...values)));
   };
 }
 
@@ -189,14 +189,14 @@ export function ofValues(table: Record<string, (...values: Scalar[]) => Scalar>)
 export function ofNumbers(table: Record<string, (...numbers: number[]) => Scalar>): Rules {
   return ofValues(
     Object.fromEntries(
-      Object.entries(table).map(([name, rule]) => [name, (...values) => finite(rule(...values.map(toNumber)))]),
+      Object.entries(table).map(([name, rule]) => [name, (...values) => rule(...values.map(toNumber))]),
     ),
   );
 }
 
 /** Functions of all numbers together. */
 export function ofLists(table: Record<string, (numbers: number[]) => number>): Rules {
-  return rulesOf(table, (rule) => (call) => finite(rule(call.numbers())));
+  return rulesOf(table, (rule) => (call) => rule(call.numbers()));
 }
 
 export function finite(result: Scalar): Scalar {

@@ -4,10 +4,10 @@ import { compare, FAULT, isEqual, type Scalar, toNumber, toText } from "./values
 export const OPERATORS: Record<string, (one: Scalar, other: Scalar) => Scalar> = {
   "+": (one, other) => add(toNumber(one), toNumber(other)),
   "-": (one, other) => add(toNumber(one), -toNumber(other)),
-  "*": (one, other) => finite(toNumber(one) * toNumber(other)),
+  "*": (one, other) => toNumber(one) * toNumber(other),
   "/": (one, other) => {
     const [dividend, divisor] = [toNumber(one), toNumber(other)];
-    return divisor === 0 ? FAULT.division : finite(dividend / divisor);
+    return divisor === 0 ? FAULT.division : dividend / divisor;
   },
   "^": (one, other) => power(toNumber(one), toNumber(other)),
   "&": (one, other) => toText(one) + toText(other),
@@ -21,15 +21,11 @@ export const OPERATORS: Record<string, (one: Scalar, other: Scalar) => Scalar> =
 
 export function power(base: number, exponent: number): Scalar {
   if (base === 0 && exponent === 0) return FAULT.number;
-  return base === 0 && exponent < 0 ? FAULT.division : finite(base ** exponent);
+  return base === 0 && exponent < 0 ? FAULT.division : base ** exponent;
 }
 
 /** What only calculating has left over is nothing: 0.3-0.2-0.1 is 0. */
-function add(one: number, other: number): Scalar {
+function add(one: number, other: number): number {
   const sum = one + other;
-  return Math.abs(sum) < Math.abs(one) * 1e-15 ? 0 : finite(sum);
-}
-
-function finite(number: number): Scalar {
-  return Number.isFinite(number) ? number : FAULT.number;
+  return Math.abs(sum) < Math.abs(one) * 1e-15 ? 0 : sum;
 }

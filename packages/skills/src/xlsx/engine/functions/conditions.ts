@@ -1,6 +1,6 @@
 // SUMIFS and its like, and the functions of databases: what is worked out over the rows that meet conditions.
 import { CellError } from "../../values.ts";
-import { type Call, careful, caught, type Evaluator, finite, type Result, type Rules } from "../call.ts";
+import { type Call, careful, caught, type Evaluator, type Result, type Rules } from "../call.ts";
 import { readCriterion } from "../criteria.ts";
 import { deviation, largest, mean, product, smallest, sum, variance } from "../lists.ts";
 import { Reference } from "../references.ts";
@@ -62,7 +62,7 @@ function numbersOf(cells: readonly Scalar[]): number[] {
   return cells.filter((cell) => typeof cell === "number");
 }
 
-const ofNumbers = (rule: (numbers: number[]) => number) => (cells: Scalar[]) => finite(rule(numbersOf(cells)));
+const ofNumbers = (rule: (numbers: number[]) => number) => (cells: Scalar[]) => rule(numbersOf(cells));
 
 /** The target is the third argument, or else the range with the condition. */
 const single = (rule: (numbers: number[]) => number) => (call: Call) =>

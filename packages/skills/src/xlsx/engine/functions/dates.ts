@@ -1,5 +1,5 @@
 // Days and times. A day is its number since 1900, and a time a part of a day.
-import { type Call, finite, ofNumbers, ofValues, type Rules } from "../call.ts";
+import { type Call, ofNumbers, ofValues, type Rules } from "../call.ts";
 import { numberText } from "../number-text.ts";
 import { FAULT, type Scalar, tidy, toNumber, toText } from "../values.ts";
 import { round } from "./maths.ts";
@@ -159,7 +159,7 @@ export function dateRules(from1904: boolean, now = () => new Date()): Rules {
       const days = call.has(list) ? call.scalars(list, list + 1).filter((day) => day !== null) : [];
       const holidays = new Set(days.map((day) => Math.floor(toNumber(day))));
       const isFree = (day: number) => holidays.has(day) || isWeekend(day + offset);
-      return call.spread((start, other) => finite(rule(toNumber(start), toNumber(other), isFree)), 0, 1);
+      return call.spread((start, other) => rule(toNumber(start), toNumber(other), isFree), 0, 1);
     };
 
   return {
@@ -202,7 +202,7 @@ export function dateRules(from1904: boolean, now = () => new Date()): Rules {
     ...ofValues({
       DATEDIF: (start, end, unit) => between(toNumber(start), toNumber(end), toText(unit)),
       DATEVALUE: (text) => (typeof text === "string" ? Math.floor(toNumber(text)) : FAULT.value),
-      TIMEVALUE: (text) => (typeof text === "string" ? finite(toNumber(text) % 1) : FAULT.value),
+      TIMEVALUE: (text) => (typeof text === "string" ? toNumber(text) % 1 : FAULT.value),
       TEXT: (value, code) => numberText(value, toText(code), offset),
     }),
     NETWORKDAYS: ofWorkdays(countWorkdays),

@@ -46,13 +46,9 @@ export const DISTRIBUTIONS: Rules = {
     "NORM.S.INV": inverse,
     NORMINV: (chance, mean, deviation) => (deviation <= 0 ? FAULT.number : mean + deviation * inverse(chance)),
     "NORM.INV": (chance, mean, deviation) => (deviation <= 0 ? FAULT.number : mean + deviation * inverse(chance)),
-    PHI: density,
-    GAUSS: (z) => share(z) - 0.5,
     STANDARDIZE: (x, mean, deviation) => (deviation <= 0 ? FAULT.number : (x - mean) / deviation),
     CONFIDENCE: (alpha, deviation, size) => (-inverse(alpha / 2) * deviation) / Math.sqrt(Math.trunc(size)),
     "CONFIDENCE.NORM": (alpha, deviation, size) => (-inverse(alpha / 2) * deviation) / Math.sqrt(Math.trunc(size)),
-    FISHER: Math.atanh,
-    FISHERINV: Math.tanh,
   }),
   ...ofValues({
     "NORM.S.DIST": (z, isTotal) => (toBoolean(isTotal) ? share(toNumber(z)) : density(toNumber(z))),

@@ -1,30 +1,32 @@
 // Loans, savings and what things are worth later. Money that is paid counts below 0.
-import { type Call, finite, ofNumbers, type Rules } from "../call.ts";
+import { type Call, ofNumbers, type Rules } from "../call.ts";
 import { sum } from "../lists.ts";
 import { FAULT, type Scalar, toNumber } from "../values.ts";
 
-/** `due` is 1 where each payment comes at the beginning of its period. */
+/** A `due` other than 0 says that each payment comes at the beginning of its period. */
+const begun = (due: number) => Number(due !== 0);
+
 function futureValue(rate: number, periods: number, payment: number, present = 0, due = 0): number {
   if (rate === 0) return -(present + payment * periods);
   const growth = (1 + rate) ** periods;
-  return -(present * growth + (payment * (1 + rate * due) * (growth - 1)) / rate);
+  return -(present * growth + (payment * (1 + rate * begun(due)) * (growth - 1)) / rate);
 }
 
 function presentValue(rate: number, periods: number, payment: number, future = 0, due = 0): number {
   if (rate === 0) return -(future + payment * periods);
   const growth = (1 + rate) ** periods;
-  return -(future + (payment * (1 + rate * due) * (growth - 1)) / rate) / growth;
+  return -(future + (payment * (1 + rate * begun(due)) * (growth - 1)) / rate) / growth;
 }
 
 function payment(rate: number, periods: number, present: number, future = 0, due = 0): number {
   if (rate === 0) return -(present + future) / periods;
   const growth = (1 + rate) ** periods;
-  return (-(present * growth + future) * rate) / ((1 + rate * due) * (growth - 1));
+  return (-(present * growth + future) * rate) / ((1 + rate * begun(due)) * (growth - 1));
 }
 
 function periods(rate: number, amount: number, present: number, future = 0, due = 0): number {
   if (rate === 0) return -(present + future) / amount;
-  const each = (amount * (1 + rate * due)) / rate;
+  const each = (amount * (1 + rate * begun(due))) / rate;
   return Math.log((each - future) / (present + each)) / Math.log(1 + rate);
 }
 
@@ -33,7 +35,7 @@ function interest(rate: number, period: number, count: number, present: number, 
   if (period < 1 || period > count) return Number.NaN;
   if (due && period === 1) return 0;
   const amount = payment(rate, count, present, future, due);
-  const owed = futureValue(rate, period - 1 - due, amount, present, due);
+  const owed = futureValue(rate, period - 1 - begun(due), amount, present, due);
   return (due ? owed - amount : owed) * rate;
 }
 
@@ -95,14 +97,6 @@ function declining(cost: number, salvage: number, life: number, period: number, 
   return rest(period - 1) - rest(period);
 }
 
-function fixedDeclining(cost: number, salvage: number, life: number, period: number, months = 12): number {
-  const share = Math.round((1 - (salvage / cost) ** (1 / life)) * 1000) / 1000;
-  let lost = (cost * share * months) / 12;
-  if (period === 1) return lost;
-  for (let at = 2; at < period; at++) lost += (cost - lost) * share;
-  return period > life ? ((cost - lost) * share * (12 - months)) / 12 : (cost - lost) * share;
-}
-
 export const FINANCE: Rules = {
   ...ofNumbers({
     FV: futureValue,
@@ -113,41 +107,23 @@ export const FINANCE: Rules = {
     PPMT: repayment,
     CUMIPMT: cumulated(interest),
     CUMPRINC: cumulated(repayment),
-    ISPMT: (rate, period, count, present) => present * rate * (period / count - 1),
     RATE: (count, amount, present, future = 0, due = 0, guess = 0.1) =>
       solve((rate) => presentValue(rate, count, amount, future, due) - present, guess),
     SLN: (cost, salvage, life) => (life === 0 ? FAULT.division : (cost - salvage) / life),
     SYD: (cost, salvage, life, period) => ((cost - salvage) * (life - period + 1) * 2) / (life * (life + 1)),
     DDB: declining,
-    DB: fixedDeclining,
     EFFECT: (rate, count) => (1 + rate / Math.trunc(count)) ** Math.trunc(count) - 1,
     NOMINAL: (rate, count) => ((1 + rate) ** (1 / Math.trunc(count)) - 1) * Math.trunc(count),
     RRI: (count, present, future) => (future / present) ** (1 / count) - 1,
-    PDURATION: (rate, present, future) => Math.log(future / present) / Math.log(1 + rate),
   }),
   NPV: (call) => call.spread((rate) => worth(toNumber(rate), call.numbers(1)) / (1 + toNumber(rate)), 0),
   IRR(call) {
     const payments = call.numbers(0, 1);
     return hasBothSigns(payments) ? solve((rate) => worth(rate, payments), call.number(1, 0.1)) : FAULT.number;
   },
-  MIRR(call) {
-    const [payments, cost, gain] = [call.numbers(0, 1), call.number(1), call.number(2)];
-    const last = payments.length - 1;
-    const earned =
-      worth(
-        gain,
-        payments.map((amount) => Math.max(amount, 0)),
-      ) *
-      (1 + gain) ** last;
-    const paid = worth(
-      cost,
-      payments.map((amount) => Math.min(amount, 0)),
-    );
-    return paid === 0 ? FAULT.division : finite((earned / -paid) ** (1 / last) - 1);
-  },
   XNPV(call) {
     const { amounts, years } = dated(call, 1, 2);
-    return finite(worth(call.number(0), amounts, years));
+    return worth(call.number(0), amounts, years);
   },
   XIRR(call) {
     const { amounts, years } = dated(call, 0, 1);

@@ -20,14 +20,14 @@ function toStep(number: number, step: number, how: (value: number) => number): n
 
 const hasOtherSign = (number: number, step: number) => number > 0 && step < 0;
 
-export function factorial(number: number, step = 1): number {
-  if (number < -1 || (number < 0 && step === 1)) return Number.NaN;
+function factorial(number: number): number {
+  if (number < 0) return Number.NaN;
   let product = 1;
-  for (let factor = whole(number); factor > 1; factor -= step) product *= factor;
+  for (let factor = whole(number); factor > 1; factor--) product *= factor;
   return product;
 }
 
-export function choose(all: number, some: number): number {
+function choose(all: number, some: number): number {
   const [from, count] = [whole(all), whole(some)];
   if (count < 0 || count > from) return Number.NaN;
   let result = 1;
@@ -77,31 +77,6 @@ const BASE_RULES = Object.fromEntries(
   ),
 );
 
-const ROMAN: [string, number][] = [
-  ["M", 1000],
-  ["CM", 900],
-  ["D", 500],
-  ["CD", 400],
-  ["C", 100],
-  ["XC", 90],
-  ["L", 50],
-  ["XL", 40],
-  ["X", 10],
-  ["IX", 9],
-  ["V", 5],
-  ["IV", 4],
-  ["I", 1],
-];
-
-function roman(number: number): string {
-  let rest = whole(number);
-  return ROMAN.map(([letters, value]) => {
-    const count = Math.floor(rest / value);
-    rest -= count * value;
-    return letters.repeat(count);
-  }).join("");
-}
-
 /** Up to the next odd or even number, away from 0. */
 const nextWhole = (number: number, remainder: number) => {
   const size = Math.ceil(Math.abs(number));
@@ -115,7 +90,6 @@ export const MATHS: Rules = {
     ABS: Math.abs,
     SIGN: Math.sign,
     SQRT: Math.sqrt,
-    SQRTPI: (number) => Math.sqrt(number * Math.PI),
     EXP: Math.exp,
     LN: Math.log,
     LOG10: Math.log10,
@@ -169,23 +143,12 @@ export const MATHS: Rules = {
     RANDBETWEEN: (least, most) =>
       Math.ceil(least) + Math.floor(Math.random() * (Math.floor(most) - Math.ceil(least) + 1)),
     FACT: (number) => factorial(number),
-    FACTDOUBLE: (number) => factorial(number, 2),
     COMBIN: choose,
-    COMBINA: (all, some) => (some === 0 ? 1 : choose(whole(all) + whole(some) - 1, some)),
     PERMUT: (all, some) => choose(all, some) * factorial(some),
-    PERMUTATIONA: (all, some) => whole(all) ** whole(some),
-    ROMAN: (number) => (number < 0 || number >= 4000 ? FAULT.value : roman(number)),
     BASE: (number, base, length = 0) =>
       number < 0 || base < 2 || base > 36
         ? FAULT.number
         : whole(number).toString(base).toUpperCase().padStart(length, "0"),
-    BITAND: (one, other) => Number(BigInt(one) & BigInt(other)),
-    BITOR: (one, other) => Number(BigInt(one) | BigInt(other)),
-    BITXOR: (one, other) => Number(BigInt(one) ^ BigInt(other)),
-    BITLSHIFT: (number, steps) => Math.floor(number * 2 ** steps),
-    BITRSHIFT: (number, steps) => Math.floor(number / 2 ** steps),
-    DELTA: (one, other = 0) => Number(one === other),
-    GESTEP: (number, step = 0) => Number(number >= step),
   }),
   ...ofValues({
     ...BASE_RULES,
@@ -193,23 +156,7 @@ export const MATHS: Rules = {
       const number = Number.parseInt(toText(text), toNumber(base));
       return Number.isNaN(number) ? FAULT.number : number;
     },
-    ARABIC: (text) => {
-      let rest = toText(text).trim().toUpperCase();
-      const isNegative = rest.startsWith("-");
-      rest = rest.replace("-", "");
-      let number = 0;
-      for (const [letters, value] of ROMAN) {
-        for (; rest.startsWith(letters); rest = rest.slice(letters.length)) number += value;
-      }
-      if (rest) return FAULT.value;
-      return isNegative ? -number : number;
-    },
   }),
   GCD: (call) => fold(call.numbers(), commonDivisor),
   LCM: (call) => fold(call.numbers(), (one, other) => (one * other) / (commonDivisor(one, other) || 1)),
-  MULTINOMIAL(call) {
-    const numbers = call.numbers().map(whole);
-    const all = numbers.reduce((sum, number) => sum + number, 0);
-    return Math.round(numbers.reduce((result, number) => result / factorial(number), factorial(all)));
-  },
 };

@@ -1,23 +1,11 @@
-// Grids as a whole: products of them, their sums of squares, and turning them round.
+// Grids as a whole: their products, what undoes them, and turning them round.
 import { CellError } from "../../values.ts";
-import type { Call, Rules } from "../call.ts";
+import type { Rules } from "../call.ts";
 import { FAULT, Grid, type Scalar } from "../values.ts";
 
 function make(rows: number, columns: number, value: (row: number, column: number) => number): Grid {
   const cells = Array.from({ length: rows * columns }, (_, at) => value(Math.floor(at / columns), at % columns));
   return new Grid(rows, columns, cells);
-}
-
-/** The sum over the pairs of numbers in two grids of the same size. */
-function pairs(rule: (one: number, other: number) => number) {
-  return (call: Call) => {
-    const [one, other] = [call.array(0), call.array(1)];
-    if (one.cells.length !== other.cells.length) return FAULT.missing;
-    return one.cells.reduce<number>((sum, value, index) => {
-      const second = other.cells[index]!;
-      return typeof value === "number" && typeof second === "number" ? sum + rule(value, second) : sum;
-    }, 0);
-  };
 }
 
 /** Products of grids take no texts and no empty cells. */
@@ -75,13 +63,6 @@ export const MATRICES: Rules = {
     }
     return sum;
   },
-  SUMX2MY2: pairs((one, other) => one ** 2 - other ** 2),
-  SUMX2PY2: pairs((one, other) => one ** 2 + other ** 2),
-  SUMXMY2: pairs((one, other) => (one - other) ** 2),
-  SERIESSUM(call) {
-    const [x, first, step] = [call.number(0), call.number(1), call.number(2)];
-    return call.numbers(3).reduce((sum, factor, index) => sum + factor * x ** (first + index * step), 0);
-  },
   TRANSPOSE(call) {
     const grid = call.array(0);
     const cells = Array.from({ length: grid.columns }, (_, column) => grid.column(column).cells).flat();
@@ -101,5 +82,4 @@ export const MATRICES: Rules = {
     const inverse = Array.from({ length: grid.rows }, (_, row) => unit(grid.rows).row(row).cells as number[]);
     return solve(grid, inverse) === 0 ? FAULT.number : new Grid(grid.rows, grid.columns, inverse.flat());
   },
-  MUNIT: (call) => unit(call.number(0)),
 };

@@ -1,5 +1,5 @@
 // Many numbers together: averages, ranks, how far they are spread, and how two columns go along with each other.
-import { type Call, caught, finite, ofLists, type Result, type Rules } from "../call.ts";
+import { type Call, careful, caught, ofLists, type Result, type Rules } from "../call.ts";
 import * as lists from "../lists.ts";
 import { mean, sum } from "../lists.ts";
 import { Reference, Union } from "../references.ts";
@@ -9,7 +9,7 @@ import { FAULT, Grid, type Scalar, spread, tidy, toNumber, Unsupported } from ".
 function ofListAnd(rule: (numbers: number[], figure: number) => number) {
   return (call: Call) => {
     const numbers = call.numbers(0, 1);
-    return call.spread((figure) => finite(rule(numbers, toNumber(figure))), 1);
+    return call.spread((figure) => rule(numbers, toNumber(figure)), 1);
   };
 }
 
@@ -80,12 +80,15 @@ function trend(call: Call, isCurve: boolean): Result {
   const heights = isCurve ? ys.cells.map((y) => Math.log(toNumber(y))) : ys.cells;
   const { slope, start } = lineThrough(heights, xs.cells);
   const at = (x: Scalar) => start + slope * toNumber(x);
-  return spread([call.has(2) ? call.value(2) : xs], (x) => caught(() => finite(isCurve ? Math.exp(at(x)) : at(x))));
+  return spread(
+    [call.has(2) ? call.value(2) : xs],
+    careful((x) => (isCurve ? Math.exp(at(x)) : at(x))),
+  );
 }
 
 function forecast(call: Call) {
   const { slope, start } = lineOf(call, 1, 2);
-  return call.spread((value) => finite(start + slope * toNumber(value)), 0);
+  return call.spread((value) => start + slope * toNumber(value), 0);
 }
 
 const correlation = ofLine(({ xy, xx, yy }) => xy / Math.sqrt(xx * yy));
@@ -195,11 +198,5 @@ export const STATISTICS: Rules = {
       counts[fitting.length > 0 ? bounds.indexOf(lists.smallest(fitting)) : bounds.length]!++;
     }
     return new Grid(counts.length, 1, counts);
-  },
-  PROB(call) {
-    const [values, chances] = [call.numbers(0, 1), call.numbers(1, 2)];
-    const least = call.number(2);
-    const most = call.number(3, least);
-    return sum(chances.filter((_, index) => values[index]! >= least && values[index]! <= most));
   },
 };

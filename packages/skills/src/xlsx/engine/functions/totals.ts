@@ -1,6 +1,6 @@
 // SUBTOTAL and AGGREGATE, which leave out hidden rows, and other totals among the rows.
 import { CellError } from "../../values.ts";
-import { type Call, finite, type Rules } from "../call.ts";
+import type { Call, Rules } from "../call.ts";
 import * as lists from "../lists.ts";
 import { Reference } from "../references.ts";
 import { FAULT, type Scalar } from "../values.ts";
@@ -39,7 +39,7 @@ function total(kind: number, values: readonly Scalar[], omits: Omissions, figure
   if (kind === 2) return numbers.length;
   if (kind === 3) return kept.filter((value) => value !== null).length;
   const rule = TOTALS[kind];
-  return kept.find((value) => value instanceof CellError) ?? (rule ? finite(rule(numbers, figure)) : FAULT.value);
+  return kept.find((value) => value instanceof CellError) ?? (rule ? rule(numbers, figure) : FAULT.value);
 }
 
 function visible({ evaluator }: Call, reference: Reference, omits: Omissions): Scalar[] {
