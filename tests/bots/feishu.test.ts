@@ -53,7 +53,7 @@ test("every command answers, and chooses work, project and model of the next run
     ["/ws", "▶ **1.** 网站（当前）"],
     ["/ws site", "**最近会话**\\n  **1.** 周报 草稿"],
     ["/now", "**会话**: 未绑定"],
-    ["/SW 2", `已切换到会话: 旧工作 (${old.slice(0, 8)})`],
+    ["/SW 旧", `已切换到会话: 旧工作 (${old.slice(0, 8)})`],
     ["/m", "▶ **1.** Test（2 个模型 · 当前）"],
     ["/m 1", "▶ **1.** M1（当前）\\n  **2.** M2"],
     ["/m 1 2", "已切换模型"],
