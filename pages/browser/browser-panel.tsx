@@ -3,9 +3,10 @@
 import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import { useAtomValue, useSetAtom } from "jotai";
 import { ShieldAlert } from "lucide-react";
-import { useLayoutEffect, useState } from "react";
+import { useLayoutEffect, useRef, useState } from "react";
 import { Button } from "../ui/button.tsx";
 import { attempt } from "./attempt.ts";
+import { useBrowserKeys } from "./browser-keys.ts";
 import { applyBrowserChangeAtom, browserStateAtom, minimizeBrowserAtom, pendingBrowserLinkAtom } from "./cells.ts";
 import { RiskNotice, useRiskNotice } from "./risk-notice.tsx";
 import { BrowserTabStrip } from "./tab-strip.tsx";
@@ -26,6 +27,24 @@ export function BrowserPanel({ sessionId }: { sessionId: string }) {
 
   const onClosed = () => apply({ sessionId, closed: true });
   const close = () => attempt("关闭", () => pageBridge.closeAgentBrowser(sessionId).then(onClosed));
+  const closeTab = (tabId: string) =>
+    attempt("关闭标签", async () => {
+      if (!(await pageBridge.closeAgentBrowserTab({ sessionId, tabId }))) onClosed();
+    });
+  const go = (call: (sessionId: string) => Promise<unknown>) => () => {
+    if (!isLocked) void attempt("导航", () => call(sessionId));
+  };
+  const panel = useRef<HTMLElement>(null);
+  useBrowserKeys(panel, {
+    reload: go(pageBridge.reloadAgentBrowser),
+    goBack: go(pageBridge.goBackAgentBrowser),
+    goForward: go(pageBridge.goForwardAgentBrowser),
+    closeTab() {
+      // The focused picture goes with its tab. The next press must not close the work.
+      panel.current?.focus();
+      if (!isLocked && tabId) void closeTab(tabId);
+    },
+  });
   const minimize = async () => {
     await attempt("最小化", () => pageBridge.minimizeAgentBrowser(sessionId));
     setMinimized(sessionId, true);
@@ -33,12 +52,14 @@ export function BrowserPanel({ sessionId }: { sessionId: string }) {
 
   return (
     <section
+      ref={panel}
+      tabIndex={-1}
       data-agent-browser-panel
       aria-label={state?.title || "受管浏览器"}
-      className="@container flex h-full flex-col"
+      className="@container flex h-full flex-col focus-visible:outline-none"
     >
       <BrowserToolbar sessionId={sessionId} state={state} isLocked={isLocked} onMinimize={minimize} onClose={close} />
-      <BrowserTabStrip sessionId={sessionId} state={state} isLocked={isLocked} onLastClosed={onClosed} />
+      <BrowserTabStrip sessionId={sessionId} state={state} isLocked={isLocked} onClose={closeTab} />
       {isAcknowledged === false && isPreview && (
         <p className="flex items-center justify-between gap-2 border-line border-b px-3 text-ink-soft text-xs">
           这是本地预览。打开其他网页前需要先确认。

@@ -9,13 +9,10 @@ interface BrowserTabStripProps {
   sessionId: string;
   state: BrowserState | undefined;
   isLocked: boolean;
-  onLastClosed(): void;
+  onClose(tabId: string): void;
 }
 
-export function BrowserTabStrip({ sessionId, state, isLocked, onLastClosed }: BrowserTabStripProps) {
-  const close = async (tabId: string) => {
-    if (!(await pageBridge.closeAgentBrowserTab({ sessionId, tabId }))) onLastClosed();
-  };
+export function BrowserTabStrip({ sessionId, state, isLocked, onClose }: BrowserTabStripProps) {
   return (
     <fieldset disabled={isLocked} className="flex min-w-0 shrink-0 items-center gap-1 border-line border-b px-2 pb-1.5">
       <div className="flex min-w-0 gap-1 overflow-x-auto [scrollbar-width:none]">
@@ -25,7 +22,7 @@ export function BrowserTabStrip({ sessionId, state, isLocked, onLastClosed }: Br
             tab={tab}
             isActive={tabId === state.activeTabId}
             onSelect={() => attempt("切换标签", () => pageBridge.selectAgentBrowserTab({ sessionId, tabId }))}
-            onClose={() => attempt("关闭标签", () => close(tabId))}
+            onClose={() => onClose(tabId)}
           />
         ))}
       </div>

@@ -203,6 +203,18 @@ test("the person's tabs leave the agent's working tab alone", async () => {
   await lin.button("切换到 首页").waitFor();
   await lin.button("前进").click();
   await lin.button("切换到 搜索 红色 外套").waitFor();
+  const { keyboard } = app.page;
+  await picture().click({ position: { x: 300, y: 400 } });
+  await keyboard.press("Alt+ArrowLeft");
+  await lin.button("切换到 首页").waitFor();
+  await keyboard.press("Alt+ArrowRight");
+  await lin.button("切换到 搜索 红色 外套").waitFor();
+  await lin.button("新建浏览器标签").click();
+  await expect.poll(async () => (await agent.json<BrowserState>("BrowserListTabs")).tabs.length).toBe(3);
+  await picture().click({ position: { x: 300, y: 400 } });
+  await keyboard.press("Control+w");
+  await expect.poll(async () => (await agent.json<BrowserState>("BrowserListTabs")).tabs.length).toBe(2);
+  await lin.button("切换到 搜索 红色 外套").click();
   const { tabs } = await agent.json<BrowserState>("BrowserListTabs");
   expect(tabs).toMatchObject([{ isYours: true }, { isShown: true }]);
   const [own, other] = tabs.map(({ tabId }) => tabId);
