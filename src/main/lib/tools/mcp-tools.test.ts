@@ -66,6 +66,19 @@ test("tools of all three kinds of server come in the order of the servers and ca
   expect(await call(find(tools, "mcp__web__promise"))).toBe("without x");
 });
 
+test("the model can tell servers apart whose names are the same to it", async () => {
+  const tools = await build({ 知识库: stdio({ label: "甲" }), 天气: stdio({ label: "乙" }), web: stdio() });
+  expect(tools.map(({ namespace }) => namespace!.description)).toEqual([
+    ...Array(6).fill("知识库、天气"),
+    ...Array(3).fill("web"),
+  ]);
+  expect([tools[0], tools[3], tools[6]].map((tool) => tool!.description)).toEqual([
+    "[知识库] 进程 甲",
+    "[天气] 进程 乙",
+    "进程 ",
+  ]);
+});
+
 test("a second run connects to nothing, and a killed server is started again", async () => {
   const servers = { local: stdio(), web: { type: "http", url: `${service.url}/mcp` } as const };
   const first = await build(servers);

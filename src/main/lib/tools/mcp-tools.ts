@@ -46,6 +46,9 @@ export class McpServers {
     // In the order of the servers, and not of their answers: the tools must be the same as in the last run.
     const definitions = new Map<string, CustomToolDefinition>();
     const missing: MissingServer[] = [];
+    const present = reachable.map(([server]) => server).filter((_server, at) => listings[at]!.status === "fulfilled");
+    // Names with Chinese characters only are all the same to models.
+    const namesakes = Map.groupBy(present, nameSegment);
     for (const [index, listing] of listings.entries()) {
       const [server, config] = reachable[index]!;
       if (listing.status === "rejected") {
@@ -58,7 +61,7 @@ export class McpServers {
       for (const tool of listing.value) {
         const name = freeToolName(server, tool.name, definitions);
         if (definitions.has(name)) console.warn(`[Pi MCP] 工具名冲突 ${name}，已跳过 ${server}/${tool.name}`);
-        else definitions.set(name, defineTool(name, server, config, tool, connections));
+        else definitions.set(name, defineTool(name, server, config, tool, connections, namesakes));
       }
     }
     use?.onMissing(missing);
@@ -133,15 +136,18 @@ function defineTool(
   config: McpServerRuntimeConfig,
   tool: McpTool,
   connections: McpConnections,
+  namesakes: ReadonlyMap<string, readonly string[]>,
 ): CustomToolDefinition {
-  const description = tool.description || `Call MCP tool ${tool.name} from server ${server}`;
+  const servers = namesakes.get(nameSegment(server))!;
+  const own = tool.description || `Call MCP tool ${tool.name} from server ${server}`;
+  const description = servers.length > 1 ? `[${server}] ${own}` : own;
   return {
     name,
     label: name,
     description,
     promptSnippet: `${name}: ${description}`,
     exposure: "deferred",
-    namespace: { name: `mcp__${nameSegment(server)}`, description: server },
+    namespace: { name: `mcp__${nameSegment(server)}`, description: servers.join("、") },
     annotations: tool.annotations,
     parameters: inputSchema(objectSchema(tool.inputSchema) ?? { type: "object", properties: {} }),
     outputSchema: resultSchema(objectSchema(tool.outputSchema) ?? ANY_OBJECT),
