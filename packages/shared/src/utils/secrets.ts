@@ -31,7 +31,8 @@ const PRIVATE_KEY = /-----BEGIN [A-Z ]{0,40}PRIVATE KEY-----[\s\S]*?(?:-----END 
 /** The token of a Telegram bot, and the keys of Zhipu. */
 const KEY_IN_TWO_PARTS = /(?<!\d)\d{8,10}:[\w-]{35}(?![\w-])|(?<!\w)[\da-f]{32}\.[A-Za-z\d]{16}(?!\w)/g;
 
-const WORD = /(?<![\w-])[A-Za-z\d][\w-]{15,199}(?![\w-])/g;
+/** Not in a path: documents and videos have random names there, and people remember their links. */
+const WORD = /(?<![\w/-])[A-Za-z\d][\w-]{15,199}(?![\w-])/g;
 const UUID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i;
 /** Messages, requests and calls have random names as well, by which a failure can be followed. */
 const ID_BEGINNING =
@@ -113,7 +114,7 @@ const NAMED: readonly RegExp[] = [
   ),
   /((?<!\S)(?:-u|--user)[ =]["']?[^\s:"']{1,80}:)(?!\d+(?!\S))[^\s"']+/g,
   /(\b(?:mysql\w{0,9}|mariadb\w{0,9}|sshpass)\b[^\n|;&]{0,200}?\s-p)(?!\s*-)\s?[^\s]+/g,
-  /((?:密码|口令|密钥|令牌|凭证|凭据|授权码)[ \t]{0,9}(?:[:：=]|是|为)[ \t]{0,9})(?:"[^"]*"|'[^']*'|[^\s"'，。；]+)/g,
+  /((?:密码|口令|密钥|令牌|凭证|凭据|授权码)[ \t]{0,9}(?:[:：=]|是|为)[ \t]{0,9})(?=["']?[!-~]{4})(?:"[^"]*"|'[^']*'|[^\s"'，。；]+)/g,
   // The password in an address, and the path of a webhook: anybody who knows it can write there.
   /((?<![a-z\d+.-])[a-z][a-z\d+.-]{0,30}:\/\/[^\s/@:"'<>]{0,200}:)[^\s"'<>@]{1,400}(?=@)/gi,
   /(https?:\/\/(?:hooks?\.[^\s/"'<>]{1,200}|[^\s"'<>]{1,300}?\/(?:web)?hooks?)\/)[^\s"'<>]+/gi,
