@@ -180,7 +180,7 @@ export async function signIn(app: App, username = "lin", { asNewcomer = false } 
 }
 
 async function putGuideAway(app: App): Promise<void> {
-  for (const name of ["关闭教程目录", "新工作"]) {
+  for (const name of ["新工作", "关闭教程目录"]) {
     await app.page.getByRole("button", { name, exact: true }).click({ timeout: 60_000 });
   }
   await app.page.getByRole("textbox", { name: "交代工作" }).waitFor();

@@ -3,7 +3,9 @@ import "./guide.css";
 import type { CompanionEdition } from "@velmora/shared/types/companion.ts";
 import { useAtomValue } from "jotai";
 import { useEffect, useState, useSyncExternalStore } from "react";
+import { TUTORIAL_TAB_ID } from "../../rules/tabs.ts";
 import { manualOverlayOpenAtom } from "../../state/manual.ts";
+import { activeTabIdAtom } from "../../state/tabs.ts";
 import { OverDialogs } from "../../ui/over-dialogs.tsx";
 import { useWindowEvent } from "../../ui/window-event.ts";
 import { AgentCard, ThinkingCard } from "./agent-card.tsx";
@@ -21,7 +23,10 @@ export default function GuidedCompanion({ edition }: { edition: CompanionEdition
   const guide = useCompanion(edition);
   const state = useSyncExternalStore(guide.subscribe, () => guide.state);
   const isManualOpen = useAtomValue(manualOverlayOpenAtom);
-  const { tutorial, agent, step, thinking, isCollapsed, isMenuOpen, targetStatus, catalog } = state;
+  // A newcomer is greeted by the manual. The guide waits until it is closed, unless the person asks for it.
+  const isManualFirst = useAtomValue(activeTabIdAtom) === TUTORIAL_TAB_ID && state.menuCalls === 0;
+  const { tutorial, agent, step, thinking, isCollapsed, targetStatus, catalog } = state;
+  const isMenuOpen = state.isMenuOpen && !isManualFirst;
   useEffect(() => step && watchCompanionPage(guide, guide.page), [guide, step]);
   if (!tutorial && !agent && !(catalog.identity && guide.hasOffer)) return null;
 
@@ -29,7 +34,8 @@ export default function GuidedCompanion({ edition }: { edition: CompanionEdition
   const isActive = isGuiding || (thinking !== null && !isCollapsed);
   const target = step && !awaitsReply(step) ? targetStatus.rect : null;
   const pointedAt = isCollapsed || targetStatus.input ? null : target;
-  const isGreeting = guide.hasAgentCall && !state.isGreeted && !isMenuOpen && !tutorial && !agent && !thinking;
+  const isUnused = !state.isMenuOpen && !tutorial && !agent && !thinking;
+  const isGreeting = guide.hasAgentCall && !state.isGreeted && isUnused && !isManualFirst;
   const hasCard = isGreeting || isMenuOpen || (!isCollapsed && (tutorial ?? agent ?? thinking) !== null);
   const view = { guide, state };
   return (

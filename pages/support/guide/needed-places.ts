@@ -13,8 +13,8 @@ const RESULTS = '[aria-label="工作成果"]';
 const CHAT_INPUT = '[data-input-mode="chat"]';
 const CONVERSATION = "[role=log]";
 const MESSAGE = "[data-message-role]";
-/** Below this width a card would cover most of an answer, so it lies over the list of works instead. */
-const SMALL_WINDOW = 1000;
+/** In a narrower or lower window a card would cover most of an answer, so it lies over the list of works instead. */
+const SMALL_WINDOW = { width: 1000, height: 820 };
 
 /**
  * Each list holds fewer places than the one before, since a small window may have no room beside them all. Open lists
@@ -41,7 +41,7 @@ const findFeet = () => [...findShown(ABOVE_CONTROLS).map(boxBelow), ...findShown
 
 /** In a small window: where the messages of each conversation are read, as wide as their column. */
 export function listMessages(): Box[] {
-  if (innerWidth >= SMALL_WINDOW) return [];
+  if (innerWidth >= SMALL_WINDOW.width && innerHeight >= SMALL_WINDOW.height) return [];
   return findShown(CONVERSATION).flatMap((conversation) => {
     const message = conversation.querySelector(MESSAGE);
     if (!message) return [];

@@ -80,9 +80,24 @@ export function sanitizeGeneratedTitle(answer: unknown): string | null {
   return cutTitle(title);
 }
 
-/** Shortens the title, but never in the middle of an emoji. */
+const WORDS = new Intl.Segmenter("zh", { granularity: "word" });
+const LETTERS = new Intl.Segmenter("zh");
+
+/** Shortens the title after a word, or within one that is longer than any title. */
 function cutTitle(title: string): string | null {
-  return title.slice(0, MAX_TITLE_LENGTH).replace(/[\ud800-\udbff]$/, "") || null;
+  if (title.length <= MAX_TITLE_LENGTH) return title || null;
+  const start = firstSegments(WORDS, title) || firstSegments(LETTERS, title);
+  return `${start.replace(/[\s\p{P}]+$/u, "")}…`;
+}
+
+/** As many as leave room for the sign behind them. */
+function firstSegments(segmenter: Intl.Segmenter, text: string): string {
+  let start = "";
+  for (const { segment } of segmenter.segment(text)) {
+    if (start.length + segment.length >= MAX_TITLE_LENGTH) break;
+    start += segment;
+  }
+  return start;
 }
 
 function extractTitleText(answer: unknown): string {

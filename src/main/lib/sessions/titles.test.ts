@@ -18,8 +18,8 @@ test.each([
   ["Letter to the bank", "Letter to the bank"],
   ["[网关提示: 余额不足]", null],
   [[{ text: "季度" }, { text: "报告" }], "季度报告"],
-  ["一二三四五六七八九十一二三四五六七八九十一二", "一二三四五六七八九十一二三四五六七八九十"],
-  ["一二三四五六七八九十一二三四五六七八九😀", "一二三四五六七八九十一二三四五六七八九"],
+  ["请根据项目文件夹里的合同写一份付款提醒邮件", "请根据项目文件夹里的合同写一份付款提醒…"],
+  ["😀😀😀😀😀😀😀😀😀😀😀", "😀😀😀😀😀😀😀😀😀…"],
   ["  ", null],
 ])("of the answer %j the title is %j", (answer, title) => {
   expect(sanitizeGeneratedTitle(answer)).toBe(title);
