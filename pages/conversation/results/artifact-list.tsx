@@ -72,7 +72,7 @@ function DeliverableList({ files, onOpen }: FileListProps) {
           data-placement="after"
           aria-expanded={isExpanded}
           onClick={() => setIsExpanded(!isExpanded)}
-          className="flex h-7 min-w-0 items-center gap-2 self-start rounded-md px-1.5 text-ink-soft text-xs hover:bg-hover hover:text-ink"
+          className="flex h-7 min-w-0 max-w-full items-center gap-2 self-start rounded-md px-1.5 text-ink-soft text-xs hover:bg-hover hover:text-ink"
         >
           <span className="shrink-0">{isExpanded ? "收起" : `还有 ${others.length} 份成果`}</span>
           <span className="truncate">{joinNames(others)}</span>

@@ -67,8 +67,8 @@ const splitBlanks = (text: string): PhrasingContent[] =>
 const STARS = /(?<=[0-9)%]|[$A-Z]\d*)\*(?=[A-Za-z0-9($])|(?<=[A-Za-z0-9)%])\*(?=[0-9($])/g;
 /** "a*b*c" is hardly meant as an italic letter. */
 const STARS_OF_LETTERS = /(?<=[A-Za-z])\*(?=[A-Za-z])/g;
-/** "总价=单价*数量*折扣" */
-const EQUATIONS = /[^\n，。；、,;]*[=＝][^\n，。；、,;]*/g;
+/** Between the marks of a sentence, there may be "总价=单价*数量*折扣". */
+const CLAUSES = /[^\n，。；、,;]+/g;
 const STARS_OF_WORDS = /(?<=[\p{L}\p{N})）])\*(?=[\p{L}\p{N}(（])/gu;
 /** "src/**\/*.ts" */
 const GLOBS = /(?<=^|[\s/(（，、])\*{1,2}(?=\/|\.\w)/gm;
@@ -85,7 +85,7 @@ const MAY_HOLD_ONE = /[\p{L}\p{N})）%]\*[\p{L}\p{N}(（$]|\*\/|\*\.\w|__[a-z]|:
 export function keepPlainSigns(text: string, isFromEditor = false): string {
   if (!MAY_HOLD_ONE.test(text)) return text;
   return changeProse(text, (prose) => {
-    let kept = prose.replace(EQUATIONS, (piece) => hideSigns(piece, STARS_OF_WORDS));
+    let kept = prose.replace(CLAUSES, (clause) => (/[=＝]/.test(clause) ? hideSigns(clause, STARS_OF_WORDS) : clause));
     const patterns = [STARS, GLOBS, PYTHON_NAMES, ...(isFromEditor ? [] : [STARS_OF_LETTERS])];
     for (const pattern of patterns) kept = hideSigns(kept, pattern);
     return kept.replace(WINDOWS_PATHS, (path) => hideSigns(path, /\\|[*_~](?=[\w.\\])/g));

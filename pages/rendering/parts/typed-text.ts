@@ -30,7 +30,7 @@ const LINE_STARTS = /(?<=^[ \t]*)[-+=:]|(?<=^[ \t]*\d{1,9})[.)]/g;
 
 const LINK = /(?<![\w\])])(!?\[)([^[\]\n]*)\]\(((?:[^\0\n()]|\([^\0\n()]*\))+)\)/g;
 const ADDRESS = /(?<![A-Za-z])(?:https?:\/\/|www\.)[^\s<>*\0\x01]+/gi;
-const MAIL = /[\w.+-]+@[\w-]+(?:\.[\w-]+)+/g;
+const MAIL = /(?<![\w.+-])[\w.+-]+@[\w-]+(?:\.[\w-]+)+/g;
 /** Chinese has no blanks, so that bold words touch others. */
 const WORD = "(?![\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Hangul}])[\\p{L}\\p{N}/]";
 const BOLD = new RegExp(
