@@ -2,6 +2,8 @@ import { expect, test } from "vitest";
 import { isReadOnlyCommand, refuseWritingCommand } from "./read-only-commands.ts";
 
 const LOOKING = [
+  "PAGER=cat git log",
+  "git -c core.quotepath=false status",
   '"$VELMORA_CLI" session outline abc',
   "tar tzf a.tgz; unzip -l a.zip; gzip -dc a.gz | sort -rn | uniq -c",
   "git branch -a; git tag -l 'v*'; git remote -v; git config user.name",
@@ -173,6 +175,9 @@ const WRITING = [
   "awk '{ print > \"a\" }' b",
   "ls > >(cat > a)",
   "[[ a ]] > b",
+  "PAGER='rm a' git log",
+  "env LD_PRELOAD=./a.so ls",
+  "git -c core.pager='rm a' log",
 ];
 
 test.each(LOOKING)("plan mode lets through: %s", (command) => {

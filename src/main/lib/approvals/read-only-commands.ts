@@ -44,6 +44,10 @@ const KEYWORDS: readonly string[] = ["!", "{", "if", "then", "elif", "else", "wh
 /** Only begin or end what is made of other commands. */
 const FRAMES: readonly string[] = ["}", "fi", "done", "esac", "for", "select", "case", "in"];
 
+/** A variable by which a reading command runs another program, unless that one only shows texts. */
+const NAMES_PROGRAM =
+  /^(?:\w*PAGER|GIT_\w*(?:DIFF|EDITOR|ASKPASS|SSH\w*)|(?:LD|DYLD)_\w+|BASH_ENV|PATH|LESSOPEN|NODE_OPTIONS)=(?!(?:cat|less|more)?$)/;
+
 const REHEARSAL = /^--dry(?:-run)?(?:$|=(?!none|false))/;
 
 const SHOWN_LENGTH = 60;
@@ -67,7 +71,10 @@ export function refuseWritingCommand(line: string): string | undefined {
 
 function reads(words: Arguments): boolean {
   const inner = unwrap(words);
-  if (inner !== words) return reads(inner);
+  if (inner !== words) {
+    const around = words.slice(0, words.length - inner.length);
+    return !around.some((word) => NAMES_PROGRAM.test(word)) && reads(inner);
+  }
   const [program, ...args] = words;
   if (program === undefined || FRAMES.includes(program)) return true;
   // The program's own command-line tool.

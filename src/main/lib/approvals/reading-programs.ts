@@ -239,7 +239,9 @@ const RULES: Record<string, ReadingRule> = {
       lfs/ls-files|status|env|version|locks|logs lfs/track!`,
     rehearses: "add clean push rm mv fetch prune pull commit worktree/prune",
     valued: GIT_VALUED,
-    never: /^(?:--(?:output|ext-diff|lost-found|open-files-in-pager)\b|-O.)/,
+    // Settings behind "-c" can name programs.
+    never:
+      /^(?:--(?:output|ext-diff|lost-found|open-files-in-pager)\b|-O.|(?:core|pager|diff|filter|alias|credential)\.[\w.-]+=(?!(?:cat|less|true|false|\d*)$))/,
     judge: gitReads,
   },
   gh: {
@@ -366,6 +368,7 @@ const RULES: Record<string, ReadingRule> = {
   "rustc gcc g++ cc c++ clang clang++": { judge: (args) => has(args, /^(?:--print|--explain|-print-|-dump|--print=)/) },
   go: {
     reads: "version list vet doc help mod/graph|why|verify tool!",
+    never: /^--?vettool/,
     judge: (args) => args[0] === "env" && !has(args, /^-[wu]$/),
   },
   dotnet: {
