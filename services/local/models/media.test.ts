@@ -56,7 +56,11 @@ test.each(Object.keys(FORMS) as ModelProtocol[])("a provider gets pictures as by
   expect((await ask(url, own.apiKey)).status).toBe(200);
   expect(provider.requests[0]!.body.messages[0].content).toEqual([expected]);
   expect((await ask(url, other.apiKey)).status).toBe(400);
-  expect((await ask(`${url}0`, own.apiKey)).status).toBe(400);
+  // Clients repeat other types of errors.
+  expect(await ask(`${url}0`, own.apiKey)).toMatchObject({
+    status: 400,
+    body: { error: { type: "invalid_request_error" } },
+  });
   expect(provider.requests).toHaveLength(1);
   await provider.close();
 });
