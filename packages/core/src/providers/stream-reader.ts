@@ -42,7 +42,7 @@ export class HTTPError extends Error {
   readonly body: string;
 
   constructor(providerType: string, status: number, body: string) {
-    super(`${providerType} API 错误 (${status}): ${body.slice(0, 300)}`);
+    super(readRefusal(body)?.message ?? `${providerType} API 错误 (${status}): ${body.slice(0, 300)}`);
     this.status = status;
     this.body = body;
   }

@@ -12,6 +12,7 @@ import { classNames } from "../../../ui/class-names.ts";
 import { ModelLogo } from "../../../ui/model-logo.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "../../../ui/popover.tsx";
 import { Switch } from "../../../ui/switch.tsx";
+import { isNewWorkAtomFamily } from "../../new-work.ts";
 import { workAtomFamily } from "../../work.ts";
 import { returnFocusToComposer } from "../composer-input.ts";
 import { useChannelReload } from "./channel-reload.ts";
@@ -27,6 +28,8 @@ export function ModelPicker({ sessionId }: { sessionId: string }) {
   const reasoning = useAtomValue(reasoningAtomFamily(sessionId));
   const { trigger, expensive } = getModelRecommendation(modelId) ?? {};
   useChannelReload(isOpen || (channelId !== undefined && !channel));
+  // A new work begins with what is offered now.
+  useChannelReload(useAtomValue(isNewWorkAtomFamily(sessionId)));
   // A question of the agent may take the composer's place. The list must not come back with the composer.
   useEffect(() => () => setIsOpen(false), [setIsOpen]);
   return (

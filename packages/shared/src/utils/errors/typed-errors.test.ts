@@ -106,6 +106,7 @@ test.each([
   ['{"error":{"code":"MODEL_UPSTREAM_AUTH_FAILED"}}', "当前模型渠道暂不可用"],
   ['{"code":"MODEL_UPSTREAM_CONTENT_REJECTED"}', "当前模型渠道限制了这段表述"],
   ["Provider finish_reason: content_filter", "当前模型渠道限制了这段表述"],
+  ['{"code":"data_inspection_failed","message":"Output data may contain …"}', "当前模型渠道限制了这段表述"],
   ["403 MODEL_UPSTREAM_REJECTED", "上游拒绝请求，原因未明"],
   ["401 MODEL_UPSTREAM_REJECTED", "当前模型渠道认证失败"],
   ["凭证未授权该模型", "当前模型暂不可用"],

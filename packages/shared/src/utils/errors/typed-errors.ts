@@ -11,6 +11,7 @@ import {
 } from "./error-patterns.ts";
 import { type ModelRefusal, type RefusalCause, readRefusal } from "./model-refusal.ts";
 import { classifyProviderError, type ProviderErrorClassification, stripProviderMeta } from "./provider-errors.ts";
+import { hasWordsOfRefusedContent } from "./refused-content.ts";
 import {
   isThinkingSignatureError,
   THINKING_SIGNATURE_ERROR_CODE,
@@ -150,7 +151,10 @@ const SPECIAL_OUTCOMES: SpecialOutcome[] = [
     }),
   },
   {
-    when: ({ contentError, raw }) => contentError !== undefined || REFUSED_BY_MODEL.test(raw),
+    when: ({ contentError, raw, provider }) =>
+      contentError !== undefined ||
+      REFUSED_BY_MODEL.test(raw) ||
+      (!provider.structured && hasWordsOfRefusedContent(raw)),
     error: (failure) => ({
       code: "upstream_content_rejected",
       title: "当前模型渠道限制了这段表述",
