@@ -8,12 +8,17 @@ import { blankWorkbook } from "./blank.ts";
 import { checkWorkbook } from "./check.ts";
 import { changeWorkbook, workbookOperation } from "./edit.ts";
 import { readWorkbook, type Wish } from "./read.ts";
+import { addResults } from "./recalculation.ts";
 import { Workbook } from "./workbook.ts";
 
 /** A table that another program has saved as text becomes a workbook with one sheet, also where it calls that ".xls". */
 function openWorkbook(file: string): Workbook {
   const bytes = readBytes(file);
-  if (!/\.(csv|tsv)$/i.test(file) && (bytes.length === 0 || isBinary(bytes))) return new Workbook(bytes);
+  if (!/\.(csv|tsv)$/i.test(file) && (bytes.length === 0 || isBinary(bytes))) {
+    const workbook = new Workbook(bytes);
+    addResults(workbook);
+    return workbook;
+  }
   const workbook = new Workbook(blankWorkbook());
   changeWorkbook(workbook, [{ op: "addSheet", name: "数据", csv: file }]);
   return workbook;

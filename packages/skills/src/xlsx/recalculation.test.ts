@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { blankWorkbook } from "./blank.ts";
 import type { Cell } from "./cells.ts";
 import { changeWorkbook, type WorkbookOperation } from "./edit.ts";
+import { addResults } from "./recalculation.ts";
 import { CellError } from "./values.ts";
 import { Workbook } from "./workbook.ts";
 
@@ -71,6 +72,16 @@ test("an array formula brings all its cells up to date, and a table of Excel's o
   changeWorkbook(workbook, [set("A3", 10)]);
   expect(column(workbook, "B")).toEqual([2, 4, 20]);
   expect(column(workbook, "C")).toEqual([9, 26, undefined]);
+});
+
+test("a workbook whose formulas Python has left without results gets them before it is read", () => {
+  const workbook = saved([[2]], {
+    B1: { formula: "A1*2", value: "" },
+    C1: { formula: "B1&A2", type: "str", value: "" },
+  });
+  expect(workbook.value(workbook.sheet("表").cell(1, 2))).toBeUndefined();
+  addResults(workbook);
+  expect([column(workbook, "B"), column(workbook, "C")]).toEqual([[4], [""]]);
 });
 
 test("formulas may wait for thousands of others, or for themselves", () => {

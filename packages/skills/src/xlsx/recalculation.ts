@@ -101,6 +101,14 @@ export class Recalculation {
   }
 }
 
+/** Gives results to the formulas of a workbook that has been written by a program which can't calculate. */
+export function addResults(workbook: Workbook): void {
+  const isMissing = workbook.sheets.some(({ rows }) =>
+    [...rows.values()].some(({ cells }) => [...cells.values()].some((cell) => cell.formula && !hasResult(cell))),
+  );
+  if (isMissing) new Recalculation(workbook).calculate();
+}
+
 function* calculated(workbook: Workbook, calculation: Calculation): Generator<{ place: Place; cell: Cell }> {
   for (const [sheet, { rows }] of workbook.sheets.entries()) {
     // From top to bottom, so that each finds what it needs.

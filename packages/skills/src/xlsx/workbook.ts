@@ -78,7 +78,8 @@ export class Workbook {
     if (!cell) return undefined;
     const { type, value, inline } = cell;
     if (type === "inlineStr") return inline && plainInline(inline);
-    if (value === undefined) return undefined;
+    // Python leaves the results of formulas to Excel, and writes empty ones.
+    if (value === undefined || (value === "" && type !== "str")) return undefined;
     switch (type) {
       case "s":
         return this.#texts.get(Number(value));

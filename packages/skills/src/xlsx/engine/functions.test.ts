@@ -63,6 +63,7 @@ test.each<[formula: string, result: string | number | boolean]>([
   ["ROUND(PMT(0.049/12,360,-1000000),2)", 5307.27],
   ["ROUND(RATE(36,-3200,100000),6)&ROUND(IRR({-1000,500,600,700}),6)", "0.0078580.33875"],
   ["ROUND(IPMT(0.06/52,30,208,8000,0,1),4)", -8.0634],
+  ["ROUND(POISSON(2,3,TRUE)+BINOM.DIST(1,3,0.5,FALSE)+NORM.S.DIST(1.96,TRUE),6)", 1.773192],
   // Errors, and what is none.
   ['IFERROR(VLOOKUP("没有",A:D,4,0),"查无此人")', "查无此人"],
   ['G3&IF(G3="","空","有")', "空"],

@@ -1,6 +1,7 @@
-// The normal distribution.
+// How likely a number is.
 import { ofNumbers, ofValues, type Rules } from "../call.ts";
-import { FAULT, toBoolean, toNumber } from "../values.ts";
+import { FAULT, type Scalar, toBoolean, toNumber } from "../values.ts";
+import { choose } from "./maths.ts";
 
 const density = (z: number) => Math.exp(-(z ** 2) / 2) / Math.sqrt(2 * Math.PI);
 
@@ -32,6 +33,10 @@ function inverse(wanted: number): number {
   return (low + high) / 2;
 }
 
+/** Excel has renamed its distributions, and knows both names. */
+const withName = (old: string, name: string, rule: (...values: Scalar[]) => Scalar) =>
+  ofValues({ [old]: rule, [name]: rule });
+
 /** `isTotal` asks for the share below. */
 function normal(x: number, mean: number, deviation: number, isTotal: boolean): number {
   if (deviation <= 0) throw FAULT.number;
@@ -39,7 +44,39 @@ function normal(x: number, mean: number, deviation: number, isTotal: boolean): n
   return isTotal ? share(z) : density(z) / deviation;
 }
 
+/** How likely `count` of `trials` are, or with `isTotal` so many at the most. */
+function binomial(count: number, trials: number, chance: number, isTotal: boolean): number {
+  if (count < 0 || count > trials || chance < 0 || chance > 1) throw FAULT.number;
+  const from = isTotal ? 0 : Math.trunc(count);
+  let sum = 0;
+  for (let at = from; at <= count; at++) sum += choose(trials, at) * chance ** at * (1 - chance) ** (trials - at);
+  return sum;
+}
+
+function poisson(count: number, mean: number, isTotal: boolean): number {
+  if (count < 0 || mean < 0) throw FAULT.number;
+  let [term, sum] = [Math.exp(-mean), 0];
+  for (let at = 0; at <= Math.trunc(count); at++) {
+    if (at > 0) term *= mean / at;
+    sum += term;
+  }
+  return isTotal ? sum : term;
+}
+
 export const DISTRIBUTIONS: Rules = {
+  ...withName("BINOMDIST", "BINOM.DIST", (count, trials, chance, isTotal) =>
+    binomial(toNumber(count), toNumber(trials), toNumber(chance), toBoolean(isTotal)),
+  ),
+  ...withName("POISSON", "POISSON.DIST", (count, mean, isTotal) =>
+    poisson(toNumber(count), toNumber(mean), toBoolean(isTotal)),
+  ),
+  ...withName("EXPONDIST", "EXPON.DIST", (x, rate, isTotal) => {
+    const rest = Math.exp(-toNumber(rate) * toNumber(x));
+    return toBoolean(isTotal) ? 1 - rest : toNumber(rate) * rest;
+  }),
+  ...withName("NORMDIST", "NORM.DIST", (x, mean, deviation, isTotal) =>
+    normal(toNumber(x), toNumber(mean), toNumber(deviation), toBoolean(isTotal)),
+  ),
   ...ofNumbers({
     NORMSDIST: share,
     NORMSINV: inverse,
@@ -52,9 +89,5 @@ export const DISTRIBUTIONS: Rules = {
   }),
   ...ofValues({
     "NORM.S.DIST": (z, isTotal) => (toBoolean(isTotal) ? share(toNumber(z)) : density(toNumber(z))),
-    NORMDIST: (x, mean, deviation, isTotal) =>
-      normal(toNumber(x), toNumber(mean), toNumber(deviation), toBoolean(isTotal)),
-    "NORM.DIST": (x, mean, deviation, isTotal) =>
-      normal(toNumber(x), toNumber(mean), toNumber(deviation), toBoolean(isTotal)),
   }),
 };

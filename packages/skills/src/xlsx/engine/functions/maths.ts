@@ -27,7 +27,7 @@ function factorial(number: number): number {
   return product;
 }
 
-function choose(all: number, some: number): number {
+export function choose(all: number, some: number): number {
   const [from, count] = [whole(all), whole(some)];
   if (count < 0 || count > from) return Number.NaN;
   let result = 1;
