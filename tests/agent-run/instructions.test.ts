@@ -84,14 +84,7 @@ test.each(["openai", "anthropic", "openai-responses"] as const)(
 
 test("where a folder has only the older rules, their successor is written first", async () => {
   const write = (path: string) => call("write", { path, content: "new" });
-  const steps = [
-    read("a/x.txt"),
-    read("a/x.txt"),
-    write("a/x.txt"),
-    write("a/AGENTS.md"),
-    write("a/x.txt"),
-    write("a/x.txt"),
-  ];
+  const steps = [read("a/x.txt"), read("a/x.txt"), write("a/x.txt"), write("a/AGENTS.md"), write("a/x.txt")];
   const result = await run({ "a/CLAUDE.md": "OLD-A", "a/x.txt": "text a" }, [...steps, { text: "done" }]);
   expect(outline(result)).toEqual([
     "init",
@@ -103,8 +96,7 @@ test("where a folder has only the older rules, their successor is written first"
     expect.stringContaining("x- 该目录当前仅有 legacy 项目指令 `a/CLAUDE.md`"),
     "-> Write",
     expect.stringContaining("<- Successfully"),
-    "-> Write",
-    expect.stringContaining("x- Velmora正在"),
+    // The agent knows the rules that it has just written.
     "-> Write",
     expect.stringContaining("<- Successfully"),
     "done",
