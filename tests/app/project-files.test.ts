@@ -235,6 +235,9 @@ it("the palette flips a switch, opens a result, and searches what was said", asy
   await ask("去年");
   await option("去年的账").getByText("已收好的工作").waitFor();
   await field.fill("");
+  // Works come first, and preferences only when their words are typed.
+  await app.page.getByRole("option").first().getByText("去年的账").waitFor();
+  expect(await option("停留时预览工作").count()).toBe(0);
   await field.press("ArrowUp");
   await option("报告.md").waitFor();
   expect(await option("plan.md").count()).toBe(0);

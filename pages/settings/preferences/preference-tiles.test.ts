@@ -2,7 +2,10 @@ import { expect, it } from "vitest";
 import { matchPreferenceTile, PREFERENCE_TILES, preferencePageForSection } from "./preference-tiles.ts";
 
 it.each([
-  ["", PREFERENCE_TILES.map((tile) => tile.id)],
+  ["", PREFERENCE_TILES.map((tile) => tile.id).filter((id) => id !== "account")],
+  ["深色", ["appearance"]],
+  ["字体", ["appearance"]],
+  ["密码", ["account"]],
   [" 提示音 ", ["remind"]],
   ["响一声", ["remind"]],
   ["静音", ["remind"]],

@@ -4,6 +4,7 @@ import {
   Archive,
   Bell,
   Brain,
+  CircleUserRound,
   HardDrive,
   Info,
   Keyboard,
@@ -25,6 +26,8 @@ export interface PreferenceTile {
   keywords: string;
   /** Loaded when it is first shown. */
   page: ComponentType;
+  /** It has its usual place elsewhere, and is here only for those who look for it. */
+  isOnlyFound?: true;
 }
 
 export const PREFERENCE_TILES: readonly PreferenceTile[] = [
@@ -67,7 +70,7 @@ export const PREFERENCE_TILES: readonly PreferenceTile[] = [
     description: "底色、字号、缩放与打开文件",
     icon: Palette,
     keywords:
-      "读写底色 阅读文字大小 资料从哪里打开 整个界面的大小 明亮留白 纸面 夜读 随设备作息 紧凑阅读 舒适阅读 放大阅读 单独一页 并排读写 主题正文字号 界面缩放 恢复原大小",
+      "深色 暗色 夜间 黑色 主题 颜色 字体 字号 读写底色 阅读文字大小 资料从哪里打开 整个界面的大小 明亮留白 纸面 夜读 随设备作息 紧凑阅读 舒适阅读 放大阅读 单独一页 并排读写 主题正文字号 界面缩放 恢复原大小",
     page: lazy(() => import("./reading-appearance-page.tsx")),
   },
   {
@@ -106,6 +109,15 @@ export const PREFERENCE_TILES: readonly PreferenceTile[] = [
     page: lazy(() => import("../memory/usage-records-page.tsx")),
   },
   {
+    id: "account",
+    label: "名片与账号安全",
+    description: "头像、名字、邮箱与密码",
+    icon: CircleUserRound,
+    keywords: "修改密码 登录 账户 昵称",
+    page: lazy(() => import("../account/identity-page.tsx")),
+    isOnlyFound: true,
+  },
+  {
     id: "about",
     label: "认识Velmora",
     description: "版本、更新与使用手册",
@@ -117,6 +129,7 @@ export const PREFERENCE_TILES: readonly PreferenceTile[] = [
 ];
 
 export function matchPreferenceTile(tile: PreferenceTile, search: string): boolean {
+  if (tile.isOnlyFound && !search.trim()) return false;
   const toggles = PREFERENCE_TOGGLES.filter((toggle) => toggle.page === tile.id);
   const text = [tile, ...toggles].flatMap(({ label, description }) => [label, description]);
   return [...text, tile.keywords].join(" ").toLocaleLowerCase().includes(search.trim().toLocaleLowerCase());

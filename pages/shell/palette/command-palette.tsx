@@ -61,7 +61,7 @@ function PaletteBody({ leave }: { leave(): void }) {
   const [isHandingOver, setIsHandingOver] = useState(false);
   const content = useContentSearch();
   const entries = usePaletteEntries(query, content.hits);
-  const selected = Math.min(chosen ?? firstChoice(entries, query), entries.length - 1);
+  const selected = Math.min(chosen ?? firstChoice(entries), entries.length - 1);
   const list = useRef<HTMLDivElement>(null);
   const { indexes } = useRowsInSight(list, entries.length, ROW_HEIGHT);
   const listId = useId();

@@ -20,14 +20,12 @@ const EXTRA_WORDS: Record<string, string> = { sound: "提示音 声音", notific
 
 const HIT = "hit:";
 
-/**
- * The entry that Enter chooses at first: what a search in works has found, since that was asked for last. Without a query
- * this is never a setting; -1 if there is nothing else.
- */
-export function firstChoice(entries: readonly PaletteEntry[], query: string): number {
-  const hit = entries.findIndex(({ key }) => key.startsWith(HIT));
-  if (hit >= 0) return hit;
-  return query.trim() ? 0 : entries.findIndex((entry) => !("toggle" in entry));
+/** The entry that Enter chooses at first: what a search in works has found, since that was asked for last. */
+export function firstChoice(entries: readonly PaletteEntry[]): number {
+  return Math.max(
+    0,
+    entries.findIndex(({ key }) => key.startsWith(HIT)),
+  );
 }
 
 export function usePaletteEntries(query: string, hits: AgentSessionSearchHit[]): PaletteEntry[] {
@@ -41,17 +39,23 @@ export function usePaletteEntries(query: string, hits: AgentSessionSearchHit[]):
   const showPlace = useSetAtom(foundPlaceAtom);
   const matches = (...texts: (string | undefined)[]) => holdsAllWords(texts.join(" "), query);
   const openWork = (sessionId: string, title: string) => () => openTab({ type: "agent", sessionId, title });
-  return [
-    ...PREFERENCE_TOGGLES.filter(({ id, label, description }) => matches(label, description, EXTRA_WORDS[id])).map(
-      (toggle) => ({ key: `switch:${toggle.id}`, toggle }),
-    ),
-    ...PREFERENCE_TILES.filter((tile) => matchPreferenceTile(tile, query)).map(({ id, icon, label, description }) => ({
+  const switches = PREFERENCE_TOGGLES.filter(({ id, label, description }) =>
+    matches(label, description, EXTRA_WORDS[id]),
+  );
+  const pages = PREFERENCE_TILES.filter((tile) => matchPreferenceTile(tile, query));
+  const preferences: PaletteEntry[] = [
+    ...switches.map((toggle) => ({ key: `switch:${toggle.id}`, toggle })),
+    ...pages.map(({ id, icon, label, description }) => ({
       key: `page:${id}`,
       icon,
       label,
       note: `工作偏好 · ${description}`,
       open: () => openPreferences("general", id),
     })),
+  ];
+  return [
+    // Most people look for a work. The preferences come when their words are typed.
+    ...(query.trim() ? preferences : []),
     ...works
       .filter(({ id, title }) => !drafts.has(id) && matches(title))
       .sort((a, b) => b.updatedAt - a.updatedAt)

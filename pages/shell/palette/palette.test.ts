@@ -4,7 +4,6 @@ import { createStore } from "jotai";
 import { afterEach, expect, it, vi } from "vitest";
 import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom, modelChannelsAtom } from "../../state/models.ts";
 import { agentSessionsAtom } from "../../state/sessions.ts";
-import { firstChoice, type PaletteEntry } from "./palette-entries.ts";
 import { allResultFilesAtom, buildResultFileIndex } from "./result-file-index.ts";
 import { startSearchWorkAtom } from "./search-work.ts";
 
@@ -24,14 +23,6 @@ it.each([
   ]);
   expect(await store.set(startSearchWorkAtom, "预算")).toBe(true);
   expect(createAgentSession).toHaveBeenCalledWith(undefined, channel, undefined, model);
-});
-
-it("Enter in a search without a word changes no setting", () => {
-  const toggle = { key: "sound", toggle: "sound" } as unknown as PaletteEntry;
-  const work = { key: "work", open() {} } as unknown as PaletteEntry;
-  expect([firstChoice([toggle, work], " "), firstChoice([toggle], ""), firstChoice([toggle, work], "声音")]).toEqual([
-    1, -1, 0,
-  ]);
 });
 
 it("the index takes no file address, reads a work once, and drops what is gone or unreadable", async () => {
