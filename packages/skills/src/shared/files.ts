@@ -1,7 +1,7 @@
 // Reading what a command works on, and writing its result without harming the user's files.
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, resolve } from "node:path";
-import { decodeText } from "../../../../src/main/lib/files/plain-text.ts";
+import { decodeText, isBinary } from "../../../../src/main/lib/files/plain-text.ts";
 import { Problem } from "./commands.ts";
 
 /** A path as it was given. On Windows the agent's shell writes drives its own way: "/c/…", or "/mnt/c/…" inside Linux. */
@@ -14,11 +14,18 @@ export function readBytes(file: string): Uint8Array<ArrayBuffer> {
   return new Uint8Array(readFileSync(toPath(file)));
 }
 
-/** A text file, or with "-" what the shell hands over. */
+/** A text file, or with "-" what the shell hands over. Anything else would become pages of rubbish. */
 export function readText(file: string): string {
   const bytes = file === "-" ? readFileSync(0) : readFileSync(toPath(file));
+  if (isBinary(bytes) || RTF.equals(bytes.subarray(0, RTF.length))) {
+    throw new Problem(
+      `${file === "-" ? "传入的内容" : file} 不是文本文件，没有读取。要把 Word、Excel、PPT 原样转成 PDF，照 pdf 技能的“把 Office 文件转成 PDF”做；要用其中的内容，先用对应技能的 read 读出来，再写草稿。`,
+    );
+  }
   return decodeText(bytes);
 }
+
+const RTF = Buffer.from("{\\rtf");
 
 /** Whole or not at all, and never over a file that is there, unless told to. */
 export function writeResult(file: string, content: Uint8Array | string, overwrite = false): void {
