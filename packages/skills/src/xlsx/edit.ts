@@ -179,8 +179,7 @@ export function changeWorkbook(
       for (const [at, value] of row.entries())
         if (value !== null) put(sheet, top + index, left + at, value, lookOf(left + at));
     }
-    const width = rows.reduce((widest, { length }) => Math.max(widest, length), 0);
-    return { top, left, bottom: top + rows.length - 1, right: left + width - 1 };
+    return areaFrom(top, left, rows);
   }
 
   function apply(operation: WorkbookOperation): string {
@@ -194,6 +193,7 @@ export function changeWorkbook(
         const isTitle = (at: number) =>
           titles.some(({ top, left, bottom, right }) => row > top && row - 1 <= bottom && at >= left && at <= right);
         const lookOf = (at: number) => (isTitle(at) ? undefined : lookAbove(workbook, sheet, row, at));
+        keepArraysWhole(sheet, areaFrom(row, column, Array.isArray(value) ? value : [[value]]));
         if (!Array.isArray(value)) {
           put(sheet, row, column, value, lookOf(column));
           return `写入 ${name}!${cell}`;
@@ -311,6 +311,25 @@ export function changeWorkbook(
   finish();
   refreshCharts(workbook);
   return [...done, ...reportFormulas(workbook, formulas), ...recalculation.report()];
+}
+
+function areaFrom(top: number, left: number, rows: readonly (readonly unknown[])[]): Area {
+  const width = rows.reduce((widest, { length }) => Math.max(widest, length), 0);
+  return { top, left, bottom: top + rows.length - 1, right: left + width - 1 };
+}
+
+/** Excel allows no change in a part of what an array formula fills, and would put its results back. */
+function keepArraysWhole(sheet: Sheet, { top, left, bottom, right }: Area): void {
+  for (const { cells } of sheet.rows.values()) {
+    for (const { formulaDetails: { t: kind, ref = "" } = {} } of cells.values()) {
+      if (kind !== "array" || !ref.includes(":")) continue;
+      const array = readArea(ref, 1);
+      const isApart = array.top > bottom || array.bottom < top || array.left > right || array.right < left;
+      const hasFormula = top <= array.top && left <= array.left;
+      if (!isApart && !hasFormula)
+        throw new Problem(`${sheet.name}!${ref} 是一个数组公式的结果，只能从它的第一格起整块改写。`);
+    }
+  }
 }
 
 /** A new cell at the end of a column looks like the data above it, but not like the column's name. */

@@ -87,10 +87,18 @@ test("a workbook whose formulas Python has left without results gets them before
 test("formulas may wait for thousands of others, or for themselves", () => {
   const count = 3000;
   const workbook = saved(Array.from({ length: count }, (_, row) => [row === count - 1 ? 1 : `=A${row + 2}+1`]));
-  changeWorkbook(workbook, [set(`A${count}`, 2), set("B1", "=B1+1"), set("C1", "=A1")]);
-  expect([column(workbook, "A")[0], column(workbook, "B")[0], column(workbook, "C")[0]]).toEqual([
-    count + 1,
-    1,
-    count + 1,
-  ]);
+  const lines = changeWorkbook(workbook, [set(`A${count}`, 2), set("B1", "=SUM(B1:B2)"), set("C1", "=A1")]);
+  expect(["A", "B", "C"].map((letter) => column(workbook, letter)[0])).toEqual([count + 1, 0, count + 1]);
+  expect(lines.at(-1)).toBe("1 个公式引用了自己（循环引用），要修正：表!B1（SUM(B1:B2)）");
+});
+
+test("a part of what an array formula fills isn't changed by itself", () => {
+  const details = { t: "array", ref: "B1:B2" };
+  const workbook = saved([[1], [2]], {
+    B1: { formula: "A1:A2", formulaDetails: details, value: "1" },
+    B2: { value: "2" },
+  });
+  expect(() => changeWorkbook(workbook, [set("B2", 5)])).toThrow("B1:B2 是一个数组公式的结果");
+  changeWorkbook(workbook, [{ op: "set", sheet: "表", cell: "B1", value: [[7], [8]] }]);
+  expect(column(workbook, "B")).toEqual([7, 8]);
 });

@@ -29,6 +29,8 @@ export class Recalculation {
   readonly #written = new Set<Cell>();
   /** Formulas whose results we can't bring up to date. */
   readonly #outdated = new Set<Cell>();
+  /** New formulas that need their own result. */
+  readonly #circular = new Set<Cell>();
 
   /** Made before the first change. */
   constructor(workbook: Workbook) {
@@ -48,7 +50,7 @@ export class Recalculation {
 
   calculate(): void {
     const calculation = new Calculation(new Book(this.#workbook), {
-      settle: (cell, result) => this.#settle(cell, result),
+      settle: (cell, result, isCircular) => this.#settle(cell, result, isCircular),
       isNew: (cell) => this.#written.has(cell),
     });
     for (const { place, cell } of calculated(this.#workbook, calculation)) {
@@ -61,15 +63,19 @@ export class Recalculation {
   }
 
   /** What stays as long as we find the same as before, and wherever we have been wrong before. */
-  #settle(cell: Cell, result: Result): Result {
+  #settle(cell: Cell, result: Result, isCircular: boolean): Result {
     const trial = this.#trials.get(cell);
     this.#outdated.delete(cell);
+    this.#circular.delete(cell);
     if (!trial) {
       if (result instanceof Unknown) this.#outdated.add(cell);
-      return result;
+      if (!isCircular) return result;
+      this.#circular.add(cell);
+      return 0;
     }
     if (isSame(trial.own, result)) return trial.stored;
-    if (isSame(trial.own, trial.stored) && !(result instanceof Unknown)) return result;
+    // A circle would take many rounds.
+    if (isSame(trial.own, trial.stored) && !(result instanceof Unknown) && !isCircular) return result;
     this.#outdated.add(cell);
     return trial.stored;
   }
@@ -79,7 +85,9 @@ export class Recalculation {
     const found = this.#workbook.sheets.flatMap(({ name, rows }) =>
       [...rows].flatMap(([row, { cells }]) =>
         [...cells].flatMap(([column, cell]) =>
-          this.#outdated.has(cell) ? [{ place: `${name}!${cellName(row, column)}`, cell }] : [],
+          this.#outdated.has(cell) || this.#circular.has(cell)
+            ? [{ place: `${name}!${cellName(row, column)}`, cell }]
+            : [],
         ),
       ),
     );
@@ -95,7 +103,11 @@ export class Recalculation {
       ];
     };
     return [
-      ...tell("未能重算 # 个公式，仍是原来的结果，在 Excel 里打开时会更新", hasResult),
+      ...tell("# 个公式引用了自己（循环引用），要修正", (cell) => this.#circular.has(cell)),
+      ...tell(
+        "未能重算 # 个公式，仍是原来的结果，在 Excel 里打开时会更新",
+        (cell) => hasResult(cell) && !this.#circular.has(cell),
+      ),
       ...tell("算不出 # 个公式，先空着，在 Excel 里打开时会计算；先核对函数名有没有写错", (cell) => !hasResult(cell)),
     ];
   }

@@ -73,7 +73,7 @@ export interface Wishes {
   /** Formulas take the stored results of others. */
   fromStored?: boolean;
   /** The last word on what a cell gets. */
-  settle?(cell: Cell, result: Scalar | Unknown): Scalar | Unknown;
+  settle?(cell: Cell, result: Scalar | Unknown, isCircular: boolean): Scalar | Unknown;
   /** Whether a formula is new. It may have to be an array formula to work. */
   isNew?(cell: Cell): boolean;
 }
@@ -84,6 +84,7 @@ export class Calculation implements Evaluator {
   readonly #functions: Rules;
   readonly #results = new Map<Cell, Scalar | Unknown>();
   readonly #waiting = new Set<Cell>();
+  readonly #circular = new Set<Cell>();
   readonly #columns = new Map<number, Scalar[]>();
   readonly #kept = new Map<string, unknown>();
   readonly #trees = new Map<string, Node>();
@@ -150,12 +151,16 @@ export class Calculation implements Evaluator {
     if (!cell?.formula) return this.book.stored(cell);
     const known = this.#results.get(cell);
     if (known !== undefined) return known;
-    // A formula that needs its own result, which Excel shows as it was.
-    if (this.#waiting.has(cell)) return this.book.stored(cell) ?? 0;
+    if (this.#waiting.has(cell)) {
+      // Whatever has been asked for since then needs its own result.
+      const waiting = [...this.#waiting];
+      for (const one of waiting.slice(waiting.indexOf(cell))) this.#circular.add(one);
+      return this.book.stored(cell) ?? 0;
+    }
     if (this.#waiting.size >= DEEPEST) throw new TooDeep(place);
     this.#waiting.add(cell);
     const result = this.#workOut(cell, place);
-    const settled = this.#wishes.settle?.(cell, result) ?? result;
+    const settled = this.#wishes.settle?.(cell, result, this.#circular.has(cell)) ?? result;
     this.#waiting.delete(cell);
     this.#results.set(cell, settled);
     return settled;
@@ -168,7 +173,7 @@ export class Calculation implements Evaluator {
     const grid = this.#arrays.get(this.book.cell(owner)!);
     const own = grid?.at(place.row - owner.row, place.column - owner.column) ?? (first instanceof Unknown ? first : 0);
     if (!cell) return own;
-    const settled = this.#wishes.settle?.(cell, own) ?? own;
+    const settled = this.#wishes.settle?.(cell, own, false) ?? own;
     this.#results.set(cell, settled);
     return settled;
   }
