@@ -87,6 +87,14 @@ describe("what people write", () => {
   });
 });
 
+it("sets formulas with the signs that they have", () => {
+  const sources = Array.from(
+    draw("$a^2*3$ 和 \\(n\\)th\n\n$$\n2*3*x\n$$").matchAll(/x-tex">(.*?)</g),
+    ([, latex]) => latex,
+  );
+  expect(sources).toEqual(["a^2*3", "n", "2*3*x"]);
+});
+
 it("shows the source of a formula that can't be set, and what follows it", () => {
   expect(wordsOf(draw("先 $\\frac$ 后"))).toBe("先 \\frac 后");
 });

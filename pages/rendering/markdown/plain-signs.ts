@@ -32,33 +32,48 @@ export function remarkShowSigns() {
   };
 }
 
-interface Holder {
+/** Whatever a node or what becomes of it may hold. */
+interface Texts {
   value?: string;
   url?: string;
   alt?: string | null;
   title?: string | null;
-  children?: (Nodes & Holder)[];
-  data?: { hChildren?: Holder[] };
+  data?: { hChildren?: DrawnTexts[] };
 }
 
-function showIn(node: Holder): void {
-  for (const key of ["value", "url", "alt", "title"] as const) {
-    if (node[key]) node[key] = showSigns(node[key]);
-  }
-  node.data?.hChildren?.forEach(showIn);
-  if (!node.children) return;
-  node.children = node.children.flatMap((child) => {
+interface DrawnTexts extends Texts {
+  children?: DrawnTexts[];
+}
+
+function showIn(node: Nodes): void {
+  showTexts(node as Texts);
+  if (!("children" in node)) return;
+  const children = node.children.flatMap((child): Nodes[] => {
     if (child.type === "text") return splitBlanks(child.value);
     showIn(child);
-    return child;
+    return [child];
   });
+  node.children = children as typeof node.children;
+}
+
+function showTexts(texts: Texts): void {
+  for (const key of ["value", "url", "alt", "title"] as const) {
+    if (texts[key]) texts[key] = showSigns(texts[key]);
+  }
+  // What a formula is drawn from.
+  texts.data?.hChildren?.forEach(showDrawn);
+}
+
+function showDrawn(texts: DrawnTexts): void {
+  showTexts(texts);
+  texts.children?.forEach(showDrawn);
 }
 
 const splitBlanks = (text: string): PhrasingContent[] =>
   text.split(BLANKS).flatMap((piece, index): PhrasingContent[] => {
     if (!piece) return [];
     const shown = textNode(showSigns(piece));
-    const data = { hName: "span", hProperties: { className: "whitespace-pre-wrap" } };
+    const data = { hName: "span", hProperties: { className: ["whitespace-pre-wrap"] } };
     // Behind a line break, the first text of an element would lose its blanks.
     return [index % 2 === 0 ? shown : { type: "emphasis", children: [textNode(""), shown], data }];
   });

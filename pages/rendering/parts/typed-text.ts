@@ -125,6 +125,6 @@ export function remarkTypedNumbers() {
 function numberItems({ children }: List, source: string): void {
   for (const item of children) {
     const value = Number.parseInt(source.slice(item.position?.start.offset).slice(0, 9), 10);
-    if (!Number.isNaN(value)) item.data = { ...item.data, hProperties: { value } };
+    if (!Number.isNaN(value)) item.data = { ...item.data, hProperties: { value: String(value) } };
   }
 }
