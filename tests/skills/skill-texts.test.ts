@@ -1,7 +1,7 @@
 // What must hold for the texts of all shipped skills.
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { dirname, join, relative } from "node:path";
-import { DEFAULT_SKILL_NAMES, type DefaultSkill } from "@velmora/shared/config/default-skill-names.ts";
+import { findDefaultSkill } from "@velmora/shared/config/default-skills.ts";
 import type { Nodes } from "mdast";
 import remarkParse from "remark-parse";
 import { unified } from "unified";
@@ -29,8 +29,7 @@ test.each(SKILLS)("%s has its front matter, and its texts name exactly the files
   );
 
   const [kind, slug] = skill.split("/");
-  if (kind === "default-skills")
-    expect(read("SKILL.md")).toContain(`\n# ${DEFAULT_SKILL_NAMES[slug as DefaultSkill]}\n`);
+  if (kind === "default-skills") expect(read("SKILL.md")).toContain(`\n# ${findDefaultSkill(slug)?.name}\n`);
 
   const files = readdirSync(folder, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())

@@ -31,9 +31,10 @@ test("a skill of the library goes by the market's name until it is edited", () =
     "a | 市场 a | 已安装 · 已启用",
     "library:own | 自己的 | 已安装 · 已启用",
   ]);
-  expect(shown(mapSkillCatalogItems(skills, { a: true, b: false }, library, "discover")).slice(1)).toEqual([
-    "b | 市场 b | 已安装 · 已停用",
+  expect(shown(mapSkillCatalogItems(skills, { a: true, b: false }, library, "discover"))).toEqual([
     "c | 市场 c | 未安装",
+    "a | 市场 a | 已安装 · 已启用",
+    "b | 市场 b | 已安装 · 已停用",
   ]);
 });
 

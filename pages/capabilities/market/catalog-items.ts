@@ -35,6 +35,10 @@ export type CatalogItem = SkillItem | ConnectionItem;
 
 const listed = ({ id, name, description, category }: Listed): Listed => ({ id, name, description, category });
 
+/** Discovering begins with what one doesn't have yet. */
+const newFirst = <Item>(items: readonly Item[], isHad: (item: Item) => boolean): Item[] =>
+  items.toSorted((a, b) => Number(isHad(a)) - Number(isHad(b)));
+
 export function mapSkillCatalogItems(
   skills: readonly MarketSkill[],
   installed: Record<string, boolean>,
@@ -42,10 +46,11 @@ export function mapSkillCatalogItems(
   view: CatalogView,
 ): SkillItem[] {
   if (view === "discover") {
-    return skills.map((market) => {
+    const offers = skills.map((market): SkillItem => {
       const library = libraryViews.find(({ slug }) => slug === market.package.slug);
       return { kind: "skills", ...listed(market), market, installed: installed[market.id], library };
     });
+    return newFirst(offers, (offer) => offer.installed !== undefined);
   }
   return libraryViews.map((library) => {
     const market = skills.find((skill) => skill.package.slug === library.slug);
@@ -65,10 +70,11 @@ export function mapConnectionCatalogItems(
   view: CatalogView,
 ): ConnectionItem[] {
   if (view === "discover") {
-    return connections.map((market) => {
+    const offers = connections.map((market): ConnectionItem => {
       const configured = rows.filter(({ name }) => name === market.id);
       return { kind: "connections", ...listed(market), market, configured };
     });
+    return newFirst(offers, (offer) => offer.configured.length > 0);
   }
   return rows.map((row) => {
     const market = connections.find(({ id }) => id === row.name);
@@ -82,7 +88,9 @@ export function mapConnectionCatalogItems(
 /** Every category is named, also one without a match. */
 export function searchCatalogItems<Item extends Listed>(items: readonly Item[], category: string, search: string) {
   const query = toQuery(search);
-  const matches = items.filter((item) => matchesQuery(query, `${item.name} ${item.description} ${item.category}`));
+  const matches = items.filter((item) =>
+    matchesQuery(query, `${item.name} ${item.description} ${item.category} ${item.id}`),
+  );
   const within = (name: string) => matches.filter((item) => name === ALL_CATEGORIES || item.category === name);
   const names = new Set([ALL_CATEGORIES, ...items.map((item) => item.category)]);
   return { results: within(category), categories: [...names].map((name) => ({ name, count: within(name).length })) };

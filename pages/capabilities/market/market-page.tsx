@@ -19,6 +19,9 @@ interface MarketPageProps {
   onStartConversation: StartConversation;
 }
 
+/** What the search looks through. */
+const PROMISES = { agents: "搜索专员", skills: "搜索技能", connections: "搜索应用" };
+
 const loadMarket = (): Promise<MarketView> => pageBridge.agentMarket.getMarket();
 
 export function MarketPage({ tab, onStartConversation }: MarketPageProps) {
@@ -35,7 +38,7 @@ export function MarketPage({ tab, onStartConversation }: MarketPageProps) {
   const shared = { market, search, reloadMarket: reload };
   return (
     <>
-      <SearchBox aria-label="搜索市场" placeholder="搜索专员、技能或应用" value={search} onChange={setSearch} />
+      <SearchBox aria-label="搜索市场" placeholder={PROMISES[tab]} value={search} onChange={setSearch} />
       {!market.libraryReady && (
         <MessageLine>技能库还没准备好（旧技能尚未迁入），暂时不能添加。请重启Velmora后再试。</MessageLine>
       )}

@@ -1,32 +1,9 @@
 // The skills of the market. Each id is also the name of the skill's folder, both in the program's resources and in the
 // library.
-import { DEFAULT_SKILL_NAMES, type DefaultSkill } from "@velmora/shared/config/default-skill-names.ts";
+import { DEFAULT_SKILLS } from "@velmora/shared/config/default-skills.ts";
 import type { MarketSkill } from "@velmora/shared/types/market.ts";
 
 const PUBLISHER = "Velmora内置";
-
-/** These come in "default-skills", and are added to the library at the first start. */
-const DEFAULT_SKILLS: readonly [id: DefaultSkill, version: string, category: string, description: string][] = [
-  ["docx", "1", "办公文档", "读取、新建和修改 Word 文档，改动时保留原有的样式和版式。"],
-  ["xlsx", "1", "数据分析", "读写 Excel 表格：公式、分类汇总和图表。"],
-  ["pdf", "1", "办公文档", "提取 PDF 的内容，合并、拆分页面，也能阅读扫描件。"],
-  ["ppt-studio", "2.0.0", "办公文档", "先看图选样式，再制作、检查和修改可编辑的幻灯片。"],
-  ["study-explainer", "1.0.0", "学习辅导", "把概念和题目讲成可以动手尝试、离线就能打开的网页。"],
-  ["pptx", "1", "办公文档", "读取、新建和修改 PowerPoint 演示文稿。"],
-  ["tessivo-ppt-skill", "1", "办公文档", "制作在浏览器里翻页放映的演示文稿，适合现场演讲。"],
-  ["in-app-browser", "1", "通用", "用内置浏览器打开网页、搜索资料并整理要点。"],
-  ["automation", "1", "通用", "把重复的工作变成按时自动运行的任务。"],
-  ["agent-collaboration", "1", "通用", "把一件大活拆给多位专员并行完成，再汇总结果。"],
-  ["writing-plans", "1", "通用", "动手之前，把多步骤的任务拆成可以执行的计划。"],
-  ["executing-plans", "1", "通用", "按写好的计划逐步执行，每一步都有检查点。"],
-  ["skill-creator", "1", "通用", "把你的做事方法整理成一个新技能。"],
-  ["find-skills", "1", "通用", "查找合适的技能，经你确认后装进技能库。"],
-  ["tool-builder", "1", "通用", "把一个 HTTP 接口变成聊天中可以调用的工具。"],
-  ["session-cleaner", "1", "通用", "把很长的对话整理成好读的 Markdown 文档。"],
-  ["velmora-dev-context", "1", "软件开发", "维护软件项目的背景、决策和开发记录。"],
-  ["velmora-research-context", "1", "通用", "维护实验记录和研究背景，随时可以接着做。"],
-  ["velmora-coach", "1", "通用", "找出你使用中卡住或重复的地方，给出更顺手的做法。"],
-];
 
 const NOTHING_NEEDED = "不需要另外安装任何软件。";
 
@@ -113,16 +90,11 @@ const CURATED_SKILLS: readonly [id: string, name: string, category: string, desc
 ];
 
 export const MARKET_SKILLS: MarketSkill[] = [
-  ...DEFAULT_SKILLS.map(
-    ([id, version, category, description]): MarketSkill => ({
-      id,
-      version,
-      name: DEFAULT_SKILL_NAMES[id],
-      category,
-      description,
-      publisher: PUBLISHER,
-      package: { type: "default", slug: id },
-    }),
+  // These come in "default-skills", and are added to the library at the first start.
+  ...Object.entries(DEFAULT_SKILLS).flatMap(([id, { name, description, ...skill }]): MarketSkill[] =>
+    "market" in skill
+      ? [{ id, name, description, ...skill.market, publisher: PUBLISHER, package: { type: "default", slug: id } }]
+      : [],
   ),
   ...CURATED_SKILLS.map(
     ([id, name, category, description, requirements]): MarketSkill => ({
