@@ -2,17 +2,15 @@
 import { BUILTIN_VELMORA_AGENT_ID } from "@velmora/shared/types/specialist.ts";
 import { atom } from "jotai";
 import { toast } from "sonner";
-import { addToDraft } from "../conversation/sending/composer-content.ts";
 import { createWorkAtom } from "../shell/tabs/create-work.ts";
 import { pendingAutoSendAtom } from "../state/composer.ts";
 
 export type StartConversation = (agentId: string, text?: string) => Promise<void>;
 
 /** A draft work of that specialist. The text waits in its composer. */
-export const startConversationAtom = atom(null, async (get, set, agentId: string, text?: string) => {
+export const startConversationAtom = atom(null, async (_get, set, agentId: string, text?: string) => {
   const specialistId = agentId === BUILTIN_VELMORA_AGENT_ID ? undefined : agentId;
-  const id = await set(createWorkAtom, { draft: true, specialistId });
-  if (id && text) addToDraft({ get, set }, id, text);
+  await set(createWorkAtom, { draft: true, specialistId, text });
 });
 
 /** A work that begins by itself with this message. */

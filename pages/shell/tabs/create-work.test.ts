@@ -33,12 +33,14 @@ test.each([
   expect(await store.set(createWorkAtom, { draft: true })).not.toBe(first);
 });
 
-test("what waits in a work that the core has hidden since goes on in the new one", async () => {
+test("what waits in a work that the core has hidden since goes on in the new one, but not beside another page's wish", async () => {
   publishFakeCore(createFakeCore());
   const store = createStore();
   const text = { id: "file", filename: "clipboard-1.txt", mediaType: "text/plain", size: 60_000 };
   store.set(sessionPendingAttachmentsAtom, new Map([["hidden", [text]]]));
+  const wish = await store.set(createWorkAtom, { draft: true, text: "帮我做个技能" });
   const id = await store.set(createWorkAtom, { draft: true });
+  expect(store.get(agentDraftsAtom)).toEqual(new Map([[wish, "帮我做个技能"]]));
   expect(store.get(sessionPendingAttachmentsAtom)).toEqual(new Map([[id, [text]]]));
 });
 
