@@ -1,6 +1,6 @@
 // The conditions of SUMIFS and its like: ">=100", "华东*", "<>".
 import { CellError } from "../values.ts";
-import { compare, readFigure, type Scalar } from "./values.ts";
+import { compare, plainNumber, readFigure, type Scalar } from "./values.ts";
 
 const COMPARISONS: Record<string, (order: number) => boolean> = {
   "=": (order) => order === 0,
@@ -49,7 +49,8 @@ function equals(wanted: number | string | boolean, text?: string): (value: Scala
   if (typeof wanted === "number") {
     // Numbers and days that are stored as texts are found too.
     return (value) =>
-      value === wanted || (typeof value === "string" && value !== "" && (value === text || Number(value) === wanted));
+      value === wanted ||
+      (typeof value === "string" && value !== "" && (value === text || plainNumber(value) === wanted));
   }
   if (hasWildcards(wanted)) {
     const pattern = wildcards(wanted);

@@ -10,6 +10,7 @@ const STAFF = [
   ["李四", "技术部", "2018-07-01", 12000, 1.1, "'310104198512234526", null],
   ["王五", "销售部", "2021-11-30", 7600, 0.85, "'440305199211151234", "'13700137000"],
   ["赵六", "财务部", "2015-01-20", 9800, 1, "'510107198001019876", "'13600136000"],
+  [null, null, null, null, null, "'110101199003078777"],
 ];
 
 /** What a formula gives beside the table, in its third row. */
@@ -41,6 +42,8 @@ test.each<[formula: string, result: string | number | boolean]>([
   ['COUNTIF(G2:G5,"")&COUNTIF(G2:G5,"<>")&COUNTBLANK(G2:G5)', "131"],
   ['SUMIF(B2:B5,"销售部",D2)', 16_100],
   ['COUNTIF(D2:D5,">"&AVERAGE(D2:D5))', 2],
+  // Fifteen digits count, unless the condition can only be a text.
+  ['COUNTIF(F2:F6,F2)&COUNTIF(F2:F6,F2&"*")', "21"],
   ['AGGREGATE(14,6,D2:D5/(B2:B5="销售部"),1)', 8500],
   ['XLOOKUP("没有",A2:A5,D2:D5,"无")', "无"],
   ['SUM(D2:INDEX(D:D,3))+SUM(OFFSET(D1,1,0,2))+INDIRECT("员工!D"&2)', 49_500],

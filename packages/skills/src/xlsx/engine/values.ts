@@ -108,9 +108,14 @@ export const tidy = (number: number) => Number(number.toPrecision(15));
 const PLAIN_NUMBER = /^\s*[-+]?(\d+\.?\d*|\.\d+)(e[-+]?\d+)?\s*$/i;
 const MONTH = /^(\d{4})[-/年](\d{1,2})月?$/;
 
+/** Excel keeps 15 digits of a number: to its conditions, many identity cards are the same. */
+export function plainNumber(text: string): number {
+  return Number(/^\d{16,}$/.test(text) ? text.slice(0, 15).padEnd(text.length, "0") : text);
+}
+
 /** The number, day or time that a text stands for when it is calculated with. */
 export function readFigure(text: string): number | undefined {
-  if (PLAIN_NUMBER.test(text)) return Number(text);
+  if (PLAIN_NUMBER.test(text)) return plainNumber(text);
   if (!/\d/.test(text)) return undefined;
   const plain = text
     .trim()

@@ -23,7 +23,7 @@ const hasOtherSign = (number: number, step: number) => number > 0 && step < 0;
 function factorial(number: number): number {
   if (number < 0) return Number.NaN;
   let product = 1;
-  for (let factor = whole(number); factor > 1; factor--) product *= factor;
+  for (let factor = whole(number); factor > 1 && Number.isFinite(product); factor--) product *= factor;
   return product;
 }
 
@@ -31,7 +31,7 @@ export function choose(all: number, some: number): number {
   const [from, count] = [whole(all), whole(some)];
   if (count < 0 || count > from) return Number.NaN;
   let result = 1;
-  for (let step = 1; step <= count; step++) result = (result * (from - count + step)) / step;
+  for (let step = 1; step <= count && Number.isFinite(result); step++) result = (result * (from - count + step)) / step;
   return Math.round(result);
 }
 
