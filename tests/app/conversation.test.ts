@@ -79,7 +79,12 @@ it("has each message in exactly one place: the transcript, the queue or the comp
   const queue = app.page.getByLabel("队列", { exact: true }).locator("li");
   const inQueue = (text: string, action: string) =>
     queue.filter({ hasText: text }).getByRole("button", { name: action });
-  await app.service.script(unfinished("先做第一件。"), unfinished("插进来的。"), { text: "丁好了" }, { text: "乙好了" });
+  await app.service.script(
+    unfinished("先做第一件。"),
+    unfinished("插进来的。"),
+    { text: "丁好了" },
+    { text: "乙好了" },
+  );
   await say("甲");
   await answers().getByText("先做第一件").waitFor();
   for (const text of ["乙", "丙", "丁", "戊"]) await say(text);
