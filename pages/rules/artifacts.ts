@@ -1,5 +1,5 @@
 // The files that a run leaves behind: what kind each is, and how often the agent wrote it.
-import type { ChangedFile, ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import type { ChangedFile, ContentBlock, SDKMessage, SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
 import { decodePercent } from "@velmora/shared/utils/mention-tokens.ts";
 import type { FileChange } from "./file-changes.ts";
 import { getPathExtension, resolveAgainstBasePath } from "./paths.ts";
@@ -171,12 +171,12 @@ function blocksOf(messages: SDKMessage[], type: "user" | "assistant"): { block: 
   });
 }
 
+const isFileRecord = (message: SDKMessage): message is SDKSystemMessage =>
+  message.type === "system" && message.subtype === "files_changed";
+
 /** The files that changed during the runs, by whichever means, as the core has written them down. */
-export function listRecordedFiles(messages: SDKMessage[]): ChangedFile[] {
-  return messages.flatMap((message) =>
-    message.type === "system" && message.subtype === "files_changed" ? (message.files ?? []) : [],
-  );
-}
+export const listRecordedFiles = (messages: SDKMessage[]): ChangedFile[] =>
+  messages.flatMap((message) => (isFileRecord(message) ? (message.files ?? []) : []));
 
 export function buildFileActivity(
   messages: SDKMessage[],
@@ -201,8 +201,8 @@ export function collectRunArtifacts(
   changes: FileChange[],
   base?: string,
 ): Map<string, FileActivity> {
-  // The core's own record of changed files is more exact than what this page has seen.
-  if (listRecordedFiles(messages).length > 0) return buildFileActivity(messages, [], base);
+  // The core's own record of changed files is more exact than what this page has seen, also if it names none.
+  if (messages.some(isFileRecord)) return buildFileActivity(messages, [], base);
   const times = messages.flatMap((message) => message._createdAt ?? []);
   const begin = Math.min(...times);
   const end = Math.max(...times);

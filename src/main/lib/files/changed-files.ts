@@ -27,6 +27,8 @@ interface Collection {
   folders: readonly string[];
   family: string;
   found: Map<string, FoundChange>;
+  /** Something has changed, by whomever. */
+  hasSeen: boolean;
   /** The calls that are being carried out. */
   calls: Set<string>;
   lastCallEnded: number;
@@ -45,9 +47,10 @@ export function noteOwnChange(path: string): void {
 
 /** Called by the folder watcher. */
 export function tellOfChange(path: string): void {
-  if (collections.size === 0 || INTERNAL.test(path) || ownChanges.has(path)) return;
+  if (collections.size === 0 || INTERNAL.test(path)) return;
   const around = [...collections].filter(({ folders }) => folders.some((folder) => isPathWithinRoot(path, folder)));
-  if (around.length === 0) return;
+  for (const run of around) run.hasSeen = true;
+  if (around.length === 0 || ownChanges.has(path)) return;
   const changedAt = around.some(({ calls }) => calls.size > 0) ? Date.now() : timeOfChange(path);
   const families = new Set(around.filter((run) => worked(run, changedAt)).map(({ family }) => family));
   for (const run of around) {
@@ -71,8 +74,11 @@ export interface ChangeCollection {
   ready: Promise<unknown>;
   callBegan(id: string): void;
   callEnded(id: string): void;
-  /** Returns the changed files that still exist. Further calls return none. */
-  end(): ChangedFile[];
+  /**
+   * Returns the changed files that still exist. The list may be empty: then pages know that the changes which they have
+   * seen are not the run's. Undefined if there were none, and for further calls.
+   */
+  end(): ChangedFile[] | undefined;
 }
 
 interface CollectionOptions {
@@ -93,6 +99,7 @@ export function collectChanges(
     folders,
     family,
     found: new Map(),
+    hasSeen: false,
     calls: new Set(),
     lastCallEnded: 0,
     noteLater() {
@@ -120,10 +127,10 @@ export function collectChanges(
       if (collection.calls.delete(id)) collection.lastCallEnded = Date.now();
     },
     end() {
-      if (!collections.delete(collection)) return [];
+      if (!collections.delete(collection)) return undefined;
       clearTimeout(timer);
       if (notePath) rmSync(notePath, { force: true });
-      return listChanges(describe());
+      return collection.hasSeen ? listChanges(describe()) : undefined;
     },
   };
 }

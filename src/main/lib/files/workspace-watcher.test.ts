@@ -105,7 +105,12 @@ test("a run's record names what changed while it worked, but nothing of the pers
   writeFileSync(notePath, note);
   expect(takeNotedChanges(notePath)).toEqual([...ofRun, whose]);
   expect(takeNotedChanges(notePath)).toEqual([]);
-  expect(run.end()).toEqual([]);
+  expect(run.end()).toBeUndefined();
+
+  const idle = collectChanges([project], { family: "a" });
+  write(join(project, "by-hand.md"), "again");
+  await pause();
+  expect(idle.end()).toEqual([]);
 });
 
 /** The paths of all news since the last call. */

@@ -103,8 +103,8 @@ export class ActiveRun {
 
   /** Adds a message with the changed files, by which the results of the run can be found later. */
   keepChangedFiles(): void {
-    const files = this.changes?.end() ?? [];
-    if (files.length > 0) this.keep({ type: "system", subtype: "files_changed", files });
+    const files = this.changes?.end();
+    if (files) this.keep({ type: "system", subtype: "files_changed", files });
   }
 
   /** Saves the messages that are not in the transcript yet. If that fails, the next call tries again. */
