@@ -119,6 +119,8 @@ export function connectPage(settings: TransportSettings): PageLine {
    */
   function reloadWhenPossible(): void {
     const notice = document.createElement("dialog");
+    notice.style.cssText = `margin: auto; padding: 16px 24px; border: 1px solid var(--line, GrayText); border-radius: 12px;
+      color: var(--ink, CanvasText); background: var(--raised, Canvas); text-align: center;`;
     notice.textContent = "与程序的连接已断开，正在等待它重新启动…";
     if (!ask) notice.append(document.createElement("br"), "如果由你再次启动它，请打开它那时显示的新地址。");
     document.documentElement.append(notice);

@@ -132,6 +132,23 @@ test("the program's tools keep their names beside a server that is called like o
   ]);
 });
 
+test.each([
+  [{}, "brief", "brief"],
+  [{ mentionedMcpServers: ["docs"] }, "afresh", "brief"],
+  [{ triggeredBy: "automation" as const }, "afresh", "afresh"],
+  [{ triggeredBy: "delegation" as const }, "long", "long"],
+])("a run with %j waits for the servers that it can't do without", async (input, docs, other) => {
+  using world = openTestWorld({ scripts: [reply("Fine")] });
+  const id = world.newSession({ workspaceId: WORKSPACE.id });
+  const patience: string[] = [];
+  world.services.tools.buildPiMcpTools = async (_servers, _proxyUrl, use) => {
+    patience.push(...["docs", "other"].map((server) => use!.patienceFor(server)));
+    return [];
+  };
+  await world.send(id, "go", input);
+  expect(patience).toEqual([docs, other]);
+});
+
 test("no model setting of the core reaches a run, and each provider finds its credential", () => {
   using world = openTestWorld();
   const core = { PATH: "/bin", ANTHROPIC_MODEL: "x", ANTHROPIC_API_KEY: "core", API_TIMEOUT_MS: "5" };
