@@ -29,7 +29,7 @@ test.each(SKILLS)("%s has its front matter, and its texts name exactly the files
   );
 
   const [kind, slug] = skill.split("/");
-  if (kind === "default-skills") expect(read("SKILL.md")).toContain(`\n# ${findDefaultSkill(slug)?.name}\n`);
+  if (kind === "default-skills") expect(read("SKILL.md")).toContain(`\n# ${findDefaultSkill(slug!)?.name}\n`);
 
   const files = readdirSync(folder, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())

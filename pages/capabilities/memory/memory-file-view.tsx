@@ -16,8 +16,10 @@ import { absoluteMemoryPath } from "./memory-files.ts";
 
 export type MemoryViewMode = "preview" | "edit";
 
+const INSTRUCTIONS = "# 项目指令\n\n写下未来 Velmora 必须知道的项目规范、命令和决策。";
 const PLACEHOLDERS = {
-  claude: "# 项目指令\n\n写下未来 Velmora 必须知道的项目规范、命令和决策。",
+  claude: INSTRUCTIONS,
+  second: INSTRUCTIONS,
   auto: "# MEMORY\n\n写下稳定、可复用的自动记忆索引。",
 };
 

@@ -45,5 +45,7 @@ export function SheetHeader({ title, backLabel = "返回", onBack, disabled, chi
 }
 
 export function SheetBody({ children }: { children: ReactNode }) {
-  return <div className="flex min-h-0 flex-1 flex-col gap-5 overflow-y-auto px-6 pt-5 pb-corner *:shrink-0">{children}</div>;
+  return (
+    <div className="flex min-h-0 flex-1 flex-col gap-5 overflow-y-auto px-6 pt-5 pb-corner *:shrink-0">{children}</div>
+  );
 }
