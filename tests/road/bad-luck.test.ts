@@ -74,6 +74,21 @@ story("the provider is busy, broken and cut off", async ({ app, lin }) => {
   await expect.poll(lin.reads).toEqual(["多试几次", "终于说完。"]);
 });
 
+story("the provider refuses a page, and then wants a pause", async ({ app, lin, moment }) => {
+  const refuse = (status: number, message: string) => ({ status, body: { error: { message } } });
+  await app.service.script(
+    { tools: [{ name: "bash", args: { command: "echo 新闻" } }] },
+    refuse(400, "Content Exists Risk"),
+    refuse(429, "Rate limit reached. Please try again in 6s."),
+    { text: "换一份资料。" },
+  );
+  await lin.say("看看新闻");
+  await lin.conversation.getByText("拒绝了工具读到的内容：“echo 新闻”").waitFor();
+  await lin.conversation.getByText(/现在请求太多。\d 秒后自动继续/).waitFor();
+  await moment("refused-and-busy");
+  await lin.message("assistant", "换一份资料。").waitFor();
+});
+
 story("an answer ends at its length limit", async ({ app, lin, moment }) => {
   await app.service.script({ text: "第一章，第二", stop: "length" }, { text: "章，完。" });
   await lin.say("写一本书");
