@@ -87,12 +87,13 @@ export function SettingsSwitchRow({ label, description, checked, onCheckedChange
 }
 
 interface SettingsFieldProps extends Omit<Named, "disabled"> {
+  error?: string;
   /** Draws the control, with the id that the label points at. */
   children: (id: string) => ReactNode;
 }
 
 /** A row with the name above the control. */
-export function SettingsField({ label, description, children }: SettingsFieldProps) {
+export function SettingsField({ label, description, error, children }: SettingsFieldProps) {
   const id = useId();
   return (
     <div className="flex flex-col gap-2 px-4 py-3">
@@ -101,6 +102,11 @@ export function SettingsField({ label, description, children }: SettingsFieldPro
         <Description>{description}</Description>
       </div>
       {children(id)}
+      {error && (
+        <p role="alert" className="wrap-anywhere text-danger text-xs">
+          {error}
+        </p>
+      )}
     </div>
   );
 }
@@ -127,24 +133,17 @@ export function SettingsInputField({
   ...input
 }: SettingsInputFieldProps) {
   return (
-    <SettingsField label={label} description={description}>
+    <SettingsField label={label} description={description} error={error}>
       {(id) => (
-        <>
-          <TextField
-            id={id}
-            type={type}
-            spellCheck={false}
-            aria-invalid={Boolean(error)}
-            className={classNames(error && "border-danger focus-visible:border-danger focus-visible:outline-danger")}
-            onChange={(event) => onChange(event.target.value)}
-            {...input}
-          />
-          {error && (
-            <p role="alert" className="text-danger text-xs">
-              {error}
-            </p>
-          )}
-        </>
+        <TextField
+          id={id}
+          type={type}
+          spellCheck={false}
+          aria-invalid={Boolean(error)}
+          className={classNames(error && "border-danger focus-visible:border-danger focus-visible:outline-danger")}
+          onChange={(event) => onChange(event.target.value)}
+          {...input}
+        />
       )}
     </SettingsField>
   );

@@ -81,6 +81,8 @@ story("each kind of server is added, tested, switched on and called by the agent
     await field(sheet, "URL").fill(`${web.url}/${path}`);
     await lin.button("测试连接").click();
     await sees(page, "连接成功，发现 3 个工具");
+    // Whoever tries out a new server wants to use it.
+    await sheet.getByRole("switch", { name: "启用此服务器", checked: true }).click();
     await lin.button("创建服务器").click();
   }
 
@@ -335,7 +337,7 @@ story(
     await lin.button("导入 1 个").click();
     // What is typed in the small form belongs to the specialist, and comes back with the dialog.
     await lin.button("新建 MCP").click();
-    await field(dialog, "MCP 名称").fill("terms");
+    await field(dialog, "服务器名称").fill("terms");
     await lin.button("添加到我的专员").click();
     await sees(page, "打开的 MCP 配置还没填好：请填写启动命令");
     await lin.button("关闭").click();
@@ -343,7 +345,7 @@ story(
     await sees(page, "这是上次没有保存的内容。");
     await moment("restored-specialist");
     await lin.button("新建 MCP").click();
-    await field(dialog, "启动命令").fill("run");
+    await field(dialog, "命令").fill("run");
     await lin.button("添加到我的专员").click();
     await card(page, "校对员").getByText("技能：Word 文档 · 自带 2 个 MCP").waitFor();
     await button(card(page, "校对员"), "停用").click();

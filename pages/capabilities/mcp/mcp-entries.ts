@@ -1,7 +1,9 @@
 // Rules about the entries of MCP servers, and about the texts in which people write them.
+import { MCP_PRESETS } from "@velmora/shared/config/mcp-presets.ts";
 import { HIDDEN_MCP_SERVER_NAME, RESERVED_BUILTIN_KEYS } from "@velmora/shared/config/reserved-mcp-names.ts";
 import type { McpServerEntry, McpServerTestResult } from "@velmora/shared/types/mcp.ts";
 import type { AgentPersona } from "@velmora/shared/types/specialist.ts";
+import { redactSecrets } from "@velmora/shared/utils/secrets.ts";
 import { isSameData } from "../../drafts/use-draft.ts";
 import { meetStored } from "../../rules/draft-meeting.ts";
 
@@ -98,6 +100,14 @@ export function describeMcpEntry({ type, command, args, url }: McpServerEntry): 
   return type === "stdio" ? `命令 · ${[command, args].flat().filter(Boolean).join(" ")}` : `网址 · ${url ?? ""}`;
 }
 
+/** What the server can do, as far as that is known. Else how it is reached. */
+export function describeAbilities(name: string, entry: StoredMcpEntry): string {
+  const { success, message = "" } = entry.lastTestResult ?? {};
+  const tools = success && /\d+ 个工具：.+/.exec(String(message))?.[0];
+  const preset = MCP_PRESETS.find(({ id }) => id === name);
+  return tools || preset?.description || redactSecrets(describeMcpEntry(entry), "••••••");
+}
+
 export function uniqueMcpName(name: string, taken: readonly string[]): string {
   let candidate = name;
   for (let number = 2; taken.includes(candidate); number++) candidate = `${name}-${number}`;
@@ -108,11 +118,18 @@ export const isWebAddress = (url = ""): boolean => /^https?:\/\//.test(url);
 
 type Separator = "=" | ":";
 
+/** People with a Chinese keyboard also type the wide signs. */
+const SEPARATORS = { "=": /[=＝]/, ":": /[:：]/ };
+const FORMS = { "=": "KEY=VALUE", ":": "Key: Value" };
+
+/** Throws the sentence that names a line which can't be read. */
 export function parseKeyValueLines(text: string, separator: Separator): Record<string, string> {
-  const pairs = text.split("\n").flatMap((line) => {
-    const place = line.indexOf(separator);
+  const lines = text.split("\n").filter((line) => line.trim());
+  const pairs = lines.map((line) => {
+    const place = line.search(SEPARATORS[separator]);
     const key = line.slice(0, Math.max(place, 0)).trim();
-    return key ? [[key, line.slice(place + 1).trim()]] : [];
+    if (!key) throw new Error(`“${line.trim()}”这一行看不懂，请写成 ${FORMS[separator]}`);
+    return [key, line.slice(place + 1).trim()];
   });
   return Object.fromEntries(pairs);
 }

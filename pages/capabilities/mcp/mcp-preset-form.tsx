@@ -15,12 +15,16 @@ import { Disclosure } from "../../ui/disclosure.tsx";
 import { showFailure } from "../../ui/failures.ts";
 import { Field } from "../../ui/field.tsx";
 import { MessageLine } from "../../ui/message-lines.tsx";
+import { SettingsCard } from "../../ui/settings-layout.tsx";
 import { TextField } from "../../ui/text-field.tsx";
 import { useBusy } from "../../ui/use-busy.ts";
 import { CodeArea } from "../parts/controls.tsx";
 import { checkPresetForm, type PresetFormValues } from "./form-checks.ts";
 import { InnerForm, InnerFormButtons, type OpenInnerForm, useOpenInnerForm, withEnd } from "./inner-form.tsx";
 import type { NamedMcpEntry } from "./mcp-entries.ts";
+import { readPastedServer } from "./pasted-server.ts";
+import { ServerFields } from "./server-fields.tsx";
+import { toFormValues } from "./server-form-values.ts";
 
 /** Also the name that such a server gets at first. */
 const CUSTOM = "custom-mcp";
@@ -52,13 +56,14 @@ export function McpPresetForm({ presetId = "github", initial, taken = [], ...pro
     preset: initial ? undefined : findMcpPreset(presetId),
     name: initial?.name ?? (presetId || CUSTOM),
     fields: {},
-    json: initial ? JSON.stringify(initial.entry, null, 2) : "",
+    json: "",
+    server: toFormValues("", initial?.entry),
     enabled: initial?.entry.enabled === true,
   }));
   const draft = useDraft(`mcp:${props.place}/${stored.name}`, stored, { secrets: "all" });
   const { value: values } = draft;
   useOpenInnerForm(props.openForm, draft.isTyped, () => {
-    void props.onSave(checkPresetForm(values, taken));
+    void props.onSave(checkPresetForm(values, taken, initial));
     draft.end();
   });
   const [result, setResult] = useState<McpServerTestResult>();
@@ -71,10 +76,18 @@ export function McpPresetForm({ presetId = "github", initial, taken = [], ...pro
     setResult(undefined);
     setError("");
   };
+  const nameIn = (json: string) => {
+    try {
+      // The name of a preset tells which service the server is for.
+      return initial || preset ? undefined : readPastedServer(json).name;
+    } catch {
+      return undefined;
+    }
+  };
   const withChecked = (action: (server: NamedMcpEntry) => Promise<void> | void, fallback: string) => () => {
     let server: NamedMcpEntry;
     try {
-      server = checkPresetForm(values, taken);
+      server = checkPresetForm(values, taken, initial);
     } catch (refusal) {
       return setError(errorMessage(refusal));
     }
@@ -87,7 +100,10 @@ export function McpPresetForm({ presetId = "github", initial, taken = [], ...pro
   };
   const test = async ({ name, entry }: NamedMcpEntry) => {
     setResult(undefined);
-    setResult(await pageBridge.testMcpServer(name, entry));
+    const tested = await pageBridge.testMcpServer(name, entry);
+    setResult(tested);
+    // Whoever tries out a new server wants to use it.
+    if (tested.success && !initial) draft.change({ ...draft.latest().typed, enabled: true });
   };
 
   const title = initial ? "编辑 MCP 配置" : preset ? "配置常用 MCP" : "配置自定义 MCP";
@@ -110,17 +126,26 @@ export function McpPresetForm({ presetId = "github", initial, taken = [], ...pro
         </Field>
       )}
       {preset && <PresetGuidance preset={preset} withoutMaker="需要提供 MCP 适配器" />}
-      <Field label="MCP 名称">
-        {(id) => (
-          <TextField
-            id={id}
-            spellCheck={false}
-            disabled={initial !== undefined}
-            value={values.name}
-            onChange={({ target }) => edit({ name: target.value })}
+      {preset ? (
+        <Field label="MCP 名称">
+          {(id) => (
+            <TextField
+              id={id}
+              spellCheck={false}
+              value={values.name}
+              onChange={({ target }) => edit({ name: target.value })}
+            />
+          )}
+        </Field>
+      ) : (
+        <SettingsCard>
+          <ServerFields
+            values={{ ...values.server, name: values.name }}
+            server={initial}
+            onChange={({ name = values.name, ...changes }) => edit({ name, server: { ...values.server, ...changes } })}
           />
-        )}
-      </Field>
+        </SettingsCard>
+      )}
       {!values.json.trim() &&
         preset?.fields.map(({ key, label, optional, secret, placeholder, defaultValue = "" }) => (
           <Field key={key} label={optional ? `${label}（可选）` : label}>
@@ -137,16 +162,14 @@ export function McpPresetForm({ presetId = "github", initial, taken = [], ...pro
             )}
           </Field>
         ))}
-      <Disclosure title="高级配置（JSON）" open={!preset}>
-        <p className="text-ink-soft text-xs">
-          填写单个 MCP 的配置；每个命令参数单独放入 args 数组。高级配置会代替上面的模板字段。
-        </p>
+      <Disclosure title="高级配置（JSON）">
+        <p className="text-ink-soft text-xs">粘贴单个 MCP 的 JSON 配置。高级配置会代替上面的字段。</p>
         <CodeArea
           aria-label="MCP JSON 配置"
           rows={9}
           placeholder='{"type":"http","url":"https://example.com/mcp","headers":{}}'
           value={values.json}
-          onChange={({ target }) => edit({ json: target.value })}
+          onChange={({ target }) => edit({ json: target.value, name: nameIn(target.value) ?? values.name })}
         />
       </Disclosure>
       <CheckRow checked={values.enabled} onChange={(enabled) => draft.change({ ...values, enabled })}>
@@ -166,7 +189,7 @@ export function McpPresetForm({ presetId = "github", initial, taken = [], ...pro
         </Button>
       </InnerFormButtons>
       <p className="text-ink-soft text-xs">
-        连接测试会读取工具列表；工具可用范围还取决于账号权限。默认关闭，填好后可勾选启用。
+        连接测试会读取工具列表；工具可用范围还取决于账号权限。测试通过后会自动勾选启用。
       </p>
     </InnerForm>
   );

@@ -1,31 +1,32 @@
 import { MCP_PRESETS } from "@velmora/shared/config/mcp-presets.ts";
 import type { WorkspaceMcpConfig } from "@velmora/shared/types/workspace.ts";
 import { afterEach, expect, test, vi } from "vitest";
-import { checkPresetForm, checkQuickForm } from "./form-checks.ts";
+import { checkPresetForm, checkServerForm } from "./form-checks.ts";
 import { mergeMcpEntry, RESERVED_NAME_REFUSAL, type StoredMcpEntry, uniqueMcpName } from "./mcp-entries.ts";
 import { saveToMcpScope } from "./mcp-scopes.ts";
-import { buildMcpServerEntry, isValidServer, toFormValues } from "./server-form-values.ts";
+import { readPastedServer, splitCommandLine } from "./pasted-server.ts";
+import { buildMcpServerEntry, isValidServer, NEW_SERVER, toFormValues } from "./server-form-values.ts";
 import { changeWorkspaceMcpServer, readWorkspaceMcpServers } from "./workspace-mcp.ts";
 
 afterEach(() => vi.unstubAllGlobals());
 
 const command: StoredMcpEntry = { type: "stdio", enabled: false, command: "run" };
-const preset = { name: "docs", fields: {}, json: "", enabled: true };
-const quick = { name: "docs", type: "stdio" as const, command: " npx  -y pkg ", url: "", lines: "" };
+const quick = { ...NEW_SERVER, name: "docs", command: " npx  -y pkg " };
+const preset = { name: "docs", fields: {}, json: "", server: NEW_SERVER, enabled: true };
 
 test("what wasn't touched keeps its blanks and lines, and what was is read from its text", () => {
   const foreign = { startup_timeout_sec: 90 };
   const server = { name: "a", entry: { ...command, ...foreign, args: ["--ids=1,2", "a b"], env: { KEY: "一\n二" } } };
   const values = toFormValues(server.name, server.entry);
   expect(buildMcpServerEntry({ ...values, timeout: "9s" }, server)).toEqual({ ...server.entry, timeout: 9 });
-  const typed = { ...values, args: `-y @scope/server "my folder" --ids=1,2`, env: "=a\nnone\nA=b=c\nB=", timeout: "0" };
+  const typed = { ...values, args: `-y @scope/server "my folder" --ids=1,2`, env: "A＝b=c\n\nB=", timeout: "0" };
   expect(buildMcpServerEntry(typed, server)).toEqual({
     ...command,
     ...foreign,
     args: ["-y", "@scope/server", "my folder", "--ids=1,2"],
     env: { A: "b=c", B: "" },
   });
-  const moved = { ...values, type: "http" as const, url: " http://a ", headers: "K: a:b" };
+  const moved = { ...values, type: "http" as const, url: " http://a ", headers: "K：a:b" };
   expect(buildMcpServerEntry(moved, server)).toEqual({
     ...foreign,
     type: "http",
@@ -33,6 +34,44 @@ test("what wasn't touched keeps its blanks and lines, and what was is read from 
     url: "http://a",
     headers: { K: "a:b" },
   });
+});
+
+test("a line that can't be read is refused aloud, unless it was there before", () => {
+  const server = { name: "a", entry: { ...command, env: { KEY: "一\n二" } } };
+  const values = toFormValues(server.name, server.entry);
+  expect(isValidServer({ ...values, command: "other" }, server)).toBe(true);
+  const typed = { ...values, env: "TOKEN abc" };
+  expect(isValidServer(typed, server)).toBe(false);
+  expect(() => buildMcpServerEntry(typed, server)).toThrow("“TOKEN abc”这一行看不懂，请写成 KEY=VALUE");
+});
+
+const docs = { command: "npx", args: ["-y", "@company/docs"], type: "stdio" };
+test.each([
+  ['{"mcpServers": {"docs": {"command": "npx", "args": ["-y", "@company/docs"]}}}', { name: "docs", entry: docs }],
+  ['"docs": {\n  "command": "npx", // Node.js\n  "args": ["-y", "@company/docs",],\n},', { name: "docs", entry: docs }],
+  ['{"url": "https://a/mcp,}//x",}', { entry: { type: "http", url: "https://a/mcp,}//x" } }],
+])("a configuration is read as its maker prints it: %#", (text, server) => {
+  expect(readPastedServer(text)).toEqual(server);
+});
+
+test.each([
+  ['{\n"a": {\n"command": "x"\n"args": []}}', 'JSON 第 4 行有误：在“"”这里'],
+  ['{\n“command”: "x"}', "JSON 第 2 行有中文标点（“），请换成英文的"],
+  ['{"command": "x"，\n"args": []}', "JSON 第 1 行有中文标点（，），请换成英文的"],
+  ["{\n'command': 'x'}", "JSON 第 2 行用了单引号，请换成双引号"],
+  ['{\n"a": {\n"command": "x"}', "JSON 没有写完：到第 3 行为止"],
+  ['{"a": {"url": "x"}, "b": {"url": "y"}}', "请一次只粘贴一个：a、b"],
+])("what is wrong with a configuration is said in Chinese, with its line: %#", (text, refusal) => {
+  expect(() => readPastedServer(text)).toThrow(refusal);
+});
+
+test.each([
+  ["npx -y @company/docs", ["npx", "-y", "@company/docs"]],
+  ["/usr/bin/node /srv/docs.js", ["/usr/bin/node", "/srv/docs.js"]],
+  ["C:\\Program Files\\nodejs\\node.exe", ["C:\\Program Files\\nodejs\\node.exe"]],
+  ["run", ["run"]],
+])("the command line %j is split where its arguments begin", (line, pieces) => {
+  expect(splitCommandLine(line)).toEqual(pieces);
 });
 
 test("what was typed joins what somebody else has changed in the same entry, unless it is the same member", () => {
@@ -49,7 +88,7 @@ test("what was typed joins what somebody else has changed in the same entry, unl
 test.each([" automation ", "velmora_video", "zodev-arere"])("every form refuses the name %j", (name) => {
   expect([name, "Automation"].map((one) => isValidServer(toFormValues(one, command)))).toEqual([false, true]);
   expect(() => checkPresetForm({ ...preset, name }, [])).toThrow(RESERVED_NAME_REFUSAL);
-  expect(() => checkQuickForm({ ...quick, name }, [])).toThrow(RESERVED_NAME_REFUSAL);
+  expect(() => checkServerForm({ ...quick, name }, [])).toThrow(RESERVED_NAME_REFUSAL);
 });
 
 test.each([
@@ -72,7 +111,7 @@ test("the small forms make whole entries", () => {
     enabled: true,
     other: 1,
   });
-  expect(checkQuickForm(quick, []).entry).toEqual({
+  expect(checkServerForm(quick, []).entry).toEqual({
     type: "stdio",
     command: "npx",
     args: ["-y", "pkg"],

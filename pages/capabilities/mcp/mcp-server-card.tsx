@@ -1,8 +1,8 @@
 import { Check, CircleAlert, Plug, Trash2 } from "lucide-react";
-import { Badge, Card, CardFooter, CardOpener, IconTile } from "../../ui/cards.tsx";
+import { Badge, Card, CardFooter, CardOpener, CardText, IconTile } from "../../ui/cards.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Switch } from "../../ui/switch.tsx";
-import type { StoredMcpEntry } from "./mcp-entries.ts";
+import { describeAbilities, type StoredMcpEntry } from "./mcp-entries.ts";
 
 const MCP_TRANSPORT_LABELS: Partial<Record<string, string>> = { stdio: "stdio", http: "HTTP", sse: "SSE" };
 
@@ -21,25 +21,26 @@ export interface McpServerCardProps {
 
 export function McpServerCard({ name, entry, statusTone = "muted", readOnly = false, ...props }: McpServerCardProps) {
   const { type, enabled, isBuiltin, lastTestResult } = entry;
-  const target = props.description || props.targetLabel || (type === "stdio" ? entry.command : entry.url);
+  const hasFailed = lastTestResult?.success === false;
   return (
-    <Card aria-label={name} dimmed={!enabled}>
+    // A failure is told in its colour, also on a card that is switched off.
+    <Card aria-label={name} dimmed={!enabled && !hasFailed}>
       <div className="flex items-center gap-2.5">
         <IconTile>
           <Plug />
         </IconTile>
         <div className="min-w-0 flex-1">
-          <div className="flex items-center gap-1.5">
-            <CardOpener onOpen={props.onOpen}>{name}</CardOpener>
-            <Badge>{MCP_TRANSPORT_LABELS[type] ?? String(type || "未知")}</Badge>
-          </div>
-          <div className="truncate text-ink-soft text-xs">{String(target || "未配置地址")}</div>
+          <CardOpener wraps onOpen={props.onOpen}>
+            {name}
+          </CardOpener>
         </div>
         {props.onToggle && (
           <Switch label={`启用 ${name}`} on={Boolean(enabled)} onChange={props.onToggle} className="relative" />
         )}
       </div>
+      <CardText>{props.description || props.targetLabel || describeAbilities(name, entry)}</CardText>
       <CardFooter>
+        {!readOnly && <Badge>{MCP_TRANSPORT_LABELS[type] ?? String(type || "未知")}</Badge>}
         {isBuiltin && <Badge tone="accent">内置</Badge>}
         {props.statusLabel && (
           <Badge tone={statusTone} icon={statusTone === "success" ? <Check /> : <CircleAlert />}>
@@ -47,8 +48,8 @@ export function McpServerCard({ name, entry, statusTone = "muted", readOnly = fa
           </Badge>
         )}
         {lastTestResult && (
-          <Badge tone={lastTestResult.success ? "success" : "danger"}>
-            {lastTestResult.success ? "连接正常" : "连接失败"}
+          <Badge tone={hasFailed ? "danger" : "success"} icon={hasFailed ? <CircleAlert /> : <Check />}>
+            {hasFailed ? "连接失败" : "连接正常"}
           </Badge>
         )}
         {readOnly && <Badge>内置托管</Badge>}

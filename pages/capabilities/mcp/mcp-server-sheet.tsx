@@ -8,43 +8,30 @@ import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { Button } from "../../ui/button.tsx";
 import { showFailure } from "../../ui/failures.ts";
 import { MessageLine } from "../../ui/message-lines.tsx";
-import {
-  SettingsCard,
-  SettingsField,
-  SettingsInputField,
-  SettingsRow,
-  SettingsSection,
-  SettingsSelectField,
-  SettingsSwitchRow,
-} from "../../ui/settings-layout.tsx";
+import { SettingsCard, SettingsRow, SettingsSection, SettingsSwitchRow } from "../../ui/settings-layout.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { useBusy } from "../../ui/use-busy.ts";
-import { CodeArea } from "../parts/controls.tsx";
 import { DetailSheet, SheetBody, SheetHeader } from "../parts/detail-sheet.tsx";
-import { isReservedMcpName, type NamedMcpEntry, RESERVED_NAME_REFUSAL } from "./mcp-entries.ts";
+import type { NamedMcpEntry } from "./mcp-entries.ts";
+import { ServerFields } from "./server-fields.tsx";
 import {
   buildMcpServerEntry,
   isSameConnection,
   isValidServer,
+  NEW_SERVER,
   type ServerFormValues,
   toFormValues,
 } from "./server-form-values.ts";
 import { type AutosaveState, useServerAutosave } from "./use-server-autosave.ts";
 import { changeWorkspaceMcpServer } from "./workspace-mcp.ts";
 
-const MCP_TRANSPORT_OPTIONS = [
-  { value: "stdio", label: "stdio（命令行）" },
-  { value: "http", label: "HTTP（Streamable HTTP）" },
-  { value: "sse", label: "SSE（Server-Sent Events）" },
-] as const;
-
-const NEW_SERVER = toFormValues("");
 const LOADED_IN_SESSIONS = "开启后该 MCP 服务器将在 Agent 会话中加载";
 
 interface McpServerFormProps {
   /** None for a new server. */
   server?: NamedMcpEntry;
   workspaceSlug: string;
+  projectName: string;
   /** A new server was written. */
   onSaved: () => void;
   /** An existing one was switched on or off. */
@@ -73,7 +60,7 @@ export function McpServerSheet({ open, onOpenChange, ...form }: McpServerSheetPr
   );
 }
 
-function McpServerForm({ server, workspaceSlug, onSaved, onChanged, onCancel }: McpServerFormProps) {
+function McpServerForm({ server, workspaceSlug, projectName, onSaved, onChanged, onCancel }: McpServerFormProps) {
   const autosave = useServerAutosave(workspaceSlug, server, onChanged, onCancel);
   const { start } = autosave;
   /** Only used for a new server: an existing one is saved as it is edited. */
@@ -87,7 +74,7 @@ function McpServerForm({ server, workspaceSlug, onSaved, onChanged, onCancel }: 
   const latest = () => (server ? newest.current : draft.latest().typed);
   const [creating, runCreate] = useBusy();
   const [testing, runTest] = useBusy();
-  const isValid = isValidServer(values);
+  const isValid = isValidServer(values, start);
   const { testResult } = values;
 
   const change = (changes: Partial<ServerFormValues>) => {
@@ -96,7 +83,7 @@ function McpServerForm({ server, workspaceSlug, onSaved, onChanged, onCancel }: 
     if (!isSameConnection(next, latest())) next.testResult = undefined;
     newest.current = next;
     setEdited(next);
-    autosave.schedule(isValidServer(next) ? buildMcpServerEntry(next, start) : undefined);
+    autosave.schedule(isValidServer(next, start) ? buildMcpServerEntry(next, start) : undefined);
   };
 
   const test = async () => {
@@ -106,7 +93,9 @@ function McpServerForm({ server, workspaceSlug, onSaved, onChanged, onCancel }: 
       .testMcpServer(tested.name.trim(), buildMcpServerEntry(tested, server), workspaceSlug)
       .catch((error): McpServerTestResult => ({ success: false, message: getIpcErrorMessage(error, "测试失败") }));
     if (server && !isSameConnection(tested, latest())) return;
-    change({ testResult: { success, message, timestamp: Date.now() } });
+    const testResult = { success, message, timestamp: Date.now() };
+    // Whoever tries out a new server wants to use it.
+    change({ testResult, ...(success && !server && { enabled: true }) });
   };
 
   const create = async () => {
@@ -143,7 +132,7 @@ function McpServerForm({ server, workspaceSlug, onSaved, onChanged, onCancel }: 
       </SheetHeader>
       <SheetBody>
         {!server && <DraftNote draft={draft} />}
-        <SettingsSection title="基本信息">
+        <SettingsSection title="基本信息" description={`用于项目「${projectName}」`}>
           <SettingsCard>
             <ServerFields values={values} server={server} onChange={change} />
             <div>
@@ -192,77 +181,5 @@ function AutosaveMark({ state }: { state: AutosaveState }) {
       )}
       {state === "error" && <span className="text-danger">保存失败</span>}
     </span>
-  );
-}
-
-interface ServerFieldsProps {
-  values: ServerFormValues;
-  server?: NamedMcpEntry;
-  onChange: (changes: Partial<ServerFormValues>) => void;
-}
-
-function ServerFields({ values, server, onChange }: ServerFieldsProps) {
-  const isBuiltin = server?.entry.isBuiltin;
-  const text = (key: "name" | "command" | "args" | "timeout" | "url") => ({
-    value: values[key],
-    onChange: (value: string) => onChange({ [key]: value }),
-  });
-  const lines = (key: "env" | "headers", placeholder: string) => (id: string) => (
-    <CodeArea
-      id={id}
-      rows={3}
-      placeholder={placeholder}
-      value={values[key]}
-      onChange={({ target }) => onChange({ [key]: target.value })}
-    />
-  );
-  return (
-    <>
-      <SettingsInputField
-        label="服务器名称"
-        placeholder="例如: github-mcp"
-        required
-        disabled={server !== undefined}
-        error={isReservedMcpName(values.name.trim()) ? RESERVED_NAME_REFUSAL : undefined}
-        {...text("name")}
-      />
-      <SettingsSelectField
-        label="传输类型"
-        placeholder="选择传输类型"
-        options={MCP_TRANSPORT_OPTIONS}
-        disabled={isBuiltin}
-        value={values.type}
-        onValueChange={(type) => onChange({ type })}
-      />
-      {values.type === "stdio" ? (
-        <>
-          <SettingsInputField label="命令" placeholder="例如: npx" required disabled={isBuiltin} {...text("command")} />
-          <SettingsInputField
-            label="参数"
-            description="和命令行里一样用空格分隔，含空格的参数加引号"
-            placeholder="例如: -y @modelcontextprotocol/server-github"
-            disabled={isBuiltin}
-            {...text("args")}
-          />
-          <SettingsField label="环境变量" description="每行一个，格式: KEY=VALUE">
-            {lines("env", "GITHUB_TOKEN=xxx\nDEBUG=true")}
-          </SettingsField>
-          <SettingsInputField
-            type="number"
-            label="启动超时（秒）"
-            description="MCP 服务器启动的最大等待时间，默认 30 秒"
-            placeholder="30"
-            {...text("timeout")}
-          />
-        </>
-      ) : (
-        <>
-          <SettingsInputField label="URL" placeholder="例如: http://localhost:3000/mcp" required {...text("url")} />
-          <SettingsField label="请求头" description="每行一个，格式: Key: Value">
-            {lines("headers", "Authorization: Bearer xxx\nX-Custom-Header: value")}
-          </SettingsField>
-        </>
-      )}
-    </>
   );
 }

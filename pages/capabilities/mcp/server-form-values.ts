@@ -1,5 +1,6 @@
 // From the entry of a project's server to the texts of its form, and back.
 import type { McpTransport } from "@velmora/shared/types/mcp.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { joinArguments, splitArguments } from "./argument-text.ts";
 import {
   foreignMembers,
@@ -11,6 +12,7 @@ import {
   parseKeyValueLines,
   type StoredMcpEntry,
 } from "./mcp-entries.ts";
+import { splitCommandLine } from "./pasted-server.ts";
 
 export interface ServerFormValues {
   name: string;
@@ -26,7 +28,8 @@ export interface ServerFormValues {
 }
 
 /** Files are also written by hand, so no member is taken to have its type. */
-export function toFormValues(name: string, entry?: StoredMcpEntry): ServerFormValues {
+export function toFormValues(name: string, stored?: StoredMcpEntry | Record<string, unknown>): ServerFormValues {
+  const entry = stored as StoredMcpEntry | undefined;
   return {
     name,
     type: entry?.type ?? "stdio",
@@ -41,8 +44,43 @@ export function toFormValues(name: string, entry?: StoredMcpEntry): ServerFormVa
   };
 }
 
-export function isValidServer({ name, type, command, url }: ServerFormValues): boolean {
-  return name.trim() !== "" && !isReservedMcpName(name.trim()) && (type === "stdio" ? command : url).trim() !== "";
+export const NEW_SERVER = toFormValues("");
+
+export function isValidServer(values: ServerFormValues, edited?: NamedMcpEntry): boolean {
+  const { name, type, command, url } = values;
+  if (name.trim() === "" || isReservedMcpName(name.trim())) return false;
+  if ((type === "stdio" ? command : url).trim() === "") return false;
+  return findLineProblem(values, type === "stdio" ? "env" : "headers", edited) === undefined;
+}
+
+const SEPARATORS = { env: "=", headers: ":" } as const;
+
+/** A text that wasn't touched has none. */
+export function findLineProblem(
+  values: ServerFormValues,
+  key: keyof typeof SEPARATORS,
+  edited?: NamedMcpEntry,
+): string | undefined {
+  if (values[key] === toFormValues("", edited?.entry)[key]) return undefined;
+  try {
+    parseKeyValueLines(values[key], SEPARATORS[key]);
+    return undefined;
+  } catch (refusal) {
+    return errorMessage(refusal);
+  }
+}
+
+/** Moves the arguments of a whole command line to their own field. */
+export function splitCommand(
+  { command, args }: ServerFormValues,
+  edited?: NamedMcpEntry,
+): Pick<ServerFormValues, "command" | "args"> {
+  const isTyped = command !== toFormValues("", edited?.entry).command;
+  const [program, ...more] = splitCommandLine(command);
+  // With arguments in their own field, a blank belongs to the program's name.
+  return isTyped && !args.trim() && more.length > 0
+    ? { command: program, args: joinArguments(more) }
+    : { command, args };
 }
 
 /** Whether the result of a test of the one also holds for the other. */
@@ -58,22 +96,24 @@ export function buildMcpServerEntry(values: ServerFormValues, edited?: NamedMcpE
   const { type, enabled, testResult } = values;
   const start = toFormValues("", edited?.entry);
   const entry: StoredMcpEntry = { ...foreignMembers(edited?.entry), type, enabled };
-  const put = <Key extends "args" | "env" | "headers">(key: Key, typed: StoredMcpEntry[Key]) => {
-    const value = values[key] === start[key] ? edited?.entry[key] : typed;
+  const put = <Key extends "args" | "env" | "headers">(key: Key, read: () => StoredMcpEntry[Key]) => {
+    const value = values[key] === start[key] ? edited?.entry[key] : read();
     if (hasMembers(value)) entry[key] = value;
   };
 
   if (edited?.entry.isBuiltin) entry.isBuiltin = true;
   if (testResult) entry.lastTestResult = { ...testResult, timestamp: testResult.timestamp ?? Date.now() };
   if (type === "stdio") {
-    entry.command = values.command.trim();
-    put("args", splitArguments(values.args));
-    put("env", parseKeyValueLines(values.env, "="));
+    const { command, args } = splitCommand(values, edited);
+    entry.command = command.trim();
+    if (args === values.args) put("args", () => splitArguments(args));
+    else entry.args = splitArguments(args);
+    put("env", () => parseKeyValueLines(values.env, "="));
     const timeout = Number.parseInt(values.timeout, 10);
     if (timeout > 0) entry.timeout = timeout;
   } else {
     entry.url = values.url.trim();
-    put("headers", parseKeyValueLines(values.headers, ":"));
+    put("headers", () => parseKeyValueLines(values.headers, ":"));
   }
   return entry;
 }

@@ -8,6 +8,7 @@ import { showFailure } from "../../ui/failures.ts";
 import { BuiltinMcpDetailsSheet, COMPUTER_USE_ID } from "../mcp/builtin-mcp-details-sheet.tsx";
 import type { NamedMcpEntry } from "../mcp/mcp-entries.ts";
 import { McpServerSheet } from "../mcp/mcp-server-sheet.tsx";
+import { workspaceLabel } from "../parts/texts.ts";
 import { SkillDetailSheet } from "../skills/skill-detail-sheet.tsx";
 import { SkillImportDialog } from "../skills/skill-import-dialog.tsx";
 import type { WorkspaceCapabilityState } from "./use-workspace-capability-state.ts";
@@ -39,6 +40,7 @@ export function ProjectLayers({ layer, project, onClose }: LayerProps & { layer?
         open={layer?.kind === "server"}
         server={layer?.kind === "server" ? layer.server : undefined}
         workspaceSlug={workspaceSlug}
+        projectName={project.workspace ? workspaceLabel(project.workspace) : ""}
         onOpenChange={closeServerSheet}
         onSaved={closeServerSheet}
         onChanged={announce}

@@ -1,0 +1,97 @@
+// Reads the configuration of a server as its maker prints it: JSON for the file of some program, or a command line.
+import { inferMcpTransportType, normalizeMcpTransportType } from "@velmora/shared/utils/capabilities/mcp-transport.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { splitArguments } from "./argument-text.ts";
+
+export interface PastedServer {
+  /** Absent if the text has only the entry. */
+  name?: string;
+  /** Not checked yet. Its type is the text's own, if that isn't known. */
+  entry: Record<string, unknown>;
+}
+
+export const looksLikeJson = (text: string): boolean => /^\s*(?:\{|"[^"]*"\s*:)/.test(text);
+
+/** Throws a sentence for the form. */
+export function readPastedServer(text: string): PastedServer {
+  const value = parseForgivingly(text);
+  if (!isRecord(value)) throw new Error("MCP 配置需要是一个 JSON 对象");
+  if (isEntry(value)) return { entry: withType(value) };
+  const { mcp } = value;
+  const list = [value.mcpServers, value.servers, isRecord(mcp) && mcp.servers, value].find(isRecord)!;
+  const servers = Object.entries(list).filter((server): server is [string, Record<string, unknown>] =>
+    isEntry(server[1]),
+  );
+  const [first, ...others] = servers;
+  if (!first) return { entry: withType(value) };
+  if (others.length > 0) {
+    throw new Error(`这段配置里有 ${servers.length} 个服务器，请一次只粘贴一个：${Object.keys(list).join("、")}`);
+  }
+  return { name: first[0], entry: withType(first[1]) };
+}
+
+const isEntry = (value: unknown) =>
+  isRecord(value) && (typeof value.command === "string" || typeof value.url === "string");
+
+function withType(entry: Record<string, unknown>): Record<string, unknown> {
+  const type = entry.type === undefined ? inferMcpTransportType(entry) : normalizeMcpTransportType(entry.type);
+  return { ...entry, type: type ?? entry.type };
+}
+
+/**
+ * A whole line in the field for a command. A blank in the path of a program doesn't begin an argument, as in
+ * "C:\Program Files\node.exe".
+ */
+export function splitCommandLine(line: string): [command: string, ...args: string[]] {
+  const [first = "", second = "", ...others] = splitArguments(line);
+  const goesOn = /[\\/]/.test(first) && /^[^-@.\\/][^:]*[\\/]/.test(second);
+  return goesOn ? [line.trim()] : ([first, second, ...others].filter((piece, at) => at === 0 || piece) as [string]);
+}
+
+// --- JSON ------------------------------------------------------------------------------------------------------------
+
+/** Texts, comments, and commas before a closing bracket. */
+const FORGIVEN = /"(?:[^"\\]|\\.)*"|\/\/[^\n]*|\/\*[\s\S]*?\*\/|,(?=\s*(?:[}\]]|$))/g;
+
+/** Also takes the inner part alone, a last comma, and comments. */
+function parseForgivingly(text: string): unknown {
+  const inner = /^\s*"/.test(text);
+  // Each sign keeps its place. A comment may stand behind the last comma, which is then found the second time.
+  const forgive = (json: string) =>
+    json.replace(FORGIVEN, (part) => (part.startsWith('"') ? part : part.replace(/[^\n]/g, " ")));
+  const strict = forgive(forgive(inner ? `{${text}}` : text));
+  try {
+    return JSON.parse(strict);
+  } catch (error) {
+    throw new Error(describeProblem(strict, error));
+  }
+}
+
+const CHINESE_SIGNS = /[“”‘’，：｛｝［］]/;
+
+function describeProblem(text: string, error: unknown): string {
+  const place = findPlace(text, String(error));
+  if (place === undefined) return "这段 JSON 读不了，请检查括号、逗号和引号";
+  const line = text.slice(0, place).split("\n").length;
+  const sign = text.slice(place).trim()[0];
+  if (!sign) return `JSON 没有写完：到第 ${line} 行为止，还缺右括号或引号`;
+  const chinese = CHINESE_SIGNS.exec(text.split("\n")[line - 1]!)?.[0];
+  if (chinese && !"\"'".includes(sign)) return `JSON 第 ${line} 行有中文标点（${chinese}），请换成英文的`;
+  if (sign === "'") return `JSON 第 ${line} 行用了单引号，请换成双引号`;
+  return `JSON 第 ${line} 行有误：在“${sign}”这里，前面可能缺少逗号或引号`;
+}
+
+/** Browsers name it in several ways. */
+function findPlace(text: string, message: string): number | undefined {
+  const position = /position (\d+)/.exec(message)?.[1];
+  if (position) return Number(position);
+  const [, line, column] = /line (\d+) column (\d+)/.exec(message) ?? [];
+  if (line)
+    return (
+      text
+        .split("\n")
+        .slice(0, Number(line) - 1)
+        .join("\n").length + Number(column)
+    );
+  return /end of|unterminated/i.test(message) ? text.length : undefined;
+}

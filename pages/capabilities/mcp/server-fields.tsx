@@ -1,0 +1,177 @@
+// The fields of a server, in every form that has one. Whatever its maker prints can be pasted into any of them.
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { redactSecrets } from "@velmora/shared/utils/secrets.ts";
+import { Eye } from "lucide-react";
+import { type ClipboardEvent, type ReactNode, useState } from "react";
+import { Button } from "../../ui/button.tsx";
+import { MessageLine } from "../../ui/message-lines.tsx";
+import { SettingsField, SettingsInputField, SettingsSelectField } from "../../ui/settings-layout.tsx";
+import { TextField } from "../../ui/text-field.tsx";
+import { CodeArea } from "../parts/controls.tsx";
+import { isReservedMcpName, type NamedMcpEntry, RESERVED_NAME_REFUSAL } from "./mcp-entries.ts";
+import { looksLikeJson, readPastedServer } from "./pasted-server.ts";
+import { findLineProblem, type ServerFormValues, splitCommand, toFormValues } from "./server-form-values.ts";
+
+const MCP_TRANSPORT_OPTIONS = [
+  { value: "stdio", label: "stdio（命令行）" },
+  { value: "http", label: "HTTP（Streamable HTTP）" },
+  { value: "sse", label: "SSE（Server-Sent Events）" },
+] as const;
+
+interface ServerFieldsProps {
+  values: ServerFormValues;
+  /** None for a new server. */
+  server?: NamedMcpEntry;
+  onChange: (changes: Partial<ServerFormValues>) => void;
+}
+
+export function ServerFields({ values, server, onChange }: ServerFieldsProps) {
+  const [pasteProblem, setPasteProblem] = useState("");
+  const isBuiltin = server?.entry.isBuiltin;
+  const text = (key: "name" | "command" | "timeout") => ({
+    value: values[key],
+    onChange: (value: string) => onChange({ [key]: value }),
+  });
+  const line =
+    (key: "args" | "url", placeholder: string, disabled = false) =>
+    (id: string) => (
+      <Concealed text={values[key]} mask={(stored) => redactSecrets(stored, DOTS)}>
+        {(shown) => (
+          <TextField
+            id={id}
+            spellCheck={false}
+            placeholder={placeholder}
+            onChange={({ target }) => onChange({ [key]: target.value })}
+            disabled={disabled}
+            {...shown}
+          />
+        )}
+      </Concealed>
+    );
+  const lines = (key: "env" | "headers", placeholder: string) => (id: string) => (
+    <Concealed text={values[key]} mask={hideValues}>
+      {(shown) => (
+        <CodeArea
+          id={id}
+          rows={3}
+          placeholder={placeholder}
+          onChange={({ target }) => onChange({ [key]: target.value })}
+          {...shown}
+        />
+      )}
+    </Concealed>
+  );
+  const paste = (event: ClipboardEvent) => {
+    const pasted = event.clipboardData.getData("text/plain");
+    setPasteProblem("");
+    if (isBuiltin || !looksLikeJson(pasted)) return;
+    event.preventDefault();
+    try {
+      const { name, entry } = readPastedServer(pasted);
+      const { enabled: _, testResult: __, ...filled } = toFormValues(server?.name ?? name ?? values.name, entry);
+      onChange(filled);
+    } catch (refusal) {
+      setPasteProblem(errorMessage(refusal));
+    }
+  };
+  return (
+    <div className="divide-y divide-line" onPaste={paste}>
+      <SettingsInputField
+        label="服务器名称"
+        description={server ? undefined : "已有现成的 JSON 配置？直接粘贴到这里，会自动填好"}
+        placeholder="例如: github-mcp"
+        disabled={server !== undefined}
+        error={isReservedMcpName(values.name.trim()) ? RESERVED_NAME_REFUSAL : undefined}
+        {...text("name")}
+      />
+      {pasteProblem && (
+        <div className="px-4 py-3">
+          <MessageLine>{pasteProblem}</MessageLine>
+        </div>
+      )}
+      <SettingsSelectField
+        label="传输类型"
+        placeholder="选择传输类型"
+        options={MCP_TRANSPORT_OPTIONS}
+        disabled={isBuiltin}
+        value={values.type}
+        onValueChange={(type) => onChange({ type })}
+      />
+      {values.type === "stdio" ? (
+        <>
+          <SettingsInputField
+            label="命令"
+            placeholder="例如: npx，或整行命令"
+            disabled={isBuiltin}
+            onBlur={() => {
+              const split = splitCommand(values, server);
+              if (split.args !== values.args) onChange(split);
+            }}
+            {...text("command")}
+          />
+          <SettingsField label="参数" description="和命令行里一样用空格分隔，含空格的参数加引号">
+            {line("args", "例如: -y @modelcontextprotocol/server-github", isBuiltin)}
+          </SettingsField>
+          <SettingsField
+            label="环境变量"
+            description="每行一个，格式: KEY=VALUE"
+            error={findLineProblem(values, "env", server)}
+          >
+            {lines("env", "GITHUB_TOKEN=xxx\nDEBUG=true")}
+          </SettingsField>
+          <SettingsInputField
+            type="number"
+            label="启动超时（秒）"
+            description="MCP 服务器启动的最大等待时间，默认 30 秒"
+            placeholder="30"
+            {...text("timeout")}
+          />
+        </>
+      ) : (
+        <>
+          <SettingsField label="URL">{line("url", "例如: http://localhost:3000/mcp")}</SettingsField>
+          <SettingsField
+            label="请求头"
+            description="每行一个，格式: Key: Value"
+            error={findLineProblem(values, "headers", server)}
+          >
+            {lines("headers", "Authorization: Bearer xxx\nX-Custom-Header: value")}
+          </SettingsField>
+        </>
+      )}
+    </div>
+  );
+}
+
+const DOTS = "••••••";
+
+/** All values, since a key may have any name. */
+const hideValues = (text: string) => text.replace(/^([^=:＝：\n]+[=:＝：]\s*)\S.*$/gm, `$1${DOTS}`);
+
+interface ConcealedProps {
+  text: string;
+  mask(text: string): string;
+  children(shown: { value: string; readOnly: boolean }): ReactNode;
+}
+
+/** What was stored stays hidden until the person asks to see it. What they type is seen. */
+export function Concealed({ text, mask, children }: ConcealedProps) {
+  const [hidden, setHidden] = useState(() => (mask(text) === text ? undefined : text));
+  const isHidden = hidden === text;
+  return (
+    <div className="relative">
+      {children({ value: isHidden ? mask(text) : text, readOnly: isHidden })}
+      {isHidden && (
+        <Button
+          variant="outline"
+          size="sm"
+          className="absolute top-1 right-1 h-7 bg-raised px-2"
+          onClick={() => setHidden(undefined)}
+        >
+          <Eye />
+          显示
+        </Button>
+      )}
+    </div>
+  );
+}
