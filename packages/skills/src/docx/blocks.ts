@@ -21,6 +21,7 @@ import { captionFor, commentText, isChart, lonePicture, plainText } from "../sha
 import { fitPicture, readPicture } from "../shared/pictures.ts";
 import { alignColumns, shareWidth } from "../shared/table-columns.ts";
 import { chartRun } from "./chart.ts";
+import type { Dress } from "./dress.ts";
 import { TABLE_STYLE } from "./styles.ts";
 
 type Block = Paragraph | Table;
@@ -28,7 +29,7 @@ type Inline = TextRun | ExternalHyperlink | ImageRun | ChartRun | FootnoteRefere
 /** What stands before and after a part of the draft. */
 type Neighbours = [previous?: RootContent, next?: RootContent];
 
-export interface Frame {
+export interface Frame extends Pick<Dress, "text" | "tableSize" | "chartColors"> {
   /** The file of the draft. Pictures are sought from there. */
   file: string;
   /** What a page holds, in twentieths of a point. */
@@ -42,9 +43,9 @@ const HEADINGS = Object.values(HeadingLevel).filter((level) => level.startsWith(
 /** A picture's own size counts 96 pixels an inch. */
 const UNITS_PER_PIXEL = 15;
 /** Of the letters in a table, in half points. */
-const TABLE_SIZE = 19;
 const SMALLEST_SIZE = 14;
-const TABLE_ROOM = { letter: TABLE_SIZE * 10 * 0.6, margin: 230 };
+/** Pictures would be cut off where lines have an exact distance. */
+const PICTURE_LINE = { line: 240, lineRule: "auto" } as const;
 
 export function createBlocks(content: Root, frame: Frame) {
   const notes = new Map<string, number>();
@@ -67,7 +68,18 @@ export function createBlocks(content: Root, frame: Frame) {
         const caption = captionFor(next, node);
         if (caption && isChart(next)) return [];
         if (caption) return [new Paragraph({ text: `表 ${++tables}　${caption}`, style: "TableCaption" })];
-        return [new Paragraph({ ...style, children: inlines(node.children) })];
+        return [
+          new Paragraph({
+            ...frame.text,
+            // Those whom a letter speaks to stand at the margin.
+            ...(!previous &&
+              frame.text.style &&
+              /[:：]$/.test(plainText(node)) && { indent: { firstLineChars: 0, firstLine: 0 } }),
+            ...(node.children.some(({ type }) => type === "image") && { spacing: PICTURE_LINE }),
+            ...style,
+            children: inlines(node.children),
+          }),
+        ];
       }
       case "list":
         return listBlocks(node, 0, style);
@@ -81,7 +93,9 @@ export function createBlocks(content: Root, frame: Frame) {
       case "html":
         return commentText(node) === "分页" ? [pageBreak()] : [];
       case "footnoteDefinition":
-        footnotes[noteNumber(node.identifier)] = { children: blocksOf(node.children) as Paragraph[] };
+        footnotes[noteNumber(node.identifier)] = {
+          children: blocksOf(node.children, { style: "FootnoteText" }) as Paragraph[],
+        };
         return [];
       default:
         return [];
@@ -116,7 +130,7 @@ export function createBlocks(content: Root, frame: Frame) {
   }
 
   function chartBlocks(code: Code, caption: string | undefined): Block[] {
-    return figureBlocks(chartRun(readChart(code), frame.width / UNITS_PER_PIXEL, caption), caption);
+    return figureBlocks(chartRun(readChart(code), frame.width / UNITS_PER_PIXEL, caption, frame.chartColors), caption);
   }
 
   function figureBlocks(figure: Inline, caption: string | undefined, style: IParagraphOptions = {}): Block[] {
@@ -125,7 +139,7 @@ export function createBlocks(content: Root, frame: Frame) {
         ...style,
         alignment: "center",
         keepNext: Boolean(caption),
-        spacing: { before: 120, after: 80 },
+        spacing: { before: 120, after: 80, ...PICTURE_LINE },
         children: [figure],
       }),
       ...(caption ? [new Paragraph({ text: `图 ${++pictures}　${caption}`, style: "Caption" })] : []),
@@ -193,14 +207,15 @@ export function createBlocks(content: Root, frame: Frame) {
 
   function table({ children: rows, align = [] }: DraftTable): Table {
     const texts = rows.map((row) => row.children.map(plainText));
-    const { widths, scale } = shareWidth(texts, { width: frame.width, ...TABLE_ROOM });
+    const { tableSize } = frame;
+    const { widths, scale } = shareWidth(texts, { width: frame.width, letter: tableSize * 10 * 0.6, margin: 230 });
     const columnWidths = widths.map(Math.floor);
-    if (TABLE_SIZE * scale < SMALLEST_SIZE) {
+    if (tableSize * scale < SMALLEST_SIZE) {
       frame.warn(
         `以“${texts[0]![0]}”开头的表格有 ${widths.length} 列，太宽，数字会断行。在开头加 landscape: 是，或拆成两个表格`,
       );
     }
-    const look = scale < 1 ? { size: Math.max(Math.floor(TABLE_SIZE * scale), SMALLEST_SIZE) } : {};
+    const look = scale < 1 ? { size: Math.max(Math.floor(tableSize * scale), SMALLEST_SIZE) } : {};
     const alignments = alignColumns(texts, align);
     return new Table({
       style: TABLE_STYLE,

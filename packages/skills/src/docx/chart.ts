@@ -6,7 +6,8 @@ import { OfficeFile } from "../shared/office-file.ts";
 import { descendants, setAttribute } from "../shared/xml.ts";
 
 /** `width` is in pixels. */
-export function chartRun(chart: ChartData, width: number, caption = ""): ChartRun {
+export function chartRun(chart: ChartData, width: number, caption = "", chartColors = CHART_COLORS): ChartRun {
+  const colorOf = (index: number) => chartColors[index % chartColors.length]!;
   const { kind, series } = chart;
   const categories = series[0]!.labels;
   const figures = series.flatMap(({ values }) => values);
@@ -57,5 +58,3 @@ export function placeChartNames(document: Uint8Array): Uint8Array {
   }
   return charts.length > 0 ? file.save() : document;
 }
-
-const colorOf = (index: number) => CHART_COLORS[index % CHART_COLORS.length]!;

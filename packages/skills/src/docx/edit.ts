@@ -27,6 +27,8 @@ import {
   tableRows,
   type WordDocument,
 } from "./document.ts";
+import { formatParagraph } from "./format.ts";
+import { readLook } from "./look.ts";
 import { belongsToAbove, cellBelow, joinToAbove, passOnMergedCells, SAME_AS_ABOVE, separate } from "./merged-cells.ts";
 import { pictureXml } from "./picture-xml.ts";
 
@@ -34,6 +36,8 @@ const text = z.string();
 const lines = z.union([text, z.array(text)]);
 /** The names of styles for what is no text of its own. */
 const BESIDE_TEXT = /^(caption|subtitle|toc|表题|文档信息)/i;
+/** Of a text, the higher headings first. */
+const PARTS = ["标题", "一级标题", "二级标题", "三级标题", "四级标题", "正文"] as const;
 /** What stands before everything else. */
 const place = z.int().check(z.minimum(0));
 
@@ -47,6 +51,13 @@ export const wordOperation = z.discriminatedUnion("op", [
   z.strictObject({ op: z.literal("deleteRow"), block: position, row: position }),
   z.strictObject({ op: z.literal("addPicture"), after: place, file: text, caption: z.optional(text) }),
   z.strictObject({ op: z.literal("replacePicture"), picture: position, file: text }),
+  z.strictObject({
+    op: z.literal("format"),
+    look: text,
+    block: z.optional(position),
+    to: z.optional(position),
+    part: z.optional(z.enum(PARTS)),
+  }),
 ]);
 
 export type WordOperation = z.output<typeof wordOperation>;
@@ -99,15 +110,37 @@ export function changeDocument(document: WordDocument, operations: readonly Word
     }
   }
 
-  /** Where nothing else is asked for, new text looks like the text around it, not like a heading or a caption. */
-  function model(after: number, like: number | undefined): Element {
-    if (like !== undefined) return paragraph(like);
-    const isPlain = (element: Element | undefined) =>
+  /** No heading and no caption. */
+  function isPlain(element: Element | undefined): element is Element {
+    return (
       isElement(element, "w:p") &&
       headingLevel(document, element) === undefined &&
       !BESIDE_TEXT.test(attribute(child(paragraphStyle(document, element), "w:name"), "w:val") ?? "") &&
       Boolean(element.textContent?.trim()) &&
-      descendants(element, "a:blip").length === 0;
+      descendants(element, "a:blip").length === 0
+    );
+  }
+
+  /** The paragraphs that an operation on looks means. A table's are meant where its own number is given. */
+  function meant({ block: from, to = from, part }: Extract<WordOperation, { op: "format" }>): Element[] {
+    if ((from === undefined) === (part === undefined))
+      throw new Problem("用 block（和 to）或 part 二者之一指定改哪里。");
+    if (from !== undefined) {
+      const wanted = Array.from({ length: Math.max(to! - from + 1, 0) }, (_, index) => block(from + index));
+      return wanted.flatMap((element) => (isElement(element, "w:p") ? [element] : descendants(element, "w:p")));
+    }
+    const level = PARTS.indexOf(part!);
+    const found = blocks.filter((element) =>
+      part === "正文" ? isPlain(element) : isElement(element, "w:p") && headingLevel(document, element) === level,
+    );
+    if (found.length === 0)
+      throw new Problem(`文档里没有用“${part}”样式的段落。用 read 找到它们，以 block 和 to 指定。`);
+    return found;
+  }
+
+  /** Where nothing else is asked for, new text looks like the text around it. */
+  function model(after: number, like: number | undefined): Element {
+    if (like !== undefined) return paragraph(like);
     const near = [blocks[after - 1], ...blocks.slice(after), ...blocks.slice(0, after).reverse()].find(isPlain);
     return near ?? create(body, "w:p");
   }
@@ -197,6 +230,12 @@ export function changeDocument(document: WordDocument, operations: readonly Word
         const frames = inline ? [...descendants(inline, "wp:extent"), ...descendants(inline, "a:xfrm")] : [];
         replacePicture(file, file.main, place, address, frames);
         return `换掉图片 ${number}`;
+      }
+      case "format": {
+        const look = readLook(operation.look);
+        const paragraphs = meant(operation);
+        for (const element of paragraphs) formatParagraph(element, look);
+        return `改了 ${paragraphs.length} 段的格式：${operation.look}`;
       }
     }
   }

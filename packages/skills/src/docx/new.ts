@@ -3,12 +3,17 @@ import { Document, Footer, Header, Packer, PageNumber, Paragraph, TableOfContent
 import { estimatePageNumbers } from "docx/layout";
 import { COLORS } from "../shared/design.ts";
 import { DOCUMENT_SETTINGS, type Draft, isOn, parseDraft, plainText } from "../shared/draft.ts";
+import { textWidth } from "../shared/text-width.ts";
 import { createBlocks, pageBreak } from "./blocks.ts";
 import { placeChartNames } from "./chart.ts";
-import { NUMBERING, STYLES, TABLE_STYLES } from "./styles.ts";
+import { dress, LOOK_SETTINGS } from "./dress.ts";
 
-/** In twentieths of a point: A4, and margins that leave about 40 Chinese characters in a line. */
-const PAGE = { width: 11906, height: 16838, side: 1440, top: 1500, bottom: 1360 };
+/** In twentieths of a point, like the margins: A4. */
+const PAGE = { width: 11906, height: 16838 };
+/** They leave about 40 Chinese characters in a line. */
+const MARGINS = { left: 1440, right: 1440, top: 1500, bottom: 1360, header: 800, footer: 700 };
+/** Of a paper by GB/T 9704, whose page numbers stand 7 mm below the text. */
+const OFFICIAL_MARGINS = { left: 1587, right: 1474, top: 2098, bottom: 1984, header: 850, footer: 1250 };
 
 /** `file` is where the draft comes from, for the pictures that it names; `warn` is told what may look bad. */
 export async function makeDocument(
@@ -16,18 +21,23 @@ export async function makeDocument(
   file: string,
   warn: (text: string) => void = () => {},
 ): Promise<Uint8Array> {
-  const { settings, content } = takeTitle(parseDraft(text, DOCUMENT_SETTINGS));
+  const { settings, content } = takeTitle(parseDraft(text, [...DOCUMENT_SETTINGS, "style", ...LOOK_SETTINGS]));
   const isLandscape = isOn(settings.landscape);
-  const width = (isLandscape ? PAGE.height : PAGE.width) - 2 * PAGE.side;
-  const { blocks, footnotes } = createBlocks(content, { file, width, height: 11000, warn });
+  const look = dress(settings);
+  const { isOfficial } = look;
+  const margin = isOfficial ? OFFICIAL_MARGINS : MARGINS;
+  const width = (isLandscape ? PAGE.height : PAGE.width) - margin.left - margin.right;
+  const { blocks, footnotes } = createBlocks(content, { ...look, file, width, height: 11000, warn });
   const { title } = settings;
+  const head = header(settings.header ?? (isOfficial ? "" : (title ?? "")));
 
   const document = new Document({
     title,
     creator: settings.author || "Velmora",
-    styles: STYLES,
-    externalStyles: TABLE_STYLES,
-    numbering: NUMBERING,
+    styles: look.styles,
+    externalStyles: look.tableStyles,
+    numbering: look.numbering,
+    evenAndOddHeaderAndFooters: isOfficial,
     footnotes,
     pageNumbers: estimatePageNumbers,
     sections: [
@@ -36,12 +46,19 @@ export async function makeDocument(
           titlePage: isOn(settings.cover),
           page: {
             size: { width: PAGE.width, height: PAGE.height, orientation: isLandscape ? "landscape" : "portrait" },
-            margin: { left: PAGE.side, right: PAGE.side, top: PAGE.top, bottom: PAGE.bottom, header: 800, footer: 700 },
+            margin,
           },
         },
-        headers: { default: new Header({ children: header(settings.header ?? title ?? "") }) },
-        footers: { default: new Footer({ children: [footer()] }) },
-        children: [...opening(settings), ...blocks],
+        headers: {
+          default: new Header({ children: head }),
+          ...(isOfficial && { even: new Header({ children: head }) }),
+        },
+        footers: isOfficial
+          ? { default: officialFooter("right"), even: officialFooter("left") }
+          : { default: new Footer({ children: [footer()] }) },
+        children: isOfficial
+          ? [...opening({ ...settings, author: "", date: "" }), ...blocks, ...signature(settings)]
+          : [...opening(settings), ...blocks],
       },
     ],
   });
@@ -92,3 +109,31 @@ function footer(): Paragraph {
   });
   return new Paragraph({ children: [run], alignment: "center", spacing: { after: 0 } });
 }
+
+/** Where the page is turned over, the number stands at the outer side. */
+function officialFooter(side: "left" | "right"): Footer {
+  const run = new TextRun({ children: ["— ", PageNumber.CURRENT, " —"], size: 28, font: "宋体" });
+  return new Footer({
+    children: [new Paragraph({ children: [run], alignment: side, indent: { [side]: 280 }, spacing: { after: 0 } })],
+  });
+}
+
+/** Who writes stands above the middle of the date, which keeps four characters free on its right. */
+function signature({ author, date }: Draft["settings"]): Paragraph[] {
+  const half = SIGNATURE_SIZE / 2;
+  const lines = [author, date].filter((line) => line !== undefined && line !== "") as string[];
+  const widest = Math.max(0, ...lines.map(textWidth));
+  return lines.map(
+    (text, index) =>
+      new Paragraph({
+        text,
+        alignment: "right",
+        keepNext: index < lines.length - 1,
+        indent: { right: Math.round((8 + (widest - textWidth(text)) / 2) * half) },
+        spacing: { before: index === 0 ? 2 * SIGNATURE_SIZE : 0 },
+      }),
+  );
+}
+
+/** 16 points. */
+const SIGNATURE_SIZE = 320;

@@ -4,23 +4,29 @@ import { COLORS, FONTS } from "../shared/design.ts";
 
 const font = { ascii: FONTS.latin, hAnsi: FONTS.latin, cs: FONTS.latin, eastAsia: FONTS.chinese };
 
+/** A distance without its rule counts as exact in some programs: lines then print over each other. */
+const LINE = { line: 264, lineRule: "auto" } as const;
+
 /** Sizes are in half points, distances in twentieths of a point. */
 function heading(size: number, before: number, after: number, color: string = COLORS.accent) {
   return {
     run: { size, bold: true, color, font },
-    paragraph: { spacing: { before, after, line: 264 }, keepNext: true, keepLines: true },
+    paragraph: { spacing: { before, after, ...LINE }, keepNext: true, keepLines: true },
   };
 }
 
 export const TABLE_STYLE = "VelmoraTable";
 
+/** Of the letters in a table, in half points. */
+export const TABLE_SIZE = 19;
+
 /** People can choose it for their own tables too. */
-export const TABLE_STYLES = `
+export const tableStyles = (size: number) => `
 <w:styles xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main">
 <w:style w:type="table" w:customStyle="1" w:styleId="${TABLE_STYLE}">
   <w:name w:val="Velmora 表格"/><w:uiPriority w:val="99"/><w:qFormat/>
   <w:pPr><w:spacing w:before="40" w:after="40" w:line="264" w:lineRule="auto"/></w:pPr>
-  <w:rPr><w:sz w:val="19"/></w:rPr>
+  <w:rPr><w:sz w:val="${size}"/><w:szCs w:val="${size}"/></w:rPr>
   <w:tblPr>
     <w:tblBorders>
       <w:top w:val="single" w:sz="8" w:space="0" w:color="${COLORS.accent}"/>
@@ -40,12 +46,11 @@ export const STYLES: IStylesOptions = {
   default: {
     document: {
       run: { size: 21, font, color: COLORS.ink, language: { value: "en-US", eastAsia: "zh-CN" } },
-      // Without a rule, some programs take the distance for an exact one, and cut pictures off.
       paragraph: { spacing: { after: 140, line: 288, lineRule: "auto" } },
     },
     title: {
       run: { size: 44, bold: true, color: COLORS.accent, font },
-      paragraph: { alignment: "left", spacing: { after: 120, line: 288 } },
+      paragraph: { alignment: "left", spacing: { after: 120, line: 288, lineRule: "auto" } },
     },
     heading1: heading(32, 420, 160),
     heading2: heading(26, 320, 120),
@@ -56,9 +61,9 @@ export const STYLES: IStylesOptions = {
     hyperlink: { run: { color: "1A66B8", underline: { type: "single" } } },
     caption: {
       run: { size: 18, bold: false, italics: false, color: COLORS.muted },
-      paragraph: { alignment: "center", spacing: { before: 60, after: 200, line: 264 } },
+      paragraph: { alignment: "center", spacing: { before: 60, after: 200, ...LINE } },
     },
-    footnoteText: { run: { size: 17 }, paragraph: { spacing: { after: 40, line: 252 } } },
+    footnoteText: { run: { size: 17 }, paragraph: { spacing: { after: 40, line: 252, lineRule: "auto" } } },
   },
   paragraphStyles: [
     {
@@ -116,7 +121,7 @@ export const STYLES: IStylesOptions = {
       quickFormat: true,
       run: { size: 18, font: { ...font, ascii: FONTS.code, hAnsi: FONTS.code } },
       paragraph: {
-        spacing: { after: 0, line: 264 },
+        spacing: { after: 0, ...LINE },
         indent: { left: 120, right: 120 },
         shading: { type: "clear", color: "auto", fill: "F3F5F8" },
       },

@@ -5,6 +5,7 @@ import type { Heading, Nodes, Root } from "mdast";
 import { defaultHandlers, type Handler, toHast } from "mdast-util-to-hast";
 import { chartHeight, readChart } from "../shared/chart-data.ts";
 import { drawChart } from "../shared/chart-picture.ts";
+import { inColor } from "../shared/company-color.ts";
 import { CHART_COLORS, COLORS } from "../shared/design.ts";
 import {
   captionFor,
@@ -91,7 +92,7 @@ export function makePage(source: string, file: string): DraftPage {
     const frame = {
       width: CHART_WIDTH,
       height: chartHeight(chart) * CHART_SCALE,
-      colors: CHART_COLORS.map((color) => `#${color}`),
+      colors: inColor(CHART_COLORS, settings.color).map((color) => `#${color}`),
     };
     const caption = captions.get(node);
     const words = caption ? [element("figcaption", {}, [text(`图 ${++pictures}　${caption}`)])] : [];
@@ -143,7 +144,7 @@ export function makePage(source: string, file: string): DraftPage {
     contents && newPage,
   ];
   const turned = isOn(settings.landscape) ? "@page { size: A4 landscape; }" : "";
-  const head = `<meta charset="utf-8"><title>${title}</title><style>${STYLE}${turned}</style>`;
+  const head = `<meta charset="utf-8"><title>${title}</title><style>${inColor(STYLE, settings.color)}${turned}</style>`;
   const start = `<!doctype html><html lang="zh-CN"><head>${head}</head><body${hasCover ? ' class="cover"' : ""}>`;
   return {
     html: `${start}${opening.filter(Boolean).join("")}${body}</body></html>`,

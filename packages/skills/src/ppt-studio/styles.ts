@@ -189,6 +189,7 @@ const GARDEN: DeckStyle = {
     soft: "E3F1E8",
     line: "C5DDCF",
   },
+  tints: { E3F1E8: 0.88, C5DDCF: 0.75, A9D5BB: 0.6 },
   chartColors: ["2B7A58", "C9772B", "4583A8", "A85C7C", "84862F", "6F7F77"],
   cover: {
     background: "E3F1E8",

@@ -10,10 +10,10 @@ import { addChart } from "./chart.ts";
 import { finishDeck } from "./finish.ts";
 import { defineMasters } from "./masters.ts";
 import { layoutOf, type SlideDraft, splitSlides } from "./slides.ts";
-import { type Box, type DeckStyle, PLAIN_STYLE, type TextPlace } from "./style.ts";
+import { type Box, colorDeck, type DeckStyle, PLAIN_STYLE, type TextPlace } from "./style.ts";
 import { fitTexts, fitWords, rowsOf, runsOf } from "./text.ts";
 
-const SETTINGS = ["title", "author", "date"];
+const SETTINGS = ["title", "author", "date", "color"];
 const TEXT_SIZES = [24, 22, 20, 18, 16, 14];
 const CARD_SIZES = [20, 18, 16, 14, 12];
 const LARGE_CARD_SIZES = [24, 22, ...CARD_SIZES];
@@ -30,8 +30,9 @@ export interface Deck {
   warnings: string[];
 }
 
-export async function makeDeck(source: string, file: string, style = PLAIN_STYLE): Promise<Deck> {
+export async function makeDeck(source: string, file: string, look = PLAIN_STYLE): Promise<Deck> {
   const draft = parseDraft(source, SETTINGS);
+  const style = colorDeck(look, draft.settings.color);
   const slides = splitSlides(draft);
   const { title = slides[0]!.title, author, date } = draft.settings;
   const deck = new PptxGenJS();

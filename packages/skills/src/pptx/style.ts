@@ -1,4 +1,5 @@
 // What a deck's look consists of, and the look that a deck has when nobody chooses one.
+import { inColor, OWN_SCHEME } from "../shared/company-color.ts";
 import { CHART_COLORS, COLORS, FONTS } from "../shared/design.ts";
 
 /** In inches, on a slide of 13.33 by 7.5. */
@@ -38,6 +39,8 @@ export interface DeckStyle {
   fonts: { heading: Typeface; text: Typeface };
   /** Without "#". `paper` lies under the content, `onAccent` is for words on the accent. */
   colors: Record<"paper" | "ink" | "muted" | "accent" | "onAccent" | "soft" | "line", string>;
+  /** Lighter shades of the accent, by how much white is in them. */
+  tints?: Record<string, number>;
   /** Six. */
   chartColors: string[];
   cover: Layout & { subtitle: TextPlace; details: TextPlace };
@@ -59,6 +62,7 @@ const WIDTH = 13.33 - 2 * LEFT;
 export const PLAIN_STYLE: DeckStyle = {
   fonts: { heading: SANS, text: SANS },
   colors: { ...COLORS, paper: "FFFFFF", onAccent: "FFFFFF" },
+  tints: { ...OWN_SCHEME.tints, D6E2EE: 0.85 },
   chartColors: CHART_COLORS,
   cover: {
     background: COLORS.accent,
@@ -85,3 +89,14 @@ export const PLAIN_STYLE: DeckStyle = {
   tableHead: "filled",
   figure: "right",
 };
+
+/** The same look in a company's colour. On dark slides it must shine more. */
+export function colorDeck(style: DeckStyle, color: string | undefined): DeckStyle {
+  const { colors, tints = {} } = style;
+  return inColor(style, color, {
+    accent: colors.accent,
+    tints,
+    paper: colors.paper,
+    contrast: colors.onAccent === "FFFFFF" ? 3 : 4.5,
+  });
+}

@@ -22,6 +22,7 @@ export const DOCUMENT_SETTINGS = [
   "cover",
   "toc",
   "landscape",
+  "color",
 ] as const;
 
 const SETTINGS = /^---[ \t]*\r?\n([\s\S]*?)\r?\n---[ \t]*(?:\r?\n|$)/;

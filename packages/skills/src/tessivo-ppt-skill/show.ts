@@ -7,12 +7,23 @@ import { layoutOf, type SlideDraft, splitSlides } from "../pptx/slides.ts";
 import { readChart } from "../shared/chart-data.ts";
 import { drawChart } from "../shared/chart-picture.ts";
 import { Problem } from "../shared/commands.ts";
+import { inColor, OWN_SCHEME } from "../shared/company-color.ts";
+import { COLORS } from "../shared/design.ts";
 import { parseDraft, plainText } from "../shared/draft.ts";
 import { dataAddress, readPicture } from "../shared/pictures.ts";
 import { alignColumns } from "../shared/table-columns.ts";
 
 /** To their names in the style sheet. */
 const THEMES: Record<string, string> = { 墨夜: "night", 纸白: "paper", 海蓝: "sea", 暖阳: "sun" };
+/** Of each theme: its paper, and what a company's colour takes the place of. */
+const COVER = `--accent: #${COLORS.accent}; --cover: #${COLORS.accent}; --on-cover: #fff; --mark: #fff`;
+const MARK = `--accent: #${COLORS.accent}; --mark: #${COLORS.accent}`;
+const THEME_COLORS: Record<string, [paper: string, look: string]> = {
+  墨夜: ["1E2430", MARK],
+  纸白: ["FFFFFF", MARK],
+  海蓝: ["FFFFFF", `${COVER}; --panel: #${COLORS.soft}`],
+  暖阳: ["FFFFFF", COVER],
+};
 const CLASSES = { 封面: "cover", 章节: "part", 正文: "words", 图表: "figures" };
 const CHART_COLORS = [1, 2, 3, 4, 5, 6].map((number) => `var(--chart${number})`);
 
@@ -23,10 +34,12 @@ export interface Player {
 
 /** `file` is where the draft comes from, for the pictures that it names. */
 export function makeShow(source: string, file: string, player: Player): { html: string; slides: number } {
-  const draft = parseDraft(source, ["title", "author", "date", "theme"]);
+  const draft = parseDraft(source, ["title", "author", "date", "theme", "color"]);
   const slides = splitSlides(draft);
   const { title = slides[0]!.title, author, date, theme = "墨夜" } = draft.settings;
   if (!Object.hasOwn(THEMES, theme)) throw new Problem(`没有“${theme}”主题。可用：${Object.keys(THEMES).join("、")}。`);
+  const [paper, look] = THEME_COLORS[theme]!;
+  const ownColor = inColor(look, draft.settings.color, { ...OWN_SCHEME, paper, contrast: theme === "墨夜" ? 4.5 : 3 });
   const details = escapeMarkup([author, date].filter(Boolean).join("　·　"));
 
   const sections = slides.map((slide, index) => {
@@ -46,7 +59,7 @@ export function makeShow(source: string, file: string, player: Player): { html: 
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width, initial-scale=1">
 <title>${escapeMarkup(title)}</title>
-<style>${player.style}</style>
+<style>${player.style}${draft.settings.color ? `:root[data-theme] { ${ownColor} }` : ""}</style>
 </head>
 <body>
 <main>

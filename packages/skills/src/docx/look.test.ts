@@ -1,0 +1,84 @@
+import { expect, test } from "vitest";
+import { expectWhole } from "../shared/test-office-file.ts";
+import { attribute, descendants, type Element } from "../shared/xml.ts";
+import { openDocument } from "./document.ts";
+import { changeDocument } from "./edit.ts";
+import { readLook } from "./look.ts";
+import { makeDocument } from "./new.ts";
+
+test.each([
+  ["黑体二号居中", { font: "黑体", size: 22, align: "center" }],
+  ["仿宋三号，首行缩进两个字，行距28磅", { font: "仿宋", size: 16, indent: 2, line: { points: 28 } }],
+  [
+    "宋体 Times New Roman 小四 1.5倍行距 段后0.5行",
+    { font: "宋体", latin: "Times New Roman", size: 12, line: { times: 1.5 }, after: 7.8 },
+  ],
+  [
+    "微软雅黑 10.5磅 加粗 #c8102e 行距固定值 20 磅",
+    { font: "微软雅黑", size: 10.5, bold: true, color: "C8102E", line: { points: 20 } },
+  ],
+])("%s", (text, look) => {
+  expect(readLook(text)).toEqual(look);
+});
+
+test("words that name no look are refused, not dropped", () => {
+  expect(() => readLook("仿宋 三号 漂亮一点")).toThrow("看不懂样式里的“漂亮一点”");
+});
+
+const DRAFT = `---
+标题: 黑体二号居中
+正文: 仿宋三号，首行缩进两个字，行距28磅
+---
+# 通知
+
+各部门：
+
+请于周五前上报。
+`;
+
+const looksOf = (element: Element) => ({
+  fonts: descendants(element, "w:rFonts").map((font) => attribute(font, "w:eastAsia")),
+  sizes: descendants(element, "w:sz").map((size) => attribute(size, "w:val")),
+  lines: descendants(element, "w:spacing").map((spacing) => attribute(spacing, "w:line")),
+});
+
+test("a new document takes the look that its draft asks for, and lines of pictures and titles stay whole", async () => {
+  const bytes = await makeDocument(DRAFT, "-");
+  expectWhole(bytes);
+  const { findStyle, file, blocks } = openDocument(bytes);
+  expect(looksOf(findStyle("Title")!)).toMatchObject({ fonts: ["黑体"], sizes: ["44"] });
+  expect(descendants(findStyle("BodyText")!, "w:ind").map((entry) => attribute(entry, "w:firstLineChars"))).toEqual([
+    "200",
+  ]);
+  // The addressees stand at the margin.
+  expect(blocks.map((block) => descendants(block, "w:ind").length)).toEqual([0, 1, 0]);
+  const distances = descendants(file.xml("word/styles.xml"), "w:spacing").filter((entry) => attribute(entry, "w:line"));
+  expect(distances.filter((entry) => !attribute(entry, "w:lineRule"))).toEqual([]);
+});
+
+test("an official paper has its number outside and its date at the end", async () => {
+  const bytes = await makeDocument(
+    `---\nstyle: 公文\nauthor: 办公室\ndate: 2025年12月5日\n---\n${DRAFT.split("---\n")[2]}`,
+    "-",
+  );
+  expectWhole(bytes);
+  const { blocks, file } = openDocument(bytes);
+  expect(blocks.map((block) => block.textContent).slice(-2)).toEqual(["办公室", "2025年12月5日"]);
+  expect(file.text("word/settings.xml")).toContain("evenAndOddHeaders");
+});
+
+test("paragraphs that are there get another look, whatever their runs had", async () => {
+  const document = openDocument(
+    await makeDocument("# 方案\n\n## 背景\n\n收入**增长**。\n\n| 甲 |\n| --- |\n| 乙 |", "-"),
+  );
+  changeDocument(document, [
+    { op: "format", part: "正文", look: "仿宋 三号 首行缩进2字 行距28磅" },
+    { op: "format", part: "一级标题", look: "黑体 三号" },
+  ]);
+  expectWhole(document.file.save());
+  const [title, heading, text, table] = document.blocks;
+  expect(looksOf(text!)).toEqual({ fonts: Array(4).fill("仿宋"), sizes: Array(4).fill("32"), lines: ["560"] });
+  expect(looksOf(heading!).fonts).toEqual(["黑体", "黑体"]);
+  expect([title, table].flatMap((block) => looksOf(block!).fonts)).toEqual([]);
+  expect(descendants(text!, "w:b")).toHaveLength(1);
+});

@@ -1,0 +1,73 @@
+// Puts a company's colour into looks that are drawn in the program's own one.
+import { Problem } from "./commands.ts";
+import { COLORS } from "./design.ts";
+
+/** What a look is drawn in. Colours are without "#". */
+export interface Scheme {
+  accent: string;
+  /** Lighter shades of the accent, by how much white is in them. */
+  tints: Record<string, number>;
+  /** What the accent has to be seen on. */
+  paper: string;
+  /** 4.5 for the letters of documents, 3 for larger ones. */
+  contrast: number;
+}
+
+export const OWN_SCHEME: Scheme = {
+  accent: COLORS.accent,
+  tints: { [COLORS.highlight]: 0.45, [COLORS.soft]: 0.92 },
+  paper: "FFFFFF",
+  contrast: 4.5,
+};
+
+const WHITE = [255, 255, 255];
+const BLACK = [0, 0, 0];
+
+/** "#C8102E", or without the sign. Gives it as office files write it. */
+export function readColor(given: string): string {
+  const [, color] = /^#?([\da-f]{6})$/i.exec(given.trim()) ?? [];
+  if (!color) throw new Problem(`颜色“${given}”写成 #C8102E 这样的六位十六进制。`);
+  return color.toUpperCase();
+}
+
+/** A colour that is hard to see on the paper becomes darker or lighter until it can be read. */
+export function inColor<Look>(look: Look, given: string | undefined, scheme = OWN_SCHEME): Look {
+  if (!given) return look;
+  const paper = lightness(channels(scheme.paper));
+  const away = paper > 0.5 ? BLACK : WHITE;
+  let accent = channels(readColor(given));
+  while (contrast(lightness(accent), paper) < scheme.contrast) accent = mix(accent, away, 0.04);
+  const tints = Object.entries(scheme.tints).map(([tint, white]) => [tint, write(mix(accent, WHITE, white))]);
+  return recolor(look, { [scheme.accent]: write(accent), ...Object.fromEntries(tints) });
+}
+
+function contrast(one: number, other: number): number {
+  return (Math.max(one, other) + 0.05) / (Math.min(one, other) + 0.05);
+}
+
+/** A copy of a table of looks, or of a style sheet, with other colours. */
+export function recolor<Look>(look: Look, colors: Record<string, string>): Look {
+  const old = new RegExp(Object.keys(colors).join("|"), "g");
+  return JSON.parse(JSON.stringify(look).replace(old, (color) => colors[color]!)) as Look;
+}
+
+function channels(color: string): number[] {
+  return [0, 2, 4].map((at) => Number.parseInt(color.slice(at, at + 2), 16));
+}
+
+function write(color: readonly number[]): string {
+  return color.map((value) => Math.round(value).toString(16).padStart(2, "0").toUpperCase()).join("");
+}
+
+function mix(one: readonly number[], other: readonly number[], share: number): number[] {
+  return one.map((value, index) => value + (other[index]! - value) * share);
+}
+
+/** As people see it, from 0 to 1. */
+function lightness(color: readonly number[]): number {
+  const [red = 0, green = 0, blue = 0] = color.map((value) => {
+    const part = value / 255;
+    return part <= 0.04045 ? part / 12.92 : ((part + 0.055) / 1.055) ** 2.4;
+  });
+  return 0.2126 * red + 0.7152 * green + 0.0722 * blue;
+}
