@@ -41,8 +41,9 @@ export async function sendMessage(
   aboutPerson = Promise.resolve(""),
 ): Promise<void> {
   await refreshOfferedModels();
-  const hasBegun = getConversationMessages(asked.conversationId).length > 0;
-  const input = hasBegun ? asked : findModelToBegin(asked);
+  const offered = findModelToBegin(asked);
+  const mayChange = offered !== asked && getConversationMessages(asked.conversationId).length === 0;
+  const input = mayChange ? offered : asked;
   const { conversationId, channelId, modelId, replaceFromMessageId, attachments } = input;
   // The reply is stored even if its page has been closed.
   const tell: Tell = (name, payload) => void (page.alive() && page.send(name, { conversationId, ...payload }));

@@ -1,0 +1,34 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { expect, test, vi } from "vitest";
+import { openWorldOfOwnModels } from "./own-models.ts";
+
+test("when a model is gone, a new work begins with another, but one that has begun and a task don't change to it", async () => {
+  for (const method of ["log", "warn", "error"] as const) vi.spyOn(console, method).mockImplementation(() => {});
+  const [mine, other] = ["my-model", "other-model"];
+  const family = { family: "local", protocol: "openai" } as const;
+  const { world, servers, modelsFile, choose, close } = await openWorldOfOwnModels([
+    { ...family, model: mine },
+    { ...family, model: other },
+  ]);
+  using _removed = world;
+  const chosen = choose(mine);
+  const [begun, unused, task] = [world.newSession(), world.newSession(), world.newSession()];
+  servers[0]!.push({ text: "Hello." });
+  await world.send(begun, "hi", chosen);
+  const { providers } = JSON.parse(readFileSync(modelsFile, "utf8"));
+  writeFileSync(modelsFile, JSON.stringify({ providers: providers.slice(1) }));
+
+  servers[1]!.push({ text: "I am the other." });
+  await world.send(begun, "still there?", chosen);
+  await world.send(unused, "hi", chosen);
+  const result = await new Promise((resolve) => {
+    const callbacks = { source: "automation", onError: resolve, onComplete() {} };
+    const input = { ...world.message(task, "count", chosen), triggeredBy: "automation" as const };
+    void world.agent.runAgentHeadless(input, callbacks);
+  });
+  const gone = `模型列表里没有 ${mine} 了。请重新选择模型，再试一次。`;
+  expect(world.transcript(begun).at(-1)).toBe(`error: 原来的模型不在了: ${gone}`);
+  expect(world.transcript(unused)).toContain("assistant: I am the other.");
+  expect(result).toContain(gone);
+  await close();
+});
