@@ -66,6 +66,12 @@ test("what a failed answer has left is history when its message is sent again", 
   expect(prompt.match(/^\[.*/gm)).toEqual(["[user]: 写周报", "[assistant]: 好的", "[assistant]: 第一节写完了"]);
 });
 
+test("what the provider has refused isn't told again", () => {
+  const refusal = { ...assistant("模型服务商拒绝了这段内容"), _errorCode: "upstream_content_rejected" } as SDKMessage;
+  const transcript = [user("写周报"), assistant("好的"), user("敏感的话"), refusal, user("继续")];
+  expect(buildHistory(transcript).match(/^\[.*/gm)).toEqual(["[user]: 写周报", "[assistant]: 好的"]);
+});
+
 test("the history is made of the latest texts, however many tools have run since, and leaves room for the work", () => {
   expect(buildHistory([user("继续")])).toBe("继续");
   expect(buildHistory([user("写周报"), ...Array(50).fill(toolResult), user("继续")])).toContain("[user]: 写周报");

@@ -8,7 +8,7 @@ import { type TitleOf, tellMentions } from "@velmora/shared/utils/mention-tokens
 import { minuteText } from "@velmora/shared/utils/minute-text.ts";
 import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
 import { describeDecision, type EarlierWords, writeEarlierWords } from "../adapters/context/earlier-words.ts";
-import { userTextOf } from "../sessions/transcript-lines.ts";
+import { isRefusal, userTextOf } from "../sessions/transcript-lines.ts";
 import {
   buildCurrentSessionHistoryInstruction,
   buildReferencedSessionsHistoryInstruction,
@@ -79,11 +79,15 @@ function readHistory(sessions: SessionReader, sessionId: string, contextWindow: 
   let leftForWords = contextWindow;
   let lines = 0;
   let isSentFound = false;
+  let next: SDKMessage | undefined;
   for (const message of sessions.latestMessages(sessionId)) {
+    const isRefused = isRefusal(message) || (isRefusal(next) && userTextOf(message) !== undefined);
+    next = message;
     if (!isSentFound && message.type === "user" && !hasToolResult(message)) {
       isSentFound = true;
       continue;
     }
+    if (isRefused) continue;
     if (left >= 0 && history.length < MAX_CONTEXT_MESSAGES) {
       const decision = hasToolResult(message) && wordsOf(message, titleOf);
       const [whole] = decision ? [`[user]: ${decision}`] : describeMessage(message, titleOf);

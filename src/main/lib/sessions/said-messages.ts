@@ -6,7 +6,7 @@ import { tellMentions } from "@velmora/shared/utils/mention-tokens.ts";
 import { inTurns } from "../storage/in-turns.ts";
 import type { SessionIndex } from "./session-store.ts";
 import { linesFromEnd } from "./transcript-end.ts";
-import { userTextOf } from "./transcript-lines.ts";
+import { isRefusal, userTextOf } from "./transcript-lines.ts";
 import { parseLine, transcriptPath } from "./transcripts.ts";
 
 const SCHEDULED = /\n?<!--[A-Z]+_SCHEDULED_RUN-->/;
@@ -30,7 +30,10 @@ export async function readSaidMessages(
   const said: SaidMessage[] = [];
   const known = new Set<string>();
   let left = limit;
+  let next = "";
   for await (const { text: line } of inTurns(linesFromEnd(path))) {
+    const isRefused = next.includes('"_errorCode"') && isRefusal(parseLine(next));
+    next = line;
     // Most of a transcript are long results of tools, which needn't be parsed.
     const message = line.includes('"type":"user"') && !line.includes('"tool_result"') ? parseLine(line) : undefined;
     const text = unwrapBotMessage(userTextOf(message) ?? "")
@@ -38,6 +41,8 @@ export async function readSaidMessages(
       .trim();
     const { uuid } = message ?? {};
     if (!message || !uuid || !text || forSpecialists.has(uuid) || NOT_SAID.test(text)) continue;
+    // The agent loop knows what was refused of the messages that it remembers.
+    if (isRefused && !bindings[uuid]) continue;
     // A daily task says the same each time.
     if (known.has(text)) continue;
     known.add(text);

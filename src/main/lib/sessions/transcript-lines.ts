@@ -27,6 +27,12 @@ export function isReply(line: SDKMessage | undefined): boolean {
   return line?.type === "assistant" && !line.error;
 }
 
+/** The card behind a message that the model's provider didn't accept. Telling it again would stop the work once more. */
+export function isRefusal(line: SDKMessage | undefined): boolean {
+  if (line?.type !== "assistant") return false;
+  return line._errorCode === "upstream_content_rejected" || line._errorCode === "content_review_required";
+}
+
 /** The text of a reply that was stopped or has failed in the middle. Undefined for all other lines. */
 export function cutReplyOf(line: SDKMessage): string | undefined {
   if (line.type !== "assistant" || line.error) return undefined;

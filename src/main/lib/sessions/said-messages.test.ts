@@ -1,0 +1,43 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { dirname } from "node:path";
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { expect, test } from "vitest";
+import { useTestDataRoot } from "../storage/test-data-root.ts";
+import { readSaidMessages } from "./said-messages.ts";
+import { transcriptPath } from "./transcripts.ts";
+
+const user = (uuid: string, text: string) => ({ type: "user", uuid, message: { content: [{ type: "text", text }] } });
+const refusal = { type: "assistant", message: { content: [] }, _errorCode: "upstream_content_rejected" };
+
+test("what the person has said is told once, and without what the agent mustn't or needn't hear again", async () => {
+  const { remove } = useTestDataRoot();
+  try {
+    const lines = [
+      user("1", "写日报"),
+      user("2", "敏感的话"),
+      refusal,
+      // The agent loop remembers this one, and leaves it out itself if need be.
+      user("3", "换个模型再说一遍"),
+      refusal,
+      user("4", "@译者 翻成英文"),
+      user("5", "/compact"),
+      user("6", "写日报"),
+    ];
+    mkdirSync(dirname(transcriptPath("s")), { recursive: true });
+    writeFileSync(transcriptPath("s"), lines.map((line) => `${JSON.stringify(line)}\n`).join(""));
+    const said = await readSaidMessages(
+      {
+        getAgentSessionMeta: () => ({ piEntryBindings: { 3: "e3" } }) as unknown as AgentSessionMeta,
+        listAgentSessions: () => [{ sourceMentionMessageUuid: "4" } as AgentSessionMeta],
+      },
+      "s",
+      1000,
+    );
+    expect(said.map(({ uuid, entryId }) => [uuid, entryId])).toEqual([
+      ["6", undefined],
+      ["3", "e3"],
+    ]);
+  } finally {
+    remove();
+  }
+});
