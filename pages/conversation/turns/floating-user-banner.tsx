@@ -4,6 +4,7 @@ import { ArrowUp, File, FileImage } from "lucide-react";
 import { isImagePath } from "../../rendering/markdown/file-paths.ts";
 import { remarkMentionTokens } from "../../rendering/markdown/mention-tokens.ts";
 import { MessageMarkdown } from "../../rendering/markdown/message-markdown.tsx";
+import { typedToMarkdown } from "../../rendering/parts/typed-text.ts";
 import { userProfileAtom } from "../../state/sessions.ts";
 import { UserAvatar } from "../../ui/user-avatar.tsx";
 
@@ -27,7 +28,7 @@ export function FloatingUserBanner({ text, attachments, onGoBack }: FloatingUser
         </div>
         {text && (
           <div inert className="line-clamp-2 text-sm">
-            <MessageMarkdown text={text} plugins={PLUGINS} className="[&_p]:my-0" />
+            <MessageMarkdown text={typedToMarkdown(text)} plugins={PLUGINS} className="[&_p]:my-0" />
           </div>
         )}
         {attachments.length > 0 && (
