@@ -8,6 +8,7 @@ import { isText, keptMapAtom } from "./kept-map.ts";
 import { forgetSessionsAtom, sessionMapAtom } from "./session-cells.ts";
 
 export const conversationsAtom = atom<ConversationMeta[]>([]);
+/** True once the conversations at start have arrived or failed. */
 export const areConversationsLoadedAtom = atom(false);
 
 /** Takes what the core has told. Of a conversation that is gone, the page forgets all it knows. */
@@ -15,7 +16,6 @@ export const takeConversationsAtom = atom(null, (get, set, conversations: Conver
   const left = new Set(conversations.map(({ id }) => id));
   const gone = get(conversationsAtom).flatMap(({ id }) => (left.has(id) ? [] : id));
   set(conversationsAtom, conversations);
-  set(areConversationsLoadedAtom, true);
   if (gone.length > 0) set(forgetSessionsAtom, gone, true);
 });
 

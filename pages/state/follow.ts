@@ -25,9 +25,10 @@ export function followAll<All>(
   cell: WritableAtom<unknown, [All], unknown>,
   read: () => Promise<All>,
   listen: (take: (all: All) => void) => () => void,
+  onRead?: () => void,
 ): () => void {
   const show = ({ set }: Cells, all: All) => void set(cell, all);
-  return follow(store, { read, listen, show, take: show });
+  return follow(store, { read, listen, show, take: show, onRead });
 }
 
 /** Returns what ends it. A reading that has failed is tried again when the person comes back to the window. */

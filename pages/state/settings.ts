@@ -3,7 +3,7 @@
 import { type SettingName, type SettingValues, settingOf } from "@velmora/shared/config/settings.ts";
 import { atom, type WritableAtom } from "jotai";
 import type { Store } from "jotai/vanilla";
-import { follow } from "./follow.ts";
+import { followAll } from "./follow.ts";
 
 /** As the core has them. Only `followSettings` writes them. */
 export const settingsAtom = atom<Partial<SettingValues>>({});
@@ -11,14 +11,9 @@ export const settingsAtom = atom<Partial<SettingValues>>({});
 export const settingsReadAtom = atom(false);
 
 export function followSettings(store: Store): () => void {
-  const show = ({ set }: Pick<Store, "set">, settings: SettingValues) => set(settingsAtom, settings);
-  return follow<SettingValues, [SettingValues]>(store, {
-    read: pageBridge.getSettings,
-    listen: pageBridge.onSettingsChanged,
-    show,
-    take: show,
-    onRead: () => store.set(settingsReadAtom, true),
-  });
+  return followAll<SettingValues>(store, settingsAtom, pageBridge.getSettings, pageBridge.onSettingsChanged, () =>
+    store.set(settingsReadAtom, true),
+  );
 }
 
 /** Chosen here and not saved yet, or for good if that has failed: then the next start shows what was stored. */

@@ -3,7 +3,7 @@ import { useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
 import { automationsAtom } from "../../state/automations.ts";
-import { takeConversationsAtom } from "../../state/chat.ts";
+import { areConversationsLoadedAtom, takeConversationsAtom } from "../../state/chat.ts";
 import { followAll } from "../../state/follow.ts";
 import { followSettings } from "../../state/settings.ts";
 import { followSessions } from "../tabs/follow-sessions.ts";
@@ -20,7 +20,9 @@ function followCore(store: Store): () => void {
     followSettings(store),
     followSessions(store),
     followProjects(store),
-    followAll(store, takeConversationsAtom, pageBridge.listConversations, pageBridge.onConversationsChanged),
+    followAll(store, takeConversationsAtom, pageBridge.listConversations, pageBridge.onConversationsChanged, () =>
+      store.set(areConversationsLoadedAtom, true),
+    ),
     followAll(store, automationsAtom, pageBridge.listAutomations, pageBridge.onAutomationChanged),
   ];
   return () => {

@@ -1,0 +1,38 @@
+import { atom, createStore } from "jotai";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { createFakeCore, publishFakeCore } from "../testing/fake-core.ts";
+import { followAll } from "./follow.ts";
+import { followSettings, settingAtom } from "./settings.ts";
+
+test("a list that could not be read is read when the person comes back to the window", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const window = new EventTarget();
+  vi.stubGlobal("window", window);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const cell = atom<string[]>([]);
+  const store = createStore();
+  const read = vi.fn().mockRejectedValueOnce(new Error("EIO")).mockResolvedValue(["a"]);
+  const end = followAll(store, cell, read, () => () => {});
+  await vi.waitFor(() => expect(console.error).toHaveBeenCalled());
+  window.dispatchEvent(new Event("focus"));
+  await vi.waitFor(() => expect(store.get(cell)).toEqual(["a"]));
+  end();
+  window.dispatchEvent(new Event("focus"));
+  expect(read).toHaveBeenCalledTimes(2);
+});
+
+test("a setting shows what another window has chosen, and keeps what could not be saved", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const core = createFakeCore();
+  publishFakeCore(core);
+  const store = createStore();
+  const cell = settingAtom("archiveAfterDays");
+  onTestFinished(followSettings(store));
+  expect(store.get(cell)).toBe(7);
+  await core.page.updateSettings({ archiveAfterDays: 30 });
+  expect(store.get(cell)).toBe(30);
+  core.refuseNext("updateSettings", "磁盘已满");
+  const saving = store.set(cell, 14);
+  expect(store.get(cell)).toBe(14);
+  expect([await saving, store.get(cell)]).toEqual([false, 14]);
+});
