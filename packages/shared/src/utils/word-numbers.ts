@@ -12,6 +12,8 @@ interface Level {
   format: string;
   /** "%1.%2" stands for the numbers of the first two levels. */
   text: string;
+  /** Contracts number "第三条" and below it "3.1": such a level writes the numbers above it in digits too. */
+  isInDigits: boolean;
 }
 
 export type NumberReader<Element> = (paragraph: Element, style: Element | undefined) => string | undefined;
@@ -54,12 +56,12 @@ export function createNumberReader<Element>(
     counts[level] = before + 1;
     counts.length = level + 1;
 
-    const { format, text } = levels[level]!;
+    const { format, text, isInDigits } = levels[level]!;
     if (format === "bullet") return "-";
     return text.replace(/%(\d)/g, (_, digit: string) => {
       const index = Number(digit) - 1;
       const entry = levels[index];
-      return entry ? formatNumber(counts[index] ?? entry.start, entry.format) : "";
+      return entry ? formatNumber(counts[index] ?? entry.start, isInDigits ? "decimal" : entry.format) : "";
     });
   };
 }
@@ -85,7 +87,9 @@ function findNumbering<Element>(
 
 function readLevel<Element>(xml: WordXml<Element>, list: Element, index: number): Level {
   const level = xml.childElements(list, "w:lvl").find((entry) => xml.attribute(entry, "w:ilvl") === String(index));
+  const [digits] = xml.childElements(level, "w:isLgl");
   return {
+    isInDigits: digits !== undefined && !/^(0|false|off)$/.test(xml.attribute(digits, "w:val") ?? ""),
     start: Number(value(xml, level, "w:start") ?? 1),
     format: value(xml, level, "w:numFmt") ?? "decimal",
     text: value(xml, level, "w:lvlText") ?? "",

@@ -18,6 +18,7 @@ import {
   isElement,
   remove,
 } from "../shared/xml.ts";
+import { deleteComment } from "./comments.ts";
 import {
   headingLevel,
   listBlocks,
@@ -27,6 +28,7 @@ import {
   tableRows,
   type WordDocument,
 } from "./document.ts";
+import { changeWords } from "./fields.ts";
 import { formatParagraph } from "./format.ts";
 import { readLook } from "./look.ts";
 import { belongsToAbove, cellBelow, joinToAbove, passOnMergedCells, SAME_AS_ABOVE, separate } from "./merged-cells.ts";
@@ -51,6 +53,7 @@ export const wordOperation = z.discriminatedUnion("op", [
   z.strictObject({ op: z.literal("deleteRow"), block: position, row: position }),
   z.strictObject({ op: z.literal("addPicture"), after: place, file: text, caption: z.optional(text) }),
   z.strictObject({ op: z.literal("replacePicture"), picture: position, file: text }),
+  z.strictObject({ op: z.literal("deleteComment"), comment: z.union([text, z.int()]) }),
   z.strictObject({
     op: z.literal("format"),
     look: text,
@@ -151,12 +154,15 @@ export function changeDocument(document: WordDocument, operations: readonly Word
         const { find, with: text } = operation;
         const parts = [file.main, ...file.list(/^word\/(header|footer|footnotes|endnotes)\d*\.xml$/)];
         const paragraphs = parts.flatMap((part) => descendants(file.xml(part), "w:p"));
-        const count = paragraphs.reduce((sum, paragraph) => sum + replaceText(paragraph, "w", find, text), 0);
+        const count = paragraphs.reduce(
+          (sum, paragraph) => sum + changeWords(paragraph, () => replaceText(paragraph, "w", find, text)),
+          0,
+        );
         if (count === 0) throw new Problem(`没有找到“${find}”。用 read 核对原文；一次只能查找同一段里的文字。`);
         return `替换“${find}”：${count} 处`;
       }
       case "text":
-        setParagraphText(paragraph(operation.block), "w", operation.with);
+        rewrite(paragraph(operation.block), operation.with);
         return `改写第 ${operation.block} 块`;
       case "insert": {
         const { after, like } = operation;
@@ -231,6 +237,11 @@ export function changeDocument(document: WordDocument, operations: readonly Word
         replacePicture(file, file.main, place, address, frames);
         return `换掉图片 ${number}`;
       }
+      case "deleteComment": {
+        const count = deleteComment(file, String(operation.comment));
+        if (count === 0) throw new Problem(`没有批注${operation.comment}。read 的末尾列出了全部批注。`);
+        return `删除批注${operation.comment}${count > 1 ? `和 ${count - 1} 条回复` : ""}`;
+      }
       case "format": {
         const look = readLook(operation.look);
         const paragraphs = meant(operation);
@@ -250,21 +261,35 @@ export function changeDocument(document: WordDocument, operations: readonly Word
   });
 }
 
-/** The paragraph's look with another text. Pictures and notes are not copied. */
+function rewrite(paragraph: Element, text: string): void {
+  changeWords(paragraph, () => setParagraphText(paragraph, "w", text));
+}
+
+/** The paragraph's look with another text. Pictures, notes and fields are not copied. */
 function copyParagraph(source: Element, text: string): Element {
   const copy = source.cloneNode(true) as Element;
-  for (const name of ["w:drawing", "w:pict", "w:object", "w:footnoteReference", "w:endnoteReference"] as const) {
-    for (const node of descendants(copy, name)) remove(node.parentNode!);
+  for (const name of NOT_COPIED) {
+    for (const node of descendants(copy, name)) if (node.parentNode) remove(node.parentNode);
   }
   for (const node of childElements(copy)) if (!KEPT.some((name) => isElement(node, name))) remove(node);
   // A section's end belongs to the paragraph that has it.
   for (const mark of descendants(copy, "w:sectPr")) remove(mark);
   dropIdentity(copy);
-  setParagraphText(copy, "w", text);
+  rewrite(copy, text);
   return copy;
 }
 
 const KEPT = ["w:pPr", "w:r"] as const;
+const NOT_COPIED = [
+  "w:drawing",
+  "w:pict",
+  "w:object",
+  "w:footnoteReference",
+  "w:endnoteReference",
+  "w:commentReference",
+  "w:fldChar",
+  "w:instrText",
+] as const;
 
 /** Word tells paragraphs apart by ids that must not come twice. */
 function dropIdentity(element: Element): void {
@@ -291,7 +316,7 @@ function fillNewCell(cell: Element, text: string, number: number): void {
 function setCellText(cell: Element, text: string): void {
   const [first, ...others] = listBlocks(cell).filter((block) => isElement(block, "w:p"));
   for (const paragraph of others) remove(paragraph);
-  setParagraphText(first ?? (cell.appendChild(create(cell, "w:p")) as Element), "w", text);
+  rewrite(first ?? (cell.appendChild(create(cell, "w:p")) as Element), text);
 }
 
 /** A paragraph that ends a section stays, without its text: the section's page format hangs on it. */

@@ -93,9 +93,9 @@ export function setParagraphText(paragraph: Element, kind: Kind, text: string): 
   setText(main, text);
 }
 
-/** Without the words that stand out in bold, unless little else is there: a new text has no such words yet. */
+/** Without the words that stand out in bold or as links, unless little else is there: a new text has no such words yet. */
 function plainest(nodes: Element[], kind: Kind): Element[] {
-  const plain = nodes.filter((node) => !isBold(node, kind));
+  const plain = nodes.filter((node) => !isBold(node, kind) && !closest(node, "w:hyperlink"));
   const count = (list: Element[]) => list.reduce((sum, node) => sum + length(node), 0);
   return count(plain) * 3 >= count(nodes) ? plain : nodes;
 }

@@ -1,0 +1,95 @@
+// What contracts have: references to other clauses, comments, and clauses that are numbered by Word.
+import { strToU8, unzipSync, zipSync } from "fflate";
+import { expect, test } from "vitest";
+import { expectWhole } from "../shared/test-office-file.ts";
+import { openDocument } from "./document.ts";
+import { changeDocument, type WordOperation } from "./edit.ts";
+import { makeDocument } from "./new.ts";
+import { readDocument } from "./read.ts";
+
+const W = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"';
+
+/** A document whose body is this XML, with more parts that it names. */
+async function contract(body: string, parts: Record<string, string> = {}): Promise<Uint8Array> {
+  const files = unzipSync(await makeDocument("x", "-"));
+  const types = new TextDecoder().decode(files["[Content_Types].xml"]);
+  const relations = new TextDecoder().decode(files["word/_rels/document.xml.rels"]);
+  const kinds = Object.keys(parts).map((part) => part.replace(/\.xml$/, ""));
+  const type = "application/vnd.openxmlformats-officedocument.wordprocessingml";
+  return zipSync({
+    ...files,
+    ...Object.fromEntries(Object.entries(parts).map(([name, xml]) => [`word/${name}`, strToU8(xml)])),
+    "word/document.xml": strToU8(`<w:document ${W}><w:body>${body}</w:body></w:document>`),
+    "[Content_Types].xml": strToU8(
+      types.replace(
+        "</Types>",
+        `${kinds.map((kind) => (types.includes(`/word/${kind}.xml`) ? "" : `<Override PartName="/word/${kind}.xml" ContentType="${type}.${kind}+xml"/>`)).join("")}</Types>`,
+      ),
+    ),
+    "word/_rels/document.xml.rels": strToU8(
+      relations.replace(
+        "</Relationships>",
+        `${kinds
+          .filter((kind) => !relations.includes(`${kind}.xml`))
+          .map(
+            (kind) =>
+              `<Relationship Id="own-${kind}" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/${kind}" Target="${kind}.xml"/>`,
+          )
+          .join("")}</Relationships>`,
+      ),
+    ),
+  });
+}
+
+function change(bytes: Uint8Array, ...operations: WordOperation[]) {
+  const document = openDocument(bytes);
+  changeDocument(document, operations);
+  const saved = document.file.save();
+  expectWhole(saved);
+  const after = openDocument(saved);
+  return { text: readDocument(after, "a.docx"), xml: after.file.text(after.file.main), file: after.file };
+}
+
+const run = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`;
+const mark = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`;
+const REFERENCE = `${mark("begin")}<w:r><w:instrText> REF _Ref1 \\r \\h </w:instrText></w:r>${mark("separate")}${run("第五条")}${mark("end")}`;
+
+test.each<[string, WordOperation, string, boolean]>([
+  ["a rewritten paragraph", { op: "text", block: 1, with: "付款后发货。" }, "付款后发货。", false],
+  ["other words in its place", { op: "replace", find: "第五条", with: "第六条" }, "按第六条付款。", false],
+  ["words beside it", { op: "replace", find: "付款", with: "结算" }, "按第五条结算。", true],
+])("%s: a reference is there whole or not at all", async (_, operation, text, stays) => {
+  const bytes = await contract(`<w:p>${run("按")}${REFERENCE}${run("付款。")}</w:p>`);
+  const changed = change(bytes, operation);
+  expect(changed.text).toContain(`[1] ${text}`);
+  expect(changed.xml.match(/<w:(fldChar|instrText)\b/g) ?? []).toHaveLength(stays ? 4 : 0);
+});
+
+test("a comment that has been dealt with goes with its answers, and the others stay", async () => {
+  const comment = (id: number) =>
+    `<w:comment w:id="${id}" w:author="王律师"><w:p w14:paraId="0000000${id}"><w:r><w:t>意见${id}</w:t></w:r></w:p></w:comment>`;
+  const marks = (id: number) =>
+    `<w:commentRangeStart w:id="${id}"/>${run(`条款${id}`)}<w:commentRangeEnd w:id="${id}"/><w:r><w:commentReference w:id="${id}"/></w:r>`;
+  const w14 = 'xmlns:w14="http://schemas.microsoft.com/office/word/2010/wordml"';
+  const w15 = 'xmlns:w15="http://schemas.microsoft.com/office/word/2012/wordml"';
+  const bytes = await contract(`<w:p>${[1, 2, 3].map(marks).join("")}</w:p>`, {
+    "comments.xml": `<w:comments ${W} ${w14}>${[1, 2, 3].map(comment).join("")}</w:comments>`,
+    "commentsExtended.xml": `<w15:commentsEx ${w15}><w15:commentEx w15:paraId="00000001"/><w15:commentEx w15:paraId="00000002" w15:paraIdParent="00000001"/><w15:commentEx w15:paraId="00000003"/></w15:commentsEx>`,
+  });
+  const { text, xml, file } = change(bytes, { op: "deleteComment", comment: 1 });
+  expect(text).toContain("[1] 条款1条款2条款3[批注3]");
+  expect(text).not.toMatch(/意见[12]/);
+  expect(xml.match(/<w:comment\w+/g)).toHaveLength(3);
+  expect(file.text("word/commentsExtended.xml").match(/<w15:commentEx /g)).toHaveLength(1);
+});
+
+test("clauses below a Chinese number may count in digits", async () => {
+  const level = (index: number, format: string, text: string, more = "") =>
+    `<w:lvl w:ilvl="${index}"><w:start w:val="1"/><w:numFmt w:val="${format}"/>${more}<w:lvlText w:val="${text}"/></w:lvl>`;
+  const clause = (index: number, text: string) =>
+    `<w:p><w:pPr><w:numPr><w:ilvl w:val="${index}"/><w:numId w:val="1"/></w:numPr></w:pPr>${run(text)}</w:p>`;
+  const bytes = await contract(clause(0, "标的") + clause(0, "价款") + clause(1, "总价"), {
+    "numbering.xml": `<w:numbering ${W}><w:abstractNum w:abstractNumId="0">${level(0, "chineseCounting", "第%1条")}${level(1, "decimal", "%1.%2", "<w:isLgl/>")}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
+  });
+  expect(readDocument(openDocument(bytes), "a.docx")).toContain("[2] 第二条 价款\n[3] 2.1 总价");
+});

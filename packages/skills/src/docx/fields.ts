@@ -1,0 +1,59 @@
+// Texts that Word works out by itself, such as "见第五条" or a date. Whoever writes other words there wants these words: a
+// part of the field that stayed would bring the old ones back.
+import { attribute, childElements, closest, descendants, type Element, isElement, remove } from "../shared/xml.ts";
+
+interface Field {
+  /** What people see. */
+  texts: Element[];
+  /** Begin, instruction and end, or the element around it all. */
+  marks: Element[];
+  isLink: boolean;
+}
+
+/** Makes a change to the words of a paragraph. Fields whose result it touches become plain text; links keep new names. */
+export function changeWords<Result>(paragraph: Element, change: () => Result): Result {
+  const fields = listFields(paragraph).map((field) => ({ ...field, before: shownBy(field) }));
+  const result = change();
+  for (const field of fields) {
+    const text = shownBy(field);
+    if (text !== field.before && !(field.isLink && text)) for (const mark of field.marks) dropMark(mark);
+  }
+  for (const link of descendants(paragraph, "w:hyperlink")) if (childElements(link).length === 0) remove(link);
+  return result;
+}
+
+const shownBy = ({ texts }: Field) =>
+  texts.map((text) => (text.parentNode?.parentNode ? text.textContent : "")).join("");
+
+/** Only those that end in the paragraph: a table of contents goes over many. */
+function listFields(paragraph: Element): Field[] {
+  const found: Field[] = descendants(paragraph, "w:fldSimple").map((mark) => ({
+    texts: descendants(mark, "w:t"),
+    marks: [mark],
+    isLink: false,
+  }));
+  const open: (Field & { hasResult: boolean })[] = [];
+  for (const run of descendants(paragraph, "w:r")) {
+    if (closest(run, "w:p") !== paragraph) continue;
+    for (const node of childElements(run)) {
+      const kind = isElement(node, "w:fldChar") ? attribute(node, "w:fldCharType") : undefined;
+      if (kind === "begin") open.push({ texts: [], marks: [], isLink: false, hasResult: false });
+      const field = open.at(-1);
+      if (!field) continue;
+      if (kind || isElement(node, "w:instrText")) field.marks.push(node);
+      if (isElement(node, "w:instrText") && /^\s*HYPERLINK\b/.test(node.textContent ?? "")) field.isLink = true;
+      if (kind === "separate") field.hasResult = true;
+      if (kind === "end") found.push(open.pop()!);
+      if (isElement(node, "w:t")) for (const around of open) if (around.hasResult) around.texts.push(node);
+    }
+  }
+  return found;
+}
+
+function dropMark(mark: Element): void {
+  const parent = mark.parentNode as Element | null;
+  if (!parent) return;
+  if (isElement(mark, "w:fldSimple")) for (const node of childElements(mark)) parent.insertBefore(node, mark);
+  remove(mark);
+  if (isElement(parent, "w:r") && childElements(parent).every((node) => isElement(node, "w:rPr"))) remove(parent);
+}
