@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { judgeRefusal, sentenceIn } from "./provider-refusals.ts";
+import { describeRefusal, judgeRefusal, sentenceIn } from "./provider-refusals.ts";
 import { REFUSALS } from "./test-refusals.ts";
 
 test.each(REFUSALS.map(({ by, cause, wait, step }) => [by, cause, wait, step] as const))(
@@ -17,6 +17,13 @@ test("the header decides how long to wait, and a wait of hours is no rush", () =
   expect(after("Thu, 01 Jan 2026 00:01:00 GMT")).toEqual({ cause: "busy", seconds: 60 });
   expect(after("")).toEqual({ cause: "busy", seconds: 5 });
   expect(after("7200")).toMatchObject({ cause: "used-up", until: expect.stringMatching(/^2026-01-01 \d\d:00$/) });
+});
+
+test("an empty account names the address that a subscription's key needs", () => {
+  const glm = { protocol: "openai", baseUrl: "https://open.bigmodel.cn/api/paas/v4", apiKey: "" } as const;
+  const told = (baseUrl: string) => describeRefusal({ cause: "no-money" }, { ...glm, baseUrl }, "", "message").message;
+  expect(told(glm.baseUrl)).toContain("套餐的密钥要用 /api/coding/paas/v4 结尾的 base_url");
+  expect(told("https://api.deepseek.com")).not.toContain("套餐");
 });
 
 test("a malformed request has no cause, and an error that isn't a text is read all the same", () => {

@@ -43,6 +43,12 @@ test("without an answer there is no title, and no key in the log", async () => {
   expect(JSON.stringify(lines)).toContain("bad key [REDACTED]");
 });
 
+test("a provider that takes no requests now is not asked for a title again", async () => {
+  const refusal = { cause: "busy" };
+  server.push({ status: 429, body: { error: { message: "请求太多", refusal } } });
+  await expect(ask("openai")).rejects.toThrow("请求太多");
+});
+
 test.each([
   [{ reasoning: "Let me see.\n- A title\n" }, "A title"],
   [{ content: "A ti", stopReason: "max_tokens" }, null],

@@ -1,11 +1,11 @@
-// Asks a model for the short title of a conversation. A title is a nicety, so a failure is logged and never thrown.
+// Asks a model for the short title of a conversation. A title is a nicety, so most failures are only logged.
 import type {
   ProviderAdapter,
   ProviderRequest,
   ProviderStreamResult,
   StreamRequestInput,
 } from "@velmora/shared/types/provider-adapter.ts";
-import { HTTPError, runStreamAttempt } from "./stream-reader.ts";
+import { HTTPError, refusalIn, runStreamAttempt } from "./stream-reader.ts";
 
 const TITLE_TIMEOUT_MS = 60_000;
 /** Some models always think first, and their thoughts count. */
@@ -27,7 +27,10 @@ export function buildTitleRequest(adapter: ProviderAdapter, { prompt, ...target 
   });
 }
 
-/** Null when there is no title. Without `fetchFn`, the global fetch at the time of the call is used. */
+/**
+ * Null when there is no title. Fails if the provider takes no requests now: another try would only be in the way of the
+ * conversation. Without `fetchFn`, the global fetch at the time of the call is used.
+ */
 export async function fetchTitle(
   request: ProviderRequest,
   adapter: ProviderAdapter,
@@ -45,6 +48,7 @@ export async function fetchTitle(
   } catch (error) {
     if (error instanceof HTTPError) console.warn("[fetchTitle] 请求失败:", error.status, error.body.slice(0, 500));
     else console.error("[fetchTitle] 异常:", error);
+    if (refusalIn(error)) throw error;
     return null;
   }
 }
