@@ -5,7 +5,17 @@ import { cellName, columnNumber, readArea } from "../addresses.ts";
 import type { Cell } from "../cells.ts";
 import { CellError } from "../values.ts";
 import type { Book, NamedTable, Place } from "./book.ts";
-import { Call, type Context, caught, type Evaluator, finite, type Node, type Result, type Rules } from "./call.ts";
+import {
+  Call,
+  type Context,
+  carefulPair,
+  caught,
+  type Evaluator,
+  finite,
+  type Node,
+  type Result,
+  type Rules,
+} from "./call.ts";
 import { functionsOf } from "./functions.ts";
 import { OPERATORS } from "./operators.ts";
 import { Reference, Union } from "./references.ts";
@@ -32,8 +42,8 @@ const KIND = {
   union: 17,
 } as const;
 
-/** So many cells fit into some 50 MB. */
-const MOST_KEPT = 5_000_000;
+/** So many cells fit into some 80 MB. */
+const MOST_KEPT = 10_000_000;
 const LAST_ROW = 1_048_576;
 const LAST_COLUMN = 16_384;
 /** Formulas that wait for one another at the same time. The stack has room for some more. */
@@ -41,15 +51,7 @@ const DEEPEST = 100;
 
 const OTHER_FILE = /(?<![\p{L}\p{N}_.\][@])\[\d+\]/u;
 
-const CAREFUL = Object.fromEntries(
-  Object.entries(OPERATORS).map(([sign, rule]) => [
-    sign,
-    (one: Scalar, other: Scalar): Scalar => {
-      if (one instanceof CellError) return one;
-      return other instanceof CellError ? other : caught(() => finite(rule(one, other)));
-    },
-  ]),
-);
+const CAREFUL = Object.fromEntries(Object.entries(OPERATORS).map(([sign, rule]) => [sign, carefulPair(rule)]));
 
 /** What a formula gives that nobody here can work out. `inputs` differ when a cell does that it looks at. */
 export class Unknown {
@@ -391,7 +393,11 @@ export class Calculation implements Evaluator {
       return operator === ":" ? one.join(other) : (one.meet(other) ?? FAULT.apart);
     }
     const operands = new Call(this, [left, right], context);
-    return combine(operands.value(0), operands.value(1), CAREFUL[operator]!);
+    const [one, other] = [operands.value(0), operands.value(1)];
+    const work = () => combine(one, other, CAREFUL[operator]!);
+    // Many formulas compare the same column with the same few values.
+    const isComparison = one instanceof Grid && one.range && !(other instanceof Grid || other instanceof CellError);
+    return isComparison ? this.keep(`${one.range}${operator}${typeof other}${other}`, work as () => Grid) : work();
   }
 
   #refer(

@@ -169,13 +169,30 @@ export function careful(rule: (...values: Scalar[]) => Scalar): (...values: Scal
   };
 }
 
+/** The same for two values, without a step too many: long tables spend most of their time here. */
+export function carefulPair(rule: (one: Scalar, other: Scalar) => Scalar): (one: Scalar, other: Scalar) => Scalar {
+  return (one, other) => {
+    if (one instanceof CellError) return one;
+    if (other instanceof CellError) return other;
+    try {
+      return finite(rule(one, other));
+    } catch (error) {
+      return faultOf(error);
+    }
+  };
+}
+
 export function caught<Value>(work: () => Value): Value | CellError {
   try {
     return work();
   } catch (error) {
-    if (error instanceof CellError) return error;
-    throw error;
+    return faultOf(error);
   }
+}
+
+function faultOf(error: unknown): CellError {
+  if (error instanceof CellError) return error;
+  throw error;
 }
 
 const rulesOf = <Entry>(table: Record<string, Entry>, make: (entry: Entry) => Rule): Rules =>
