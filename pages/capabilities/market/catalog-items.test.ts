@@ -41,9 +41,9 @@ test("a skill of the library goes by the market's name until it is edited", () =
 test("an application is one item of the market, and one for each place in which it is configured", () => {
   const connections: MarketConnection[] = [{ ...offer("git"), mark: "G", color: "" }];
   const rows: McpConfigRow[] = [
-    { scope: "workspace", scopeId: "p", scopeName: "", name: "git", enabled: true },
-    { scope: "agent", scopeId: "p", scopeName: "", name: "git", enabled: false },
-    { scope: "agent", scopeId: "p", scopeName: "", name: "Docs", enabled: false },
+    { scope: "workspace", scopeId: "p", scopeName: "", name: "git", abilities: "", enabled: true },
+    { scope: "agent", scopeId: "p", scopeName: "", name: "git", abilities: "", enabled: false },
+    { scope: "agent", scopeId: "p", scopeName: "", name: "Docs", abilities: "", enabled: false },
   ];
   expect(shown(mapConnectionCatalogItems(connections, rows, "discover"))).toEqual([
     "git | 市场 git | 已配置 · 1 已启用 / 1 已停用",

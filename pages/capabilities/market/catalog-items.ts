@@ -78,9 +78,7 @@ export function mapConnectionCatalogItems(
   }
   return rows.map((row) => {
     const market = connections.find(({ id }) => id === row.name);
-    const shown = market
-      ? listed(market)
-      : { name: row.name, description: "自定义 MCP 配置", category: OTHER_CATEGORY };
+    const shown = market ? listed(market) : { name: row.name, description: row.abilities, category: OTHER_CATEGORY };
     return { kind: "connections", ...shown, id: `${scopeKey(row)}:${row.name}`, market, configured: [row] };
   });
 }

@@ -3,6 +3,7 @@ import { type AgentPersona, BUILTIN_VELMORA_AGENT_ID } from "@velmora/shared/typ
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { workspaceLabel } from "../parts/texts.ts";
 import {
+  describeAbilities,
   findMcpEntry,
   listMcpServers,
   type McpSet,
@@ -25,6 +26,8 @@ export interface McpScope {
 export interface McpConfigRow extends McpScope {
   name: string;
   enabled: boolean;
+  /** What it can do, as far as that is known. */
+  abilities: string;
 }
 
 export const SCOPE_LABELS = { workspace: "项目", agent: "专员" };
@@ -63,7 +66,12 @@ export async function listMcpConfigRows(): Promise<McpConfigRow[]> {
 }
 
 function toMcpConfigRows(scope: McpScope, servers: McpSet): McpConfigRow[] {
-  return listMcpServers(servers).map(({ name, entry }) => ({ ...scope, name, enabled: entry.enabled === true }));
+  return listMcpServers(servers).map(({ name, entry }) => ({
+    ...scope,
+    name,
+    enabled: entry.enabled === true,
+    abilities: describeAbilities(name, entry),
+  }));
 }
 
 /**

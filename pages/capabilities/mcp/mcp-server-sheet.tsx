@@ -136,7 +136,10 @@ function McpServerForm({ server, workspaceSlug, projectName, onSaved, onChanged,
           <SettingsCard>
             <ServerFields values={values} server={server} onChange={change} />
             <div>
-              <SettingsRow label="连接测试" description="可选的诊断工具；测试结果不会影响 MCP 是否启用">
+              <SettingsRow
+                label="连接测试"
+                description={server ? "可选的诊断工具；测试结果不会影响 MCP 是否启用" : "可选；通过后会自动启用"}
+              >
                 <Button variant="outline" size="sm" disabled={!isValid || testing} onClick={() => runTest(test)}>
                   {testing && <Spinner />}
                   {testing ? "测试中..." : "测试连接"}

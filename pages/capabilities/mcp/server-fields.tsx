@@ -8,7 +8,7 @@ import { MessageLine } from "../../ui/message-lines.tsx";
 import { SettingsField, SettingsInputField, SettingsSelectField } from "../../ui/settings-layout.tsx";
 import { TextField } from "../../ui/text-field.tsx";
 import { CodeArea } from "../parts/controls.tsx";
-import { isReservedMcpName, type NamedMcpEntry, RESERVED_NAME_REFUSAL } from "./mcp-entries.ts";
+import { formatKeyValueLines, isReservedMcpName, type NamedMcpEntry, RESERVED_NAME_REFUSAL } from "./mcp-entries.ts";
 import { looksLikeJson, readPastedServer } from "./pasted-server.ts";
 import { findLineProblem, type ServerFormValues, splitCommand, toFormValues } from "./server-form-values.ts";
 
@@ -28,6 +28,14 @@ interface ServerFieldsProps {
 export function ServerFields({ values, server, onChange }: ServerFieldsProps) {
   const [pasteProblem, setPasteProblem] = useState("");
   const isBuiltin = server?.entry.isBuiltin;
+  const stored = toFormValues("", server?.entry);
+  /** Only what was stored is hidden, and not what the person types. */
+  const masked = (key: "args" | "env" | "url" | "headers") => {
+    if (!stored[key] || values[key] !== stored[key]) return undefined;
+    if (key === "args" || key === "url") return redactSecrets(stored[key], DOTS);
+    const names = Object.keys(server?.entry[key] ?? {});
+    return formatKeyValueLines(Object.fromEntries(names.map((name) => [name, DOTS])), key === "env" ? "=" : ":");
+  };
   const text = (key: "name" | "command" | "timeout") => ({
     value: values[key],
     onChange: (value: string) => onChange({ [key]: value }),
@@ -35,7 +43,7 @@ export function ServerFields({ values, server, onChange }: ServerFieldsProps) {
   const line =
     (key: "args" | "url", placeholder: string, disabled = false) =>
     (id: string) => (
-      <Concealed text={values[key]} mask={(stored) => redactSecrets(stored, DOTS)}>
+      <Concealed text={values[key]} masked={masked(key)}>
         {(shown) => (
           <TextField
             id={id}
@@ -49,7 +57,7 @@ export function ServerFields({ values, server, onChange }: ServerFieldsProps) {
       </Concealed>
     );
   const lines = (key: "env" | "headers", placeholder: string) => (id: string) => (
-    <Concealed text={values[key]} mask={hideValues}>
+    <Concealed text={values[key]} masked={masked(key)}>
       {(shown) => (
         <CodeArea
           id={id}
@@ -145,28 +153,26 @@ export function ServerFields({ values, server, onChange }: ServerFieldsProps) {
 
 const DOTS = "••••••";
 
-/** All values, since a key may have any name. */
-const hideValues = (text: string) => text.replace(/^([^=:＝：\n]+[=:＝：]\s*)\S.*$/gm, `$1${DOTS}`);
-
 interface ConcealedProps {
   text: string;
-  mask(text: string): string;
+  /** The text without its secrets, if these are to be hidden. */
+  masked: string | undefined;
   children(shown: { value: string; readOnly: boolean }): ReactNode;
 }
 
-/** What was stored stays hidden until the person asks to see it. What they type is seen. */
-export function Concealed({ text, mask, children }: ConcealedProps) {
-  const [hidden, setHidden] = useState(() => (mask(text) === text ? undefined : text));
-  const isHidden = hidden === text;
+/** Keys stay hidden until the person asks to see them. */
+function Concealed({ text, masked = text, children }: ConcealedProps) {
+  const [isShown, setShown] = useState(false);
+  const isHidden = !isShown && masked !== text;
   return (
     <div className="relative">
-      {children({ value: isHidden ? mask(text) : text, readOnly: isHidden })}
+      {children({ value: isHidden ? masked : text, readOnly: isHidden })}
       {isHidden && (
         <Button
           variant="outline"
           size="sm"
           className="absolute top-1 right-1 h-7 bg-raised px-2"
-          onClick={() => setHidden(undefined)}
+          onClick={() => setShown(true)}
         >
           <Eye />
           显示

@@ -7,7 +7,7 @@ import type { McpToolsUse, MissingServer } from "../run/run-needs.ts";
 import { isLocalMcpUrl, type McpServerRuntimeConfig, runHolder } from "./mcp-config.ts";
 import { testMcpServerConnection } from "./mcp-connection-test.ts";
 import { createMcpConnections, type McpConnections, stableStringify } from "./mcp-connections.ts";
-import { assertProgramExists } from "./mcp-failure.ts";
+import { assertProgramExists, describeMcpFailure } from "./mcp-failure.ts";
 import { type OpenMcpServers, openMcpServers } from "./mcp-readiness.ts";
 import { redactMcpError } from "./mcp-redaction.ts";
 import { convertMcpResult, McpServers, mcpToolName } from "./mcp-tools.ts";
@@ -203,6 +203,15 @@ test("the connection test lists tools and says what is wrong", async () => {
     /^连接失败：找不到命令“no-such-program”/,
   );
   expect(await message({ type: "http", url: `${gone.url}/mcp` })).toMatch(/^连接失败：.*（这个地址没有服务/);
+});
+
+test.each([
+  ["https://mcp.notion.com/mcp", "请改用“发现应用”里的“Notion”"],
+  ["https://a.example.com/mcp?key=s3cret", "命令填：npx -y mcp-remote https://a.example.com/mcp"],
+])("for %s, which wants a sign-in, the way that works here is told", (url, advice) => {
+  const told = describeMcpFailure({ code: 401, message: "Unauthorized" }, { type: "http", url });
+  expect(told).toContain(advice);
+  expect(told).not.toContain("s3cret");
 });
 
 test("a missing program is named with where it comes from, whatever the system's own words", () => {
