@@ -1,10 +1,12 @@
 // A message of the person's with all that it refers to: files, quotes, and whatever stands in its text as a chip.
 // Whoever sends it, keeps it waiting, repeats it or changes it takes it apart and puts it together here, so that
 // nothing is lost on the way.
+
 import type { AgentMessageMentions, AgentSendMessageInput } from "@velmora/shared/types/agent-session.ts";
 import { WORKFLOW_RESULT_MARKER } from "@velmora/shared/types/workflow.ts";
 import { splitBotMessage } from "@velmora/shared/utils/bot-rules.ts";
 import { extractMentionTokens } from "@velmora/shared/utils/mention-tokens.ts";
+import { trimMessage } from "@velmora/shared/utils/user-message.ts";
 import { getMimeTypeForFileName, parentDirectory, uniqueNonEmptyStrings } from "./paths.ts";
 import {
   buildQuotedBlock,
@@ -50,8 +52,8 @@ export function composeMessage(message: MessageParts): ComposedMessage {
   const { cleanedText, ...mentions } = extractMentionTokens(text);
   const blocks = [fileReferenceBlock, quotedSelection && buildQuotedBlock(quotedSelection)];
   const write = (said: string) => {
-    const whole = [...blocks, said].map((piece) => piece?.trim()).filter(Boolean);
-    const own = expandAgentHistoryQuoteTokens(whole.join("\n\n")).trim();
+    const whole = [...blocks.map((block) => block?.trim()), trimMessage(said)].filter(Boolean);
+    const own = trimMessage(expandAgentHistoryQuoteTokens(whole.join("\n\n")));
     return frame ? frame.before + own + frame.after : own;
   };
   return {
@@ -95,7 +97,7 @@ export function readMessage(rawUserMessage: string): MessageParts {
     targetPath: path,
   }));
   return {
-    text: text.trim(),
+    text: trimMessage(text),
     ...(quote && { quotedSelection: quote }),
     ...(fileReferenceBlock && { fileReferenceBlock }),
     ...(attachments.length > 0 && {

@@ -1,6 +1,7 @@
 // Quotes taken along with a message. A quote waits as a chip beside the composer, or as a token in its text; in the
 // message that is sent it is a tagged block, which the agent reads and the message list turns back into a chip. Every
 // character of these forms is binding: stored messages hold them.
+import { trimMessage } from "@velmora/shared/utils/user-message.ts";
 import { baseName } from "./paths.ts";
 
 export interface QuotedSelection {
@@ -166,7 +167,7 @@ export function extractQuotedBlocks(message: string): { quotes: QuotedBlockChip[
   const contexts = message.match(CONTEXT_BLOCK) ?? [];
   return {
     quotes: [...files.flatMap(readFileBlock), ...contexts.map(readContextBlock)],
-    text: message.replace(FILE_BLOCK, "").replace(CONTEXT_BLOCK, "").trim(),
+    text: trimMessage(message.replace(FILE_BLOCK, "").replace(CONTEXT_BLOCK, "")),
   };
 }
 

@@ -29,7 +29,7 @@ const linesOf = (text: string) => text.split("\n").filter((line) => line.trim() 
 
 it("shows lines as they were written", async () => {
   await app.service.script({ text: `${PLAIN_LINES.join("\n\n")}\n\n[原文](原文.md)` });
-  const typed = [...PLAIN_LINES, ...TYPED_LINES];
+  const typed = [...TYPED_LINES, ...PLAIN_LINES];
   await lin.composer.click();
   await paste(app.page, { text: typed.join("\n") });
   await app.page.keyboard.press("Enter");

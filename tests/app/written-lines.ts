@@ -51,10 +51,10 @@ a < b && c > d || !e
 
 /** Signs and blanks that have a meaning in Markdown, but not to a person who types or pastes. */
 export const TYPED_LINES = String.raw`
+    return a + b
 # 安装依赖
 #!/bin/bash
 #标签 ## 不是标题
-    return a + b
   - name: build
 	缩进	用制表符
 姓名    部门    工号

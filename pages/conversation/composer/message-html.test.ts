@@ -2,5 +2,5 @@ import { expect, it } from "vitest";
 import { plainTextToParagraphHtml } from "./message-html.ts";
 
 it("writes a plain text as paragraphs, with all its empty lines", () => {
-  expect(plainTextToParagraphHtml(" a<b\nc\n\n\nd ")).toBe("<p>a&lt;b<br>c</p><p><br>d</p>");
+  expect(plainTextToParagraphHtml(" a<b\nc\n\n\nd ")).toBe("<p> a&lt;b<br>c</p><p><br>d</p>");
 });

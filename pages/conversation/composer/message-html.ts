@@ -1,6 +1,8 @@
 // A message text as the composer's own content, for texts that come without it: the tokens in them become chips again.
+
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { decodePercent, type MentionKind, splitMentionSegments } from "@velmora/shared/utils/mention-tokens.ts";
+import { trimMessage } from "@velmora/shared/utils/user-message.ts";
 import { formatAgentHistoryQuoteLabel, parseAgentHistoryQuoteToken } from "../../rules/selection-quotes.ts";
 import type { MentionAttributes } from "./input/mention-node.tsx";
 
@@ -32,7 +34,7 @@ function readQuote(piece: string): string | MentionAttributes {
 }
 
 export function plainTextToParagraphHtml(text: string): string {
-  const trimmed = text.trim();
+  const trimmed = trimMessage(text);
   if (!trimmed) return "";
   return splitChips(trimmed)
     .map((piece) => (typeof piece === "string" ? escapeMarkup(piece) : writeChip(piece)))

@@ -1,7 +1,9 @@
 // What a person has prepared in the composer, as one thing: it leaves the composer when the key is pressed, and comes
 // back whole when it cannot be sent. Whatever was written or attached meanwhile stays.
+
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { rewriteSourceToDest } from "@velmora/shared/utils/moved-folder.ts";
+import { trimMessage } from "@velmora/shared/utils/user-message.ts";
 import type { Getter, Setter } from "jotai";
 import type { MessageParts } from "../../rules/message-parts.ts";
 import { baseName } from "../../rules/paths.ts";
@@ -33,7 +35,7 @@ export interface ComposerContent {
 
 /** What would be sent now. `suggestion` is sent in place of the draft, which then stays. */
 export function readComposer({ get }: Pick<Cells, "get">, sessionId: string, suggestion?: string): ComposerContent {
-  const draft = suggestion === undefined ? (get(agentDraftsAtom).get(sessionId) ?? "").trim() : "";
+  const draft = suggestion === undefined ? trimMessage(get(agentDraftsAtom).get(sessionId) ?? "") : "";
   const offered = suggestion ?? get(sessionInitialMessageAtom).get(sessionId) ?? "";
   return {
     text: draft || offered.trim(),

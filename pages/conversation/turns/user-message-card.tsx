@@ -59,7 +59,7 @@ function UserMessageCard({ message, isStopped }: UserMessageProps) {
   const [isEditing, setIsEditing] = useState(false);
   const raw = getMessageText(message) ?? "";
   const isFromTask = hasResultMarker(raw);
-  const { files, quotes, text } = parseUserMessageText(stripWorkflowResultMarker(raw));
+  const { files, quotes, text, isFromAgent } = parseUserMessageText(stripWorkflowResultMarker(raw));
   const images = files.filter(({ filename }) => isImagePath(filename));
   const documents = files.filter((file) => !images.includes(file));
   const { uuid, _createdAt: createdAt } = message;
@@ -106,7 +106,7 @@ function UserMessageCard({ message, isStopped }: UserMessageProps) {
             onSend={(edited) => resend(uuid, edited)}
           />
         ) : (
-          text && <UserMessageContent text={text} />
+          text && <UserMessageContent text={text} isFromAgent={isFromAgent} />
         )}
       </MessageContent>
       {(text || isStopped) && !isEditing && (

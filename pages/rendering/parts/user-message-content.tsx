@@ -11,10 +11,16 @@ const PLUGINS: PluggableList = [remarkTypedNumbers, remarkMentionTokens, remarkS
 const COLLAPSED_LINES = 4;
 const TOLERANCE_PX = 10;
 
+interface UserMessageContentProps {
+  text: string;
+  /** An agent has written it, and in Markdown. */
+  isFromAgent?: boolean;
+}
+
 /** What a person wrote, with its mentions. A long text shows its beginning until it is opened. */
-export const UserMessageContent = memo(({ text }: { text: string }) => {
+export const UserMessageContent = memo(({ text, isFromAgent }: UserMessageContentProps) => {
   const body = useRef<HTMLDivElement>(null);
-  const markdown = useMemo(() => typedToMarkdown(text), [text]);
+  const markdown = useMemo(() => (isFromAgent ? text : typedToMarkdown(text)), [text, isFromAgent]);
   const [isLong, setIsLong] = useState(false);
   const [isExpanded, setIsExpanded] = useState(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another text has another height

@@ -252,7 +252,7 @@ describe("for whoever uses no mouse", () => {
   it.each([
     ["replies", ["公式", "图表", "放大", "预算.csv", "放大图片：东厅", "复制"]],
     ["parts", ["思考内容", "表格", "保存图片", "移除 东厅.svg"]],
-    ["results", ["文件内容", "草稿.md"]],
+    ["results", ["文件内容", "docs/草稿.md"]],
   ])("every control and every frame that scrolls can be reached and seen: %s", async (section, expected) => {
     await open(`section=${section}`);
     await page.emulateMedia({ reducedMotion: "reduce" });

@@ -1,5 +1,8 @@
 import type { SDKUserMessage } from "../types/agent-message.ts";
 
+/** Without what is empty around it. The first line of pasted code keeps its indentation. */
+export const trimMessage = (message: string): string => message.replace(/^(?:[^\S\n]*\n)+/, "").trimEnd();
+
 const QUOTES = /<(quoted_file|quoted_context)[^>]*>[\s\S]*?<\/\1>\s*/g;
 
 /** What the person wrote beside the quotes of a message. */

@@ -1,7 +1,9 @@
 // The composer's text as HTML, which shows it again with its chips, and as the text that is sent.
+
 import type { Editor } from "@tiptap/core";
 import { DOMSerializer, type Node } from "@tiptap/pm/model";
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
+import { trimMessage } from "@velmora/shared/utils/user-message.ts";
 import { htmlToMarkdown } from "../../../rendering/html-to-markdown.ts";
 
 export interface WrittenDraft {
@@ -38,7 +40,7 @@ function writeParagraphs({ state: { doc, schema } }: Editor): WrittenDraft {
     html += "</p>";
     text += "\n\n";
   });
-  return { html, text: text.trim() };
+  return { html, text: trimMessage(text) };
 }
 
 /** What follows a chip would become a part of its token. */

@@ -1,8 +1,10 @@
 // What the cards of a conversation read out of a message: its text, its time, the marks that the system leaves in
 // messages which it wrote itself, and thinking that a model wrote into its text.
+
 import type { ContentBlock, SDKMessage, TextBlock, ThinkingBlock } from "@velmora/shared/types/agent-message.ts";
 import { WORKFLOW_RESULT_MARKER } from "@velmora/shared/types/workflow.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
+import { trimMessage } from "@velmora/shared/utils/user-message.ts";
 
 /** The message's blocks; empty when it has none, or holds a plain text instead. */
 export function getContentBlocks(message: SDKMessage): ContentBlock[] {
@@ -45,7 +47,7 @@ export function isWorkflowResultText(text: string): boolean {
 
 /** Removes the marks of scheduled tasks as well. */
 export function stripWorkflowResultMarker(text: string): string {
-  return text.replace(RESULT_MARKERS, "").trim();
+  return trimMessage(text.replace(RESULT_MARKERS, ""));
 }
 
 // Thinking inside a text

@@ -1,5 +1,7 @@
 // What a stored user message consists of: the text, the files that were attached, and what was quoted.
+
 import { unwrapBotMessage } from "@velmora/shared/utils/bot-rules.ts";
+import { trimMessage } from "@velmora/shared/utils/user-message.ts";
 import { type AttachedFile, listAttachedFiles } from "../../../rules/message-parts.ts";
 import { extractQuotedBlocks, type QuotedBlockChip } from "../../../rules/selection-quotes.ts";
 
@@ -7,6 +9,8 @@ export interface UserMessageParts {
   files: AttachedFile[];
   quotes: QuotedBlockChip[];
   text: string;
+  /** Another agent has handed the task over. */
+  isFromAgent: boolean;
 }
 
 /** How the first message of a helper begins, which the program writes around its task. */
@@ -15,10 +19,11 @@ const MEDIA_BLOCK = /\n?<media_references>[\s\S]*?<\/media_references>\n*/g;
 const FILES_BLOCK = /<attached_files>([\s\S]*?)<\/attached_files>/;
 
 export function parseUserMessageText(message: string): UserMessageParts {
-  const said = (HANDOVER.test(message) && findHandedTask(message)) || unwrapBotMessage(message);
+  const task = HANDOVER.test(message) ? findHandedTask(message) : undefined;
+  const said = task || unwrapBotMessage(message);
   const { quotes, text } = extractQuotedBlocks(said.replace(MEDIA_BLOCK, ""));
   const files = listAttachedFiles(FILES_BLOCK.exec(text)?.[1] ?? "");
-  return { files, quotes, text: text.replace(FILES_BLOCK, "").trim() };
+  return { files, quotes, text: trimMessage(text.replace(FILES_BLOCK, "")), isFromAgent: Boolean(task) };
 }
 
 /** The task, out of the frame in which a helper gets it. The task may have headings of its own. */
