@@ -18,7 +18,8 @@ export function VideoBody({ src, name, problem }: VideoBodyProps) {
       aria-label={name}
       controls
       preload="metadata"
-      className="size-full bg-[#000] object-contain"
+      // Its controls stay above the guide's button.
+      className="size-full bg-[#000] object-contain pb-corner"
       onError={() => setPlayable(false)}
       // Of a format that is only half known, the sound plays without a picture.
       onLoadedMetadata={({ currentTarget }) => setPlayable(currentTarget.videoWidth > 0)}
