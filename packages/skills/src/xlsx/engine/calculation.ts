@@ -1,57 +1,22 @@
 // Works out formulas. Each cell, range and condition is looked at once, however many formulas ask for it.
 import { createHash } from "node:crypto";
 import { parse, tokenize } from "@cj-tech-master/excelts/formula";
-import { cellName, columnNumber, readArea } from "../addresses.ts";
+import { cellName, readArea } from "../addresses.ts";
 import type { Cell } from "../cells.ts";
-import { CellError } from "../values.ts";
-import type { Book, NamedTable, Place } from "./book.ts";
-import {
-  Call,
-  type Context,
-  carefulPair,
-  caught,
-  type Evaluator,
-  finite,
-  type Node,
-  type Result,
-  type Rules,
-} from "./call.ts";
+import type { Book, Place } from "./book.ts";
+import { type Context, caught, type Evaluator, type Node, type Result, type Rules } from "./call.ts";
+import { evaluateNode } from "./formula-tree.ts";
 import { functionsOf } from "./functions.ts";
-import { OPERATORS } from "./operators.ts";
 import { Reference, Union } from "./references.ts";
-import { combine, FAULT, Grid, type Scalar, toNumber, Unsupported } from "./values.ts";
-
-/** The parser's names for what a formula is made of. */
-const KIND = {
-  number: 1,
-  text: 2,
-  boolean: 3,
-  error: 4,
-  cell: 5,
-  range: 6,
-  operator: 7,
-  sign: 8,
-  call: 9,
-  array: 10,
-  percent: 11,
-  name: 12,
-  columns: 13,
-  rows: 14,
-  table: 15,
-  missing: 16,
-  union: 17,
-} as const;
+import { FAULT, Grid, type Scalar, Unsupported } from "./values.ts";
 
 /** So many cells fit into some 80 MB. */
 const MOST_KEPT = 10_000_000;
-const LAST_ROW = 1_048_576;
 const LAST_COLUMN = 16_384;
 /** Formulas that wait for one another at the same time. The stack has room for some more. */
 const DEEPEST = 100;
 
 const OTHER_FILE = /(?<![\p{L}\p{N}_.\][@])\[\d+\]/u;
-
-const CAREFUL = Object.fromEntries(Object.entries(OPERATORS).map(([sign, rule]) => [sign, carefulPair(rule)]));
 
 /** What a formula gives that nobody here can work out. `inputs` differ when a cell does that it looks at. */
 export class Unknown {
@@ -324,144 +289,8 @@ export class Calculation implements Evaluator {
   }
 
   evaluate(node: Node, context: Context): Result {
-    return caught(() => this.#evaluate(node, context));
+    return caught(() => evaluateNode(node, context, this, this.#functions));
   }
-
-  #evaluate(node: Node, context: Context): Result {
-    switch (node.type) {
-      case KIND.number:
-      case KIND.text:
-      case KIND.boolean:
-        return node.value;
-      case KIND.error:
-        return new CellError(node.value);
-      case KIND.missing:
-        return null;
-      case KIND.cell:
-        return this.#refer(node, context, node.row, node.col);
-      case KIND.range: {
-        const { start, end } = node;
-        return this.#refer(node, context, start.row, start.col, end.row, end.col);
-      }
-      case KIND.columns:
-        return this.#refer(node, context, 1, node.startCol, LAST_ROW, node.endCol);
-      case KIND.rows:
-        return this.#refer(node, context, node.startRow, 1, node.endRow, LAST_COLUMN);
-      case KIND.union:
-        return new Union(
-          node.areas.flatMap((area) => {
-            const result = this.evaluate(area, context);
-            if (result instanceof Union) return result.references;
-            if (result instanceof Reference) return [result];
-            throw result instanceof CellError ? result : FAULT.value;
-          }),
-        );
-      case KIND.array:
-        return new Grid(
-          node.rows.length,
-          node.rows[0]!.length,
-          node.rows.flat().map((entry) => this.evaluate(entry, context) as Scalar),
-        );
-      case KIND.operator:
-        return this.#combine(node.op, node.left, node.right, context);
-      case KIND.sign:
-        if (node.op === "-") return new Call(this, [node.operand], context).spread((value) => -toNumber(value));
-        return node.op === "@"
-          ? new Call(this, [node.operand], { ...context, isArray: false }).value(0)
-          : this.evaluate(node.operand, context);
-      case KIND.percent:
-        return new Call(this, [node.operand], context).spread((value) => toNumber(value) / 100);
-      case KIND.name:
-        return this.#named(node.name, context);
-      case KIND.table:
-        return this.#tablePart(node, context);
-      case KIND.call: {
-        const rule = this.#functions[node.name.toUpperCase().replace(/^(_XLFN\.|_XLWS\.)+/, "")];
-        // What only Excel can work out isn't an error that IFERROR may replace.
-        if (!rule) throw new Unsupported(node.name);
-        const result = rule(new Call(this, node.args, context));
-        return typeof result === "number" ? finite(result) : result;
-      }
-    }
-    throw new Unsupported();
-  }
-
-  #combine(operator: string, left: Node, right: Node, context: Context): Result {
-    if (operator === ":" || operator === " ") {
-      const [one, other] = [this.evaluate(left, context), this.evaluate(right, context)];
-      if (!(one instanceof Reference && other instanceof Reference)) return FAULT.reference;
-      return operator === ":" ? one.join(other) : (one.meet(other) ?? FAULT.apart);
-    }
-    const operands = new Call(this, [left, right], context);
-    const [one, other] = [operands.value(0), operands.value(1)];
-    const work = () => combine(one, other, CAREFUL[operator]!);
-    // Many formulas compare the same column with the same few values.
-    const isComparison = one instanceof Grid && one.range && !(other instanceof Grid || other instanceof CellError);
-    return isComparison ? this.keep(`${one.range}${operator}${typeof other}${other}`, work as () => Grid) : work();
-  }
-
-  #refer(
-    { sheet: name, endSheet }: { sheet?: string; endSheet?: string },
-    context: Place,
-    top: string | number,
-    left: string | number,
-    bottom = top,
-    right = left,
-  ): Reference | Union {
-    const sheet = name === undefined ? context.sheet : this.book.sheet(name);
-    const last = endSheet === undefined ? sheet : this.book.sheet(endSheet);
-    // In another file, which may not be there.
-    if (name?.includes("[")) throw new Unsupported(name);
-    if (sheet === undefined || last === undefined) throw FAULT.reference;
-    const column = (given: string | number) => (typeof given === "string" ? columnNumber(given) : given);
-    const area = { top: Number(top), left: column(left), bottom: Number(bottom), right: column(right) };
-    const references = Array.from({ length: last - sheet + 1 }, (_, index) => new Reference(sheet + index, area));
-    return endSheet === undefined ? references[0]! : new Union(references);
-  }
-
-  #named(name: string, context: Context): Result {
-    const meaning = this.book.meaning(name, context.sheet);
-    if (meaning !== undefined) return this.evaluateText(meaning, { ...context, isArray: true });
-    const table = this.book.table(name);
-    return table ? dataOf(table) : FAULT.name;
-  }
-
-  #tablePart(
-    { tableName, columns, specials }: { tableName: string; columns: string[]; specials: string[] },
-    { sheet, row, column }: Place,
-  ): Reference {
-    const isHere = ({ sheet: own, area }: NamedTable) =>
-      own === sheet && row >= area.top && row <= area.bottom && column >= area.left && column <= area.right;
-    const table = tableName ? this.book.table(tableName) : this.book.tables.find(isHere);
-    if (!table) throw FAULT.name;
-    const numbers = columns.map((name) => {
-      const plain = name.replace(/'(.)/g, "$1").toLowerCase();
-      const index = table.columns.findIndex((candidate) => candidate.toLowerCase() === plain);
-      if (index < 0) throw FAULT.reference;
-      return table.area.left + index;
-    });
-    const data = dataOf(table);
-    const [left, right] = numbers.length > 0 ? [Math.min(...numbers), Math.max(...numbers)] : [data.left, data.right];
-    const wants = (part: string) => specials.some((special) => special.toLowerCase() === part);
-    if (wants("#this row")) return new Reference(table.sheet, { top: row, bottom: row, left, right });
-    const { top, bottom } = table.area;
-    const isAll = wants("#all");
-    const hasData = specials.length === 0 || wants("#data");
-    return new Reference(table.sheet, {
-      top: isAll || wants("#headers") ? top : hasData ? data.top : bottom,
-      bottom: isAll || wants("#totals") ? bottom : hasData ? data.bottom : top,
-      left,
-      right,
-    });
-  }
-}
-
-function dataOf({ sheet, area, hasHeader, hasTotals }: NamedTable): Reference {
-  return new Reference(sheet, {
-    ...area,
-    top: area.top + Number(hasHeader),
-    bottom: area.bottom - Number(hasTotals),
-  });
 }
 
 /** The cells that an array formula fills, if there are several. */
