@@ -14,8 +14,10 @@ import {
   remove,
   setAttribute,
 } from "../shared/xml.ts";
-import { type Deck, notesShape, type Shape, type Slide, tableRows } from "./deck.ts";
+import { changeChart } from "./chart-figures.ts";
+import { type Deck, notesShape, type Shape, type Slide } from "./deck.ts";
 import { addNotes, copySlide, deleteSlide, moveSlide } from "./slide-parts.ts";
+import { copyRow, deleteRow, fitTable } from "./table-rows.ts";
 
 const text = z.string();
 const lines = z.union([text, z.array(text)]);
@@ -35,6 +37,20 @@ export const deckOperation = z.discriminatedUnion("op", [
     row: position,
     column: position,
     with: text,
+  }),
+  z.strictObject({
+    op: z.literal("addRow"),
+    slide: position,
+    shape: position,
+    after: z.optional(position),
+    cells: z.array(text),
+  }),
+  z.strictObject({ op: z.literal("deleteRow"), slide: position, shape: position, row: position }),
+  z.strictObject({
+    op: z.literal("chart"),
+    slide: position,
+    shape: position,
+    data: z.array(z.array(z.union([text, z.number(), z.null()]))),
   }),
   z.strictObject({ op: z.literal("picture"), slide: position, shape: position, file: text }),
   z.strictObject({ op: z.literal("notes"), slide: position, with: lines }),
@@ -64,6 +80,26 @@ export function changeDeck(deck: Deck, operations: readonly DeckOperation[]): st
     return found.element;
   }
 
+  /** The rows of a table as they were before the first change, and the last one that was put behind each. */
+  const rowsOf = new Map<Element, Element[]>();
+  const lastBehind = new Map<Element, Element>();
+
+  function rowAt(slide: number, shape: number, wanted?: number): Element {
+    const table = shapeAt(slide, shape, "table", "表格");
+    const rows = rowsOf.get(table) ?? descendants(table, "a:tr");
+    rowsOf.set(table, rows);
+    const row = rows[(wanted ?? rows.length) - 1];
+    if (!row) throw new Problem(`第 ${slide} 页的表格只有 ${rows.length} 行，没有第 ${wanted} 行。`);
+    if (!row.parentNode) throw new Problem(`第 ${slide} 页表格的第 ${wanted} 行已被前面的操作删除。`);
+    return row;
+  }
+
+  function fit(slide: number, shape: number): string {
+    const height = Number(attribute(child(file.xml(file.main).documentElement, "p:sldSz"), "cy") ?? 6_858_000);
+    const fits = fitTable(shapeAt(slide, shape, "table", "表格"), height);
+    return fits ? "" : "。注意：行太多，表格可能超出页面，删减或拆成两页";
+  }
+
   function apply(operation: DeckOperation): string {
     switch (operation.op) {
       case "replace": {
@@ -82,10 +118,33 @@ export function changeDeck(deck: Deck, operations: readonly DeckOperation[]): st
         return `改写第 ${operation.slide} 页形状 ${operation.shape}`;
       case "cell": {
         const { slide, shape, row, column } = operation;
-        const cell = tableRows(shapeAt(slide, shape, "table", "表格"))[row - 1]?.[column - 1];
+        const cell = childElements(rowAt(slide, shape, row), "a:tc")[column - 1];
         if (!cell) throw new Problem(`第 ${slide} 页的表格没有第 ${row} 行第 ${column} 格。`);
         setLines(cell, operation.with);
         return `改写第 ${slide} 页表格第 ${row} 行第 ${column} 格`;
+      }
+      case "addRow": {
+        const { slide, shape, after, cells } = operation;
+        const source = rowAt(slide, shape, after);
+        const count = childElements(source, "a:tc").length;
+        if (cells.length !== count) throw new Problem(`表格每行有 ${count} 格，却给了 ${cells.length} 项。`);
+        const copies = copyRow(source, lastBehind.get(source) ?? source);
+        for (const [index, cell] of copies.entries()) setLines(cell, cells[index]!);
+        lastBehind.set(source, copies[0]!.parentNode as Element);
+        return `在第 ${slide} 页的表格${after ? `第 ${after} 行后` : "最后"}加一行${fit(slide, shape)}`;
+      }
+      case "deleteRow": {
+        const { slide, shape, row } = operation;
+        deleteRow(rowAt(slide, shape, row));
+        fit(slide, shape);
+        return `删除第 ${slide} 页表格的第 ${row} 行`;
+      }
+      case "chart": {
+        const { slide, shape, data } = operation;
+        const id = attribute(descendants(shapeAt(slide, shape, "chart", "图表"), "c:chart")[0], "r:id");
+        const part = file.relation(slideAt(slide).part, id)?.target;
+        if (!part || !file.has(part)) throw new Problem(`第 ${slide} 页的图表 ${shape} 没有存在文件里。`);
+        return [`改了第 ${slide} 页图表 ${shape} 的数据`, ...changeChart(file, part, data)].join("。注意：");
       }
       case "picture": {
         const { slide, shape, file: address } = operation;

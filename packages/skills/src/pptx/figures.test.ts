@@ -1,0 +1,123 @@
+// Last quarter's deck with the new figures.
+import { expect, test } from "vitest";
+import { expectWhole } from "../shared/test-office-file.ts";
+import { attribute, child, create, descendants, setAttribute } from "../shared/xml.ts";
+import { Workbook } from "../xlsx/workbook.ts";
+import { type Deck, openDeck } from "./deck.ts";
+import { changeDeck, type DeckOperation } from "./edit.ts";
+import { makeDeck } from "./new.ts";
+import { readDeck } from "./read.ts";
+
+async function open(content: string): Promise<Deck> {
+  return openDeck((await makeDeck(`# 汇报\n\n---\n# 数字\n\n${content}`, "-")).bytes);
+}
+
+function change(deck: Deck, ...operations: DeckOperation[]) {
+  const lines = changeDeck(deck, operations);
+  const saved = deck.file.save();
+  expectWhole(saved);
+  const changed = openDeck(saved);
+  return { lines, text: readDeck(changed, "a.pptx"), file: changed.file };
+}
+
+const CHART = "```chart 柱状图\n季度,2024,2025\n一季度,820,910\n二季度,900,1050\n```";
+const place = { slide: 2, shape: 2 };
+
+test.each([
+  [
+    "the same places",
+    [
+      ["季度", "2025", "2026"],
+      ["一季度", 910, "1,200"],
+      ["二季度", 1050, 990],
+    ],
+  ],
+  [
+    "more rows and columns",
+    [
+      ["季度", "2024", "2025", "2026"],
+      ["一季度", 1, 2, 3],
+      ["二季度", 4, 5, 6],
+      ["三季度", 7, 8, null],
+    ],
+  ],
+  [
+    "fewer of both",
+    [
+      ["季度", "2026"],
+      ["一季度", 5],
+    ],
+  ],
+])("a chart and its workbook take new figures in %s", async (_, data) => {
+  const { text, file } = change(await open(CHART), { op: "chart", ...place, data });
+  const [names = [], ...rows] = data;
+  for (const [index, name] of names.slice(1).entries()) {
+    const points = rows.flatMap((row) =>
+      row[index + 1] === null ? [] : [`${row[0]} ${String(row[index + 1]).replace(",", "")}`],
+    );
+    expect(text).toContain(`${name}（${points.join("，")}`);
+  }
+  expect(text.match(/图表：.*/)![0].split("；")).toHaveLength(names.length - 1);
+
+  const [part] = file.list(/^ppt\/embeddings\/.*\.xlsx$/);
+  const workbook = new Workbook(file.bytes(part!));
+  const sheet = workbook.sheets[0]!;
+  expect(sheet.used).toEqual({ top: 1, left: 1, bottom: data.length, right: names.length });
+  expect(workbook.text(sheet.cell(2, 2))).toBe(String(rows[0]![1]).replace(",", ""));
+  // The chart points at just these cells.
+  const formulas = descendants(file.xml(file.list(/charts\/chart\d+\.xml$/)[0]!), "c:f").map(
+    (entry) => entry.textContent,
+  );
+  expect(formulas).toContain(data.length > 2 ? `'Sheet1'!$B$2:$B$${data.length}` : "'Sheet1'!$B$2");
+});
+
+test("a scale that was fixed for the old figures doesn't cut the new ones off", async () => {
+  const deck = await open(CHART);
+  const chart = deck.file.xml(deck.file.list(/charts\/chart\d+\.xml$/)[0]!);
+  const scaling = child(descendants(chart, "c:valAx")[0], "c:scaling")!;
+  for (const old of descendants(scaling, "c:max")) old.parentNode!.removeChild(old);
+  scaling.appendChild(create(scaling, "c:max", { val: 1100 }));
+  const data = [
+    ["季度", "2024", "2025"],
+    ["一季度", 2000, 10],
+  ];
+  const { lines, file } = change(deck, { op: "chart", ...place, data });
+  expect(lines[0]).toContain("改为自动刻度");
+  expect(file.text(file.list(/charts\/chart\d+\.xml$/)[0]!)).not.toContain("<c:max");
+});
+
+const TABLE = "| 城市 | 收入 |\n| --- | --- |\n| 上海 | 120 |\n| 杭州 | 96 |\n| 合计 | 216 |";
+
+test("rows of a table come and go, and numbers are those of before", async () => {
+  const { text } = change(
+    await open(TABLE),
+    { op: "deleteRow", ...place, row: 2 },
+    { op: "addRow", ...place, after: 3, cells: ["宁波", "58"] },
+    { op: "addRow", ...place, after: 3, cells: ["苏州", "40"] },
+    { op: "cell", ...place, row: 4, column: 2, with: "194" },
+  );
+  expect(text).toContain("2 | 杭州 | 96 |\n    3 | 宁波 | 58 |\n    4 | 苏州 | 40 |\n    5 | 合计 | 194 |");
+});
+
+test("a cell that reaches over rows grows and shrinks with them", async () => {
+  const deck = await open(TABLE);
+  const rows = descendants(deck.slides[1]!.shapes[1]!.element, "a:tr");
+  const cells = rows.map((row) => child(row, "a:tc")!);
+  setAttribute(cells[1]!, "rowSpan", 2);
+  setAttribute(cells[2]!, "vMerge", 1);
+  const { file, text } = change(
+    deck,
+    { op: "addRow", ...place, after: 2, cells: ["", "新"] },
+    { op: "deleteRow", ...place, row: 2 },
+  );
+  expect(text).toContain("2 | 上海 | 新 |\n    3 | （已合并） | 96 |");
+  const spans = descendants(file.xml("ppt/slides/slide2.xml"), "a:tc").map((cell) => attribute(cell, "rowSpan"));
+  expect(spans.filter(Boolean)).toEqual(["2"]);
+});
+
+test("more rows than the slide holds are told", async () => {
+  const many: DeckOperation[] = Array.from({ length: 30 }, () => ({ op: "addRow", ...place, cells: ["甲", "1"] }));
+  const { lines } = change(await open(TABLE), ...many);
+  expect(lines[0]).not.toContain("注意");
+  expect(lines.at(-1)).toContain("可能超出页面");
+});

@@ -1,0 +1,85 @@
+// Adds rows to a table on a slide and takes them out. Cells may reach over several rows: the first one says over how many.
+import { Problem } from "../shared/commands.ts";
+import {
+  attribute,
+  child,
+  childElements,
+  closest,
+  descendants,
+  type Element,
+  insertAfter,
+  remove,
+  setAttribute,
+} from "../shared/xml.ts";
+
+const isBelow = (cell: Element | undefined) => /^(1|true)$/.test(attribute(cell, "vMerge") ?? "");
+const cellsOf = (row: Element | undefined) => (row ? childElements(row, "a:tc") : []);
+const rowsOf = (row: Element) => childElements(row.parentNode, "a:tr");
+const SMALLEST_ROW = 260_000;
+
+/** Puts an empty row like this one below `last`. Gives its cells. */
+export function copyRow(source: Element, last: Element): Element[] {
+  const copy = source.cloneNode(true) as Element;
+  // The row's number in newer programs must not come twice.
+  for (const mark of childElements(copy, "a:extLst")) remove(mark);
+  const below = cellsOf(rowsOf(last)[rowsOf(last).indexOf(last) + 1]);
+  insertAfter(copy, last);
+  const cells = cellsOf(copy);
+  for (const [column, cell] of cells.entries()) {
+    cell.removeAttribute("rowSpan");
+    if (isBelow(below[column])) {
+      cell.setAttribute("vMerge", "1");
+      reach(copy, column, 1);
+    } else cell.removeAttribute("vMerge");
+  }
+  return cells;
+}
+
+export function deleteRow(row: Element): void {
+  const rows = rowsOf(row);
+  if (rows.length === 1) throw new Problem("表格只剩一行，不能删除。");
+  const below = cellsOf(rows[rows.indexOf(row) + 1]);
+  for (const [column, cell] of cellsOf(row).entries()) {
+    const span = Number(attribute(cell, "rowSpan") ?? 1);
+    const heir = below[column];
+    if (isBelow(cell)) reach(row, column, -1);
+    else if (span > 1 && heir) {
+      heir.removeAttribute("vMerge");
+      if (span > 2) setAttribute(heir, "rowSpan", span - 1);
+      const [words, old] = [child(cell, "a:txBody"), child(heir, "a:txBody")];
+      if (words && old) heir.replaceChild(words, old);
+    }
+  }
+  remove(row);
+}
+
+/** Makes the cell that begins above reach over more rows, or fewer. */
+function reach(row: Element, column: number, more: number): void {
+  const rows = rowsOf(row);
+  const first = rows.slice(0, rows.indexOf(row)).findLast((above) => !isBelow(cellsOf(above)[column]));
+  const cell = cellsOf(first)[column];
+  if (!cell) return;
+  const span = Number(attribute(cell, "rowSpan") ?? 1) + more;
+  if (span > 1) setAttribute(cell, "rowSpan", span);
+  else cell.removeAttribute("rowSpan");
+}
+
+/** The frame is as high as its rows. They get lower where the slide would end before them; false if that isn't enough. */
+export function fitTable(frame: Element, slideHeight: number): boolean {
+  const rows = descendants(frame, "a:tr");
+  const heights = rows.map((row) => Number(attribute(row, "h") ?? 0));
+  const place = child(frame, "p:xfrm");
+  const size = child(place, "a:ext");
+  const top = Number(attribute(child(place, "a:off"), "y") ?? 0);
+  const room = slideHeight * 0.94 - top;
+  const total = heights.reduce((sum, height) => sum + height, 0);
+  const scale = Math.min(1, room / total);
+  const isInGroup = closest(frame, "p:grpSp") !== undefined;
+  const fitted = heights.map((height) =>
+    isInGroup ? height : Math.max(Math.round(height * scale), Math.min(height, SMALLEST_ROW)),
+  );
+  for (const [index, row] of rows.entries()) setAttribute(row, "h", fitted[index]!);
+  const height = fitted.reduce((sum, row) => sum + row, 0);
+  if (size) setAttribute(size, "cy", height);
+  return isInGroup || height <= room * 1.01;
+}
