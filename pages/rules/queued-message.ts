@@ -1,6 +1,8 @@
 // A message that waits behind a busy run, as pages keep it. The core holds the same message in its own queue.
+
 import type { QueuedAgentMessage } from "@velmora/shared/types/agent-session.ts";
 import { WORKFLOW_RESULT_MARKER } from "@velmora/shared/types/workflow.ts";
+import { trimMessage } from "@velmora/shared/utils/user-message.ts";
 import { type MessageParts, readMessage } from "./message-parts.ts";
 import type { QuotedSelection } from "./selection-quotes.ts";
 
@@ -22,7 +24,7 @@ export function createQueuedMessage(
   const { fileReferenceBlock, attachments, additionalDirectories } = extras;
   return {
     id,
-    text: text.trim(),
+    text: trimMessage(text),
     createdAt,
     ...(quotedSelection && { quotedSelection }),
     ...(fileReferenceBlock && { fileReferenceBlock }),

@@ -38,7 +38,7 @@ export function readComposer({ get }: Pick<Cells, "get">, sessionId: string, sug
   const draft = suggestion === undefined ? trimMessage(get(agentDraftsAtom).get(sessionId) ?? "") : "";
   const offered = suggestion ?? get(sessionInitialMessageAtom).get(sessionId) ?? "";
   return {
-    text: draft || offered.trim(),
+    text: draft || trimMessage(offered),
     ...(draft ? { html: get(agentDraftHtmlAtom).get(sessionId) } : { isSuggestion: true }),
     attachments: get(sessionPendingAttachmentsAtomFamily(sessionId)),
     quote: get(quotedSelectionAtom).get(sessionId),

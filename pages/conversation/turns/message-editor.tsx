@@ -1,4 +1,5 @@
 // Puts a message of the person's differently, in a field like the composer's: its files, works and quotes stay chips.
+import { trimMessage } from "@velmora/shared/utils/user-message.ts";
 import { useAtomValue } from "jotai";
 import { type KeyboardEvent, useEffect, useState } from "react";
 import { DraftNote } from "../../drafts/draft-note.tsx";
@@ -42,7 +43,7 @@ export function MessageEditor({ sessionId = "", uuid, message, onClose, onSend }
     setIsSending(true);
     setFailure("");
     try {
-      await onSend({ ...typed, text: typed.text.trim() });
+      await onSend({ ...typed, text: trimMessage(typed.text) });
       leave();
     } catch (error) {
       setFailure(getIpcErrorMessage(error, "重新发送失败"));

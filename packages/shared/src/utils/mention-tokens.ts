@@ -1,5 +1,6 @@
 // The tokens that the composer writes into a text for its chips. For the model, names stand in their places, and lists
 // beside the text say more; whoever shows the text makes them chips again.
+import { trimMessage } from "./user-message.ts";
 
 export const MENTION_KINDS = ["file", "skill", "mcp", "session", "todo", "calendar_event", "agent"] as const;
 export type MentionKind = (typeof MENTION_KINDS)[number];
@@ -100,11 +101,13 @@ export interface MentionTokens {
 export function extractMentionTokens(text: string): MentionTokens {
   const tokens = findTokens(text);
   const valuesOf = (kind: MentionKind) => tokens.flatMap((token) => (token.kind === kind ? [token.value] : []));
+  const cleaned = replaceTokens(text, tokens, (token) => {
+    if (token.kind === "file") return sayFile(token);
+    return token.kind === "session" || token.kind === "agent" ? text.slice(token.start, token.end) : "";
+  });
   return {
-    cleanedText: replaceTokens(text, tokens, (token) => {
-      if (token.kind === "file") return sayFile(token);
-      return token.kind === "session" || token.kind === "agent" ? text.slice(token.start, token.end) : "";
-    }).trim(),
+    // Only what the person has indented stays so, not what stood behind a chip.
+    cleanedText: /^\s/.test(text) ? trimMessage(cleaned) : cleaned.trim(),
     mentionedSkills: valuesOf("skill"),
     mentionedMcpServers: valuesOf("mcp"),
     mentionedSessionIds: valuesOf("session"),
