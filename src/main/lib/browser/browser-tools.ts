@@ -5,6 +5,7 @@ import { dirname, extname } from "node:path";
 import type { CustomToolDefinition, ToolResult } from "@velmora/shared/types/agent-runtime.ts";
 import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import type { TProperties } from "typebox";
 import { resolveToolPath } from "../adapters/tools/tool-path.ts";
 import { createJsonToolResult } from "../adapters/tools/tool-results.ts";
@@ -51,19 +52,23 @@ export function buildBrowserTools(context: BuiltinToolContext, managed: ManagedB
     executionSource: triggeredBy,
   });
   const told = {};
-  return TOOLS.map(({ run, isStep, toResult = createJsonToolResult, parameters = {}, ...descriptor }) => ({
+  return TOOLS.map(({ run, isStep, toResult, parameters = {}, ...descriptor }) => ({
     ...descriptor,
     parameters: Type.Object(isStep ? { ...parameters, observeAfter: OBSERVE_AFTER } : parameters),
     async execute(_toolCallId, input, signal) {
       const call = { tabId: maybeText(input.tabId), signal };
       const use: Use = { browser: await managed.load(), id, call, context, told };
-      const act = () => (isStep && input.observeAfter ? runObserved(run, input, use) : run(input, use));
+      const answer = async () => {
+        if (toResult) return toResult((await run(input, use)) as never);
+        const isObserved = isStep && input.observeAfter;
+        return createJsonToolResult(await (isObserved ? runObserved(run, input, use) : runBriefly(run, input, use)));
+      };
       try {
-        return toResult((await act()) as never);
+        return await answer();
       } catch (error) {
         if (!(error instanceof BrowserNotAcceptedError)) throw error;
         await askForConsent(use);
-        return toResult((await act()) as never);
+        return answer();
       }
     },
   }));
@@ -85,7 +90,7 @@ async function runObserved(run: BrowserTool["run"], input: Record<string, unknow
   const { maxElements } = input.observeAfter as { maxElements?: unknown };
   const effects = browser.followEffects(id, call);
   try {
-    const outcome = (await run(input, use)) as object;
+    const outcome = (await runBriefly(run, input, use)) as { news?: string[] };
     const wish = { effects, maxElements: maybeNumber(maxElements) };
     const seen = await browser.observeChanges(id, wish, call).then(
       (changes) => withoutKnown(changes, use.told),
@@ -94,16 +99,27 @@ async function runObserved(run: BrowserTool["run"], input: Record<string, unknow
         return { unseen: `这一步已经完成，但没有看到结果：${errorMessage(error)}` };
       },
     );
-    return { ...outcome, ...seen, ...tellNews(use) };
+    const news = [...(outcome.news ?? []), ...browser.takeNews(id)];
+    return { ...outcome, ...seen, ...(news.length > 0 && { news }) };
   } finally {
     await effects?.end();
   }
 }
 
-function withoutKnown({ url, title, ...seen }: BrowserChanges, told: Told): Partial<BrowserChanges> {
-  if (url === told.url && title === told.title) return seen;
+/** Results of scripts name their page, which the agent usually knows. */
+async function runBriefly(run: BrowserTool["run"], input: Record<string, unknown>, use: Use): Promise<unknown> {
+  const outcome = await run(input, use);
+  if (!isRecord(outcome) || !("tabId" in outcome)) return outcome;
+  const { tabId: _, ...answer } = outcome;
+  return withoutKnown(answer, use.told);
+}
+
+/** Leaves out the page if the agent has been told of it. */
+function withoutKnown(seen: Partial<BrowserChanges>, told: Told): object {
+  const { url, title = told.title, ...answer } = seen;
+  if (url === told.url && title === told.title) return answer;
   Object.assign(told, { url, title });
-  return { url, title, ...seen };
+  return { url, title, ...answer };
 }
 
 /** What the agent was last told of its tab, so that an answer only holds what has changed. */

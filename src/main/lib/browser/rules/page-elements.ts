@@ -73,8 +73,11 @@ const SECTIONS = new Set([
 const INLINE = new Set(["", "emphasis", "strong", "code", "mark", "time", "abbr", "superscript", "subscript"]);
 const UNSAID = new Set(["inlinetextbox", "linebreak", "listmarker"]);
 
+/** Such as the brackets around a link. In a table, a mere dash can be a value. */
+const ORNAMENT = /^[\p{P}|<>\s]+$/u;
+
 const VALUE_LENGTH = 200;
-const OPTIONS = 30;
+const OPTIONS = 20;
 
 /** Otherwise, the texts of a paragraph and those of a row are put together. */
 export interface CollectOptions {
@@ -102,7 +105,7 @@ export function collectElements(page: FrameTree, { isEachTextApart }: CollectOpt
       const text = elements.at(-1)!;
       text.name += last.cell === place.cell ? ` ${name}` : ` | ${name}`;
       last = place;
-    } else {
+    } else if (place.cell || !ORNAMENT.test(name)) {
       const count = elements.length;
       add({ node, role: "text", name, isControl: false, editable: false, state: {} });
       if (elements.length > count) last = place;
@@ -115,7 +118,7 @@ export function collectElements(page: FrameTree, { isEachTextApart }: CollectOpt
     if (UNSAID.has(role)) return;
     said += labels.get(backendNodeId) ?? "";
     if (role === "statictext") {
-      if (name && !/^[*:：]$/.test(name) && !said.includes(name) && !isTitle(node)) addText(node, name);
+      if (name && !said.includes(name) && !isTitle(node)) addText(node, name);
       return;
     }
     const editable = role !== "" && isEditableAxNode(node.ax);
@@ -130,6 +133,8 @@ export function collectElements(page: FrameTree, { isEachTextApart }: CollectOpt
         shown.name ||= findAbove(node, ({ role }) => role.startsWith("iframe"))?.name ?? "";
       }
       // Such as a button within a link.
+      // An icon and the text beside it often say the same.
+      shown.name = shown.name.replace(/^(.+) \1$/, "$1");
       const isRepeated = shown.name && shown.name === findAbove(node, ({ role }) => CONTROLS.has(role))?.name;
       if (!isRepeated && (shown.name || !NEEDS_NAME.has(role))) add(shown);
     } else if (frame.frames.get(backendNodeId) === null) {
@@ -144,7 +149,8 @@ export function collectElements(page: FrameTree, { isEachTextApart }: CollectOpt
       add(shown);
     }
     if (CELLS.has(role) && !findWithin(node, ({ role }) => role === "statictext" || CONTROLS.has(role))) {
-      if (!shown.name && !isEachTextApart) addText(node, "");
+      const isLayout = textValue(node.ax.role).startsWith("Layout");
+      if (!shown.name && !isEachTextApart && !(isLayout && !last)) addText(node, "");
     }
     // The text in a field is its value.
     if (editable || state.options) return;
@@ -210,6 +216,11 @@ function findLabels(roots: readonly PageNode[]): Map<number, string | null> {
 
 // --- States ----------------------------------------------------------------------------------------------------------
 
+/** Also those in groups. */
+function findOptions({ children }: PageNode): string[] {
+  return children.flatMap((child) => (child.role === "option" ? child.name || [] : findOptions(child)));
+}
+
 function readState({ ax, role, children }: PageNode): ElementState {
   const state: ElementState = {};
   const value = textValue(ax.value);
@@ -217,8 +228,8 @@ function readState({ ax, role, children }: PageNode): ElementState {
   if (value) state.value = /^[•●]+$/.test(value) ? "••••" : shorten(value, VALUE_LENGTH);
   const popup = children.find((child) => child.role === "menulistpopup");
   if (popup) {
-    const names = popup.children.flatMap((child) => (child.role === "option" ? child : child.children));
-    state.options = names.slice(0, OPTIONS).map(({ name }) => name);
+    const names = findOptions(popup);
+    state.options = names.slice(0, OPTIONS);
     if (names.length > OPTIONS) state.options.push(`…（共 ${names.length} 项）`);
   }
   const checked = readProperty(ax, "checked");

@@ -1,8 +1,10 @@
 // Tells controls apart that have the same role and name, such as the "Delete" of each row.
-import { type PageElement, shorten } from "./page-elements.ts";
+import { isControlRole, type PageElement, shorten } from "./page-elements.ts";
 import type { PageNode } from "./page-tree.ts";
 
 const LENGTH = 60;
+/** A mere number says little, so what follows it is added. */
+const TELLING_LENGTH = 4;
 
 /**
  * For each control that isn't the only one of its kind: the text of its row, card or section, as far as it is needed to
@@ -41,27 +43,43 @@ function describe(same: readonly PageElement[], found: Map<PageElement, string>)
     while (part.parent && counts.get(part.parent) === 1) part = part.parent;
     return readTexts(part, element.node);
   });
-  const beginnings = own.map((texts) => texts.map((_, last) => texts.slice(0, last + 1).join(" ")));
-  const uses = new Map<string, number>();
-  for (const text of beginnings.flat()) uses.set(text, (uses.get(text) ?? 0) + 1);
+  const uses = countEach(own.flatMap((texts) => [...new Set(texts.map(({ text }) => text))]));
+  // Not by what stands in most rows, such as their other buttons.
+  const isOwn = ({ text, isInControl }: RowText) => !isInControl || uses.get(text)! <= own.length / 2;
+  const rows = own.map((texts) => texts.filter(isOwn).map(({ text }) => text));
+  const beginnings = rows.map((texts) => texts.map((_, last) => texts.slice(0, last + 1).join(" ")));
+  const beginningUses = countEach(beginnings.flat());
   for (const [index, element] of same.entries()) {
-    const row = beginnings[index]!.find((text) => uses.get(text) === 1) ?? beginnings[index]!.at(-1);
+    const isTelling = (text: string) => beginningUses.get(text) === 1 && text.length >= TELLING_LENGTH;
+    const row = beginnings[index]!.find(isTelling) ?? beginnings[index]!.at(-1);
     if (row) found.set(element, shorten(row, LENGTH));
   }
 }
 
 const ENOUGH = 12;
 
+function countEach(texts: readonly string[]): ReadonlyMap<string, number> {
+  const counts = new Map<string, number>();
+  for (const text of texts) counts.set(text, (counts.get(text) ?? 0) + 1);
+  return counts;
+}
+
+interface RowText {
+  text: string;
+  isInControl: boolean;
+}
+
 /** The first texts in a part of the page, with what its fields hold, but without the control itself. */
-function readTexts(part: PageNode, control: PageNode): string[] {
-  const texts: string[] = [];
-  function visit(node: PageNode): void {
+function readTexts(part: PageNode, control: PageNode): RowText[] {
+  const texts: RowText[] = [];
+  function visit(node: PageNode, isInControl: boolean): void {
     if (node === control || texts.length >= ENOUGH) return;
     const text =
       node.role === "statictext" ? node.name : node.role === "textbox" ? String(node.ax.value?.value ?? "") : "";
-    if (text.trim() && text !== control.name) texts.push(text.trim());
-    if (node.role !== "textbox") node.children.forEach(visit);
+    if (text.trim() && text !== control.name) texts.push({ text: text.trim(), isInControl });
+    if (node.role === "textbox") return;
+    for (const child of node.children) visit(child, isInControl || isControlRole(node.role));
   }
-  visit(part);
+  visit(part, false);
   return texts;
 }

@@ -264,6 +264,7 @@ export function isConditionMet({ kind, value }: BrowserWaitCondition): boolean {
  * first scrolls it away from bars at the edges.
  */
 export function findCover(this: Node, { x, y, isCentered }: { x: number; y: number; isCentered: boolean }) {
+  const MAX_CONTROL_HEIGHT = 80;
   const target = this instanceof Element ? this : this.parentElement;
   if (!target) return null;
   if (isCentered) {
@@ -284,10 +285,12 @@ export function findCover(this: Node, { x, y, isCentered }: { x: number; y: numb
     if (!inner || inner === hit) break;
     hit = inner;
   }
-  if (!hit || hit.contains(target) || hit.closest("label")?.control === target) return null;
-  for (let at: Node | null = hit; at; at = at instanceof ShadowRoot ? at.host : at.parentNode) {
-    if (at === target) return null;
-  }
+  if (!hit || hit.closest("label")?.control === target) return null;
+  let common: Node | null = hit;
+  while (common && !common.contains(target)) common = common instanceof ShadowRoot ? common.host : common.parentNode;
+  // Within one control, such as a field with its placeholder above it, the click arrives all the same.
+  const isOneControl = common instanceof Element && common.getBoundingClientRect().height < MAX_CONTROL_HEIGHT;
+  if (isOneControl || common === target || common === hit) return null;
   const cover = hit.closest("[role=dialog], [role=alertdialog], dialog") ?? hit;
   // biome-ignore lint/performance/useDomNodeTextContent: what a person sees is meant.
   const text = cover.getAttribute("aria-label") || (cover as HTMLElement).innerText || "";
