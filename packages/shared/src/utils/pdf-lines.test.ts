@@ -1,0 +1,56 @@
+import { expect, test } from "vitest";
+import { layOutPage, type TextPiece } from "./pdf-lines.ts";
+
+const SIZE = 10;
+
+/** A text whose letters are as wide as high, at a place that counts from the page's upper left corner. */
+function piece(str: string, x: number, y: number, size = SIZE): TextPiece {
+  return { str, width: [...str].length * size, transform: [size, 0, 0, size, x, 800 - y] };
+}
+
+test("cells with two lines, and with none, keep their rows and columns", () => {
+  const page = [
+    piece("报价单", 0, 0, 20),
+    ...[piece("产品", 0, 20), piece("说明", 60, 20), piece("数量", 200, 20), piece("金额", 260, 20)],
+    ...[
+      piece("会议桌", 0, 47),
+      piece("实木贴面含线", 60, 40),
+      piece("槽", 60, 54),
+      piece("2", 210, 47),
+      piece("6,400", 230, 47),
+    ],
+    ...[piece("文件柜", 0, 80), piece("钢制", 60, 80), piece("760", 250, 80)],
+  ];
+  expect(layOutPage(page)).toBe(
+    "报价单\n产品\t说明\t数量\t金额\n会议桌\t实木贴面含线槽\t2\t6,400\n文件柜\t钢制\t\t760",
+  );
+});
+
+test("a number that nearly touches the next column stays in its own", () => {
+  const page = [
+    ...[piece("门店", 0, 0), piece("八月", 80, 0), piece("备注", 111, 0)],
+    ...[piece("杭州", 0, 20), piece("9008", 60, 20)],
+    ...[piece("上海", 0, 40), piece("开业", 111, 40)],
+  ];
+  expect(layOutPage(page)).toBe("门店\t八月\t备注\n杭州\t9008\n上海\t\t开业");
+});
+
+test("a table that was written column by column is read row by row", () => {
+  const column = (texts: string[], x: number) => texts.map((text, index) => piece(text, x, index * 15));
+  expect(layOutPage([...column(["城市", "上海", "杭州"], 0), ...column(["收入", "120", "96"], 100)])).toBe(
+    "城市\t收入\n上海\t120\n杭州\t96",
+  );
+});
+
+test("the two columns of a paper are read one after the other", () => {
+  const column = (text: string, x: number) =>
+    Array.from({ length: 20 }, (_, index) => piece(text.repeat(10), x, index * 15));
+  expect(layOutPage([...column("左", 0), ...column("右", 120)]).split("\n")).toEqual([
+    ...Array(20).fill("左".repeat(10)),
+    ...Array(20).fill("右".repeat(10)),
+  ]);
+});
+
+test("signs for radicals become the characters that are meant", () => {
+  expect(layOutPage([piece("⼀⻓⻰", 0, 0)])).toBe("一长龙");
+});

@@ -1,0 +1,212 @@
+// Puts the pieces of text on a page of a PDF together, as people read them: lines one below another, and the rows of a table
+// with a tab between their cells, also where a cell has several lines or none.
+
+export interface TextPiece {
+  str: string;
+  width: number;
+  /** The last four: the letters' slant and size, and where they begin. */
+  transform: number[];
+}
+
+/** Sizes and distances are in the page's units; `y` grows upwards. */
+interface Line extends Span {
+  text: string;
+  y: number;
+  size: number;
+  /** Parted by spaces. */
+  words: (Span & { text: string })[];
+}
+
+interface Span {
+  left: number;
+  right: number;
+}
+
+/** Lines that stand closely below one another: a paragraph, or a cell of a table. */
+type Block = Line[];
+
+/** Of the letters' size. */
+const GAP = { word: 0.15, cell: 1.5, line: 1.85 };
+/** Cells are lower than the columns of a paper, which are read one after the other. */
+const MOST_LINES_OF_CELL = 12;
+
+/** The pieces come in the order in which the page's program wrote them, which is nearly always the order of reading. */
+export function layOutPage(pieces: readonly TextPiece[]): string {
+  const rows: Block[][] = [];
+  for (const block of joinLines(joinPieces(pieces))) {
+    const row = rows.at(-1);
+    if (row && isBeside(row.at(-1)!, block)) {
+      // A paragraph may stand right above the first cell.
+      const [first] = row;
+      if (row.length === 1 && first!.length > 1 && topOf(block) <= first!.at(-2)!.y) {
+        rows.splice(-1, 1, [first!.slice(0, -1)], [first!.slice(-1)]);
+      }
+      rows.at(-1)!.push(block);
+    } else rows.push([block]);
+  }
+  const parted = rows.flatMap(partRow);
+  const shown: string[] = [];
+  for (let index = 0; index < parted.length; ) {
+    let end = index;
+    while (end < parted.length && parted[end]!.length > 1) end++;
+    if (end > index) shown.push(...showTable(parted.slice(index, end)));
+    else shown.push(...parted[index]![0]!.map(({ text }) => text));
+    index = Math.max(end, index + 1);
+  }
+  return toCharacters(shown.join("\n")).trim();
+}
+
+function joinPieces(pieces: readonly TextPiece[]): Line[] {
+  const lines: Line[] = [];
+  for (const { str, width, transform } of pieces) {
+    if (!str.trim()) continue;
+    const [, , slant = 0, height = 0, left = 0, y = 0] = transform;
+    const size = Math.hypot(slant, height) || 10;
+    const last = lines.at(-1);
+    const gap = left - (last?.right ?? 0);
+    if (last && Math.abs(y - last.y) < Math.max(size, last.size) * 0.5 && gap > -size && gap <= size * GAP.cell) {
+      const isWord = gap > size * GAP.word;
+      last.text += (isWord ? " " : "") + str;
+      last.right = left + width;
+      if (isWord) last.words.push({ text: str, left, right: last.right });
+      else Object.assign(last.words.at(-1)!, { text: last.words.at(-1)!.text + str, right: last.right });
+    } else {
+      const word = { text: str, left, right: left + width };
+      lines.push({ ...word, y, size, words: [word] });
+    }
+  }
+  return lines;
+}
+
+function joinLines(lines: readonly Line[]): Block[] {
+  const blocks: Block[] = [];
+  for (const line of lines) {
+    const last = blocks.at(-1)?.at(-1);
+    const drop = last ? (last.y - line.y) / Math.max(line.size, last.size) : 0;
+    const isLike = last && Math.max(line.size, last.size) < Math.min(line.size, last.size) * 1.15;
+    const isBelow = last && drop >= 0.5 && drop <= GAP.line && line.left < last.right && last.left < line.right;
+    if (isLike && isBelow) blocks.at(-1)!.push(line);
+    else blocks.push([line]);
+  }
+  return blocks;
+}
+
+const topOf = (block: Block) => block[0]!.y + block[0]!.size;
+const bottomOf = (block: Block) => block.at(-1)!.y;
+const leftOf = (block: Block) => Math.min(...block.map(({ left }) => left));
+const rightOf = (block: Block) => Math.max(...block.map(({ right }) => right));
+
+function isBeside(block: Block, next: Block): boolean {
+  if ([block, next].some((column) => column.length > MOST_LINES_OF_CELL && isWrapped(column))) return false;
+  const isRight = leftOf(next) >= rightOf(block) - next[0]!.size * 0.5;
+  return isRight && topOf(next) > bottomOf(block) && topOf(block) > bottomOf(next);
+}
+
+/** Whether its lines end where there was no more room. */
+function isWrapped(block: Block): boolean {
+  const width = rightOf(block) - leftOf(block);
+  const full = block.slice(0, -1).filter(({ left, right }) => right - left > width * 0.8);
+  return width > block[0]!.size * 8 && full.length >= (block.length - 1) * 0.8;
+}
+
+/** Some programs write a table column by column: then the lines of one height are its rows. */
+function partRow(row: Block[]): Block[][] {
+  const [first] = row;
+  const isAligned = row.every(
+    (block) =>
+      block.length === first!.length && block.every(({ y, size }, at) => Math.abs(y - first![at]!.y) < size * 0.5),
+  );
+  if (row.length === 1 || first!.length === 1 || !isAligned || row.every(isWrapped)) return [row];
+  return first!.map((_, at) => row.map((block) => [block[at]!]));
+}
+
+interface Cell extends Span {
+  text: string;
+  words: Line["words"];
+}
+
+/** Cells belong to the column that they stand below or above, so that none moves up where one is empty. */
+function showTable(rows: readonly Block[][]): string[] {
+  const table = rows.map((row) => row.map(cellOf));
+  const columns = findColumns(table);
+  return table.map((row) => {
+    const texts = columns.map(() => "");
+    for (const cell of row.flatMap((cell) => partCell(cell, columns))) {
+      const place = columns.findIndex((column) => isMet(column, cell));
+      texts[place] = [texts[place], cell.text].filter(Boolean).join(" ");
+    }
+    return texts.join("\t").trimEnd();
+  });
+}
+
+function cellOf(block: Block): Cell {
+  return {
+    text: block.reduce((text, line) => connect(text, line.text), ""),
+    left: leftOf(block),
+    right: rightOf(block),
+    words: block.length === 1 ? block[0]!.words : [],
+  };
+}
+
+const isMet = (one: Span, other: Span) => one.left < other.right && other.left < one.right;
+
+/** Short cells know the columns best; a heading may reach over several. */
+function findColumns(table: readonly Cell[][]): Span[] {
+  let columns: Span[] = [];
+  const cells = table.flat().sort((one, other) => one.right - one.left - (other.right - other.left));
+  for (const whole of cells) {
+    for (const cell of partCell(whole, columns)) {
+      const met = columns.filter((column) => isMet(column, cell));
+      const isHeading = table.some(
+        (row) => row.filter((other) => met.some((column) => isMet(column, other))).length > 1,
+      );
+      if (met.length > 1 && isHeading) continue;
+      const spans = [...met, cell];
+      const left = Math.min(...spans.map((span) => span.left));
+      const right = Math.max(...spans.map((span) => span.right));
+      columns = [...columns.filter((column) => !met.includes(column)), { left, right }];
+    }
+  }
+  return columns.sort((one, other) => one.left - other.left);
+}
+
+/** A number at the right of its cell nearly touches the words of the next one. */
+function partCell(cell: Cell, columns: readonly Span[]): Cell[] {
+  const met = columns.filter((column) => isMet(column, cell)).sort((one, other) => one.left - other.left);
+  if (met.length < 2 || cell.words.length < 2) return [cell];
+  const parts: Line["words"][] = met.map(() => []);
+  let place = 0;
+  for (const word of cell.words) {
+    // A word between two columns goes with the one before it.
+    const own = met.filter((column) => isMet(column, word));
+    if (own.length === 1) place = met.indexOf(own[0]!);
+    parts[place]!.push(word);
+  }
+  if (parts.some((part) => part.length === 0)) return [cell];
+  return parts.map((words) => ({
+    text: words.map(({ text }) => text).join(" "),
+    left: words[0]!.left,
+    right: words.at(-1)!.right,
+    words,
+  }));
+}
+
+const CHINESE = /[\p{Script=Han}\u3000-\u303f\uff00-\uffef]/u;
+
+/** Lines of one cell. Between Chinese characters a line's end is nothing. */
+function connect(text: string, next: string): string {
+  const isInside = CHINESE.test(text.at(-1) ?? "") && CHINESE.test(next[0] ?? "");
+  return text + (text && !isInside ? " " : "") + next;
+}
+
+/** Simplified forms among the radicals, which Unicode doesn't lead back to their characters. */
+const RADICALS =
+  "⺠民⺟母⻁虎⻄西⻅见⻆角⻉贝⻋车⻐钅⻑長⻓长⻔门⻘青⻙韦⻚页⻛风⻜飞⻝食⻢马⻣骨⻤鬼⻥鱼⻦鸟⻨麦⻩黄⻬齐⻮齿⻰龙⻳龟";
+
+/** Some programs write "⼀" and "⻓", the signs for radicals, where "一" and "长" are meant. Nobody would find these. */
+function toCharacters(text: string): string {
+  return text.replace(/[\u2e80-\u2fdf]/g, (radical) => {
+    const at = RADICALS.indexOf(radical);
+    return at >= 0 && at % 2 === 0 ? RADICALS[at + 1]! : radical.normalize("NFKC");
+  });
+}
