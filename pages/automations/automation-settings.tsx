@@ -68,7 +68,7 @@ function ProjectChoice({ form }: { form: TaskForm }) {
   return (
     <Choice
       aria-label="我的项目"
-      placeholder="挑选工作项目"
+      placeholder="挑选项目"
       value={form.draft.workspaceId ?? ""}
       options={projects.map(({ id, name, projectRootPath, projectRootStatus }) => ({
         value: id,

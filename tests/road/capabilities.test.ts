@@ -142,7 +142,7 @@ story("a project's servers stay its own, and a damaged file is left alone", asyn
     .poll(first.servers)
     .toEqual({ docs: { type: "stdio", enabled: false, command: "changed", args: ["a,b"] } });
   expect([await lin.button("添加服务器").isDisabled(), await page.getByRole("switch").count()]).toEqual([true, 0]);
-  await page.getByRole("tab", { name: "Skills" }).click();
+  await page.getByRole("tab", { name: "技能" }).click();
   await sees(page, "来自技能库");
   expect(second.read("mcp.json")).toBe('{"servers": {');
   second.write("mcp.json", "{}");
@@ -155,7 +155,7 @@ story(
     const [source, project] = [await makeProject(app, "来源"), await makeProject(app, "周报")];
     const skillText = (version: number) => `---\nname: 写周报\nversion: ${version}.0.0\n---\n第 ${version} 版`;
     source.write("skills/weekly/SKILL.md", skillText(1));
-    await goTo(page, "MCP", "Skills");
+    await goTo(page, "MCP", "技能");
     await switchTo(page, "周报");
     await lin.button("导入").click();
     await lin.button("写周报，未选中").click();

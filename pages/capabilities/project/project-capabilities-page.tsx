@@ -29,7 +29,7 @@ const LOADING = "正在读取…";
 
 const TABS = {
   skills: {
-    label: "Skills",
+    label: "技能",
     placeholder: "搜索技能...",
     count: ({ skills, librarySkills }: WorkspaceCapabilityState) => skills.length + librarySkills.length,
   },

@@ -51,7 +51,7 @@ const SCOPES: readonly Option<"default" | "custom">[] = [
 ];
 
 const SHARE_COMPONENTS = [
-  { component: "skills", label: "Skills", hint: "" },
+  { component: "skills", label: "技能", hint: "" },
   { component: "mcp", label: "MCP 配置", hint: "凭据将被剥离" },
 ] as const;
 

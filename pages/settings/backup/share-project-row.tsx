@@ -28,7 +28,7 @@ export function ShareProjectRow({ project, components, ticks, onChange }: ShareP
   const lists = [
     {
       component: "skills",
-      title: "Skills",
+      title: "技能",
       items: skills.map(({ slug, name, enabled }) => ({
         id: slug,
         name,
@@ -38,7 +38,7 @@ export function ShareProjectRow({ project, components, ticks, onChange }: ShareP
     } as const,
     {
       component: "mcp",
-      title: "MCP Servers",
+      title: "MCP 服务器",
       items: mcpServers.map(({ name, type, shared }) => ({ id: name, name, remark: `(${type})`, shared })),
     } as const,
   ].filter(({ component, items }) => components.includes(component) && items.length > 0);

@@ -48,7 +48,7 @@ export const FeishuBindingRow = memo(function FeishuBindingRow({ binding, onUpda
       <div className="grid grid-cols-2 gap-2">
         <LongSelect
           label="我的项目"
-          placeholder="挑选工作项目"
+          placeholder="挑选项目"
           value={workspaceId}
           shown={workspace ? <ProjectName workspace={workspace} /> : "未识别的项目"}
           onChange={(next) => onUpdate({ chatId, workspaceId: next })}

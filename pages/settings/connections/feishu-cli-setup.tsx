@@ -14,14 +14,14 @@ const STEPS = [
   },
   {
     label: "第二步",
-    text: "把 CLI 的技能加到本工作区（默认只装在本工作区；全局安装会消耗更多 Token）",
+    text: "把 CLI 的技能加到当前项目（默认只装在这个项目；全局安装会消耗更多 Token）",
     instruction:
       "把飞书 CLI 的 Skill 安装到当前项目的工作区 skills 目录。请先下载，再移动到系统提示词里指明的 skills 目录，不要全局安装：",
     command: `npx skills add ${BOT_LINKS.feishuCliSource} -y`,
   },
   {
     label: "第三步",
-    text: "初始化 CLI：新建一个独立的 CLI 应用，不会影响Velmora的飞书 消息伙伴",
+    text: "初始化 CLI：新建一个独立的 CLI 应用，不会影响Velmora的飞书消息伙伴",
     instruction: "初始化 CLI，新建一个独立的 CLI 应用，不要改动 Velmora 已有的飞书 Bot：",
     command: "lark-cli config init --new",
   },
@@ -46,12 +46,10 @@ export function FeishuCliSetupSection() {
   return (
     <SettingsSection
       title="准备飞书资料工具"
-      description="飞书官方开源的命令行工具，配置后Velmora 将可以直接读消息、查日历、写文档、建多维表格、发邮件，把任务真正落到飞书里完成。"
+      description="飞书官方开源的命令行工具，配置后Velmora可以直接读消息、查日历、写文档、建多维表格、发邮件，把任务真正落到飞书里完成。"
     >
       <SettingsCard divided={false} className="space-y-3 p-4 text-ink-soft text-xs leading-5">
-        <p>
-          复制下方的工作说明，到飞书 消息伙伴 常用的那个工作区新开一项Velmora工作，把它发送出去，Velmora会替你完成配置。
-        </p>
+        <p>复制下方的工作说明，在飞书消息伙伴常用的那个项目里新开一项工作，把它发送出去，Velmora会替你完成配置。</p>
         <FoldToggle isOpen={isOpen} onChange={setOpen} labels={["按步骤准备连接", "暂时收起步骤"]} />
         {isOpen &&
           STEPS.map(({ label, text, command }) => (
@@ -75,8 +73,8 @@ export function FeishuCliHint() {
     <div className="mt-2 w-full space-y-2 rounded-lg bg-hover/70 p-3 text-left leading-5">
       <b className="block font-medium text-ink">也想让Velmora整理飞书里的办公资料？</b>
       <p>
-        补全飞书 CLI 后Velmora 还可以直接读写你的文档、查日历、发邮件等。
-        复制下方提示词到任意工作区的新对话发送即可，Velmora 会全程引导完成。
+        补全飞书 CLI 后，Velmora还可以直接读写你的文档、查日历、发邮件等。
+        复制下方的工作说明，在任意项目里新开一项工作发送出去，Velmora会全程引导完成。
       </p>
       <CopyPromptButton notice="工作说明已复制，去输入框粘贴后自行发送" className="w-full" />
     </div>

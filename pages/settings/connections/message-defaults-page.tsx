@@ -37,13 +37,13 @@ export function MessageDefaultsPage() {
             <SettingsSelectField
               label="默认项目"
               description="通过机器人发起新工作时自动使用的项目"
-              placeholder="挑选工作项目"
+              placeholder="挑选项目"
               value={workspaceId}
               onValueChange={setChosen}
               options={workspaces.map(({ id, name }) => ({ value: id, label: name }))}
             />
           ) : (
-            <p className="px-4 py-3 text-ink-soft text-xs">还没有工作项目，先到项目入口新建一项。</p>
+            <p className="px-4 py-3 text-ink-soft text-xs">还没有项目，先在左侧的「管理项目」里新建一个。</p>
           )}
         </SettingsCard>
         <Button size="sm" className="self-start" onClick={save}>

@@ -47,7 +47,7 @@ export function PhoneDirectConnectPage() {
     <>
       <SettingsSection
         title="手机扫码直连"
-        description="手机扫码后，在浏览器里查看这台电脑上的会话、发送消息、处理确认。无需在手机上安装应用。"
+        description="手机扫码后，在浏览器里查看这台电脑上的工作、发送消息、处理确认。无需在手机上安装应用。"
       >
         <SettingsCard>
           <SettingsRow label="状态">

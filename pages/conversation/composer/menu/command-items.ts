@@ -61,8 +61,8 @@ interface PageFace {
 export const PAGES: Record<CommandPage, PageFace> = {
   root: { title: "命令", empty: "没有匹配的命令", trigger: "" },
   agents: { title: "点名专员", empty: "还没有专员，可以在「智能体」里新建", icon: Bot, trigger: "&" },
-  skills: { title: "Skills", empty: "没有已启用的技能", icon: Sparkles, trigger: "/" },
-  sessions: { title: uiCopy.referSessionTitle, empty: "没有可引用的会话", icon: MessagesSquare, trigger: "&" },
+  skills: { title: "技能", empty: "没有已启用的技能", icon: Sparkles, trigger: "/" },
+  sessions: { title: uiCopy.referSessionTitle, empty: "没有可引用的工作", icon: MessagesSquare, trigger: "&" },
   files: { title: "引用文件", empty: "没有可引用的文件", trigger: "@" },
   tools: { title: "MCP 工具", empty: "没有可用的 MCP 工具", icon: Server, trigger: "#" },
 };
