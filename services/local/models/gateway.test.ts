@@ -97,12 +97,13 @@ describe.each(PROTOCOLS)("%s", (protocol) => {
   });
 });
 
-test.each(["gpt", "claude", "deepseek", "kimi", "glm", "qwen", "mistral"] as const)(
+test.each(["gpt", "claude", "deepseek", "kimi", "glm", "qwen", "mistral", "minimax"] as const)(
   "an empty account at %s is told as such, whatever status it has there",
   async (family) => {
     const { apiKey } = await authorize(service, person, "model-openai");
-    provider.push(providerSays(family, "no-money"), providerSays(family, "busy"));
+    provider.push(providerSays(family, "no-money"), providerSays("gpt", "busy"));
     const refused = await askWhole("openai", apiKey);
+    expect((await get("/requests")).requests).toEqual([]);
     expect(refused).toMatchObject({ status: 402, body: { error: { refusal: { cause: "no-money" } } } });
     expect(refused.body.error.message).toContain("余额已用完，请在那里充值");
     expect((await askWhole("openai", apiKey)).body.error.refusal.cause).toBe("busy");

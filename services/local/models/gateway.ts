@@ -286,6 +286,8 @@ async function forward({ call, model, provider, body, entry, signatures }: Forwa
     response.end();
   } catch (error) {
     if (left.signal.aborted) return;
+    // Some refusals have a status that otherwise means a failure, after which something may have been charged.
+    if (error instanceof RefusedError) entry.drop();
     // Disconnects, so that an interrupted stream doesn't seem to be complete.
     if (response.headersSent) response.destroy();
     else throw error;
