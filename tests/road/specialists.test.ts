@@ -93,7 +93,7 @@ story("a named specialist asks, answers and delivers on its card", async ({ app,
   expect(await app.service.toldToModel()).toMatch(
     /<specialist_results>.*会计的回复（任务：会计：算一下支出）：\\n三月共支出/,
   );
-  await lin.sees("工作当前未运行", "算一下支出");
+  await lin.sees("工作当前未运行", "@会计 算一下支出");
   // Whoever names another one means that one.
   await card.getByRole("button", { name: "继续问这位专员" }).click();
   await askSpecialist(app, lin, "学习讲解员", "一起看看");
