@@ -99,7 +99,7 @@ export function PersonalTopBar({ isWindows, listHidden, onExpand }: PersonalTopB
       {listHidden && <IssueReportEntry compact />}
       {isWork && isPreview && (
         <nav aria-label="目录与问答" className="flex items-center gap-1">
-          <RailToggle text="项目目录" />
+          <RailToggle text="项目资料" />
           <SideQuestionButton />
         </nav>
       )}
