@@ -128,7 +128,7 @@ it("tries a waiting message once when the core refuses it, and again after the n
       },
     });
     const input = { sessionId: "survey", channelId: "openai", userMessage: "等着的话", queueMessageId: "q" };
-    fakeCore.answer({ getQueuedAgentMessages: async () => [{ input, queuedAt: 1 }] });
+    fakeCore.answer({ getQueuedAgentMessages: async (id) => (id === "survey" ? [{ input, queuedAt: 1 }] : []) });
   });
   // The work is shown anew, and with it its queue.
   await show("press-release");

@@ -5,7 +5,7 @@ import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
-import { type QueuedMessage, readQueuedMessage } from "../../rules/queued-message.ts";
+import { readQueuedMessage } from "../../rules/queued-message.ts";
 import { queuedMessagesAtomFamily } from "../../state/composer.ts";
 import {
   pendingAskUserRequestsAtom,
@@ -54,16 +54,17 @@ const canGoOnAtomFamily = sessionFamily((sessionId) =>
  */
 export function useQueueGoesOn(sessionId: string): void {
   const store = useStore();
-  const next = useAtomValue(queuedMessagesAtomFamily(sessionId))[0];
+  const nextId = useAtomValue(queuedMessagesAtomFamily(sessionId))[0]?.id;
   const canGoOn = useAtomValue(canGoOnAtomFamily(sessionId));
   useEffect(() => {
-    if (next && canGoOn) void sendNext(store, sessionId, next);
-  }, [store, sessionId, next, canGoOn]);
+    if (nextId && canGoOn) void sendNext(store, sessionId);
+  }, [store, sessionId, nextId, canGoOn]);
 }
 
-async function sendNext(store: Store, sessionId: string, message: QueuedMessage): Promise<void> {
+async function sendNext(store: Store, sessionId: string): Promise<void> {
   const work = readyWork(store.get, sessionId);
-  if (!work) return;
+  const [message] = store.get(queuedMessagesAtomFamily(sessionId));
+  if (!work || !message) return;
   try {
     // "after_current": the core may have started this very message meanwhile, and it must not be added to its own run.
     const disposition = await submitMessage(work, message, { dispatch: "after_current" });
