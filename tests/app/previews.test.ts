@@ -297,6 +297,7 @@ it("keeps the place in a file when it becomes a page, and quotes from it", async
   for (const back of [() => app.page.keyboard.press("Escape"), backByList]) {
     await lin.button("单页阅读").click();
     await reader().waitFor({ state: "detached" });
+    await word.waitFor();
     await back();
     await reader().waitFor();
   }
