@@ -84,7 +84,8 @@ export function createBlocks(content: Root, frame: Frame) {
       case "list":
         return listBlocks(node, 0, style);
       case "table":
-        return [table(node), gap()];
+        // Paragraphs whose lines have a distance of their own leave none below them.
+        return [...(frame.text.style && previous && !captionFor(node, previous) ? [gap()] : []), table(node), gap()];
       case "blockquote":
         return blocksOf(node.children, { style: "Quote" });
       case "code":
@@ -117,7 +118,8 @@ export function createBlocks(content: Root, frame: Frame) {
           new Paragraph({
             ...style,
             ...(index === 0 && !isTask ? { numbering: { reference, level, instance } } : { indent: place }),
-            spacing: { after: isLast ? 70 : 40 },
+            // Where the text has a distance of its own between lines, lists keep it.
+            ...(!frame.text.style && { spacing: { after: isLast ? 70 : 40 } }),
             children: [...mark, ...inlines(child.children)],
           }),
         ];
