@@ -54,6 +54,7 @@ test.each([
   ["docx", "new - 报告.doc", DRAFT, "改成以 .docx 结尾"],
   ["docx", "read 没有.docx", "", "找不到 没有.docx"],
   ["docx", "edit 报告.docx - 新.docx", '[{"op": "insert", "after": 1, "txt": "x"}]', "第 1 个操作"],
+  ["docx", "edit 报告.docx - 新.docx", '[{"op": "text", "block": "1", "with": "x"}]', "block：应为 number"],
   ["xlsx", "edit 报告.xlsx - 新.xlsx", '[{"op": "set"', "不是有效的 JSON"],
   ["pdf", "drehen 报告.pdf", "", "用法："],
 ])("%s %s: says what is wrong", async (skill, args, input, message) => {

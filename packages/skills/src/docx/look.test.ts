@@ -17,6 +17,10 @@ test.each([
     "微软雅黑 10.5磅 加粗 #c8102e 行距固定值 20 磅",
     { font: "微软雅黑", size: 10.5, bold: true, color: "C8102E", line: { points: 20 } },
   ],
+  [
+    "字体：仿宋_GB2312，字号：小四号，西文 Arial，两端对齐",
+    { font: "仿宋_GB2312", latin: "Arial", size: 12, align: "both" },
+  ],
 ])("%s", (text, look) => {
   expect(readLook(text)).toEqual(look);
 });

@@ -68,14 +68,17 @@ const RULES: [pattern: RegExp, read: (...found: string[]) => Look][] = [
   [/(?:倾斜|斜体)/, () => ({ italic: true })],
   [/#[\da-f]{6}\b/i, (color = "") => ({ color: readColor(color) })],
   [new RegExp(Object.keys(COLORS).join("|")), (name = "") => ({ color: COLORS[name] })],
-  [new RegExp(`(?:字号)?(${Object.keys(SIZES).join("|")})号?字?`), (name = "") => ({ size: SIZES[name] })],
-  [/(?:字号)?(\d+(?:\.\d+)?)(?:磅|pt|号字)/, (amount = "") => ({ size: Number(amount) })],
+  [new RegExp(`(${Object.keys(SIZES).join("|")})号?字?`), (name = "") => ({ size: SIZES[name] })],
+  [/(\d+(?:\.\d+)?)(?:磅|pt|号字)/, (amount = "") => ({ size: Number(amount) })],
 ];
+
+/** "字体：仿宋，字号：三号" says no more than "仿宋 三号". */
+const LABELS = /中文|西文|英文|字体|字号|颜色|对齐方式|[:：]/g;
 
 export function readLook(text: string): Look {
   const look: Look = {};
   // Spaces inside "首行缩进 2 字符" mean nothing, those of "Times New Roman" do.
-  let rest = text.replace(/(?<=[^\x20-\x7e])\s+(?=\d)|(?<=\d)\s+(?=[^\x20-\x7e])/g, "");
+  let rest = text.replace(LABELS, " ").replace(/(?<=[^\x20-\x7e])\s+(?=\d)|(?<=\d)\s+(?=[^\x20-\x7e])/g, "");
   for (const [pattern, read] of RULES) {
     const found = pattern.exec(rest);
     if (!found) continue;

@@ -9,7 +9,7 @@ export const position = z.int().check(z.minimum(1));
 
 const RULES: Partial<Record<string, (issue: z.core.$ZodIssue) => string>> = {
   unrecognized_keys: (issue) => `不认识 ${(issue as z.core.$ZodIssueUnrecognizedKeys).keys.join("、")}`,
-  invalid_union: () => "不认识这个 op",
+  invalid_union: ({ path }) => (path.at(-1) === "op" ? "不认识这个 op" : "写法不对，照说明里的例子写"),
   invalid_type: (issue) => {
     const { expected, input } = issue as z.core.$ZodIssueInvalidType;
     return input === undefined ? "缺少这一项" : `应为 ${expected}`;
@@ -26,7 +26,7 @@ export function readOperations<Schema extends z.ZodMiniType>(source: string, ope
     if (!(error instanceof SyntaxError)) throw error;
     throw new Problem(`操作不是有效的 JSON：${error.message}。文字里的英文双引号要写成 \\"。`);
   }
-  const result = z.array(operation).safeParse(Array.isArray(given) ? given : [given]);
+  const result = z.array(operation).safeParse(Array.isArray(given) ? given : [given], { reportInput: true });
   if (result.success) return result.data;
   const lines = result.error.issues.map((issue) => {
     const [index, ...path] = issue.path;
