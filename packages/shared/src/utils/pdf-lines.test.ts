@@ -35,6 +35,15 @@ test("a number that nearly touches the next column stays in its own", () => {
   expect(layOutPage(page)).toBe("门店\t八月\t备注\n杭州\t9008\n上海\t\t开业");
 });
 
+test("a word in the middle of joined cells makes no column of its own", () => {
+  const page = [
+    ...[piece("纸箱", 0, 0), piece("100", 90, 0), piece("1200", 160, 0)],
+    ...[piece("胶带", 0, 20), piece("20", 90, 20), piece("60", 160, 20)],
+    ...[piece("合计", 45, 40), piece("1260", 160, 40)],
+  ];
+  expect(layOutPage(page)).toBe("纸箱\t100\t1200\n胶带\t20\t60\n合计\t\t1260");
+});
+
 test("a table that was written column by column is read row by row", () => {
   const column = (texts: string[], x: number) => texts.map((text, index) => piece(text, x, index * 15));
   expect(layOutPage([...column(["城市", "上海", "杭州"], 0), ...column(["收入", "120", "96"], 100)])).toBe(

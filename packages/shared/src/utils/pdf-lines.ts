@@ -167,7 +167,16 @@ function findColumns(table: readonly Cell[][]): Span[] {
       columns = [...columns.filter((column) => !met.includes(column)), { left, right }];
     }
   }
-  return columns.sort((one, other) => one.left - other.left);
+  columns.sort((one, other) => one.left - other.left);
+  // "合计" in the middle of two joined cells makes no column of its own.
+  return columns.filter((column, index) => {
+    const rows = table.filter((row) => row.some((cell) => isMet(column, cell)));
+    const [before, after] = [columns[index - 1], columns[index + 1]];
+    const isBetween = before && after && !rows[0]?.some((cell) => isMet(before, cell) || isMet(after, cell));
+    if (rows.length > 1 || !isBetween) return true;
+    before.right = column.right;
+    return false;
+  });
 }
 
 /** A number at the right of its cell nearly touches the words of the next one. */
