@@ -1,6 +1,7 @@
 // Which large screen fills the window, and which dialogs are open. There are no addresses: this is the state itself.
 import type { ReportContext } from "@velmora/shared/types/issue-report.ts";
 import { atom } from "jotai";
+import { automationEditorAtom, CLOSED_AUTOMATION_EDITOR } from "./automations.ts";
 
 export type MainView =
   "conversations" | "personal-agents" | "workspace-skills" | "workflows" | "automations" | "agent-skills";
@@ -38,6 +39,8 @@ export const sidebarSectionAtom = atom(
   },
   (_get, set, section: SidebarSection | MainView) => {
     if (section === "mcp") set(skillsTabAtom, "mcp");
+    // A task's page would go on covering the works.
+    if (section === "work") set(automationEditorAtom, CLOSED_AUTOMATION_EDITOR);
     set(mainViewAtom, section in VIEW_OF_SECTION ? VIEW_OF_SECTION[section as SidebarSection] : (section as MainView));
   },
 );
