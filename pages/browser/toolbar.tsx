@@ -65,7 +65,7 @@ export function BrowserToolbar({ sessionId, state, isLocked, onMinimize, onClose
       />
       {source !== "user" && (
         <IconButton
-          label="停止当前后台 Velmora"
+          label="停止后台任务"
           title={`停止当前${source === "automation" ? "定时任务" : "委派"}运行`}
           icon={CircleStop}
           className="text-danger hover:text-danger"

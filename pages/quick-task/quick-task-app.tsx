@@ -65,7 +65,7 @@ export default function QuickTaskApp() {
       const sent = files.map(({ id, mediaType, ...file }) => file);
       await pageBridge.submitQuickTask({ mode: "agent", text: text.trim(), files: sent });
     } catch (error) {
-      setFailure(getIpcErrorMessage(error, "任务没有交到，请再试一次"));
+      setFailure(getIpcErrorMessage(error, "任务没能交出去，请再试一次"));
       draft.change([text, draft.latest().typed].filter(Boolean).join("\n"));
       setFiles((next) => [...files, ...next]);
     }

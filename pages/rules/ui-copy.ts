@@ -18,7 +18,7 @@ export const uiCopy = {
   cancelMessageRemoval: "先不改",
   confirmMessageRemoval: "删除消息",
   closeQuickQuestion: "关闭",
-  stopKeysPrefix: "停止 Velmora (",
+  stopKeysPrefix: "停止任务 (",
 
   // conversation
   retiredTeamSession: "这项团队工作来自已停用的旧云端，现在只能查看。",
@@ -52,11 +52,11 @@ export const uiCopy = {
   denyPlanDescription: "直接拒绝，Velmora 不会执行计划",
   planFeedbackDescription: "告诉 Velmora 需要调整什么",
   planTitle: "Velmora 计划待审批",
-  closePlan: "关闭并终止 Velmora",
+  closePlan: "关闭并停止任务",
   planDone: "Velmora 已完成计划，请选择如何继续",
-  closePermission: "关闭并终止 Velmora",
+  closePermission: "关闭并停止任务",
   alwaysAllow: "本次工作总是允许",
-  closeQuestion: "关闭并终止 Velmora",
+  closeQuestion: "关闭并停止任务",
 
   // conversation/results
   compacting: "正在收好工作记录，完成后就能接着做。",
@@ -105,6 +105,6 @@ export const uiCopy = {
   newSessionShortcut: "新建一项工作",
   toggleModeShortcut: "在问答和工作之间切换",
   searchShortcut: "搜索对话和工作",
-  stopShortcut: "停止 Velmora",
+  stopShortcut: "停止任务",
   closeTabShortcut: "关闭当前的问答或工作",
 } as const;

@@ -32,7 +32,7 @@ const CONFIG_SOURCES: Partial<Record<string, { source: string; howTo: string }>>
   },
   collaboration: {
     source: "当前 Agent 项目",
-    howTo: "协作子 Velmora 使用当前项目、工作和权限上下文，无需填写额外凭据。",
+    howTo: "协作子 Agent 沿用当前工作的项目和权限，无需填写额外凭据。",
   },
   automation: { source: "Velmora本机定时任务", howTo: "定时任务 MCP 直接使用本机的任务服务，无需填写额外凭据。" },
 };

@@ -51,7 +51,7 @@ export default function ProjectCapabilitiesPage() {
   const [layer, setLayer] = useLayerOfProject(project);
 
   if (!workspace) {
-    const hint = "请先在 Velmora 模式下选择或创建一个项目，再来管理它的技能与 MCP。";
+    const hint = "请先选择或创建一个项目，再来管理它的技能与 MCP。";
     return <EmptyState icon={<FolderOpen />} title="未选择项目" hint={hint} />;
   }
   const back = (
@@ -157,7 +157,7 @@ function SkillActions({ project, onImport }: { project: WorkspaceCapabilityState
   };
   return (
     <div className="flex gap-2">
-      <Tooltip content="创建 Velmora 工作，读取 SKILL.md 内容并补全 group">
+      <Tooltip content="新建一项工作，让Velmora读过每项技能后补上分类">
         <Button variant="outline" size="sm" disabled={creating || skills.length === 0} onClick={() => run(group)}>
           {creating ? <Spinner /> : <WandSparkles />}
           AI 分类

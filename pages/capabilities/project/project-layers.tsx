@@ -151,7 +151,7 @@ function ComputerUseQuestion({ project, onClose }: LayerProps) {
         <li>macOS 会请求“屏幕录制”和“辅助功能”权限。</li>
         <li>Windows 前台操作期间会接管当前桌面的鼠标和键盘。</li>
         <li>开启后按你的任务直接执行，无需逐应用重复确认；可随时在对话中停止。</li>
-        <li>云端 Velmora、定时任务和协作子 Velmora 不会获得这项能力。</li>
+        <li>定时任务和协作子 Agent 不会获得这项能力。</li>
       </ul>
     </Question>
   );

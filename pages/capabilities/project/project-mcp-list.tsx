@@ -24,7 +24,7 @@ export function ProjectMcpList({ project, query, ...actions }: ProjectMcpListPro
     return <EmptyState icon={<FileWarning />} title="MCP 配置没能读取" hint={project.mcpProblem} />;
   }
   if (countMcpServers(project) === 0) {
-    const hint = "点击右上角「添加服务器」开始，或在 Velmora 模式下让Velmora帮你查找并配置。";
+    const hint = "点击右上角「添加服务器」开始，或在工作里让Velmora帮你查找并配置。";
     return <EmptyState icon={<Plug />} title="还没有 MCP 服务器" hint={hint} />;
   }
   const own = listMcpServers(project.mcpServers).filter(({ name }) => matchesQuery(query, name));

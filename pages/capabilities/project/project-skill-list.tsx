@@ -27,7 +27,7 @@ interface ProjectSkillListProps {
 export function ProjectSkillList({ project, query, onOpen }: ProjectSkillListProps) {
   const { skills, librarySkills, defaultSkillSlugs } = project;
   if (skills.length + librarySkills.length === 0) {
-    const hint = "可以在 Velmora 模式下让Velmora帮你联网查找并安装技能，或从其他项目导入。";
+    const hint = "可以在工作里让Velmora帮你联网查找并安装技能，或从其他项目导入。";
     return <EmptyState icon={<Sparkles />} title="暂无技能" hint={hint} />;
   }
   const found = skills.filter(({ name, slug, description, group }) =>

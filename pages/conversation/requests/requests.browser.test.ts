@@ -258,7 +258,7 @@ it("keeps the card and says why when an answer or a stop is refused", async () =
   const card = (await page.getByRole("region", { name: "危险操作需要确认" }).boundingBox())!;
   const notice = page.locator("[data-sonner-toast]");
   await expect.poll(() => notice.evaluate((shown) => shown.getBoundingClientRect().bottom)).toBeLessThan(card.y);
-  await page.getByRole("button", { name: "关闭并终止 Velmora" }).click();
+  await page.getByRole("button", { name: "关闭并停止任务" }).click();
   await page.getByText("任务正在收尾").waitFor();
   await page.getByRole("button", { name: "拒绝" }).click();
   await page.getByText("危险操作需要确认").waitFor({ state: "detached" });

@@ -38,7 +38,7 @@ function SkillUsageChip({ activation, sessionId }: { activation: SkillActivation
     </>
   );
   return (
-    <Tooltip content="本轮已使用的 skill，点击以预览和修改">
+    <Tooltip content="本轮用过的技能，点击可以查看和修改">
       {sessionId && filePath ? (
         <button
           type="button"

@@ -71,7 +71,7 @@ async function open(store: Store, task: QuickTask): Promise<string | undefined> 
 /** The quick-task window is gone by now: this notice is the only place where the text still stands. */
 function offerAgain(store: Store, task: QuickTask, error: unknown): void {
   const fileNames = task.files?.map(({ filename }) => filename) ?? [];
-  toast.error("快速任务没有交到", {
+  toast.error("快速任务没能交出去", {
     description: [getIpcErrorMessage(error, "请稍后再试"), task.text, ...fileNames].filter(Boolean).join("\n\n"),
     duration: Number.POSITIVE_INFINITY,
     closeButton: true,
