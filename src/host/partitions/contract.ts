@@ -61,7 +61,8 @@ export type ViewEvents = {
 
 export interface FileWish {
   isMultiple: boolean;
-  choose(files: readonly string[]): Promise<unknown>;
+  /** False if the page hasn't got the files. */
+  choose(files: readonly string[]): Promise<boolean>;
 }
 
 /** If the address is a download, the old page stays. */

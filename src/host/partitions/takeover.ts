@@ -28,6 +28,9 @@ const GESTURE_MS = 5000;
  */
 const PATIENCE_MS = 500;
 
+/** How long a page may take to notice its new files. */
+const TAKEN_MS = 2000;
+
 export interface TakeoverOptions extends Pick<Host, "dialogs" | "clipboard"> {
   screen: Screen;
   viewport: Viewport;
@@ -126,7 +129,7 @@ export class Takeover {
     const { screen, dialogs, events } = this.#options;
     if (backendNodeId === undefined) return;
     if (!this.#isPersonActing()) {
-      const choose = (files: readonly string[]) => session.send("DOM.setFileInputFiles", { files, backendNodeId });
+      const choose = (files: readonly string[]) => giveFiles(session, backendNodeId, files);
       events.emit("file-chooser", { isMultiple: mode === "selectMultiple", choose });
       return;
     }
@@ -175,6 +178,31 @@ export class Takeover {
   #isPersonActing(): boolean {
     return Date.now() - this.#gestureAt < GESTURE_MS;
   }
+}
+
+const TELL_WHETHER_TAKEN = `function () {
+  return new Promise((resolve) => {
+    this.addEventListener("change", () => resolve(true), { once: true, capture: true });
+    // Comes if nothing has changed, as when the page already has the same file.
+    this.addEventListener("cancel", () => resolve(this.files.length > 0), { once: true, capture: true });
+    setTimeout(() => resolve(false), ${TAKEN_MS});
+  });
+}`;
+
+/**
+ * The browser reports no error if it can't use a file, for instance because its name doesn't fit the system's character
+ * set. So the page is asked.
+ */
+async function giveFiles(session: TargetSession, backendNodeId: number, files: readonly string[]): Promise<boolean> {
+  const { object } = await session.send<{ object: { objectId: string } }>("DOM.resolveNode", { backendNodeId });
+  const question = { objectId: object.objectId, functionDeclaration: TELL_WHETHER_TAKEN, awaitPromise: true };
+  const taken = session.send<{ result?: { value?: unknown } }>("Runtime.callFunctionOn", question).then(
+    ({ result }) => result?.value === true,
+    // The page has gone on to another one, which some do when they have got a file.
+    () => true,
+  );
+  await session.send("DOM.setFileInputFiles", { files, backendNodeId });
+  return taken;
 }
 
 function briefly(step: Promise<unknown>): Promise<unknown> {

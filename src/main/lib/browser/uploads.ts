@@ -2,7 +2,6 @@
 import { basename } from "node:path";
 import { HALTED } from "@velmora/shared/utils/tool-results.ts";
 import type { FileWish } from "../../../host/partitions/contract.ts";
-import { beginAction } from "./action.ts";
 import { clickRef, perform } from "./input.ts";
 import type { AgentCall, Browser, Tab } from "./model.ts";
 import { assertUploadPaths } from "./rules/uploads.ts";
@@ -22,31 +21,21 @@ export async function upload(
   call: AgentCall = {},
 ) {
   return perform(browser, sessionId, call, "upload", async (turn) => {
-    const action = beginAction(turn);
-    const target = action.resolve(ref);
-    const { backendNodeId, process } = target;
     const files = await assertUploadPaths(browser.configs.get(sessionId).allowedRoots, paths);
-    const { node } = await action.send<{ node: DomNode }>("DOM.describeNode", { backendNodeId, depth: 0 }, process);
-    const input: FileWish | null = isFileInput(node)
-      ? {
-          isMultiple: readAttribute(node, "multiple") !== undefined,
-          choose: (files) => action.send("DOM.setFileInputFiles", { files, backendNodeId }, process),
-        }
-      : null;
-    const wish = input ?? (await openChooser(turn.tab, () => clickRef(turn, ref), turn.signal));
+    const wish = await openChooser(turn.tab, () => clickRef(turn, ref), turn.signal);
     if (files.length > 1 && !wish.isMultiple) throw new Error("这里一次只能选择一个文件。");
 
     const names = files.map((file) => `「${basename(file)}」`).join("、");
     const site = siteOf(turn.tab);
     if (!(await confirm(`允许把${names}交给网站 ${site} 吗？`, turn.signal))) throw new Error(HALTED.refused);
     if (siteOf(turn.tab) !== site) throw new Error("等待确认时网页已经换了，文件没有交出。请重新观察页面。");
-    if (input) await action.highlight(target);
-    await wish.choose(files);
+    if (!(await wish.choose(files)))
+      throw new Error("浏览器没有接受这个文件，网页没有收到。可以换成英文文件名再试一次。");
     return `已选择 ${files.length} 个上传文件（文件名已脱敏）`;
   });
 }
 
-/** Clicks on the page's own button. */
+/** Clicks on a file input, or on the page's own button. */
 async function openChooser(tab: Tab, click: () => Promise<unknown>, signal?: AbortSignal): Promise<FileWish> {
   const { promise, resolve } = Promise.withResolvers<FileWish>();
   const off = tab.view.on("file-chooser", resolve);
@@ -64,18 +53,4 @@ async function openChooser(tab: Tab, click: () => Promise<unknown>, signal?: Abo
 
 function siteOf({ state, view }: Tab): string {
   return URL.parse(view.url())?.host || state.title;
-}
-
-interface DomNode {
-  nodeName: string;
-  /** Names and values in turn. */
-  attributes?: string[];
-}
-
-function isFileInput(node: DomNode): boolean {
-  return node.nodeName.toLowerCase() === "input" && readAttribute(node, "type")?.toLowerCase() === "file";
-}
-
-function readAttribute({ attributes = [] }: DomNode, name: string): string | undefined {
-  return attributes.find((_, index) => index % 2 === 1 && attributes[index - 1] === name);
 }
