@@ -55,6 +55,10 @@ async function openMenu(): Promise<void> {
 
 test("the first tutorial ends with a real file, without any model", async () => {
   await app.page.getByRole("heading", { name: "欢迎使用Velmora！" }).waitFor();
+  // One greeting at a time: the guide waits behind the manual until it is asked for.
+  await lin.button("打开Velmora陪办").waitFor();
+  expect(await layer().getByLabel("选择陪办教程").count()).toBe(0);
+  await press("打开Velmora陪办");
   const goal = layer().getByLabel("告诉Quibby你想做什么");
   await goal.waitFor();
   await app.page.setViewportSize({ width: 800, height: 600 });

@@ -40,6 +40,8 @@ export interface CompanionState {
   catalog: CompanionCatalog;
   catalogError: string;
   isMenuOpen: boolean;
+  /** A newcomer reads the manual. The guide offers nothing until it is closed, unless the person asks for it. */
+  isManualFirst: boolean;
   /** How often the menu was asked for. Each time, its field gets the focus. */
   menuCalls: number;
   isCollapsed: boolean;
@@ -80,6 +82,7 @@ export class Companion implements Guidance {
     catalog: { identity: null, tutorials: [] },
     catalogError: "",
     isMenuOpen: false,
+    isManualFirst: false,
     menuCalls: 0,
     isCollapsed: false,
     isAside: false,
@@ -241,6 +244,11 @@ export class Companion implements Guidance {
     this.putMenuAway();
   }
 
+  get showsMenu(): boolean {
+    const { isMenuOpen, isManualFirst, menuCalls } = this.state;
+    return isMenuOpen && (!isManualFirst || menuCalls > 0);
+  }
+
   noteRoom(hasRoom: boolean): void {
     const isCalled = this.state.isCalled && !hasRoom;
     const isAside = !hasRoom && !isCalled;
@@ -259,7 +267,7 @@ export class Companion implements Guidance {
     }
     this.watch = undefined;
     this.set({ tutorial: null });
-    if (this.state.isMenuOpen) this.putMenuAway();
+    if (this.showsMenu) this.putMenuAway();
     else this.openMenu();
     void this.refreshCatalog();
   }

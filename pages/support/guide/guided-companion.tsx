@@ -2,7 +2,7 @@
 import "./guide.css";
 import type { CompanionEdition } from "@velmora/shared/types/companion.ts";
 import { useAtomValue } from "jotai";
-import { useEffect, useState, useSyncExternalStore } from "react";
+import { useEffect, useLayoutEffect, useState, useSyncExternalStore } from "react";
 import { TUTORIAL_TAB_ID } from "../../rules/tabs.ts";
 import { manualOverlayOpenAtom } from "../../state/manual.ts";
 import { activeTabIdAtom } from "../../state/tabs.ts";
@@ -23,10 +23,10 @@ export default function GuidedCompanion({ edition }: { edition: CompanionEdition
   const guide = useCompanion(edition);
   const state = useSyncExternalStore(guide.subscribe, () => guide.state);
   const isManualOpen = useAtomValue(manualOverlayOpenAtom);
-  // A newcomer is greeted by the manual. The guide waits until it is closed, unless the person asks for it.
-  const isManualFirst = useAtomValue(activeTabIdAtom) === TUTORIAL_TAB_ID && state.menuCalls === 0;
+  const isManualFirst = useAtomValue(activeTabIdAtom) === TUTORIAL_TAB_ID;
+  useLayoutEffect(() => guide.set({ isManualFirst }), [guide, isManualFirst]);
   const { tutorial, agent, step, thinking, isCollapsed, targetStatus, catalog } = state;
-  const isMenuOpen = state.isMenuOpen && !isManualFirst;
+  const isMenuOpen = guide.showsMenu;
   useEffect(() => step && watchCompanionPage(guide, guide.page), [guide, step]);
   if (!tutorial && !agent && !(catalog.identity && guide.hasOffer)) return null;
 

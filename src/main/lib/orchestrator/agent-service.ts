@@ -39,6 +39,7 @@ export interface AgentServiceNeeds extends OrchestratorNeeds {
   secrets: Secrets;
   listWindows(): HostWindow[];
   tellWindows: AgentServices["tellWindows"];
+  tellChanges: AgentServices["tellChanges"];
 }
 
 export class RunningAgentService implements AgentService {

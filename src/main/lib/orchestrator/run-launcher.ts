@@ -24,6 +24,7 @@ export interface RunLauncherNeeds extends OrchestratorNeeds {
   runs: ActiveRuns;
   streams: PageStreams;
   queue: RunQueue;
+  tellChanges(): void;
 }
 
 interface Prepared {

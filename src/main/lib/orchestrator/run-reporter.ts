@@ -19,6 +19,8 @@ export interface RunReporterNeeds {
   streams: PageStreams;
   queue: RunQueue;
   services: RunServices;
+  /** Tells pages at once of works that have changed. */
+  tellChanges(): void;
   tellEnd: RunEndListener;
 }
 
@@ -118,12 +120,14 @@ export class RunReporter {
   ended(readMessages: () => SDKMessage[], { errorText = this.#errorText, ...details }: RunEndDetails): void {
     if (this.#hasEnded) return;
     this.#hasEnded = true;
-    const { services, events, queue, tellEnd } = this.#needs;
+    const { services, events, queue, tellChanges, tellEnd } = this.#needs;
     const { sessionId } = this.#input;
     const { source, headless, servedMessageId } = this.#caller;
     const { stoppedByUser = false, startedAt, runGeneration } = details;
     const outcome = outcomeOf({ ...details, errorText });
     const steps: [string, () => unknown][] = [
+      // Else a page would hear of the end before its record of the work says so, and show the work as interrupted.
+      ["变更", tellChanges],
       ["记录用量", () => services.recordUsage("run.finished", { ...details, source }, sessionId)],
       ["释放会话", () => this.#start.giveBack()],
       ["run_stopped", () => stoppedByUser && events.tell(sessionId, { type: "run_stopped", startedAt, runGeneration })],

@@ -104,6 +104,7 @@ export function connectAgentServices(needs: AgentServicesNeeds): AgentServices {
   const agent = new RunningAgentService({
     ...needs,
     tellWindows,
+    tellChanges: changes.flush,
     sessions,
     events,
     titles,
