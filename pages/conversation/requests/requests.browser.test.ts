@@ -127,7 +127,7 @@ it("answers with the keys that are meant for it, and with no others", async () =
     const before = (await answers()).length;
     await ask(...requests);
     await page
-      .getByRole("button", { name: /^关闭并终止/ })
+      .getByRole("button", { name: /^关闭并停止/ })
       .first()
       .waitFor();
     await keys();
