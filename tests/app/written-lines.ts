@@ -27,6 +27,9 @@ US$100/HK$780，共享盘 C$ 和 D$
 C:\Users\lin\Desktop\报价.xlsx
 D:\_build\*.log 和 E:\a\#1.txt
 \\server\share\合同
+C:\Users\Lin Xiao\.ssh\config
+C:\Program Files (x86)\a_b\*.log
+SELECT *, COUNT(*) FROM t
 把 \\nas01\人事\_归档 映射成 Z:\
 看 __init__.py 和 __main__
 if __name__ == "__main__":
@@ -67,6 +70,7 @@ export const TYPED_LINES = String.raw`
 + 新增的一行
 -----
 ====
+~~~谢谢~~~
 *好* _好_ ~~旧~~ __好__
 \n 和 \* 和 \\ 和 &nbsp; &lt;
 grep 'a\(b\)\[c\]' 文件

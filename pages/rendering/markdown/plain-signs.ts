@@ -85,16 +85,18 @@ const STARS_OF_LETTERS = /(?<=[A-Za-z])\*(?=[A-Za-z])/g;
 /** Between the marks of a sentence, there may be "总价=单价*数量*折扣". */
 const CLAUSES = /[^\n，。；、,;]+/g;
 const STARS_OF_WORDS = /(?<=[\p{L}\p{N})）])\*(?=[\p{L}\p{N}(（])/gu;
-/** "src/**\/*.ts" */
-const GLOBS = /(?<=^|[\s/(（，、])\*{1,2}(?=\/|\.\w)/gm;
+/** "src/**\/*.ts", "COUNT(*)" */
+const GLOBS = /(?<=^|[\s/(（，、])\*{1,2}(?=\/|\.\w)|(?<=\()\*(?=\))/gm;
 /** "__init__.py" */
 const PYTHON_NAMES = /(?<![\w*])__[a-z][a-z0-9]+(?:_[a-z0-9]+)*__(?!\w)/g;
-/** Where backslashes are doubled, the writer had Markdown in mind. */
+const IN_PATH = `[^\\s<>|"'\`\\0${FULL_WIDTH_MARKS}]`;
+/** Where backslashes are doubled, the writer had Markdown in mind. A folder's name may hold blanks. */
 const WINDOWS_PATHS = new RegExp(
-  `(?<![\\w\\\\])(?:[A-Za-z]:|\\\\\\\\[\\w.-]+(?=\\\\[^\\\\\\s]))\\\\(?!\\\\)[^\\s<>|"'\`\\0${FULL_WIDTH_MARKS}]*`,
+  `(?<![\\w\\\\])(?:[A-Za-z]:|\\\\\\\\[\\w.-]+(?=\\\\[^\\\\\\s]))\\\\(?!\\\\)${IN_PATH}*` +
+    `(?:(?: (?![\\\\:])(?:(?![\\\\:])${IN_PATH})+){1,3}\\\\${IN_PATH}*)*`,
   "g",
 );
-const MAY_HOLD_ONE = /[\p{L}\p{N})）%]\*[\p{L}\p{N}(（$]|\*\/|\*\.\w|__[a-z]|:\\|\\\\\w|\]:/u;
+const MAY_HOLD_ONE = /[\p{L}\p{N})）%]\*[\p{L}\p{N}(（$]|\*\/|\*\.\w|\(\*\)|__[a-z]|:\\|\\\\\w|\]:/u;
 
 /** For any Markdown. An editor can put emphasis on a part of a word. */
 export function keepPlainSigns(text: string, isFromEditor = false): string {

@@ -15,7 +15,7 @@ type Keep = (syntax: string) => string;
 /** As Markdown that means just this. */
 export function typedToMarkdown(text: string): string {
   const shown = removeHiddenMarks(text).replace(/\r\n?/g, "\n").replaceAll("\x01", "\uFFFD");
-  return changeProse(shown, (prose) => {
+  return changeProse(hideSigns(shown, WAVES), (prose) => {
     const syntax: string[] = [];
     const keep: Keep = (piece) => `\x01${syntax.push(piece) - 1}\x01`;
     return markLists(markTables(markWords(prose, keep), keep).split("\n"), keep)
@@ -25,6 +25,8 @@ export function typedToMarkdown(text: string): string {
   });
 }
 
+/** "~~~谢谢~~~" begins no code. */
+const WAVES = /^[ \t]*~{3,}(?=[^~\n].*~[ \t]*$)/gm;
 const SIGNS = /[\\*_~#>&<[|]|^[ \t]+|[ \t]+$|[ \t]{2,}|\t/g;
 const LINE_STARTS = /(?<=^[ \t]*)[-+=:]|(?<=^[ \t]*\d{1,9})[.)]/g;
 
