@@ -16,7 +16,7 @@ import type { Sheet } from "./sheet.ts";
 import { deleteSheet, hideSheet, insertRows, renameSheet } from "./structure.ts";
 import { addSummary, CALCULATIONS, type Calculation, dressSummary } from "./summary.ts";
 import { findTable } from "./table.ts";
-import { dressTable, joinTable } from "./table-look.ts";
+import { dressTable, joinTable, makeRoom } from "./table-look.ts";
 import { tidyTable } from "./tidy.ts";
 import { CellError, percentFormat, readDate, readNumber } from "./values.ts";
 import { Workbook } from "./workbook.ts";
@@ -196,12 +196,14 @@ export function changeWorkbook(
         keepArraysWhole(sheet, areaFrom(row, column, Array.isArray(value) ? value : [[value]]));
         if (!Array.isArray(value)) {
           put(sheet, row, column, value, lookOf(column));
+          later.push(() => makeRoom(workbook, sheet, areaFrom(row, column, [[value]])));
           return `写入 ${name}!${cell}`;
         }
         if (!value.some(({ length }) => length > 0)) throw new Problem("value 里没有内容。");
         const isNew = sheet.cell(row, column) === undefined;
         const area = putAll(sheet, row, column, value, lookOf);
         if (isNew) later.push(() => joinTable(workbook, sheet, area));
+        later.push(() => makeRoom(workbook, sheet, area));
         return `写入 ${name}!${areaName(area)}`;
       }
       case "format": {
@@ -209,7 +211,8 @@ export function changeWorkbook(
         const sheet = workbook.sheet(name);
         const area = readArea(range, sheet.used?.bottom ?? 1);
         const plain = (given: string | undefined) => given?.replace("#", "").toUpperCase();
-        const change = { ...look, color: plain(look.color), fill: plain(look.fill) };
+        const align = look.align === "center" && isTitle(workbook, sheet, area) ? "centerContinuous" : look.align;
+        const change = { ...look, align, color: plain(look.color), fill: plain(look.fill) };
         for (let column = area.left; column <= area.right; column++) {
           if (width !== undefined) sheet.setWidth(column, width);
           for (let row = area.top; row <= area.bottom && Object.keys(look).length > 0; row++) {
@@ -311,6 +314,13 @@ export function changeWorkbook(
   finish();
   refreshCharts(workbook);
   return [...done, ...reportFormulas(workbook, formulas), ...recalculation.report()];
+}
+
+/** Whether the area is a row for one text alone, which is to stand in the middle of it. */
+function isTitle(workbook: Workbook, sheet: Sheet, { top, left, bottom, right }: Area): boolean {
+  if (top !== bottom || left === right) return false;
+  const cells = [...(sheet.rows.get(top)?.cells ?? [])];
+  return cells.every(([column, cell]) => column === left || workbook.text(cell) === "");
 }
 
 function areaFrom(top: number, left: number, rows: readonly (readonly unknown[])[]): Area {

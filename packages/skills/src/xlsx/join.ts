@@ -4,7 +4,7 @@ import { Problem } from "../shared/commands.ts";
 import type { Area } from "./addresses.ts";
 import type { Cell } from "./cells.ts";
 import type { Sheet } from "./sheet.ts";
-import { findColumn, findSubtotals, findTable, type Table } from "./table.ts";
+import { findColumn, findSubtotals, findTable, mergedRows, type Table } from "./table.ts";
 import type { Workbook } from "./workbook.ts";
 
 export type OpenWorkbook = (file: string) => Workbook;
@@ -51,8 +51,13 @@ export function stackTables(workbook: Workbook, wish: Stacking, open: OpenWorkbo
   const counts = sources.map(({ workbook: other, table, label }) => {
     const start = row;
     const left = new Set(findSubtotals(other, table));
+    // A merged cell's value counts for each of its rows.
+    const columns = table.columns.map((column) => ({ ...column, merged: mergedRows(table, column) }));
     for (let from = table.first; from <= table.last; from++) {
-      const cells = table.columns.map(({ name, number }) => ({ name, cell: table.sheet.cell(from, number) }));
+      const cells = columns.map(({ name, number, merged }) => ({
+        name,
+        cell: table.sheet.cell(merged.get(from) ?? from, number),
+      }));
       if (left.has(from) || cells.every(({ cell }) => other.text(cell).trim() === "")) continue;
       row++;
       if (wish.source) workbook.setValue(sheet.editCell(row, 1), label);
@@ -69,7 +74,9 @@ export function stackTables(workbook: Workbook, wish: Stacking, open: OpenWorkbo
   return { line, area: { top: 1, left: 1, bottom: row, right: first + names.length - 1 } };
 }
 
-function sourcesOf(workbook: Workbook, { files, sheets, header }: Stacking, open: OpenWorkbook): Source[] {
+function sourcesOf(workbook: Workbook, { files, sheets: given, header }: Stacking, open: OpenWorkbook): Source[] {
+  // Some give a name for each file, and mean one sheet of each.
+  const sheets = given && [...new Set(given)];
   if (!files && !sheets) throw new Problem("stack 要给出 files（几个文件）或 sheets（本工作簿的几张表）。");
   const books = files?.map((file) => ({ book: open(file), label: basename(file, extname(file)) }));
   return (books ?? [{ book: workbook, label: "" }]).flatMap(({ book, label }) =>

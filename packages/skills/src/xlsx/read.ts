@@ -16,7 +16,10 @@ export interface Wish {
   formulas?: boolean;
 }
 
-export function readWorkbook(workbook: Workbook, name: string, { sheet, range, formulas = false }: Wish): string {
+export function readWorkbook(workbook: Workbook, name: string, wish: Wish): string {
+  const { range, formulas = false } = wish;
+  const isClear = range && workbook.sheets.length === 1;
+  const sheet = wish.sheet ?? (isClear ? workbook.sheets[0]!.name : undefined);
   if (range && !sheet) throw new Problem("给了 --range，还要用 --sheet 指明工作表。");
   if (sheet) {
     const found = workbook.sheet(sheet);

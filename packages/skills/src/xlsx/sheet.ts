@@ -135,6 +135,15 @@ export class Sheet {
     return childElements(child(this.root, "x:mergeCells"), "x:mergeCell").map((entry) => attribute(entry, "ref") ?? "");
   }
 
+  /** In characters. */
+  width(column: number): number {
+    const entry = childElements(child(this.root, "x:cols"), "x:col").find(
+      (entry) => column >= Number(attribute(entry, "min")) && column <= Number(attribute(entry, "max")),
+    );
+    const usual = child(this.root, "x:sheetFormatPr");
+    return Number((entry && attribute(entry, "width")) ?? (usual && attribute(usual, "defaultColWidth")) ?? 8.43);
+  }
+
   /** In characters. A column of a wider group gets an entry of its own. */
   setWidth(column: number, width: number): void {
     const columns = this.framePart("cols");

@@ -152,6 +152,24 @@ test("the tables of several files come together, below each other and beside eac
   expect(lines.join("\n")).toContain("1 行没对上，那里空着，如 001。注意：对方有 1 个重复的“订单号”，取第一条，如 002");
 });
 
+test("a table that comes below others keeps what its merged cells say, and comes once", () => {
+  const rows = [
+    ["部门", "姓名"],
+    ["生产部", "王伟"],
+    [null, "李芳"],
+  ];
+  const workbook = new Workbook(blankWorkbook());
+  changeWorkbook(workbook, [{ op: "addSheet", name: "一组", rows }]);
+  const merged = workbook.sheet("一组").framePart("mergeCells");
+  merged.appendChild(create(workbook.root, "x:mergeCell", { ref: "A2:A3" }));
+  changeWorkbook(workbook, [{ op: "stack", name: "全部", sheets: ["一组", "一组"] }]);
+  expect(grid(workbook, "全部")).toEqual([
+    ["部门", "姓名"],
+    ["生产部", "王伟"],
+    ["生产部", "李芳"],
+  ]);
+});
+
 test.each([
   ["SUM(A1:A9)+$A$5+B:B+4:6", "SUM(A1:A11)+$A$7+B:B+4:8"],
   ['明细!A5+汇总!A5+"A5"&表1[A5]+LOG10(A4)+[1]明细!A5', '明细!A7+汇总!A5+"A5"&表1[A5]+LOG10(A4)+[1]明细!A5'],

@@ -27,7 +27,8 @@ export interface Look {
   /** Thin lines around the cell, or under it only. */
   border?: "all" | "bottom" | "none";
   borderColor?: string;
-  align?: "left" | "center" | "right";
+  /** "centerContinuous" also takes the room of the empty cells on the right that are aligned so. */
+  align?: "left" | "center" | "right" | "centerContinuous";
   /** Room between the text and the side where it begins, in characters. */
   indent?: number;
   verticalAlign?: "top" | "center" | "bottom";

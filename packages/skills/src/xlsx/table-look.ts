@@ -3,7 +3,7 @@
 import { COLORS } from "../shared/design.ts";
 import { textWidth } from "../shared/text-width.ts";
 import { attribute, child, create, remove, setAttribute } from "../shared/xml.ts";
-import { type Area, areaName, cellName } from "./addresses.ts";
+import { type Area, areaName, cellName, readArea } from "./addresses.ts";
 import type { Sheet } from "./sheet.ts";
 import type { Look } from "./styles.ts";
 import type { Workbook } from "./workbook.ts";
@@ -54,6 +54,26 @@ export function joinTable(workbook: Workbook, sheet: Sheet, area: Area): void {
   for (const [row, count] of lines) {
     const { attributes } = sheet.editRow(row);
     if (Number(attributes.ht ?? 0) < Number(rowHeight(count))) attributes.ht = rowHeight(count);
+  }
+}
+
+/** Formats whose width is known. */
+const PLAIN_FORMAT = /^(yyyy-mm-dd( hh:mm)?|(#,##)?0(\.0+)?%?)$/;
+
+/** Numbers and dates read "###" where their column is too narrow. */
+export function makeRoom(workbook: Workbook, sheet: Sheet, area: Area): void {
+  const merged = sheet.mergedAreas().map((name) => readArea(name, area.bottom));
+  const isMerged = (row: number, column: number) =>
+    merged.some(({ top, left, bottom, right }) => row >= top && row <= bottom && column >= left && column <= right);
+  for (let column = area.left; column <= area.right; column++) {
+    let widest = 0;
+    for (let row = area.top; row <= area.bottom; row++) {
+      const cell = sheet.cell(row, column);
+      const format = workbook.styles.numberFormat(cell?.style);
+      if (typeof workbook.value(cell) !== "number" || !PLAIN_FORMAT.test(format) || isMerged(row, column)) continue;
+      widest = Math.max(widest, shownWidth(workbook.text(cell), format));
+    }
+    if (widest > 0 && sheet.width(column) < widest + 1) sheet.setWidth(column, columnWidth(widest));
   }
 }
 

@@ -1,8 +1,7 @@
 // Puts a cleaned copy of a table into a sheet of its own. The raw data stays as it is.
-import { readArea } from "./addresses.ts";
 import type { Cell } from "./cells.ts";
 import type { Sheet } from "./sheet.ts";
-import { type Column, columnCells, findColumn, findSubtotals, findTable, type Table } from "./table.ts";
+import { type Column, columnCells, findColumn, findSubtotals, findTable, mergedRows, type Table } from "./table.ts";
 import { dressTable } from "./table-look.ts";
 import { percentFormat, readAmount, readDate, readLooseDate, type Value, withPlainDigits } from "./values.ts";
 import type { Workbook } from "./workbook.ts";
@@ -18,6 +17,10 @@ export interface Tidying {
   sort?: string;
   header?: number;
 }
+
+const PEOPLE = /姓名|人$|员$/;
+/** "王　伟" is as wide as names of three letters, and the same person as "王伟". */
+const STRETCHED = /^(\p{Script=Han}) (\p{Script=Han})$/u;
 
 interface Cleaned {
   value: Value;
@@ -98,7 +101,7 @@ export function tidyTable(workbook: Workbook, tidying: Tidying): string {
 function tellColumn({ name }: Column, cells: readonly Cleaned[]): string[] {
   const units = new Set(cells.flatMap(({ unit }) => unit || []));
   const odd = cells.flatMap(({ kind, value }, index) =>
-    kind && typeof value === "string" ? [{ kind, value, index }] : [],
+    kind && typeof value === "string" && !NOTHING.test(value) ? [{ kind, value, index }] : [],
   );
   const rows = odd.slice(0, 5).map(({ index }) => index + 2);
   return [
@@ -116,7 +119,8 @@ function cleanColumn(workbook: Workbook, table: Table, column: Column): Cleaned[
   const cells = columnCells(table, column).map(({ row, cell: own }) => {
     const cell = firstRows.has(row) ? table.sheet.cell(firstRows.get(row)!, column.number) : own;
     const value = workbook.value(cell);
-    const trimmed = typeof value === "string" ? value.replace(/[\s\u00a0\u3000]+/g, " ").trim() : undefined;
+    const plain = typeof value === "string" ? value.replace(/[\s\u00a0\u3000]+/g, " ").trim() : undefined;
+    const trimmed = PEOPLE.test(column.name) ? plain?.replace(STRETCHED, "$1$2") : plain;
     return {
       cell,
       value: trimmed === undefined ? value : trimmed || undefined,
@@ -159,16 +163,6 @@ function findDates(
     nearest = read ?? nearest;
     return read;
   });
-}
-
-/** The rows that a cell further up reaches into, with that cell's row. Their own cells are empty. */
-function mergedRows({ sheet, last }: Table, column: Column): Map<number, number> {
-  const areas = sheet.mergedAreas().map((name) => readArea(name, last));
-  const rows = new Map<number, number>();
-  for (const { top, bottom, left } of areas) {
-    for (let row = top + 1; left === column.number && row <= bottom; row++) rows.set(row, top);
-  }
-  return rows;
 }
 
 function putCleaned(

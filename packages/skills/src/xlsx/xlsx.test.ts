@@ -312,6 +312,25 @@ test("a form's value doesn't look like its title, and sums of sums keep their na
   expect(grid(workbook, "汇总")[0]).toEqual(["地区", "金额合计"]);
 });
 
+test("a title stands in the middle of its table, and a date in a narrow column can be read", () => {
+  const rows = [
+    ["序号", "品名", "税率"],
+    [1, "水泵", "13%"],
+  ];
+  const { saved, workbook } = change(
+    blankWorkbook(),
+    { op: "addSheet", name: "报价", rows },
+    { op: "insertRows", sheet: "报价", before: 1, count: 2 },
+    { op: "set", sheet: "报价", cell: "A1", value: [["报价单"], ["日期：", null, "2026-12-28"]] },
+    { op: "format", sheet: "报价", range: "A1:C1", align: "center" },
+    { op: "format", sheet: "报价", range: "A2:C2", align: "center" },
+  );
+  const styles = Buffer.from(unzipSync(saved)["xl/styles.xml"]!).toString();
+  expect([...new Set(styles.match(/(?<=horizontal=")center\w*/g))]).toEqual(["centerContinuous", "center"]);
+  const sheet = workbook.sheet("报价");
+  expect([sheet.width(1), sheet.width(3)]).toEqual([9, 14]);
+});
+
 test("a workbook without texts, as other programs leave it, takes a first one", () => {
   const parts = unzipSync(change(blankWorkbook(), { op: "addSheet", name: "表", rows: [["甲"]] }).saved);
   const list = Buffer.from(parts["xl/sharedStrings.xml"]!).toString();
@@ -375,6 +394,26 @@ test("dates as people write them are tidied into one quarter, and what has no gr
     ["（空白）", "2"],
     ["合计", "15"],
   ]);
+});
+
+test("a stretched name is the same person, and a sign for nothing needs no word", () => {
+  const rows = [
+    ["姓名", "迟到"],
+    ["王　伟", "2次"],
+    ["李芳", "/"],
+    ["王伟", "1次"],
+  ];
+  const { workbook, lines } = change(
+    blankWorkbook(),
+    { op: "addSheet", name: "原始", rows },
+    { op: "tidy", from: "原始", name: "整理" },
+  );
+  expect(grid(workbook, "整理").slice(1)).toEqual([
+    ["王伟", "2"],
+    ["李芳", "/"],
+    ["王伟", "1"],
+  ]);
+  expect(lines[1]).not.toContain("认不出");
 });
 
 test("what a till has exported becomes a table that adds up, and what can't be read is named", () => {
