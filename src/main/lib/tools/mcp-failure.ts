@@ -21,12 +21,19 @@ export class ServerNotReadyError extends Error {
   }
 }
 
+const NO_ANSWER = "这个地址没有应答，请检查网络或 VPN";
+
 /** Explanations of common error codes, whose own texts are short and in English. */
 const REASONS: Record<string, string> = {
   // The library's code for a connection that was closed.
   "-32000": "程序没有应答就退出了",
   ECONNREFUSED: "这个地址没有服务在运行",
   ENOTFOUND: "找不到这个网址，请检查拼写和网络",
+  EAI_AGAIN: "找不到这个网址，请检查拼写和网络",
+  UND_ERR_CONNECT_TIMEOUT: NO_ANSWER,
+  ETIMEDOUT: NO_ANSWER,
+  EHOSTUNREACH: NO_ANSWER,
+  ENETUNREACH: NO_ANSWER,
   401: "服务器要求登录，或不接受填写的密钥",
   404: "服务器上没有这个路径",
 };
@@ -46,7 +53,10 @@ export function describeMcpFailure(error: unknown, config: McpServerRuntimeConfi
   const { code, cause } = (error ?? {}) as { code?: string | number; cause?: { code?: string } };
   const reason = REASONS[code ?? cause?.code ?? ""];
   const advice = code === 401 ? waysToSignIn(config) : "";
-  return `${redactMcpError(error, config)}${reason ? `（${reason}）` : ""}${advice}`;
+  const said = redactMcpError(error, config);
+  // Says nothing more than the reason, which people can read.
+  if (reason && said === "fetch failed") return reason;
+  return `${said}${reason ? `（${reason}）` : ""}${advice}`;
 }
 
 /** Many servers take no key, but want people to sign in through their browser. */

@@ -202,7 +202,10 @@ test("the connection test lists tools and says what is wrong", async () => {
   expect(await message({ type: "stdio", command: "no-such-program" })).toMatch(
     /^连接失败：找不到命令“no-such-program”/,
   );
-  expect(await message({ type: "http", url: `${gone.url}/mcp` })).toMatch(/^连接失败：.*（这个地址没有服务/);
+  expect(await message({ type: "http", url: `${gone.url}/mcp` })).toMatch(/^连接失败：这个地址没有服务/);
+  // As behind a VPN that is off.
+  const timeout = new TypeError("fetch failed", { cause: { code: "UND_ERR_CONNECT_TIMEOUT" } });
+  expect(describeMcpFailure(timeout, { type: "http" })).toBe("这个地址没有应答，请检查网络或 VPN");
 });
 
 test.each([
