@@ -86,8 +86,7 @@ async function previewWorkspace(
   }
   const mcpServerNames = Object.keys((await readPackedServers(archive, entry)) ?? {});
   const files = await findPackedFiles(archive, entry);
-  // Those of a share arrive among the inactive ones.
-  const folders = archive.mode === "share" ? ["skills", "skills-inactive"] : ["skills"];
+  const folders = ["skills", "skills-inactive"];
   const localSkills = match ? folders.flatMap((folder) => listSkillDirNames(workspacePath(match.slug, folder))) : [];
   const localServers = match ? getWorkspaceMcpConfig(match.slug).servers : {};
   return {

@@ -292,6 +292,17 @@ describe("import", () => {
     expect([...getWorkspaceDisabledLibrarySkills(slug)]).toEqual([]);
   });
 
+  test("a skill that is switched off here is the same one", async () => {
+    const file = await backupOnSecondMachine("personal");
+    await createAgentWorkspace("Site");
+    writeFiles(workspacePath("site"), { "skills-inactive/write/SKILL.md": "mine" });
+    const skills = () => ["skills", "skills-inactive"].map((place) => listSkillSlugs(workspacePath("site", place)));
+    await importFile(file);
+    expect(skills()).toEqual([[], ["rest", "write"]]);
+    await importFile(file, { conflictResolution: "overwrite" });
+    expect(skills()).toEqual([["write"], ["rest"]]);
+  });
+
   test.for([
     { mode: "personal", conflictResolution: "skip", skill: "mine", command: "mine" },
     { mode: "personal", conflictResolution: "overwrite", skill: "theirs", command: "theirs" },

@@ -29,6 +29,7 @@ import {
   workspaceSourceDir,
 } from "./unpacked-archive.ts";
 
+const ACTIVE_SKILLS = "skills";
 const INACTIVE_SKILLS = "skills-inactive";
 const WHERE_TO_SWITCH_ON = "请到「工具与设置」的「MCP」里检查后再启用";
 
@@ -71,9 +72,11 @@ async function importSkills(job: WorkspaceImport): Promise<{ skills: number; not
     for (const name of await listPackedSkills(source)) {
       const folder = toPortableName(name);
       // Skills of a stranger arrive switched off.
-      const skillDir = workspacePath(target.slug, isShare ? INACTIVE_SKILLS : local, folder);
-      const active = isShare ? workspacePath(target.slug, "skills", folder) : skillDir;
-      const isHere = Boolean((await statusOf(skillDir)) ?? (await statusOf(active)));
+      const isOff = isShare || local === INACTIVE_SKILLS;
+      const [skillDir, other] = (isOff ? [INACTIVE_SKILLS, ACTIVE_SKILLS] : [ACTIVE_SKILLS, INACTIVE_SKILLS]).map(
+        (place) => workspacePath(target.slug, place, folder),
+      ) as [string, string];
+      const isHere = Boolean((await statusOf(skillDir)) ?? (await statusOf(other)));
       if (isHere && !overwrite) continue;
       const shared = isHere ? undefined : await findInLibrary(archive, join(source, name));
       if (shared) {
@@ -87,7 +90,7 @@ async function importSkills(job: WorkspaceImport): Promise<{ skills: number; not
       }
       const staging = join(dirname(skillDir), `.${folder}.importing-${randomUUID()}`);
       await withStagedSkill(join(source, name), staging, () => moveSkillFolder(staging, skillDir));
-      if (active !== skillDir) await removeTree(active);
+      await removeTree(other);
       copied += 1;
     }
   }
