@@ -62,6 +62,10 @@ test.each([
   ["search short HIDDEN", "没有哪一轮含有“HIDDEN”。"],
   ["search short 数据 sales", "1. 用户：整理 Sales 数据 [图片]"],
   ["search 合计", "short ｜ 销售 ｜ 门店（shop） ｜ 1970-01-01 08:01\n  2. 用户：再算 (合计)"],
+  [
+    "search 销售 sales 合计",
+    "short ｜ 销售 ｜ 门店（shop） ｜ 1970-01-01 08:01\n  1. 用户：整理 Sales 数据 [图片]\n  2. 用户：再算 (合计)",
+  ],
   ["search 长谈", "long ｜ 长谈 ｜ 无项目 ｜ 1970-01-01 08:02"],
   ["search 数据 nobody", "没有哪个会话含有“数据 nobody”。换个更短的词再试。"],
   ["outline 长谈", "1. 一\n2. 二"],

@@ -1,5 +1,5 @@
 // The commands under "velmora session": an agent reads a long conversation with them, piece by piece.
-import { holdsAllWords } from "@velmora/shared/utils/search-words.ts";
+import { holdsAllWords, searchWords } from "@velmora/shared/utils/search-words.ts";
 import { type Command, type Options, Problem, requireNames } from "../shared/commands.ts";
 import { readRange } from "../shared/ranges.ts";
 import { isSession, listProjects, listSessions, mayHold, openSession, type Session } from "./sessions.ts";
@@ -94,12 +94,20 @@ function searchAll(sessions: readonly Session[], text: string): string {
   const found: string[] = [];
   for (const session of sessions.toSorted(newestFirst)) {
     if (found.length === FOUND_SESSIONS) break;
-    const isNamed = holdsAllWords(session.title ?? "", text);
-    if (!isNamed && !mayHold(session, text)) continue;
-    const lines = searchLines(openSession(session.id).turns, text).slice(0, FOUND_TURNS);
-    if (isNamed || lines.length > 0) found.push([sessionLine(session), ...lines.map((line) => `  ${line}`)].join("\n"));
+    const missing = searchWords(text).filter((word) => !holdsAllWords(session.title ?? "", word));
+    if (!mayHold(session, missing.join(" "))) continue;
+    const lines = findTurns(openSession(session.id).turns, text, missing);
+    if (lines) found.push([sessionLine(session), ...lines.slice(0, FOUND_TURNS).map((line) => `  ${line}`)].join("\n"));
   }
   return found.join("\n") || `没有哪个会话含有“${text}”。换个更短的词再试。`;
+}
+
+/** Words that no turn holds together may each stand in another one. Undefined if one of the `missing` is nowhere. */
+function findTurns(turns: readonly Turn[], text: string, missing: readonly string[]): string[] | undefined {
+  const together = searchLines(turns, text);
+  if (together.length > 0) return together;
+  const apart = missing.flatMap((word) => searchLines(turns, word).slice(0, 1));
+  return apart.length === missing.length ? [...new Set(apart)] : undefined;
 }
 
 /** Nothing when no range is named. A range may reach beyond the end. */
