@@ -9,6 +9,7 @@ import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { holdsAllWords, searchWords } from "@velmora/shared/utils/search-words.ts";
 import { withoutEarlierRuns } from "@velmora/shared/utils/task-runs.ts";
 import { isFolderName } from "../storage/folder-name.ts";
+import { isUnusedSession } from "./session-index.ts";
 import type { SessionIndex, SessionSearch } from "./session-store.ts";
 import { readTranscriptLines, transcriptPath } from "./transcripts.ts";
 
@@ -50,7 +51,7 @@ export function createSessionSearch(
       const workspaces = new Map(listAgentWorkspaces().map((workspace) => [workspace.id, workspace]));
       const candidates = index
         .listAgentSessions()
-        .filter(({ id }) => id !== excludeSessionId)
+        .filter((session) => session.id !== excludeSessionId && !isUnusedSession(session))
         .filter((session) => !wanted.workspace || session.workspaceId === wanted.workspace);
 
       // Without a word these are suggestions.

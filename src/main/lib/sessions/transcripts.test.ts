@@ -1,4 +1,5 @@
 import { appendFileSync } from "node:fs";
+import { PERSONAL_DEFAULT_AGENT_SESSION_TITLE } from "@velmora/shared/config/session-titles.ts";
 import { expect, test } from "vitest";
 import { getAgentSessionMessagesPath } from "../storage/config-paths.ts";
 import { assistantLine, openTestSessions, readText, userLine, writeIndex, writeLines } from "./test-sessions.ts";
@@ -197,6 +198,7 @@ test("sessions to refer to are found by title first, then by what was said", asy
       { ...session, id: "s1", title: "Notes", workspaceId: "w1" },
       { ...session, id: "s2", title: "Other", updatedAt: 2 },
       { ...session, id: "s3", title: "Notes", archived: true },
+      { ...session, id: "unused", title: PERSONAL_DEFAULT_AGENT_SESSION_TITLE, updatedAt: 3 },
     ],
   });
   writeLines("s2", [userLine("u1", "my notes")]);
