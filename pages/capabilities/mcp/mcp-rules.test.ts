@@ -50,6 +50,7 @@ test.each([
   ['{"mcpServers": {"docs": {"command": "npx", "args": ["-y", "@company/docs"]}}}', { name: "docs", entry: docs }],
   ['"docs": {\n  "command": "npx", // Node.js\n  "args": ["-y", "@company/docs",],\n},', { name: "docs", entry: docs }],
   ['{"url": "https://a/mcp,}//x",}', { entry: { type: "http", url: "https://a/mcp,}//x" } }],
+  ['{"url": "https://a/v1/sse?key=1"}', { entry: { type: "sse", url: "https://a/v1/sse?key=1" } }],
 ])("a configuration is read as its maker prints it: %#", (text, server) => {
   expect(readPastedServer(text)).toEqual(server);
 });

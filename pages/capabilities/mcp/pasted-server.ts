@@ -33,9 +33,12 @@ export function readPastedServer(text: string): PastedServer {
 const isEntry = (value: unknown) =>
   isRecord(value) && (typeof value.command === "string" || typeof value.url === "string");
 
+/** Makers don't name the kind, since other programs try both. */
+const isSseAddress = (url: unknown) => URL.parse(String(url))?.pathname.endsWith("/sse");
+
 function withType(entry: Record<string, unknown>): Record<string, unknown> {
-  const type = entry.type === undefined ? inferMcpTransportType(entry) : normalizeMcpTransportType(entry.type);
-  return { ...entry, type: type ?? entry.type };
+  const { type = isSseAddress(entry.url) ? "sse" : inferMcpTransportType(entry) } = entry;
+  return { ...entry, type: normalizeMcpTransportType(type) ?? type };
 }
 
 /**
