@@ -2,12 +2,12 @@
 // agent where to find other sessions that the person has mentioned. All this is put before the message.
 import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
-import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { type TitleOf, tellMentions } from "@velmora/shared/utils/mention-tokens.ts";
 import { minuteText } from "@velmora/shared/utils/minute-text.ts";
 import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
-import { describeDecision, type EarlierWords, writeEarlierWords } from "../adapters/context/earlier-words.ts";
+import { type EarlierWords, writeEarlierWords } from "../adapters/context/earlier-words.ts";
+import { decisionOf } from "../sessions/decisions.ts";
 import { isRefusal, userTextOf } from "../sessions/transcript-lines.ts";
 import {
   buildCurrentSessionHistoryInstruction,
@@ -115,11 +115,7 @@ function readHistory(sessions: SessionReader, sessionId: string, contextWindow: 
 /** What the person has said or decided. */
 function wordsOf(message: SDKMessage, titleOf: TitleOf): string | undefined {
   const text = userTextOf(message);
-  if (text !== undefined) return tellMentions(text, titleOf);
-  if (message.type !== "user" || !Array.isArray(message.message.content)) return undefined;
-  const [result] = message.message.content;
-  const said = result?.type === "tool_result" ? contentTexts(result.content ?? []).join("") : "";
-  return describeDecision(said, message.tool_use_result);
+  return text === undefined ? decisionOf(message) : tellMentions(text, titleOf);
 }
 
 /** Leaves out the middle of a text that is too long. */

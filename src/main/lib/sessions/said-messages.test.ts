@@ -1,12 +1,19 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { HALTED } from "@velmora/shared/utils/tool-results.ts";
 import { expect, test } from "vitest";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
 import { readSaidMessages } from "./said-messages.ts";
 import { transcriptPath } from "./transcripts.ts";
 
 const user = (uuid: string, text: string) => ({ type: "user", uuid, message: { content: [{ type: "text", text }] } });
+const toolResult = (uuid: string, content: string, details: object) => ({
+  type: "user",
+  uuid,
+  message: { content: [{ type: "tool_result", content }] },
+  tool_use_result: details,
+});
 const refusal = { type: "assistant", message: { content: [] }, _errorCode: "upstream_content_rejected" };
 
 test("what the person has said is told once, and without what the agent mustn't or needn't hear again", async () => {
@@ -21,6 +28,9 @@ test("what the person has said is told once, and without what the agent mustn't 
       refusal,
       user("4", "@译者 翻成英文"),
       user("5", "/compact"),
+      toolResult("p1", `${HALTED.planSentBack}：绣球换成芍药\n仍在计划模式`, {}),
+      toolResult("p2", "计划已获批准", { approved: true, input: { plan: "三款花束" } }),
+      toolResult("7", "一份文件", { writtenFile: {} }),
       user("6", "写日报"),
     ];
     mkdirSync(dirname(transcriptPath("s")), { recursive: true });
@@ -35,6 +45,8 @@ test("what the person has said is told once, and without what the agent mustn't 
     );
     expect(said.map(({ uuid, entryId }) => [uuid, entryId])).toEqual([
       ["6", undefined],
+      ["p2", undefined],
+      ["p1", undefined],
       ["3", "e3"],
     ]);
   } finally {

@@ -3,7 +3,9 @@ import { existsSync } from "node:fs";
 import type { SaidMessage } from "@velmora/shared/types/agent-runtime.ts";
 import { unwrapBotMessage } from "@velmora/shared/utils/bot-rules.ts";
 import { tellMentions } from "@velmora/shared/utils/mention-tokens.ts";
+import { HALTED } from "@velmora/shared/utils/tool-results.ts";
 import { inTurns } from "../storage/in-turns.ts";
+import { decisionOf } from "./decisions.ts";
 import type { SessionIndex } from "./session-store.ts";
 import { linesFromEnd } from "./transcript-end.ts";
 import { isRefusal, userTextOf } from "./transcript-lines.ts";
@@ -12,6 +14,8 @@ import { parseLine, transcriptPath } from "./transcripts.ts";
 const SCHEDULED = /\n?<!--[A-Z]+_SCHEDULED_RUN-->/;
 /** A command, and what the program itself has sent. */
 const NOT_SAID = /^(?:\/compact\b|<!--[A-Z]+_WORKFLOW_RESULT-->)/;
+/** The line may hold what the person has decided when a tool asked them. */
+const MAY_DECIDE = new RegExp(`"(?:approved|answers)":|${HALTED.planSentBack}`);
 
 /**
  * The newest first, up to about `limit` characters. Messages that were edited or taken back aren't in the transcript
@@ -35,8 +39,9 @@ export async function readSaidMessages(
     const isRefused = next.includes('"_errorCode"') && isRefusal(parseLine(next));
     next = line;
     // Most of a transcript are long results of tools, which needn't be parsed.
-    const message = line.includes('"type":"user"') && !line.includes('"tool_result"') ? parseLine(line) : undefined;
-    const text = unwrapBotMessage(userTextOf(message) ?? "")
+    const mayCount = line.includes('"type":"user"') && (!line.includes('"tool_result"') || MAY_DECIDE.test(line));
+    const message = mayCount ? parseLine(line) : undefined;
+    const text = unwrapBotMessage(userTextOf(message) ?? decisionOf(message) ?? "")
       .replace(SCHEDULED, "")
       .trim();
     const { uuid } = message ?? {};

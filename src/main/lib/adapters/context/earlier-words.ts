@@ -1,12 +1,11 @@
 // What a person has said, answered and approved before the last summary. A summary is as good as the model that writes
 // it: a weak one leaves out a ban, or keeps a limit that was changed since. So their own words follow it, and the next
 // summary gets them too.
-import { readFileSync } from "node:fs";
 import type { SaidMessage } from "@velmora/shared/types/agent-runtime.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { minuteText } from "@velmora/shared/utils/minute-text.ts";
-import { HALTED } from "@velmora/shared/utils/tool-results.ts";
 import type { AgentMessage, ExtensionFactory, SessionEntry } from "../../agent-loop/agent-loop.ts";
+import { describeDecision } from "../../sessions/decisions.ts";
 import { contentToText } from "../messages/loop-messages.ts";
 import type { OpenRequests } from "./open-requests.ts";
 import { estimateTokens, shorten } from "./summary-room.ts";
@@ -123,31 +122,4 @@ function readDecisions(entries: readonly SessionEntry[]): EarlierWords[] {
     const text = describeDecision(contentToText(content), details);
     return text ? [{ at, text }] : [];
   });
-}
-
-/** Undefined for the result of a tool that asks nobody. */
-export function describeDecision(result: string, details: unknown): string | undefined {
-  const { answers, approved, input } = (details ?? {}) as { answers?: object; approved?: boolean; input?: Plan };
-  if (answers) return `（回答提问）${JSON.stringify(answers)}`;
-  if (approved) return describePlan(input);
-  // Its last line told the agent what to do next.
-  return result.startsWith(HALTED.planSentBack) ? `（答复计划）${result.replace(/\n[^\n]*$/, "")}` : undefined;
-}
-
-interface Plan {
-  planFile?: string;
-  plan?: string;
-}
-
-function describePlan({ planFile, plan = "" }: Plan = {}): string {
-  const text = (planFile && readPlan(planFile)) || plan;
-  return `（批准了计划${planFile ? `，全文在 ${planFile}` : ""}）${text}`;
-}
-
-function readPlan(path: string): string | undefined {
-  try {
-    return readFileSync(path, "utf8").trim();
-  } catch {
-    return undefined;
-  }
 }
