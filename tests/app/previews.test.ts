@@ -190,6 +190,12 @@ it("draws only the pages of a PDF that are near, zooms it, and lets the splitter
   // A whole line can be read.
   const overhang = await pdf.locator("html").evaluate((page) => page.scrollWidth - page.clientWidth);
   expect(overhang).toBe(0);
+  // It can't be searched, but what is typed now must not go to the composer.
+  await lin.composer.click();
+  await app.page.keyboard.press("Control+f");
+  const hasFocus = () => app.page.getByLabel("查找关键词").evaluate((field) => field === document.activeElement);
+  await expect.poll(hasFocus).toBe(true);
+  await app.page.keyboard.press("Escape");
   await pdf.getByText("共 60 页").scrollIntoViewIfNeeded();
   await pdf.locator('[data-page="60"] canvas').waitFor();
   expect(await pdf.locator("canvas").count()).toBeLessThan(6);

@@ -78,7 +78,8 @@ export function FindInDocumentBar({
         placeholder="查找"
         aria-label="查找关键词"
         spellCheck={false}
-        disabled={isOff}
+        // It takes the focus all the same, or what is typed would go to the composer.
+        readOnly={isOff}
         className="h-7 w-40 min-w-12 bg-transparent placeholder:text-ink-soft focus-visible:outline-none"
       />
       {OPTIONS.map(([option, sign, label]) => (
