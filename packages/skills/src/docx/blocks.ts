@@ -47,7 +47,8 @@ const SMALLEST_SIZE = 14;
 /** Pictures would be cut off where lines have an exact distance. */
 const PICTURE_LINE = { line: 240, lineRule: "auto" } as const;
 
-export function createBlocks(content: Root, frame: Frame) {
+/** `closing` ends the text itself, and stands before attachments that begin on a page of their own. */
+export function createBlocks(content: Root, frame: Frame, closing: readonly Paragraph[] = []) {
   const notes = new Map<string, number>();
   const footnotes: Record<string, { children: Paragraph[] }> = {};
   let pictures = 0;
@@ -246,7 +247,12 @@ export function createBlocks(content: Root, frame: Frame) {
     });
   }
 
-  const blocks = blocksOf(content.children);
+  const { children } = content;
+  const attachments = children.findIndex(
+    (node, index) => commentText(node) === "分页" && /^附件/.test(plainText(children[index + 1] ?? node)),
+  );
+  const end = attachments < 0 ? children.length : attachments;
+  const blocks = [...blocksOf(children.slice(0, end)), ...closing, ...blocksOf(children.slice(end))];
   return { blocks, footnotes };
 }
 

@@ -60,11 +60,12 @@ test("a new document takes the look that its draft asks for, and lines of pictur
   expect(distances.filter((entry) => !attribute(entry, "w:lineRule"))).toEqual([]);
 });
 
-test("an official paper has its number outside and its date at the end", async () => {
-  const bytes = await makeDocument(
-    `---\nstyle: 公文\nauthor: 办公室\ndate: 2025年12月5日\n---\n${DRAFT.split("---\n")[2]}`,
-    "-",
-  );
+test("an official paper has its number outside, and its date at the end, before what is attached", async () => {
+  const draft = `---\nstyle: 公文\nauthor: 办公室\ndate: 2025年12月5日\n---\n${DRAFT.split("---\n")[2]}`;
+  const attached = openDocument(await makeDocument(`${draft}\n\n<!-- 分页 -->\n\n附件\n\n值班表`, "-"));
+  const last = attached.blocks.map((block) => block.textContent).slice(-5);
+  expect(last).toEqual(["办公室", "2025年12月5日", "", "附件", "值班表"]);
+  const bytes = await makeDocument(draft, "-");
   expectWhole(bytes);
   const { blocks, file } = openDocument(bytes);
   expect(blocks.map((block) => block.textContent).slice(-2)).toEqual(["办公室", "2025年12月5日"]);

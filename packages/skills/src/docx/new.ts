@@ -27,7 +27,8 @@ export async function makeDocument(
   const { isOfficial } = look;
   const margin = isOfficial ? OFFICIAL_MARGINS : MARGINS;
   const width = (isLandscape ? PAGE.height : PAGE.width) - margin.left - margin.right;
-  const { blocks, footnotes } = createBlocks(content, { ...look, file, width, height: 11000, warn });
+  const frame = { ...look, file, width, height: 11000, warn };
+  const { blocks, footnotes } = createBlocks(content, frame, isOfficial ? signature(settings) : []);
   const { title } = settings;
   const head = header(settings.header ?? (isOfficial ? "" : (title ?? "")));
 
@@ -57,7 +58,7 @@ export async function makeDocument(
           ? { default: officialFooter("right"), even: officialFooter("left") }
           : { default: new Footer({ children: [footer()] }) },
         children: isOfficial
-          ? [...opening({ ...settings, author: "", date: "" }), ...blocks, ...signature(settings)]
+          ? [...opening({ ...settings, author: "", date: "" }), ...blocks]
           : [...opening(settings), ...blocks],
       },
     ],
