@@ -16,6 +16,10 @@ const TRANSCRIPTS = {
     said("user", text("整理 Sales 数据"), { type: "image", source: { data: "HIDDEN" } }),
     said("assistant", { type: "thinking", thinking: "HIDDEN" }, text("先看看"), bash, bash),
     said("user", { type: "tool_result", content: "HIDDEN" }),
+    {
+      ...said("user", { type: "tool_result", content: "HIDDEN" }),
+      tool_use_result: { approved: true, input: { plan: "先清洗" } },
+    },
     '{"type": "assis',
     "null",
     said("assistant", text("<think>HIDDEN</think>好了 ![](data:image/png;base64,HIDDEN)")),
@@ -47,7 +51,7 @@ async function session(args: string, VELMORA_CONFIG_DIR = account) {
 }
 
 const FIRST =
-  "## 第 1 轮\n\n**用户**\n\n整理 Sales 数据\n[图片]\n\n**助手**\n\n先看看\n\n- 工具 Bash：ls -l\n- 工具 Bash：ls -l\n\n好了 ![]([图片数据])";
+  "## 第 1 轮\n\n**用户**\n\n整理 Sales 数据\n[图片]\n\n**助手**\n\n先看看\n\n- 工具 Bash：ls -l\n- 工具 Bash：ls -l\n\n用户：（批准了计划）先清洗\n\n好了 ![]([图片数据])";
 const SECOND = "## 第 2 轮\n\n**用户**\n\n再算 (合计)";
 const WHOLE = `# 销售\n\n${FIRST}\n\n${SECOND}`;
 

@@ -1,5 +1,6 @@
-// A transcript as turns: a message that the person sent, with what was said and done after it. Thinking, the results of
-// tools and the data of pictures are left out.
+// A transcript as turns: a message that the person sent, with what was said, decided and done after it. Thinking, the other
+// results of tools and the data of pictures are left out.
+import { decisionOf } from "@velmora/session-core/decisions.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 
@@ -39,7 +40,10 @@ export function splitTurns(messages: readonly SDKMessage[]): Turn[] {
       const failure = message.error?.message;
       if (failure && !steps.some(({ text }) => text.includes(failure))) steps.push({ text: `（出错：${failure}）` });
       turns.at(-1)?.steps.push(...steps);
-    } else if (!message.isSynthetic && blocks.length > 0 && !blocks.some(({ type }) => type === "tool_result")) {
+    } else if (blocks.some(({ type }) => type === "tool_result")) {
+      const decision = decisionOf(message);
+      if (decision) turns.at(-1)?.steps.push({ text: `用户：${decision}` });
+    } else if (!message.isSynthetic && blocks.length > 0) {
       const request = clean(blocks.map((block) => (block.type === "image" ? "[图片]" : textOf(block))).join("\n"));
       turns.push({ number: turns.length + 1, sentAt: message._createdAt, request, steps: [] });
     }

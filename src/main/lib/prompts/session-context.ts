@@ -1,5 +1,7 @@
 // Adds earlier messages to a prompt if the agent loop's memory of the conversation can't be continued, and tells the
 // agent where to find other sessions that the person has mentioned. All this is put before the message.
+
+import { decisionOf } from "@velmora/session-core/decisions.ts";
 import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
@@ -7,7 +9,6 @@ import { type TitleOf, tellMentions } from "@velmora/shared/utils/mention-tokens
 import { minuteText } from "@velmora/shared/utils/minute-text.ts";
 import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
 import { type EarlierWords, writeEarlierWords } from "../adapters/context/earlier-words.ts";
-import { decisionOf } from "../sessions/decisions.ts";
 import { isRefusal, userTextOf } from "../sessions/transcript-lines.ts";
 import {
   buildCurrentSessionHistoryInstruction,

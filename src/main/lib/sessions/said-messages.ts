@@ -1,11 +1,11 @@
 // What a person has said in a session, for an agent whose own memory of it was summarised.
 import { existsSync } from "node:fs";
+import { decisionOf } from "@velmora/session-core/decisions.ts";
 import type { SaidMessage } from "@velmora/shared/types/agent-runtime.ts";
 import { unwrapBotMessage } from "@velmora/shared/utils/bot-rules.ts";
 import { tellMentions } from "@velmora/shared/utils/mention-tokens.ts";
 import { HALTED } from "@velmora/shared/utils/tool-results.ts";
 import { inTurns } from "../storage/in-turns.ts";
-import { decisionOf } from "./decisions.ts";
 import type { SessionIndex } from "./session-store.ts";
 import { linesFromEnd } from "./transcript-end.ts";
 import { isRefusal, userTextOf } from "./transcript-lines.ts";

@@ -1,11 +1,12 @@
 // What a person has said, answered and approved before the last summary. A summary is as good as the model that writes
 // it: a weak one leaves out a ban, or keeps a limit that was changed since. So their own words follow it, and the next
 // summary gets them too.
+
+import { describeDecision } from "@velmora/session-core/decisions.ts";
 import type { SaidMessage } from "@velmora/shared/types/agent-runtime.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { minuteText } from "@velmora/shared/utils/minute-text.ts";
 import type { AgentMessage, ExtensionFactory, SessionEntry } from "../../agent-loop/agent-loop.ts";
-import { describeDecision } from "../../sessions/decisions.ts";
 import { contentToText } from "../messages/loop-messages.ts";
 import type { OpenRequests } from "./open-requests.ts";
 import { estimateTokens, shorten } from "./summary-room.ts";
