@@ -9,7 +9,7 @@ import { useOpenFilePreview } from "../../state/open-file.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { workFoldersAtomFamily } from "../folders.ts";
 import { ArtifactCard } from "./artifact-card.tsx";
-import { type Artifact, createTurnArtifactsAtom } from "./turn-artifacts.ts";
+import { type Artifact, createTurnArtifactsAtom, joinNames } from "./turn-artifacts.ts";
 
 interface TurnArtifactsProps {
   sessionId: string;
@@ -46,12 +46,6 @@ const SHOWN_CARDS = 2;
 /** More files than this are grouped by their folders. */
 const MOST_SINGLE = 12;
 
-/** Two files of one name are told apart by their folders. */
-function joinNames(files: Artifact[]): string {
-  const counts = Map.groupBy(files, ({ name }) => name);
-  return files.map(({ folder, name }) => (counts.get(name)!.length > 1 ? folder + name : name)).join(" · ");
-}
-
 function DeliverableList({ files, onOpen }: FileListProps) {
   const [isExpanded, setIsExpanded] = useState(false);
   const others = files.slice(SHOWN_CARDS);
@@ -75,7 +69,7 @@ function DeliverableList({ files, onOpen }: FileListProps) {
           className="flex h-7 min-w-0 max-w-full items-center gap-2 self-start rounded-md px-1.5 text-ink-soft text-xs hover:bg-hover hover:text-ink"
         >
           <span className="shrink-0">{isExpanded ? "收起" : `还有 ${others.length} 份成果`}</span>
-          <span className="truncate">{joinNames(others)}</span>
+          <span className="truncate">{joinNames(others, files)}</span>
         </button>
       )}
     </>

@@ -11,7 +11,7 @@ import { type AssistantTurn, groupMessagesIntoTurns } from "../turns/messages/ag
 import { answered, called, ended, noted, returned, said } from "../turns/messages/test-messages.ts";
 import { deriveCompactionProgress, deriveImageProgress } from "./compaction-progress.ts";
 import { buildTaskList, collectTaskSubjects, collectTurnTaskActivities } from "./task-list.ts";
-import { createTurnArtifactsAtom } from "./turn-artifacts.ts";
+import { createTurnArtifactsAtom, joinNames } from "./turn-artifacts.ts";
 import { buildFileNameMap, collectWrittenFilePaths } from "./written-files.ts";
 
 describe("the agent's own tasks", () => {
@@ -113,6 +113,14 @@ it("names the files of a turn, and leaves out names that two files share", () =>
     ["n.ipynb", "n.ipynb"],
     ["notes.md", "notes.md"],
   ]);
+});
+
+it("names the folder of a file behind the cards that has a card's name", () => {
+  const files = ["a/index.html", "b/index.html", "b/x.css"].map((path) => ({
+    folder: path.slice(0, 2),
+    name: path.slice(2),
+  }));
+  expect(joinNames(files.slice(1), files)).toBe("b/index.html · x.css");
 });
 
 it("takes a file for one, however its path is written, counts its versions over the whole work, and shows no picture twice", () => {

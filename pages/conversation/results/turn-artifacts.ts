@@ -35,6 +35,14 @@ export interface Artifact extends FileActivity {
   isResult: boolean;
 }
 
+type Named = Pick<Artifact, "folder" | "name">;
+
+/** Two files of one name are told apart by their folders, also when a card shows the other one. */
+export function joinNames(files: Named[], shown = files): string {
+  const counts = Map.groupBy(shown, ({ name }) => name);
+  return files.map(({ folder, name }) => (counts.get(name)!.length > 1 ? folder + name : name)).join(" · ");
+}
+
 const NO_ARTIFACTS: Artifact[] = [];
 
 /**
