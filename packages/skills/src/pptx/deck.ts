@@ -82,6 +82,22 @@ export function notesShape({ file }: Deck, { part }: Slide): Element | undefined
   );
 }
 
+/** What stands on many slides without being part of one, such as a deck's name at their foot. */
+export function repeatedTexts(file: OfficeFile, slides: readonly string[]): Element[] {
+  const partsOf = (parts: readonly string[], wanted: string) => [
+    ...new Set(
+      parts.flatMap((part) => file.relations(part).flatMap(({ kind, target }) => (kind === wanted ? target : []))),
+    ),
+  ];
+  const layouts = partsOf(slides, "slideLayout");
+  return [...partsOf(layouts, "slideMaster"), ...layouts].flatMap((part) =>
+    listShapes(child(file.xml(part).documentElement, "p:cSld", "p:spTree"))
+      // The words in a place for texts only say what belongs there.
+      .filter(({ kind, element }) => kind === "text" && descendants(element, "p:ph").length === 0)
+      .flatMap(({ element }) => paragraphsOf(element)),
+  );
+}
+
 export function paragraphsOf(shape: Element): Element[] {
   return childElements(child(shape, "p:txBody"), "a:p");
 }

@@ -15,7 +15,7 @@ import {
   setAttribute,
 } from "../shared/xml.ts";
 import { changeChart } from "./chart-figures.ts";
-import { type Deck, notesShape, type Shape, type Slide } from "./deck.ts";
+import { type Deck, notesShape, repeatedTexts, type Shape, type Slide } from "./deck.ts";
 import { addNotes, copySlide, deleteSlide, moveSlide } from "./slide-parts.ts";
 import { copyRow, deleteRow, fitTable } from "./table-rows.ts";
 
@@ -108,7 +108,10 @@ export function changeDeck(deck: Deck, operations: readonly DeckOperation[]): st
         // Copies that were made before are slides too, deleted ones no more.
         const all = file.relations(file.main).filter(({ kind }) => kind === "slide");
         const parts = slide === undefined ? all.map(({ target }) => target) : [slideAt(slide).part];
-        const paragraphs = parts.flatMap((part) => descendants(file.xml(part), "a:p"));
+        const paragraphs = [
+          ...parts.flatMap((part) => descendants(file.xml(part), "a:p")),
+          ...(slide === undefined ? repeatedTexts(file, parts) : []),
+        ];
         const count = paragraphs.reduce((sum, paragraph) => sum + replaceText(paragraph, "a", find, text), 0);
         if (count === 0) throw new Problem(`没有找到“${find}”。用 read 核对原文；一次只能查找同一段里的文字。`);
         return `替换“${find}”：${count} 处`;

@@ -88,6 +88,12 @@ test("a scale that was fixed for the old figures doesn't cut the new ones off", 
 
 const TABLE = "| 城市 | 收入 |\n| --- | --- |\n| 上海 | 120 |\n| 杭州 | 96 |\n| 合计 | 216 |";
 
+test("the deck's name at the foot of its slides changes with it", async () => {
+  const deck = await open(TABLE);
+  expect(readDeck(deck, "a.pptx")).toContain("重复的文字（用 replace 修改）：汇报");
+  expect(change(deck, { op: "replace", find: "汇报", with: "月报" }).text).not.toContain("汇报");
+});
+
 test("rows of a table come and go, and numbers are those of before", async () => {
   const { text } = change(
     await open(TABLE),

@@ -3,11 +3,26 @@ import { basename } from "node:path";
 import { LONGEST_ANSWER } from "../shared/commands.ts";
 import type { NumberRange } from "../shared/ranges.ts";
 import { attribute, childElements, descendants, type Element, isElement } from "../shared/xml.ts";
-import { chartSeries, type Deck, notesShape, paragraphsOf, type Shape, type Slide, tableRows } from "./deck.ts";
+import {
+  chartSeries,
+  type Deck,
+  notesShape,
+  paragraphsOf,
+  repeatedTexts,
+  type Shape,
+  type Slide,
+  tableRows,
+} from "./deck.ts";
 
 export function readDeck(deck: Deck, name: string, range?: NumberRange): string {
   const { slides } = deck;
   const lines = [`${basename(name)}：${slides.length} 页。方括号里是形状编号。`];
+  const repeated = repeatedTexts(
+    deck.file,
+    slides.map(({ part }) => part),
+  ).map((paragraph) => paragraphText(paragraph).trim());
+  const texts = [...new Set(repeated)].filter(Boolean);
+  if (texts.length > 0) lines.push(`版式里每页重复的文字（用 replace 修改）：${texts.join("；")}`);
   let length = 0;
   for (const [index, slide] of slides.entries()) {
     const number = index + 1;
