@@ -156,6 +156,16 @@ test("a root key takes its credentials with it, and so does a logout", async () 
   expect((await askWhole("openai", second.apiKey)).status).toBe(401);
 });
 
+test("an answer that doesn't say its use waits for a check, unless the model is free", async () => {
+  provider.push({ text: "a", usage: null }, { text: "b", usage: null });
+  for (const model of ["model-openai", "free-openai"]) {
+    await ask("openai", (await authorize(service, person, model)).apiKey, model);
+  }
+  const { requests } = await get("/requests");
+  const states = requests.map((one: { model_id: string; state: string }) => [one.model_id, one.state]);
+  expect(Object.fromEntries(states)).toEqual({ "model-openai": "UNKNOWN", "free-openai": "SETTLED" });
+});
+
 test("a client that leaves ends the provider's request, and a stream that breaks off doesn't look complete", async () => {
   const { apiKey, baseUrl } = await authorize(service, person, "model-anthropic");
   provider.push({ text: "…", hang: true }, { text: "half", cut: true });

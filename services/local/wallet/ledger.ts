@@ -6,7 +6,10 @@ import { chargeFor, type Price, type TokenCount } from "./money.ts";
 
 export interface LedgerEntry {
   id: string;
-  /** Records the used tokens, or null if the answer didn't contain them. Only the first call has an effect. */
+  /**
+   * Records the used tokens, or null if the answer didn't contain them. What it has cost is then unknown, unless the
+   * model is free. Only the first call has an effect.
+   */
   settle(tokens: TokenCount | null): void;
   /** Removes the request, since the provider has refused it and charges nothing. */
   drop(): void;
@@ -62,19 +65,20 @@ export class Ledger {
   }
 
   #settle(id: string, tokens: TokenCount | null, price: Price | undefined): void {
-    if (!tokens) {
+    if (!tokens && price) {
       this.#db.run("UPDATE requests SET state = 'UNKNOWN' WHERE id = ? AND state = 'PENDING'", id);
       return;
     }
-    const charged = price ? Number(chargeFor(tokens, price)) : 0;
+    const { input, cached, output } = tokens ?? { input: 0, cached: 0, output: 0 };
+    const charged = price ? Number(chargeFor({ input, cached, output }, price)) : 0;
     this.#db.change(() => {
       const settled = this.#db.run(
         `UPDATE requests SET state = 'SETTLED', charged = ?, input_tokens = ?, cached_tokens = ?, output_tokens = ?
          WHERE id = ? AND state = 'PENDING'`,
         charged,
-        tokens.input,
-        tokens.cached,
-        tokens.output,
+        input,
+        cached,
+        output,
         id,
       );
       if (settled > 0 && charged > 0) this.#addToTotals(id, charged);
