@@ -296,7 +296,8 @@ export function changeWorkbook(
   const done = operations.map((operation, index) => {
     try {
       // What reads a table needs the results that its formulas have by now.
-      if (MOVES_CELLS.has(operation.op)) finish();
+      // A look that is asked for comes on top of what its table gets by itself.
+      if (MOVES_CELLS.has(operation.op) || operation.op === "format") finish();
       else if (
         index > 0 &&
         operation.op !== "join" &&

@@ -331,6 +331,11 @@ test("a title stands in the middle of its table, and a date in a narrow column c
   expect([sheet.width(1), sheet.width(3)]).toEqual([9, 14]);
 });
 
+test("a new table wears what is asked for with it", () => {
+  const { workbook } = change(blankWorkbook(), SALES, { op: "format", sheet: "明细", range: "B:B", width: 40 });
+  expect(workbook.sheet("明细").width(2)).toBe(40);
+});
+
 test("a workbook without texts, as other programs leave it, takes a first one", () => {
   const parts = unzipSync(change(blankWorkbook(), { op: "addSheet", name: "表", rows: [["甲"]] }).saved);
   const list = Buffer.from(parts["xl/sharedStrings.xml"]!).toString();
