@@ -132,7 +132,10 @@ export interface RunHooks {
   cancelBrowserSession(sessionId: string): void;
   /** Hides the hint for all sessions if none is given. */
   hideComputerUseOverlay(sessionId?: string): void;
-  /** Asks the personal service, which may take seconds. */
+  /**
+   * Asks the personal service, which may take seconds. `requests` tells what the person has said in this run up to now;
+   * it is absent if nobody is there.
+   */
   personalMemoryTurn(
     sessionId: string,
     requests?: () => PersonRequest[],
