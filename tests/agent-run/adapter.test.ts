@@ -64,7 +64,7 @@ test("a busy service is left alone for as long as it asks, and never for less th
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const onRetry = (update: RetryUpdate) => void (update.status === "starting" && delays.push(update.delaySeconds));
   expect(outline(await playTime(readRun(bench.adapter.query(bench.query("go", { onRetry })))))).toContain("fine");
-  expect(delays).toEqual([9, 2, 4, 60]);
+  expect(delays).toEqual([9, 2, 4, 3600]);
 });
 
 test("a tool that isn't there leads the model to the one that it means", async () => {

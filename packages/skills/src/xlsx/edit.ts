@@ -211,7 +211,8 @@ export function changeWorkbook(
         const sheet = workbook.sheet(name);
         const area = readArea(range, sheet.used?.bottom ?? 1);
         const plain = (given: string | undefined) => given?.replace("#", "").toUpperCase();
-        const align = look.align === "center" && isTitle(workbook, sheet, area) ? "centerContinuous" : look.align;
+        const isOverTable = look.align === "center" && isTitle(workbook, sheet, area);
+        const align = isOverTable ? ("centerContinuous" as const) : look.align;
         const change = { ...look, align, color: plain(look.color), fill: plain(look.fill) };
         for (let column = area.left; column <= area.right; column++) {
           if (width !== undefined) sheet.setWidth(column, width);
