@@ -36,3 +36,14 @@ test("quitting can be held back; then pages close before the browser ends, and a
   exit.mockRestore();
   rmSync(folder, { recursive: true });
 });
+
+test("a browser that is gone doesn't keep the program from ending", async () => {
+  vi.useFakeTimers();
+  const exit = vi.spyOn(process, "exit").mockImplementation((() => {}) as never);
+  const never = () => new Promise<void>(() => {});
+  createApp({} as HostOptions, { closePages: never, end: never }).quit();
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(exit).toHaveBeenCalledOnce();
+  exit.mockRestore();
+  vi.useRealTimers();
+});

@@ -5,6 +5,9 @@ import type { App, Holdable, HostOptions } from "./host.ts";
 import { claimInstance, type Instance, type SecondStart } from "./instance.ts";
 import { updateStartState } from "./start-state.ts";
 
+/** At a logout the browser may be gone, and never say that its windows have closed. */
+const STEP_PATIENCE_MS = 10_000;
+
 type AppEvents = { secondStart: (start: SecondStart) => void; quitRequest: (event: Holdable) => void };
 
 export function createApp(options: HostOptions, browser: Pick<BrowserAccess, "closePages" | "end">): App {
@@ -18,7 +21,7 @@ export function createApp(options: HostOptions, browser: Pick<BrowserAccess, "cl
   async function end(): Promise<void> {
     for (const step of [browser.closePages, browser.end]) {
       try {
-        await step();
+        await Promise.race([step(), new Promise((resolve) => setTimeout(resolve, STEP_PATIENCE_MS))]);
       } catch (error) {
         console.error("[host] a step of quitting failed:", error);
       }
