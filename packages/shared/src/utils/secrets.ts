@@ -141,8 +141,9 @@ export function redactSecrets(text: string, mark = REDACTED): string {
 
 // --- Plain words -----------------------------------------------------------------------------------------------------
 
-/** Letters with a few digits, such as "v2", "utf8" or "64bit", a number, or a date. */
-const PLAIN_PART = /^(?:\p{L}{1,24}|\p{L}{1,12}\d{1,4}\p{L}{0,2}|\d{1,4}\p{L}{1,4}|\d{1,6}|(?:19|20)\d{6})$/u;
+/** Letters with a few digits, such as "v2", "utf8" or "64bit", a number, a size, or a date. */
+const PLAIN_PART =
+  /^(?:\d{2,5}x\d{2,5}|\p{L}{1,24}|\p{L}{1,12}\d{1,4}\p{L}{0,2}|\d{1,4}\p{L}{1,4}|\d{1,6}|(?:19|20)\d{6})$/u;
 /** Neighbours that hardly occur in longer words, and too many consonants. */
 const ODD_LETTERS =
   /[b-df-hj-np-tv-xz]{6}|^(?=.{9}).*(?:q(?![ul])|j[b-df-hk-nrtv-xz]|[vwxz]j|x[jkqzrnd]|v[b-df-hjkmnpqtvwxz]|w[vxqz]|z[xvwqkfpd]|[bgkpqz]x|[fgkpz]q)/i;

@@ -39,8 +39,9 @@ test.for<object>([
   { url: `https://mcp.example.com/u/${SECRET}${SECRET}/sse` },
   { command: "docker", args: ["run", "-e", `NOTION=${SECRET}`, `-eDB=${SECRET}`, `--env=FOO_PASS=${SECRET}`, "x"] },
   { args: [`hf_${SECRET}`, `mongodb+srv://lin:${SECRET}@cluster0.x.mongodb.net/a`, `--to=Server=db;Pwd=${SECRET};`] },
+  { args: ["-p", "Sommer2024!", "密码：geheim99"] },
 ])("no secret is left of %j", (server) => {
-  expect(JSON.stringify(scrub(server))).not.toContain(SECRET);
+  expect(JSON.stringify(scrub(server))).not.toMatch(new RegExp(`${SECRET}|Sommer2024|geheim99`));
 });
 
 test("a mark stands where something was taken out, also a plain word behind a telling name", () => {
@@ -83,6 +84,7 @@ test.each([
     args: [
       "run",
       "--port=8080",
+      "--viewport=1280x720",
       "ghcr.io/keycloak/keycloak:26",
       "https://auth.example.com:8443/mcp",
       "task-management",

@@ -57,7 +57,8 @@ function scrubWord(word: string, takeOut: TakeOut): string {
   }
   if (ADDRESS.test(word)) return scrubMcpAddress(word, takeOut);
   if (/[\s;"'{]/.test(word)) return scrubMcpText(word, takeOut);
-  if (isPlain(word)) return word;
+  // Names and paths have no exclamation mark; passwords often do.
+  if (isPlain(word) && !/\w!/.test(word) && redactSecrets(word) === word) return word;
   const option = /^-[a-z](?=.)/i.exec(word)?.[0] ?? "";
   return option + takeOut(word.slice(option.length));
 }
