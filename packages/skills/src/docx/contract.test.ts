@@ -65,6 +65,18 @@ test.each<[string, WordOperation, string, boolean]>([
   expect(changed.xml.match(/<w:(fldChar|instrText)\b/g) ?? []).toHaveLength(stays ? 4 : 0);
 });
 
+test("of a text that is changed in two places, only those change, and each keeps its look", async () => {
+  const bold = (text: string) => `<w:r><w:rPr><w:b/></w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`;
+  const body = `<w:p>${run("由")}${bold("乙方")}${run("负责维修，费用由乙方承担。")}</w:p>`;
+  const operation = {
+    op: "replace",
+    find: "由乙方负责维修，费用由乙方承担",
+    with: "由甲方负责维修，费用由甲方承担",
+  } as const;
+  const { xml } = change(await contract(body), operation);
+  expect(xml.replaceAll("<w:b></w:b>", "<w:b/>")).toContain(body.replaceAll("乙方", "甲方"));
+});
+
 test("a comment that has been dealt with goes with its answers, and the others stay", async () => {
   const comment = (id: number) =>
     `<w:comment w:id="${id}" w:author="王律师"><w:p w14:paraId="0000000${id}"><w:r><w:t>意见${id}</w:t></w:r></w:p></w:comment>`;

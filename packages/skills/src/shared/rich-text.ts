@@ -26,35 +26,70 @@ function textNodes(paragraph: Element, kind: Kind): Element[] {
 
 /** Puts one text in place of another, wherever it stands. What both have in common stays untouched, with its look. */
 export function replaceText(paragraph: Element, kind: Kind, find: string, text: string): number {
-  const [head, tail] = commonEnds(find, text);
-  const isChange = find !== text;
+  // From the end, so that the places before stay as they are.
+  const changes = findChanges(find, text).reverse();
   let count = 0;
   for (let from = 0; ; ) {
     // A new line of Word's cuts a text in two.
-    const nodes = textNodes(paragraph, kind);
-    const texts = nodes.map((node) => node.textContent ?? "");
-    const start = texts.join("").indexOf(find, from);
+    const start = textNodes(paragraph, kind)
+      .map((node) => node.textContent ?? "")
+      .join("")
+      .indexOf(find, from);
     if (start < 0) return count;
-    if (isChange) {
-      replaceRange(nodes, texts, start + head, start + find.length - tail, text.slice(head, text.length - tail));
+    for (const change of changes) {
+      replaceRange(textNodes(paragraph, kind), start + change.start, start + change.end, change.text);
     }
     count++;
     from = start + (kind === "w" ? text.replaceAll("\n", "") : text).length;
   }
 }
 
-function replaceRange(nodes: Element[], texts: string[], start: number, end: number, text: string): void {
+function replaceRange(nodes: Element[], start: number, end: number, text: string): void {
   let offset = 0;
   let isPlaced = false;
-  for (const [index, old] of texts.entries()) {
+  for (const node of nodes) {
+    const old = node.textContent ?? "";
     const from = Math.max(start - offset, 0);
     const to = Math.min(end - offset, old.length);
     if (from < to || (from === to && !isPlaced && start === end)) {
-      setText(nodes[index]!, old.slice(0, from) + (isPlaced ? "" : text) + old.slice(to));
+      setText(node, old.slice(0, from) + (isPlaced ? "" : text) + old.slice(to));
       isPlaced = true;
     }
     offset += old.length;
   }
+}
+
+interface Change {
+  /** In the old text. */
+  start: number;
+  end: number;
+  text: string;
+}
+
+/** What lies between two changes counts as kept if it is long beside them. Otherwise, the text is a new one. */
+function findChanges(old: string, text: string, offset = 0): Change[] {
+  if (old === text) return [];
+  const [head, tail] = commonEnds(old, text);
+  const [from, to] = [old.slice(head, old.length - tail), text.slice(head, text.length - tail)];
+  const start = offset + head;
+  const shared = findShared(from, to);
+  if (shared.length * 4 < Math.max(from.length, to.length)) return [{ start, end: start + from.length, text: to }];
+  const [before, after] = [from.indexOf(shared), to.indexOf(shared)];
+  return [
+    ...findChanges(from.slice(0, before), to.slice(0, after), start),
+    ...findChanges(from.slice(before + shared.length), to.slice(after + shared.length), start + before + shared.length),
+  ];
+}
+
+/** The longest text that is in both. */
+function findShared(one: string, other: string): string {
+  let longest = "";
+  for (let start = 0; start + longest.length < one.length; start++) {
+    while (start + longest.length < one.length && other.includes(one.slice(start, start + longest.length + 1))) {
+      longest = one.slice(start, start + longest.length + 1);
+    }
+  }
+  return longest;
 }
 
 /** How many characters two texts share at their beginning and, behind that, at their end. */
