@@ -66,6 +66,17 @@ describe("pages that work", () => {
     expect(summaries(id).join()).not.toMatch(/秘密|children/);
   });
 
+  test("a date and a time are fields like others, and a wrong form is told", async ({ expect }) => {
+    const id = await visit(`<input type=date aria-label=入住><input type=time aria-label=到店>
+      <input type=datetime-local aria-label=退房><input type=month aria-label=账单>`);
+    const values = { 入住: "2026-12-28", 到店: "09:30", 退房: "2026-12-30T12:00", 账单: "2026-12" };
+    const { elements } = await browser.observe(id);
+    expect(elements.map(({ name }) => name)).toEqual(Object.keys(values));
+    for (const { ref, name } of elements) await browser.fill(id, ref!, values[name as keyof typeof values]);
+    expect(await run(id, "[...document.body.children].map((field) => field.value)")).toEqual(Object.values(values));
+    await expect(browser.fill(id, elements[0]!.ref!, "12月28日")).rejects.toThrow("2026-01-31");
+  });
+
   test("a page is read in its order, with what its fields hold and without what is said twice", async () => {
     const row = (name: string, size: string, deep = "") =>
       `<tr><td><a href=#>${name}</a><td>${size}<td><td>3<td>${deep}<button title=删除><svg></svg></button>`;
@@ -144,6 +155,11 @@ describe("pages that work", () => {
     await run(id, "scrollTo(0, 3010)");
     await browser.click(id, ref);
     await expect.poll(() => site.told).toContain("hit");
+    const closed = await visit(
+      `<div><template shadowrootmode=closed><button onclick="tell('inner')">里面</button></template></div>`,
+    );
+    await browser.click(closed, await refOf(closed, "里面"));
+    await expect.poll(() => site.told).toContain("inner");
     await run(id, "document.querySelector('header').style.height = '100vh'");
     await expect(browser.click(id, ref)).rejects.toThrow("button「目标」 被「导航」挡住");
   });

@@ -7,8 +7,9 @@ import { cdp } from "./cdp.ts";
 import type { AgentCall, Browser, BrowserElementRef } from "./model.ts";
 import { inAgentTab, type Turn } from "./queue.ts";
 import { assertTextLength, parseBrowserPressAction } from "./rules/keys.ts";
-import { type AxNode, hasState, isEditableAxNode } from "./rules/page-tree.ts";
+import { type AxNode, hasState, isDateAxNode, isEditableAxNode } from "./rules/page-tree.ts";
 import type { BrowserWaitCondition } from "./rules/script-inputs.ts";
+import { buildBrowserFillFunction } from "./rules/scripts.ts";
 import { buildState, trace } from "./state.ts";
 import { assertWaitCondition, waitForCondition } from "./waiting.ts";
 
@@ -87,6 +88,11 @@ export async function fill(browser: Browser, sessionId: string, ref: string, tex
       throw new Error("目标元素不是可编辑字段，请重新观察后选择 input、textarea 或 contenteditable。");
     }
     await action.highlight(target);
+    const node = await readAxNode(action, target);
+    if (node && isDateAxNode(node)) {
+      await fillDate(action, target, text);
+      return `在 ${target.label} ${describeTyping(text)}`;
+    }
     await focusField(action, target);
     const modifiers = browser.platform === "darwin" ? MODIFIERS.command : MODIFIERS.control;
     const selectAll = { key: "a", code: "KeyA", windowsVirtualKeyCode: 65, modifiers };
@@ -159,6 +165,21 @@ async function readAxNode(
   } catch (error) {
     if (BROWSER_WORDS.noBox.test(String(error))) return undefined;
     throw error;
+  }
+}
+
+async function fillDate(action: Action, target: BrowserElementRef, text: string): Promise<void> {
+  const reply = await action.callOn(target, buildBrowserFillFunction(text));
+  const { ok, error, valueLength } = (reply.result?.value ?? {}) as {
+    ok?: boolean;
+    error?: string;
+    valueLength?: number;
+  };
+  if (!ok) throw new Error(error ?? "目标字段已不可编辑，请重新观察页面后重试。");
+  if (text && !valueLength) {
+    throw new Error(
+      "这个字段没有接受输入。日期请写成 2026-01-31，时间写成 09:30，两者都有时写成 2026-01-31T09:30，月份写成 2026-01。",
+    );
   }
 }
 

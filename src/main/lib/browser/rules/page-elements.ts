@@ -41,6 +41,7 @@ export interface ElementState {
 const CONTROLS = new Set([
   ...["button", "checkbox", "combobox", "gridcell", "link", "listbox", "menuitem", "menuitemcheckbox"],
   ...["menuitemradio", "option", "radio", "searchbox", "slider", "spinbutton", "switch", "tab", "textbox", "treeitem"],
+  ...["date", "datetime", "inputtime"],
 ]);
 /** These are only shown if something says what they are. */
 const NEEDS_NAME = new Set(["gridcell", "menuitem", "option", "tab", "treeitem", "listbox"]);

@@ -80,8 +80,13 @@ export function isFrame(ax: AxNode): boolean {
   return textValue(ax.role).startsWith("Iframe");
 }
 
+/** Fields for a date or a time. Typing only reaches one of their parts. */
+export function isDateAxNode(ax: AxNode): boolean {
+  return ["date", "datetime", "inputtime"].includes(textValue(ax.role).toLowerCase());
+}
+
 export function isEditableAxNode(ax: AxNode): boolean {
-  if (["textbox", "searchbox"].includes(textValue(ax.role).toLowerCase())) return true;
+  if (isDateAxNode(ax) || ["textbox", "searchbox"].includes(textValue(ax.role).toLowerCase())) return true;
   // The protocol's value is the kind of editing: plain text or rich text.
   const value = readProperty(ax, "editable");
   return value === true || (typeof value === "string" && value !== "" && value !== "false");

@@ -286,6 +286,10 @@ export function findCover(this: Node, { x, y, isCentered }: { x: number; y: numb
     hit = inner;
   }
   if (!hit || hit.closest("label")?.control === target) return null;
+  // What is within a closed shadow root can't be told from its host.
+  for (let root = target.getRootNode(); root instanceof ShadowRoot; root = root.host.getRootNode()) {
+    if (root.host === hit) return null;
+  }
   let common: Node | null = hit;
   while (common && !common.contains(target)) common = common instanceof ShadowRoot ? common.host : common.parentNode;
   // Within one control, such as a field with its placeholder above it, the click arrives all the same.

@@ -42,6 +42,12 @@ export function buildBrowserSelectOptionFunction(input: BrowserSelectOptionInput
   return `function () { return (${inPage.chooseOption})(${serializePayload(input)}, () => this); }`;
 }
 
+/** To be called on the field. */
+export function buildBrowserFillFunction(text: string): string {
+  const input = serializePayload({ action: "fill", text });
+  return `function () { return (${inPage.actOnElement})(${input}, () => this); }`;
+}
+
 export function buildBrowserWaitExpression(condition: BrowserWaitCondition): string {
   return call(inPage.isConditionMet, condition);
 }
