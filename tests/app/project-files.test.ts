@@ -264,10 +264,9 @@ it("the palette flips a switch, opens a result, and searches what was said", asy
   await ask("紫罗兰");
   await field.press("Enter");
   await option("暗号是紫罗兰").waitFor();
-  await app.service.script({ text: "找到了" });
+  const search = { name: "bash", args: { command: '"$VELMORA_CLI" session search 紫罗兰' } };
+  await app.service.script({ tools: [search] }, { text: "找到了" });
   await lin.button("让Velmora按我的描述找工作").click();
   await lin.message("assistant", "找到了").waitFor();
-  const folder = /从 (\S+) 和/.exec(await app.service.toldToModel())![1]!;
-  const transcripts = readdirSync(folder).filter((name) => name.endsWith(".jsonl"));
-  expect(transcripts.some((name) => readFileSync(join(folder, name), "utf8").includes("暗号是紫罗兰"))).toBe(true);
+  expect(await app.service.toldToModel()).toContain("暗号是紫罗兰");
 });

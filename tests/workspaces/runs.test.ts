@@ -122,6 +122,9 @@ test("the agent finds the tools of each kind of server, and a killed one answers
       .at(-1)
       .messages.filter(({ role }: { role: string }) => role === "tool")
       .map(({ content }: { content: unknown }) => JSON.stringify(content));
+  // On a busy machine, a server may come too late for the first message.
+  do await send(id, { text: "ready" });
+  while (!system().includes("mcp__local"));
   await send(id, search, call("mcp__local__pid", {}), call("mcp__web__pid", {}), call("mcp__old__pid", {}), {
     text: "done",
   });
