@@ -124,6 +124,7 @@ story("a project's servers stay its own, and a damaged file is left alone", asyn
   await page.keyboard.press("Escape");
   await card(page, "docs").getByText("saved-on-leaving").waitFor();
   await lin.button("docs").click();
+  await field(page, "环境变量").fill("no sign");
   await field(page, "命令").fill("typed before a reload");
   await page.reload();
   await expect.poll(() => first.servers().docs.command).toBe("typed before a reload");

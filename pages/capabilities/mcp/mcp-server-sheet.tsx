@@ -16,6 +16,7 @@ import type { NamedMcpEntry } from "./mcp-entries.ts";
 import { ServerFields } from "./server-fields.tsx";
 import {
   buildMcpServerEntry,
+  findLineProblem,
   isSameConnection,
   isValidServer,
   NEW_SERVER,
@@ -70,6 +71,8 @@ function McpServerForm({ server, workspaceSlug, projectName, onSaved, onChanged,
   const [edited, setEdited] = useState(() => toFormValues(start?.name ?? "", start?.entry));
   const values = server ? edited : draft.value;
   const newest = useRef(edited);
+  /** A line that can't be read keeps only its own field from being saved. */
+  const readable = useRef({ env: edited.env, headers: edited.headers });
   /** The form as it is now, not as it was last drawn: it may change while a test runs. */
   const latest = () => (server ? newest.current : draft.latest().typed);
   const [creating, runCreate] = useBusy();
@@ -83,7 +86,11 @@ function McpServerForm({ server, workspaceSlug, projectName, onSaved, onChanged,
     if (!isSameConnection(next, latest())) next.testResult = undefined;
     newest.current = next;
     setEdited(next);
-    autosave.schedule(isValidServer(next, start) ? buildMcpServerEntry(next, start) : undefined);
+    for (const key of ["env", "headers"] as const) {
+      if (!findLineProblem(next, key, start)) readable.current[key] = next[key];
+    }
+    const saved = { ...next, ...readable.current };
+    autosave.schedule(isValidServer(saved, start) ? buildMcpServerEntry(saved, start) : undefined);
   };
 
   const test = async () => {
@@ -122,7 +129,7 @@ function McpServerForm({ server, workspaceSlug, projectName, onSaved, onChanged,
         onBack={() => autosave.flush().then(onCancel)}
       >
         {server ? (
-          <AutosaveMark state={autosave.state} />
+          <AutosaveMark state={isValid || autosave.state === "error" ? autosave.state : "idle"} />
         ) : (
           <Button type="submit" size="sm" disabled={!isValid || creating}>
             {creating && <Spinner />}
