@@ -148,6 +148,7 @@ test("a text waits for the file that it is about, and the last words of an answe
   const goOnline = await world.server.goOffline();
   held.go();
   await expect.poll(world.log).toContain("没有网络，恢复后重新发送");
+  expect(world.log()).not.toContain("看了文件");
   goOnline();
   await sees("看了文件");
 });

@@ -26,12 +26,15 @@ const APP_ID = /^cli_[0-9a-f]{16}$/i;
 
 const log = createBridgeLog("飞书 SDK");
 const ignore = () => {};
+/** An error quotes its whole request, such as the card with an answer, again at every attempt. */
+const withoutContent = (value: unknown) =>
+  isRecord(value) && isRecord(value.config) ? { ...value, config: { ...value.config, data: undefined } } : value;
 /** Needed because the SDK logs whole requests, which contain the App Secret. */
 const LOGGING = {
   loggerLevel: lark.LoggerLevel.warn,
   logger: {
-    error: (...values: unknown[]) => log.error("错误:", ...values.flat()),
-    warn: (...values: unknown[]) => log.warn("警告:", ...values.flat()),
+    error: (...values: unknown[]) => log.error("错误:", ...values.flat(2).map(withoutContent)),
+    warn: (...values: unknown[]) => log.warn("警告:", ...values.flat(2).map(withoutContent)),
     info: ignore,
     debug: ignore,
     trace: ignore,
