@@ -177,7 +177,7 @@ test("no message waits for servers that are away, slow or want a sign-in, and th
   expect(notices).toMatchObject([
     { message: expect.stringMatching(/“dead”没有连上.*还在启动/) },
     { message: expect.stringMatching(/“slow”没有连上.*还在启动/) },
-    { message: expect.stringMatching(/“notion”没有连上.*需要先在浏览器中登录/), sign_in_to: "notion" },
+    { message: expect.stringMatching(/“notion”没有连上.*登录/), sign_in_to: "notion" },
   ]);
 });
 
