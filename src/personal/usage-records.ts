@@ -5,6 +5,7 @@ import { createReadStream, existsSync } from "node:fs";
 import { copyFile, mkdir, open, readdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { PersonalUsageSnapshot } from "@velmora/shared/types/personal.ts";
+import { oneAtATime } from "@velmora/shared/utils/one-at-a-time.ts";
 import { isSecretName, redactKeys } from "@velmora/shared/utils/secrets.ts";
 import { writePrivateAtomic } from "../main/lib/storage/private-file.ts";
 
@@ -28,7 +29,7 @@ export class LocalUsageRecords {
   readonly #bootId = randomUUID();
   #enabled = true;
   #writeFailures = 0;
-  #queue: Promise<unknown> = Promise.resolve();
+  readonly #inTurn = oneAtATime();
   /** The file whose last line is known to be complete. */
   #wholeFile: string | undefined;
 
@@ -67,8 +68,8 @@ export class LocalUsageRecords {
     }
   }
 
-  async flush(): Promise<void> {
-    await this.#queue;
+  flush(): Promise<void> {
+    return this.#inTurn(() => {});
   }
 
   async setEnabled(enabled: boolean): Promise<void> {
@@ -100,13 +101,6 @@ export class LocalUsageRecords {
 
   clearDate(date: string): Promise<void> {
     return this.#inTurn(() => rm(this.file(date), { force: true }));
-  }
-
-  /** Runs after everything before it. Errors are passed to the caller, and don't stop later work. */
-  #inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
-    const done = this.#queue.then(work);
-    this.#queue = Promise.allSettled([done]);
-    return done;
   }
 
   /** After a crash or on a full disk, the last line may be incomplete. The new one must not be joined to it. */

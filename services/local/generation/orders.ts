@@ -3,6 +3,7 @@
 import { randomBytes, randomUUID } from "node:crypto";
 import { mkdirSync, readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
+import { shareWork } from "@velmora/shared/utils/share-work.ts";
 import type { Database } from "../database.ts";
 import { ServiceError } from "../http.ts";
 import type { Ledger } from "../wallet/ledger.ts";
@@ -158,11 +159,8 @@ export class WorkOnOrders {
 
   /** Returns the order when the running work has ended. If there is none, calls `start`. */
   join(order: Order, start?: () => Promise<Order>): Promise<Order> {
-    const known = this.#atWork.get(order.id);
-    if (known || !start) return known ?? Promise.resolve(order);
-    const work = start().finally(() => this.#atWork.delete(order.id));
-    this.#atWork.set(order.id, work);
-    return work;
+    if (!start) return this.#atWork.get(order.id) ?? Promise.resolve(order);
+    return shareWork(this.#atWork, order.id, start);
   }
 
   async idle(): Promise<void> {

@@ -4,6 +4,7 @@ import { readFile, rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, isAbsolute, resolve } from "node:path";
 import type { TextToSave } from "@velmora/shared/types/files.ts";
+import { oneAtATime } from "@velmora/shared/utils/one-at-a-time.ts";
 import { noteOwnChange } from "../files/changed-files.ts";
 import { exists, movePathSafely, renameEntry, rethrowExplained } from "../files/file-changes.ts";
 import { findFileToSave, stampFile } from "../files/find-file.ts";
@@ -22,7 +23,7 @@ export const ATTACHED: Place = { refusal: "访问路径不在允许范围内", t
 const MAX_READ_MB = 20;
 
 export function createPageFiles(guard: PathGuard) {
-  let lastSave: Promise<unknown> = Promise.resolve();
+  const inTurn = oneAtATime();
 
   /** The absolute path. */
   function allowed(path: string, access: unknown, { refusal } = SESSION): string {
@@ -89,11 +90,7 @@ export function createPageFiles(guard: PathGuard) {
     /**
      * Texts are saved one after another, so that the last text of a closing page isn't overwritten by an earlier one.
      */
-    saveText(text: TextToSave): Promise<string | false> {
-      const saved = lastSave.then(() => saveText(text));
-      lastSave = Promise.allSettled([saved]);
-      return saved;
-    },
+    saveText: (text: TextToSave): Promise<string | false> => inTurn(() => saveText(text)),
   };
 }
 

@@ -1,5 +1,6 @@
 // A running DingTalk bot: it holds the connection, and passes the messages on to its chats, one after another.
 import type { BotConnectionTest, BridgeStatus, DingTalkBotConfig } from "@velmora/shared/types/chat-bridges.ts";
+import { oneAtATime } from "@velmora/shared/utils/one-at-a-time.ts";
 import { getDingTalkBotBindingsPath, getDingTalkBotWaitsPath } from "../storage/config-paths.ts";
 import type { BotBridge } from "./bot-manager.ts";
 import { type BridgeLog, createBridgeLog, describeFailure } from "./bridge-log.ts";
@@ -41,7 +42,7 @@ export class DingTalkBridge implements BotBridge<BridgeStatus> {
   #connection: AbortController | undefined;
   #reconnectTimer: NodeJS.Timeout | undefined;
   #losses = 0;
-  #queue = Promise.resolve();
+  readonly #inTurn = oneAtATime();
 
   constructor(bot: DingTalkBotConfig, needs: BridgeNeeds) {
     this.#bot = bot;
@@ -150,9 +151,7 @@ export class DingTalkBridge implements BotBridge<BridgeStatus> {
   // --- Messages ---
 
   #enqueue(messageId: string, json: string): void {
-    this.#queue = this.#queue
-      .then(() => this.#process(messageId, json))
-      .catch((error) => this.#log.error("处理消息失败:", error));
+    this.#inTurn(() => this.#process(messageId, json)).catch((error) => this.#log.error("处理消息失败:", error));
   }
 
   async #process(messageId: string, json: string): Promise<void> {

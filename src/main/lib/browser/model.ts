@@ -1,5 +1,6 @@
 // The controller's state: a browser session for each agent session that uses the browser, and its tabs.
 import type { BrowserState, BrowserTraceItem } from "@velmora/shared/types/managed-browser.ts";
+import type { InTurn } from "@velmora/shared/utils/one-at-a-time.ts";
 import type { HostWindow, Rect } from "../../../host/host.ts";
 import type { Download, Partition, Partitions, View } from "../../../host/partitions/contract.ts";
 import type { SearchOrigins } from "./rules/destinations.ts";
@@ -69,8 +70,8 @@ export interface Tab {
   generation: number;
   /** While the next document is "awaited", the page answers no command. "overdue" means that loading has timed out. */
   document: "there" | "awaited" | "overdue";
-  /** Resolves after the last operation in the queue. Never fails. */
-  commandTail: Promise<unknown>;
+  /** For the operations of this tab. */
+  readonly inTurn: InTurn;
   /** Stops the agent's operations in this tab, with the reason that the agent is told. */
   readonly agentOperations: Set<AbortController>;
   /** Counts the person's requests for another page, since only the last one is carried out. */

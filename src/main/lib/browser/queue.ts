@@ -52,19 +52,13 @@ export function runTabOperation<Result>(given: Turn, task: (turn: Turn) => Promi
   const ending = new AbortController();
   const signal = given.signal && AbortSignal.any([given.signal, ending.signal]);
   if (signal) tab.agentOperations.add(ending);
-  const step = tab.commandTail
-    .then(async () => {
+  return tab
+    .inTurn(async () => {
       await withBrowserCdpTimeout(() => tab.view.ready(), "Target.createTarget", START_LIMIT_MS, signal);
       throwIfBrowserOperationAborted(signal);
       return task({ tab, signal });
     })
     .finally(() => tab.agentOperations.delete(ending));
-  // A failure only reaches the caller of this operation. The next one runs all the same.
-  tab.commandTail = step.then(
-    () => {},
-    () => {},
-  );
-  return step;
 }
 
 /** Called when a run is stopped. What was already sent to the page isn't undone. */

@@ -1,4 +1,5 @@
 // Creates browser sessions and tabs, and controls what their pages can do by themselves.
+import { oneAtATime } from "@velmora/shared/utils/one-at-a-time.ts";
 import { isLoadableAddress } from "../../../host/partitions/addresses.ts";
 import type { View } from "../../../host/partitions/contract.ts";
 import { removeTab } from "./closing.ts";
@@ -78,7 +79,7 @@ export function createTab(session: BrowserSession, kind: TabKind): Tab {
     generation: 0,
     refCount: 0,
     document: "there",
-    commandTail: Promise.resolve(),
+    inTurn: oneAtATime(),
     agentOperations: new Set(),
     lastWish: 0,
     isPersonWaiting: false,

@@ -1,8 +1,8 @@
 // Runs the desktop operations of all sessions one after another, in the order in which they came.
+import { oneAtATime } from "@velmora/shared/utils/one-at-a-time.ts";
 
 export class OperationChain {
-  /** Never rejects, so that a failed operation doesn't block the next one. */
-  #tail: Promise<unknown> = Promise.resolve();
+  readonly #inTurn = oneAtATime();
   /** The waiting and the running operations, with their sessions. */
   readonly #handles = new Map<AbortController, string>();
 
@@ -15,14 +15,10 @@ export class OperationChain {
     const handle = new AbortController();
     const signal = callerSignal ? AbortSignal.any([callerSignal, handle.signal]) : handle.signal;
     this.#handles.set(handle, sessionId);
-    const result = this.#tail
-      .then(() => {
-        signal.throwIfAborted();
-        return operation(signal);
-      })
-      .finally(() => this.#handles.delete(handle));
-    this.#tail = Promise.allSettled([result]).then(() => {});
-    return result;
+    return this.#inTurn(() => {
+      signal.throwIfAborted();
+      return operation(signal);
+    }).finally(() => this.#handles.delete(handle));
   }
 
   stop(sessionId: string): void {

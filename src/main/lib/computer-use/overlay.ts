@@ -1,6 +1,7 @@
 // Shows on all displays what the agent is doing on the desktop. There is one overlay for all sessions, which shows the
 // most important step. Errors here never stop the agent.
 import { isDeepStrictEqual } from "node:util";
+import { oneAtATime } from "@velmora/shared/utils/one-at-a-time.ts";
 import type { Display, Host } from "../../../host/host.ts";
 import type { Notice } from "./overlay-page.ts";
 import { OverlayWindows } from "./overlay-windows.ts";
@@ -32,7 +33,7 @@ export class Overlay {
   readonly #entries = new Map<string, Entry>();
   /** Undefined while the overlay is hidden. */
   #up: { timer: NodeJS.Timeout; displays?: Display[]; windows?: OverlayWindows } | undefined;
-  #lastChange: Promise<void> = Promise.resolve();
+  readonly #inTurn = oneAtATime();
 
   constructor(host: Pick<Host, "panels" | "displays">) {
     this.#host = host;
@@ -102,11 +103,10 @@ export class Overlay {
         this.clear();
       }
     };
-    this.#lastChange = this.#lastChange.then(async () => {
+    return this.#inTurn(async () => {
       if (followsDisplays) await attempt("窗口加载失败", () => this.#followDisplays());
       await attempt("进度渲染失败", async () => up?.windows?.show(describeProgress([...this.#entries.values()])));
     });
-    return this.#lastChange;
   }
 
   async #followDisplays(): Promise<void> {

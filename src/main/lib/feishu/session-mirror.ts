@@ -3,6 +3,8 @@
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
 import { redactSensitiveLogText } from "@velmora/shared/utils/log-redaction.ts";
+import { oneAtATime } from "@velmora/shared/utils/one-at-a-time.ts";
+import { shareWork } from "@velmora/shared/utils/share-work.ts";
 import { shortId } from "../bridges/bridge-log.ts";
 import { modelForSession } from "../bridges/command-lookups.ts";
 import { isAllowedSender } from "../bridges/sender-gate.ts";
@@ -20,7 +22,7 @@ export class SessionMirror {
   readonly #creations = new Map<string, Promise<void>>();
   /** By session. */
   readonly #outputs = new Map<string, RunOutput>();
-  #renames = Promise.resolve();
+  readonly #inTurn = oneAtATime();
   #userOpenId: string | undefined;
 
   constructor(context: FeishuContext) {
@@ -47,13 +49,9 @@ export class SessionMirror {
   ensureGroup(session: AgentSessionMeta): Promise<void> {
     const { id } = session;
     if (this.#context.bindings.findBySession(id)) return Promise.resolve();
-    const creation =
-      this.#creations.get(id) ??
-      this.#createGroup(session)
-        .catch((error) => log.error("创建镜像群失败:", error))
-        .finally(() => this.#creations.delete(id));
-    this.#creations.set(id, creation);
-    return creation;
+    return shareWork(this.#creations, id, () =>
+      this.#createGroup(session).catch((error) => log.error("创建镜像群失败:", error)),
+    );
   }
 
   /** Called before a run of the desktop begins. Resolves when its card is in the group. */
@@ -76,10 +74,10 @@ export class SessionMirror {
 
   /** Names are changed one after another, so that the latest one stays. */
   followTitle(sessionId: string, title: string): void {
-    this.#renames = this.#renames
-      .then(() => this.#creations.get(sessionId))
-      .then(() => this.#rename(sessionId, title))
-      .catch((error) => log.error("更新镜像群名称失败:", error));
+    this.#inTurn(async () => {
+      await this.#creations.get(sessionId);
+      await this.#rename(sessionId, title);
+    }).catch((error) => log.error("更新镜像群名称失败:", error));
   }
 
   #follow(sessionId: string, payload: AgentStreamPayload): void {

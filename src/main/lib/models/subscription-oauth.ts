@@ -1,6 +1,7 @@
 // Channels for subscriptions with a person's own login. They can't be used any more. Renewed logins aren't stored
 // either, since no channel's key may change.
 import type { ChannelPlanQuota, ModelChannel } from "@velmora/shared/types/model-channel.ts";
+import { shareWork } from "@velmora/shared/utils/share-work.ts";
 import { decryptKey } from "./channel-credentials.ts";
 import { getChannelById, updateChannel } from "./channel-manager.ts";
 import {
@@ -36,7 +37,7 @@ export async function resolveCodexOAuthCredentials(channelId: string): Promise<C
   const stored = parseCodexCredentials(decryptKey(channel));
   if (!stored) throw new Error("ChatGPT 登录凭据无效或缺失，请重新登录");
   if (!isCodexCredentialExpired(stored)) return stored;
-  return shareRefresh(pendingCodexRefreshes, channelId, async () => {
+  return shareWork(pendingCodexRefreshes, channelId, async () => {
     const renewed = { accountId: stored.accountId, ...(await refreshCodexOAuth(stored.refresh)) };
     persistCodexOAuthCredentials(channelId, renewed);
     return renewed;
@@ -74,7 +75,7 @@ export async function refreshXaiOAuthCredentialsSerial(
   const remembered = rememberedXaiCredentials.get(channelId);
   const isNewer = remembered && (remembered.access !== stored.access || remembered.refresh !== stored.refresh);
   if (!pendingXaiRefreshes.has(channelId) && isNewer && !isXaiCredentialExpired(remembered, 0)) return remembered;
-  return shareRefresh(pendingXaiRefreshes, channelId, async () => {
+  return shareWork(pendingXaiRefreshes, channelId, async () => {
     const renewed = await refresh((remembered ?? stored).refresh);
     return rememberXaiOAuthCredentials(channelId, renewed, true);
   });
@@ -104,12 +105,4 @@ function requireProvider(channelId: string, provider: ModelChannel["provider"], 
   const channel = getChannelById(channelId);
   if (channel?.provider !== provider) throw new Error(`${label} 渠道不存在或类型不匹配: ${channelId}`);
   return channel;
-}
-
-function shareRefresh<T>(pending: Map<string, Promise<T>>, channelId: string, refresh: () => Promise<T>): Promise<T> {
-  const running = pending.get(channelId);
-  if (running) return running;
-  const started = refresh().finally(() => pending.delete(channelId));
-  pending.set(channelId, started);
-  return started;
 }

@@ -15,6 +15,7 @@ import type {
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { parseSkillFrontmatter } from "@velmora/shared/utils/capabilities/skill-front-matter.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { oneAtATimeByKey } from "@velmora/shared/utils/one-at-a-time.ts";
 import { parseSkillVersion } from "../storage/default-skills.ts";
 import { renameIfDestinationAbsentWithRetry } from "../storage/fs-retry.ts";
 import { getAgentWorkspaceBySlug, listAgentWorkspaces } from "../workspaces/workspace-index.ts";
@@ -53,6 +54,9 @@ function areOfDifferentOwners(one?: AgentWorkspace, other?: AgentWorkspace): boo
   return one.principalId !== other.principalId || one.companyId !== other.companyId;
 }
 
+/** By the folder that is written. */
+const inTurn = oneAtATimeByKey();
+
 /** The imported skill is switched on. */
 export async function importSkillFromWorkspace(
   targetSlug: string,
@@ -67,7 +71,7 @@ export async function importSkillFromWorkspace(
   if (!hasSkillEntry(sourceDir)) throw new Error(`源 Skill 缺少 SKILL.md: ${skillSlug}`);
 
   const targetDir = workspacePath(targetSlug, "skills", skillSlug);
-  return withSkillImportLock(targetDir, async () => {
+  return inTurn(targetDir, async () => {
     if (resolveSkillDir(targetSlug, skillSlug)) throw new SkillAlreadyExistsError(skillSlug);
     const skill = await copyIn(sourceDir, targetDir, describeSource(sourceSlug, sourceDir), () => {
       // Checked again, since somebody may have added a skill with this name meanwhile.
@@ -131,23 +135,6 @@ export async function batchImportSkillsFromWorkspaces(
   }
   const count = (status: BulkImportItem["status"]) => items.filter((item) => item.status === status).length;
   return { imported: count("imported"), skipped: count("skipped"), failed: count("failed"), items };
-}
-
-/** The last import for each folder, which the next one waits for. */
-const pendingSkillImports = new Map<string, Promise<unknown>>();
-
-async function withSkillImportLock<Result>(targetDir: string, operation: () => Promise<Result>): Promise<Result> {
-  const earlier = pendingSkillImports.get(targetDir);
-  const turn = (async () => {
-    await earlier?.catch(() => {});
-    return operation();
-  })();
-  pendingSkillImports.set(targetDir, turn);
-  try {
-    return await turn;
-  } finally {
-    if (pendingSkillImports.get(targetDir) === turn) pendingSkillImports.delete(targetDir);
-  }
 }
 
 /**

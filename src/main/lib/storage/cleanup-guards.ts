@@ -1,4 +1,5 @@
 // Keeps the clean-ups away from work that is under way.
+import { oneAtATime } from "@velmora/shared/utils/one-at-a-time.ts";
 
 const heldFolders = new Set<string>();
 
@@ -15,14 +16,7 @@ export function listHeldTempFolders(): string[] {
   return [...heldFolders];
 }
 
-let lastTurn: Promise<unknown> = Promise.resolve();
-
 /**
  * An import creates files before an index lists them, so it must not run at the same time as the clean-up of orphans.
  */
-export function takeTurnWithOrphans<Result>(work: () => Promise<Result>): Promise<Result> {
-  const turn = lastTurn.then(work);
-  // Ignored here: the failure is passed on to the caller.
-  lastTurn = turn.catch(() => {});
-  return turn;
-}
+export const takeTurnWithOrphans = oneAtATime();

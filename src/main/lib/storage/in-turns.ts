@@ -1,5 +1,6 @@
 // For work on many records or files, which would otherwise keep the core from answering pages until it is done.
 import { setImmediate } from "node:timers/promises";
+import { oneAtATime } from "@velmora/shared/utils/one-at-a-time.ts";
 
 const TURN_MS = 20;
 
@@ -14,13 +15,12 @@ export async function* inTurns<Item>(items: Iterable<Item>): AsyncGenerator<Item
   }
 }
 
-let latestTurn = Promise.resolve();
+const inTurn = oneAtATime();
 
 /**
  * Lets other work go on first. Of all that wait here, one goes on at a time: after a mere `setImmediate`, thirty runs that
  * begin together would all take their next step at once.
  */
 export function takeTurn(): Promise<void> {
-  latestTurn = latestTurn.then(() => setImmediate());
-  return latestTurn;
+  return inTurn(() => setImmediate());
 }

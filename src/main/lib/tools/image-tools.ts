@@ -2,7 +2,6 @@
 import { createHash, hash } from "node:crypto";
 import { mkdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { setImmediate as nextTurn } from "node:timers/promises";
 import { PICTURE_OFFER } from "@velmora/shared/config/media-offers.ts";
 import type { CustomToolDefinition, ToolResult } from "@velmora/shared/types/agent-runtime.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
@@ -11,6 +10,7 @@ import * as z from "zod";
 import { saveAttachmentBytes } from "../files/attachments.ts";
 import { Type } from "../run/parameter-types.ts";
 import { resolveAttachmentPath } from "../storage/config-paths.ts";
+import { takeTurn } from "../storage/in-turns.ts";
 import { replaceFile } from "../storage/replace-file.ts";
 import { checkArguments } from "./check-arguments.ts";
 import {
@@ -159,17 +159,11 @@ function parseAnswer(answer: Buffer): unknown {
   return { ...JSON.parse(rest), data_base64: data };
 }
 
-let lastTurn: Promise<unknown> = Promise.resolve();
-
 /**
  * Runs the steps one after another, each in a turn of the event loop of its own. A step with a large picture takes some
  * ten milliseconds, and many at once would block the core.
  */
-function inOwnTurn<Result>(step: () => Result): Promise<Result> {
-  const result = lastTurn.then(() => nextTurn()).then(step);
-  lastTurn = result.then(
-    () => {},
-    () => {},
-  );
-  return result;
+async function inOwnTurn<Result>(step: () => Result): Promise<Result> {
+  await takeTurn();
+  return step();
 }

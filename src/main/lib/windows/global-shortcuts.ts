@@ -1,5 +1,6 @@
 // The shortcuts that work in all applications, with their defaults and the person's changes.
 import type { GlobalShortcutId, GlobalShortcutStatus } from "@velmora/shared/types/quick-task.ts";
+import { oneAtATime } from "@velmora/shared/utils/one-at-a-time.ts";
 import type { Host, Off } from "../../../host/host.ts";
 import { getSettings } from "../settings/settings-service.ts";
 
@@ -25,12 +26,7 @@ export function createGlobalShortcuts({ app, shortcuts }: Pick<Host, "app" | "sh
    * One change after another. The system may answer late, and two changes at the same time could refuse each other's
    * shortcuts.
    */
-  let last: Promise<unknown> = Promise.resolve();
-  function inTurn<Result>(step: () => Result | Promise<Result>): Promise<Result> {
-    const done = last.then(step);
-    last = done.catch(() => {});
-    return done;
-  }
+  const inTurn = oneAtATime();
 
   async function registerOne(id: GlobalShortcutId, onPress: () => unknown): Promise<boolean> {
     const accelerator = getGlobalAccelerator(id, app.platform);

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { SCREENSHOT_LIMITS } from "@velmora/shared/config/screenshot-limits.ts";
 import type { ScreenshotInput, ScreenshotResult } from "@velmora/shared/types/files.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { oneAtATime } from "@velmora/shared/utils/one-at-a-time.ts";
 import { formatStamp } from "@velmora/shared/utils/time-stamp.ts";
 import sharp from "sharp";
 import type { CapturedPage, Host } from "../../../host/host.ts";
@@ -20,7 +21,7 @@ const IDLE_MS = 5 * 60_000;
 
 /** The returned function never fails, and handles one request after another. */
 export function createScreenshots(host: Pick<Host, "capture" | "files" | "clipboard" | "dialogs" | "folders">) {
-  let last: Promise<unknown> = Promise.resolve();
+  const inTurn = oneAtATime();
   let idle: NodeJS.Timeout | undefined;
 
   async function capture(input: ScreenshotInput): Promise<ScreenshotResult> {
@@ -62,8 +63,8 @@ export function createScreenshots(host: Pick<Host, "capture" | "files" | "clipbo
     return { success: true, message: "截图已保存", filePath };
   }
 
-  return (input: ScreenshotInput): Promise<ScreenshotResult> => {
-    const result = last.then(async () => {
+  return (input: ScreenshotInput): Promise<ScreenshotResult> =>
+    inTurn(async () => {
       clearTimeout(idle);
       try {
         return await capture(input);
@@ -74,9 +75,6 @@ export function createScreenshots(host: Pick<Host, "capture" | "files" | "clipbo
         idle = setTimeout(() => void host.capture.end(), IDLE_MS).unref();
       }
     });
-    last = result;
-    return result;
-  };
 }
 
 function fits(text: unknown): text is string {

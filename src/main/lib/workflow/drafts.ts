@@ -9,6 +9,7 @@ import type {
   WorkflowParameter,
   WorkflowValues,
 } from "@velmora/shared/types/workflow.ts";
+import { shareWork } from "@velmora/shared/utils/share-work.ts";
 import { z } from "zod";
 import { resolveDelegationModel } from "../models/delegation-models.ts";
 import { agentServices } from "../run/service-access.ts";
@@ -170,12 +171,9 @@ function checkCast({ specialists = {} }: WorkflowDefinition, compiled: CompiledW
 
 /** The run gets the draft's id, so a draft can't run twice. */
 export function runWorkflowDraft(draftId: string, values: Record<string, unknown>): Promise<string> {
-  return withAgentDataScope(async () => {
-    const path = drafts.pathOf(draftId);
-    const start = pendingStarts.get(path) ?? startDraft(draftId, values).finally(() => pendingStarts.delete(path));
-    pendingStarts.set(path, start);
-    return start;
-  });
+  return withAgentDataScope(async () =>
+    shareWork(pendingStarts, drafts.pathOf(draftId), () => startDraft(draftId, values)),
+  );
 }
 
 async function startDraft(draftId: string, values: Record<string, unknown>): Promise<string> {

@@ -6,6 +6,7 @@ import { access, realpath, stat } from "node:fs/promises";
 import { resolve } from "node:path";
 import type { AgentWorkspace, ProjectRootStatus } from "@velmora/shared/types/workspace.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { shareWork } from "@velmora/shared/utils/share-work.ts";
 import { fsErrorCode } from "../../../host/busy-files.ts";
 import { listAgentWorkspaces } from "./workspace-index.ts";
 
@@ -31,11 +32,7 @@ const runningChecks = new Map<string, Promise<ProjectRootStatus>>();
 export async function getLocalProjectRootStatus(path: string | undefined): Promise<ProjectRootStatus | undefined> {
   if (!path) return undefined;
   const folder = resolve(path);
-  const running = runningChecks.get(folder);
-  if (running) return running;
-  const check = checkProjectRootStatus(folder).finally(() => runningChecks.delete(folder));
-  runningChecks.set(folder, check);
-  return check;
+  return shareWork(runningChecks, folder, () => checkProjectRootStatus(folder));
 }
 
 export async function listAgentWorkspacesWithProjectRootStatus(): Promise<AgentWorkspace[]> {
