@@ -13,6 +13,8 @@ interface FolderRule {
 }
 
 const PAGE_GROUND = ["pages/rules", "pages/state", "packages/shared/src"];
+/** The frame puts all other areas of the pages together, so none of them may import it. */
+const SHELL = "pages/shell";
 
 /** The first rule whose folder contains the file holds. */
 const RULES: FolderRule[] = [
@@ -60,6 +62,7 @@ const RULES: FolderRule[] = [
     packages: "no-node",
   },
   { folder: "pages/rendering", may: ["pages/rendering", "pages/ui", ...PAGE_GROUND], packages: "no-node" },
+  { folder: "pages/window", may: ["pages/window", "pages/ui", ...PAGE_GROUND], packages: "no-node" },
   { folder: "pages/rules", may: PAGE_GROUND, packages: "no-node" },
   { folder: "pages/state", may: PAGE_GROUND, packages: "no-node" },
   { folder: "pages", may: ["pages", "packages/shared/src"], packages: "no-node" },
@@ -99,7 +102,7 @@ const GROUND_AREAS = [
 const FEATURE_TABLES = ["tools/run-tools.ts", "orchestrator/delete-session.ts"].map((file) => `${CORE}/${file}`);
 
 /** Every other area of the pages is a feature. The shell and a conversation put the features together. */
-const SHARED_PAGE_AREAS = ["conversation", "drafts", "rendering", "rules", "shell", "state", "testing", "ui"];
+const SHARED_PAGE_AREAS = ["conversation", "drafts", "rendering", "rules", "shell", "state", "testing", "ui", "window"];
 /** What a feature gives to the others as a whole. All else of it is its own. */
 const GIVEN_BY_FEATURES = [
   "chat/default-model-picker.tsx",
@@ -218,6 +221,8 @@ function judge({ from, target }: Import): string | null {
 
 function judgeDirection({ from, target }: Import): string | null {
   if (isInside(target, "pages/testing") && !isInside(from, "pages/testing")) return `only tests may import ${target}`;
+  if (isInside(target, SHELL) && ![SHELL, "pages/testing"].some((folder) => isInside(from, folder)))
+    return `${target} is a part of the frame, which imports the others`;
   if (!isInside(from, CORE) || !isInside(target, CORE) || FEATURE_TABLES.includes(from)) return null;
   const heightOf = (path: string) => GROUND_AREAS.findIndex((area) => isInside(path, `${CORE}/${area}`));
   if (heightOf(from) === -1) return null;

@@ -5,7 +5,7 @@ import { useAtomValue, useSetAtom, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { CircleCheck, Play } from "lucide-react";
 import { toast } from "sonner";
-import { openRememberedWorkAtom } from "../shell/tabs/open-remembered-work.ts";
+import { openRememberedWorkAtom } from "../state/open-remembered-session.ts";
 import { Button } from "../ui/button.tsx";
 import { Spinner } from "../ui/spinner.tsx";
 import { listMissingAutomationFields } from "./automation-draft.ts";

@@ -1,7 +1,7 @@
 // The keys of a browser work in the managed one while the focus is in its panel or in its picture.
 import { type RefObject, useEffect, useEffectEvent, useState } from "react";
-import { isMac, matchesCombo, parseKeyCombo } from "../shell/commands/key-combos.ts";
-import { useShortcut } from "../shell/commands/shortcut-registry.ts";
+import { isMac, matchesCombo, parseKeyCombo } from "../window/key-combos.ts";
+import { useShortcut } from "../window/shortcut-registry.ts";
 
 export interface BrowserKeyActions {
   reload(): void;

@@ -2,7 +2,7 @@
 import { BUILTIN_VELMORA_AGENT_ID } from "@velmora/shared/types/specialist.ts";
 import { atom } from "jotai";
 import { toast } from "sonner";
-import { createWorkAtom } from "../shell/tabs/create-work.ts";
+import { createWorkAtom } from "../conversation/create-session.ts";
 import { pendingAutoSendAtom } from "../state/composer.ts";
 
 export type StartConversation = (agentId: string, text?: string) => Promise<void>;

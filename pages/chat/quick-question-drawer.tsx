@@ -7,7 +7,6 @@ import { toast } from "sonner";
 import { getIpcErrorMessage } from "../rules/errors.ts";
 import { DRAWER_WIDTH } from "../rules/frame-layout.ts";
 import { uiCopy } from "../rules/ui-copy.ts";
-import { TabErrorBoundary } from "../shell/tabs/tab-error-boundary.tsx";
 import { areConversationsLoadedAtom } from "../state/chat.ts";
 import { setMapKey } from "../state/collections.ts";
 import { sideDrawerAtom } from "../state/navigation.ts";
@@ -21,6 +20,7 @@ import {
   DropdownMenuTrigger,
 } from "../ui/dropdown-menu.tsx";
 import { useFocusBack } from "../ui/focus-return.ts";
+import { TabErrorBoundary } from "../ui/tab-error-boundary.tsx";
 import { chosenSideQuestionAtom, promptSidebarOpenAtom, sideQuestionsAtom } from "./cells.ts";
 import { createSideConversationAtom } from "./side-question.ts";
 

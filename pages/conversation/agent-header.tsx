@@ -7,7 +7,6 @@ import { toast } from "sonner";
 import { ShowBrowserButton } from "../browser/show-browser-button.tsx";
 import { SideQuestionButton } from "../chat/side-question-button.tsx";
 import { getIpcErrorMessage } from "../rules/errors.ts";
-import { RailToggle } from "../shell/rail/rail-toggle.tsx";
 import { mainViewAtom } from "../state/navigation.ts";
 import { sessionsByIdAtom } from "../state/sessions.ts";
 import { Button } from "../ui/button.tsx";
@@ -19,11 +18,13 @@ const TITLE_LENGTH = 100;
 
 interface AgentHeaderProps {
   sessionId: string;
+  /** The frame's own button, among those at the right. */
+  railToggle: ReactNode;
   /** At the right end. */
   children: ReactNode;
 }
 
-export function AgentHeader({ sessionId, children }: AgentHeaderProps) {
+export function AgentHeader({ sessionId, railToggle, children }: AgentHeaderProps) {
   const store = useStore();
   const record = useAtomValue(sessionsByIdAtom).get(sessionId);
   const [draft, setDraft] = useState<string | null>(null);
@@ -126,7 +127,7 @@ export function AgentHeader({ sessionId, children }: AgentHeaderProps) {
           工作流
         </Button>
         <ShowBrowserButton sessionId={sessionId} />
-        <RailToggle text="项目资料" />
+        {railToggle}
         <SideQuestionButton />
       </nav>
     </header>

@@ -1,9 +1,8 @@
 // A work as a conversation: what was said and done, what the agent asks, and where the person goes on.
 import "./low-window.css";
 import { useAtomValue, useSetAtom, useStore } from "jotai";
-import { useEffect, useMemo, useState } from "react";
+import { type ReactNode, useEffect, useMemo, useState } from "react";
 import { uiCopy } from "../rules/ui-copy.ts";
-import { useShortcut } from "../shell/commands/shortcut-registry.ts";
 import { setMapKey } from "../state/collections.ts";
 import { previewPanelOpenAtom } from "../state/files.ts";
 import {
@@ -18,6 +17,7 @@ import {
   stoppedByUserAtom,
 } from "../state/runs.ts";
 import { newWorkSessionIdAtom } from "../state/sessions.ts";
+import { useShortcut } from "../window/shortcut-registry.ts";
 import { SessionWorkflowProvider } from "../workflows/session-workflow-provider.tsx";
 import { AgentHeader } from "./agent-header.tsx";
 import { getComposerInput } from "./composer/composer-input.ts";
@@ -57,7 +57,13 @@ const COLUMN = [
   "[&>:not([data-agent-presentation])]:max-w-(--agent-content-width)",
 ].join(" ");
 
-export function AgentView({ sessionId }: { sessionId: string }) {
+interface ConversationProps {
+  sessionId: string;
+  /** The frame's own button for the header. */
+  railToggle: ReactNode;
+}
+
+export function AgentView({ sessionId, railToggle }: ConversationProps) {
   const store = useStore();
   const compose = (text: string) => {
     addToDraft(store, sessionId, text);
@@ -66,12 +72,12 @@ export function AgentView({ sessionId }: { sessionId: string }) {
   };
   return (
     <SessionWorkflowProvider sessionId={sessionId} onCompose={compose}>
-      <Conversation sessionId={sessionId} />
+      <Conversation sessionId={sessionId} railToggle={railToggle} />
     </SessionWorkflowProvider>
   );
 }
 
-function Conversation({ sessionId }: { sessionId: string }) {
+function Conversation({ sessionId, railToggle }: ConversationProps) {
   const isNewWork = useAtomValue(isNewWorkAtomFamily(sessionId));
   const { isReadOnly, isInterrupted } = useAtomValue(workAtomFamily(sessionId));
   const { running } = useAtomValue(sessionRunningAtomFamily(sessionId));
@@ -106,7 +112,7 @@ function Conversation({ sessionId }: { sessionId: string }) {
       onPointerDownCapture={takeCommands}
     >
       {!isNewWork && (
-        <AgentHeader sessionId={sessionId}>
+        <AgentHeader sessionId={sessionId} railToggle={railToggle}>
           {waiting && (
             <span role="status" data-testid="personal-agent-status" className="text-waiting text-xs">
               {waiting}

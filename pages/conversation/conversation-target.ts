@@ -1,8 +1,8 @@
 // Which conversation gets the commands that the whole window hears, such as the shortcut that stops a reply: the one
 // that the person last used.
 import type { TabEntry } from "../rules/tabs.ts";
-import { useShortcut } from "../shell/commands/shortcut-registry.ts";
-import { FOCUS_INPUT_EVENT } from "../shell/tabs/composer-focus.ts";
+import { FOCUS_INPUT_EVENT } from "../state/composer-focus.ts";
+import { useShortcut } from "../window/shortcut-registry.ts";
 
 export interface ConversationTarget {
   kind: "agent" | "chat";

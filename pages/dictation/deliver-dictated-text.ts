@@ -4,7 +4,7 @@ import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
 import { DICTATED_TEXT_EVENT } from "../conversation/composer/dictated-text.ts";
 import { focusConversationInput } from "../conversation/conversation-target.ts";
-import { createWorkAtom } from "../shell/tabs/create-work.ts";
+import { createWorkAtom } from "../conversation/create-session.ts";
 import { batch } from "../state/batch.ts";
 import { chatDraftsAtom, replaceChatDraftAtom } from "../state/chat.ts";
 import { bumpMapKey, removeMapKey, setMapKey } from "../state/collections.ts";

@@ -1,6 +1,6 @@
 // The page of a window that is only for dictation.
-import { AppToaster } from "../shell/start/app-toaster.tsx";
-import { ThemeInitializer } from "../shell/theme/theme-initializer.tsx";
+import { AppToaster } from "../window/app-toaster.tsx";
+import { ThemeInitializer } from "../window/theme-initializer.tsx";
 import { VoiceDictationApp } from "./voice-dictation-app.tsx";
 
 export default function DictationWindow() {

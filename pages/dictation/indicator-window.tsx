@@ -2,7 +2,7 @@
 import type { DictationIndicatorState } from "@velmora/shared/types/voice-dictation.ts";
 import { DICTATION_INDICATOR_TEXTS } from "@velmora/shared/utils/dictation.ts";
 import { useEffect, useState } from "react";
-import { ThemeInitializer } from "../shell/theme/theme-initializer.tsx";
+import { ThemeInitializer } from "../window/theme-initializer.tsx";
 import { StatusBadge } from "./status-badge.tsx";
 
 const PREPARING: DictationIndicatorState = { state: "preparing", volume: 0, transcript: "" };

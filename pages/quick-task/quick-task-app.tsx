@@ -12,11 +12,11 @@ import {
 import { useDraft } from "../drafts/use-draft.ts";
 import { AttachmentChip } from "../rendering/parts/attachment-chip.tsx";
 import { getIpcErrorMessage } from "../rules/errors.ts";
-import { ThemeInitializer } from "../shell/theme/theme-initializer.tsx";
 import { BrandMark } from "../ui/brand-mark.tsx";
 import { Button } from "../ui/button.tsx";
 import { IconButton } from "../ui/icon-button.tsx";
 import { KeyCap } from "../ui/key-cap.tsx";
+import { ThemeInitializer } from "../window/theme-initializer.tsx";
 import { type TaskFile, toTaskFile } from "./task-files.ts";
 
 const KEYS = [

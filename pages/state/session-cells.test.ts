@@ -1,7 +1,6 @@
 import { type Atom, atom, createStore } from "jotai";
 import { expect, it } from "vitest";
-import { closeWorksAtom } from "../shell/tabs/close-works.ts";
-import { openTabAtom } from "../shell/tabs/navigation.ts";
+import { closeWorksAtom } from "./close-sessions.ts";
 import { setMember } from "./collections.ts";
 import * as composer from "./composer.ts";
 import * as files from "./files.ts";
@@ -12,6 +11,7 @@ import * as requests from "./requests.ts";
 import * as runs from "./runs.ts";
 import { forgetSessionsAtom, sessionFamily, sessionMapAtom } from "./session-cells.ts";
 import * as sessions from "./sessions.ts";
+import { openTabAtom } from "./tab-navigation.ts";
 import * as tabs from "./tabs.ts";
 
 const cells: Record<string, unknown> = {

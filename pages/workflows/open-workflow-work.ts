@@ -1,7 +1,7 @@
 // The library runs nothing itself: whatever is started there begins in a new conversation.
 import type { SavedWorkflow } from "@velmora/shared/types/workflow.ts";
 import { atom } from "jotai";
-import { createWorkAtom } from "../shell/tabs/create-work.ts";
+import { createWorkAtom } from "../conversation/create-session.ts";
 import { pendingAutoSendAtom } from "../state/composer.ts";
 
 export type WorkflowOpening = { goal: string } | { workflow: SavedWorkflow; purpose: "运行" | "调整" };

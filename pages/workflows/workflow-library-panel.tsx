@@ -6,7 +6,7 @@ import { type FormEvent, type ReactNode, type RefObject, useEffect, useId, useRe
 import { toast } from "sonner";
 import { DraftNote } from "../drafts/draft-note.tsx";
 import { type Draft, useDraft } from "../drafts/use-draft.ts";
-import { openRememberedWorkAtom } from "../shell/tabs/open-remembered-work.ts";
+import { openRememberedWorkAtom } from "../state/open-remembered-session.ts";
 import { Button } from "../ui/button.tsx";
 import { Badge, Card, CardFooter, CardSection, CardText, IconTile } from "../ui/cards.tsx";
 import { classNames } from "../ui/class-names.ts";

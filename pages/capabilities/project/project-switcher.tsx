@@ -2,8 +2,8 @@ import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { useAtomValue, useSetAtom } from "jotai";
 import { Check, ChevronDown, Folder } from "lucide-react";
 import { toast } from "sonner";
-import { selectProjectAtom } from "../../shell/sidebar/project-actions.ts";
 import { workspacesAtom } from "../../state/sessions.ts";
+import { selectWorkspaceAtom } from "../../state/tab-navigation.ts";
 import { Button } from "../../ui/button.tsx";
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from "../../ui/dropdown-menu.tsx";
 import { ProjectRootBadge } from "../../ui/project-root-badge.tsx";
@@ -11,10 +11,10 @@ import { ProjectRootBadge } from "../../ui/project-root-badge.tsx";
 /** Makes another project the current one, without leaving the page. */
 export function ProjectSwitcher({ current }: { current: AgentWorkspace }) {
   const workspaces = useAtomValue(workspacesAtom);
-  const selectProject = useSetAtom(selectProjectAtom);
+  const selectProject = useSetAtom(selectWorkspaceAtom);
   const choose = ({ id, name }: AgentWorkspace) => {
     if (id === current.id) return;
-    selectProject(id, { resetView: false });
+    selectProject(id);
     toast.success(`已切换到项目「${name}」`);
   };
   return (

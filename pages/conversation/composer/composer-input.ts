@@ -1,7 +1,7 @@
 // The text field of the composer that is on the screen, for the rest of the conversation: a quote goes into it, and a
 // place in it can be shown.
 import type { Ref } from "react";
-import { FOCUS_INPUT_EVENT } from "../../shell/tabs/composer-focus.ts";
+import { FOCUS_INPUT_EVENT } from "../../state/composer-focus.ts";
 import { isFocusFree } from "../../ui/focus-return.ts";
 import { getActiveConversationTarget } from "../conversation-target.ts";
 import type { RichTextInputHandle } from "./input/input-handle.ts";

@@ -2,8 +2,8 @@
 // answer.
 import { useAtomValue, useSetAtom } from "jotai";
 import { useMemo } from "react";
-import { sendWithCmdEnterAtom } from "../../shell/commands/shortcut-registry.ts";
 import { sessionPathAtom } from "../../state/sessions.ts";
+import { sendWithCmdEnterAtom } from "../../window/shortcut-registry.ts";
 import { workFoldersAtomFamily } from "../folders.ts";
 import { quoteNavigationAtom } from "../turns/quote-navigation.ts";
 import { workAtomFamily } from "../work.ts";

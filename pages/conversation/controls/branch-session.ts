@@ -4,11 +4,11 @@ import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
-import { openTabAtom } from "../../shell/tabs/navigation.ts";
 import { batch } from "../../state/batch.ts";
 import { bumpMapKey } from "../../state/collections.ts";
 import { sessionPreviewVersionAtom } from "../../state/files.ts";
 import { sessionSendCounterAtom } from "../../state/runs.ts";
+import { openTabAtom } from "../../state/tab-navigation.ts";
 import { workAtomFamily } from "../work.ts";
 
 const NO_START = "该消息无法作为分叉起点（可能属于子代理执行过程或已被清理）。请选择主对话中的其他消息再试。";

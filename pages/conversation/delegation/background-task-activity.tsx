@@ -1,7 +1,7 @@
 // Tells that children or a workflow are at work for this conversation, and for how long.
 import { useSetAtom } from "jotai";
 import { Pause } from "lucide-react";
-import { openTabAtom } from "../../shell/tabs/navigation.ts";
+import { openTabAtom } from "../../state/tab-navigation.ts";
 import { Spinner } from "../../ui/spinner.tsx";
 import { useNow } from "../../ui/use-now.ts";
 import { describeBackgroundRun, formatElapsed, useBackgroundRunStatus } from "./background-run-status.ts";

@@ -4,7 +4,7 @@ import type { DragEvent } from "react";
 import { FileName } from "../../rendering/chips/file-name.tsx";
 import { artifactKindLabels, formatArtifactTime } from "../../rules/artifacts.ts";
 import { setFileDragData } from "../../rules/file-drag.ts";
-import { useAttachFileAndFocusComposer } from "../../shell/tabs/composer-focus.ts";
+import { useAttachFileAndFocusComposer } from "../../state/composer-focus.ts";
 import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
 import { Button } from "../../ui/button.tsx";
 import { ArtifactThumbnail } from "./artifact-thumbnail.tsx";

@@ -7,7 +7,6 @@ import { type ReactNode, type RefObject, Suspense, useEffect, useMemo, useRef, u
 import { toast } from "sonner";
 import { DocumentOutline } from "../../rendering/editor/document-outline.tsx";
 import { FindInDocumentBar } from "../../rendering/editor/find-in-document-bar.tsx";
-import { useShortcut } from "../../shell/commands/shortcut-registry.ts";
 import { diffViewModeAtom, documentOutlineOpenAtom } from "../../state/layout.ts";
 import { useOpenFilePreview } from "../../state/open-file.ts";
 import {
@@ -19,6 +18,7 @@ import {
 } from "../../ui/alert-dialog.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Tooltip } from "../../ui/tooltip.tsx";
+import { useShortcut } from "../../window/shortcut-registry.ts";
 import type { PreviewedFile } from "./load-preview.ts";
 import { findProblem, LoadingNote, PreviewBody, type Shown } from "./preview-body.tsx";
 import { getPreviewKind } from "./preview-kind.ts";

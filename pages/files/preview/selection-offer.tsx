@@ -4,9 +4,9 @@ import { useSetAtom } from "jotai";
 import { type RefObject, useEffect, useState } from "react";
 import { toast } from "sonner";
 import { useOpenSideQuestion } from "../../chat/side-question.ts";
-import { useFocusAgentSession } from "../../shell/tabs/composer-focus.ts";
 import { setMapKey } from "../../state/collections.ts";
 import { quotedSelectionAtom } from "../../state/composer.ts";
+import { useFocusAgentSession } from "../../state/composer-focus.ts";
 import { SelectionActionPopover } from "../selection-action-popover.tsx";
 
 const MAX_QUOTED_CHARS = 2000;

@@ -2,7 +2,6 @@
 import { atom } from "jotai";
 import { describeStored, PASTED_PICTURE } from "../../rules/scratch-pad-patch.ts";
 import { SCRATCH_TAB_ID } from "../../rules/tabs.ts";
-import { selectTabTargetAtom } from "../../shell/tabs/navigation.ts";
 import {
   scratchPadLoadedAtom,
   scratchPadSourceAtom,
@@ -10,6 +9,7 @@ import {
   scratchPadStoredAtom,
 } from "../../state/scratch-pad.ts";
 import { agentSessionsAtom, currentAgentSessionIdAtom } from "../../state/sessions.ts";
+import { selectTabTargetAtom } from "../../state/tab-navigation.ts";
 import { activeTabAtom, activeTabIdAtom, tabsAtom } from "../../state/tabs.ts";
 import { pickSplitTargetTab, pickTargetSessionId } from "./pad-rules.ts";
 

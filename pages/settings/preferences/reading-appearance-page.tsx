@@ -2,8 +2,8 @@ import { useAtom } from "jotai";
 import { previewModePrefAtom } from "../../state/layout.ts";
 import { markdownFontSizeAtom } from "../../state/preferences.ts";
 import { KeyCap } from "../../ui/key-cap.tsx";
+import { MARKDOWN_FONT_SIZES } from "../../window/font-size.ts";
 import { AppearanceChooser } from "./appearance-chooser.tsx";
-import { MARKDOWN_FONT_SIZES } from "./font-size.ts";
 import { PreferenceChoice, PreferenceField, PreferenceGroup } from "./preference-fields.tsx";
 
 const PREVIEW_MODES = [

@@ -3,13 +3,9 @@
 import type { GlobalShortcutStatus } from "@velmora/shared/types/quick-task.ts";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
-import { isMac } from "../../shell/commands/key-combos.ts";
-import {
-  type ShortcutOverrides,
-  sendWithCmdEnterAtom,
-  shortcutOverridesAtom,
-} from "../../shell/commands/shortcut-registry.ts";
-import type { ShortcutDefinition } from "../../shell/commands/shortcut-table.ts";
+import { isMac } from "../../window/key-combos.ts";
+import { type ShortcutOverrides, sendWithCmdEnterAtom, shortcutOverridesAtom } from "../../window/shortcut-registry.ts";
+import type { ShortcutDefinition } from "../../window/shortcut-table.ts";
 
 type Notice = readonly [title: string, description?: string];
 

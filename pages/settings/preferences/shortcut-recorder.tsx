@@ -1,12 +1,12 @@
 // Shows a key combination, and records a new one.
 import { Fragment, useEffect, useEffectEvent, useRef, useState } from "react";
-import { formatShortcutKeys, isMac } from "../../shell/commands/key-combos.ts";
-import { findShortcutConflict, restShortcuts } from "../../shell/commands/shortcut-registry.ts";
-import { SHORTCUT_DEFINITIONS } from "../../shell/commands/shortcut-table.ts";
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { KeyCap } from "../../ui/key-cap.tsx";
 import { useBusy } from "../../ui/use-busy.ts";
+import { formatShortcutKeys, isMac } from "../../window/key-combos.ts";
+import { findShortcutConflict, restShortcuts } from "../../window/shortcut-registry.ts";
+import { SHORTCUT_DEFINITIONS } from "../../window/shortcut-table.ts";
 import { type Recording, recordKey } from "./shortcut-recording.ts";
 
 export function ShortcutKeys({ combo }: { combo: string }) {

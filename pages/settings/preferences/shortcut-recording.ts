@@ -1,5 +1,5 @@
 // How key presses become the text of a combination.
-import { MODIFIER_KEYS } from "../../shell/commands/key-combos.ts";
+import { MODIFIER_KEYS } from "../../window/key-combos.ts";
 
 type KeyPress = Pick<KeyboardEvent, "type" | "key" | "metaKey" | "ctrlKey" | "shiftKey" | "altKey">;
 

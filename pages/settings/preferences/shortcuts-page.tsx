@@ -3,21 +3,17 @@ import type { GlobalShortcutId } from "@velmora/shared/types/quick-task.ts";
 import { useAtomValue, useStore } from "jotai";
 import { RotateCcw } from "lucide-react";
 import { useLayoutEffect, useRef, useState } from "react";
-import { isMac } from "../../shell/commands/key-combos.ts";
-import {
-  getShortcutCombo,
-  sendWithCmdEnterAtom,
-  shortcutOverridesAtom,
-} from "../../shell/commands/shortcut-registry.ts";
-import {
-  SHORTCUT_CATEGORY_LABELS,
-  SHORTCUT_DEFINITIONS,
-  type ShortcutDefinition,
-} from "../../shell/commands/shortcut-table.ts";
 import { useLoad } from "../../state/use-load.ts";
 import { Button } from "../../ui/button.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Switch } from "../../ui/switch.tsx";
+import { isMac } from "../../window/key-combos.ts";
+import { getShortcutCombo, sendWithCmdEnterAtom, shortcutOverridesAtom } from "../../window/shortcut-registry.ts";
+import {
+  SHORTCUT_CATEGORY_LABELS,
+  SHORTCUT_DEFINITIONS,
+  type ShortcutDefinition,
+} from "../../window/shortcut-table.ts";
 import { PreferenceChoice, PreferenceField, PreferenceGroup } from "./preference-fields.tsx";
 import { resetAllShortcuts, resetShortcut, setSendKey, setShortcut, shortcutPlatform } from "./shortcut-changes.ts";
 import { ShortcutKeys, ShortcutRecorder } from "./shortcut-recorder.tsx";

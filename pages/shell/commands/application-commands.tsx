@@ -5,15 +5,15 @@ import {
   focusConversationInput,
   getActiveConversationTarget,
 } from "../../conversation/conversation-target.ts";
+import { createWorkAtom } from "../../conversation/create-session.ts";
 import { deliverDictatedText } from "../../dictation/deliver-dictated-text.ts";
 import { sidebarCollapsedAtom } from "../../state/layout.ts";
 import { commandPaletteOpenAtom, openPreferencesAtom, preferencesOpenAtom } from "../../state/navigation.ts";
 import { currentAgentSessionIdAtom, workspacesLoadedAtom } from "../../state/sessions.ts";
+import { closeTabAtom } from "../../state/tab-navigation.ts";
 import { activeTabAtom, activeTabIdAtom, tabsRestoredAtom } from "../../state/tabs.ts";
-import { createWorkAtom } from "../tabs/create-work.ts";
-import { closeTabAtom } from "../tabs/navigation.ts";
+import { useShortcut } from "../../window/shortcut-registry.ts";
 import { openQuickTask } from "./quick-task.ts";
-import { useShortcut } from "./shortcut-registry.ts";
 import { openTraySession } from "./tray-session.ts";
 
 const OPEN_DIALOG = ":is([role=dialog], [role=alertdialog])[data-state=open]";

@@ -10,12 +10,12 @@ import {
 import { uiCopy } from "../../rules/ui-copy.ts";
 import { sessionStatusMapAtom } from "../../state/runs.ts";
 import { agentSessionsAtom, draftSessionIdsAtom, recentSessionIdsAtom, workspacesAtom } from "../../state/sessions.ts";
+import { openTabAtom } from "../../state/tab-navigation.ts";
 import { activeSessionIdAtom } from "../../state/tabs.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { KeyCap } from "../../ui/key-cap.tsx";
 import { StatusMark } from "../../ui/status-mark.tsx";
-import { openTabAtom } from "../tabs/navigation.ts";
-import { areShortcutsResting } from "./shortcut-registry.ts";
+import { areShortcutsResting } from "../../window/shortcut-registry.ts";
 
 const sectionsAtom = atom((get) =>
   buildSwitcherSections({

@@ -2,7 +2,7 @@
 // being read. Until both are there, the document shows its start-up screen.
 import type { ReactNode } from "react";
 import { PersonalAuthGate, requestAccount } from "../../settings/account/personal-auth-gate.tsx";
-import { TabErrorBoundary } from "../tabs/tab-error-boundary.tsx";
+import { TabErrorBoundary } from "../../ui/tab-error-boundary.tsx";
 import { type EarlyPart, loadEarly, useEarlyPart } from "./early-part.ts";
 
 export async function loadGatedWindow(): Promise<ReactNode> {

@@ -4,21 +4,21 @@ import { ChatToolInitializer, GlobalChatListeners } from "../../chat/global-chat
 import { VoiceDictationApp } from "../../dictation/voice-dictation-app.tsx";
 import { DingTalkInitializer, FeishuInitializer } from "../../settings/connections/bot-initializers.tsx";
 import { GuidedCompanionLoader } from "../../support/guide/guided-companion-loader.tsx";
+import { TabErrorBoundary } from "../../ui/tab-error-boundary.tsx";
 import { TooltipProvider } from "../../ui/tooltip.tsx";
+import { AppToaster } from "../../window/app-toaster.tsx";
+import { PreferencesInitializer } from "../../window/preferences-initializer.tsx";
+import { ThemeInitializer } from "../../window/theme-initializer.tsx";
 import { ApplicationCommands } from "../commands/application-commands.tsx";
 import { SessionSwitcher } from "../commands/session-switcher.tsx";
 import { ShellFrame } from "../frame/shell-frame.tsx";
 import { GlobalAgentListeners } from "../listeners/global-agent-listeners.tsx";
 import { AgentSettingsInitializer } from "../start/agent-settings-initializer.tsx";
-import { AppToaster } from "../start/app-toaster.tsx";
 import { DockBadgeInitializer } from "../start/dock-badge-initializer.tsx";
 import { FollowCore } from "../start/follow-core.ts";
-import { PreferencesInitializer } from "../start/preferences-initializer.tsx";
 import { ScratchPadInitializer } from "../start/scratch-pad-initializer.tsx";
 import { UpdaterStatusSync } from "../start/updater-status-sync.tsx";
-import { TabErrorBoundary } from "../tabs/tab-error-boundary.tsx";
 import { TabStatePersistence } from "../tabs/tab-state-persistence.tsx";
-import { ThemeInitializer } from "../theme/theme-initializer.tsx";
 import { DataScopeBoundary } from "./data-scope-boundary.tsx";
 
 /**

@@ -5,10 +5,10 @@ import { isAutomationEditorOpenAtom } from "../../state/automations.ts";
 import { setMapKey } from "../../state/collections.ts";
 import { mainViewAtom } from "../../state/navigation.ts";
 import { activeTabAtom, activeTabIdAtom, sessionPreviewTabStateAtom, tabsAtom } from "../../state/tabs.ts";
+import { PageSpinner } from "../../ui/page-spinner.tsx";
+import { TabErrorBoundary } from "../../ui/tab-error-boundary.tsx";
 import { EmptyTabsPlaceholder } from "../tabs/empty-tabs-placeholder.tsx";
-import { PageSpinner } from "../tabs/page-spinner.tsx";
 import { TabContent } from "../tabs/tab-content.tsx";
-import { TabErrorBoundary } from "../tabs/tab-error-boundary.tsx";
 import { MAIN_VIEW_PAGES } from "../views.ts";
 import { SplitLayout } from "./split-layout.tsx";
 

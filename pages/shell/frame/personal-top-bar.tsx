@@ -1,6 +1,7 @@
 import { atom, useAtomValue, useSetAtom } from "jotai";
 import { ChevronDown, FileText, MessageSquareText, NotebookPen, PanelLeftOpen, Search, SquarePen } from "lucide-react";
 import { SideQuestionButton } from "../../chat/side-question-button.tsx";
+import { createWorkAtom } from "../../conversation/create-session.ts";
 import type { TabEntry } from "../../rules/tabs.ts";
 import { commandPaletteOpenAtom, SECTION_LABELS, sidebarSectionAtom } from "../../state/navigation.ts";
 import {
@@ -10,6 +11,7 @@ import {
   sessionsByIdAtom,
   workspacesAtom,
 } from "../../state/sessions.ts";
+import { openTabAtom, selectTabTargetAtom } from "../../state/tab-navigation.ts";
 import { activeSessionIdAtom, activeTabAtom, activeTabIdAtom, tabsAtom, tabsRestoredAtom } from "../../state/tabs.ts";
 import { IssueReportEntry } from "../../support/issue-report-link.tsx";
 import { ManualPillSlot } from "../../support/manual/manual-pill.tsx";
@@ -23,11 +25,9 @@ import {
   DropdownMenuTrigger,
 } from "../../ui/dropdown-menu.tsx";
 import { Tooltip } from "../../ui/tooltip.tsx";
-import { useShortcut } from "../commands/shortcut-registry.ts";
+import { useShortcut } from "../../window/shortcut-registry.ts";
 import { useRailOpening } from "../rail/rail-opening.ts";
 import { RailToggle } from "../rail/rail-toggle.tsx";
-import { createWorkAtom } from "../tabs/create-work.ts";
-import { openTabAtom, selectTabTargetAtom } from "../tabs/navigation.ts";
 import { isNewWorkAtom } from "./new-work.ts";
 import { ProjectMenu } from "./project-menu.tsx";
 

@@ -7,6 +7,7 @@ import { AccountDialogs } from "../../settings/account/account-dialogs.tsx";
 import { BackupImport } from "../../settings/backup/backup-import.tsx";
 import { EnvironmentDialog } from "../../settings/environment/environment-dialog.tsx";
 import { PreferencesDialog } from "../../settings/preferences/preferences-dialog.tsx";
+import { FOCUS_INPUT_EVENT } from "../../state/composer-focus.ts";
 import {
   commandPaletteOpenAtom,
   openPreferencesAtom,
@@ -28,12 +29,11 @@ import { interfaceVariantAtom } from "../../state/theme/theme.ts";
 import { NAVIGATE_EVENT } from "../../support/guide/companion-events.ts";
 import { ManualOverlayLoader } from "../../support/manual/manual-loaders.tsx";
 import { classNames } from "../../ui/class-names.ts";
-import { useShortcut } from "../commands/shortcut-registry.ts";
+import { useShortcut } from "../../window/shortcut-registry.ts";
 import { CommandPaletteLoader } from "../palette/command-palette-loader.tsx";
 import { ProjectDirectoryRail } from "../rail/project-directory-rail.tsx";
 import { PersonalSidebar } from "../sidebar/personal-sidebar.tsx";
 import { WorkList } from "../sidebar/work-list.tsx";
-import { FOCUS_INPUT_EVENT } from "../tabs/composer-focus.ts";
 import { ContentSwitcher } from "./content-switcher.tsx";
 import { expandListAtom, frameLayoutAtom } from "./frame-layout.ts";
 import { PersonalTopBar } from "./personal-top-bar.tsx";

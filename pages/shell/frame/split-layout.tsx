@@ -4,10 +4,10 @@ import { atom, useAtom, useAtomValue } from "jotai";
 import { type AnimationEvent, type ReactNode, Suspense, useMemo, useState } from "react";
 import { previewSplitRatioAtom, rightWorkspaceSplitRatioAtom } from "../../state/layout.ts";
 import { classNames } from "../../ui/class-names.ts";
+import { PageSpinner } from "../../ui/page-spinner.tsx";
 import { PanelColumn } from "../../ui/panel-column.tsx";
 import { prefersReducedMotion } from "../../ui/reduced-motion.ts";
-import { PageSpinner } from "../tabs/page-spinner.tsx";
-import { TabErrorBoundary } from "../tabs/tab-error-boundary.tsx";
+import { TabErrorBoundary } from "../../ui/tab-error-boundary.tsx";
 import { RIGHT_PANES, type RightPaneName } from "../views.ts";
 import { Splitter } from "./splitter.tsx";
 

@@ -8,7 +8,7 @@ import { matchPreferenceTile, PREFERENCE_TILES } from "../../settings/preference
 import { PREFERENCE_TOGGLES, type PreferenceToggle } from "../../settings/preferences/preference-toggles.ts";
 import { openPreferencesAtom } from "../../state/navigation.ts";
 import { agentSessionsAtom, draftSessionIdsAtom, sessionsByIdAtom } from "../../state/sessions.ts";
-import { openTabAtom } from "../tabs/navigation.ts";
+import { openTabAtom } from "../../state/tab-navigation.ts";
 import { allResultFilesAtom, useOpenResultFile } from "./result-file-index.ts";
 
 export type PaletteEntry =

@@ -8,7 +8,7 @@ import { baseName, uniqueNonEmptyStrings } from "../../rules/paths.ts";
 import { sessionFileChangesAtom, sessionLiveFileChangesAtom, workspaceFilesVersionAtom } from "../../state/files.ts";
 import { useOpenFilePreview } from "../../state/open-file.ts";
 import { agentSessionsAtom, sessionsByIdAtom, workspacesAtom } from "../../state/sessions.ts";
-import { openTabAtom } from "../tabs/navigation.ts";
+import { openTabAtom } from "../../state/tab-navigation.ts";
 
 export interface ResultFile extends FileActivity {
   path: string;

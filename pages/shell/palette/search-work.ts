@@ -1,7 +1,7 @@
 import { atom } from "jotai";
+import { createWorkAtom } from "../../conversation/create-session.ts";
 import { pendingAutoSendAtom } from "../../state/composer.ts";
 import { modelChannelsAtom } from "../../state/models.ts";
-import { createWorkAtom } from "../tabs/create-work.ts";
 
 const QUICK_MODEL = "deepseek-v4-flash";
 

@@ -5,6 +5,7 @@ import { useMemo } from "react";
 import { mention } from "../../conversation/composer/attachments/drop.ts";
 import type { SessionAttachments } from "../../conversation/composer/attachments/use-session-attachments.ts";
 import { getComposerInput } from "../../conversation/composer/composer-input.ts";
+import { createWorkAtom } from "../../conversation/create-session.ts";
 import { FileBrowser } from "../../files/tree/file-browser.tsx";
 import { FileSearchBar } from "../../files/tree/file-search-bar.tsx";
 import type { FileTreeEntry, FileTreeRoot } from "../../files/tree/tree-model.ts";
@@ -12,13 +13,12 @@ import { createFileChangeBadges } from "../../rules/file-changes.ts";
 import { insertFileMention } from "../../rules/file-drag.ts";
 import { isSameOrInside } from "../../rules/paths.ts";
 import { getPlatformCopy } from "../../rules/platform.ts";
+import { FOCUS_INPUT_EVENT, useFocusAgentSession } from "../../state/composer-focus.ts";
 import { sessionCurrentRunIdAtom, sessionFileChangesAtom, sessionLiveFileChangesAtom } from "../../state/files.ts";
 import { sidebarSectionAtom } from "../../state/navigation.ts";
 import { useOpenFilePreview } from "../../state/open-file.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { ProjectRootBadge } from "../../ui/project-root-badge.tsx";
-import { FOCUS_INPUT_EVENT, useFocusAgentSession } from "../tabs/composer-focus.ts";
-import { createWorkAtom } from "../tabs/create-work.ts";
 import { runRailStep } from "./rail-step.ts";
 
 interface RailPanelProps {

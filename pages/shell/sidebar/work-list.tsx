@@ -2,6 +2,7 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { ChevronDown, FolderCog, Search, SquarePen, TextSearch, X } from "lucide-react";
 import { type KeyboardEvent, useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { createWorkAtom } from "../../conversation/create-session.ts";
 import {
   groupWorksByProject,
   isSubWork,
@@ -10,6 +11,7 @@ import {
   TEMPORARY_GROUP_ID,
 } from "../../rules/session-list.ts";
 import { setMember } from "../../state/collections.ts";
+import { FOCUS_INPUT_EVENT } from "../../state/composer-focus.ts";
 import { showArchivedWorksAtom, sidebarSectionAtom } from "../../state/navigation.ts";
 import { sessionStatusMapAtom } from "../../state/runs.ts";
 import {
@@ -20,6 +22,7 @@ import {
   workspacesAtom,
   workspacesLoadedAtom,
 } from "../../state/sessions.ts";
+import { openTabAtom } from "../../state/tab-navigation.ts";
 import { Button } from "../../ui/button.tsx";
 import {
   DropdownMenu,
@@ -33,9 +36,6 @@ import { Popover, PopoverContent, PopoverTrigger } from "../../ui/popover.tsx";
 import { TextField } from "../../ui/text-field.tsx";
 import { useGrowingLimit } from "../../ui/use-growing-limit.ts";
 import { searchContentAtom } from "../palette/content-search.ts";
-import { FOCUS_INPUT_EVENT } from "../tabs/composer-focus.ts";
-import { createWorkAtom } from "../tabs/create-work.ts";
-import { openTabAtom } from "../tabs/navigation.ts";
 import { MoveSessionDialog } from "./move-session-dialog.tsx";
 import { PinnedWorks } from "./pinned-works.tsx";
 import { moveWorkAtom } from "./session-actions.ts";

@@ -28,7 +28,7 @@ import {
   deleteProjectAtom,
   renameProjectAtom,
   reorderProjectsAtom,
-  selectProjectAtom,
+  switchWorkspaceAtom,
 } from "./project-actions.ts";
 
 const LIST_HEIGHT = { smallest: 80, largest: 400 };
@@ -165,7 +165,7 @@ interface ProjectRowProps {
 
 function ProjectRow({ workspace, canDelete, isOtherRenamed, onRename, onDelete, drag }: ProjectRowProps) {
   const isCurrent = useAtomValue(currentWorkspaceIdAtom) === workspace.id;
-  const selectProject = useSetAtom(selectProjectAtom);
+  const selectProject = useSetAtom(switchWorkspaceAtom);
   const { id, name } = workspace;
   const endsRenaming = useRef(false);
   const notePress = () => {

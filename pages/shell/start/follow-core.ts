@@ -5,8 +5,8 @@ import { useEffect } from "react";
 import { automationsAtom } from "../../state/automations.ts";
 import { areConversationsLoadedAtom, takeConversationsAtom } from "../../state/chat.ts";
 import { followAll } from "../../state/follow.ts";
+import { followSessions } from "../../state/follow-sessions.ts";
 import { followSettings } from "../../state/settings.ts";
-import { followSessions } from "../tabs/follow-sessions.ts";
 import { followProjects } from "./follow-projects.ts";
 
 export function FollowCore() {

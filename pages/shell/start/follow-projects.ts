@@ -3,7 +3,7 @@ import { atom } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { follow } from "../../state/follow.ts";
 import { currentWorkspaceIdAtom, projectsReadAtom, workspacesAtom } from "../../state/sessions.ts";
-import { selectProjectAtom } from "../sidebar/project-actions.ts";
+import { switchWorkspaceAtom } from "../sidebar/project-actions.ts";
 
 export function followProjects(store: Store): () => void {
   return follow<AgentWorkspace[], [AgentWorkspace[]]>(store, {
@@ -32,5 +32,5 @@ const takeProjectsAtom = atom(null, (get, set, projects: AgentWorkspace[]) => {
   set(workspacesAtom, projects);
   const currentId = get(currentWorkspaceIdAtom);
   const next = projects.find(({ slug }) => slug === "default") ?? projects[0];
-  if (currentId && next && !projects.some(({ id }) => id === currentId)) set(selectProjectAtom, next.id);
+  if (currentId && next && !projects.some(({ id }) => id === currentId)) set(switchWorkspaceAtom, next.id);
 });

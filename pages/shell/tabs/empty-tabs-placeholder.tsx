@@ -3,17 +3,17 @@ import { useAtomValue, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { SquarePen } from "lucide-react";
 import { useEffect, useState } from "react";
+import { createWorkAtom } from "../../conversation/create-session.ts";
 import {
   agentSessionsAtom,
   currentWorkspaceIdAtom,
   draftSessionIdsAtom,
   workspacesLoadedAtom,
 } from "../../state/sessions.ts";
+import { openTabAtom } from "../../state/tab-navigation.ts";
 import { tabsRestoredAtom } from "../../state/tabs.ts";
 import { Button } from "../../ui/button.tsx";
-import { createWorkAtom } from "./create-work.ts";
-import { openTabAtom } from "./navigation.ts";
-import { PageSpinner } from "./page-spinner.tsx";
+import { PageSpinner } from "../../ui/page-spinner.tsx";
 
 /** Shown while nothing is open: opens an unused work, or creates one, so that the person can type. */
 export function EmptyTabsPlaceholder() {

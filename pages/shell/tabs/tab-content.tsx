@@ -1,9 +1,9 @@
 import { useAtomValue } from "jotai";
 import { Suspense } from "react";
 import { tabsAtom } from "../../state/tabs.ts";
+import { PageSpinner } from "../../ui/page-spinner.tsx";
+import { TabErrorBoundary } from "../../ui/tab-error-boundary.tsx";
 import { TAB_PAGES } from "../views.ts";
-import { PageSpinner } from "./page-spinner.tsx";
-import { TabErrorBoundary } from "./tab-error-boundary.tsx";
 
 /** The page of one tab, made anew for each work. */
 export function TabContent({ tabId }: { tabId: string }) {

@@ -1,9 +1,10 @@
 import { loadEarly, useEarlyPart } from "../entry/early-part.ts";
+import { RailToggle } from "../rail/rail-toggle.tsx";
 
 const agentView = loadEarly(import("../../conversation/agent-view.tsx"));
 
 /** The page of a work. Everybody sees it first, so it is loaded together with the frame. */
-export function WorkPage(props: { sessionId: string }) {
+export function WorkPage({ sessionId }: { sessionId: string }) {
   const view = useEarlyPart(agentView);
-  return view && <view.AgentView {...props} />;
+  return view && <view.AgentView sessionId={sessionId} railToggle={<RailToggle text="项目资料" />} />;
 }

@@ -1,6 +1,6 @@
 // Where the manual's buttons lead, by their labels.
 import type { Setter } from "jotai";
-import { createWorkAtom } from "../../shell/tabs/create-work.ts";
+import { createWorkAtom } from "../../conversation/create-session.ts";
 import { mainViewAtom, openPreferencesAtom, skillsTabAtom } from "../../state/navigation.ts";
 import { openCompanion } from "../guide/companion-events.ts";
 

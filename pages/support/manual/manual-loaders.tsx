@@ -1,9 +1,9 @@
 // The manual's tab and its overlay. Both load the manual only when it is shown.
 import { useAtomValue } from "jotai";
 import { lazy, Suspense, useState } from "react";
-import { PageSpinner } from "../../shell/tabs/page-spinner.tsx";
 import { manualOverlayOpenAtom } from "../../state/manual.ts";
 import { tabsRestoredAtom } from "../../state/tabs.ts";
+import { PageSpinner } from "../../ui/page-spinner.tsx";
 
 const UserManualPage = lazy(async () => ({ default: (await import("./user-manual-page.tsx")).UserManualPage }));
 const UserManualOverlay = lazy(() => import("./user-manual-overlay.tsx"));

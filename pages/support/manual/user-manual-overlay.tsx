@@ -4,7 +4,6 @@ import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { FocusScope } from "radix-ui/internal";
 import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import { createPortal, flushSync } from "react-dom";
-import { coverShortcuts } from "../../shell/commands/shortcut-registry.ts";
 import {
   manualChapterAtom,
   manualJumpAtom,
@@ -17,6 +16,7 @@ import {
 } from "../../state/manual.ts";
 import { useFocusReturn } from "../../ui/focus-return.ts";
 import { prefersReducedMotion } from "../../ui/reduced-motion.ts";
+import { coverShortcuts } from "../../window/shortcut-registry.ts";
 import { PillFace } from "./manual-pill.tsx";
 import { startMorph } from "./morph.ts";
 import { UserManualPage } from "./user-manual-page.tsx";

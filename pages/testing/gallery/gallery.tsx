@@ -10,8 +10,6 @@ import { createRoot } from "react-dom/client";
 import { BasePathsProvider } from "../../rendering/chips/base-paths.tsx";
 import { htmlToMarkdown } from "../../rendering/html-to-markdown.ts";
 import { MessageMarkdown } from "../../rendering/markdown/message-markdown.tsx";
-import { applyMarkdownFontSize, MARKDOWN_FONT_SIZES } from "../../settings/preferences/font-size.ts";
-import { AppToaster } from "../../shell/start/app-toaster.tsx";
 import { previewTargetAtom, workspaceFilesVersionAtom } from "../../state/files.ts";
 import { agentSessionsAtom, currentAgentSessionIdAtom } from "../../state/sessions.ts";
 import { chooseReadingThemeAtom } from "../../state/theme/theme.ts";
@@ -19,6 +17,8 @@ import { READING_THEMES, type ReadingTheme } from "../../state/theme/theme-rules
 import { Button } from "../../ui/button.tsx";
 import { TextArea } from "../../ui/text-field.tsx";
 import { TooltipProvider } from "../../ui/tooltip.tsx";
+import { AppToaster } from "../../window/app-toaster.tsx";
+import { applyMarkdownFontSize, MARKDOWN_FONT_SIZES } from "../../window/font-size.ts";
 import { createFakeCore, publishFakeCore } from "../fake-core.ts";
 import { CONVERSATION_SECTIONS } from "./conversation/sections.tsx";
 import { PartSamples } from "./part-samples.tsx";

@@ -5,7 +5,7 @@ import type { FileTreeEntry, FileTreeRoot } from "../../../files/tree/tree-model
 import { isSamePath } from "../../../files/tree/tree-paths.ts";
 import { insertFileMention } from "../../../rules/file-drag.ts";
 import { isSameOrInside } from "../../../rules/paths.ts";
-import { FOCUS_INPUT_EVENT } from "../../../shell/tabs/composer-focus.ts";
+import { FOCUS_INPUT_EVENT } from "../../../state/composer-focus.ts";
 import { useOpenFilePreview } from "../../../state/open-file.ts";
 import { runAttachmentStep } from "./attachment-step.ts";
 import type { AttachedPath } from "./session-attachments.ts";

@@ -4,11 +4,11 @@ import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../../rules/errors.ts";
-import { selectWorkspaceAtom } from "../../../shell/tabs/navigation.ts";
 import { batch } from "../../../state/batch.ts";
 import { setMember } from "../../../state/collections.ts";
 import { takeAttachedPathsAtom } from "../../../state/composer.ts";
 import { sessionPathAtom } from "../../../state/sessions.ts";
+import { selectWorkspaceAtom } from "../../../state/tab-navigation.ts";
 import { moveContent } from "../../sending/composer-content.ts";
 import { movingSessionIdsAtom } from "../../work.ts";
 

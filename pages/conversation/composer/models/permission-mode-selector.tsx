@@ -2,7 +2,7 @@
 import { VELMORA_PERMISSION_MODE_CONFIG } from "@velmora/shared/config/permission-modes.ts";
 import { useAtomValue, useStore } from "jotai";
 import { ListChecks, Zap } from "lucide-react";
-import { FOCUS_INPUT_EVENT } from "../../../shell/tabs/composer-focus.ts";
+import { FOCUS_INPUT_EVENT } from "../../../state/composer-focus.ts";
 import { Button } from "../../../ui/button.tsx";
 import { Tooltip } from "../../../ui/tooltip.tsx";
 import { workAtomFamily } from "../../work.ts";

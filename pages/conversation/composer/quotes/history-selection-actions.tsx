@@ -6,9 +6,9 @@ import { toast } from "sonner";
 import { useOpenSideQuestion } from "../../../chat/side-question.ts";
 import { SELECTION_POPOVER, SelectionActionPopover } from "../../../files/selection-action-popover.tsx";
 import { uiCopy } from "../../../rules/ui-copy.ts";
-import { useFocusAgentSession } from "../../../shell/tabs/composer-focus.ts";
 import { setMapKey } from "../../../state/collections.ts";
 import { quotedSelectionAtom } from "../../../state/composer.ts";
+import { useFocusAgentSession } from "../../../state/composer-focus.ts";
 import { getComposerInput } from "../composer-input.ts";
 import { type HistorySelection, MAX_QUOTED_CHARACTERS, readHistorySelection } from "./history-selection.ts";
 

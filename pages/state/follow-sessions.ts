@@ -4,14 +4,14 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { atom, type Getter, type Setter } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
-import { getIpcErrorMessage } from "../../rules/errors.ts";
-import { sortSessionsByUpdated } from "../../rules/session-list.ts";
-import { renameSessionTabs } from "../../rules/tabs.ts";
-import { setMember } from "../../state/collections.ts";
-import { follow } from "../../state/follow.ts";
-import { agentSessionsAtom, draftSessionIdsAtom, sessionsByIdAtom, sessionsReadAtom } from "../../state/sessions.ts";
-import { tabsAtom } from "../../state/tabs.ts";
-import { closeWorksAtom } from "./close-works.ts";
+import { getIpcErrorMessage } from "../rules/errors.ts";
+import { sortSessionsByUpdated } from "../rules/session-list.ts";
+import { renameSessionTabs } from "../rules/tabs.ts";
+import { closeWorksAtom } from "./close-sessions.ts";
+import { setMember } from "./collections.ts";
+import { follow } from "./follow.ts";
+import { agentSessionsAtom, draftSessionIdsAtom, sessionsByIdAtom, sessionsReadAtom } from "./sessions.ts";
+import { tabsAtom } from "./tabs.ts";
 
 type Change = Events["agent:sessions-changed"];
 

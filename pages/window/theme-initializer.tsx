@@ -7,8 +7,8 @@ import {
   takeThemeSettingsAtom,
   themeModeAtom,
   themeStyleAtom,
-} from "../../state/theme/theme.ts";
-import { applyInterfaceVariantClass, applyThemeClasses } from "../../state/theme/theme-rules.ts";
+} from "../state/theme/theme.ts";
+import { applyInterfaceVariantClass, applyThemeClasses } from "../state/theme/theme-rules.ts";
 
 /** Keeps the window's look in step with the settings, with the system and with other windows. */
 export function ThemeInitializer() {

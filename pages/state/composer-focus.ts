@@ -1,11 +1,11 @@
 // Brings a work's composer to the person, after a file or a quote was handed to it.
 import { atom, useSetAtom } from "jotai";
-import { getMimeTypeForFileName } from "../../rules/paths.ts";
-import { setMember } from "../../state/collections.ts";
-import { sessionPendingAttachmentsAtomFamily } from "../../state/composer.ts";
-import { draftSessionIdsAtom, sessionsByIdAtom } from "../../state/sessions.ts";
-import { activeTabIdAtom, tabsAtom } from "../../state/tabs.ts";
-import { openTabAtom, selectTabTargetAtom } from "./navigation.ts";
+import { getMimeTypeForFileName } from "../rules/paths.ts";
+import { setMember } from "./collections.ts";
+import { sessionPendingAttachmentsAtomFamily } from "./composer.ts";
+import { draftSessionIdsAtom, sessionsByIdAtom } from "./sessions.ts";
+import { openTabAtom, selectTabTargetAtom } from "./tab-navigation.ts";
+import { activeTabIdAtom, tabsAtom } from "./tabs.ts";
 
 export const FOCUS_INPUT_EVENT = "velmora:focus-input";
 

@@ -1,4 +1,4 @@
-import { Spinner } from "../../ui/spinner.tsx";
+import { Spinner } from "./spinner.tsx";
 
 export function PageSpinner() {
   return (

@@ -1,12 +1,8 @@
 import { useAtomValue } from "jotai";
 import { useEffect } from "react";
-import { applyMarkdownFontSize } from "../../settings/preferences/font-size.ts";
-import { markdownFontSizeAtom } from "../../state/preferences.ts";
-import {
-  installShortcutDispatcher,
-  setShortcutOverrides,
-  shortcutOverridesAtom,
-} from "../commands/shortcut-registry.ts";
+import { markdownFontSizeAtom } from "../state/preferences.ts";
+import { applyMarkdownFontSize } from "./font-size.ts";
+import { installShortcutDispatcher, setShortcutOverrides, shortcutOverridesAtom } from "./shortcut-registry.ts";
 
 /** Applies those settings that are no matter of single components. */
 export function PreferencesInitializer() {

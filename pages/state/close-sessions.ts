@@ -1,16 +1,16 @@
 import { atom } from "jotai";
-import { closeTab } from "../../rules/tabs.ts";
-import { setMember } from "../../state/collections.ts";
-import { runningSessionIdsAtom } from "../../state/runs.ts";
-import { forgetSessionsAtom } from "../../state/session-cells.ts";
+import { closeTab } from "../rules/tabs.ts";
+import { setMember } from "./collections.ts";
+import { runningSessionIdsAtom } from "./runs.ts";
+import { forgetSessionsAtom } from "./session-cells.ts";
 import {
   currentAgentSessionIdAtom,
   deletedSessionIdsAtom,
   recentSessionIdsAtom,
   recentWorkIdsAtom,
-} from "../../state/sessions.ts";
-import { activeTabIdAtom, tabsAtom } from "../../state/tabs.ts";
-import { selectTabTargetAtom } from "./navigation.ts";
+} from "./sessions.ts";
+import { selectTabTargetAtom } from "./tab-navigation.ts";
+import { activeTabIdAtom, tabsAtom } from "./tabs.ts";
 
 /** Works that left the list: their tabs close, and the page forgets what it held about them. */
 export const closeWorksAtom = atom(null, (get, set, ids: Iterable<string>, { deleted = false } = {}) => {

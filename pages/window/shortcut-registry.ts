@@ -2,7 +2,7 @@
 // belongs to. It hears keys before any editor does.
 import type { ShortcutOverride } from "@velmora/shared/types/settings.ts";
 import { useEffect, useEffectEvent } from "react";
-import { settingAtom } from "../../state/settings.ts";
+import { settingAtom } from "../state/settings.ts";
 import { isMac, type KeyCombo, matchesCombo, parseKeyCombo, sameCombo } from "./key-combos.ts";
 import { SHORTCUT_DEFINITIONS } from "./shortcut-table.ts";
 

@@ -1,8 +1,8 @@
 // Opens a work that something else remembers, such as the run of a task or a workflow. It may have been deleted since.
 import { atom } from "jotai";
 import { toast } from "sonner";
-import { sessionsByIdAtom } from "../../state/sessions.ts";
-import { openTabAtom } from "./navigation.ts";
+import { sessionsByIdAtom } from "./sessions.ts";
+import { openTabAtom } from "./tab-navigation.ts";
 
 export const openRememberedWorkAtom = atom(null, (get, set, sessionId: string, title?: string) => {
   const work = get(sessionsByIdAtom).get(sessionId);

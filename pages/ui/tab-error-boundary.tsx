@@ -1,7 +1,7 @@
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { CircleAlert, RotateCw } from "lucide-react";
 import { Component, type ErrorInfo, type ReactNode } from "react";
-import { Button } from "../../ui/button.tsx";
+import { Button } from "./button.tsx";
 
 /** A page whose code could not be read stays missing for as long as the window is loaded. */
 let isCodeMissing = false;

@@ -2,7 +2,7 @@
 // none.
 import { useEffect, useEffectEvent, useState } from "react";
 import { useSonner } from "sonner";
-import { useWindowEvent } from "../../ui/window-event.ts";
+import { useWindowEvent } from "../ui/window-event.ts";
 
 type Box = Pick<DOMRect, "left" | "right" | "top" | "bottom">;
 

@@ -1,7 +1,7 @@
 import { useAtomValue } from "jotai";
 import { Toaster, type ToasterProps } from "sonner";
-import { resolvedThemeAtom } from "../../state/theme/theme.ts";
-import { OverDialogs } from "../../ui/over-dialogs.tsx";
+import { resolvedThemeAtom } from "../state/theme/theme.ts";
+import { OverDialogs } from "../ui/over-dialogs.tsx";
 import { useNoticeLift } from "./notice-place.ts";
 import { useNoticeRelease } from "./notice-release.ts";
 

@@ -1,5 +1,5 @@
 // The one table of keyboard shortcuts: what each is called, its keys on each system, and who acts on it.
-import { uiCopy } from "../../rules/ui-copy.ts";
+import { uiCopy } from "../rules/ui-copy.ts";
 
 export type ShortcutCategory = "app" | "navigation" | "edit" | "global";
 
