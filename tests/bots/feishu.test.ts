@@ -141,9 +141,12 @@ test("a text waits for the file that it is about, and the last words of an answe
   feishu.say("总结一下");
   await expect.poll(() => world.server.count("resources")).toBe(1);
   expect(await chatIn(world).ask("/now")).toEqual([having("当前状态")]);
+  // The command, which didn't wait, opens no way past the file.
+  feishu.say("分三点");
+  expect(await chatIn(world).ask("/now")).toEqual([having("当前状态")]);
   download.resolve();
   await sees("看了");
-  expect(world.prompts()).toEqual([expect.stringMatching(/报告\.txt.*总结一下/s)]);
+  expect(world.prompts()).toEqual([expect.stringMatching(/报告\.txt.*总结一下\n\n分三点/s)]);
 
   const goOnline = await world.server.goOffline();
   held.go();

@@ -1,5 +1,6 @@
 // Checks each message from Feishu before it is queued or handled as a command: whether it is new, is meant for the bot,
 // and comes from an allowed sender. Then reads its content.
+import { oneAtATimeByKey } from "@velmora/shared/utils/one-at-a-time.ts";
 import { parseJsonRecord } from "@velmora/shared/utils/parse-json.ts";
 import {
   countAttachments,
@@ -54,10 +55,10 @@ export class MessageIntake {
   readonly #strangers = new StrangerReplies();
   /** Attachments that came without text. They wait for the chat's next text. */
   readonly #pending = new Map<string, ReceivedAttachment[]>();
-  /** For each chat, the promise of handling its last message. Never rejects. */
-  readonly #intakes = new Map<string, Promise<void>>();
-  /** For each chat, the command that is being carried out. Its other messages wait for it. Never rejects. */
-  readonly #commands = new Map<string, Promise<void>>();
+  /** By chat, for taking its messages in: a text isn't handled before the file that it is about. */
+  readonly #inOrder = oneAtATimeByKey();
+  /** By chat, for its commands. Its other messages wait while one is carried out. */
+  readonly #afterCommands = oneAtATimeByKey();
 
   constructor(context: FeishuContext, runs: ChatRuns, mirror: SessionMirror) {
     this.#context = context;
@@ -72,19 +73,18 @@ export class MessageIntake {
     if (!this.#context.messenger.recentMessageIds.add(messageId))
       return log.info("跳过重复消息 (message_id):", messageId);
 
-    const intake = this.#takeIn(message, sender.sender_id?.open_id ?? "", this.#intakes.get(chatId));
-    this.#intakes.set(
-      chatId,
-      intake.catch(() => {}),
-    );
+    // Files are loaded while earlier messages are still taken in, and commands don't wait for those at all. So a message
+    // begins at once, and is told when it is its turn.
+    const turn = Promise.withResolvers<void>();
+    const intake = this.#takeIn(message, sender.sender_id?.open_id ?? "", turn.promise);
+    void this.#inOrder(chatId, () => {
+      turn.resolve();
+      return intake.catch(() => {});
+    });
     await intake;
   }
 
-  /**
-   * Messages wait for the earlier ones of their chat, so that a text isn't handled before the file that it is about.
-   * Commands don't wait.
-   */
-  async #takeIn(message: IncomingMessage, senderOpenId: string, earlier: Promise<void> | undefined): Promise<void> {
+  async #takeIn(message: IncomingMessage, senderOpenId: string, turn: Promise<void>): Promise<void> {
     const { messenger, stopped } = this.#context;
     const { message_id: messageId, chat_id: chatId, message_type: type } = message;
     const isGroup = message.chat_type === "group";
@@ -100,7 +100,7 @@ export class MessageIntake {
       return messenger.post(chatId, "目前仅支持文本、图片和文件消息。");
     }
     const content = await this.#readContent(message);
-    if (!isCommand(content.text)) await earlier;
+    if (!isCommand(content.text)) await turn;
     if (!stopped.aborted) await this.#accept(message, senderOpenId, content);
   }
 
@@ -123,15 +123,16 @@ export class MessageIntake {
       chatType === "group"
         ? await Promise.all([directory.getGroupInfo(chatId), directory.getUserName(senderOpenId)])
         : [];
-    while (this.#commands.has(chatId)) await this.#commands.get(chatId);
-    if (stopped.aborted) return;
-    const message = { chatId, chatType, messageId, senderOpenId, senderName, groupName: group?.name };
-    if (isCommand(text)) return this.#runCommand(message, text);
-    const waiting = this.#runs.enqueue({ message, text, attachments, parentMessageId: incoming.parent_id });
-    log.info(`消息已入队: chat=${chatId}, 队列长度=${waiting}`);
+    await this.#afterCommands(chatId, () => {
+      if (stopped.aborted) return;
+      const message = { chatId, chatType, messageId, senderOpenId, senderName, groupName: group?.name };
+      if (isCommand(text)) return this.#runCommand(message, text);
+      const waiting = this.#runs.enqueue({ message, text, attachments, parentMessageId: incoming.parent_id });
+      log.info(`消息已入队: chat=${chatId}, 队列长度=${waiting}`);
+    });
   }
 
-  async #runCommand(message: FeishuMessageContext, text: string): Promise<void> {
+  #runCommand(message: FeishuMessageContext, text: string): Promise<void> {
     const { chatId } = message;
     const runs = {
       interrupt: (sessionId: string) => {
@@ -141,14 +142,7 @@ export class MessageIntake {
       cancelQueued: () => this.#runs.cancelQueued(chatId),
       cancelWaiting: () => this.#runs.cancelWaiting(chatId),
     };
-    const { promise, resolve } = Promise.withResolvers<void>();
-    this.#commands.set(chatId, promise);
-    try {
-      await handleCommand(this.#context, runs, message, text);
-    } finally {
-      this.#commands.delete(chatId);
-      resolve();
-    }
+    return handleCommand(this.#context, runs, message, text);
   }
 
   // --- Groups ---
