@@ -1,7 +1,7 @@
 // Builds an agent process: its data folders, the adapter, and the connection to the core through a message port.
 import { isAbsolute } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { AGENT_RUNTIME_PORT_MESSAGE, AGENT_RUNTIME_PROTOCOL_VERSION } from "@velmora/shared/types/agent-runtime.ts";
+import { AGENT_RUNTIME_PORT_MESSAGE, AGENT_RUNTIME_PROTOCOL_VERSION } from "@velmora/shared/channels/agent-process.ts";
 import { connectToParent } from "../host/utility/parent.ts";
 import { PiAgentAdapter } from "../main/lib/adapters/pi-agent-adapter.ts";
 import { rehearse } from "../main/lib/adapters/rehearsal.ts";

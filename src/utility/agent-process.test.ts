@@ -1,7 +1,7 @@
 // The protocol between the core and an agent process, with both ends real and a scripted run behind them.
+import { randomUUID } from "node:crypto";
+import { type AgentProcessMessage, CANCEL_REQUEST } from "@velmora/shared/channels/agent-process.ts";
 import type { SDKMessage, SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
-import { AGENT_RUNTIME_METHODS, type AgentRuntimeEnvelope } from "@velmora/shared/types/agent-runtime.ts";
-import { createAgentRuntimeRequest } from "@velmora/shared/utils/agent-runtime.ts";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { createFakeUtility, type FakeProcess } from "../host/fake/fake-utility.ts";
 import { createPortPair } from "../host/utility/port.ts";
@@ -9,7 +9,7 @@ import { PiUtilityAdapter } from "../main/lib/adapters/pi-utility-adapter.ts";
 import type { AgentAdapter, AgentQuery } from "../main/lib/run/agent-adapter.ts";
 import { useTestDataRoot } from "../main/lib/storage/test-data-root.ts";
 import { AgentProcessServer } from "./agent-process-server.ts";
-import { getParentRequestTimeoutMs } from "./request-timeout.ts";
+import { approvalTimeoutMs, toolTimeoutMs } from "./request-timeout.ts";
 
 type Script = (input: AgentQuery, fake: FakeAdapter) => AsyncGenerator<SDKMessage>;
 
@@ -133,19 +133,27 @@ test("a failed run tells its messages first, then its own error", async () => {
   expect(error).toMatchObject({ message: "no address", code: "channel.no_address" });
 });
 
-test("a process that dies fails its own run only", async () => {
+test("a process that dies fails its own run only, and nobody is asked for its approvals any more", async () => {
   const { adapter, utility } = startCore(async function* (input, fake) {
     yield note("at work");
-    if (input.sessionId === "s1") await never();
+    const options = { toolUseID: "c1", signal: new AbortController().signal };
+    if (input.sessionId === "s1") await input.canUseTool!("Bash", {}, options);
     await fake.stopped.promise;
     yield note("done");
   });
-  const first = read(adapter.query(query("s1")));
+  const asked = Promise.withResolvers<AbortSignal>();
+  const canUseTool: AgentQuery["canUseTool"] = (_tool, _input, { signal }) => {
+    asked.resolve(signal);
+    return never();
+  };
+  const first = read(adapter.query(query("s1", { canUseTool })));
   const second = read(adapter.query(query("s2")));
   await expect.poll(() => utility.processes).toHaveLength(2);
   await adapter.setPermissionMode("s1", "plan");
+  const signal = await asked.promise;
   utility.processes[0]?.exit(9);
   expect((await first).at(-1)).toMatchObject({ code: "runtime.process_exit", retryable: true, details: { code: 9 } });
+  expect(signal.aborted).toBe(true);
   await adapter.pause("s2");
   expect(await second).toEqual(["at work", "done"]);
 });
@@ -239,18 +247,19 @@ describe("the process", () => {
   function attach(script: Script) {
     const fake = new FakeAdapter(script);
     const [inner, port] = createPortPair();
-    const received: AgentRuntimeEnvelope[] = [];
-    port.on("message", (message) => received.push(message as AgentRuntimeEnvelope));
+    const received: AgentProcessMessage[] = [];
+    port.on("message", (message) => received.push(message as AgentProcessMessage));
     port.start();
     const exit = vi.fn();
     new AgentProcessServer(fake, exit).attachPort(inner);
-    const ask = async (method: string, payload: unknown, bootId?: string) => {
-      const request = createAgentRuntimeRequest(method as never, payload, {}, bootId);
-      port.post(request);
+    const ask = async (method: string, payload: unknown, bootId = "bootstrap") => {
+      const requestId = randomUUID();
+      port.post({ protocolVersion: 1, bootId, kind: "request", requestId, method, payload });
       return vi.waitFor(() => {
-        const answer = received.find((message) => message.requestId === request.requestId);
-        expect(answer).toBeDefined();
-        return answer!;
+        const answer = received.find((message) => message.kind === "response" && message.requestId === requestId);
+        return (
+          (answer as Extract<AgentProcessMessage, { ok: boolean }> & { error?: { code: string } }) ?? expect.fail()
+        );
       }, PATIENCE_MS);
     };
     return { ask, port, received, exit, fake };
@@ -262,23 +271,23 @@ describe("the process", () => {
       yield note("one");
       await never();
     });
-    const start = AGENT_RUNTIME_METHODS.QUERY_START;
+    const start = "agent.query.start";
     expect((await ask(start, {})).error?.code).toBe("runtime.stale_boot");
-    const old = await ask(AGENT_RUNTIME_METHODS.HANDSHAKE, { protocolVersion: 2 });
+    const old = await ask("runtime.handshake", { protocolVersion: 2 });
     expect(old.error?.code).toBe("runtime.protocol_version_unsupported");
-    const { bootId } = await ask(AGENT_RUNTIME_METHODS.HANDSHAKE, { protocolVersion: 1 });
+    const { bootId } = await ask("runtime.handshake", { protocolVersion: 1 });
     expect((await ask("runtime.dance", {}, bootId)).error?.code).toBe("runtime.method_not_found");
     expect((await ask(start, { queryId: "q1" }, bootId)).error?.code).toBe("agent.query.invalid_input");
     expect((await ask(start, { queryId: "q1", input: {} }, bootId)).error?.code).toBe("agent.query.invalid_session");
     expect((await ask(start, { queryId: "q1", input: query("s1") }, bootId)).ok).toBe(true);
     const second = await ask(start, { queryId: "q2", input: query("s2") }, bootId);
     expect(second.error?.code).toBe("agent.query.already_active");
-    const stale = await ask(AGENT_RUNTIME_METHODS.QUERY_ABORT, { queryId: "q2", sessionId: "s1" }, bootId);
-    expect(stale.payload).toEqual({ accepted: false, reason: "stale_or_inactive_query" });
-    const reports = received.filter((message) => message.sequence !== undefined);
-    expect(reports.map((message) => [message.method, message.sequence])).toEqual([
-      [AGENT_RUNTIME_METHODS.EVENT_QUERY_CALLBACK, 1],
-      [AGENT_RUNTIME_METHODS.EVENT_QUERY, 2],
+    const stale = await ask("agent.query.abort", { queryId: "q2", sessionId: "s1" }, bootId);
+    expect(stale).toMatchObject({ payload: { accepted: false, reason: "stale_or_inactive_query" } });
+    const reports = received.filter((message) => message.kind === "event" && message.method !== "runtime.state");
+    expect(reports).toMatchObject([
+      { method: "agent.query.callback", sequence: 1 },
+      { method: "agent.query.event", sequence: 2 },
     ]);
   });
 
@@ -297,41 +306,39 @@ describe("the process", () => {
       asking.catch(failure.resolve);
       yield note("asked");
     });
-    const { bootId } = await ask(AGENT_RUNTIME_METHODS.HANDSHAKE, { protocolVersion: 1 });
-    await ask(AGENT_RUNTIME_METHODS.QUERY_START, { queryId: "q1", input: query("s1") }, bootId);
+    const { bootId } = await ask("runtime.handshake", { protocolVersion: 1 });
+    await ask("agent.query.start", { queryId: "q1", input: query("s1") }, bootId);
     const asked = await vi.waitFor(() => {
-      const request = received.find((message) => message.method === AGENT_RUNTIME_METHODS.CAPABILITY_CAN_USE_TOOL);
-      expect(request).toBeDefined();
-      return request!;
+      const request = received.find((message) => message.kind === "request");
+      return request ?? expect.fail();
     }, PATIENCE_MS);
     stop.abort();
     expect((await failure.promise).message).toBe("Main runtime request aborted: agent.capability.canUseTool");
     await expect
       .poll(() => received.at(-1))
-      .toMatchObject({
-        method: AGENT_RUNTIME_METHODS.CAPABILITY_CANCEL,
-        payload: { requestId: asked.requestId },
-      });
+      .toMatchObject({ method: CANCEL_REQUEST, payload: { requestId: asked.requestId } });
   });
 });
 
 test.each([
-  ["canUseTool", { toolName: "Bash" }, 120],
-  ["canUseTool", { toolName: "ExitPlanMode" }, 900],
-  ["customTool", { toolName: "memory_search" }, 120],
-  ["customTool", { toolName: "mcp__velmora_image__generate_image" }, 480],
-  ["customTool", { toolName: "mcp__velmora_video__get_video_status" }, 1200],
-  ["customTool", { toolName: "mcp__collaboration__wait_for_delegations", input: {} }, 3630],
-  ["customTool", { toolName: "mcp__collaboration__wait_for_delegations", input: { timeoutSeconds: 9999 } }, 7230],
-  ["customTool", { toolName: "mcp__collaboration__continue_delegation" }, 3630],
-  ["customTool", { toolName: "mcp__automation__run_automation_now" }, 7230],
-])("%s %j may take %i seconds", (capability, payload, seconds) => {
-  expect(getParentRequestTimeoutMs(`agent.capability.${capability}`, payload)).toBe(seconds * 1000);
+  ["Bash", 120],
+  ["ExitPlanMode", 900],
+])("the approval of %s may take %i seconds", (toolName, seconds) => {
+  expect(approvalTimeoutMs(toolName)).toBe(seconds * 1000);
+});
+
+test.each([
+  ["memory_search", {}, 120],
+  ["mcp__velmora_image__generate_image", {}, 480],
+  ["mcp__velmora_video__get_video_status", {}, 1200],
+  ["mcp__collaboration__wait_for_delegations", {}, 3630],
+  ["mcp__collaboration__wait_for_delegations", { timeoutSeconds: 9999 }, 7230],
+  ["mcp__collaboration__continue_delegation", {}, 3630],
+  ["mcp__automation__run_automation_now", {}, 7230],
+])("%s %j may take %i seconds", (name, input, seconds) => {
+  expect(toolTimeoutMs({ name }, input)).toBe(seconds * 1000);
 });
 
 test("a tool of a connected server may take as long as it shows progress to the core", () => {
-  const method = AGENT_RUNTIME_METHODS.CAPABILITY_CUSTOM_TOOL;
-  expect(getParentRequestTimeoutMs(method, { toolName: "mcp__files__find" }, "deferred")).toBe(
-    Number.POSITIVE_INFINITY,
-  );
+  expect(toolTimeoutMs({ name: "mcp__files__find", exposure: "deferred" }, {})).toBe(Number.POSITIVE_INFINITY);
 });

@@ -1,11 +1,11 @@
 // How long an agent process waits for the core's answer. This depends on how long the person or the tool may take.
 import { AUTOMATION_RUN_TIMEOUT_MS } from "@velmora/shared/config/automation-defaults.ts";
-import { AGENT_RUNTIME_METHODS, type CustomToolDescriptor } from "@velmora/shared/types/agent-runtime.ts";
+import type { CustomToolDescriptor } from "@velmora/shared/types/agent-runtime.ts";
+import { REQUEST_TIMEOUT_MS } from "../main/lib/run/process-dialogue.ts";
 
 const SECOND = 1000;
 const MINUTE = 60 * SECOND;
 
-export const DEFAULT_PARENT_REQUEST_TIMEOUT_MS = 2 * MINUTE;
 const ASK_USER_QUESTION_TIMEOUT_MS = 15 * MINUTE;
 const IMAGE_GENERATION_TOOL_TIMEOUT_MS = 8 * MINUTE;
 const VIDEO_TOOL_TIMEOUT_MS = 20 * MINUTE;
@@ -38,21 +38,15 @@ const LONG_TOOLS: Record<string, (input: Record<string, unknown>) => number> = {
   mcp__collaboration__continue_delegation: () => DELEGATION_SECONDS * SECOND + DELEGATION_GRACE_MS,
 };
 
-interface ParentRequest {
-  toolName?: string;
-  input?: unknown;
+export function approvalTimeoutMs(toolName: string): number {
+  return USER_APPROVAL_TOOLS.has(toolName) ? ASK_USER_QUESTION_TIMEOUT_MS : REQUEST_TIMEOUT_MS;
 }
 
-export function getParentRequestTimeoutMs(
-  method: string,
-  { toolName = "", input }: ParentRequest,
-  exposure?: CustomToolDescriptor["exposure"],
+export function toolTimeoutMs(
+  { name, exposure }: Pick<CustomToolDescriptor, "name" | "exposure">,
+  input: Record<string, unknown>,
 ): number {
-  if (method === AGENT_RUNTIME_METHODS.CAPABILITY_CAN_USE_TOOL && USER_APPROVAL_TOOLS.has(toolName)) {
-    return ASK_USER_QUESTION_TIMEOUT_MS;
-  }
-  if (method !== AGENT_RUNTIME_METHODS.CAPABILITY_CUSTOM_TOOL) return DEFAULT_PARENT_REQUEST_TIMEOUT_MS;
-  if (Object.hasOwn(LONG_TOOLS, toolName)) return LONG_TOOLS[toolName]!((input ?? {}) as Record<string, unknown>);
+  if (Object.hasOwn(LONG_TOOLS, name)) return LONG_TOOLS[name]!(input);
   // Tools of MCP servers have no limit here, since the core ends calls that make no progress.
-  return exposure === "deferred" ? Number.POSITIVE_INFINITY : DEFAULT_PARENT_REQUEST_TIMEOUT_MS;
+  return exposure === "deferred" ? Number.POSITIVE_INFINITY : REQUEST_TIMEOUT_MS;
 }

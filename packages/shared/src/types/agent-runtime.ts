@@ -1,86 +1,8 @@
-// What the core process and the agent process of one query say to each other: the envelope around every message, the
-// plain half of a query, and the tools, approvals and reports that travel with it. Everything here is plain data, except
-// `CustomToolDefinition.execute`, which stays in the core.
+// What crosses between the core and the agent process of a query: the plain half of the query, its tools, approvals and
+// reports. Everything here is plain data, except `CustomToolDefinition.execute`, which stays in the core. Who says what
+// to whom stands in `channels/agent-process.ts`.
 import type { SDKUserMessage } from "./agent-message.ts";
 import type { ModelProvider, OfficialCloudMetadata, ReasoningLevel } from "./model-channel.ts";
-
-// --- Envelopes ---------------------------------------------------------------------------------------------------------
-
-export const AGENT_RUNTIME_PROTOCOL_VERSION = 1;
-/** Stands for the boot id until the handshake has told the real one. */
-export const AGENT_RUNTIME_BOOTSTRAP_ID = "bootstrap";
-/** The type of the message that hands the port to a new agent process. */
-export const AGENT_RUNTIME_PORT_MESSAGE = "velmora-agent-runtime-port";
-
-export const AGENT_RUNTIME_METHODS = {
-  HANDSHAKE: "runtime.handshake",
-  SHUTDOWN: "runtime.shutdown",
-  QUERY_START: "agent.query.start",
-  QUERY_ABORT: "agent.query.abort",
-  QUERY_PAUSE: "agent.query.pause",
-  QUERY_SEND_QUEUED_MESSAGE: "agent.query.sendQueuedMessage",
-  QUERY_SET_PERMISSION_MODE: "agent.query.setPermissionMode",
-  CAPABILITY_CAN_USE_TOOL: "agent.capability.canUseTool",
-  CAPABILITY_CANCEL: "agent.capability.cancel",
-  CAPABILITY_CUSTOM_TOOL: "agent.capability.customTool",
-  CAPABILITY_OFFICIAL_CREDENTIAL: "agent.capability.official_credential",
-  CAPABILITY_SAID_MESSAGES: "agent.capability.saidMessages",
-  CAPABILITY_CODEX_OAUTH_REFRESHED: "agent.capability.codex_oauth_refreshed",
-  CAPABILITY_XAI_OAUTH_REFRESHED: "agent.capability.xai_oauth_refreshed",
-  EVENT_STATE: "runtime.state",
-  /** Made by the core's client for its own listeners; never sent. */
-  EVENT_CRASHED: "runtime.crashed",
-  EVENT_QUERY: "agent.query.event",
-  EVENT_QUERY_END: "agent.query.end",
-  EVENT_QUERY_ERROR: "agent.query.error",
-  EVENT_QUERY_CALLBACK: "agent.query.callback",
-} as const;
-
-export type AgentRuntimeMethod = (typeof AGENT_RUNTIME_METHODS)[keyof typeof AGENT_RUNTIME_METHODS];
-
-export interface AgentRuntimeEnvelope {
-  protocolVersion: typeof AGENT_RUNTIME_PROTOCOL_VERSION;
-  /** Identifies the agent process, so that messages of an earlier one can be told apart. */
-  bootId: string;
-  kind: "request" | "response" | "event";
-  /** On requests and responses. */
-  requestId?: string;
-  method: string;
-  payload?: unknown;
-  sessionId?: string;
-  queryId?: string;
-  /** On the events of a query, from 1 on. */
-  sequence?: number;
-  /** On responses: true exactly when there is no `error`. */
-  ok?: boolean;
-  error?: AgentRuntimeError;
-}
-
-/** A failure as it crosses the boundary. Further members travel with it. */
-export interface AgentRuntimeError {
-  /** Dotted, such as "runtime.process_exit". */
-  code: string;
-  message: string;
-  details?: unknown;
-  retryable?: boolean;
-}
-
-export interface AgentRuntimeState {
-  status: "starting" | "ready" | "stopping" | "stopped" | "crashed";
-  bootId: string;
-  pid: number | null;
-  /** A query is active. */
-  active: boolean;
-  /** Requests of the reporting side that wait for their response. */
-  pendingRequests: number;
-}
-
-export interface AgentRuntimeHandshake {
-  runtimeVersion: string;
-  pid: number;
-  capabilities: string[];
-  state: AgentRuntimeState;
-}
 
 // --- A query -----------------------------------------------------------------------------------------------------------
 

@@ -2,22 +2,25 @@
 // tools, fresh credentials, callbacks) stays here and is served to the process as requests and events.
 
 import { randomUUID } from "node:crypto";
+import type {
+  AgentProcessEvent,
+  CoreRequests,
+  QueryReport,
+  QueryReports,
+} from "@velmora/shared/channels/agent-process.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
-import {
-  AGENT_RUNTIME_METHODS,
-  type AgentRuntimeEnvelope,
-  type AgentRuntimeError,
-  type CustomToolDefinition,
-  type CustomToolDescriptor,
-  type QueuedUserMessage,
-  type SerializedAgentQuery,
-  type ToolApprovalOptions,
+import type {
+  AgentQueryData,
+  CustomToolDefinition,
+  CustomToolDescriptor,
+  QueuedUserMessage,
+  SerializedAgentQuery,
 } from "@velmora/shared/types/agent-runtime.ts";
-import type { RetryUpdate } from "@velmora/shared/types/agent-stream.ts";
-import { serializeAgentRuntimeError, toError, toPayload } from "@velmora/shared/utils/agent-runtime.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import type { Utility } from "../../../host/host.ts";
-import type { AgentAdapter, AgentQuery, AgentQueryFunctions, QueuedMessageSendOptions } from "../run/agent-adapter.ts";
+import type { AgentAdapter, AgentQuery, QueuedMessageSendOptions } from "../run/agent-adapter.ts";
 import type { AgentProcessClient } from "../run/agent-process-client.ts";
+import { type Answers, toError } from "../run/process-dialogue.ts";
 import { createQueryStream, type MessageSink } from "../run/query-stream.ts";
 import { SpareProcess } from "../run/spare-process.ts";
 import { getAgentDataDir } from "../storage/config-paths.ts";
@@ -34,34 +37,15 @@ interface PendingQuery {
   started: Promise<boolean>;
   /** The process has ended or is about to, so it gets no further requests. */
   runtimeFailed: boolean;
-  /** The approvals and tool calls that are being carried out for the process, by request id. */
-  serving: Map<string, AbortController>;
 }
 
-/** How each function of a query reaches the process. A new one must be added here, and in `src/utility`. */
-const CROSSES_AS: Record<keyof AgentQueryFunctions, "request" | "callback"> = {
-  canUseTool: "request",
-  freshOfficialApiKey: "request",
-  saidMessages: "request",
-  onCodexOAuthCredentialsRefreshed: "request",
-  onXaiOAuthCredentialsRefreshed: "request",
-  onSessionId: "callback",
-  onDurablePending: "callback",
-  onPiEntryBindings: "callback",
-  onModelResolved: "callback",
-  onContextWindow: "callback",
-  onRetry: "callback",
-};
-
-/** What the process reports beside its messages, by the name that it uses. */
-const CALLBACKS: Record<string, (query: AgentQuery, payload: Record<string, unknown>) => void> = {
-  session_id: (query, { sdkSessionId, sessionFile }) =>
-    query.onSessionId?.(String(sdkSessionId ?? ""), sessionFile as string | undefined),
-  durable_pending: (query, { pending }) => query.onDurablePending?.(pending === true),
-  pi_entry_bindings: (query, { bindings }) => query.onPiEntryBindings?.(toPayload(bindings) as Record<string, string>),
-  model_resolved: (query, { model }) => query.onModelResolved?.(String(model)),
-  context_window: (query, { contextWindow }) => query.onContextWindow?.(Number(contextWindow ?? 0)),
-  retry: (query, { update }) => query.onRetry?.(update as RetryUpdate),
+const REPORTS: { [Name in keyof QueryReports]: (query: AgentQuery, payload: QueryReports[Name]) => void } = {
+  session_id: (query, { sdkSessionId, sessionFile }) => query.onSessionId?.(sdkSessionId, sessionFile),
+  durable_pending: (query, { pending }) => query.onDurablePending?.(pending),
+  pi_entry_bindings: (query, { bindings }) => query.onPiEntryBindings?.(bindings),
+  model_resolved: (query, { model }) => query.onModelResolved?.(model),
+  context_window: (query, { contextWindow }) => query.onContextWindow?.(contextWindow),
+  retry: (query, { update }) => query.onRetry?.(update),
 };
 
 export class PiUtilityAdapter implements AgentAdapter {
@@ -93,11 +77,7 @@ export class PiUtilityAdapter implements AgentAdapter {
   async pause(sessionId: string): Promise<void> {
     const pending = this.#queriesOf(sessionId)[0];
     if (!pending || !(await pending.started)) return;
-    await pending.client.sendRequest(
-      AGENT_RUNTIME_METHODS.QUERY_PAUSE,
-      { queryId: pending.queryId, sessionId },
-      { queryId: pending.queryId },
-    );
+    await pending.client.ask("agent.query.pause", { queryId: pending.queryId, sessionId });
   }
 
   async suspendAll(): Promise<void> {
@@ -112,24 +92,17 @@ export class PiUtilityAdapter implements AgentAdapter {
   ): Promise<void> {
     const pending = this.#queriesOf(sessionId)[0];
     if (!pending || !(await pending.started)) throw new Error("当前会话没有正在运行的 Agent");
-    await pending.client.sendRequest(
-      AGENT_RUNTIME_METHODS.QUERY_SEND_QUEUED_MESSAGE,
-      { sessionId, message, options },
-      // No time limit: an interrupting message may have to wait for a compaction. After a time-out it would still be
-      // answered.
-      { queryId: pending.queryId, timeoutMs: Number.POSITIVE_INFINITY },
-    );
+    // No time limit: an interrupting message may have to wait for a compaction. After a time-out it would still be
+    // answered.
+    const noLimit = Number.POSITIVE_INFINITY;
+    await pending.client.ask("agent.query.sendQueuedMessage", { sessionId, message, options }, noLimit);
     onAccepted?.();
   }
 
   async setPermissionMode(sessionId: string, mode: string): Promise<void> {
     const pending = this.#queriesOf(sessionId)[0];
     if (!pending || !(await pending.started)) return;
-    await pending.client.sendRequest(
-      AGENT_RUNTIME_METHODS.QUERY_SET_PERMISSION_MODE,
-      { sessionId, mode },
-      { queryId: pending.queryId },
-    );
+    await pending.client.ask("agent.query.setPermissionMode", { sessionId, mode });
   }
 
   dispose(): void {
@@ -146,7 +119,6 @@ export class PiUtilityAdapter implements AgentAdapter {
     const queryId = randomUUID();
     const { sessionId } = input;
     const client = this.#spare.take();
-    client.assignTo(sessionId);
     const started = Promise.withResolvers<boolean>();
     const pending: PendingQuery = {
       queryId,
@@ -156,13 +128,21 @@ export class PiUtilityAdapter implements AgentAdapter {
       sink,
       started: started.promise,
       runtimeFailed: false,
-      serving: new Map(),
     };
     this.#queries.set(queryId, pending);
-    client.setRequestHandler((request) => this.#serve(pending, request));
-    client.onEvent((event) => this.#handleEvent(pending, event));
-    const payload = { queryId, input: serializeQueryInput(input) };
-    client.call(AGENT_RUNTIME_METHODS.QUERY_START, payload, { queryId }).then(
+    client.assignTo({
+      queryId,
+      sessionId,
+      answers: answersFor(input),
+      isOver: () => pending.runtimeFailed || !this.#queries.has(queryId),
+      hear: (event) => hear(pending, event),
+      onCrash: (error) => this.#fail(pending, error),
+    });
+    const begin = async () => {
+      await client.start();
+      await client.ask("agent.query.start", { queryId, input: serializeQueryInput(input) });
+    };
+    begin().then(
       () => started.resolve(true),
       (error) => {
         started.resolve(false);
@@ -175,7 +155,7 @@ export class PiUtilityAdapter implements AgentAdapter {
   /** The stream has ended, or its reader has left: the run ends with it. */
   async #finish(pending: PendingQuery): Promise<void> {
     this.#queries.delete(pending.queryId);
-    stopServing(pending);
+    pending.client.stopAnswering();
     if (pending.client.isReady && !pending.runtimeFailed && (await pending.started)) {
       // After a normal end the process answers that there is no such query.
       await this.#sendAbort(pending).catch(() => {});
@@ -184,11 +164,11 @@ export class PiUtilityAdapter implements AgentAdapter {
   }
 
   async #abortQuery(pending: PendingQuery): Promise<void> {
-    stopServing(pending);
+    pending.client.stopAnswering();
     if (!(await pending.started)) return;
     try {
-      const answer = (await this.#sendAbort(pending)) as { completed?: boolean };
-      if (answer.completed === false) {
+      const answer = await this.#sendAbort(pending);
+      if (answer.accepted && !answer.completed) {
         this.#fail(pending, new Error("停止 Agent 超时，已关闭卡住的运行时"));
       }
     } catch (error) {
@@ -201,119 +181,80 @@ export class PiUtilityAdapter implements AgentAdapter {
     pending.sink.end();
   }
 
-  #sendAbort({ client, queryId, sessionId }: PendingQuery): Promise<unknown> {
-    const options = { queryId, timeoutMs: ABORT_TIMEOUT_MS };
-    return client.sendRequest(AGENT_RUNTIME_METHODS.QUERY_ABORT, { queryId, sessionId }, options);
+  #sendAbort({ client, queryId, sessionId }: PendingQuery) {
+    return client.ask("agent.query.abort", { queryId, sessionId }, ABORT_TIMEOUT_MS);
   }
 
   #fail(pending: PendingQuery, error: unknown): void {
     if (pending.runtimeFailed) return;
     pending.runtimeFailed = true;
-    stopServing(pending);
+    pending.client.stopAnswering();
     pending.sink.fail(error);
     void pending.client.stop();
   }
+}
 
-  async #serve(pending: PendingQuery, request: AgentRuntimeEnvelope): Promise<unknown> {
-    const payload = toPayload(request.payload);
-    if (request.method === AGENT_RUNTIME_METHODS.CAPABILITY_CANCEL) {
-      pending.serving.get(String(payload.requestId))?.abort();
+/** What the process may ask for its query. */
+function answersFor(input: AgentQuery): Answers<CoreRequests> {
+  return {
+    "agent.capability.official_credential": () => {
+      if (!input.freshOfficialApiKey) throw new Error("No personal central credential handler");
+      return input.freshOfficialApiKey();
+    },
+    "agent.capability.saidMessages": async ({ limit }) => (await input.saidMessages?.(limit)) ?? [],
+    "agent.capability.canUseTool": ({ toolName, input: toolInput, options }, signal) => {
+      if (!input.canUseTool) throw new Error(`No canUseTool handler: ${input.sessionId}`);
+      return input.canUseTool(toolName, isRecord(toolInput) ? toolInput : {}, { ...options, signal });
+    },
+    "agent.capability.customTool": ({ toolName, toolCallId, input: toolInput }, signal) => {
+      const tool = input.customTools?.find((candidate) => candidate.name === toolName);
+      if (!tool) throw new Error(`No custom tool handler: ${toolName}`);
+      return tool.execute(toolCallId, isRecord(toolInput) ? toolInput : {}, signal);
+    },
+    "agent.capability.codex_oauth_refreshed": async ({ credentials }) => {
+      await input.onCodexOAuthCredentialsRefreshed?.(credentials);
       return { accepted: true };
-    }
-    if (payload.queryId !== pending.queryId || !this.#queries.has(pending.queryId) || pending.runtimeFailed) {
-      throw new Error(`No active Agent query: ${payload.queryId ?? "unknown"}`);
-    }
-    const { input, sessionId } = pending;
-    switch (request.method) {
-      case AGENT_RUNTIME_METHODS.CAPABILITY_OFFICIAL_CREDENTIAL:
-        if (!input.freshOfficialApiKey) throw new Error("No personal central credential handler");
-        return input.freshOfficialApiKey();
-      case AGENT_RUNTIME_METHODS.CAPABILITY_SAID_MESSAGES:
-        return (await input.saidMessages?.(Number(payload.limit))) ?? [];
-      case AGENT_RUNTIME_METHODS.CAPABILITY_CAN_USE_TOOL: {
-        const { canUseTool } = input;
-        if (!canUseTool) throw new Error(`No canUseTool handler: ${sessionId}`);
-        const options = toPayload(payload.options) as unknown as ToolApprovalOptions;
-        return this.#serveUntilCancelled(pending, request, (signal) =>
-          canUseTool(String(payload.toolName), toPayload(payload.input), { ...options, signal }),
-        );
-      }
-      case AGENT_RUNTIME_METHODS.CAPABILITY_CUSTOM_TOOL: {
-        const tool = input.customTools?.find((candidate) => candidate.name === payload.toolName);
-        if (!tool) throw new Error(`No custom tool handler: ${payload.toolName}`);
-        return this.#serveUntilCancelled(pending, request, (signal) =>
-          tool.execute(String(payload.toolCallId), toPayload(payload.input), signal),
-        );
-      }
-      case AGENT_RUNTIME_METHODS.CAPABILITY_CODEX_OAUTH_REFRESHED:
-        await input.onCodexOAuthCredentialsRefreshed?.(payload.credentials);
-        return { accepted: true };
-      case AGENT_RUNTIME_METHODS.CAPABILITY_XAI_OAUTH_REFRESHED:
-        await input.onXaiOAuthCredentialsRefreshed?.(payload.credentials);
-        return { accepted: true };
-      default:
-        throw new Error(`Unsupported Agent runtime request: ${request.method}`);
-    }
-  }
+    },
+    "agent.capability.xai_oauth_refreshed": async ({ credentials }) => {
+      await input.onXaiOAuthCredentialsRefreshed?.(credentials);
+      return { accepted: true };
+    },
+  };
+}
 
-  async #serveUntilCancelled<Result>(
-    pending: PendingQuery,
-    request: AgentRuntimeEnvelope,
-    serve: (signal: AbortSignal) => Promise<Result>,
-  ): Promise<Result> {
-    const requestId = String(request.requestId);
-    const controller = new AbortController();
-    pending.serving.set(requestId, controller);
-    try {
-      return await serve(controller.signal);
-    } finally {
-      pending.serving.delete(requestId);
-    }
-  }
-
-  #handleEvent(pending: PendingQuery, event: AgentRuntimeEnvelope): void {
-    const payload = toPayload(event.payload);
-    if (event.method === AGENT_RUNTIME_METHODS.EVENT_CRASHED) this.#fail(pending, toQueryError(event.payload));
-    if ((event.queryId ?? payload.queryId) !== pending.queryId) return;
-    switch (event.method) {
-      case AGENT_RUNTIME_METHODS.EVENT_QUERY:
-        if (typeof payload.message === "object" && payload.message) pending.sink.push(payload.message as SDKMessage);
-        break;
-      case AGENT_RUNTIME_METHODS.EVENT_QUERY_END:
-        pending.sink.end();
-        break;
-      case AGENT_RUNTIME_METHODS.EVENT_QUERY_ERROR:
-        pending.sink.fail(toQueryError(payload.error));
-        break;
-      case AGENT_RUNTIME_METHODS.EVENT_QUERY_CALLBACK:
-        CALLBACKS[String(payload.callback)]?.(pending.input, toPayload(payload.payload));
-        break;
-    }
+function hear({ input, sink }: PendingQuery, event: AgentProcessEvent): void {
+  switch (event.method) {
+    case "agent.query.event":
+      sink.push(event.payload.message);
+      break;
+    case "agent.query.end":
+      sink.end();
+      break;
+    case "agent.query.error":
+      sink.fail(toError(event.payload.error));
+      break;
+    case "agent.query.callback":
+      passOn(input, event.payload);
+      break;
   }
 }
 
-export function serializeQueryInput(input: AgentQuery): SerializedAgentQuery {
-  const data = Object.fromEntries(
-    Object.entries(input).filter(([name]) => !(name in CROSSES_AS) && name !== "customTools"),
-  ) as unknown as SerializedAgentQuery;
+function passOn<Name extends keyof QueryReports>(query: AgentQuery, { callback, payload }: QueryReport<Name>): void {
+  REPORTS[callback](query, payload);
+}
+
+/** Without the functions: the process calls them by requests and reports. */
+export function serializeQueryInput({ customTools, ...input }: AgentQuery): SerializedAgentQuery {
+  const data = Object.entries(input).filter(([, value]) => typeof value !== "function");
   return {
-    ...data,
+    ...(Object.fromEntries(data) as unknown as AgentQueryData),
     mediaDataDir: getAgentDataDir(),
     ...(input.freshOfficialApiKey && { hasFreshOfficialApiKey: true }),
-    ...(input.customTools?.length && { customTools: input.customTools.map(describeTool) }),
+    ...(customTools?.length && { customTools: customTools.map(describeTool) }),
   };
 }
 
 /** The tool as plain data, because its schema may hold functions of the library that has built it. */
 function describeTool(tool: CustomToolDefinition): CustomToolDescriptor {
   return JSON.parse(JSON.stringify(tool));
-}
-
-function stopServing({ serving }: PendingQuery): void {
-  for (const controller of serving.values()) controller.abort();
-  serving.clear();
-}
-
-function toQueryError(payload: unknown): Error & AgentRuntimeError {
-  return toError(serializeAgentRuntimeError(payload ?? "Agent utility query failed", "agent.query.failed"));
 }

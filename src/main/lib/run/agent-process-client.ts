@@ -2,55 +2,42 @@
 // tells its listeners when the process dies. Another process needs another client.
 import { fileURLToPath } from "node:url";
 import {
-  AGENT_RUNTIME_BOOTSTRAP_ID,
-  AGENT_RUNTIME_METHODS,
   AGENT_RUNTIME_PORT_MESSAGE,
   AGENT_RUNTIME_PROTOCOL_VERSION,
-  type AgentRuntimeEnvelope,
-  type AgentRuntimeError,
-  type AgentRuntimeHandshake,
-  type AgentRuntimeMethod,
-  type AgentRuntimeState,
-} from "@velmora/shared/types/agent-runtime.ts";
-import {
-  createAgentRuntimeRequest,
-  createAgentRuntimeResponse,
-  isAgentRuntimeEnvelope,
-  serializeAgentRuntimeError,
-  toError,
-} from "@velmora/shared/utils/agent-runtime.ts";
-import type { Child, Port, Utility } from "../../../host/host.ts";
+  type AgentProcessEvent,
+  type AgentProcessRequests,
+  type CoreRequests,
+} from "@velmora/shared/channels/agent-process.ts";
+import type { Child, Utility } from "../../../host/host.ts";
+import { type Answers, answerWith, ProcessDialogue, toError } from "./process-dialogue.ts";
 import { startUtilityProcessWithRetry } from "./start-utility-process.ts";
-import { WaitingRequests } from "./waiting-requests.ts";
 
 const STARTUP_TIMEOUT_MS = 15_000;
-const REQUEST_TIMEOUT_MS = 120_000;
 const SHUTDOWN_TIMEOUT_MS = 5_000;
 const SERVICE_NAME = "Velmora Agent Runtime";
 const ENTRY_PATH = fileURLToPath(new URL("../../../utility/agent-process.ts", import.meta.url));
 
-export interface AgentRuntimeCallOptions {
-  queryId?: string;
-  timeoutMs?: number;
-  signal?: AbortSignal;
+/** The query that a process carries out, as far as the process has to do with it. */
+export interface ProcessQuery {
+  queryId: string;
+  sessionId: string;
+  answers: Answers<CoreRequests>;
+  /** True once the process gets no more answers. */
+  isOver(): boolean;
+  hear(event: AgentProcessEvent): void;
+  onCrash(error: Error): void;
 }
-
-export type AgentRuntimeRequestHandler = (request: AgentRuntimeEnvelope) => Promise<unknown>;
 
 export class AgentProcessClient {
   readonly #utility: Utility;
-  #sessionId = "";
-  readonly #listeners = new Set<(event: AgentRuntimeEnvelope) => void>();
-  readonly #requests = new WaitingRequests();
-  #handler: AgentRuntimeRequestHandler | undefined;
-  /**
-   * The process and the core's end of its port. Undefined once they have been given up; late messages are ignored then.
-   */
-  #connection: { child: Child; port: Port } | undefined;
-  #status: AgentRuntimeState["status"] = "starting";
+  #query: ProcessQuery | undefined;
+  /** Undefined once the process has been given up; late messages are ignored then. */
+  #connection: { child: Child; dialogue: ProcessDialogue<AgentProcessRequests> } | undefined;
+  #status: "starting" | "ready" | "stopping" | "stopped" | "crashed" = "starting";
   #started: Promise<void> | undefined;
   #stopped: Promise<void> | undefined;
-  #bootId = AGENT_RUNTIME_BOOTSTRAP_ID;
+  /** The process tells its own id in the handshake. */
+  #bootId = "bootstrap";
 
   constructor(utility: Utility) {
     this.#utility = utility;
@@ -61,9 +48,13 @@ export class AgentProcessClient {
     return this.#status === "starting" || this.isReady;
   }
 
-  /** The process may be started before it is known which session will use it. */
-  assignTo(sessionId: string): void {
-    this.#sessionId = sessionId;
+  get isReady(): boolean {
+    return this.#status === "ready" && this.#connection !== undefined;
+  }
+
+  /** The process may be started before it is known which query will use it. */
+  assignTo(query: ProcessQuery): void {
+    this.#query = query;
   }
 
   start(): Promise<void> {
@@ -71,41 +62,18 @@ export class AgentProcessClient {
     return this.#started;
   }
 
-  get isReady(): boolean {
-    return this.#status === "ready" && this.#connection !== undefined;
+  async ask<Name extends keyof AgentProcessRequests>(
+    method: Name,
+    payload: Parameters<AgentProcessRequests[Name]>[0],
+    timeoutMs?: number,
+  ): Promise<ReturnType<AgentProcessRequests[Name]>> {
+    if (!this.#connection) throw new Error("Agent runtime port is not connected");
+    return this.#connection.dialogue.ask(method, payload, { timeoutMs });
   }
 
-  /** Answers the process's requests. */
-  setRequestHandler(handler: AgentRuntimeRequestHandler): void {
-    this.#handler = handler;
-  }
-
-  onEvent(listener: (event: AgentRuntimeEnvelope) => void): () => void {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
-  }
-
-  /** Starts the process first if it isn't running. */
-  async call(method: AgentRuntimeMethod, payload?: unknown, options?: AgentRuntimeCallOptions): Promise<unknown> {
-    await this.start();
-    return this.sendRequest(method, payload, options);
-  }
-
-  async sendRequest(
-    method: AgentRuntimeMethod,
-    payload?: unknown,
-    { queryId, timeoutMs = REQUEST_TIMEOUT_MS, signal }: AgentRuntimeCallOptions = {},
-  ): Promise<unknown> {
-    const port = this.#connection?.port;
-    if (!port) throw new Error("Agent runtime port is not connected");
-    const context = { sessionId: this.#sessionId, queryId };
-    const request = createAgentRuntimeRequest(method, payload, context, this.#bootId);
-    return this.#requests.add(request.requestId, () => port.post(request), {
-      timeoutMs,
-      signal,
-      timeoutError: () => new Error(`Agent runtime request timed out: ${method}`),
-      abortError: () => new Error(`Agent runtime request aborted: ${method}`),
-    });
+  /** Gives up all that the process has asked for until now. */
+  stopAnswering(): void {
+    this.#connection?.dialogue.stopAnswering();
   }
 
   /** Ends the process for good, and releases everything. */
@@ -135,20 +103,26 @@ export class AgentProcessClient {
     }
 
     const [theirs, port] = this.#utility.createChannel();
-    this.#connection = { child, port };
+    const dialogue = new ProcessDialogue<AgentProcessRequests>(port, {
+      otherSide: "Agent runtime",
+      failureCode: "runtime.main_handler_failed",
+      origin: () => ({ bootId: this.#bootId, sessionId: this.#query?.sessionId, queryId: this.#query?.queryId }),
+      answer: (request, signal) => {
+        const query = this.#query;
+        if (!query || query.isOver()) throw new Error(`No active Agent query: ${query?.queryId ?? "unknown"}`);
+        return answerWith(query.answers, request, signal);
+      },
+      hear: (event) => this.#tellQuery((query) => query.hear(event)),
+    });
+    this.#connection = { child, dialogue };
     child.on("exit", (code) => this.#handleExit(code));
     child.on("error", (error) => {
       if (this.#connection) this.#handleFailure(describeFatalError(error));
     });
-    port.on("message", (message) => this.#handleMessage(message));
-    port.start();
     child.post({ type: AGENT_RUNTIME_PORT_MESSAGE, protocolVersion: AGENT_RUNTIME_PROTOCOL_VERSION }, [theirs]);
 
-    const handshake = (await this.sendRequest(
-      AGENT_RUNTIME_METHODS.HANDSHAKE,
-      { protocolVersion: AGENT_RUNTIME_PROTOCOL_VERSION },
-      { timeoutMs: STARTUP_TIMEOUT_MS },
-    )) as AgentRuntimeHandshake;
+    const hello = { protocolVersion: AGENT_RUNTIME_PROTOCOL_VERSION };
+    const handshake = await this.ask("runtime.handshake", hello, STARTUP_TIMEOUT_MS);
     if (!shouldGoOn()) throw new Error("Agent runtime stopped during handshake");
     this.#bootId = handshake.state.bootId;
     this.#status = "ready";
@@ -158,9 +132,7 @@ export class AgentProcessClient {
     this.#status = "stopping";
     if (this.#connection) {
       // Ignored: a process that doesn't answer is killed below.
-      await this.sendRequest(AGENT_RUNTIME_METHODS.SHUTDOWN, undefined, { timeoutMs: SHUTDOWN_TIMEOUT_MS }).catch(
-        () => {},
-      );
+      await this.ask("runtime.shutdown", undefined, SHUTDOWN_TIMEOUT_MS).catch(() => {});
     }
     this.#disconnect(new Error("Agent runtime stopped"));
     this.#status = "stopped";
@@ -170,80 +142,45 @@ export class AgentProcessClient {
   #disconnect(reason: unknown): void {
     const connection = this.#connection;
     this.#connection = undefined;
-    connection?.port.close();
+    connection?.dialogue.close(reason);
     connection?.child.kill();
-    this.#requests.rejectAll(reason);
-  }
-
-  #handleMessage(message: unknown): void {
-    if (!this.#connection || !isAgentRuntimeEnvelope(message)) return;
-    if (message.kind === "request") void this.#answer(message);
-    else if (message.kind === "event") this.#notify(message);
-    else {
-      const request = this.#requests.get(message.requestId);
-      if (message.ok) request?.resolve(message.payload);
-      else request?.reject(toError(message.error ?? requestFailed(message.method)));
-    }
-  }
-
-  async #answer(request: AgentRuntimeEnvelope): Promise<void> {
-    const respond = (result: { payload?: unknown; error?: AgentRuntimeError }) =>
-      this.#connection?.port.post(createAgentRuntimeResponse(request, result, this.#bootId));
-    try {
-      if (!this.#handler) throw new Error(`No main handler for runtime method: ${request.method}`);
-      respond({ payload: await this.#handler(request) });
-    } catch (error) {
-      respond({ error: serializeAgentRuntimeError(error, "runtime.main_handler_failed") });
-    }
   }
 
   #handleExit(code: number | null): void {
     const connection = this.#connection;
     if (!connection) return;
-    // Cleared first, so that none of the listeners below sends anything to the process.
+    // Cleared first, so that nothing is sent to the process any more.
     this.#connection = undefined;
-    this.#handleFailure({
+    const error = toError({
       code: "runtime.process_exit",
       message: `Agent runtime exited (code=${code})`,
       retryable: true,
-      details: { code, sessionId: this.#sessionId },
+      details: { code, sessionId: this.#query?.sessionId },
     });
-    connection.port.close();
+    connection.dialogue.close(error);
+    this.#handleFailure(error);
   }
 
-  #handleFailure(error: AgentRuntimeError): void {
-    this.#requests.rejectAll(toError(error));
+  #handleFailure(error: Error): void {
+    this.#connection?.dialogue.failRequests(error);
     if (this.#status === "stopping" || this.#status === "stopped") return;
     this.#status = "crashed";
-    this.#notify({
-      protocolVersion: AGENT_RUNTIME_PROTOCOL_VERSION,
-      bootId: this.#bootId,
-      kind: "event",
-      method: AGENT_RUNTIME_METHODS.EVENT_CRASHED,
-      sessionId: this.#sessionId,
-      payload: error,
-    });
+    this.#tellQuery((query) => query.onCrash(error));
   }
 
-  #notify(event: AgentRuntimeEnvelope): void {
-    for (const listener of [...this.#listeners]) {
-      try {
-        listener(event);
-      } catch (error) {
-        console.error("[AgentRuntime] event listener failed:", error);
-      }
+  #tellQuery(tell: (query: ProcessQuery) => void): void {
+    try {
+      if (this.#query) tell(this.#query);
+    } catch (error) {
+      console.error("[AgentRuntime] event listener failed:", error);
     }
   }
 }
 
-function requestFailed(method: string): AgentRuntimeError {
-  return { code: "runtime.request_failed", message: `Agent runtime request failed: ${method}` };
-}
-
-function describeFatalError(error: Error): AgentRuntimeError {
-  return {
+function describeFatalError(error: Error): Error {
+  return toError({
     code: "runtime.process_error",
     message: `Agent runtime fatal error: ${error.name}`,
     details: { location: error.stack?.split("\n")[1]?.trim(), report: error.message },
-  };
+  });
 }
