@@ -39,7 +39,7 @@ const RULES: FolderRule[] = [
       ),
     ],
   },
-  { folder: "src/host", may: ["src/host"] },
+  { folder: "src/host", may: ["src/host", "packages/shared/src/utils/one-at-a-time.ts"] },
   {
     folder: "src/main/page-bridge",
     may: ["src/main/page-bridge", "packages/shared/src", "src/host/bridge/page-transport.ts"],

@@ -1,5 +1,6 @@
 // The browser with the program's windows. It runs while a window is open, and starts again when it is needed.
 import { setTimeout as pause } from "node:timers/promises";
+import { oneAtATime } from "@velmora/shared/utils/one-at-a-time.ts";
 import { Emitter } from "../emitter.ts";
 import type { Off } from "../host.ts";
 import { BrowserGoneError, type Params, type ProtocolClient } from "./pipe.ts";
@@ -91,7 +92,7 @@ export class WindowBrowser {
   #process: BrowserProcess | null = null;
   #ending = false;
   /** Windows are opened one after another, so that each new page can be matched with its request. */
-  #opening: Promise<unknown> = Promise.resolve();
+  readonly #inTurn = oneAtATime();
   #expected: { openerId: string | undefined; resolve(page: PageSession): void; reject(error: Error): void } | null =
     null;
 
@@ -101,14 +102,12 @@ export class WindowBrowser {
 
   /** A blank page in a window of its own. */
   open(place: Place): Promise<PageSession> {
-    const opening = this.#opening.then(() => this.#openNow(place));
-    this.#opening = opening.catch(() => {});
-    return opening;
+    return this.#inTurn(() => this.#openNow(place));
   }
 
   async end(): Promise<void> {
     this.#ending = true;
-    await this.#opening;
+    await this.#inTurn(() => {});
     await this.#process?.end();
   }
 

@@ -1,6 +1,7 @@
 // A panel that is made from a normal window of the browser. The window is found by a unique title, changed with
 // functions of the system, and cut to the area of its page.
 import { randomUUID } from "node:crypto";
+import { oneAtATime } from "@velmora/shared/utils/one-at-a-time.ts";
 import { BrowserGoneError } from "../browser/pipe.ts";
 import type { HostWindow, Panel, PanelOptions, Rect, Windows } from "../host.ts";
 import { type SystemWindows, waitFor } from "./system-windows.ts";
@@ -85,20 +86,18 @@ function panelOf(window: HostWindow, appearance: Appearance): Panel {
     isVisible = true;
   });
   /** One after another, since showing and hiding take some time. */
-  let last: Promise<unknown> = Promise.resolve();
-  function inTurn(step: () => Promise<void>): Promise<void> {
-    const done = last.then(() => (alive() ? step() : undefined));
-    last = done.catch(() => {});
-    return done;
-  }
+  const inTurn = oneAtATime();
+  const change = (step: () => Promise<void>) => inTurn(() => (alive() ? step() : undefined));
   return {
     page: window.page,
     show(place) {
       isVisible = true;
-      return inTurn(async () => (isVisible ? appearance.show(place) : undefined));
+      return change(async () => (isVisible ? appearance.show(place) : undefined));
     },
     hide() {
-      if (isVisible) void inTurn(appearance.hide);
+      if (isVisible) {
+        change(appearance.hide).catch((error) => console.warn("[host] a panel could not be hidden:", error));
+      }
       isVisible = false;
     },
     setText() {},

@@ -1,4 +1,5 @@
 // Small windows without a frame that are above all others, as far as the system allows that.
+import { oneAtATime } from "@velmora/shared/utils/one-at-a-time.ts";
 import type { Panel, PanelOptions, Panels, Windows } from "../host.ts";
 import type { DesktopSystem } from "../system/desktop-system.ts";
 import { createBrowserPanel } from "./browser-panel.ts";
@@ -15,7 +16,7 @@ export function systemWindows(system: DesktopSystem): SystemWindows | null {
 
 export function createPanels(system: DesktopSystem, windows: Windows): Panels {
   /** One after another, because each panel gets the focus for a moment and must give it back to the right window. */
-  let last: Promise<unknown> = Promise.resolve();
+  const inTurn = oneAtATime();
 
   async function create(options: PanelOptions): Promise<Panel> {
     if (options.kind === "indicator") {
@@ -27,10 +28,6 @@ export function createPanels(system: DesktopSystem, windows: Windows): Panels {
 
   return {
     available: () => system.kind !== null,
-    create(options) {
-      const panel = last.then(() => create(options));
-      last = panel.catch(() => {});
-      return panel;
-    },
+    create: (options) => inTurn(() => create(options)),
   };
 }

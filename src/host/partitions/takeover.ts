@@ -1,6 +1,7 @@
 // Lets people use a view through its picture: the pointer, the keyboard, the clipboard, and what a browser shows
 // outside of the page, such as select lists, dialogs and the choice of files.
 import { setTimeout as pause } from "node:timers/promises";
+import { oneAtATime } from "@velmora/shared/utils/one-at-a-time.ts";
 import type { Emitter } from "../emitter.ts";
 import type { Host } from "../host.ts";
 import type { ViewEvents } from "./contract.ts";
@@ -47,7 +48,7 @@ interface Question {
 export class Takeover {
   readonly #page: TargetSession;
   readonly #options: TakeoverOptions;
-  #passed = Promise.resolve();
+  readonly #inTurn = oneAtATime();
   #gestureAt = 0;
   #focused: World | null = null;
   #list: World | null = null;
@@ -69,9 +70,7 @@ export class Takeover {
 
   /** Sends the input in its order. If a key came before a click, it would go to the wrong field. */
   take(input: PersonInput): void {
-    this.#passed = this.#passed
-      .then(() => this.#pass(input))
-      .catch((error) => console.warn("[host] input for a view failed:", error));
+    this.#inTurn(() => this.#pass(input)).catch((error) => console.warn("[host] input for a view failed:", error));
   }
 
   async #pass(input: PersonInput): Promise<void> {
