@@ -13,6 +13,7 @@ import type {
 } from "@velmora/shared/types/agent-session.ts";
 import type { ModelChoice } from "@velmora/shared/utils/models/model-choice.ts";
 import type { HostWindow, Page, Secrets } from "../../../host/host.ts";
+import { isUnattended } from "../approvals/tool-policies.ts";
 import type {
   AgentService,
   AgentServices,
@@ -81,7 +82,9 @@ export class RunningAgentService implements AgentService {
   }
 
   async runAgent({ runGeneration: _, ...input }: AgentSendMessageInput, page: Page): Promise<void> {
-    await this.#launcher.runForPage(input, page, this.#starts.reserve(input.sessionId));
+    const start = this.#starts.reserve(input.sessionId);
+    this.#queue.letGoOn(input.sessionId);
+    await this.#launcher.runForPage(input, page, start);
   }
 
   async runAgentHeadless(
@@ -89,7 +92,9 @@ export class RunningAgentService implements AgentService {
     callbacks: HeadlessRunCallbacks,
     extensions: RunExtensions = {},
   ): Promise<void> {
-    await this.#launcher.runHeadless(input, callbacks, extensions, this.#starts.reserve(input.sessionId));
+    const start = this.#starts.reserve(input.sessionId);
+    if (!isUnattended(input.triggeredBy)) this.#queue.letGoOn(input.sessionId);
+    await this.#launcher.runHeadless(input, callbacks, extensions, start);
   }
 
   async stopAgent(sessionId: string): Promise<void> {
@@ -143,18 +148,19 @@ export class RunningAgentService implements AgentService {
     if ((dispatch === "now" || isForSpecialist) && this.isAgentSessionActive(sessionId)) {
       try {
         await this.queueAgentMessage({ ...input, uuid });
+        this.#queue.letGoOn(sessionId);
         return { disposition: "injected" };
       } catch (error) {
         if (!isStaleActiveQueueError(error)) throw error;
         console.warn(`[Agent 服务] 活跃通道已结束，转入 deferred queue: sessionId=${sessionId}`);
       }
     }
-    return { disposition: this.#queue.enqueue(input) };
+    return { disposition: this.#queue.enqueue(input, "person") };
   }
 
   enqueueAgentQueuedMessage(input: AgentEnqueueMessageInput, page?: Page): void {
     if (page) this.#follow(input.sessionId, page);
-    this.#queue.enqueue(input);
+    this.#queue.enqueue(input, page ? "person" : "workflow");
   }
 
   cancelAgentQueuedMessage(input: { sessionId: string; messageId: string }): boolean {
@@ -273,8 +279,6 @@ export class RunningAgentService implements AgentService {
         getAgentDataDir() !== withoutAgentDataScope(getAgentDataDir) ||
         this.#starts.isReserved(sessionId) ||
         sessions.getAgentSessionMeta(sessionId)?.durablePending === true,
-      isStopped: (sessionId) =>
-        this.#starts.isStopping(sessionId) || sessions.getAgentSessionMeta(sessionId)?.stoppedByUser === true,
       getTargetPage: (sessionId) => this.#streams.targetFor(sessionId),
       reserveStart: (sessionId) => this.#starts.reserve(sessionId),
       reserveRunGeneration: (sessionId) => this.#runs.reserveRunGeneration(sessionId),

@@ -28,7 +28,8 @@ export class SessionControl {
 
   stop(sessionId: string): Promise<void> {
     return withAgentDataScope(async () => {
-      const { sessions, starts, services } = this.#needs;
+      const { sessions, starts, services, queue } = this.#needs;
+      queue.hold(sessionId);
       const { durablePending, sourceDelegationId } = sessions.getAgentSessionMeta(sessionId) ?? {};
       await starts.stop(sessionId, () => this.#stop(sessionId));
       // Must come after the session's own stop: the workflow stops its steps, this session among them, and would wait
@@ -86,7 +87,7 @@ export class SessionControl {
         ...(now.sourceDelegationId && { delegationStatus: "cancelled" }),
       });
     });
-    queue.onStopOver(sessionId);
+    queue.onSessionAvailable(sessionId);
     if (failures.length > 0) throw failures[0];
   }
 
@@ -117,7 +118,7 @@ export class SessionControl {
     run: (input: AgentSendMessageInput, start: SessionStart) => Promise<void>,
   ): Promise<void> {
     await withAgentDataScope(async () => {
-      const { sessions, starts, services } = this.#needs;
+      const { sessions, starts, services, queue } = this.#needs;
       await starts.afterStop(sessionId);
       const { delegation, controlSessionWorkflows } = services.hooks;
       const session = sessions.getAgentSessionMeta(sessionId);
@@ -141,6 +142,7 @@ export class SessionControl {
       const channelId = durableInput?.channelId ?? session.channelId;
       if (!channelId) throw new Error("请先配置任务使用的模型。");
       const start = starts.reserve(sessionId);
+      queue.letGoOn(sessionId);
       // Not awaited: the session's own run can go on before its children do.
       delegation
         .resumePendingDelegations(sessionId, steps)

@@ -73,6 +73,31 @@ test("after a stop, all messages wait until the person sends another one", async
   expect(told.at(-1)).toBe(0);
 });
 
+test("a run that the person hasn't asked for lets nothing go on that waits since the stop", async () => {
+  using world = openTestWorld({ scripts: [workUntilStopped(), reply("Done")] });
+  const id = world.newSession();
+  const direct = world.send(id, "direct");
+  await until(isWorking(world, id));
+  await enqueue(world, id, "A");
+  await world.agent.stopAgent(id);
+  await direct;
+
+  const scheduled = { ...world.message(id, "scheduled"), triggeredBy: "automation" } as const;
+  await world.agent.runAgentHeadless(scheduled, { onError() {}, onComplete() {} });
+  world.agent.enqueueAgentQueuedMessage({ ...world.message(id, "workflow"), queueMessageId: "workflow" });
+  await until(() => asked(world, id).length === 3);
+  using restarted = openTestWorld({ root: world.root, host: world.host, scripts: [reply("Done")] });
+  restarted.agent.setVisibleAgentSession(restarted.page, id);
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(waiting(restarted, id)).toEqual(["A"]);
+
+  await restarted.send(id, "again");
+  await until(isAtRest(restarted, id));
+  expect(asked(restarted, id)).toEqual(
+    ["direct", "scheduled", "workflow", "again", "A"].map((text) => `user: ${text}`),
+  );
+});
+
 test.each(["running", "paused"])(
   "a message that is queued while a %s session is being stopped starts when that is over",
   async (state) => {

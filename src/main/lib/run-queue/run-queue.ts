@@ -14,8 +14,6 @@ import { withAgentDataScope } from "../storage/config-paths.ts";
 export interface RunQueueNeeds {
   /** True if the session has a start or a run that can be resumed, or belongs to another account's folder. */
   isBusy(sessionId: string): boolean;
-  /** True from the person's stop until the next message is sent. */
-  isStopped(sessionId: string): boolean;
   getTargetPage(sessionId: string): Page | undefined;
   reserveStart(sessionId: string): SessionStart;
   reserveRunGeneration(sessionId: string): number;
@@ -26,19 +24,23 @@ export interface RunQueueNeeds {
   isSaved(sessionId: string, messageId: string): boolean;
   /** The queued message that the session's interrupted run belongs to. */
   admittedMessageId(sessionId: string): string | undefined;
-  load(sessionId: string): QueuedAgentMessage[];
-  save(sessionId: string, entries: readonly QueuedAgentMessage[]): void;
+  load(sessionId: string): WaitingMessage[];
+  save(sessionId: string, entries: readonly WaitingMessage[]): void;
+}
+
+interface WaitingMessage extends QueuedAgentMessage {
+  /** The person has stopped the session since. The message waits until they send again, whatever else runs meanwhile. */
+  isHeld?: boolean;
 }
 
 interface SessionQueue {
   /** In the order in which they will run. */
-  entries: readonly QueuedAgentMessage[];
+  entries: readonly WaitingMessage[];
   dispatchingId?: string;
-  /** Set if a message was added since the person's stop: the queue continues, as soon as the stop is over. */
-  goesOnAfterStop?: boolean;
 }
 
 const idOf = (entry: QueuedAgentMessage) => entry.input.queueMessageId;
+const hold = (entries: readonly WaitingMessage[], isHeld: boolean) => entries.map((entry) => ({ ...entry, isHeld }));
 
 export class RunQueue {
   readonly #needs: RunQueueNeeds;
@@ -50,14 +52,15 @@ export class RunQueue {
 
   // For requests of pages. These functions fail if the session's queue can't be read.
 
-  enqueue(input: AgentEnqueueMessageInput): "started" | "queued" {
+  /** A message from the person also lets those go on that are held. */
+  enqueue(input: AgentEnqueueMessageInput, from: "person" | "workflow"): "started" | "queued" {
     const { sessionId, queueMessageId } = input;
     const queue = this.#load(sessionId);
     if (queue.dispatchingId === queueMessageId) return "started";
     if (queue.entries.some((entry) => idOf(entry) === queueMessageId)) return "queued";
     const entry = { input, queuedAt: Date.now() };
-    this.#save(sessionId, input.dispatch === "now" ? [entry, ...queue.entries] : [...queue.entries, entry]);
-    if (this.#needs.isStopped(sessionId)) queue.goesOnAfterStop = true;
+    const earlier = from === "person" ? hold(queue.entries, false) : queue.entries;
+    this.#save(sessionId, input.dispatch === "now" ? [entry, ...earlier] : [...earlier, entry]);
     this.#tryDispatch(sessionId);
     if (queue.dispatchingId === queueMessageId) return "started";
     this.#tell(sessionId);
@@ -111,14 +114,19 @@ export class RunQueue {
     });
   }
 
-  /** Called if the session may be free now: its run has ended, a page follows it, or a background task is done. */
-  onSessionAvailable(sessionId: string): void {
-    this.#attempt(sessionId, () => this.#tryDispatch(sessionId));
+  /** Called when the person stops the session: what waits now stays until `letGoOn`. */
+  hold(sessionId: string): void {
+    this.#attempt(sessionId, () => this.#setHeld(sessionId, true));
   }
 
-  /** Called when a stop is over, and when the run that it has stopped has ended. The session is free after both. */
-  onStopOver(sessionId: string): void {
-    if (this.#queues.get(sessionId)?.goesOnAfterStop) this.onSessionAvailable(sessionId);
+  /** Called when the person has the session work again. */
+  letGoOn(sessionId: string): void {
+    this.#attempt(sessionId, () => this.#setHeld(sessionId, false));
+  }
+
+  /** Called if the session may be free now: a run or a stop is over, a page follows it, or a background task is done. */
+  onSessionAvailable(sessionId: string): void {
+    this.#attempt(sessionId, () => this.#tryDispatch(sessionId));
   }
 
   /** `servedId` is the id of the queued message that the run was for. */
@@ -126,7 +134,6 @@ export class RunQueue {
     this.#attempt(sessionId, () => {
       if (servedId === undefined || this.#finish(sessionId, servedId)) this.#tryDispatch(sessionId);
     });
-    this.onStopOver(sessionId);
   }
 
   /** Called when the interrupted run of this message was given up. */
@@ -144,9 +151,8 @@ export class RunQueue {
 
   #tryDispatch(sessionId: string): void {
     const queue = this.#load(sessionId);
-    const [next] = queue.entries;
+    const next = queue.entries.find(({ isHeld }) => !isHeld);
     if (!next || queue.dispatchingId !== undefined || this.#needs.isBusy(sessionId)) return;
-    if (this.#needs.isStopped(sessionId) && !queue.goesOnAfterStop) return;
     const page = this.#needs.getTargetPage(sessionId);
     if (!page?.alive()) return;
 
@@ -158,7 +164,6 @@ export class RunQueue {
       userMessageUuid: messageId,
     };
     queue.dispatchingId = messageId;
-    queue.goesOnAfterStop = false;
     try {
       this.#needs.sendStarted(page, toStatus(next, run));
     } catch (error) {
@@ -200,6 +205,14 @@ export class RunQueue {
     return true;
   }
 
+  #setHeld(sessionId: string, isHeld: boolean): void {
+    const queue = this.#load(sessionId);
+    if (queue.entries.every((entry) => Boolean(entry.isHeld) === isHeld)) return;
+    // Changed first, so that it also counts if the file can't be written.
+    queue.entries = hold(queue.entries, isHeld);
+    this.#needs.save(sessionId, queue.entries);
+  }
+
   #load(sessionId: string): SessionQueue {
     const known = this.#queues.get(sessionId);
     if (known) return known;
@@ -208,12 +221,12 @@ export class RunQueue {
     return queue;
   }
 
-  #change(sessionId: string, entries: readonly QueuedAgentMessage[]): void {
+  #change(sessionId: string, entries: readonly WaitingMessage[]): void {
     this.#save(sessionId, entries);
     this.#tell(sessionId);
   }
 
-  #save(sessionId: string, entries: readonly QueuedAgentMessage[]): void {
+  #save(sessionId: string, entries: readonly WaitingMessage[]): void {
     this.#needs.save(sessionId, entries);
     this.#load(sessionId).entries = entries;
   }

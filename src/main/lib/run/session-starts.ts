@@ -97,11 +97,6 @@ export class SessionStarts {
     return this.#sessions.has(sessionId);
   }
 
-  isStopping(sessionId: string): boolean {
-    const session = this.#sessions.get(sessionId);
-    return Boolean(session?.current?.signal.aborted || session?.latestStop?.isUnderWay);
-  }
-
   /**
    * If the same start is being stopped already, returns that stop. Otherwise waits for an earlier stop and then runs
    * `work`.
