@@ -81,7 +81,7 @@ function OpenEditor({ form }: { form: TaskForm }) {
   );
 }
 
-/** A new task begins with the project in use and the model of new works. */
+/** A new task begins with the workspace in use and the model of new sessions. */
 function useDefaults(form: TaskForm): void {
   const firstId = useAtomValue(workspacesAtom)[0]?.id;
   const workspaceId = useAtomValue(currentWorkspaceIdAtom) ?? firstId;

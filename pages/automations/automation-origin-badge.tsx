@@ -6,16 +6,16 @@ import { mainViewAtom } from "../state/navigation.ts";
 import { sessionsByIdAtom } from "../state/sessions.ts";
 import { activeSessionIdAtom } from "../state/tabs.ts";
 
-const editTaskOfWorkAtom = atom(null, (get, set) => {
-  const work = get(sessionsByIdAtom).get(get(activeSessionIdAtom) ?? "");
-  const task = get(automationsAtom).find(({ id }) => id === work?.sourceAutomationId);
-  if (!task || work?.sourceDelegationId) return;
+const editTaskOfSessionAtom = atom(null, (get, set) => {
+  const session = get(sessionsByIdAtom).get(get(activeSessionIdAtom) ?? "");
+  const task = get(automationsAtom).find(({ id }) => id === session?.sourceAutomationId);
+  if (!task || session?.sourceDelegationId) return;
   set(mainViewAtom, "conversations");
   set(editAutomationAtom, task);
 });
 
 export function AutomationOriginBadge() {
-  const editTask = useSetAtom(editTaskOfWorkAtom);
+  const editTask = useSetAtom(editTaskOfSessionAtom);
   return (
     <button
       type="button"

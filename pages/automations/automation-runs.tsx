@@ -5,7 +5,7 @@ import { useAtomValue, useSetAtom, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { CircleCheck, Play } from "lucide-react";
 import { toast } from "sonner";
-import { openRememberedWorkAtom } from "../state/open-remembered-session.ts";
+import { openRememberedSessionAtom } from "../state/open-remembered-session.ts";
 import { Button } from "../ui/button.tsx";
 import { Spinner } from "../ui/spinner.tsx";
 import { listMissingAutomationFields } from "./automation-draft.ts";
@@ -49,7 +49,7 @@ export function RunFacts({ task }: { task: Automation }) {
 
 export function RunHistory({ runs }: { runs: AutomationRun[] }) {
   // Opening a tab closes the editor, which saves as it leaves.
-  const openWork = useSetAtom(openRememberedWorkAtom);
+  const openSession = useSetAtom(openRememberedSessionAtom);
   return (
     <section aria-label="运行历史" className="flex flex-col text-xs">
       <h3 className="mb-1.5 font-medium text-sm">运行历史</h3>
@@ -62,7 +62,7 @@ export function RunHistory({ runs }: { runs: AutomationRun[] }) {
             type="button"
             disabled={!run.sessionId}
             title={run.sessionId ? "点击以跳转到该次工作" : "这条记录没有可打开的工作"}
-            onClick={() => openWork(run.sessionId)}
+            onClick={() => openSession(run.sessionId)}
             className="-mx-2 flex gap-2.5 rounded-md px-2 py-1.5 text-left tabular-nums transition-colors enabled:hover:bg-hover"
           >
             <span className="shrink-0">{formatAutomationTime(run.runAt)}</span>

@@ -40,7 +40,7 @@ export function AutomationSettings({ form, task }: { form: TaskForm; task: Autom
         />
       </Field>
       <Field label="我的项目">
-        <ProjectChoice form={form} />
+        <WorkspaceChoice form={form} />
       </Field>
       <FeishuDelivery form={form} />
       <Note tone="caution">此任务将以「完全权限」无人值守运行，可自主读写文件、执行命令。请确认任务内容安全可信。</Note>
@@ -48,10 +48,10 @@ export function AutomationSettings({ form, task }: { form: TaskForm; task: Autom
   );
 }
 
-function ProjectChoice({ form }: { form: TaskForm }) {
+function WorkspaceChoice({ form }: { form: TaskForm }) {
   const store = useStore();
-  const projects = useAtomValue(workspacesAtom);
-  if (projects.length === 0) {
+  const workspaces = useAtomValue(workspacesAtom);
+  if (workspaces.length === 0) {
     const openTools = () => {
       store.set(skillsTabAtom, "mcp");
       store.set(mainViewAtom, "agent-skills");
@@ -70,7 +70,7 @@ function ProjectChoice({ form }: { form: TaskForm }) {
       aria-label="我的项目"
       placeholder="挑选项目"
       value={form.draft.workspaceId ?? ""}
-      options={projects.map(({ id, name, projectRootPath, projectRootStatus }) => ({
+      options={workspaces.map(({ id, name, projectRootPath, projectRootStatus }) => ({
         value: id,
         label: (
           <span className="flex items-center gap-2">

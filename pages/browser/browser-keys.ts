@@ -20,7 +20,7 @@ export function useBrowserKeys(
   { closeTab, ...actions }: BrowserKeyActions & { closeTab(): void },
 ): void {
   const [hasFocus, setFocus] = useState(false);
-  // Where the focus is elsewhere, these keys close the work.
+  // Where the focus is elsewhere, these keys close the session.
   useShortcut("close-tab", closeTab, hasFocus, { exclusive: true });
   const press = useEffectEvent((event: KeyboardEvent) => {
     if (!isInBrowser(panel.current)) return;

@@ -1,4 +1,4 @@
-// A work's managed browser beside its conversation: toolbar, tabs, the place for the picture, and what the agent did
+// A session's managed browser beside its conversation: toolbar, tabs, the place for the picture, and what the agent did
 // last.
 import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import { useAtomValue, useSetAtom } from "jotai";
@@ -40,7 +40,7 @@ export function BrowserPanel({ sessionId }: { sessionId: string }) {
     goBack: go(pageBridge.goBackAgentBrowser),
     goForward: go(pageBridge.goForwardAgentBrowser),
     closeTab() {
-      // The focused picture goes with its tab. The next press must not close the work.
+      // The focused picture goes with its tab. The next press must not close the session.
       panel.current?.focus();
       if (!isLocked && tabId) void closeTab(tabId);
     },

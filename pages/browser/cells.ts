@@ -1,4 +1,4 @@
-// What the page knows of each work's managed browser. The core pushes whole states. A browser that has begun shows
+// What the page knows of each session's managed browser. The core pushes whole states. A browser that has begun shows
 // itself, and one that the person has minimised stays so until they open it.
 import type { BrowserClosedNotice, BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import { atom, type Getter } from "jotai";

@@ -1,4 +1,5 @@
-// What a person has to know before the managed browser opens its first web page. It is confirmed once, for all works.
+// What a person has to know before the managed browser opens its first web page. It is confirmed once, for all
+// sessions.
 import {
   BROWSER_RISK_DISCLAIMER_VERSION,
   hasAcknowledgedBrowserRiskDisclaimer,

@@ -5,7 +5,7 @@ import { previewPanelOpenAtom } from "../state/files.ts";
 import { Button } from "../ui/button.tsx";
 import { browserStateAtom, isBrowserOpen, showBrowserAtom } from "./cells.ts";
 
-/** Leads back to a work's browser while it is minimised, or the reader stands in its place. */
+/** Leads back to a session's browser while it is minimised, or the reader stands in its place. */
 export function ShowBrowserButton({ sessionId }: { sessionId: string }) {
   const isAway = useAtomValue(
     useMemo(

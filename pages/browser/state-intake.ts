@@ -2,7 +2,7 @@ import { useSetAtom } from "jotai";
 import { useEffect } from "react";
 import { applyBrowserChangeAtom } from "./cells.ts";
 
-/** Hears what the core says of every browser, and asks for that of the work that comes into view. */
+/** Hears what the core says of every browser, and asks for that of the session that comes into view. */
 export function useBrowserStateIntake(sessionId: string): void {
   const apply = useSetAtom(applyBrowserChangeAtom);
   useEffect(() => pageBridge.onAgentBrowserStateChanged(apply), [apply]);

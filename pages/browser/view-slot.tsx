@@ -19,7 +19,7 @@ function reportLayout(slot: HTMLElement, sessionId: string, tabId: string): () =
   let frame = 0;
 
   function send(layout: Pick<BrowserLayout, "visible" | "preserveSessionOnHide" | "bounds">): void {
-    // The core refuses this only for a work that has just been deleted.
+    // The core refuses this only for a session that has just been deleted.
     pageBridge
       .setAgentBrowserLayout({ sessionId, tabId, revision: nextBrowserLayoutRevision(), ...layout })
       .catch(() => {});

@@ -8,7 +8,7 @@ import { Disclosure } from "../ui/disclosure.tsx";
 import { PageFrame, PageHeader, PageNavigation } from "../ui/page-frame.tsx";
 import { MarketPage } from "./market/market-page.tsx";
 import { type EditorTarget, SpecialistsPage } from "./specialists/specialists-page.tsx";
-import { startConversationAtom } from "./start-work.ts";
+import { startConversationAtom } from "./start-session.ts";
 
 const GUIDE = [
   "在对话里直接交代工作，需要时选择资料和模型。临时工作可以直接开始。",

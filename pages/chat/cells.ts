@@ -9,13 +9,13 @@ import { conversationsAtom } from "../state/chat.ts";
 import { sameSet, setMapKey } from "../state/collections.ts";
 import { sessionMapAtom } from "../state/session-cells.ts";
 
-/** The chats beside each work, the newest first. */
+/** The chats beside each session, the newest first. */
 export const sideQuestionsAtom = atom((get) => {
   const newestFirst = get(conversationsAtom).toSorted((a, b) => b.createdAt - a.createdAt);
   return Map.groupBy(newestFirst, ({ sessionId }) => sessionId);
 });
 
-/** Which chat beside a work the person has chosen, where there are several. Otherwise the newest is shown. */
+/** Which chat beside a session the person has chosen, where there are several. Otherwise the newest is shown. */
 export const chosenSideQuestionAtom = sessionMapAtom<string>();
 
 export interface ChatStreamState {

@@ -44,7 +44,7 @@ export function ChatInput({ chat }: { chat: OpenChat }) {
   const addFiles = (added: File[]) => void readChatFiles(added, "[ChatInput] 添加附件失败:").then(files.add);
   const drop = useFileDrop(addFiles);
   useWindowEvent("velmora:clear-context", chat.clearContext);
-  // The composer of a work beside the chat hears this event too, so it names the conversation.
+  // The composer of a session beside the chat hears this event too, so it names the conversation.
   useWindowEvent(FOCUS_INPUT_EVENT, (event) => {
     if (parseConversationTargetEvent(event)?.sessionId === id) input.current?.focus();
   });

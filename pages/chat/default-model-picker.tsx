@@ -1,4 +1,4 @@
-// The model picker of everything but a work's composer: a button that opens the models in a dialog.
+// The model picker of everything but a session's composer: a button that opens the models in a dialog.
 import type { ModelProvider } from "@velmora/shared/types/model-channel.ts";
 import { getModelRecommendation } from "@velmora/shared/utils/models/model-recommendations.ts";
 import { useAtom, useAtomValue, useStore } from "jotai";
@@ -25,7 +25,7 @@ interface DefaultModelPickerProps {
   externalSelectedModel?: ModelChoice | null;
   /** Without it, the choice becomes the model of the enclosing chat, and of new ones. */
   onModelSelect?: (entry: ModelEntry) => void;
-  /** It opens together with the picker of the work's composer. */
+  /** It opens together with the picker of the session's composer. */
   useSharedOpenState?: boolean;
   className?: string;
 }

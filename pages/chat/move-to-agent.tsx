@@ -1,5 +1,5 @@
-// A chat that has turned into a task moves into a new work: by the button under a reply, or when the model recommends
-// it.
+// A chat that has turned into a task moves into a new session: by the button under a reply, or when the model
+// recommends it.
 import { isNewChatTitle } from "@velmora/shared/config/session-titles.ts";
 import { atom, useAtom, useSetAtom } from "jotai";
 import { ArrowRight, Bot, Sparkles, X } from "lucide-react";

@@ -1,4 +1,4 @@
-// The drawer beside a work, with a chat for questions on the side.
+// The drawer beside a session, with a chat for questions on the side.
 import { NEW_CHAT_TITLES } from "@velmora/shared/config/session-titles.ts";
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { ChevronDown, X } from "lucide-react";
@@ -47,7 +47,7 @@ export function QuickQuestionDrawer({ sessionId }: { sessionId: string | null })
   useFocusBack(drawer !== null);
   if (!drawer) return null;
   return (
-    // A click anywhere in the drawer focuses it, so that the next keys go to the chat and not to the work.
+    // A click anywhere in the drawer focuses it, so that the next keys go to the chat and not to the session.
     <div
       role="dialog"
       aria-modal={false}
@@ -57,7 +57,7 @@ export function QuickQuestionDrawer({ sessionId }: { sessionId: string | null })
       className={classNames(
         `personal-drawer personal-drawer-${drawer} flex max-w-[55%] shrink-0 animate-appear flex-col border-line border-l`,
         "bg-page outline-none",
-        // A window too narrow for the work, the pane at its side and the drawer shows the drawer over the pane.
+        // A window too narrow for the session, the pane at its side and the drawer shows the drawer over the pane.
         "max-[1120px]:group-has-data-[split=true]/main:absolute max-[1120px]:group-has-data-[split=true]/main:inset-y-0",
         "max-[1120px]:group-has-data-[split=true]/main:right-0 max-[1120px]:group-has-data-[split=true]/main:z-40",
       )}
@@ -100,7 +100,7 @@ function useSideQuestions(sessionId: string) {
   return { questions, shown: (questions.find(({ id }) => id === chosen) ?? questions[0])?.id };
 }
 
-/** Lists the work's other chats: each question about a selected text has one of its own. */
+/** Lists the session's other chats: each question about a selected text has one of its own. */
 function OtherQuestions({ sessionId }: { sessionId: string }) {
   const { questions, shown } = useSideQuestions(sessionId);
   const setChosen = useSetAtom(chosenSideQuestionAtom);

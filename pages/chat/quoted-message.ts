@@ -1,5 +1,5 @@
 // The message or note that a quoted text comes from. A chat's model gets it along with the quote: it knows nothing of
-// the work.
+// the session.
 import { atom } from "jotai";
 import { buildQuotedBlock, type QuotedSelection } from "../rules/selection-quotes.ts";
 

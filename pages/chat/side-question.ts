@@ -1,4 +1,4 @@
-// The ways to a chat beside a work: an empty one, or one about a selected text.
+// The ways to a chat beside a session: an empty one, or one about a selected text.
 import { atom, useStore } from "jotai";
 import { toast } from "sonner";
 import { replaceChatDraftAtom, selectedChatModelAtom } from "../state/chat.ts";
@@ -9,7 +9,7 @@ import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom } from "../state/mod
 import { chosenSideQuestionAtom, promptSidebarOpenAtom } from "./cells.ts";
 import { quotedMessagesAtom } from "./quoted-message.ts";
 
-/** Until a model has been chosen for chats, they take that of new works. */
+/** Until a model has been chosen for chats, they take that of new sessions. */
 export const createSideConversationAtom = atom(
   null,
   async (get, set, sessionId: string, title: string, quote?: QuotedSelection, message?: string) => {

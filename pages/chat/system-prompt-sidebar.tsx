@@ -44,7 +44,7 @@ export function SystemPromptSidebar() {
     if (selectedId) resume(selectedId);
   }, [selectedId]);
   const sidebar = useRef<HTMLElement>(null);
-  // The pressed button disappears, and without a focus in the sidebar the next keys would go to the work.
+  // The pressed button disappears, and without a focus in the sidebar the next keys would go to the session.
   const keepingFocus = (act: (id: string) => void) => (id: string) => {
     sidebar.current?.focus();
     act(id);

@@ -1,4 +1,4 @@
-// The line above a conversation: what the work is called, and who does it.
+// The line above a conversation: what the session is called, and who does it.
 
 import { useAtomValue, useStore } from "jotai";
 import { Check, Pencil, Workflow, X } from "lucide-react";

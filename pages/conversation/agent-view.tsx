@@ -1,4 +1,4 @@
-// A work as a conversation: what was said and done, what the agent asks, and where the person goes on.
+// A session as a conversation: what was said and done, what the agent asks, and where the person goes on.
 import "./low-window.css";
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { type ReactNode, useEffect, useMemo, useState } from "react";
@@ -16,7 +16,7 @@ import {
   sessionSendCounterAtom,
   stoppedByUserAtom,
 } from "../state/runs.ts";
-import { newWorkSessionIdAtom } from "../state/sessions.ts";
+import { newSessionIdAtom } from "../state/sessions.ts";
 import { useShortcut } from "../window/shortcut-registry.ts";
 import { SessionWorkflowProvider } from "../workflows/session-workflow-provider.tsx";
 import { AgentHeader } from "./agent-header.tsx";
@@ -36,17 +36,17 @@ import {
 } from "./conversation-target.ts";
 import { backgroundRunStatusAtomFamily } from "./delegation/background-run-status.ts";
 import { BackgroundTaskActivity } from "./delegation/background-task-activity.tsx";
-import { useWorkFolders } from "./folders.ts";
+import { useSessionFolders } from "./folders.ts";
 import { loadSessionHistory, sessionHistoryAtomFamily } from "./history.ts";
-import { isNewWorkAtomFamily } from "./new-work.ts";
+import { isNewSessionAtomFamily } from "./new-session.ts";
 import { addToDraft } from "./sending/composer-content.ts";
 import { resendEditedMessage } from "./sending/edit-message.ts";
 import { loadQueue, useQueueGoesOn } from "./sending/queue-upkeep.ts";
 import { useHandedOverMessage } from "./sending/use-handed-over-message.ts";
+import { sessionAtomFamily } from "./session.ts";
 import { AgentMessageList } from "./turns/agent-message-list.tsx";
 import { type ConversationActions, ConversationActionsProvider } from "./turns/conversation-actions.ts";
 import { WaitingCards } from "./waiting-cards.tsx";
-import { workAtomFamily } from "./work.ts";
 
 /**
  * The message list is as wide as the view, so that the wheel scrolls it everywhere. All else is as wide as its text.
@@ -78,8 +78,8 @@ export function AgentView({ sessionId, railToggle }: ConversationProps) {
 }
 
 function Conversation({ sessionId, railToggle }: ConversationProps) {
-  const isNewWork = useAtomValue(isNewWorkAtomFamily(sessionId));
-  const { isReadOnly, isInterrupted } = useAtomValue(workAtomFamily(sessionId));
+  const isNewSession = useAtomValue(isNewSessionAtomFamily(sessionId));
+  const { isReadOnly, isInterrupted } = useAtomValue(sessionAtomFamily(sessionId));
   const { running } = useAtomValue(sessionRunningAtomFamily(sessionId));
   const hasError = useAtomValue(agentStreamErrorsAtom).has(sessionId);
   const isStopped = useAtomValue(stoppedByUserAtom).has(sessionId);
@@ -87,11 +87,11 @@ function Conversation({ sessionId, railToggle }: ConversationProps) {
   const [rewindTarget, setRewindTarget] = useState<string | null>(null);
   const actions = useConversationActionsOf(sessionId, setRewindTarget);
   useSessionHistory(sessionId);
-  useWorkFolders(sessionId);
+  useSessionFolders(sessionId);
   useHandedOverMessage(sessionId);
   useQueueGoesOn(sessionId);
   useRefusedMessageReturns(sessionId);
-  useNewWorkMark(sessionId, isNewWork);
+  useNewSessionMark(sessionId, isNewSession);
   useStopCommand(sessionId);
   const setPreviewPanels = useSetAtom(previewPanelOpenAtom);
   useShortcut("toggle-preview-panel", () =>
@@ -107,11 +107,11 @@ function Conversation({ sessionId, railToggle }: ConversationProps) {
       data-companion-asking={waiting !== undefined}
       data-companion-error={hasError || undefined}
       data-companion-cancelled={isStopped || (isInterrupted && !running)}
-      data-personal-new-work={isNewWork || undefined}
+      data-personal-new-work={isNewSession || undefined}
       onFocusCapture={takeCommands}
       onPointerDownCapture={takeCommands}
     >
-      {!isNewWork && (
+      {!isNewSession && (
         <AgentHeader sessionId={sessionId} railToggle={railToggle}>
           {waiting && (
             <span role="status" data-testid="personal-agent-status" className="text-waiting text-xs">
@@ -149,7 +149,7 @@ function useWaitingFor(sessionId: string): string | undefined {
 
 function useConversationActionsOf(sessionId: string, requestRewind: (uuid: string) => void): ConversationActions {
   const store = useStore();
-  const { isReadOnly, record } = useAtomValue(workAtomFamily(sessionId));
+  const { isReadOnly, record } = useAtomValue(sessionAtomFamily(sessionId));
   const isLegacy = record?.legacyTranscript !== undefined;
   return useMemo(() => {
     if (isReadOnly) return { sessionId };
@@ -168,7 +168,7 @@ function useConversationActionsOf(sessionId: string, requestRewind: (uuid: strin
   }, [store, sessionId, isReadOnly, isLegacy, requestRewind]);
 }
 
-/** Reads the history when the work is shown, and after each run. */
+/** Reads the history when the session is shown, and after each run. */
 function useSessionHistory(sessionId: string): void {
   const store = useStore();
   const version = useAtomValue(sessionSendCounterAtom).get(sessionId);
@@ -197,14 +197,14 @@ function HistoryNotice({ sessionId }: { sessionId: string }) {
   );
 }
 
-/** Tells the frame around this view that the work is unused: it looks different then. */
-function useNewWorkMark(sessionId: string, isNewWork: boolean): void {
-  const setNewWork = useSetAtom(newWorkSessionIdAtom);
+/** Tells the frame around this view that the session is unused: it looks different then. */
+function useNewSessionMark(sessionId: string, isNewSession: boolean): void {
+  const setNewSession = useSetAtom(newSessionIdAtom);
   useEffect(() => {
-    if (!isNewWork) return;
-    setNewWork(sessionId);
-    return () => setNewWork((marked) => (marked === sessionId ? null : marked));
-  }, [sessionId, isNewWork, setNewWork]);
+    if (!isNewSession) return;
+    setNewSession(sessionId);
+    return () => setNewSession((marked) => (marked === sessionId ? null : marked));
+  }, [sessionId, isNewSession, setNewSession]);
 }
 
 function useStopCommand(sessionId: string): void {

@@ -28,7 +28,7 @@ export function conversationTargetFromTab(tab: TabEntry | null | undefined): Con
   return tab?.type === "agent" || tab?.type === "chat" ? { kind: tab.type, sessionId: tab.sessionId } : undefined;
 }
 
-/** Focuses the work or the chat beside it, whichever the person used last. */
+/** Focuses the session or the chat beside it, whichever the person used last. */
 export function focusConversationInput(tab: TabEntry | null | undefined): void {
   window.dispatchEvent(new CustomEvent(FOCUS_INPUT_EVENT, { detail: active ?? conversationTargetFromTab(tab) }));
 }
@@ -41,8 +41,8 @@ export function parseConversationTargetEvent(event: Event): ConversationTarget |
   return isTarget ? { kind, sessionId } : undefined;
 }
 
-// The shortcut for searching goes to the work or to the chat beside it, whichever the person used last.
-export function useFindInWork(search: () => void): void {
+// The shortcut for searching goes to the session or to the chat beside it, whichever the person used last.
+export function useFindInSession(search: () => void): void {
   useShortcut("file-find", () => active?.kind !== "chat" && search());
 }
 

@@ -4,13 +4,13 @@ import { agentDraftsAtom, sessionPendingAttachmentsAtom } from "../state/compose
 import { followSessions } from "../state/follow-sessions.ts";
 import { settingsAtom } from "../state/settings.ts";
 import { createFakeCore, publishFakeCore } from "../testing/fake-core.ts";
-import { createWorkAtom } from "./create-session.ts";
+import { createSessionAtom } from "./create-session.ts";
 
-test("a new work takes the unused one of the project again, unless something was begun in it", async () => {
+test("a new session takes the unused one of the workspace again, unless something was begun in it", async () => {
   publishFakeCore(createFakeCore());
   const store = createStore();
   followSessions(store);
-  const press = (workspaceId: string) => store.set(createWorkAtom, { draft: true, workspaceId });
+  const press = (workspaceId: string) => store.set(createSessionAtom, { draft: true, workspaceId });
   const first = await press("a");
   const other = await press("b");
   expect([await press("a"), await press("b"), first === other]).toEqual([first, other, false]);
@@ -22,29 +22,29 @@ test.each([
   ["used by phone", { stoppedByUser: false }],
   ["set to planning", { permissionMode: "plan" as const }],
   ["set to another depth than new ones", { reasoningLevel: "max" as const }],
-])("an unused work that was %s is not taken for a new one", async (_, changes) => {
+])("an unused session that was %s is not taken for a new one", async (_, changes) => {
   const core = createFakeCore();
   publishFakeCore(core);
   const store = createStore();
   followSessions(store);
   store.set(settingsAtom, { defaultOpenAIThinkingLevel: "low" });
-  const first = await store.set(createWorkAtom, { draft: true });
+  const first = await store.set(createSessionAtom, { draft: true });
   core.emit("onAgentSessionsChanged", [{ ...core.data.sessions[0]!, ...changes }], []);
-  expect(await store.set(createWorkAtom, { draft: true })).not.toBe(first);
+  expect(await store.set(createSessionAtom, { draft: true })).not.toBe(first);
 });
 
-test("what waits in a work that the core has hidden since goes on in the new one, but not beside another page's wish", async () => {
+test("what waits in a session that the core has hidden since goes on in the new one, but not beside another page's wish", async () => {
   publishFakeCore(createFakeCore());
   const store = createStore();
   const text = { id: "file", filename: "clipboard-1.txt", mediaType: "text/plain", size: 60_000 };
   store.set(sessionPendingAttachmentsAtom, new Map([["hidden", [text]]]));
-  const wish = await store.set(createWorkAtom, { draft: true, text: "帮我做个技能" });
-  const id = await store.set(createWorkAtom, { draft: true });
+  const wish = await store.set(createSessionAtom, { draft: true, text: "帮我做个技能" });
+  const id = await store.set(createSessionAtom, { draft: true });
   expect(store.get(agentDraftsAtom)).toEqual(new Map([[wish, "帮我做个技能"]]));
   expect(store.get(sessionPendingAttachmentsAtom)).toEqual(new Map([[id, [text]]]));
 });
 
-test("a work whose specialist is refused is removed again", async () => {
+test("a session whose specialist is refused is removed again", async () => {
   const deleteAgentSession = vi.fn(async () => {});
   vi.spyOn(console, "error").mockImplementation(() => {});
   vi.stubGlobal("pageBridge", {
@@ -53,6 +53,6 @@ test("a work whose specialist is refused is removed again", async () => {
     agentMarket: { assignSessionSpecialist: () => Promise.reject(new Error("专员已停用")) },
   });
   onTestFinished(() => void vi.unstubAllGlobals());
-  expect(await createStore().set(createWorkAtom, { specialistId: "off" })).toBeUndefined();
+  expect(await createStore().set(createSessionAtom, { specialistId: "off" })).toBeUndefined();
   expect(deleteAgentSession).toHaveBeenCalledExactlyOnceWith("new");
 });

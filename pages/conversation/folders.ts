@@ -1,5 +1,5 @@
-// The folders and files that a work may use beside its own: what the person attached to it or to its project. They are
-// the places where a path in the conversation is looked for, and what a run is told of.
+// The folders and files that a session may use beside its own: what the person attached to it or to its workspace. They
+// are the places where a path in the conversation is looked for, and what a run is told of.
 import { atom, useAtomValue, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
@@ -14,62 +14,69 @@ import {
 } from "../state/composer.ts";
 import { sessionFamily } from "../state/session-cells.ts";
 import { sessionPathAtom } from "../state/sessions.ts";
-import { workAtomFamily } from "./work.ts";
+import { sessionAtomFamily } from "./session.ts";
 
-/** Where each project keeps its files, by the project's id. */
+/** Where each workspace keeps its files, by the workspace's id. */
 export const workspaceFilesPathsAtom = atom(new Map<string, string>());
 
-export interface WorkFolders {
-  /** The folder in which the work's agent works: the base of relative paths. */
+export interface SessionFolders {
+  /** The folder in which the session's agent works: the base of relative paths. */
   workingFolder: string | undefined;
-  /** The project's files, then the folders attached to it. */
-  projectFolders: string[];
-  projectFiles: string[];
+  /** The workspace's files, then the folders attached to it. */
+  workspaceFolders: string[];
+  workspaceFiles: string[];
   sessionFolders: string[];
   sessionFiles: string[];
 }
 
-export const workFoldersAtomFamily = sessionFamily((sessionId) =>
+export const sessionFoldersAtomFamily = sessionFamily((sessionId) =>
   steadyAtom(
-    (get): WorkFolders => {
-      const { record, workspace, workspaceId = "" } = get(workAtomFamily(sessionId));
+    (get): SessionFolders => {
+      const { record, workspace, workspaceId = "" } = get(sessionAtomFamily(sessionId));
       const filesPath = get(workspaceFilesPathsAtom).get(workspaceId);
       const ownFolder = record?.agentCwdMode === "project" ? filesPath : get(sessionPathAtom).get(sessionId);
       return {
         workingFolder: workspace?.projectRootPath ?? ownFolder,
-        projectFolders: uniqueNonEmptyStrings([filesPath, ...(get(workspaceAttachedDirsAtom).get(workspaceId) ?? [])]),
-        projectFiles: get(workspaceAttachedFilesAtom).get(workspaceId) ?? [],
+        workspaceFolders: uniqueNonEmptyStrings([
+          filesPath,
+          ...(get(workspaceAttachedDirsAtom).get(workspaceId) ?? []),
+        ]),
+        workspaceFiles: get(workspaceAttachedFilesAtom).get(workspaceId) ?? [],
         sessionFolders: get(sessionAttachedDirsAtom).get(sessionId) ?? [],
         sessionFiles: get(sessionAttachedFilesAtom).get(sessionId) ?? [],
       };
     },
     (a, b) =>
       a.workingFolder === b.workingFolder &&
-      sameList(a.projectFolders, b.projectFolders) &&
-      sameList(a.projectFiles, b.projectFiles) &&
+      sameList(a.workspaceFolders, b.workspaceFolders) &&
+      sameList(a.workspaceFiles, b.workspaceFiles) &&
       sameList(a.sessionFolders, b.sessionFolders) &&
       sameList(a.sessionFiles, b.sessionFiles),
   ),
 );
 
-/** What a run gets in addition to its project: the folders attached to the work, and those that hold attached files. */
-export function listExtraFolders({ sessionFolders, sessionFiles, projectFiles }: WorkFolders): string[] {
-  return uniqueNonEmptyStrings([...sessionFolders, ...[...sessionFiles, ...projectFiles].map(parentDirectory)]);
+/**
+ * What a run gets in addition to its workspace: the folders attached to the session, and those that hold attached
+ * files.
+ */
+export function listExtraFolders({ sessionFolders, sessionFiles, workspaceFiles }: SessionFolders): string[] {
+  return uniqueNonEmptyStrings([...sessionFolders, ...[...sessionFiles, ...workspaceFiles].map(parentDirectory)]);
 }
 
 /** Where the paths of a message are looked for, the likeliest place first. */
-export function listBasePaths(folders: WorkFolders): string[] {
-  const { workingFolder, sessionFolders, projectFolders, sessionFiles, projectFiles } = folders;
-  const files = [...sessionFiles, ...projectFiles].flatMap((file) => [file, parentDirectory(file)]);
-  return uniqueNonEmptyStrings([workingFolder, ...sessionFolders, ...projectFolders, ...files]);
+export function listBasePaths(folders: SessionFolders): string[] {
+  const { workingFolder, sessionFolders, workspaceFolders, sessionFiles, workspaceFiles } = folders;
+  const files = [...sessionFiles, ...workspaceFiles].flatMap((file) => [file, parentDirectory(file)]);
+  return uniqueNonEmptyStrings([workingFolder, ...sessionFolders, ...workspaceFolders, ...files]);
 }
 
 /**
- * Reads the folders of the work that is shown. A place that can't be read stays unknown, and the conversation goes on.
+ * Reads the folders of the session that is shown. A place that can't be read stays unknown, and the conversation goes
+ * on.
  */
-export function useWorkFolders(sessionId: string): void {
+export function useSessionFolders(sessionId: string): void {
   const store = useStore();
-  const { record, workspaceId, workspace } = useAtomValue(workAtomFamily(sessionId));
+  const { record, workspaceId, workspace } = useAtomValue(sessionAtomFamily(sessionId));
   const slug = workspace?.slug;
   const projectRoot = workspace?.projectRootPath;
 
@@ -102,13 +109,13 @@ export function useWorkFolders(sessionId: string): void {
     };
   }, [store, sessionId, workspaceId]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a project whose folder has moved keeps its files elsewhere
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a workspace whose folder has moved keeps its files elsewhere
   useEffect(() => {
-    if (workspaceId && slug) void loadProjectPaths(store, workspaceId, slug);
+    if (workspaceId && slug) void loadWorkspacePaths(store, workspaceId, slug);
   }, [store, workspaceId, slug, projectRoot]);
 }
 
-async function loadProjectPaths(store: Store, workspaceId: string, slug: string): Promise<void> {
+async function loadWorkspacePaths(store: Store, workspaceId: string, slug: string): Promise<void> {
   const report = (error: unknown) => console.warn("[AgentView] 读取项目文件夹失败:", error);
   await Promise.all([
     pageBridge

@@ -1,5 +1,6 @@
-// The stored messages of a work, as far as this page has read them. They live in cells, not in the view: a work that is
-// shown again is there at once, and a change made for a work that is no longer on the screen still reaches it.
+// The stored messages of a session, as far as this page has read them. They live in cells, not in the view: a session
+// that is shown again is there at once, and a change made for a session that is no longer on the screen still reaches
+// it.
 import type { SDKMessage, SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
 import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
 import { atom, type Getter, type Setter } from "jotai";
@@ -75,7 +76,7 @@ export async function loadSessionHistory(store: Store, sessionId: string): Promi
 
 /**
  * How many messages at the beginning won't change any more. They are not read again after each run, which would keep
- * the core busy for seconds in a long work.
+ * the core busy for seconds in a long session.
  */
 function countSettled(messages: SDKMessage[]): number {
   const said = messages.flatMap((message, index) =>

@@ -1,4 +1,4 @@
-// The pictures and videos that the model has already got in this work, to use them again.
+// The pictures and videos that the model has already got in this session, to use them again.
 import type { SessionMediaEntry } from "@velmora/shared/types/files.ts";
 import { useAtomValue, useSetAtom } from "jotai";
 import { ChevronRight, Film, Image } from "lucide-react";

@@ -1,10 +1,10 @@
-// Dictated text for the main window: to the field that had the focus last, else into the draft of the active work, or of a
-// new one. What was said is never lost.
+// Dictated text for the main window: to the field that had the focus last, else into the draft of the active session,
+// or of a new one. What was said is never lost.
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
 import { DICTATED_TEXT_EVENT } from "../conversation/composer/dictated-text.ts";
 import { focusConversationInput } from "../conversation/conversation-target.ts";
-import { createWorkAtom } from "../conversation/create-session.ts";
+import { createSessionAtom } from "../conversation/create-session.ts";
 import { batch } from "../state/batch.ts";
 import { chatDraftsAtom, replaceChatDraftAtom } from "../state/chat.ts";
 import { bumpMapKey, removeMapKey, setMapKey } from "../state/collections.ts";
@@ -18,11 +18,11 @@ export function deliverDictatedText(store: Store, dictated: string): void {
   if (!text) return;
   const isTaken = !window.dispatchEvent(new CustomEvent(DICTATED_TEXT_EVENT, { detail: { text }, cancelable: true }));
   if (isTaken || addToActiveDraft(store, text)) focusConversationInput(store.get(activeTabAtom));
-  else void addToNewWork(store, text);
+  else void addToNewSession(store, text);
 }
 
-async function addToNewWork(store: Store, text: string): Promise<void> {
-  if (await store.set(createWorkAtom, { draft: true })) {
+async function addToNewSession(store: Store, text: string): Promise<void> {
+  if (await store.set(createSessionAtom, { draft: true })) {
     addToActiveDraft(store, text);
     focusConversationInput(store.get(activeTabAtom));
   } else {

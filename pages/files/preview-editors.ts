@@ -1,5 +1,5 @@
 // How a person left the files that they were editing or reading in previews, and the order in which changes are saved.
-// When a work is forgotten, its epoch moves on: whatever began before that changes nothing any more.
+// When a session is forgotten, its epoch moves on: whatever began before that changes nothing any more.
 
 import { RecentMap } from "../rules/recent-map.ts";
 import { onSessionForgotten } from "../state/session-cells.ts";
@@ -124,7 +124,7 @@ export function runSerializedPreviewSave<Result>(
   return result;
 }
 
-/** Forgets everything about the work's files, but for what was typed and isn't saved yet. */
+/** Forgets everything about the session's files, but for what was typed and isn't saved yet. */
 export function purgeSessionPreviewCaches(sessionId: string): void {
   saveAtOnce(sessionId);
   scrollPositions.delete(sessionId);

@@ -51,7 +51,7 @@ it("doesn't trust an address that may have run out", () => {
   expect(getCachedPreviewContent(key("a.md"))).toBe(entry);
 });
 
-it("lets nobody change a stored editor, and forgets it with its work", () => {
+it("lets nobody change a stored editor, and forgets it with its session", () => {
   const state = { ...createPreviewEditorState("draft"), sourceSelection: { start: 1, end: 2 } };
   storePreviewEditorState("s", "a", state);
   state.sourceSelection.end = 9;
@@ -105,7 +105,7 @@ it.each([
   expect(buildResultExcerpt(path, text)).toBe(excerpt);
 });
 
-it("shows a path from the project on", () => {
+it("shows a path from the workspace on", () => {
   const basePaths = ["/home/lin/网站", "/home/lin/网站/src"];
   const shown = (filePath: string) => shownPath({ filePath, dirPath: "/home/lin/网站/src", basePaths });
   expect(["/home/lin/网站/src/a.ts", "src/a.ts", "/home/lin/网站2/a.ts"].map(shown)).toEqual([

@@ -37,7 +37,7 @@ export function saveUnsavedDrafts(place?: string): Promise<SaveOutcome[]> {
 
 const saveAll = () => saveAtOnce();
 
-/** Saves the drafts of one work, or of all, and blocks the page until that is done. */
+/** Saves the drafts of one session, or of all, and blocks the page until that is done. */
 export function saveAtOnce(sessionId?: string): void {
   for (const draft of drafts) if (!sessionId || draft.sessionId === sessionId) draft.saveAtOnce();
 }

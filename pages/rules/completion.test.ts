@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import { describeCompletion, endToRemindOf, isViewingSession } from "./completion.ts";
 
 it.each([
-  ["a finished work", {}, undefined, false, "success"],
+  ["a finished session", {}, undefined, false, "success"],
   ["one with its result named", { resultSubtype: "success" }, undefined, false, "success"],
   ["a paused one", { resultSubtype: "paused" }, undefined, false, null],
   ["a stopped one", { stoppedByUser: true, hasFailed: true }, undefined, false, null],
@@ -15,7 +15,7 @@ it.each([
   expect(endToRemindOf({ completion, session, hasStreamError })).toBe(end);
 });
 
-it("knows whether someone is looking at a work", () => {
+it("knows whether someone is looking at a session", () => {
   const tabs = [{ id: "__preview__:a", type: "preview" as const, sessionId: "a", title: "" }];
   const look = {
     tabs,

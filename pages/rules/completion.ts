@@ -9,7 +9,7 @@ type Completion = Pick<
 >;
 type Session = Pick<AgentSessionMeta, "sourceDelegationId"> | undefined;
 
-/** False for a delegated work: it reports to the work above it, not to the person. */
+/** False for a delegated session: it reports to the session above it, not to the person. */
 export function isNotifiableCompletion({ completion, session }: { completion: Completion; session: Session }): boolean {
   return completion.triggeredBy !== "delegation" && !session?.sourceDelegationId;
 }

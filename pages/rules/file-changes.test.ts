@@ -31,7 +31,7 @@ it("marks files by what happened to them, and just now", () => {
   expect(badges("/x/plan.md")).toEqual([]);
 });
 
-it("counts a file as a work's own by the folders of the work", () => {
+it("counts a file as a session's own by the folders of the session", () => {
   const scope = {
     sessionExists: true,
     sessionPath: "/works/a",

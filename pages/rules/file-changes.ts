@@ -68,13 +68,13 @@ export function pruneRecentChanges(
   return kept;
 }
 
-/** Everything that belongs to a work, on disk. */
+/** Everything that belongs to a session, on disk. */
 export interface SessionScope {
   sessionExists: boolean;
   sessionPath?: string;
   sessionAttachedDirectories?: string[];
   sessionAttachedFiles?: string[];
-  /** False when the project's attachments could not be read: then nothing of the project counts. */
+  /** False when the workspace's attachments could not be read: then nothing of the workspace counts. */
   workspaceAttachmentsComplete: boolean;
   workspaceFilesPath?: string;
   workspaceAttachedDirectories?: string[];

@@ -10,7 +10,7 @@ const CONTENT_WITH_PREVIEW = 728;
 export const DRAWER_WIDTH = 400;
 
 export interface FrameLayout {
-  /** The work list gives way. */
+  /** The session list gives way. */
   hideList: boolean;
   autoCollapse: boolean;
   collapseTree: boolean;
@@ -32,7 +32,7 @@ export function computeRailLayout(
   };
 }
 
-/** What has to give way so that the work list fits again: first the directory, then the preview. */
+/** What has to give way so that the session list fits again: first the directory, then the preview. */
 export function makeRoomForList(windowWidth: number, previewPanelOpen: boolean, rail: RailState) {
   const isHidden = (shownRail: RailState) =>
     computeRailLayout(windowWidth, previewPanelOpen, shownRail, false).hideList;

@@ -1,10 +1,10 @@
-// What a page knows about a work's run, and how each thing that happens in the run changes it.
+// What a page knows about a session's run, and how each thing that happens in the run changes it.
 import type { RetryAttemptData } from "@velmora/shared/types/agent-stream.ts";
 import type { SessionStreamEvent } from "./stream-events.ts";
 
 export interface ContextCompactionStatus {
   status: "running" | "success" | "failed" | "noop";
-  /** The compaction began after a complete turn, so the work is done as far as the person is concerned. */
+  /** The compaction began after a complete turn, so the session is done as far as the person is concerned. */
   afterCompletedTurn?: boolean;
   summary?: string;
   message?: string;
@@ -22,7 +22,7 @@ export interface RetryStatus {
   history?: RetryAttemptData[];
 }
 
-/** A work without a state is idle. */
+/** A session without a state is idle. */
 export interface RunState {
   running: boolean;
   /** The last run ended while background tasks were still at work. */

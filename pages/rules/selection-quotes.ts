@@ -13,7 +13,8 @@ export interface QuotedSelection {
   sourceLabel?: string;
   /** 0 for a quote that was rebuilt from a token or a block. */
   capturedAt: number;
-  // Of a quote from the work's own history: the message, the selection's offsets in it, and its turn, counted from 1.
+  // Of a quote from the session's own history: the message, the selection's offsets in it, and its turn, counted from
+  // 1.
   messageId?: string;
   messageRole?: QuoteRole;
   selectionStart?: number;

@@ -1,8 +1,14 @@
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { describe, expect, it } from "vitest";
-import { addNews, formatRelativeTime, groupWorksByProject, listPinnedSessions, shownEntries } from "./session-list.ts";
+import {
+  addNews,
+  formatRelativeTime,
+  groupSessionsByWorkspace,
+  listPinnedSessions,
+  shownEntries,
+} from "./session-list.ts";
 
-const work = (id: string, updatedAt: number, more: Partial<AgentSessionMeta> = {}): AgentSessionMeta => ({
+const makeSession = (id: string, updatedAt: number, more: Partial<AgentSessionMeta> = {}): AgentSessionMeta => ({
   id,
   title: id,
   createdAt: 0,
@@ -14,21 +20,21 @@ const idsOf = (sessions: { id: string }[]) => sessions.map((session) => session.
 describe("the groups of the list", () => {
   const below = (parentSessionId: string) => ({ parentSessionId, sourceDelegationId: "d", workspaceId: "p" });
   const sessions = [
-    work("old", 1, { workspaceId: "p" }),
-    work("parent", 9, { workspaceId: "p" }),
-    work("child", 8, below("parent")),
-    work("orphan", 7, below("archived")),
-    work("pinned", 2, { workspaceId: "p", pinned: true }),
-    work("archived", 6, { workspaceId: "p", archived: true }),
-    work("draft", 10, { workspaceId: "p" }),
-    work("loose", 5, { workspaceId: "deleted" }),
+    makeSession("old", 1, { workspaceId: "p" }),
+    makeSession("parent", 9, { workspaceId: "p" }),
+    makeSession("child", 8, below("parent")),
+    makeSession("orphan", 7, below("archived")),
+    makeSession("pinned", 2, { workspaceId: "p", pinned: true }),
+    makeSession("archived", 6, { workspaceId: "p", archived: true }),
+    makeSession("draft", 10, { workspaceId: "p" }),
+    makeSession("loose", 5, { workspaceId: "deleted" }),
   ];
   const workspaces = [
     { id: "p", name: "Plans" },
     { id: "q", name: "Quiet" },
   ];
   const group = (filter = "", archived = false) =>
-    groupWorksByProject({ sessions, workspaces, draftIds: new Set(["draft"]), filter, archived }).map(
+    groupSessionsByWorkspace({ sessions, workspaces, draftIds: new Set(["draft"]), filter, archived }).map(
       ({ name, entries, count }) => [
         name,
         count,
@@ -36,7 +42,7 @@ describe("the groups of the list", () => {
       ],
     );
 
-  it("puts sub-works under their parent, pinned works first and works without a project last", () => {
+  it("puts sub-sessions under their parent, pinned sessions first and sessions without a workspace last", () => {
     expect(group()).toEqual([
       ["Plans", 5, ["pinned"], ["parent", "child"], ["orphan"], ["old"]],
       ["Quiet", 0],
@@ -44,47 +50,55 @@ describe("the groups of the list", () => {
     ]);
   });
 
-  it("draws a sub-work of a sub-work under the topmost parent, and works that are each other's parent on their own", () => {
-    const below = (id: string, parentSessionId: string) => work(id, 0, { parentSessionId, sourceDelegationId: id });
-    const sessions = [work("top", 0), below("a", "top"), below("b", "a"), below("x", "y"), below("y", "x")];
-    const groups = groupWorksByProject({ sessions, workspaces: [], draftIds: new Set(), filter: "", archived: false });
+  it("draws a sub-session of a sub-session under the topmost parent, and sessions that are each other's parent on their own", () => {
+    const below = (id: string, parentSessionId: string) =>
+      makeSession(id, 0, { parentSessionId, sourceDelegationId: id });
+    const sessions = [makeSession("top", 0), below("a", "top"), below("b", "a"), below("x", "y"), below("y", "x")];
+    const groups = groupSessionsByWorkspace({
+      sessions,
+      workspaces: [],
+      draftIds: new Set(),
+      filter: "",
+      archived: false,
+    });
     const rows = groups[0]!.entries.map(({ session, children }) => [session, ...children].map(({ id }) => id));
     expect(rows).toEqual([["top", "a", "b"], ["x"], ["y"]]);
   });
 
   it.each([
-    ["a found sub-work with its parent", "CHILD", [["Plans", 2, ["parent", "child"]]]],
-    ["all works of a found project, and an empty one", "qui", [["Quiet", 0]]],
+    ["a found sub-session with its parent", "CHILD", [["Plans", 2, ["parent", "child"]]]],
+    ["all sessions of a found workspace, and an empty one", "qui", [["Quiet", 0]]],
     ["nothing", "nowhere", []],
   ])("shows %s", (_case, filter, expected) => {
     expect(group(filter)).toEqual(expected);
   });
 
-  it("shows archived works on their own", () => {
+  it("shows archived sessions on their own", () => {
     expect(group("", true)).toEqual([["Plans", 1, ["archived"]]]);
   });
 });
 
 it("gives only the newest run of a scheduled task a place, and lets only that be news", () => {
-  const run = (id: string, more: object = {}) => work(id, 0, { sourceAutomationId: "daily", ...more });
+  const run = (id: string, more: object = {}) => makeSession(id, 0, { sourceAutomationId: "daily", ...more });
   const sessions = [
     run("27"),
     run("26"),
     run("25"),
     run("asked", { automationGraduated: true }),
     run("24"),
-    work("trip", 0),
+    makeSession("trip", 0),
   ];
   const entries = sessions.map((session) => ({ session, children: [] }));
-  const shown = shownEntries([...entries, { session: work("late", 0), children: [] }], (id) => id === "25");
+  const shown = shownEntries([...entries, { session: makeSession("late", 0), children: [] }], (id) => id === "25");
   expect(shown.map(({ session }) => session.id)).toEqual(["27", "25", "asked", "trip"]);
 
   const byId = new Map(sessions.map((session) => [session.id, session]));
   expect([...addNews(new Set(["26", "asked", "trip"]), "27", byId)]).toEqual(["asked", "trip", "27"]);
 });
 
-it("orders pinned works by when they were pinned", () => {
-  const pinned = (id: string, pinnedAt?: number, archived = false) => work(id, 0, { pinned: true, pinnedAt, archived });
+it("orders pinned sessions by when they were pinned", () => {
+  const pinned = (id: string, pinnedAt?: number, archived = false) =>
+    makeSession(id, 0, { pinned: true, pinnedAt, archived });
   const sessions = [pinned("b"), pinned("late", 9), pinned("a"), pinned("away", 10, true), pinned("draft", 11)];
   expect(idsOf(listPinnedSessions(sessions, new Set(["draft"])))).toEqual(["late", "a", "b"]);
 });

@@ -2,7 +2,7 @@ import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { expect, it } from "vitest";
 import { buildAgentMiniMapItems, getOutlinePreviewHeight, placeOutlinePreview } from "./session-outline.ts";
 
-it("tells a work in one line a message", () => {
+it("tells a session in one line a message", () => {
   const text = (type: string, ...texts: string[]) => ({
     type,
     message: { content: texts.map((value) => ({ type: "text", text: value })) },

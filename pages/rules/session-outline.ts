@@ -1,4 +1,4 @@
-// A work in a few lines: one for each message and status, as the hover preview of the work list shows them.
+// A session in a few lines: one for each message and status, as the hover preview of the session list shows them.
 
 import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { ConversationMessage } from "@velmora/shared/types/chat.ts";

@@ -16,7 +16,7 @@ const compacting = { running: true, contextCompaction: { status: "running" as co
 it.each<
   [string, Parameters<typeof computeSessionStatuses>[0]["runStates"], string[], string[], [string, SessionStatus][]]
 >([
-  ["a work that runs", [["forked", RUNS.running]], [], [], [["forked", "running"]]],
+  ["a session that runs", [["forked", RUNS.running]], [], [], [["forked", "running"]]],
   [
     "finished ones that nobody has looked at",
     [["forked", RUNS.ended]],
@@ -29,7 +29,7 @@ it.each<
   ],
   ["one that only tidies up after its answer", [["child", compacting]], [], [], [["child", "completed"]]],
   [
-    "a sub-work that waits makes its parent wait, whatever else runs below it",
+    "a sub-session that waits makes its parent wait, whatever else runs below it",
     [
       ["child", RUNS.running],
       ["other-child", RUNS.running],

@@ -1,4 +1,5 @@
-// What the work list shows for each work: it runs, it waits for the person, or it has ended and was not yet looked at.
+// What the session list shows for each session: it runs, it waits for the person, or it has ended and was not yet
+// looked at.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { RunState } from "./run-state.ts";
 
@@ -17,7 +18,7 @@ interface StatusInput {
   sessionsById: Map<string, StatusFields>;
 }
 
-/** Works without an entry are idle. */
+/** Sessions without an entry are idle. */
 export function computeSessionStatuses(input: StatusInput): Map<string, SessionStatus> {
   const statuses = new Map<string, SessionStatus>();
   for (const [id, state] of input.runStates) {
@@ -34,7 +35,7 @@ export function computeSessionStatuses(input: StatusInput): Map<string, SessionS
   return statuses;
 }
 
-/** The work was stopped or paused, by the person or by the work above it, so its end is no news. */
+/** The session was stopped or paused, by the person or by the session above it, so its end is no news. */
 function wasCutShort({ stoppedByUser, durablePending, delegationStatus }: StatusFields = {}): boolean {
   const wasEnded = delegationStatus === "cancelled" || delegationStatus === "interrupted";
   return wasEnded || stoppedByUser === true || durablePending === true;
@@ -46,7 +47,7 @@ function statusOfRun(state: RunState, waits: boolean): SessionStatus {
   return contextCompaction?.status === "running" && contextCompaction.afterCompletedTurn ? "completed" : "running";
 }
 
-/** Delegated work shows on everything above it. A work that waits stays "blocked" whatever else runs below it. */
+/** Delegated work shows on everything above it. A session that waits stays "blocked" whatever else runs below it. */
 function markAncestors(
   statuses: Map<string, SessionStatus>,
   sessionsById: StatusInput["sessionsById"],

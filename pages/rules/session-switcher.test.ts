@@ -2,7 +2,7 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { expect, it } from "vitest";
 import { buildSwitcherSections, moveToFrontLimited, pickSwitcherTarget } from "./session-switcher.ts";
 
-const work = (id: string, updatedAt: number, more: Partial<AgentSessionMeta> = {}): AgentSessionMeta => ({
+const session = (id: string, updatedAt: number, more: Partial<AgentSessionMeta> = {}): AgentSessionMeta => ({
   id,
   title: id,
   createdAt: 0,
@@ -13,13 +13,13 @@ const work = (id: string, updatedAt: number, more: Partial<AgentSessionMeta> = {
 it("lists the current group first, then the others as they were visited", () => {
   const sections = buildSwitcherSections({
     sessions: [
-      work("never", 90),
-      work("never-old", 10),
-      work("visited", 1),
-      work("child", 80, { parentSessionId: "parent", sourceDelegationId: "d" }),
-      work("parent", 5),
-      work("archived", 99, { archived: true }),
-      work("draft", 100),
+      session("never", 90),
+      session("never-old", 10),
+      session("visited", 1),
+      session("child", 80, { parentSessionId: "parent", sourceDelegationId: "d" }),
+      session("parent", 5),
+      session("archived", 99, { archived: true }),
+      session("draft", 100),
     ],
     workspaces: [],
     draftIds: new Set(["draft"]),
@@ -34,10 +34,10 @@ it("lists the current group first, then the others as they were visited", () => 
 });
 
 it.each([
-  ["the work visited before", "a", ["a", "b"], 1, "b"],
+  ["the session visited before", "a", ["a", "b"], 1, "b"],
   ["backwards: the last in the order", "a", ["a", "b"], -1, "c"],
-  ["without an open work: the last visited one", null, ["b"], 1, "b"],
-  ["without an open work, backwards", null, ["b"], -1, "c"],
+  ["without an open session: the last visited one", null, ["b"], 1, "b"],
+  ["without an open session, backwards", null, ["b"], -1, "c"],
 ])("highlights %s", (_case, active, visits, direction, expected) => {
   const ids = ["a", "b", "c"];
   expect(ids[pickSwitcherTarget(ids, active, visits, direction as 1 | -1)]).toBe(expected);

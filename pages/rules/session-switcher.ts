@@ -1,4 +1,4 @@
-// The switcher on Ctrl+Tab: which works it lists, in which order, and where the highlight goes.
+// The switcher on Ctrl+Tab: which sessions it lists, in which order, and where the highlight goes.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { sameList } from "../state/collections.ts";
@@ -41,7 +41,7 @@ interface SwitcherInput {
 
 export function buildSwitcherSections(input: SwitcherInput): SwitcherSection[] {
   const { sessions, draftIds, statuses, visitOrder, activeSessionId } = input;
-  const projectNames = new Map(input.workspaces.map(({ id, name }) => [id, name]));
+  const workspaceNames = new Map(input.workspaces.map(({ id, name }) => [id, name]));
   const listed = sessions.filter((session) => !session.archived && !draftIds.has(session.id));
   const toCandidate = (session: AgentSessionMeta): SwitcherCandidate => ({
     id: session.id,
@@ -49,7 +49,7 @@ export function buildSwitcherSections(input: SwitcherInput): SwitcherSection[] {
     updatedAt: session.updatedAt,
     status: statuses.get(session.id) ?? "idle",
     workspaceId: session.workspaceId,
-    workspaceName: projectNames.get(session.workspaceId ?? ""),
+    workspaceName: workspaceNames.get(session.workspaceId ?? ""),
     isDelegation: Boolean(session.sourceDelegationId),
   });
 
@@ -80,7 +80,7 @@ export function buildSwitcherSections(input: SwitcherInput): SwitcherSection[] {
   return sections.filter((section) => section.candidates.length > 0);
 }
 
-/** The first highlight: the work visited before the active one, or with direction -1 the last in the order. */
+/** The first highlight: the session visited before the active one, or with direction -1 the last in the order. */
 export function pickSwitcherTarget(
   ids: string[],
   activeSessionId: string | null,

@@ -20,7 +20,7 @@ it("shows a refusal without its technical beginning", () => {
   for (const error of ["nothing", technical]) expect(getIpcErrorMessage(error, "创建失败")).toBe("创建失败");
 });
 
-describe("the model that new works start with", () => {
+describe("the model that new sessions start with", () => {
   const [openai, claude, deepseek] = SAMPLE_CHANNELS as [ModelChannel, ModelChannel, ModelChannel];
   const off = (channel: ModelChannel) => ({ ...channel, enabled: false });
   const own = { ...claude, id: "own", officialCloud: undefined };

@@ -246,7 +246,7 @@ function windowOf(model: string | undefined, provider: string | undefined): numb
   return provider ? inferAgentSdkContextWindow(model, provider) : inferContextWindow(model);
 }
 
-// Many small events of one work become one before they are applied.
+// Many small events of one session become one before they are applied.
 
 /** Only text that is still being written may wait for the next frame. */
 export function isCoalescibleStreamEvent({ payload }: AgentStreamEvent): boolean {

@@ -14,7 +14,7 @@ import {
 } from "./tabs.ts";
 
 const scratch = makeScratchTab();
-const work = (id: string): TabEntry => ({ id, type: "agent", sessionId: id, title: id });
+const session = (id: string): TabEntry => ({ id, type: "agent", sessionId: id, title: id });
 const preview = (sessionId: string): TabEntry => ({
   id: previewTabId(sessionId),
   type: "preview",
@@ -26,11 +26,11 @@ const idsOf = ({ tabs, activeTabId }: { tabs: TabEntry[]; activeTabId: string | 
 ];
 
 describe("opening", () => {
-  const open = [scratch, work("a"), preview("a")];
+  const open = [scratch, session("a"), preview("a")];
 
-  it("leaves one work beside the scratch pad", () => {
+  it("leaves one session beside the scratch pad", () => {
     const { tabs, activeTabId } = openTab(open, { type: "agent", sessionId: "b", title: "B" });
-    expect(tabs).toEqual([scratch, { ...work("b"), title: "B" }]);
+    expect(tabs).toEqual([scratch, { ...session("b"), title: "B" }]);
     expect(activeTabId).toBe("b");
   });
 
@@ -45,26 +45,26 @@ describe("opening", () => {
     ]);
   });
 
-  it("makes the work of a preview that had none", () => {
+  it("makes the session of a preview that had none", () => {
     const { tabs } = openTab([scratch], { type: "preview", sessionId: "c", title: "预览：c.md" });
-    expect(tabs[1]).toEqual({ ...work("c"), title: "Velmora 工作" });
+    expect(tabs[1]).toEqual({ ...session("c"), title: "Velmora 工作" });
   });
 });
 
 describe("closing", () => {
   it.each([
-    ["the scratch pad changes nothing", [scratch, work("a")], "a", scratch.id, ["scratch", "[agent]"]],
-    ["a work takes its preview along", [scratch, work("a"), preview("a")], previewTabId("a"), "a", ["[scratch]"]],
+    ["the scratch pad changes nothing", [scratch, session("a")], "a", scratch.id, ["scratch", "[agent]"]],
+    ["a session takes its preview along", [scratch, session("a"), preview("a")], previewTabId("a"), "a", ["[scratch]"]],
     [
-      "a preview leaves its work",
-      [scratch, work("a"), preview("a")],
+      "a preview leaves its session",
+      [scratch, session("a"), preview("a")],
       previewTabId("a"),
       previewTabId("a"),
       ["scratch", "[agent]"],
     ],
     [
       "another tab keeps the active one",
-      [scratch, makeTutorialTab(), work("a")],
+      [scratch, makeTutorialTab(), session("a")],
       "a",
       "__tutorial__",
       ["scratch", "[agent]"],
@@ -75,11 +75,11 @@ describe("closing", () => {
 });
 
 describe("the next start", () => {
-  it("remembers works only, and an active preview as its work", () => {
-    const tabs = [scratch, makeTutorialTab(), work("a"), preview("a")];
-    expect(toPersistedTabState(tabs, previewTabId("a"))).toEqual({ tabs: [work("a")], activeTabId: "a" });
+  it("remembers sessions only, and an active preview as its session", () => {
+    const tabs = [scratch, makeTutorialTab(), session("a"), preview("a")];
+    expect(toPersistedTabState(tabs, previewTabId("a"))).toEqual({ tabs: [session("a")], activeTabId: "a" });
     expect(toPersistedTabState([scratch], scratch.id)).toEqual({ tabs: [], activeTabId: scratch.id });
-    expect(compactTabsForRestore([work("a"), work("b"), preview("b")])).toEqual([scratch, work("b")]);
+    expect(compactTabsForRestore([session("a"), session("b"), preview("b")])).toEqual([scratch, session("b")]);
   });
 
   it("reads the active tab of an older layout", () => {
@@ -89,9 +89,9 @@ describe("the next start", () => {
   });
 });
 
-it("names previews by their file, and renames all other tabs of a work", () => {
+it("names previews by their file, and renames all other tabs of a session", () => {
   expect(previewTabTitle("C:\\资料\\计划.md")).toBe("预览：计划.md");
-  expect(renameSessionTabs([work("a"), preview("a")], "a", "新名字").map((tab) => tab.title)).toEqual([
+  expect(renameSessionTabs([session("a"), preview("a")], "a", "新名字").map((tab) => tab.title)).toEqual([
     "新名字",
     "预览：a.md",
   ]);

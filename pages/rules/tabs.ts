@@ -1,5 +1,5 @@
 // The tab model: which tabs there are after one is opened, closed, renamed, saved or restored. The scratch pad always
-// comes first; beside it stands the manual, or one work with its file preview.
+// comes first; beside it stands the manual, or one session with its file preview.
 import type { PreviewTarget } from "../state/files.ts";
 import type { PreviewTabState } from "../state/tabs.ts";
 import { baseName } from "./paths.ts";
@@ -53,7 +53,7 @@ export interface TabToOpen {
   title: string;
 }
 
-/** What a work's preview was like when the work was last on the screen. */
+/** What a session's preview was like when the session was last on the screen. */
 export interface PreviewRestore {
   previewTabOpen: boolean;
   previewTitle: string;
@@ -91,13 +91,13 @@ export function openTab(tabs: TabEntry[], target: TabToOpen, restore?: PreviewRe
     const preview = previewTab(title);
     return show(preview, sessionTab("agent", uiCopy.untitledSession), preview);
   }
-  const work = sessionTab(type, title);
-  if (!restore?.previewTabOpen) return show(work, work);
+  const session = sessionTab(type, title);
+  if (!restore?.previewTabOpen) return show(session, session);
   const preview = previewTab(restore.previewTitle);
-  return show(restore.lastView === "preview" ? preview : work, work, preview);
+  return show(restore.lastView === "preview" ? preview : session, session, preview);
 }
 
-/** Closes a tab, and with a work also its preview. The next tab becomes active, or else the last one. */
+/** Closes a tab, and with a session also its preview. The next tab becomes active, or else the last one. */
 export function closeTab(tabs: TabEntry[], activeTabId: string | null, tabId: string): TabList {
   const index = tabs.findIndex((tab) => tab.id === tabId);
   const closed = tabs[index];
@@ -124,13 +124,13 @@ export function previewRestoreState(
   return { previewTabOpen: true, previewTitle: previewTabTitle(target.filePath), lastView: state.lastView };
 }
 
-/** What is saved for the next start: the works. An active preview counts as its work. */
+/** What is saved for the next start: the sessions. An active preview counts as its session. */
 export function toPersistedTabState(tabs: TabEntry[], activeTabId: string | null): TabList {
-  const works = tabs.filter((tab) => tab.id !== SCRATCH_TAB_ID && tab.id !== TUTORIAL_TAB_ID && !isPreviewTab(tab));
+  const sessions = tabs.filter((tab) => tab.id !== SCRATCH_TAB_ID && tab.id !== TUTORIAL_TAB_ID && !isPreviewTab(tab));
   const active = tabs.find((tab) => tab.id === activeTabId);
-  if (!active || !isPreviewTab(active)) return { tabs: works, activeTabId };
-  const work = works.find((tab) => tab.type === "agent" && tab.sessionId === active.sessionId) ?? works.at(-1);
-  return { tabs: works, activeTabId: work?.id ?? null };
+  if (!active || !isPreviewTab(active)) return { tabs: sessions, activeTabId };
+  const session = sessions.find((tab) => tab.type === "agent" && tab.sessionId === active.sessionId) ?? sessions.at(-1);
+  return { tabs: sessions, activeTabId: session?.id ?? null };
 }
 
 /** The scratch pad, and the last tab that is no preview. */

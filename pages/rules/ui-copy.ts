@@ -38,7 +38,7 @@ export const uiCopy = {
   mentionedDataFiles: "资料文件",
   mentionedSessionFile: "工作文件",
   commandMenu: "Velmora 命令菜单",
-  attachmentNeedsProject: "当前工作没有可用的项目。请在顶部选择项目，或新建 Velmora 工作后重新上传。",
+  attachmentNeedsWorkspace: "当前工作没有可用的项目。请在顶部选择项目，或新建 Velmora 工作后重新上传。",
   attachmentNotSaved: "请确认当前项目可用，或新建 Velmora 工作后重新上传。",
 
   // conversation/controls
@@ -61,7 +61,7 @@ export const uiCopy = {
   // conversation/results
   compacting: "正在收好工作记录，完成后就能接着做。",
   compacted: "工作记录已收好，可以接着做了。",
-  taskProject: "我的项目",
+  taskWorkspace: "我的项目",
 
   // dictation
   dictationHint: "Ctrl+～ 停止 · 文字写到光标处",
@@ -92,15 +92,15 @@ export const uiCopy = {
   sessionCount: (count: number) => `${count} 项工作记录`,
   skillCount: (count: number) => `${count} 项技能配置`,
   toolConnectionCount: (count: number) => `${count} 项工具连接`,
-  projectFileCount: (count: number) => `${count} 份项目资料`,
+  workspaceFileCount: (count: number) => `${count} 份项目资料`,
 
   // shell
   unnamedSession: "尚未取名的工作",
   scheduledSessionOpened: "已把这次定时工作接到手边，后续定时执行会另建工作记录。",
   newSession: "一项新工作",
   cancelMove: "先不改",
-  myProjects: "我的项目",
-  cancelProjectDeletion: "先不改",
+  myWorkspaces: "我的项目",
+  cancelWorkspaceDeletion: "先不改",
   closeSwitcher: "先不改",
   newSessionShortcut: "新建一项工作",
   toggleModeShortcut: "在问答和工作之间切换",

@@ -33,7 +33,7 @@ const openMenu = async (id: string) => {
   await page.keyboard.press("Enter");
 };
 
-describe("the work list, by keyboard alone", () => {
+describe("the session list, by keyboard alone", () => {
   it("renames, moves, puts away, brings back and deletes, and returns the focus", async () => {
     await open();
     await openMenu("survey");
@@ -69,7 +69,7 @@ describe("the work list, by keyboard alone", () => {
     expect(await page.evaluate(() => fakeCore.data.sessions.some((session) => session.id === "survey"))).toBe(false);
   });
 
-  it("reaches what can be done with a project, and comes back from the question before it is removed", async () => {
+  it("reaches what can be done with a workspace, and comes back from the question before it is removed", async () => {
     await open();
     await page.getByLabel("管理项目").focus();
     await page.keyboard.press("Enter");
@@ -90,7 +90,7 @@ describe("the work list, by keyboard alone", () => {
     expect(await row("survey").count()).toBe(1);
   });
 
-  it("takes no half-typed Chinese for a project's name, and goes on in the new project's first work", async () => {
+  it("takes no half-typed Chinese for a workspace's name, and goes on in the new workspace's first session", async () => {
     await open();
     await page.getByLabel("管理项目").click();
     await page.getByLabel("新建空白项目").click();
@@ -107,7 +107,7 @@ describe("the work list, by keyboard alone", () => {
 });
 
 describe("Ctrl+Tab", () => {
-  it("goes to the work visited before, and a resting pointer does not take the highlight", async () => {
+  it("goes to the session visited before, and a resting pointer does not take the highlight", async () => {
     await open();
     await row("press-release").click();
     await row("survey").click();
@@ -121,7 +121,7 @@ describe("Ctrl+Tab", () => {
     await page.locator('[data-active=true][data-session-id="press-release"]').waitFor();
   });
 
-  it("shows the work even when another page or the preferences cover it", async () => {
+  it("shows the session even when another page or the preferences cover it", async () => {
     await open();
     await row("survey").click();
     await page.keyboard.press("Control+,");
@@ -146,7 +146,7 @@ it("closes one thing with one press of Ctrl+W", async () => {
   await page.getByRole("heading", { name: "草稿页" }).waitFor();
 });
 
-it("remembers a work that was opened just before the window closed", async () => {
+it("remembers a session that was opened just before the window closed", async () => {
   await open();
   await row("survey").click();
   const saved = await page.evaluate(() => {
@@ -233,7 +233,7 @@ it("keeps everything within reach in the smallest window", async () => {
   expect((await logOut.boundingBox())!.y).toBeLessThan(600);
 });
 
-it("keeps the list and the other works going when a page fails", async () => {
+it("keeps the list and the other sessions going when a page fails", async () => {
   page = await pages.open("?scene=signed-out");
   await page.route(/agent-view/, (route) => route.abort());
   await page.evaluate(() => sessionStorage.setItem("fake-core-signed-in", "true"));

@@ -8,7 +8,7 @@ import { previewPanelOpenAtom } from "../state/files.ts";
 import type { MainView } from "../state/navigation.ts";
 import { scratchPadSplitOpenAtom } from "../state/scratch-pad.ts";
 import { ManualTabPage } from "../support/manual/manual-loaders.tsx";
-import { WorkPage } from "./tabs/work-page.tsx";
+import { SessionPage } from "./tabs/session-page.tsx";
 
 type LazyPage<Props> = ReturnType<typeof lazy<ComponentType<Props>>>;
 
@@ -20,7 +20,7 @@ export const MAIN_VIEW_PAGES: Record<Exclude<MainView, "conversations">, LazyPag
   "agent-skills": lazy(async () => ({ default: (await import("../capabilities/capabilities-page.tsx")).ToolsSection })),
   workflows: lazy(() => import("../workflows/workflow-library-panel.tsx")),
   automations: lazy(() => import("../automations/automations-page.tsx")),
-  "workspace-skills": lazy(() => import("../capabilities/project/project-capabilities-page.tsx")),
+  "workspace-skills": lazy(() => import("../capabilities/workspace/workspace-capabilities-page.tsx")),
 };
 
 type TabPage = ComponentType<{ sessionId: string }> | LazyPage<{ sessionId: string }>;
@@ -28,7 +28,7 @@ type TabPage = ComponentType<{ sessionId: string }> | LazyPage<{ sessionId: stri
 export const TAB_PAGES: Record<TabType, TabPage> = {
   scratch: lazy(async () => ({ default: (await import("../files/scratch-pad/scratch-pad.tsx")).ScratchPadTabPage })),
   tutorial: ManualTabPage,
-  agent: WorkPage,
+  agent: SessionPage,
   chat: lazy(async () => ({ default: (await import("../chat/chat-view.tsx")).ChatTabPage })),
   preview: lazy(() => import("../files/preview/preview-tab.tsx")),
 };

@@ -1,5 +1,5 @@
-// The content of files that wait to be sent, as base64 text by attachment id. What a work's composer holds outlasts the
-// page in the browser's database, since the page's other storage has room for a few megabytes only.
+// The content of files that wait to be sent, as base64 text by attachment id. What a session's composer holds outlasts
+// the page in the browser's database, since the page's other storage has room for a few megabytes only.
 import { draftKey, readKeptDraft } from "./kept-drafts.ts";
 
 /** Name the places of the attachments themselves. */

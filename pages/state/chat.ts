@@ -30,7 +30,7 @@ export const selectedChatModelAtom = storedAtom<ModelChoice | null>("velmora-sel
 
 // Drafts, by conversation: the text, and a number that tells the input to read it again.
 
-export const chatDraftsAtom = sessionMapAtom("work", keptMapAtom("chat", isText));
+export const chatDraftsAtom = sessionMapAtom("session", keptMapAtom("chat", isText));
 export const chatDraftRevisionAtom = atom(new Map<string, number>());
 
 /** Used by the input while the person types. A blank text is removed. */

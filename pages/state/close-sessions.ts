@@ -6,14 +6,14 @@ import { forgetSessionsAtom } from "./session-cells.ts";
 import {
   currentAgentSessionIdAtom,
   deletedSessionIdsAtom,
+  recentMenuIdsAtom,
   recentSessionIdsAtom,
-  recentWorkIdsAtom,
 } from "./sessions.ts";
 import { selectTabTargetAtom } from "./tab-navigation.ts";
 import { activeTabIdAtom, tabsAtom } from "./tabs.ts";
 
-/** Works that left the list: their tabs close, and the page forgets what it held about them. */
-export const closeWorksAtom = atom(null, (get, set, ids: Iterable<string>, { deleted = false } = {}) => {
+/** Sessions that left the list: their tabs close, and the page forgets what it held about them. */
+export const closeSessionsAtom = atom(null, (get, set, ids: Iterable<string>, { deleted = false } = {}) => {
   const gone = new Set(ids);
   let open = { tabs: get(tabsAtom), activeTabId: get(activeTabIdAtom) };
   for (const id of gone) open = closeTab(open.tabs, open.activeTabId, id);
@@ -26,10 +26,10 @@ export const closeWorksAtom = atom(null, (get, set, ids: Iterable<string>, { del
   if (deleted) {
     for (const id of gone) set(deletedSessionIdsAtom, (deletedIds) => setMember(deletedIds, id, true));
     const isLeft = (id: string) => !gone.has(id);
-    set(recentWorkIdsAtom, (recent) => recent.filter(isLeft));
+    set(recentMenuIdsAtom, (recent) => recent.filter(isLeft));
     set(recentSessionIdsAtom, (recent) => recent.filter(isLeft));
   }
-  // An archived work goes on running, so its run state is kept until it returns to the list.
+  // An archived session goes on running, so its run state is kept until it returns to the list.
   const running = get(runningSessionIdsAtom);
   set(
     forgetSessionsAtom,

@@ -1,4 +1,4 @@
-// Brings a work's composer to the person, after a file or a quote was handed to it.
+// Brings a session's composer to the person, after a file or a quote was handed to it.
 import { atom, useSetAtom } from "jotai";
 import { getMimeTypeForFileName } from "../rules/paths.ts";
 import { setMember } from "./collections.ts";
@@ -17,7 +17,7 @@ const focusComposerAtom = atom(null, (get, _set, tabId: string) => {
   });
 });
 
-/** Switches to the work's tab. False if it has none: then nothing changes. */
+/** Switches to the session's tab. False if it has none: then nothing changes. */
 const focusSessionAtom = atom(null, (get, set, sessionId: string): boolean => {
   const tab = get(tabsAtom).find((candidate) => candidate.type === "agent" && candidate.sessionId === sessionId);
   if (!tab) return false;

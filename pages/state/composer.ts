@@ -1,4 +1,4 @@
-// What stands in the composer of each work and is not sent yet, and what waits behind a run.
+// What stands in the composer of each session and is not sent yet, and what waits behind a run.
 import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import { VELMORA_DEFAULT_PERMISSION_MODE } from "@velmora/shared/config/permission-modes.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
@@ -12,19 +12,19 @@ import { isText, keptMapAtom } from "./kept-map.ts";
 import { onSessionForgotten, sessionFamily, sessionMapAtom, sessionSetAtom } from "./session-cells.ts";
 import { currentAgentSessionIdAtom, sessionsByIdAtom } from "./sessions.ts";
 
-// Drafts: the text, the same with its chips, and a number that tells the composer to read both again. A work that is put away
-// may come back, and what was written in it is still there.
+// Drafts: the text, the same with its chips, and a number that tells the composer to read both again. A session that is
+// put away may come back, and what was written in it is still there.
 
-export const agentDraftsAtom = sessionMapAtom("work", keptMapAtom("composer", isText));
+export const agentDraftsAtom = sessionMapAtom("session", keptMapAtom("composer", isText));
 export const agentDraftAtomFamily = sessionFamily((id) => atom((get) => get(agentDraftsAtom).get(id) ?? ""));
-export const agentDraftHtmlAtom = sessionMapAtom("work", keptMapAtom("composer-html", isText));
+export const agentDraftHtmlAtom = sessionMapAtom("session", keptMapAtom("composer-html", isText));
 export const agentDraftHtmlAtomFamily = sessionFamily((id) => atom((get) => get(agentDraftHtmlAtom).get(id) ?? ""));
-export const agentDraftRevisionAtom = sessionMapAtom<number>("work");
+export const agentDraftRevisionAtom = sessionMapAtom<number>("session");
 export const agentDraftRevisionAtomFamily = sessionFamily((id) =>
   atom((get) => get(agentDraftRevisionAtom).get(id) ?? 0),
 );
 
-/** Writing a blank text deletes the draft. Without a current work it reads "" and takes nothing. */
+/** Writing a blank text deletes the draft. Without a current session it reads "" and takes nothing. */
 export const currentAgentDraftAtom = atom(
   (get) => get(agentDraftsAtom).get(get(currentAgentSessionIdAtom) ?? "") ?? "",
   (get, set, text: string) => {
@@ -55,7 +55,7 @@ const isAttachment = (value: unknown): value is PendingAttachment =>
 
 const pendingAttachmentsAtom = (place: string) =>
   sessionMapAtom(
-    "work",
+    "session",
     keptMapAtom(
       place,
       (value): value is PendingAttachment[] => Array.isArray(value) && value.every(isAttachment),
@@ -80,18 +80,18 @@ onSessionForgotten((set, id) => {
       return attachments;
     });
   }
-}, "work");
+}, "session");
 
-export const sessionAttachedFilesAtom = sessionMapAtom<string[]>("work");
-export const sessionAttachedDirsAtom = sessionMapAtom<string[]>("work");
+export const sessionAttachedFilesAtom = sessionMapAtom<string[]>("session");
+export const sessionAttachedDirsAtom = sessionMapAtom<string[]>("session");
 
-/** Takes over the attached paths from the core's record, for instance after a move to another project. */
+/** Takes over the attached paths from the core's record, for instance after a move to another workspace. */
 export const takeAttachedPathsAtom = atom(null, (_get, set, record: AgentSessionMeta) => {
   set(sessionAttachedFilesAtom, (all) => setMapKey(all, record.id, record.attachedFiles ?? []));
   set(sessionAttachedDirsAtom, (all) => setMapKey(all, record.id, record.attachedDirectories ?? []));
 });
 
-/** By project id. */
+/** By workspace id. */
 export const workspaceAttachedFilesAtom = atom(new Map<string, string[]>());
 export const workspaceAttachedDirsAtom = atom(new Map<string, string[]>());
 
@@ -100,7 +100,7 @@ export const workspaceAttachedDirsAtom = atom(new Map<string, string[]>());
 export type { QuotedSelection };
 
 export const quotedSelectionAtom = sessionMapAtom(
-  "work",
+  "session",
   keptMapAtom(
     "quotes",
     (value): value is QuotedSelection =>
@@ -114,13 +114,13 @@ export const currentQuotedSelectionAtom = atom(
 // Sending
 
 /** A message that is sent when the composer is empty: a suggestion, or what another page carried over. */
-export const sessionInitialMessageAtom = sessionMapAtom<string>("work");
+export const sessionInitialMessageAtom = sessionMapAtom<string>("session");
 
-/** Mirrors the core's queue of the work. */
-export const queuedMessagesAtom = sessionMapAtom<QueuedMessage[]>("work");
+/** Mirrors the core's queue of the session. */
+export const queuedMessagesAtom = sessionMapAtom<QueuedMessage[]>("session");
 export const queuedMessagesAtomFamily = sessionFamily((id) => sessionListAtom(queuedMessagesAtom, id));
 
-/** A message that the view of its work sends by itself as soon as it is ready. */
+/** A message that the view of its session sends by itself as soon as it is ready. */
 export interface PendingAutoSend {
   sessionId: string;
   message: string;
@@ -128,14 +128,14 @@ export interface PendingAutoSend {
   additionalDirectories?: string[];
 }
 
-const pendingAutoSends = sessionMapAtom<PendingAutoSend>("work");
+const pendingAutoSends = sessionMapAtom<PendingAutoSend>("session");
 
-/** Hands a message over. Each work keeps its own, so that two in a row both arrive. */
+/** Hands a message over. Each session keeps its own, so that two in a row both arrive. */
 export const pendingAutoSendAtom = atom(null, (_get, set, pending: PendingAutoSend) => {
   set(pendingAutoSends, (all) => setMapKey(all, pending.sessionId, pending));
 });
 
-/** The work's own message. Its view sets it to null when it takes it. */
+/** The session's own message. Its view sets it to null when it takes it. */
 export const pendingAutoSendAtomFamily = sessionFamily((id) =>
   atom(
     (get) => get(pendingAutoSends).get(id) ?? null,
@@ -145,9 +145,9 @@ export const pendingAutoSendAtomFamily = sessionFamily((id) =>
 
 // Permission mode
 
-export const planModeSessionsAtom = sessionSetAtom("work");
-/** What was chosen here, or reported by the run. It takes precedence over the mode in the work's record. */
-export const sessionPermissionModeAtom = sessionMapAtom<VelmoraPermissionMode>("work");
+export const planModeSessionsAtom = sessionSetAtom("session");
+/** What was chosen here, or reported by the run. It takes precedence over the mode in the session's record. */
+export const sessionPermissionModeAtom = sessionMapAtom<VelmoraPermissionMode>("session");
 export const defaultPermissionModeAtom = atom(VELMORA_DEFAULT_PERMISSION_MODE);
 export const sessionRecordPermissionModeAtomFamily = sessionFamily((id) =>
   atom((get) => get(sessionsByIdAtom).get(id)?.permissionMode),
@@ -155,7 +155,7 @@ export const sessionRecordPermissionModeAtomFamily = sessionFamily((id) =>
 
 const EMPTY: never[] = [];
 
-/** One work's list in a cell of lists. Writing an empty one deletes the entry. */
+/** One session's list in a cell of lists. Writing an empty one deletes the entry. */
 function sessionListAtom<Item>(lists: PrimitiveAtom<Map<string, Item[]>>, id: string) {
   return atom(
     (get): Item[] => get(lists).get(id) ?? EMPTY,

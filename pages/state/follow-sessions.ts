@@ -1,4 +1,4 @@
-// Keeps the list of works as the core has it. Nothing else writes it: who changes a work only sends the request.
+// Keeps the list of sessions as the core has it. Nothing else writes it: who changes a session only sends the request.
 import type { Events } from "@velmora/shared/channels/index.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { atom, type Getter, type Setter } from "jotai";
@@ -7,7 +7,7 @@ import { toast } from "sonner";
 import { getIpcErrorMessage } from "../rules/errors.ts";
 import { sortSessionsByUpdated } from "../rules/session-list.ts";
 import { renameSessionTabs } from "../rules/tabs.ts";
-import { closeWorksAtom } from "./close-sessions.ts";
+import { closeSessionsAtom } from "./close-sessions.ts";
 import { setMember } from "./collections.ts";
 import { follow } from "./follow.ts";
 import { agentSessionsAtom, draftSessionIdsAtom, sessionsByIdAtom, sessionsReadAtom } from "./sessions.ts";
@@ -21,7 +21,7 @@ export function followSessions(store: Store): () => void {
     listen: pageBridge.onAgentSessionsChanged,
     show({ set }, sessions) {
       set(agentSessionsAtom, sessions);
-      set(listUsedWorksAtom, sessions);
+      set(listUsedSessionsAtom, sessions);
     },
     take: ({ set }, ...change) => set(takeChangeAtom, change),
     onRead(failure) {
@@ -35,9 +35,9 @@ const heldChangesAtom = atom<Change[]>([]);
 const holdsAtom = atom(0);
 
 /**
- * Shows what the core tells during this work only together with what the page makes of it. Otherwise a new work would be
- * listed before it is known as unused, and the first deleted work of a project would be replaced by a new one there. All
- * other works wait as well, so nothing long may go on in here.
+ * Shows what the core tells while this goes on only together with what the page makes of it. Otherwise a new session
+ * would be listed before it is known as unused, and the first deleted session of a workspace would be replaced by a new
+ * one there. All other sessions wait as well, so nothing long may go on in here.
  */
 export async function together<Result>(
   { get, set }: { get: Getter; set: Setter },
@@ -61,19 +61,22 @@ const takeChangeAtom = atom(null, (get, set, change: Change) => {
   const [changed, removedIds] = change;
   const known = get(sessionsByIdAtom);
   for (const { id, title } of changed) {
-    // Some tabs have a title of their own, which stays until the work gets another one.
+    // Some tabs have a title of their own, which stays until the session gets another one.
     if (known.has(id) && known.get(id)!.title !== title) set(tabsAtom, (tabs) => renameSessionTabs(tabs, id, title));
   }
   const replaced = new Set([...removedIds, ...changed.map(({ id }) => id)]);
   set(agentSessionsAtom, (sessions) =>
     sortSessionsByUpdated([...changed, ...sessions.filter(({ id }) => !replaced.has(id))]),
   );
-  set(listUsedWorksAtom, changed);
-  if (removedIds.length > 0) set(closeWorksAtom, removedIds, { deleted: true });
+  set(listUsedSessionsAtom, changed);
+  if (removedIds.length > 0) set(closeSessionsAtom, removedIds, { deleted: true });
 });
 
-/** A new work may also be used by phone, by a bot or by another work. Its first message notes whether it was stopped. */
-const listUsedWorksAtom = atom(null, (get, set, sessions: AgentSessionMeta[]) => {
+/**
+ * A new session may also be used by phone, by a bot or by another session. Its first message notes whether it was
+ * stopped.
+ */
+const listUsedSessionsAtom = atom(null, (get, set, sessions: AgentSessionMeta[]) => {
   const drafts = get(draftSessionIdsAtom);
   for (const { id, stoppedByUser } of sessions) {
     if (stoppedByUser !== undefined && drafts.has(id)) set(draftSessionIdsAtom, (all) => setMember(all, id, false));

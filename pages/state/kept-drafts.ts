@@ -1,7 +1,7 @@
 // Typed text that could not be saved before its form or its page closed. It waits until the place where it was typed is
 // opened again: in the page's storage, to outlast the page, or else here.
 const PREFIX = "velmora-draft:";
-/** The accounts of one machine share the page's storage, and each has projects of the same names. */
+/** The accounts of one machine share the page's storage, and each has workspaces of the same names. */
 const OWNER = "velmora-draft-owner";
 const drafts = new Map<string, unknown>();
 

@@ -5,7 +5,7 @@ import { onSessionForgotten, sessionFamily, sessionMapAtom } from "./session-cel
 import { currentAgentSessionAtom, currentAgentSessionIdAtom, currentWorkspaceIdAtom } from "./sessions.ts";
 
 export const sidebarCollapsedAtom = storedAtom("velmora-sidebar-collapsed", false, isBoolean);
-/** The height of the project list in the project manager, in pixels. */
+/** The height of the workspace list in the workspace manager, in pixels. */
 export const workspaceListHeightAtom = storedAtom("velmora-workspace-list-height", 120, isNumberBetween(80, 400));
 /** The conversation's share of the width while something stands beside it. */
 export const previewSplitRatioAtom = storedAtom("velmora-preview-split-ratio", 0.5, isNumberBetween(0.3, 0.8));
@@ -27,7 +27,7 @@ export const diffViewModeAtom = atom<"split" | "unified">("unified");
 /** Whether a Markdown file has its headings listed beside it. */
 export const documentOutlineOpenAtom = atom(true);
 
-// A work's side panel. The frame takes "open" as a request: it opens what stands for the panel and sets it back.
+// A session's side panel. The frame takes "open" as a request: it opens what stands for the panel and sets it back.
 
 export const sidePanelOpenBySessionAtom = storedAtom<Record<string, unknown>>(
   "velmora-agent-sidepanel-open-by-session",
@@ -59,7 +59,7 @@ export const currentSidePanelOpenAtom = atom(
 );
 export const sidePanelTabAtom = sessionMapAtom<string>();
 
-// The project directory rail, remembered for each project
+// The workspace directory rail, remembered for each workspace
 
 export interface RailState {
   expanded: boolean;
@@ -69,28 +69,24 @@ export interface RailState {
 const RAIL_DEFAULT: RailState = { expanded: false, width: 300 };
 export const RAIL_WIDTHS = { smallest: 240, largest: 420 };
 
-export const projectDirectoryLayoutAtom = storedAtom<Record<string, unknown>>(
-  "personal-project-directory",
-  {},
-  isPlainRecord,
-);
+export const directoryLayoutAtom = storedAtom<Record<string, unknown>>("personal-project-directory", {}, isPlainRecord);
 
-/** The project of what is shown; works outside every project share "temporary". */
-export const currentProjectKeyAtom = atom((get) => {
+/** The workspace of what is shown; sessions outside every workspace share "temporary". */
+export const currentWorkspaceKeyAtom = atom((get) => {
   const workspaceId = get(currentAgentSessionIdAtom)
     ? get(currentAgentSessionAtom)?.workspaceId
     : get(currentWorkspaceIdAtom);
   return workspaceId ?? "temporary";
 });
 
-export const projectRailStateAtom = atom(
-  (get): RailState => readRailState(get(projectDirectoryLayoutAtom)[get(currentProjectKeyAtom)]),
+export const directoryRailStateAtom = atom(
+  (get): RailState => readRailState(get(directoryLayoutAtom)[get(currentWorkspaceKeyAtom)]),
   (get, set, update: Update<Partial<RailState>>) => {
-    const previous = get(projectRailStateAtom);
+    const previous = get(directoryRailStateAtom);
     const changes = applyUpdate<Partial<RailState>>(previous, update);
     const width = Math.min(RAIL_WIDTHS.largest, Math.max(RAIL_WIDTHS.smallest, changes.width ?? previous.width));
-    const key = get(currentProjectKeyAtom);
-    set(projectDirectoryLayoutAtom, (layouts) => ({ ...layouts, [key]: { ...previous, ...changes, width } }));
+    const key = get(currentWorkspaceKeyAtom);
+    set(directoryLayoutAtom, (layouts) => ({ ...layouts, [key]: { ...previous, ...changes, width } }));
   },
 );
 

@@ -1,4 +1,4 @@
-// The messages of each work: what its present run says, and what was loaded of its history.
+// The messages of each session: what its present run says, and what was loaded of its history.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { atom } from "jotai";
 import type { SessionOutlineItem } from "../rules/session-outline.ts";
@@ -13,8 +13,8 @@ export const sessionAgentMessagesAtomFamily = sessionFamily((id) =>
   atom((get) => get(agentMessagesAtom).get(id) ?? NO_MESSAGES),
 );
 
-/** The stored history as last loaded, of the 20 works looked at last (`setBoundedMapEntry`). */
+/** The stored history as last loaded, of the 20 sessions looked at last (`setBoundedMapEntry`). */
 export const sessionMessageCacheAtom = sessionMapAtom<SDKMessage[]>();
 
-/** What the hover preview of a work shows. */
-export const sessionMiniMapCacheAtom = sessionMapAtom<SessionOutlineItem[]>("work");
+/** What the hover preview of a session shows. */
+export const sessionMiniMapCacheAtom = sessionMapAtom<SessionOutlineItem[]>("session");

@@ -1,4 +1,4 @@
-// The model channels and what new works start with.
+// The model channels and what new sessions start with.
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import { atom } from "jotai";
 import { sessionMapAtom } from "./session-cells.ts";
@@ -9,7 +9,7 @@ export const modelChannelsLoadedAtom = atom(false);
 export const defaultAgentChannelIdAtom = atom<string | null>(null);
 export const defaultAgentModelIdAtom = atom<string | null>(null);
 
-/** What was chosen for one work, in place of the defaults. */
+/** What was chosen for one session, in place of the defaults. */
 export const sessionChannelIdAtom = sessionMapAtom<string>();
 export const sessionModelIdAtom = sessionMapAtom<string>();
 

@@ -27,7 +27,7 @@ export const SECTION_LABELS: Record<SidebarSection, string> = {
 };
 
 export const mainViewAtom = atom<MainView>("conversations");
-/** The tab that the page of a project's abilities shows. */
+/** The tab that the page of a workspace's abilities shows. */
 export const skillsTabAtom = atom<"skills" | "mcp" | "memory">("skills");
 
 /** The coarser view of the sidebar. It takes a main view too, and passes it on. */
@@ -39,15 +39,15 @@ export const sidebarSectionAtom = atom(
   },
   (_get, set, section: SidebarSection | MainView) => {
     if (section === "mcp") set(skillsTabAtom, "mcp");
-    // A task's page would go on covering the works.
+    // A task's page would go on covering the sessions.
     if (section === "work") set(automationEditorAtom, CLOSED_AUTOMATION_EDITOR);
     set(mainViewAtom, section in VIEW_OF_SECTION ? VIEW_OF_SECTION[section as SidebarSection] : (section as MainView));
   },
 );
 
-/** The work list shows the archived works. */
-export const showArchivedWorksAtom = atom(false);
-/** The drawer beside the work. */
+/** The session list shows the archived sessions. */
+export const showArchivedSessionsAtom = atom(false);
+/** The drawer beside the session. */
 export const sideDrawerAtom = atom<"questions" | null>(null);
 /** True while the frame stands, so that others can offer what it holds. */
 export const personalShellMountedAtom = atom(false);

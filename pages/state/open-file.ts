@@ -1,5 +1,5 @@
-// The ways in which pages open a file. Where a work's file is read is the person's choice: beside the conversation, or
-// as a page of its own.
+// The ways in which pages open a file. Where a session's file is read is the person's choice: beside the conversation,
+// or as a page of its own.
 import type { FileAccess } from "@velmora/shared/types/files.ts";
 import { useStore } from "jotai";
 import type { Store } from "jotai/vanilla";

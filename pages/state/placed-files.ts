@@ -1,5 +1,5 @@
-// Puts the person's own files into a work or its project. The folder watcher tells of them as well, and what it tells
-// while a run is under way would otherwise count as made by the agent.
+// Puts the person's own files into a session or its workspace. The folder watcher tells of them as well, and what it
+// tells while a run is under way would otherwise count as made by the agent.
 import type { SavedFile, SaveFilesToSessionInput, SaveFilesToWorkspaceInput } from "@velmora/shared/types/files.ts";
 import { normalizePathForCompare } from "../rules/paths.ts";
 
@@ -8,11 +8,11 @@ const TOLD_WITHIN_MS = 3000;
 
 const placed = new Set<string>();
 
-export async function placeInWork(input: SaveFilesToSessionInput): Promise<SavedFile[]> {
+export async function placeInSession(input: SaveFilesToSessionInput): Promise<SavedFile[]> {
   return note(await pageBridge.saveFilesToAgentSession(input));
 }
 
-export async function placeInProject(input: SaveFilesToWorkspaceInput): Promise<SavedFile[]> {
+export async function placeInWorkspace(input: SaveFilesToWorkspaceInput): Promise<SavedFile[]> {
   return note(await pageBridge.saveFilesToWorkspaceFiles(input));
 }
 

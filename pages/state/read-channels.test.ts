@@ -6,9 +6,9 @@ import { defaultAgentModelIdAtom, modelChannelsLoadedAtom } from "./models.ts";
 import { readChannelsAtom } from "./read-channels.ts";
 import { agentSessionsAtom, draftSessionIdsAtom } from "./sessions.ts";
 
-test("when the model of new works is gone, unused works begin with another, and begun ones keep theirs", async () => {
-  const work = (id: string) => ({ id, title: id, channelId: "gone", modelId: "old", createdAt: 1, updatedAt: 1 });
-  const core = createFakeCore({ sessions: [work("unused"), work("begun")] });
+test("when the model of new sessions is gone, unused sessions begin with another, and begun ones keep theirs", async () => {
+  const session = (id: string) => ({ id, title: id, channelId: "gone", modelId: "old", createdAt: 1, updatedAt: 1 });
+  const core = createFakeCore({ sessions: [session("unused"), session("begun")] });
   serveFakeComposer(core);
   publishFakeCore(core);
   const [known] = core.data.channels;

@@ -1,4 +1,4 @@
-// Reads the model connections, which people also change in "models.json", and what new works start with.
+// Reads the model connections, which people also change in "models.json", and what new sessions start with.
 import { type ModelChoice, resolvePersonalCloudModel } from "@velmora/shared/utils/models/model-choice.ts";
 import { atom, type Getter } from "jotai";
 import {
@@ -22,11 +22,11 @@ export const readChannelsAtom = atom(null, async (get, set): Promise<void> => {
     set(defaultAgentModelIdAtom, choice.modelId);
     await pageBridge.updateSettings({ agentChannelId: choice.channelId, agentModelId: choice.modelId });
   }
-  await moveUnusedWorks(get, choice);
+  await moveUnusedSessions(get, choice);
 });
 
-/** A work in which nothing was said yet begins with a model that there is. */
-async function moveUnusedWorks(get: Getter, { channelId, modelId }: ModelChoice): Promise<void> {
+/** A session in which nothing was said yet begins with a model that there is. */
+async function moveUnusedSessions(get: Getter, { channelId, modelId }: ModelChoice): Promise<void> {
   const gone = new Set(get(modelChannelsAtom).flatMap(({ id, enabled }) => (enabled ? [] : id)));
   const unused = get(agentSessionsAtom).filter(
     (session) => get(draftSessionIdsAtom).has(session.id) && gone.has(session.channelId ?? ""),

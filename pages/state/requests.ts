@@ -1,4 +1,4 @@
-// What the agents ask of the person, for each work, oldest first. A work without a question has no entry.
+// What the agents ask of the person, for each session, oldest first. A session without a question has no entry.
 import type { AskUserRequest, ExitPlanRequest, PermissionRequest } from "@velmora/shared/types/agent-session.ts";
 import type { PrimitiveAtom, Setter } from "jotai";
 import { isPlainRecord } from "./cells.ts";
@@ -6,9 +6,9 @@ import { removeMapKey, setMapKey, setMapList } from "./collections.ts";
 import { isText, keptMapAtom } from "./kept-map.ts";
 import { sessionMapAtom } from "./session-cells.ts";
 
-export const pendingPermissionRequestsAtom = sessionMapAtom<PermissionRequest[]>("work");
-export const pendingAskUserRequestsAtom = sessionMapAtom<AskUserRequest[]>("work");
-export const pendingPlanApprovalsAtom = sessionMapAtom<ExitPlanRequest[]>("work");
+export const pendingPermissionRequestsAtom = sessionMapAtom<PermissionRequest[]>("session");
+export const pendingAskUserRequestsAtom = sessionMapAtom<AskUserRequest[]>("session");
+export const pendingPlanApprovalsAtom = sessionMapAtom<ExitPlanRequest[]>("session");
 
 export interface AskUserAnswer {
   /** The labels of the chosen options, in the order in which they were chosen. */
@@ -18,7 +18,7 @@ export interface AskUserAnswer {
   showCustom: boolean;
 }
 
-/** An unfinished answer. It is kept while the person looks at another work. */
+/** An unfinished answer. It is kept while the person looks at another session. */
 export interface AskUserDraft {
   /** The question shown. */
   activeTab: number;
@@ -64,7 +64,7 @@ export function addRequest<Item extends Request>(
   });
 }
 
-/** A settled request goes, whichever work holds it, and with it what was half written about it. */
+/** A settled request goes, whichever session holds it, and with it what was half written about it. */
 export function removeRequest<Item extends Request>(set: Setter, cell: RequestCell<Item>, requestId: string): void {
   set(cell, (all) => {
     for (const [sessionId, waiting] of all) {

@@ -1,4 +1,4 @@
-// What is known about the runs of all works, each work in a cell of its own, and what follows from it.
+// What is known about the runs of all sessions, each session in a cell of its own, and what follows from it.
 import { atom, type WritableAtom } from "jotai";
 import { IDLE_RUN, type RunState, sameRunSummary } from "../rules/run-state.ts";
 import { computeSessionStatuses } from "../rules/session-status.ts";
@@ -11,7 +11,7 @@ import { delegatedChildrenAtom, sessionsByIdAtom } from "./sessions.ts";
 type KnownRun = RunState | undefined;
 
 const runStateIdsCell = atom(new Set<string>());
-/** The works that have a state at all. */
+/** The sessions that have a state at all. */
 export const runStateIdsAtom = atom((get) => get(runStateIdsCell));
 
 export const runStateAtomFamily = sessionFamily((id): WritableAtom<KnownRun, [Update<KnownRun>], void> => {
@@ -62,12 +62,12 @@ export const runningSessionIdsAtom = steadyAtom((get) => {
   return new Set(ids);
 }, sameSet);
 
-/** Works whose run ended while nobody was looking. */
-export const unviewedCompletionsAtom = sessionSetAtom("work");
-/** Works whose last run failed. */
-export const failedSessionIdsAtom = sessionSetAtom("work");
-/** Works whose last run the person stopped. */
-export const stoppedByUserAtom = sessionSetAtom("work");
+/** Sessions whose run ended while nobody was looking. */
+export const unviewedCompletionsAtom = sessionSetAtom("session");
+/** Sessions whose last run failed. */
+export const failedSessionIdsAtom = sessionSetAtom("session");
+/** Sessions whose last run the person stopped. */
+export const stoppedByUserAtom = sessionSetAtom("session");
 
 export const sessionStatusMapAtom = steadyAtom((get) => {
   const waiting = [
@@ -91,7 +91,7 @@ export function countQueuedItems(queues: Map<string, unknown[]>): number {
   return count;
 }
 
-/** What waits for the person: works that are done, and questions of all kinds. */
+/** What waits for the person: sessions that are done, and questions of all kinds. */
 export const dockBadgeCountAtom = atom(
   (get) =>
     get(unviewedCompletionsAtom).size +
@@ -106,7 +106,7 @@ export interface DelegationGroupStatus {
   startedAt?: number;
 }
 
-/** The works below this one, taken together. */
+/** The sessions below this one, taken together. */
 export const delegationGroupStatusAtomFamily = sessionFamily((id) =>
   steadyAtom(
     (get): DelegationGroupStatus => {
@@ -137,6 +137,6 @@ export const delegationGroupStatusAtomFamily = sessionFamily((id) =>
 );
 
 /** The last error that the run's stream reported. */
-export const agentStreamErrorsAtom = sessionMapAtom<string>("work");
-/** A view that shows a work's stored messages reads them again when the work's number changes. */
-export const sessionSendCounterAtom = sessionMapAtom<number>("work");
+export const agentStreamErrorsAtom = sessionMapAtom<string>("session");
+/** A view that shows a session's stored messages reads them again when the session's number changes. */
+export const sessionSendCounterAtom = sessionMapAtom<number>("session");

@@ -25,7 +25,7 @@ export interface ScratchPadEdit {
 
 export const scratchPadEditAtom = atom<ScratchPadEdit | null>(null);
 
-/** The pad stands beside the work, and has no tab meanwhile. */
+/** The pad stands beside the session, and has no tab meanwhile. */
 export const scratchPadSplitOpenAtom = atom(false);
 
 /** Moves the pad back into its tab, without making that the active one. */

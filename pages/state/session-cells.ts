@@ -1,23 +1,23 @@
-// Cells that hold something for each work. They are made here so that a work can be forgotten in every one of them:
-// nobody has to keep a list of cells, and pages of other areas join in by making theirs the same way.
+// Cells that hold something for each session. They are made here so that a session can be forgotten in every one of
+// them: nobody has to keep a list of cells, and pages of other areas join in by making theirs the same way.
 import { type Atom, atom, type PrimitiveAtom, type Setter } from "jotai";
 import { type AtomFamily, atomFamily } from "jotai-family";
 import { removeMapKey, setMember } from "./collections.ts";
 
 /**
- * How long an entry stays. "view": until the work leaves the list, also by being archived or moved. "work": until the
- * work is deleted, because it says what the core still knows (questions that wait, queued messages).
+ * How long an entry stays. "view": until the session leaves the list, also by being archived or moved. "session": until
+ * the session is deleted, because it says what the core still knows (questions that wait, queued messages).
  */
-export type Lifetime = "view" | "work";
+export type Lifetime = "view" | "session";
 
 type Forget = (set: Setter, sessionId: string) => void;
 
-const forgetters: Record<Lifetime, Forget[]> = { view: [], work: [] };
+const forgetters: Record<Lifetime, Forget[]> = { view: [], session: [] };
 
 const families: AtomFamily<string, Atom<unknown>>[] = [];
 /**
- * The page of a deleted work is still shown for a moment, and may create cells again. These are removed with the next
- * deletion.
+ * The page of a deleted session is still shown for a moment, and may create cells again. These are removed with the
+ * next deletion.
  */
 let lastDeleted: string[] = [];
 
@@ -35,7 +35,7 @@ export function sessionSetAtom(lifetime: Lifetime): PrimitiveAtom<Set<string>> {
   return cell;
 }
 
-/** One cell for each work, made on first use. */
+/** One cell for each session, made on first use. */
 export function sessionFamily<Cell extends Atom<unknown>>(make: (sessionId: string) => Cell): AtomFamily<string, Cell> {
   const family = atomFamily(make);
   families.push(family);
@@ -50,12 +50,14 @@ export function onSessionForgotten(forget: Forget, lifetime: Lifetime = "view"):
   forgetters[lifetime].unshift(forget);
 }
 
-/** Empties every cell of the works that left the list; for deleted works also what only the core had kept alive. */
+/**
+ * Empties every cell of the sessions that left the list; for deleted sessions also what only the core had kept alive.
+ */
 export const forgetSessionsAtom = atom(null, (_get, set, ids: Iterable<string>, deleted: boolean) => {
   const gone = [...ids];
   for (const id of gone) {
     for (const forget of forgetters.view) forget(set, id);
-    if (deleted) for (const forget of forgetters.work) forget(set, id);
+    if (deleted) for (const forget of forgetters.session) forget(set, id);
   }
   for (const family of families) for (const id of [...lastDeleted, ...gone]) family.remove(id);
   if (deleted) lastDeleted = gone;

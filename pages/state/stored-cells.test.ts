@@ -1,7 +1,7 @@
 import { createStore } from "jotai";
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { agentDraftsAtom, quotedSelectionAtom } from "./composer.ts";
-import { projectRailStateAtom, sidebarCollapsedAtom } from "./layout.ts";
+import { directoryRailStateAtom, sidebarCollapsedAtom } from "./layout.ts";
 import {
   agentSessionsAtom,
   currentAgentSessionIdAtom,
@@ -54,14 +54,14 @@ it("keeps what waits in a composer for the next page, until it is sent", () => {
   expect(profile.items.size).toBe(0);
 });
 
-it("remembers the directory for each project, within its widths", () => {
+it("remembers the directory for each workspace, within its widths", () => {
   const store = createStore();
   store.set(currentWorkspaceIdAtom, "p");
-  store.set(projectRailStateAtom, { width: 1000 });
-  store.set(projectRailStateAtom, { expanded: true });
-  expect(store.get(projectRailStateAtom)).toEqual({ expanded: true, width: 420 });
-  // A work outside every project has a directory of its own, also while a project is current.
+  store.set(directoryRailStateAtom, { width: 1000 });
+  store.set(directoryRailStateAtom, { expanded: true });
+  expect(store.get(directoryRailStateAtom)).toEqual({ expanded: true, width: 420 });
+  // A session outside every workspace has a directory of its own, also while a workspace is current.
   store.set(agentSessionsAtom, [{ id: "a", title: "", createdAt: 1, updatedAt: 1 }]);
   store.set(currentAgentSessionIdAtom, "a");
-  expect(store.get(projectRailStateAtom)).toEqual({ expanded: false, width: 300 });
+  expect(store.get(directoryRailStateAtom)).toEqual({ expanded: false, width: 300 });
 });

@@ -1,4 +1,4 @@
-// How a work, or another tab, becomes what the window shows. Every way to open one goes through here.
+// How a session, or another tab, becomes what the window shows. Every way to open one goes through here.
 import { atom } from "jotai";
 import {
   closeTab,
@@ -19,7 +19,7 @@ import { scratchPadSplitOpenAtom } from "./scratch-pad.ts";
 import { currentAgentSessionIdAtom, currentWorkspaceIdAtom, sessionsByIdAtom } from "./sessions.ts";
 import { activeTabIdAtom, sessionPreviewTabStateAtom, tabsAtom } from "./tabs.ts";
 
-/** Makes the project the current one, now and at the next start. */
+/** Makes the workspace the current one, now and at the next start. */
 export const selectWorkspaceAtom = atom(null, (_get, set, workspaceId: string) => {
   set(currentWorkspaceIdAtom, workspaceId);
   pageBridge
@@ -27,7 +27,7 @@ export const selectWorkspaceAtom = atom(null, (_get, set, workspaceId: string) =
     .catch((error) => console.error("[项目] 保存当前项目失败:", error));
 });
 
-/** What belongs to a tab that has become active: its work, its project, and the mark that it was looked at. */
+/** What belongs to a tab that has become active: its session, its workspace, and the mark that it was looked at. */
 export const selectTabTargetAtom = atom(null, (get, set, tab: TabEntry | null) => {
   set(currentConversationIdAtom, tab?.type === "chat" ? tab.sessionId : null);
   if (!tab || tab.type === "chat") return set(currentAgentSessionIdAtom, null);
@@ -39,15 +39,15 @@ export const selectTabTargetAtom = atom(null, (get, set, tab: TabEntry | null) =
 });
 
 /**
- * `restorePreview` reopens the work's file preview as it was left. Leave it out to show a question: the preview would
- * cover it.
+ * `restorePreview` reopens the session's file preview as it was left. Leave it out to show a question: the preview
+ * would cover it.
  */
 export const openTabAtom = atom(null, (get, set, target: TabToOpen, { restorePreview = true } = {}) => {
-  // Chats open in the drawer beside a work.
+  // Chats open in the drawer beside a session.
   if (target.type === "chat") return;
   const shown = get(tabsAtom).find(({ id }) => id === get(activeTabIdAtom));
   const isInSight = get(mainViewAtom) === "conversations" && !get(preferencesOpenAtom);
-  // Whoever chooses the very work whose file fills the window wants its conversation back.
+  // Whoever chooses the very session whose file fills the window wants its conversation back.
   if (isInSight && target.type === "agent" && shown && isPreviewTab(shown) && shown.sessionId === target.sessionId) {
     return set(movePreviewToSplitAtom, shown.id);
   }
@@ -56,15 +56,15 @@ export const openTabAtom = atom(null, (get, set, target: TabToOpen, { restorePre
       ? previewRestoreState(target.sessionId, get(sessionPreviewTabStateAtom), get(previewTargetAtom))
       : undefined;
   const { tabs, activeTabId } = openTab(get(tabsAtom), target, restore);
-  // The scratch pad is either beside the work or in its tab.
+  // The scratch pad is either beside the session or in its tab.
   if (target.type === "scratch") set(scratchPadSplitOpenAtom, false);
   set(tabsAtom, get(scratchPadSplitOpenAtom) ? tabs.filter(({ id }) => id !== SCRATCH_TAB_ID) : tabs);
   set(activeTabIdAtom, activeTabId);
   set(automationEditorAtom, CLOSED_AUTOMATION_EDITOR);
   set(mainViewAtom, "conversations");
   set(preferencesOpenAtom, false);
-  const isWork = target.type === "agent" || target.type === "preview";
-  set(selectTabTargetAtom, isWork ? (tabs.find((tab) => tab.id === activeTabId) ?? null) : null);
+  const isSession = target.type === "agent" || target.type === "preview";
+  set(selectTabTargetAtom, isSession ? (tabs.find((tab) => tab.id === activeTabId) ?? null) : null);
 });
 
 export const closeTabAtom = atom(null, (get, set, tabId: string) => {
@@ -86,7 +86,7 @@ export const closeTabAtom = atom(null, (get, set, tabId: string) => {
   if (closed.type === "agent") void set(confirmCompletionAtom, closed.sessionId);
 });
 
-/** A closed work that is done counts as seen, here and in the core. One that runs or waits does not. */
+/** A closed session that is done counts as seen, here and in the core. One that runs or waits does not. */
 const confirmCompletionAtom = atom(null, async (get, set, sessionId: string) => {
   const status = get(sessionStatusMapAtom).get(sessionId);
   if (status === "running" || status === "blocked") return;
@@ -101,12 +101,12 @@ const confirmCompletionAtom = atom(null, async (get, set, sessionId: string) => 
 /** Takes the preview out of its tab: it goes on beside the conversation. */
 export const movePreviewToSplitAtom = atom(null, (get, set, tabId: string) => {
   const preview = get(tabsAtom).find((tab) => tab.id === tabId && isPreviewTab(tab));
-  const work = get(tabsAtom).find((tab) => tab.type === "agent" && tab.sessionId === preview?.sessionId);
-  if (!preview || !work) return;
+  const session = get(tabsAtom).find((tab) => tab.type === "agent" && tab.sessionId === preview?.sessionId);
+  if (!preview || !session) return;
   set(tabsAtom, closeTab(get(tabsAtom), get(activeTabIdAtom), tabId).tabs);
-  set(activeTabIdAtom, work.id);
+  set(activeTabIdAtom, session.id);
   set(sessionPreviewTabStateAtom, (states) =>
-    setMapKey(states, work.sessionId, { previewTabOpen: false, lastView: "session" }),
+    setMapKey(states, session.sessionId, { previewTabOpen: false, lastView: "session" }),
   );
-  set(previewPanelOpenAtom, (panels) => setMapKey(panels, work.sessionId, true));
+  set(previewPanelOpenAtom, (panels) => setMapKey(panels, session.sessionId, true));
 });

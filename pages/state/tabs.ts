@@ -1,4 +1,4 @@
-// The open tabs. The window shows one piece of work at a time; the work list leads to the others.
+// The open tabs. The window shows one piece of work at a time; the session list leads to the others.
 import { atom } from "jotai";
 import { makeScratchTab, makeTutorialTab, type TabEntry, TUTORIAL_TAB_ID } from "../rules/tabs.ts";
 import { sessionMapAtom } from "./session-cells.ts";
@@ -14,7 +14,7 @@ export const activeSessionIdAtom = atom((get) => get(activeTabAtom)?.sessionId ?
 /** True once the tabs of the last time are back, or there were none. Until then nothing is saved. */
 export const tabsRestoredAtom = atom(false);
 
-/** Whether a work's preview tab was open, and which of its two tabs was looked at last. */
+/** Whether a session's preview tab was open, and which of its two tabs was looked at last. */
 export interface PreviewTabState {
   previewTabOpen: boolean;
   lastView: "session" | "preview";

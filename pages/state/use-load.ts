@@ -1,5 +1,5 @@
 // How these pages read from the core. Only the newest reply counts, and what was read belongs to the function that read
-// it: given another function, as for another project, the page starts empty.
+// it: given another function, as for another workspace, the page starts empty.
 import { atom, useAtomValue } from "jotai";
 import { useCallback, useEffect, useEffectEvent, useRef, useState } from "react";
 import { capabilitiesVersionAtom } from "./files.ts";

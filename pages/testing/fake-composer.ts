@@ -1,5 +1,5 @@
-// Answers the composer's requests from memory: the queue of messages, the settings of a work, its files, and what can
-// be mentioned.
+// Answers the composer's requests from memory: the queue of messages, the settings of a session, its files, and what
+// can be mentioned.
 import type { AgentSessionMeta, QueuedAgentMessage } from "@velmora/shared/types/agent-session.ts";
 import type { FileSearchEntry } from "@velmora/shared/types/files.ts";
 import type { ReasoningCapability } from "@velmora/shared/types/model-channel.ts";

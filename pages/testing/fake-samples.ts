@@ -1,4 +1,4 @@
-// Sample data for the fake core: an account, its model connections, and works in every state.
+// Sample data for the fake core: an account, its model connections, and sessions in every state.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { ChannelModel, ModelChannel, ModelProvider } from "@velmora/shared/types/model-channel.ts";
@@ -47,20 +47,20 @@ function channel(id: string, provider: ModelProvider, models: ChannelModel[]): M
 const HOUR = 3_600_000;
 
 export const SAMPLE_WORKSPACES: AgentWorkspace[] = [
-  project("spring", "春季发布", { projectRootPath: "/home/velmora/春季发布", projectRootStatus: "available" }),
-  project("reading", "读书会"),
-  project("ledger", "家庭账本", { projectRootPath: "/media/disk/账本", projectRootStatus: "missing" }),
-  project("default", "默认项目"),
-  project("garden", "阳台菜园"),
+  workspace("spring", "春季发布", { projectRootPath: "/home/velmora/春季发布", projectRootStatus: "available" }),
+  workspace("reading", "读书会"),
+  workspace("ledger", "家庭账本", { projectRootPath: "/media/disk/账本", projectRootStatus: "missing" }),
+  workspace("default", "默认项目"),
+  workspace("garden", "阳台菜园"),
 ];
 
-function project(slug: string, name: string, more: Partial<AgentWorkspace> = {}): AgentWorkspace {
+function workspace(slug: string, name: string, more: Partial<AgentWorkspace> = {}): AgentWorkspace {
   return { id: slug, slug, name, createdAt: 0, updatedAt: 0, ...more };
 }
 
-/** Works of every kind, `hours` old, newest first. */
+/** Sessions of every kind, `hours` old, newest first. */
 export function sampleSessions(now = Date.now()): AgentSessionMeta[] {
-  const work = (
+  const session = (
     id: string,
     workspaceId: string,
     title: string,
@@ -82,22 +82,27 @@ export function sampleSessions(now = Date.now()): AgentSessionMeta[] {
     delegationDepth: 1,
   });
   return [
-    work("launch-plan", "spring", "整理发布会流程和分工", 0.02, pinned(30)),
-    work("launch-venue", "spring", "比较三个场地的报价", 0.05, below("launch-plan", "d1")),
-    work("launch-guests", "spring", "核对嘉宾名单", 0.06, below("launch-plan", "d2")),
-    work("press-release", "spring", "把新闻稿改成适合公众号的短文，保留数据，语气更亲切一些，并附上三个备选标题", 0.4),
-    work("survey", "spring", "汇总问卷里的建议", 3, { starred: true }),
-    work("slides", "spring", "给演示文稿配备注", 26),
-    work("poster", "spring", "海报文字校对", 50),
-    work("chapter-notes", "reading", "第七章摘记", 5, pinned(60)),
-    work("book-list", "reading", "挑选下季度书单", 30, { ...pinned(90), starred: true }),
-    work("july-bills", "ledger", "核对七月账单", 8),
-    work("tax", "ledger", "年度报税材料清单", 200, pinned(120)),
-    work("backup-script", "default", "写一个备份照片的小脚本", 0.2),
-    work("translate", "default", "翻译说明书", 72),
-    work("loose", "gone", "改一改自我介绍", 400),
-    work("old-trip", "default", "去年的旅行计划", 5000, { archived: true }),
-    work("old-resume", "default", "旧简历", 6000, { archived: true }),
+    session("launch-plan", "spring", "整理发布会流程和分工", 0.02, pinned(30)),
+    session("launch-venue", "spring", "比较三个场地的报价", 0.05, below("launch-plan", "d1")),
+    session("launch-guests", "spring", "核对嘉宾名单", 0.06, below("launch-plan", "d2")),
+    session(
+      "press-release",
+      "spring",
+      "把新闻稿改成适合公众号的短文，保留数据，语气更亲切一些，并附上三个备选标题",
+      0.4,
+    ),
+    session("survey", "spring", "汇总问卷里的建议", 3, { starred: true }),
+    session("slides", "spring", "给演示文稿配备注", 26),
+    session("poster", "spring", "海报文字校对", 50),
+    session("chapter-notes", "reading", "第七章摘记", 5, pinned(60)),
+    session("book-list", "reading", "挑选下季度书单", 30, { ...pinned(90), starred: true }),
+    session("july-bills", "ledger", "核对七月账单", 8),
+    session("tax", "ledger", "年度报税材料清单", 200, pinned(120)),
+    session("backup-script", "default", "写一个备份照片的小脚本", 0.2),
+    session("translate", "default", "翻译说明书", 72),
+    session("loose", "gone", "改一改自我介绍", 400),
+    session("old-trip", "default", "去年的旅行计划", 5000, { archived: true }),
+    session("old-resume", "default", "旧简历", 6000, { archived: true }),
   ];
 }
 
@@ -128,15 +133,15 @@ export function sampleTranscript(now = Date.now()): SDKMessage[] {
   ];
 }
 
-/** Many works, as a person may have after years. */
-export function manySessions(count: number, projects: number, now = Date.now()) {
-  const workspaces = Array.from({ length: projects }, (_, index) => project(`p${index}`, `项目 ${index + 1}`));
+/** Many sessions, as a person may have after years. */
+export function manySessions(count: number, workspaceCount: number, now = Date.now()) {
+  const workspaces = Array.from({ length: workspaceCount }, (_, index) => workspace(`p${index}`, `项目 ${index + 1}`));
   const sessions = Array.from({ length: count }, (_, index): AgentSessionMeta => {
     const updatedAt = now - index * 60_000;
     return {
       id: `w${index}`,
       title: `第 ${index + 1} 项工作：${index % 7 === 0 ? "整理会议记录" : "修改方案"}`,
-      workspaceId: `p${index % projects}`,
+      workspaceId: `p${index % workspaceCount}`,
       createdAt: updatedAt,
       updatedAt,
     };

@@ -12,7 +12,7 @@ import { createFakeCore, type FakeCoreData, publishFakeCore } from "./fake-core.
 import { type FakeRunOptions, readTranscript, serveFakeRuns } from "./fake-run.ts";
 import { manySessions, SAMPLE_USER, SAMPLE_WORKSPACES, sampleSessions, sampleTranscript } from "./fake-samples.ts";
 import failures from "./gallery/conversation/failures.jsonl?raw";
-import { longReply, longTranscript } from "./gallery/conversation/long-works.ts";
+import { longReply, longTranscript } from "./gallery/conversation/long-sessions.ts";
 import people from "./gallery/transcripts/people.jsonl?raw";
 import replies from "./gallery/transcripts/replies.jsonl?raw";
 import run from "./gallery/transcripts/run.jsonl?raw";
@@ -38,10 +38,10 @@ const SCENES: Record<string, () => Partial<FakeCoreData>> = {
   "signed-out": () => ({ user: null }),
   many: () => ({ ...manySessions(2000, 50), transcripts: new Map([["w0", sampleTranscript()]]) }),
   long: () => {
-    const works = manySessions(40, 20);
+    const sessions = manySessions(40, 20);
     const turns = Number(query.get("turns") ?? 20);
-    const transcripts = works.sessions.map(({ id }, index) => [id, longTranscript(index ? 20 : turns)] as const);
-    return { ...works, transcripts: new Map(transcripts) };
+    const transcripts = sessions.sessions.map(({ id }, index) => [id, longTranscript(index ? 20 : turns)] as const);
+    return { ...sessions, transcripts: new Map(transcripts) };
   },
 };
 

@@ -14,7 +14,7 @@ interface ProjectRootBadgeProps {
   className?: string;
 }
 
-/** Marks a project that works in a folder of the person, and says when that folder is gone. */
+/** Marks a workspace that works in a folder of the person, and says when that folder is gone. */
 export function ProjectRootBadge({ projectRootPath, projectRootStatus, className }: ProjectRootBadgeProps) {
   if (!projectRootPath) return null;
   const problem =

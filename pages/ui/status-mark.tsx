@@ -1,9 +1,9 @@
 import { Check, Pause, X } from "lucide-react";
 import { classNames } from "./class-names.ts";
 
-export type WorkStatus = "running" | "blocked" | "completed" | "failed" | "idle";
+export type Status = "running" | "blocked" | "completed" | "failed" | "idle";
 
-export const WORK_STATUS_LABELS: Record<WorkStatus, string> = {
+export const STATUS_LABELS: Record<Status, string> = {
   running: "工作进行中",
   blocked: "工作等你确认",
   completed: "工作已完成",
@@ -12,19 +12,19 @@ export const WORK_STATUS_LABELS: Record<WorkStatus, string> = {
 };
 
 interface StatusMarkProps {
-  status: WorkStatus;
-  /** An idle work was paused or cut off before it was done. */
+  status: Status;
+  /** An idle session was paused or cut off before it was done. */
   isUnfinished?: boolean;
   className?: string;
 }
 
-/** How a work stands. Each status has a shape of its own beside its colour. */
+/** How a session stands. Each status has a shape of its own beside its colour. */
 export function StatusMark({ status, isUnfinished = false, className }: StatusMarkProps) {
   const canGoOn = status === "idle" && isUnfinished;
   return (
     <span
       role="img"
-      aria-label={WORK_STATUS_LABELS[status]}
+      aria-label={STATUS_LABELS[status]}
       title={canGoOn ? "还没有做完，打开后可以继续" : undefined}
       data-status={status}
       className={classNames("grid size-4 shrink-0 place-items-center", className)}

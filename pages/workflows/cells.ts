@@ -1,4 +1,4 @@
-// What the page knows of each work's workflows.
+// What the page knows of each session's workflows.
 import type { WorkflowDraft, WorkflowRunView, WorkflowValues } from "@velmora/shared/types/workflow.ts";
 import { atom } from "jotai";
 import { isPlainRecord } from "../state/cells.ts";
@@ -35,7 +35,7 @@ export const hasWorkflowCardsAtomFamily = sessionFamily((sessionId) =>
 
 /** What the person has entered into the cards of drafts. */
 export const enteredValuesAtom = sessionMapAtom(
-  "work",
+  "session",
   keptMapAtom(
     "workflow-values",
     (value): value is EnteredValues => isPlainRecord(value) && Object.values(value).every(isPlainRecord),

@@ -1,4 +1,4 @@
-// Keeps the drafts and runs of the shown work current, for the cards inside it and for its strip of background work.
+// Keeps the drafts and runs of the shown session current, for the cards inside it and for its strip of background work.
 import { useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { createContext, type ReactNode, use, useEffect, useMemo, useRef } from "react";
@@ -23,7 +23,7 @@ export interface SessionWorkflowScope {
 
 const SessionWorkflowContext = createContext<SessionWorkflowScope | null>(null);
 
-/** Null outside a work's own page. */
+/** Null outside a session's own page. */
 export const useSessionWorkflowScope = () => use(SessionWorkflowContext);
 
 interface ProviderProps extends SessionWorkflowScope {

@@ -116,8 +116,8 @@ function useValues({ id, sessionId, parameters, values: ofThisRun = {} }: Workfl
     values: Object.fromEntries(parameters.map((parameter) => [parameter.key, readValue(parameter)])),
     enter: (key: string, value: Value) =>
       setEntered((all) => {
-        const ofWork = all.get(sessionId);
-        return setMapKey(all, sessionId, { ...ofWork, [id]: { ...ofWork?.[id], [key]: value } });
+        const ofSession = all.get(sessionId);
+        return setMapKey(all, sessionId, { ...ofSession, [id]: { ...ofSession?.[id], [key]: value } });
       }),
   };
 }

@@ -6,7 +6,7 @@ import { type FormEvent, type ReactNode, type RefObject, useEffect, useId, useRe
 import { toast } from "sonner";
 import { DraftNote } from "../drafts/draft-note.tsx";
 import { type Draft, useDraft } from "../drafts/use-draft.ts";
-import { openRememberedWorkAtom } from "../state/open-remembered-session.ts";
+import { openRememberedSessionAtom } from "../state/open-remembered-session.ts";
 import { Button } from "../ui/button.tsx";
 import { Badge, Card, CardFooter, CardSection, CardText, IconTile } from "../ui/cards.tsx";
 import { classNames } from "../ui/class-names.ts";
@@ -17,7 +17,7 @@ import { TextArea } from "../ui/text-field.tsx";
 import { useRequests } from "../ui/use-busy.ts";
 import { failureText } from "./card-parts.tsx";
 import { STATUS_COLORS, WORKFLOW_STATUS_LABELS } from "./card-rules.ts";
-import { openWorkflowWorkAtom, type WorkflowOpening } from "./open-workflow-work.ts";
+import { openWorkflowSessionAtom, type WorkflowOpening } from "./open-workflow-session.ts";
 import { createOrderedLoads } from "./ordered-loads.ts";
 
 interface FollowedList<Item> {
@@ -39,7 +39,7 @@ export default function WorkflowLibraryPanel() {
   const { isBusy, error, setError, send } = useRequests();
   const saved = useFollowedList(SAVED, setError);
   const runs = useFollowedList(RECENT_RUNS, setError) ?? [];
-  const openWork = useSetAtom(openWorkflowWorkAtom);
+  const openSession = useSetAtom(openWorkflowSessionAtom);
   const [search, setSearch] = useState("");
   const goal = useDraft("workflow:new", "");
   const [isDesigning, setDesigning] = useState(goal.isTyped);
@@ -47,7 +47,7 @@ export default function WorkflowLibraryPanel() {
 
   const open = (opening: WorkflowOpening, onOpened?: () => void) =>
     void send(() =>
-      openWork(opening).then(onOpened, (failure) => {
+      openSession(opening).then(onOpened, (failure) => {
         toast.error("工作流未能打开", { description: failureText(failure) });
         throw failure;
       }),
@@ -226,7 +226,7 @@ function SavedCard({ workflow, isBusy, children }: { workflow: SavedWorkflow; is
 }
 
 function RecentRuns({ runs }: { runs: WorkflowRunView[] }) {
-  const openWork = useSetAtom(openRememberedWorkAtom);
+  const openSession = useSetAtom(openRememberedSessionAtom);
   return (
     <CardSection title="最近运行">
       <div className="-mx-2 flex flex-col">
@@ -234,7 +234,7 @@ function RecentRuns({ runs }: { runs: WorkflowRunView[] }) {
           <button
             key={id}
             type="button"
-            onClick={() => openWork(sessionId, name)}
+            onClick={() => openSession(sessionId, name)}
             className="flex items-center gap-3 rounded-md px-2 py-2 text-left hover:bg-hover"
           >
             <Clock aria-hidden className="size-4 shrink-0 text-ink-soft" />

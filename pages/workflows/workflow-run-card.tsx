@@ -6,7 +6,7 @@ import { memo, useState } from "react";
 import { formatElapsed } from "../conversation/delegation/background-run-status.ts";
 import { baseName } from "../rules/paths.ts";
 import { useOpenFilePreview } from "../state/open-file.ts";
-import { openRememberedWorkAtom } from "../state/open-remembered-session.ts";
+import { openRememberedSessionAtom } from "../state/open-remembered-session.ts";
 import { Button } from "../ui/button.tsx";
 import { classNames } from "../ui/class-names.ts";
 import { Disclosure } from "../ui/disclosure.tsx";
@@ -189,7 +189,7 @@ function Results({ run: { sessionId, artifacts } }: { run: WorkflowRunView }) {
 }
 
 function StepDetails({ steps, onOpenSession }: Pick<WorkflowRunView, "steps"> & Omit<WorkflowRunCardProps, "run">) {
-  const openWork = useSetAtom(openRememberedWorkAtom);
+  const openSession = useSetAtom(openRememberedSessionAtom);
   return steps.map(({ id, name, status, summary, sessionId }) => (
     <Disclosure key={id} title={`${name} ${status === "completed" ? "结果" : "执行记录"}`}>
       <div className="flex flex-col items-start gap-2 rounded-lg bg-ink/4 p-3 text-xs">
@@ -198,7 +198,7 @@ function StepDetails({ steps, onOpenSession }: Pick<WorkflowRunView, "steps"> & 
           <Button
             variant="outline"
             size="sm"
-            onClick={() => (onOpenSession ? onOpenSession(sessionId) : openWork(sessionId, name))}
+            onClick={() => (onOpenSession ? onOpenSession(sessionId) : openSession(sessionId, name))}
           >
             查看专员过程
           </Button>

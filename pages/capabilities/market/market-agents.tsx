@@ -10,7 +10,7 @@ import { Chip } from "../parts/controls.tsx";
 import { OutcomeLine, Placeholder } from "../parts/states.tsx";
 import { matchesQuery, toQuery } from "../parts/texts.ts";
 import { SpecialistAvatar } from "../specialists/specialist-avatar.tsx";
-import type { StartConversation } from "../start-work.ts";
+import type { StartConversation } from "../start-session.ts";
 import { ALL_CATEGORIES } from "./catalog-items.ts";
 import { nameInCatalog } from "./market-texts.ts";
 import { TemplateDrawer } from "./template-drawer.tsx";

@@ -9,7 +9,7 @@ import { EmptyState } from "../../ui/empty-state.tsx";
 import { MessageLine } from "../../ui/message-lines.tsx";
 import { SearchBox } from "../../ui/page-frame.tsx";
 import { LoadingLine } from "../parts/states.tsx";
-import type { StartConversation } from "../start-work.ts";
+import type { StartConversation } from "../start-session.ts";
 import { CapabilityBrowser } from "./capability-browser.tsx";
 import { MarketAgents } from "./market-agents.tsx";
 import { buildSkillCreatorPrompt } from "./market-texts.ts";

@@ -8,7 +8,7 @@ import { OutsideLink } from "../mcp/mcp-preset-form.tsx";
 import { DetailRow } from "../skills/skill-detail.tsx";
 import { ItemDialog } from "./capability-card.tsx";
 import { buildRemoveSkillConfirmText, type SkillItem } from "./catalog-items.ts";
-import { ChiefProjectSkillSwitch } from "./chief-project-skill-switch.tsx";
+import { ChiefSkillSwitch } from "./chief-skill-switch.tsx";
 import { LibrarySkillDetailSheet } from "./library-skill-detail-sheet.tsx";
 import type { BrowserLists } from "./use-browser-lists.ts";
 
@@ -54,7 +54,7 @@ export function SkillItemDetail({ item, lists, libraryReady, onClose, onCreateSk
               {market?.publisher && <DetailRow label="发布者">{market.publisher}</DetailRow>}
               {market?.requirements && <DetailRow label="使用前准备">{market.requirements}</DetailRow>}
               {sourceLink}
-              <ChiefProjectSkillSwitch skill={library} />
+              <ChiefSkillSwitch skill={library} />
             </>
           }
         />

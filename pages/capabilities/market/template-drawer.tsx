@@ -11,7 +11,7 @@ import { Spinner } from "../../ui/spinner.tsx";
 import { SheetBody } from "../parts/detail-sheet.tsx";
 import { OutcomeLine } from "../parts/states.tsx";
 import { SpecialistAvatar } from "../specialists/specialist-avatar.tsx";
-import type { StartConversation } from "../start-work.ts";
+import type { StartConversation } from "../start-session.ts";
 import { nameInCatalog } from "./market-texts.ts";
 import { addKey, type TemplateAdding } from "./use-template-adding.ts";
 

@@ -11,7 +11,7 @@ export interface McpTestResult extends McpServerTestResult {
   timestamp?: number;
 }
 
-/** An entry of a project's file, with what only the pages keep in it. */
+/** An entry of a workspace's file, with what only the pages keep in it. */
 export interface StoredMcpEntry extends McpServerEntry {
   isBuiltin?: boolean;
   lastTestResult?: McpTestResult;

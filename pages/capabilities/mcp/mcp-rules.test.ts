@@ -121,7 +121,7 @@ test("the small forms make whole entries", () => {
   expect(uniqueMcpName("docs", ["docs", "docs-2"])).toBe("docs-3");
 });
 
-test("quick changes of one project's servers all arrive, whatever is refused between them", async () => {
+test("quick changes of one workspace's servers all arrive, whatever is refused between them", async () => {
   let stored: WorkspaceMcpConfig = { servers: { a: command, b: command }, builtinMcpOverrides: { x: true } };
   vi.stubGlobal("pageBridge", {
     getWorkspaceMcpConfig: async () => structuredClone(stored),

@@ -1,4 +1,4 @@
-// Saves one MCP server for a project or for a specialist.
+// Saves one MCP server for a workspace or for a specialist.
 import { useCallback, useState } from "react";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { useLoad } from "../../state/use-load.ts";

@@ -1,4 +1,4 @@
-// A server is configured either for a project or for a specialist: that is its scope.
+// A server is configured either for a workspace or for a specialist: that is its scope.
 import { type AgentPersona, BUILTIN_VELMORA_AGENT_ID } from "@velmora/shared/types/specialist.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { workspaceLabel } from "../parts/texts.ts";
@@ -17,7 +17,7 @@ import { changeWorkspaceMcpServer, readWorkspaceMcpServers } from "./workspace-m
 
 export interface McpScope {
   scope: "workspace" | "agent";
-  /** The project's slug, or the specialist's id. */
+  /** The workspace's slug, or the specialist's id. */
   scopeId: string;
   scopeName: string;
 }
@@ -34,7 +34,7 @@ export const SCOPE_LABELS = { workspace: "项目", agent: "专员" };
 
 export const scopeKey = ({ scope, scopeId }: McpScope): string => `${scope}:${scopeId}`;
 
-/** The projects, then the specialists. The main agent has no servers of its own. */
+/** The workspaces, then the specialists. The main agent has no servers of its own. */
 export async function listMcpScopes(): Promise<(McpScope & { readServers(): Promise<McpSet> })[]> {
   const [workspaces, agents] = await Promise.all([
     pageBridge.listAgentWorkspaces(),

@@ -1,4 +1,4 @@
-// The form of a project's own MCP server. A new server is created by its button; an existing one saves itself.
+// The form of a workspace's own MCP server. A new server is created by its button; an existing one saves itself.
 import type { McpServerTestResult } from "@velmora/shared/types/mcp.ts";
 import { Check } from "lucide-react";
 import { type FormEvent, useRef, useState } from "react";
@@ -32,7 +32,7 @@ interface McpServerFormProps {
   /** None for a new server. */
   server?: NamedMcpEntry;
   workspaceSlug: string;
-  projectName: string;
+  workspaceName: string;
   /** A new server was written. */
   onSaved: () => void;
   /** An existing one was switched on or off. */
@@ -61,7 +61,7 @@ export function McpServerSheet({ open, onOpenChange, ...form }: McpServerSheetPr
   );
 }
 
-function McpServerForm({ server, workspaceSlug, projectName, onSaved, onChanged, onCancel }: McpServerFormProps) {
+function McpServerForm({ server, workspaceSlug, workspaceName, onSaved, onChanged, onCancel }: McpServerFormProps) {
   const autosave = useServerAutosave(workspaceSlug, server, onChanged, onCancel);
   const { start } = autosave;
   /** Only used for a new server: an existing one is saved as it is edited. */
@@ -139,7 +139,7 @@ function McpServerForm({ server, workspaceSlug, projectName, onSaved, onChanged,
       </SheetHeader>
       <SheetBody>
         {!server && <DraftNote draft={draft} />}
-        <SettingsSection title="基本信息" description={`用于项目「${projectName}」`}>
+        <SettingsSection title="基本信息" description={`用于项目「${workspaceName}」`}>
           <SettingsCard>
             <ServerFields values={values} server={server} onChange={change} />
             <div>

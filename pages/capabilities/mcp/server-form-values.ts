@@ -1,4 +1,4 @@
-// From the entry of a project's server to the texts of its form, and back.
+// From the entry of a workspace's server to the texts of its form, and back.
 import type { McpTransport } from "@velmora/shared/types/mcp.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { joinArguments, splitArguments } from "./argument-text.ts";

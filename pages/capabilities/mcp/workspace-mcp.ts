@@ -1,11 +1,11 @@
-// The one way in which pages read and change a project's MCP servers. The core takes the configuration whole, so a
-// change reads it afresh, touches one entry, and has the project to itself until it is written.
+// The one way in which pages read and change a workspace's MCP servers. The core takes the configuration whole, so a
+// change reads it afresh, touches one entry, and has the workspace to itself until it is written.
 import type { WorkspaceCapabilities, WorkspaceMcpConfig } from "@velmora/shared/types/workspace.ts";
 import { createTurns } from "../parts/turns.ts";
 import { findMcpEntry, type McpSet, type StoredMcpEntry, withMcpEntry } from "./mcp-entries.ts";
 
 const inTurn = createTurns();
-/** What each project's file holds, as far as this page knows. */
+/** What each workspace's file holds, as far as this page knows. */
 const known = new Map<string, WorkspaceMcpConfig>();
 
 async function readConfig(slug: string): Promise<WorkspaceMcpConfig> {

@@ -6,7 +6,7 @@ import { MEMORY_INDEX } from "./memory-files.ts";
 vi.mock("sonner", () => ({ toast: { error: vi.fn(), success: vi.fn(), warning: vi.fn() } }));
 
 const WRITE_MS = 100;
-/** By project and file. */
+/** By workspace and file. */
 let disk: Record<string, string>;
 let isFull: boolean;
 
@@ -62,7 +62,7 @@ test("text is saved after the last key, and the saving shows long enough to be s
   expect(editor.getState().saving).toBe(false);
 });
 
-test("what is typed during a write goes to its own file and project", async () => {
+test("what is typed during a write goes to its own file and workspace", async () => {
   const editor = await show("a");
   editor.edit("一");
   void editor.open(MEMORY_INDEX);

@@ -1,6 +1,6 @@
-// Opens and saves the memory files of one project. Typed text is saved a moment after the last key, and before anything
-// takes its place. Text that can't be saved stays: in the editor, and for the next time that the project's panel is
-// shown.
+// Opens and saves the memory files of one workspace. Typed text is saved a moment after the last key, and before
+// anything takes its place. Text that can't be saved stays: in the editor, and for the next time that the workspace's
+// panel is shown.
 import type { FileReadResult, FileTreeNode } from "@velmora/shared/types/skill.ts";
 import type { WorkspaceMemorySummary } from "@velmora/shared/types/workspace.ts";
 import { toast } from "sonner";
@@ -37,7 +37,7 @@ export interface MemoryState {
 export interface MemoryEditor {
   getState(): MemoryState;
   subscribe(listener: () => void): () => void;
-  /** Loads the project. The function that it returns saves what is left, and ends the editor's work. */
+  /** Loads the workspace. The function that it returns saves what is left, and ends the editor's work. */
   start(): () => void;
   open(file: MemoryFile): Promise<void>;
   refresh(): Promise<void>;
@@ -49,7 +49,7 @@ export interface MemoryEditor {
   saveAtOnce(): void;
 }
 
-/** One queue for each project: a panel that opens reads only after the last one has finished writing. */
+/** One queue for each workspace: a panel that opens reads only after the last one has finished writing. */
 const inTurn = createTurns();
 
 export function createMemoryEditor(slug: string): MemoryEditor {

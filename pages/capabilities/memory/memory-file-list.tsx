@@ -19,7 +19,7 @@ import {
 
 interface MemoryFileListProps {
   summary: WorkspaceMemorySummary;
-  /** The project is a folder of the person's own. */
+  /** The workspace is a folder of the person's own. */
   isOwnFolder: boolean;
   tree: FileTreeNode[];
   search: string;

@@ -1,4 +1,4 @@
-// The files of a project's memory: its "AGENTS.md", and the notes that agents keep in a folder of their own.
+// The files of a workspace's memory: its "AGENTS.md", and the notes that agents keep in a folder of their own.
 import type { FileReadResult, FileTreeNode } from "@velmora/shared/types/skill.ts";
 import type { WorkspaceMemorySummary } from "@velmora/shared/types/workspace.ts";
 import { readTextIfThere } from "../parts/text-if-there.ts";

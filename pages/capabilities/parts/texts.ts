@@ -8,7 +8,7 @@ export function matchesQuery(query: string, ...texts: (string | undefined)[]): b
   return texts.some((text) => text?.toLowerCase().includes(query));
 }
 
-/** The project "default" goes by a fixed name here. */
+/** The workspace "default" goes by a fixed name here. */
 export function workspaceLabel({ slug, name }: Pick<AgentWorkspace, "slug" | "name">, ofDefault = "默认项目"): string {
   return slug === "default" ? ofDefault : name;
 }

@@ -1,4 +1,4 @@
-// A skill of the project in its sheet: its "SKILL.md" and its other files.
+// A skill of the workspace in its sheet: its "SKILL.md" and its other files.
 import type { SkillMeta } from "@velmora/shared/types/skill.ts";
 import { parseSkillFrontmatter } from "@velmora/shared/utils/capabilities/skill-front-matter.ts";
 import { useCallback, useState } from "react";

@@ -1,4 +1,4 @@
-// One skill, to read and to edit. A project's skills and those of the library are shown alike; the owner loads and
+// One skill, to read and to edit. A workspace's skills and those of the library are shown alike; the owner loads and
 // saves.
 import type { SkillMeta } from "@velmora/shared/types/skill.ts";
 import { FolderOpen, PencilLine, Trash2 } from "lucide-react";

@@ -1,4 +1,4 @@
-// How a project's skills are grouped, and the message that asks an agent to give them their groups.
+// How a workspace's skills are grouped, and the message that asks an agent to give them their groups.
 import type { SkillMeta } from "@velmora/shared/types/skill.ts";
 import { builtinSkillGroup } from "./builtin-skills.ts";
 

@@ -1,4 +1,4 @@
-// Copies skills of another project into this one.
+// Copies skills of another workspace into this one.
 import type { SkillMeta } from "@velmora/shared/types/skill.ts";
 import { Check } from "lucide-react";
 import { useCallback, useEffect, useRef, useState } from "react";
@@ -27,7 +27,7 @@ interface SkillImportDialogProps {
   onImported: () => void;
 }
 
-/** Drawn anew for each opening and each project. Replies that come after it has gone are dropped. */
+/** Drawn anew for each opening and each workspace. Replies that come after it has gone are dropped. */
 export function SkillImportDialog({ workspaceSlug, installedSkills, onClose, onImported }: SkillImportDialogProps) {
   const load = useCallback(() => pageBridge.getOtherWorkspaceSkills(workspaceSlug), [workspaceSlug]);
   const { data: sources = [], loading } = useLoad(load, {

@@ -7,7 +7,7 @@ import { Badge, Card, CardFooter, CardGrid, CardText } from "../../ui/cards.tsx"
 import { Question } from "../../ui/confirm-dialog.tsx";
 import { MessageLine } from "../../ui/message-lines.tsx";
 import { LoadingLine, Placeholder } from "../parts/states.tsx";
-import type { StartConversation } from "../start-work.ts";
+import type { StartConversation } from "../start-session.ts";
 import { SpecialistAvatar } from "./specialist-avatar.tsx";
 import { SpecialistEditorDialog } from "./specialist-editor-dialog.tsx";
 import { describeSpecialistCapabilities } from "./specialist-skills.ts";

@@ -4,7 +4,7 @@ import type { ReactNode } from "react";
 import { VoiceDictationButton } from "../../dictation/voice-dictation-button.tsx";
 import { Button } from "../../ui/button.tsx";
 import { Tooltip } from "../../ui/tooltip.tsx";
-import { workAtomFamily } from "../work.ts";
+import { sessionAtomFamily } from "../session.ts";
 import { FastModeButton } from "./models/fast-mode-button.tsx";
 import { ModelPicker } from "./models/model-picker.tsx";
 import { PermissionModeSelector } from "./models/permission-mode-selector.tsx";
@@ -19,9 +19,9 @@ interface ComposerFooterProps {
   onOpenCommands(): void;
 }
 
-/** How the work is to be done, and the buttons that start and steer it. */
+/** How the session is to be done, and the buttons that start and steer it. */
 export function ComposerFooter({ sessionId, attachments, runControls, onOpenCommands }: ComposerFooterProps) {
-  const { channelId, hasUsableModel, isReadOnly, modelId } = useAtomValue(workAtomFamily(sessionId));
+  const { channelId, hasUsableModel, isReadOnly, modelId } = useAtomValue(sessionAtomFamily(sessionId));
   useReasoningCapability(sessionId);
   return (
     <div className="flex @max-xs:flex-wrap items-center justify-between gap-2 px-2 pb-2">

@@ -8,7 +8,7 @@ import type { RichTextInputHandle } from "./input/input-handle.ts";
 
 const inputs = new Map<string, RichTextInputHandle>();
 
-/** Undefined while the work's composer isn't there. */
+/** Undefined while the session's composer isn't there. */
 export function getComposerInput(sessionId: string): RichTextInputHandle | undefined {
   return inputs.get(sessionId);
 }

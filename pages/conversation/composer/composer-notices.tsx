@@ -7,10 +7,10 @@ import { modelPickerOpenAtom } from "../../state/models.ts";
 import { sessionRunningAtomFamily } from "../../state/runs.ts";
 import { Button } from "../../ui/button.tsx";
 import { sendComposerMessage } from "../sending/send-message.ts";
-import { workAtomFamily } from "../work.ts";
+import { sessionAtomFamily } from "../session.ts";
 
 export function ChooseModelNotice({ sessionId }: { sessionId: string }) {
-  const { channelId, hasUsableModel } = useAtomValue(workAtomFamily(sessionId));
+  const { channelId, hasUsableModel } = useAtomValue(sessionAtomFamily(sessionId));
   const openPicker = useSetAtom(modelPickerOpenAtom);
   if (channelId && hasUsableModel) return null;
   return (

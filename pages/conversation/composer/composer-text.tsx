@@ -1,4 +1,4 @@
-// The composer's text field, bound to the draft of a work.
+// The composer's text field, bound to the draft of a session.
 
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { useMemo } from "react";
@@ -12,9 +12,9 @@ import {
 } from "../../state/composer.ts";
 import { longPasteAsAttachmentAtom } from "../../state/preferences.ts";
 import { sessionRunningAtomFamily } from "../../state/runs.ts";
-import { isNewWorkAtomFamily } from "../new-work.ts";
+import { isNewSessionAtomFamily } from "../new-session.ts";
 import { sendComposerMessage } from "../sending/send-message.ts";
-import { workAtomFamily } from "../work.ts";
+import { sessionAtomFamily } from "../session.ts";
 import {
   addAttachmentFiles,
   attachLongPaste,
@@ -26,7 +26,7 @@ import { RichTextInput } from "./input/rich-text-input.tsx";
 import { useInputPlaces } from "./input-places.ts";
 
 const PLACEHOLDERS = {
-  newWork: "想做什么，直接说。",
+  newSession: "想做什么，直接说。",
   composer: "继续交代，或拖入一份资料再说…",
   chooseModel: "先选一个Velmora模型，再开始工作。",
 };
@@ -48,8 +48,8 @@ function prepareRun(sessionId: string): void {
 
 export function ComposerText({ sessionId }: { sessionId: string }) {
   const store = useStore();
-  const { channelId, hasUsableModel, isReadOnly } = useAtomValue(workAtomFamily(sessionId));
-  const isNewWork = useAtomValue(isNewWorkAtomFamily(sessionId));
+  const { channelId, hasUsableModel, isReadOnly } = useAtomValue(sessionAtomFamily(sessionId));
+  const isNewSession = useAtomValue(isNewSessionAtomFamily(sessionId));
   const canWrite = channelId !== undefined && hasUsableModel;
   const setDrafts = useSetAtom(agentDraftsAtom);
   const setDraftHtml = useSetAtom(agentDraftHtmlAtom);
@@ -70,7 +70,7 @@ export function ComposerText({ sessionId }: { sessionId: string }) {
       draftScopeKey={sessionId}
       draftSyncVersion={useAtomValue(agentDraftRevisionAtomFamily(sessionId))}
       onSubmit={() => void sendComposerMessage(store, sessionId)}
-      placeholder={canWrite ? PLACEHOLDERS[isNewWork ? "newWork" : "composer"] : PLACEHOLDERS.chooseModel}
+      placeholder={canWrite ? PLACEHOLDERS[isNewSession ? "newSession" : "composer"] : PLACEHOLDERS.chooseModel}
       disabled={!canWrite || isReadOnly}
       autoFocusTrigger={sessionId}
       collapsible

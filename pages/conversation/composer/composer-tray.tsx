@@ -1,4 +1,4 @@
-// What goes along with the next message: the files that wait for it, a quote, and the paths that the whole work may
+// What goes along with the next message: the files that wait for it, a quote, and the paths that the whole session may
 // use.
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { type ReactNode, useEffect } from "react";

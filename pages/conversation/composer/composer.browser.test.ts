@@ -14,13 +14,13 @@ afterAll(() => pages.close());
 afterEach(() => page.context().close());
 
 const field = () => page.getByRole("textbox", { name: "交代工作" });
-const open = async (settings: object = {}, work = "survey") => {
+const open = async (settings: object = {}, session = "survey") => {
   page = await pages.open(`?pace=5&settings=${encodeURIComponent(JSON.stringify(settings))}`);
   devTools = await page.context().newCDPSession(page);
-  await show(work);
+  await show(session);
 };
-const show = async (work: string) => {
-  await page.locator(`[data-active][data-session-id="${work}"]`).click();
+const show = async (session: string) => {
+  await page.locator(`[data-active][data-session-id="${session}"]`).click();
   await field().and(page.locator(":focus")).waitFor();
 };
 const type = (text: string) => page.keyboard.type(text);
@@ -131,7 +131,7 @@ it("sends chips as their tokens, and shows them again when the draft comes back"
   await menu().getByRole("button", { name: "发布会流程.md" }).waitFor();
   await press("Enter");
 
-  // In another work there is another draft, and this one returns with its chips and its caret at the end.
+  // In another session there is another draft, and this one returns with its chips and its caret at the end.
   await show("press-release");
   expect((await field().innerText()).trim()).toBe("");
   await show("survey");
@@ -143,12 +143,12 @@ it("sends chips as their tokens, and shows them again when the draft comes back"
   await expect.poll(sent).toEqual([`看 &session:launch-plan 和@file:${path} x @file:${plan} y`]);
 });
 
-it("lists a new work that was left with something unsent", async () => {
+it("lists a new session that was left with something unsent", async () => {
   await open();
   const listed = page.locator("[data-active][data-session-id]").filter({ hasText: "新工作" });
-  const newWork = page.getByRole("button", { name: "新工作", exact: true }).first();
+  const newSession = page.getByRole("button", { name: "新工作", exact: true }).first();
   for (const text of ["", "还没说完"]) {
-    await newWork.click();
+    await newSession.click();
     await page.getByRole("heading", { name: "你想让Velmora做什么？" }).waitFor();
     await field().click();
     await page.keyboard.insertText(text);
@@ -315,7 +315,7 @@ it("keeps chips whole when they are cut and pasted, and gives others their token
   await expect.poll(sent).toEqual([`用${token} 和 ${token} ，还有  和 &agent:a2~%E5%B0%8F%E7%8E%8B`]);
 });
 
-it("copies dropped files into the work and opens dropped folders to it", async () => {
+it("copies dropped files into the session and opens dropped folders to it", async () => {
   await open();
   await page.evaluate(() => {
     fakeCore.answer({ checkPathsType: async () => ({ directories: ["/home/lin/资料夹"], files: [] }) });
@@ -434,13 +434,13 @@ it("says in a sentence what the core refuses, keeps what was there, and works at
     await button("调用技能、MCP 工具等").click();
     await press(...Array(steps).fill("ArrowDown"), "Enter");
   };
-  const makeProject = async () => {
+  const makeWorkspace = async () => {
     await button("选择这项工作的项目").click();
     await button("新建项目").click();
     await type("秋季");
     await press("Enter");
   };
-  const chooseProject = async () => {
+  const chooseWorkspace = async () => {
     await button("选择这项工作的项目").click();
     await page.getByRole("group", { name: "可用项目" }).getByText("读书会").click();
   };
@@ -450,8 +450,8 @@ it("says in a sentence what the core refuses, keeps what was there, and works at
   };
   const refusals: [member: Parameters<typeof fakeCore.refuseNext>[0], act: () => Promise<unknown>, sentence: string][] =
     [
-      ["createAgentWorkspace", makeProject, "新建项目失败"],
-      ["moveAgentSessionToWorkspace", chooseProject, "项目切换失败"],
+      ["createAgentWorkspace", makeWorkspace, "新建项目失败"],
+      ["moveAgentSessionToWorkspace", chooseWorkspace, "项目切换失败"],
       ["updateSessionPermissionMode", () => button("完全自动").click(), "运行模式切换失败"],
       ["updateSessionReasoningLevel", () => page.getByLabel("思考深度").last().press("ArrowRight"), "思考深度切换失败"],
       ["updateAgentSessionModel", chooseModel, "模型选择没能保存"],

@@ -2,7 +2,7 @@
 import { useAtomValue, useStore } from "jotai";
 import { type DragEvent, type ReactNode, useEffect, useState } from "react";
 import { type FileDragEntry, INSERT_FILE_MENTION_EVENT } from "../../rules/file-drag.ts";
-import { WorkCostBadge } from "../../settings/account/work-cost-badge.tsx";
+import { SessionCostBadge } from "../../settings/account/session-cost-badge.tsx";
 import { setMember } from "../../state/collections.ts";
 import { queuedMessagesAtomFamily } from "../../state/composer.ts";
 import { FOCUS_INPUT_EVENT } from "../../state/composer-focus.ts";
@@ -11,14 +11,14 @@ import { draftSessionIdsAtom } from "../../state/sessions.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { useWindowEvent } from "../../ui/window-event.ts";
 import { parseConversationTargetEvent } from "../conversation-target.ts";
-import { isNewWorkAtomFamily } from "../new-work.ts";
+import { isNewSessionAtomFamily } from "../new-session.ts";
 import { readComposer } from "../sending/composer-content.ts";
 import { moveQueuedMessage, recallQueuedMessage, removeQueuedMessage, sendQueuedMessageNow } from "../sending/queue.ts";
 import { canSendNowAtomFamily } from "../sending/queue-upkeep.ts";
-import { workAtomFamily } from "../work.ts";
+import { sessionAtomFamily } from "../session.ts";
 import { AttachmentsPopover } from "./attachments/attachments-popover.tsx";
 import { takeDrop } from "./attachments/drop.ts";
-import { ProjectPicker } from "./attachments/project-picker.tsx";
+import { WorkspacePicker } from "./attachments/workspace-picker.tsx";
 import { ComposerFooter } from "./composer-footer.tsx";
 import { getComposerInput, returnFocusToComposer } from "./composer-input.ts";
 import { ChooseModelNotice, SuggestedMessage } from "./composer-notices.tsx";
@@ -45,8 +45,8 @@ interface ComposerProps {
 
 export function Composer({ sessionId, runControls, notice, children }: ComposerProps) {
   const store = useStore();
-  const { isPlanning, record, channel } = useAtomValue(workAtomFamily(sessionId));
-  const isNewWork = useAtomValue(isNewWorkAtomFamily(sessionId));
+  const { isPlanning, record, channel } = useAtomValue(sessionAtomFamily(sessionId));
+  const isNewSession = useAtomValue(isNewSessionAtomFamily(sessionId));
   const traySize = useTraySize(sessionId);
   const hasTray = traySize > 0;
   const [isListOpen, setIsListOpen] = useState(false);
@@ -62,7 +62,7 @@ export function Composer({ sessionId, runControls, notice, children }: ComposerP
   const attachments = <AttachmentsPopover sessionId={sessionId} isOpen={isListOpen} onOpenChange={setIsListOpen} />;
   return (
     <div data-input-mode="agent" className="flex min-h-0 flex-col px-6 [anchor-scope:--composer-line]">
-      {isNewWork && <ProjectPicker sessionId={sessionId} />}
+      {isNewSession && <WorkspacePicker sessionId={sessionId} />}
       {children}
       <div
         {...drop.events}
@@ -91,10 +91,10 @@ export function Composer({ sessionId, runControls, notice, children }: ComposerP
         className="h-corner shrink-0 whitespace-nowrap text-ink-soft text-xs [anchor-name:--composer-line]"
       >
         <div className={LINE_BESIDE_GUIDE}>
-          {!isNewWork && record && channel?.officialCloud && (
-            <WorkCostBadge key={sessionId + channel.id} sessionId={sessionId} />
+          {!isNewSession && record && channel?.officialCloud && (
+            <SessionCostBadge key={sessionId + channel.id} sessionId={sessionId} />
           )}
-          {!isNewWork && <ContextUsageMeter sessionId={sessionId} />}
+          {!isNewSession && <ContextUsageMeter sessionId={sessionId} />}
         </div>
       </section>
     </div>
@@ -124,7 +124,9 @@ function useFocusReturns(listLength: number): void {
   useEffect(() => returnFocusToComposer(), [listLength]);
 }
 
-/** An unused work isn't listed. If the person leaves one with something in its composer, it is listed from then on. */
+/**
+ * An unused session isn't listed. If the person leaves one with something in its composer, it is listed from then on.
+ */
 function useUnsentStaysReachable(sessionId: string): void {
   const store = useStore();
   useEffect(

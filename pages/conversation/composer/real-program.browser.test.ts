@@ -114,7 +114,7 @@ it("tells the model of all that a message refers to, whatever has become of the 
   };
   const answered = (text: string) => lin.message("assistant", text).waitFor();
 
-  // A file goes into the work's own folder, and with it to another project.
+  // A file goes into the session's own folder, and with it to another workspace.
   const { x, y } = (await lin.composer.boundingBox())!;
   const data = { items: [], files: [join(folder, "预算.csv")], dragOperationsMask: 1 };
   for (const type of ["dragEnter", "dragOver", "drop"] as const) {

@@ -7,7 +7,7 @@ import { modelPickerOpenAtom } from "../../state/models.ts";
 import { useOpenFilePreview } from "../../state/open-file.ts";
 import { Button } from "../../ui/button.tsx";
 import { getComposerInput } from "../composer/composer-input.ts";
-import { workFoldersAtomFamily } from "../folders.ts";
+import { sessionFoldersAtomFamily } from "../folders.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
 import { contentReviewAtomFamily, type ShownReview } from "./content-review.ts";
 import { findDraftLocations, findHistoryLocations, type ReviewLocation } from "./review-locations.ts";
@@ -128,12 +128,12 @@ function useLocations(sessionId: string, shown: ShownReview): ReviewLocation[] |
 
 function useLocate(sessionId: string): (location: ReviewLocation) => void {
   const openFilePreview = useOpenFilePreview();
-  const { workingFolder, projectFolders } = useAtomValue(workFoldersAtomFamily(sessionId));
+  const { workingFolder, workspaceFolders } = useAtomValue(sessionFoldersAtomFamily(sessionId));
   return ({ isInput, text, start, end, filePath }) => {
     const words = text.slice(start, end);
     if (isInput) getComposerInput(sessionId)?.selectText(words, text.slice(0, start).split(words).length - 1);
     else if (filePath) {
-      const basePaths = uniqueNonEmptyStrings([workingFolder, ...projectFolders]);
+      const basePaths = uniqueNonEmptyStrings([workingFolder, ...workspaceFolders]);
       openFilePreview(sessionId, { filePath, previewOnly: true, readOnly: true, basePaths });
     }
   };

@@ -12,8 +12,8 @@ import { agentDraftAtomFamily } from "../../state/composer.ts";
 import { sessionFamily, sessionMapAtom, sessionSetAtom } from "../../state/session-cells.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
 import { returnToComposer, toComposerContent } from "../sending/composer-content.ts";
+import { sessionAtomFamily } from "../session.ts";
 import { getContentBlocks, getMessageText, isRealUserMessage } from "../turns/messages/message-text.ts";
-import { workAtomFamily } from "../work.ts";
 
 export interface ShownReview {
   policy: ContentPolicy;
@@ -22,7 +22,7 @@ export interface ShownReview {
   isOfDraft: boolean;
 }
 
-/** The works whose draft was held back. The notice goes as soon as the draft is clean. */
+/** The sessions whose draft was held back. The notice goes as soon as the draft is clean. */
 const heldDraftsAtom = sessionSetAtom("view");
 
 export const contentReviewAtomFamily = sessionFamily((sessionId) =>
@@ -39,7 +39,7 @@ export const contentReviewAtomFamily = sessionFamily((sessionId) =>
 );
 
 function policyOf(get: Getter, sessionId: string): ContentPolicy | undefined {
-  return get(workAtomFamily(sessionId)).channel?.officialCloud?.contentPolicy;
+  return get(sessionAtomFamily(sessionId)).channel?.officialCloud?.contentPolicy;
 }
 
 /** The review of the last request, if that was refused. */

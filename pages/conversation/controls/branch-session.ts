@@ -1,4 +1,4 @@
-// Going back: a new work that begins at an earlier answer, or this one cut off behind it.
+// Going back: a new session that begins at an earlier answer, or this one cut off behind it.
 import type { FileRewindResult } from "@velmora/shared/types/agent-session.ts";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
@@ -9,12 +9,12 @@ import { bumpMapKey } from "../../state/collections.ts";
 import { sessionPreviewVersionAtom } from "../../state/files.ts";
 import { sessionSendCounterAtom } from "../../state/runs.ts";
 import { openTabAtom } from "../../state/tab-navigation.ts";
-import { workAtomFamily } from "../work.ts";
+import { sessionAtomFamily } from "../session.ts";
 
 const NO_START = "该消息无法作为分叉起点（可能属于子代理执行过程或已被清理）。请选择主对话中的其他消息再试。";
 
 export async function forkAtMessage(store: Store, sessionId: string, messageUuid: string): Promise<void> {
-  const { record, channelId, modelId } = store.get(workAtomFamily(sessionId));
+  const { record, channelId, modelId } = store.get(sessionAtomFamily(sessionId));
   if (modelId && record?.channelId && record.channelId !== channelId) {
     toast.error(uiCopy.branchRefused, { description: uiCopy.branchNeedsSameConnection });
     return;
@@ -36,7 +36,7 @@ export async function forkAtMessage(store: Store, sessionId: string, messageUuid
   }
 }
 
-/** Drops everything behind the answer. Files stay as they are, except in works of an older version. */
+/** Drops everything behind the answer. Files stay as they are, except in sessions of an older version. */
 export async function rewindToMessage(store: Store, sessionId: string, assistantMessageUuid: string): Promise<void> {
   try {
     const { fileRewind } = await pageBridge.rewindSession({ sessionId, assistantMessageUuid });

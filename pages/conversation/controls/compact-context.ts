@@ -10,7 +10,7 @@ import { until } from "../../state/until.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
 import { requestRun, runInput } from "../sending/start-run.ts";
 import { syncWithCore } from "../sending/sync-with-core.ts";
-import { readyWork } from "../work.ts";
+import { readySession } from "../session.ts";
 import { retryLastMessage } from "./retry-reply.ts";
 
 const COMPACT_COMMAND = "/compact";
@@ -33,8 +33,8 @@ export async function compactAndRetry(store: Store, sessionId: string): Promise<
  * begun.
  */
 export async function compactSession(store: Store, sessionId: string): Promise<boolean> {
-  const work = readyWork(store.get, sessionId);
-  if (!work || store.get(sessionRunningAtomFamily(sessionId)).running) return false;
+  const session = readySession(store.get, sessionId);
+  if (!session || store.get(sessionRunningAtomFamily(sessionId)).running) return false;
   const startedAt = Date.now();
   const command = createUserMessage(COMPACT_COMMAND, crypto.randomUUID());
   const runState = runStateAtomFamily(sessionId);
@@ -42,7 +42,7 @@ export async function compactSession(store: Store, sessionId: string): Promise<b
   batch(store, (_get, set) => {
     set(agentMessagesAtom, (all) => setMapKey(all, sessionId, [...(all.get(sessionId) ?? []), command]));
     set(runState, {
-      model: work.modelId,
+      model: session.modelId,
       ...before,
       running: true,
       startedAt,
@@ -53,7 +53,7 @@ export async function compactSession(store: Store, sessionId: string): Promise<b
     });
   });
   const outcome = await requestRun({
-    ...runInput(work, startedAt),
+    ...runInput(session, startedAt),
     userMessage: COMPACT_COMMAND,
     userMessageUuid: command.uuid,
   });

@@ -1,35 +1,35 @@
-// The ways on when the folder of the work's project is gone: another folder, or an empty one in the old place.
+// The ways on when the folder of the session's workspace is gone: another folder, or an empty one in the old place.
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { workspacesAtom } from "../../state/sessions.ts";
-import { workAtomFamily } from "../work.ts";
+import { sessionAtomFamily } from "../session.ts";
 
 export async function relinkProjectRoot(store: Store, sessionId: string): Promise<void> {
-  await mend(store, sessionId, async (projectId) => {
+  await mend(store, sessionId, async (workspaceId) => {
     const folder = await pageBridge.openFolderDialog();
-    return folder && pageBridge.relinkAgentWorkspaceProjectRoot(projectId, folder.path);
+    return folder && pageBridge.relinkAgentWorkspaceProjectRoot(workspaceId, folder.path);
   });
 }
 
 export async function restoreProjectRoot(store: Store, sessionId: string): Promise<void> {
-  await mend(store, sessionId, (projectId) => pageBridge.restoreAgentWorkspaceProjectRoot(projectId));
+  await mend(store, sessionId, (workspaceId) => pageBridge.restoreAgentWorkspaceProjectRoot(workspaceId));
 }
 
-/** `step` returns the changed project, or null if the person has cancelled. */
+/** `step` returns the changed workspace, or null if the person has cancelled. */
 async function mend(
   store: Store,
   sessionId: string,
-  step: (projectId: string) => Promise<AgentWorkspace | null>,
+  step: (workspaceId: string) => Promise<AgentWorkspace | null>,
 ): Promise<void> {
-  const { workspaceId } = store.get(workAtomFamily(sessionId));
+  const { workspaceId } = store.get(sessionAtomFamily(sessionId));
   if (!workspaceId) return;
   try {
     const mended = await step(workspaceId);
     if (!mended) return;
     // Whether the folder can be used isn't stored, so the core tells nothing of it.
-    store.set(workspacesAtom, (all) => all.map((project) => (project.id === mended.id ? mended : project)));
+    store.set(workspacesAtom, (all) => all.map((workspace) => (workspace.id === mended.id ? mended : workspace)));
     toast.success("项目文件夹已恢复可用", { description: "现在可以再试一次。" });
   } catch (error) {
     console.error("[AgentView] 恢复项目文件夹失败:", error);

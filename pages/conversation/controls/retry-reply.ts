@@ -1,4 +1,4 @@
-// Ways on after a failed reply: once more, here or in a new work.
+// Ways on after a failed reply: once more, here or in a new session.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
@@ -12,17 +12,17 @@ import { changeHistory, loadSessionHistory, sessionHistoryAtomFamily } from "../
 import { returnToComposer } from "../sending/composer-content.ts";
 import { beginRun, runInput, startRun } from "../sending/start-run.ts";
 import { syncWithCore } from "../sending/sync-with-core.ts";
+import { readySession } from "../session.ts";
 import { getMessageText, isRealUserMessage } from "../turns/messages/message-text.ts";
-import { readyWork } from "../work.ts";
 import { isRunControlPendingAtomFamily, resumeSessionRun } from "./pause-run.ts";
 
 /** Sends the last instruction again in place of the failed reply. */
 export async function retryLastMessage(store: Store, sessionId: string, errorUuid?: string): Promise<void> {
-  const work = readyWork(store.get, sessionId);
+  const session = readySession(store.get, sessionId);
   const runState = runStateAtomFamily(sessionId);
   const before = store.get(runState);
-  if (!work || before?.running || store.get(isRunControlPendingAtomFamily(sessionId))) return;
-  if (work.isInterrupted) return resumeSessionRun(store, sessionId);
+  if (!session || before?.running || store.get(isRunControlPendingAtomFamily(sessionId))) return;
+  if (session.isInterrupted) return resumeSessionRun(store, sessionId);
   const { messages } = store.get(sessionHistoryAtomFamily(sessionId));
   // Looks only before the failed reply: a "/compact" that came after it is no instruction to repeat.
   const failedAt = errorUuid ? messages.findIndex(({ uuid }) => uuid === errorUuid) : -1;
@@ -31,7 +31,7 @@ export async function retryLastMessage(store: Store, sessionId: string, errorUui
   if (!text) return;
   const order = composeMessage(readMessage(text));
   if (!errorUuid) {
-    const outcome = await startRun(store, work, order);
+    const outcome = await startRun(store, session, order);
     if (!outcome.isTaken) toast.error("未能重试", { description: outcome.reason });
     return;
   }
@@ -42,11 +42,11 @@ export async function retryLastMessage(store: Store, sessionId: string, errorUui
     changeHistory({ get, set }, sessionId, (all) => dropErroredAssistantMessage(all, errorUuid));
     set(agentStreamErrorsAtom, (errors) => removeMapKey(errors, sessionId));
     set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, false));
-    set(runState, beginRun(work, before, startedAt));
+    set(runState, beginRun(session, before, startedAt));
   });
   try {
     // The core doesn't announce the start of a retry. The request settles when the run is over.
-    await pageBridge.sendAgentMessage({ ...runInput(work, startedAt), ...order, retryOfErrorUuid: errorUuid });
+    await pageBridge.sendAgentMessage({ ...runInput(session, startedAt), ...order, retryOfErrorUuid: errorUuid });
   } catch (error) {
     console.error("[AgentView] 重试失败:", error);
     toast.error("未能重试", { description: getIpcErrorMessage(error, "请稍后再试") });
@@ -63,18 +63,18 @@ function dropErroredAssistantMessage(messages: SDKMessage[], uuid: string): SDKM
   return left.length < messages.length ? left : messages;
 }
 
-/** Goes on in a new work, which reads this one first. */
+/** Goes on in a new session, which reads this one first. */
 export async function retryInNewSession(store: Store, sessionId: string): Promise<void> {
-  const work = readyWork(store.get, sessionId);
-  if (!work) return;
-  const { channelId, workspaceId, modelId } = work;
+  const origin = readySession(store.get, sessionId);
+  if (!origin) return;
+  const { channelId, workspaceId, modelId } = origin;
   try {
     const session = await pageBridge.createAgentSession(undefined, channelId, workspaceId, modelId);
     store.set(openTabAtom, { type: "agent", sessionId: session.id, title: session.title });
     const text = `请读取 &session:${sessionId} 的历史，然后从上个会话停止的位置继续。`;
     const outcome = await startRun(
       store,
-      { ...work, sessionId: session.id, record: session, isInterrupted: false },
+      { ...origin, sessionId: session.id, record: session, isInterrupted: false },
       { userMessage: text, rawUserMessage: text, mentionedSessionIds: [sessionId] },
     );
     if (!outcome.isTaken) {

@@ -13,13 +13,13 @@ import { getShortcutCombo } from "../../window/shortcut-registry.ts";
 import { getComposerInput } from "../composer/composer-input.ts";
 import { canSendAtomFamily } from "../sending/can-send.ts";
 import { sendComposerMessage } from "../sending/send-message.ts";
-import { workAtomFamily } from "../work.ts";
+import { sessionAtomFamily } from "../session.ts";
 import { isRunControlPendingAtomFamily, pauseSessionRun, resumeSessionRun } from "./pause-run.ts";
 import { stopSessionRun } from "./stop-run.ts";
 
 export function RunControls({ sessionId }: { sessionId: string }) {
   const { running } = useAtomValue(sessionRunningAtomFamily(sessionId));
-  const { isInterrupted } = useAtomValue(workAtomFamily(sessionId));
+  const { isInterrupted } = useAtomValue(sessionAtomFamily(sessionId));
   const hasDraft = useAtomValue(agentDraftAtomFamily(sessionId)).trim() !== "";
   if (running) {
     return (

@@ -6,7 +6,7 @@ import { setMember } from "../../state/collections.ts";
 import { runStateAtomFamily, stoppedByUserAtom } from "../../state/runs.ts";
 import { syncWithCore } from "../sending/sync-with-core.ts";
 
-/** Ends the work's run. The work looks idle at once, and its waiting messages stay until the person goes on. */
+/** Ends the session's run. The session looks idle at once, and its waiting messages stay until the person goes on. */
 export async function stopSessionRun(store: Store, sessionId: string): Promise<void> {
   const runState = runStateAtomFamily(sessionId);
   const before = store.get(runState);
@@ -19,7 +19,7 @@ export async function stopSessionRun(store: Store, sessionId: string): Promise<v
   try {
     await pageBridge.stopAgent(sessionId);
   } catch (error) {
-    // Both at once: a work that looked idle for a moment would send its next waiting message.
+    // Both at once: a session that looked idle for a moment would send its next waiting message.
     batch(store, (_get, set) => {
       set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, wasStopped));
       set(runState, (state) => (state === stopped ? before : state));

@@ -21,7 +21,7 @@ const REQUESTS: Atom<ReadonlyMap<string, unknown>>[] = [
 
 export type BackgroundWorkflowRun = Pick<WorkflowRunView, "status" | "startedAt" | "name" | "phase">;
 
-/** The runs of each work's workflows, newest first. The views that read them from the core set this. */
+/** The runs of each session's workflows, newest first. The views that read them from the core set this. */
 export const sessionWorkflowRunsAtom = sessionMapAtom<readonly BackgroundWorkflowRun[]>();
 
 export interface BackgroundRunStatus {
@@ -32,7 +32,7 @@ export interface BackgroundRunStatus {
   waiting: boolean;
   startedAt?: number;
   workflow?: BackgroundWorkflowRun;
-  /** The first work below this one that asks the person something. */
+  /** The first session below this one that asks the person something. */
   asking?: AgentSessionMeta;
 }
 

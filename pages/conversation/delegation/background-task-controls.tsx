@@ -8,7 +8,7 @@ import { useBackgroundRunStatus } from "./background-run-status.ts";
 
 interface BackgroundTaskControlsProps {
   sessionId: string;
-  /** The controls of the work's own run. */
+  /** The controls of the session's own run. */
   children: ReactNode;
 }
 

@@ -10,7 +10,7 @@ import { useConversationActions } from "../turns/conversation-actions.ts";
 const DelegationTaskCard = lazy(() => import("./delegation-task-card.tsx"));
 
 /**
- * The works that were delegated by naming a specialist. Every user message reads this cell, so it changes only when
+ * The sessions that were delegated by naming a specialist. Every user message reads this cell, so it changes only when
  * they do.
  */
 const mentionedChildrenAtomFamily = sessionFamily((sessionId) =>

@@ -36,13 +36,15 @@ export function ChangedFiles({ sessionId, record: { messages, filesPath } }: Tas
     <ul className="flex flex-col divide-y divide-line rounded-lg border border-line">
       {paths.map((path) => {
         const name = path.split(/[/\\]/).at(-1);
-        const isInProject = filesPath !== undefined && isSameOrInside(filesPath, path);
+        const isInWorkspace = filesPath !== undefined && isSameOrInside(filesPath, path);
         return (
           <li key={path} className="flex items-center gap-2.5 py-1.5 pr-1.5 pl-3">
             <FileText className="size-4 shrink-0 text-ink-soft" />
             <div title={path} className="min-w-0 flex-1">
               <p className="truncate text-sm">{name}</p>
-              <p className="truncate text-ink-soft text-xs">{isInProject ? path.slice(filesPath.length + 1) : name}</p>
+              <p className="truncate text-ink-soft text-xs">
+                {isInWorkspace ? path.slice(filesPath.length + 1) : name}
+              </p>
             </div>
             <Button variant="ghost" size="sm" onClick={() => void open(path)}>
               打开
@@ -54,7 +56,7 @@ export function ChangedFiles({ sessionId, record: { messages, filesPath } }: Tas
   );
 }
 
-/** No actions: these messages belong to another work, and can't be forked or sent again from here. */
+/** No actions: these messages belong to another session, and can't be forked or sent again from here. */
 const NO_ACTIONS = {};
 
 export function TaskProcess({ sessionId, record, isRunning }: TaskPartProps & { isRunning: boolean }) {

@@ -24,7 +24,7 @@ export interface TaskRecord {
   live: SDKMessage[];
   /** Both as one list. */
   messages: SDKMessage[];
-  /** The folder of the project's files. */
+  /** The folder of the workspace's files. */
   filesPath?: string;
   loadError?: string;
 }

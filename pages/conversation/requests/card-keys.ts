@@ -34,7 +34,7 @@ function isKeyForCard(event: KeyboardEvent): boolean {
   if (event.defaultPrevented || event.isComposing) return false;
   if (event.repeat && !key.startsWith("Arrow")) return false;
   if (/^\d$/.test(key) && (event.ctrlKey || event.metaKey || event.altKey)) return false;
-  // Without a focus, the keys may still be meant for the chat beside the work, whose focused element may have been
+  // Without a focus, the keys may still be meant for the chat beside the session, whose focused element may have been
   // removed.
   if (target === document.body && getActiveConversationTarget()?.kind === "chat") return false;
   if (!(target instanceof Element)) return true;

@@ -23,7 +23,7 @@ interface PlanApprovalCardProps {
   sessionId: string;
   /** Inside a card of the conversation: it takes no keys. */
   embedded?: boolean;
-  /** The work whose preview shows the plan. */
+  /** The session whose preview shows the plan. */
   previewSessionId?: string;
 }
 
@@ -173,7 +173,7 @@ function PlanCard({ sessionId, embedded, previewSessionId, request, waiting }: P
 
 const NO_FEEDBACK: PlanFeedback = { text: "", isOpen: false };
 
-/** What was written stays when the field is closed, and while the person looks at another work. */
+/** What was written stays when the field is closed, and while the person looks at another session. */
 function useFeedback(requestId: string) {
   const [all, setAll] = useAtom(planFeedbackAtom);
   const change = (changes: Partial<PlanFeedback>) =>
@@ -235,7 +235,7 @@ function useOpenOnce(open: (() => void) | undefined, requestId: string): void {
   }, [requestId]);
 }
 
-/** Opens and closes the plan in the work's preview. */
+/** Opens and closes the plan in the session's preview. */
 function usePlanDocument(sessionId: string, planDocument: ExitPlanRequest["planDocument"]) {
   const [targets, setTargets] = useAtom(previewTargetAtom);
   const [panels, setPanels] = useAtom(previewPanelOpenAtom);

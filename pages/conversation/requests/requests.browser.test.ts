@@ -160,7 +160,7 @@ it("answers with the keys that are meant for it, and with no others", async () =
   }
 });
 
-it("lets several options be chosen by keys, and keeps a half-given answer while another work is shown", async () => {
+it("lets several options be chosen by keys, and keeps a half-given answer while another session is shown", async () => {
   await ask(QUESTION);
   await page.getByRole("button", { name: "露天" }).waitFor();
   await press("ArrowDown", "ArrowDown", "Enter", "ArrowDown", "ArrowDown", "ArrowDown", "Space");
@@ -189,7 +189,7 @@ it("opens a plan beside its card, once", async () => {
   expect(await reader.count()).toBe(0);
 });
 
-it("keeps a remark on a plan while the field is closed and while another work is shown", async () => {
+it("keeps a remark on a plan while the field is closed and while another session is shown", async () => {
   await ask(PLAN);
   await page.getByRole("button", { name: /提供修改意见/ }).click();
   await page.keyboard.type("先问");

@@ -7,7 +7,7 @@ import { FileName } from "../../rendering/chips/file-name.tsx";
 import { formatArtifactTime } from "../../rules/artifacts.ts";
 import { useOpenFilePreview } from "../../state/open-file.ts";
 import { classNames } from "../../ui/class-names.ts";
-import { workFoldersAtomFamily } from "../folders.ts";
+import { sessionFoldersAtomFamily } from "../folders.ts";
 import { ArtifactCard } from "./artifact-card.tsx";
 import { type Artifact, createTurnArtifactsAtom, joinNames } from "./turn-artifacts.ts";
 
@@ -20,7 +20,7 @@ export const TurnArtifacts = memo(({ sessionId, turnMessages }: TurnArtifactsPro
   const artifacts = useAtomValue(
     useMemo(() => createTurnArtifactsAtom(sessionId, turnMessages), [sessionId, turnMessages]),
   );
-  const { workingFolder } = useAtomValue(workFoldersAtomFamily(sessionId));
+  const { workingFolder } = useAtomValue(sessionFoldersAtomFamily(sessionId));
   const openFilePreview = useOpenFilePreview();
   if (artifacts.length === 0) return null;
   const open = ({ path }: Artifact) =>

@@ -50,7 +50,7 @@ function ProjectTaskCard({ initialIssue }: { initialIssue: VelmoraMvpIssue }) {
       </header>
       <p className="font-medium">{issue.title}</p>
       <dl className="grid grid-cols-[auto_1fr] gap-x-4 gap-y-1 text-xs">
-        <Row label={uiCopy.taskProject}>{projectName ?? "正在核对项目"}</Row>
+        <Row label={uiCopy.taskWorkspace}>{projectName ?? "正在核对项目"}</Row>
         <Row label="负责人">{person(issue.assignee_principal_id, "待分配")}</Row>
         <Row label="验收人">{person(issue.reviewer_principal_id, "未指定")}</Row>
       </dl>

@@ -123,7 +123,7 @@ it("names the folder of a file behind the cards that has a card's name", () => {
   expect(joinNames(files.slice(1), files)).toBe("b/index.html · x.css");
 });
 
-it("takes a file for one, however its path is written, counts its versions over the whole work, and shows no picture twice", () => {
+it("takes a file for one, however its path is written, counts its versions over the whole session, and shows no picture twice", () => {
   const core = createFakeCore({
     sessions: [{ id: "w", title: "", workspaceId: "default", createdAt: 1, updatedAt: 1 }],
   });

@@ -20,7 +20,7 @@ import { sameSet, setMapKey } from "../../state/collections.ts";
 import { sessionFileChangesAtom, sessionLiveFileChangesAtom, workspaceFilesVersionAtom } from "../../state/files.ts";
 import { sessionFamily, sessionMapAtom } from "../../state/session-cells.ts";
 import { sessionPathAtom } from "../../state/sessions.ts";
-import { workFoldersAtomFamily } from "../folders.ts";
+import { sessionFoldersAtomFamily } from "../folders.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
 import { getMessageText } from "../turns/messages/message-text.ts";
 import { collectToolReports } from "../turns/messages/tool-results.ts";
@@ -58,7 +58,7 @@ export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMess
   const isCodeResult = isProgramming(recorded);
   return steadyAtom(
     (get) => {
-      const base = get(workFoldersAtomFamily(sessionId)).workingFolder;
+      const base = get(sessionFoldersAtomFamily(sessionId)).workingFolder;
       const changes = [sessionFileChangesAtom, sessionLiveFileChangesAtom].flatMap(
         (cell) => get(cell).get(sessionId) ?? [],
       );
@@ -71,8 +71,8 @@ export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMess
       const isOfTurn = (path: string, activity: FileActivity) => {
         if (missing?.has(path) || pictures.has(baseName(path)) || AGENT_NOTES.test(path)) return false;
         if (places.has(path)) return true;
-        // In a project, files in the work's own folder are drafts. A file that another run may have made counts only if
-        // the reply names it.
+        // In a workspace, files in the session's own folder are drafts. A file that another run may have made counts
+        // only if the reply names it.
         const isDraft = ownFolder !== base && isSameOrInside(ownFolder, path);
         return !isDraft && (activity.versions !== undefined || !shared.has(path));
       };
@@ -116,11 +116,11 @@ function sameArtifact(a: Artifact, b: Artifact): boolean {
   return (Object.keys(a) as (keyof Artifact)[]).every((key) => a[key] === b[key]);
 }
 
-/** How often each file was written in the whole work. */
+/** How often each file was written in the whole session. */
 const versionsAtomFamily = sessionFamily((sessionId) =>
   atom((get) => {
     const { messages } = get(sessionHistoryAtomFamily(sessionId));
-    return buildFileActivity(messages, [], get(workFoldersAtomFamily(sessionId)).workingFolder);
+    return buildFileActivity(messages, [], get(sessionFoldersAtomFamily(sessionId)).workingFolder);
   }),
 );
 
@@ -129,13 +129,13 @@ const versionsAtomFamily = sessionFamily((sessionId) =>
 const missingFilesAtom = sessionMapAtom<Set<string>>();
 const CHECK_DELAY_MS = 300;
 
-/** For the list: asks about all files of the work at once, again whenever something in its folders changes. */
+/** For the list: asks about all files of the session at once, again whenever something in its folders changes. */
 export function useMissingFiles(sessionId: string): void {
   const store = useStore();
   const written = useAtomValue(versionsAtomFamily(sessionId));
   const changed = useAtomValue(sessionLiveFileChangesAtom).get(sessionId);
   const version = useAtomValue(workspaceFilesVersionAtom);
-  const { workingFolder: base } = useAtomValue(workFoldersAtomFamily(sessionId));
+  const { workingFolder: base } = useAtomValue(sessionFoldersAtomFamily(sessionId));
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new version means other files
   useEffect(() => {
     const paths = new Set([

@@ -7,21 +7,21 @@ import {
 import { sessionRunningAtomFamily } from "../../state/runs.ts";
 import { sessionFamily } from "../../state/session-cells.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
-import { readyWork } from "../work.ts";
+import { readySession } from "../session.ts";
 
 /** There is something to send, and nothing in its way. */
 export const canSendAtomFamily = sessionFamily((sessionId) =>
   atom((get) => {
-    const work = readyWork(get, sessionId);
+    const session = readySession(get, sessionId);
     const { isLoaded } = get(sessionHistoryAtomFamily(sessionId));
     const { running } = get(sessionRunningAtomFamily(sessionId));
     const hasDraft = get(agentDraftAtomFamily(sessionId)).trim() !== "";
-    if (!work || !isLoaded) return false;
+    if (!session || !isLoaded) return false;
     if (running) return hasDraft;
     const hasContent =
       hasDraft ||
       get(sessionPendingAttachmentsAtomFamily(sessionId)).length > 0 ||
       get(sessionInitialMessageAtom).has(sessionId);
-    return hasContent && !work.isInterrupted;
+    return hasContent && !session.isInterrupted;
   }),
 );

@@ -75,9 +75,9 @@ export function returnToComposer(cells: Cells, sessionId: string, content: Compo
   else set(quotedSelectionAtom, (quotes) => setMapKey(quotes, sessionId, quote));
 }
 
-/** Changes the paths in the draft and its attachments after the work's own folder was moved. */
+/** Changes the paths in the draft and its attachments after the session's own folder was moved. */
 export function moveContent({ get, set }: Cells, sessionId: string, source: string, target: string): void {
-  // The folder of a project doesn't move.
+  // The folder of a workspace doesn't move.
   if (baseName(source) !== sessionId) return;
   const follow = (text: string) => rewriteSourceToDest(text, source, target);
   const draft = get(agentDraftsAtom).get(sessionId);

@@ -6,7 +6,7 @@ import { removeMapKey, setMember } from "../../state/collections.ts";
 import { agentStreamErrorsAtom, sessionRunningAtomFamily, stoppedByUserAtom } from "../../state/runs.ts";
 import { isRunControlPendingAtomFamily } from "../controls/pause-run.ts";
 import { changeHistory, loadSessionHistory, sessionHistoryAtomFamily, showAhead } from "../history.ts";
-import { workAtomFamily } from "../work.ts";
+import { sessionAtomFamily } from "../session.ts";
 import { returnToComposer, toComposerContent } from "./composer-content.ts";
 import { inTurn } from "./send-message.ts";
 import { requestRun, runInput } from "./start-run.ts";
@@ -27,8 +27,8 @@ export function resendEditedMessage(
 }
 
 async function resend(store: Store, sessionId: string, uuid: string, edited: MessageParts): Promise<void> {
-  const work = store.get(workAtomFamily(sessionId));
-  const { channelId, isInterrupted, isReadOnly } = work;
+  const session = store.get(sessionAtomFamily(sessionId));
+  const { channelId, isInterrupted, isReadOnly } = session;
   const isBusy =
     store.get(sessionRunningAtomFamily(sessionId)).running || store.get(isRunControlPendingAtomFamily(sessionId));
   if (isBusy || isInterrupted || isReadOnly) throw new Error("请先结束当前任务再编辑消息");
@@ -40,7 +40,7 @@ async function resend(store: Store, sessionId: string, uuid: string, edited: Mes
   const order = composeMessage(edited);
   const newUuid = crypto.randomUUID();
   const outcome = await requestRun({
-    ...runInput({ ...work, channelId }, Date.now()),
+    ...runInput({ ...session, channelId }, Date.now()),
     editOfMessageUuid: uuid,
     ...order,
     userMessageUuid: newUuid,

@@ -1,5 +1,5 @@
 // After a message could not be sent, the page must not go on with the next one, or try again and again by itself. The
-// queue rests until a run of the work has ended, also one that the person starts with another message, or until the
+// queue rests until a run of the session has ended, also one that the person starts with another message, or until the
 // person touches the queue.
 import { atom, type Getter, type Setter } from "jotai";
 import { removeMapKey, setMapKey } from "../../state/collections.ts";
@@ -7,7 +7,7 @@ import { sessionSendCounterAtom } from "../../state/runs.ts";
 import { sessionFamily, sessionMapAtom } from "../../state/session-cells.ts";
 
 /** The count of ended runs at which each queue came to rest. */
-const restsAtom = sessionMapAtom<number>("work");
+const restsAtom = sessionMapAtom<number>("session");
 
 const endedRuns = (get: Getter, sessionId: string) => get(sessionSendCounterAtom).get(sessionId) ?? 0;
 

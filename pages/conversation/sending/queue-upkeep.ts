@@ -1,4 +1,4 @@
-// Shows the queue as the core has it, and goes on with it when the work is free.
+// Shows the queue as the core has it, and goes on with it when the session is free.
 import type { QueuedAgentMessage } from "@velmora/shared/types/agent-session.ts";
 import { atom, type Setter, useAtomValue, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
@@ -15,7 +15,7 @@ import {
 import { sessionRunningAtomFamily, stoppedByUserAtom } from "../../state/runs.ts";
 import { sessionFamily } from "../../state/session-cells.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
-import { readyWork } from "../work.ts";
+import { readySession } from "../session.ts";
 import { submitMessage } from "./queue.ts";
 import { isQueueRestingAtomFamily, letQueueRest } from "./queue-rest.ts";
 
@@ -25,7 +25,7 @@ export const canSendNowAtomFamily = sessionFamily((sessionId) =>
     const { isLoaded, isLoading } = get(sessionHistoryAtomFamily(sessionId));
     const { running } = get(sessionRunningAtomFamily(sessionId));
     return (
-      readyWork(get, sessionId) !== undefined &&
+      readySession(get, sessionId) !== undefined &&
       isLoaded &&
       (running || !isLoading) &&
       !get(pendingAskUserRequestsAtom).has(sessionId) &&
@@ -42,7 +42,7 @@ const canGoOnAtomFamily = sessionFamily((sessionId) =>
       get(canSendNowAtomFamily(sessionId)) &&
       !running &&
       !get(stoppedByUserAtom).has(sessionId) &&
-      !readyWork(get, sessionId)?.isInterrupted &&
+      !readySession(get, sessionId)?.isInterrupted &&
       !get(isQueueRestingAtomFamily(sessionId))
     );
   }),
@@ -62,12 +62,12 @@ export function useQueueGoesOn(sessionId: string): void {
 }
 
 async function sendNext(store: Store, sessionId: string): Promise<void> {
-  const work = readyWork(store.get, sessionId);
+  const session = readySession(store.get, sessionId);
   const [message] = store.get(queuedMessagesAtomFamily(sessionId));
-  if (!work || !message) return;
+  if (!session || !message) return;
   try {
     // "after_current": the core may have started this very message meanwhile, and it must not be added to its own run.
-    const disposition = await submitMessage(work, message, { dispatch: "after_current" });
+    const disposition = await submitMessage(session, message, { dispatch: "after_current" });
     if (disposition === "queued") letQueueRest(store, sessionId);
   } catch (error) {
     console.error("[AgentView] 自动发送队列消息失败:", error);
@@ -80,7 +80,7 @@ export function showQueue({ set }: { set: Setter }, sessionId: string, waiting: 
   set(queuedMessagesAtomFamily(sessionId), waiting.map(readQueuedMessage));
 }
 
-/** Only for the first look at a work: from then on, the core tells of each change. */
+/** Only for the first look at a session: from then on, the core tells of each change. */
 export async function loadQueue(store: Store, sessionId: string): Promise<void> {
   try {
     showQueue(store, sessionId, await pageBridge.getQueuedAgentMessages(sessionId));

@@ -18,18 +18,18 @@ import {
   stoppedByUserAtom,
 } from "../../state/runs.ts";
 import { reorderQueuedMessages } from "../composer/queued-messages.ts";
-import { type ReadyWork, readyWork } from "../work.ts";
+import { type ReadySession, readySession } from "../session.ts";
 import { returnToComposer, toComposerContent } from "./composer-content.ts";
 import { letQueueGoOn, letQueueRest } from "./queue-rest.ts";
 import { runInput } from "./start-run.ts";
 
 /** Hands a message to the core: to follow the present run, or to join it at once. */
 export async function submitMessage(
-  work: ReadyWork,
+  session: ReadySession,
   message: QueuedMessage,
   how: { dispatch: "after_current" } | { dispatch: "now"; interrupt: boolean },
 ): Promise<AgentSubmitResult["disposition"]> {
-  const { startedAt: _chosenByTheCore, ...input } = runInput(work, 0);
+  const { startedAt: _chosenByTheCore, ...input } = runInput(session, 0);
   const { disposition } = await pageBridge.submitOrEnqueueAgentMessage({
     ...input,
     ...composeMessage(message),
@@ -40,8 +40,12 @@ export async function submitMessage(
 }
 
 /** Sends a message into the present run, or starts one with it. It rejects with the core's refusal. */
-export async function dispatchQueuedMessage(store: Store, work: ReadyWork, message: QueuedMessage): Promise<void> {
-  const { sessionId } = work;
+export async function dispatchQueuedMessage(
+  store: Store,
+  session: ReadySession,
+  message: QueuedMessage,
+): Promise<void> {
+  const { sessionId } = session;
   const wasStopped = store.get(stoppedByUserAtom).has(sessionId);
   batch(store, (get, set) => {
     set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, false));
@@ -49,7 +53,7 @@ export async function dispatchQueuedMessage(store: Store, work: ReadyWork, messa
     letQueueRest({ get, set }, sessionId);
   });
   const { running: interrupt } = store.get(sessionRunningAtomFamily(sessionId));
-  const disposition = await submitMessage(work, message, { dispatch: "now", interrupt }).catch((error) => {
+  const disposition = await submitMessage(session, message, { dispatch: "now", interrupt }).catch((error) => {
     store.set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, wasStopped));
     throw error;
   });
@@ -70,8 +74,8 @@ function showInjectedMessage(store: Store, sessionId: string, message: QueuedMes
 const dispatching = new Set<string>();
 
 export async function sendQueuedMessageNow(store: Store, sessionId: string, messageId: string): Promise<void> {
-  const work = readyWork(store.get, sessionId);
-  if (!work || dispatching.has(sessionId)) return;
+  const session = readySession(store.get, sessionId);
+  if (!session || dispatching.has(sessionId)) return;
   dispatching.add(sessionId);
   try {
     const message = await takeFromQueue(store, sessionId, messageId, {
@@ -80,7 +84,7 @@ export async function sendQueuedMessageNow(store: Store, sessionId: string, mess
     });
     if (!message) return;
     try {
-      await dispatchQueuedMessage(store, work, message);
+      await dispatchQueuedMessage(store, session, message);
     } catch (error) {
       console.error("[AgentView] 队列消息发送失败:", error);
       // The core no longer holds it, so the queue is no place for it.

@@ -13,9 +13,9 @@ import { sessionRunningAtomFamily } from "../../state/runs.ts";
 import { until } from "../../state/until.ts";
 import { saveAttachments } from "../composer/attachments/save-attachments.ts";
 import { isHeldBack, rememberSent } from "../content-review/content-review.ts";
-import { listExtraFolders, workFoldersAtomFamily } from "../folders.ts";
+import { listExtraFolders, sessionFoldersAtomFamily } from "../folders.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
-import { type ReadyWork, readyWork } from "../work.ts";
+import { type ReadySession, readySession } from "../session.ts";
 import {
   addToDraft,
   type ComposerContent,
@@ -29,9 +29,9 @@ import { startRun } from "./start-run.ts";
 
 /** `suggestion` is sent instead of the draft. Resolves when the core has taken the message, and never rejects. */
 export async function sendComposerMessage(store: Store, sessionId: string, suggestion?: string): Promise<void> {
-  const work = readyWork(store.get, sessionId);
+  const session = readySession(store.get, sessionId);
   const content = readComposer(store, sessionId, suggestion);
-  if (!work || (!content.text && content.attachments.length === 0) || !isTimeToSend(store, work)) return;
+  if (!session || (!content.text && content.attachments.length === 0) || !isTimeToSend(store, session)) return;
 
   if (isHeldBack(store, sessionId, content.text)) {
     if (content.isSuggestion) {
@@ -46,7 +46,7 @@ export async function sendComposerMessage(store: Store, sessionId: string, sugge
   // From here on the message is fixed: a second press of the key finds an empty composer.
   batch(store, (_get, set) => takeFromComposer({ set }, sessionId, content));
   await inTurn(sessionId, async () => {
-    const saved = await saveAttachments(sessionId, work.workspace, content.attachments);
+    const saved = await saveAttachments(sessionId, session.workspace, content.attachments);
     if (!saved) {
       giveBack(store, sessionId, content);
       return;
@@ -56,11 +56,11 @@ export async function sendComposerMessage(store: Store, sessionId: string, sugge
     await until(store, sessionHistoryAtomFamily(sessionId), ({ isLoaded, isLoading }) => isLoaded && !isLoading);
     rememberSent(store, sessionId);
     const message = createQueuedMessage(content.text, crypto.randomUUID(), Date.now(), content.quote, saved);
-    handOver(store, work, message, content);
+    handOver(store, session, message, content);
   });
 }
 
-function isTimeToSend(store: Store, { sessionId, isInterrupted }: ReadyWork): boolean {
+function isTimeToSend(store: Store, { sessionId, isInterrupted }: ReadySession): boolean {
   if (store.get(sessionRunningAtomFamily(sessionId)).running || !isInterrupted) return true;
   toast.info("请先继续或取消当前任务。");
   return false;
@@ -68,7 +68,7 @@ function isTimeToSend(store: Store, { sessionId, isInterrupted }: ReadyWork): bo
 
 const turns = new Map<string, Promise<void>>();
 
-/** Sends the messages of a work one after the other, even if the files of one take long to save. */
+/** Sends the messages of a session one after the other, even if the files of one take long to save. */
 export function inTurn(sessionId: string, step: () => Promise<void>): Promise<void> {
   const turn = (turns.get(sessionId) ?? Promise.resolve()).catch(() => {}).then(step);
   turns.set(sessionId, turn);
@@ -80,35 +80,35 @@ function giveBack(store: Store, sessionId: string, content: ComposerContent): vo
 }
 
 /**
- * The work may have changed while files were being saved. So the road is chosen only now, and the message goes with the
- * mode and the model that the composer shows.
+ * The session may have changed while files were being saved. So the road is chosen only now, and the message goes with
+ * the mode and the model that the composer shows.
  */
-export function handOver(store: Store, before: ReadyWork, message: QueuedMessage, content: ComposerContent): void {
-  const work = readyWork(store.get, before.sessionId) ?? before;
-  const { running, backgroundWaiting } = store.get(sessionRunningAtomFamily(work.sessionId));
+export function handOver(store: Store, before: ReadySession, message: QueuedMessage, content: ComposerContent): void {
+  const session = readySession(store.get, before.sessionId) ?? before;
+  const { running, backgroundWaiting } = store.get(sessionRunningAtomFamily(session.sessionId));
   const [send, refusal] = running
     ? [waitBehindRun, "消息加入队列失败"]
     : backgroundWaiting
       ? [dispatchQueuedMessage, "追加消息失败"]
       : [startWithMessage, "消息未发送，请稍后重试"];
-  send(store, work, message).then(
+  send(store, session, message).then(
     () => releaseAttachments(content.attachments),
     (error) => {
       console.error(`[AgentView] ${refusal}:`, error);
-      giveBack(store, work.sessionId, content);
+      giveBack(store, session.sessionId, content);
       toast.error(refusal, { description: getIpcErrorMessage(error, "内容已放回输入框。") });
     },
   );
 }
 
-async function waitBehindRun(_store: Store, work: ReadyWork, message: QueuedMessage): Promise<void> {
-  await submitMessage(work, message, { dispatch: "after_current" });
+async function waitBehindRun(_store: Store, session: ReadySession, message: QueuedMessage): Promise<void> {
+  await submitMessage(session, message, { dispatch: "after_current" });
 }
 
-async function startWithMessage(store: Store, work: ReadyWork, message: QueuedMessage): Promise<void> {
-  const folders = listExtraFolders(store.get(workFoldersAtomFamily(work.sessionId)));
+async function startWithMessage(store: Store, session: ReadySession, message: QueuedMessage): Promise<void> {
+  const folders = listExtraFolders(store.get(sessionFoldersAtomFamily(session.sessionId)));
   const additionalDirectories = uniqueNonEmptyStrings([...folders, ...(message.additionalDirectories ?? [])]);
-  const outcome = await startRun(store, work, {
+  const outcome = await startRun(store, session, {
     ...composeMessage(message),
     ...(additionalDirectories.length > 0 && { additionalDirectories }),
   });

@@ -22,12 +22,12 @@ import { runStateAtomFamily, stoppedByUserAtom } from "../../state/runs.ts";
 import { agentSessionsAtom, sessionPathAtom, workspacesAtom } from "../../state/sessions.ts";
 import { serveFakeComposer } from "../../testing/fake-composer.ts";
 import { createFakeCore, type FakeCore, publishFakeCore } from "../../testing/fake-core.ts";
-import { moveWork } from "../composer/attachments/move-work.ts";
+import { moveSession } from "../composer/attachments/move-session.ts";
 import { retryLastMessage } from "../controls/retry-reply.ts";
 import { stopSessionRun } from "../controls/stop-run.ts";
-import { workFoldersAtomFamily } from "../folders.ts";
+import { sessionFoldersAtomFamily } from "../folders.ts";
 import { loadSessionHistory, sessionHistoryAtomFamily } from "../history.ts";
-import { isNewWorkAtomFamily } from "../new-work.ts";
+import { isNewSessionAtomFamily } from "../new-session.ts";
 import { readComposer } from "./composer-content.ts";
 import { resendEditedMessage } from "./edit-message.ts";
 import { recallQueuedMessage, sendQueuedMessageNow } from "./queue.ts";
@@ -203,7 +203,7 @@ describe("a message", () => {
   });
 });
 
-it("takes what is prepared along to another project", async () => {
+it("takes what is prepared along to another workspace", async () => {
   const [source, target] = ["/data/old/work", "/data/new/work"];
   const other: AgentWorkspace = { id: "other", name: "别的", slug: "other", createdAt: 0, updatedAt: 0 };
   core.answer({
@@ -217,8 +217,8 @@ it("takes what is prepared along to another project", async () => {
   store.set(quotedSelectionAtom, new Map([[ID, { ...quote, filePath: `${source}/a.md` }]]));
   const waiting = { id: "w", filename: "b", mediaType: "", size: 1, sourcePath: `${source}/b` };
   store.set(sessionPendingAttachmentsAtomFamily(ID), [waiting]);
-  expect(await moveWork(store, ID, async () => other, "项目切换失败")).toBe(true);
-  const { sessionFiles } = store.get(workFoldersAtomFamily(ID));
+  expect(await moveSession(store, ID, async () => other, "项目切换失败")).toBe(true);
+  const { sessionFiles } = store.get(sessionFoldersAtomFamily(ID));
   const content = JSON.stringify([readComposer(store, ID), sessionFiles]);
   expect(decodeURIComponent(content).match(/\/data\/\w+\/work\/[^"\\]+/g)).toEqual(
     ["表.csv", "表.csv", "b", "a.md", "a.txt"].map((name) => `${target}/${name}`),
@@ -236,13 +236,13 @@ it("shows a run that could not be stopped as running", async () => {
   expect(store.get(stoppedByUserAtom).has(ID)).toBe(false);
 });
 
-it("does not take a work for new when its history can't be read", async () => {
-  expect(store.get(isNewWorkAtomFamily(ID))).toBe(true);
+it("does not take a session for new when its history can't be read", async () => {
+  expect(store.get(isNewSessionAtomFamily(ID))).toBe(true);
   core.refuseNext("getAgentSessionSDKMessages", "文件损坏");
   await loadSessionHistory(store, ID);
-  expect(store.get(isNewWorkAtomFamily(ID))).toBe(false);
+  expect(store.get(isNewSessionAtomFamily(ID))).toBe(false);
   await loadSessionHistory(store, ID);
-  expect(store.get(isNewWorkAtomFamily(ID))).toBe(true);
+  expect(store.get(isNewSessionAtomFamily(ID))).toBe(true);
 });
 
 describe("a waiting message", () => {

@@ -1,4 +1,4 @@
-// The one way in which this page starts a run. The work looks busy at once; if the core does not take the message,
+// The one way in which this page starts a run. The session looks busy at once; if the core does not take the message,
 // everything that was written here is taken back.
 import type { AgentSendMessageInput } from "@velmora/shared/types/agent-session.ts";
 import { inferAgentSdkContextWindow, inferContextWindow } from "@velmora/shared/utils/models/context-window.ts";
@@ -11,10 +11,10 @@ import { removeMapKey, setMember } from "../../state/collections.ts";
 import { agentStreamErrorsAtom, runStateAtomFamily, stoppedByUserAtom } from "../../state/runs.ts";
 import { draftSessionIdsAtom } from "../../state/sessions.ts";
 import { showAhead, takeBack } from "../history.ts";
-import type { ReadyWork, Work } from "../work.ts";
+import type { ReadySession, Session } from "../session.ts";
 import { syncWithCore } from "./sync-with-core.ts";
 
-/** The input of a run, without the members that follow from its work. */
+/** The input of a run, without the members that follow from its session. */
 export type SentMessage = Omit<
   AgentSendMessageInput,
   "sessionId" | "channelId" | "modelId" | "agentRuntime" | "workspaceId" | "startedAt" | "permissionModeOverride"
@@ -26,8 +26,8 @@ export type StartResult =
   | { isTaken: false; reason: string };
 
 /** Shows the message and starts its run. It settles when the run has begun, or when it is clear that it won't. */
-export async function startRun(store: Store, work: ReadyWork, message: SentMessage): Promise<StartResult> {
-  const { sessionId } = work;
+export async function startRun(store: Store, session: ReadySession, message: SentMessage): Promise<StartResult> {
+  const { sessionId } = session;
   const startedAt = Date.now();
   const uuid = crypto.randomUUID();
   const runState = runStateAtomFamily(sessionId);
@@ -38,10 +38,10 @@ export async function startRun(store: Store, work: ReadyWork, message: SentMessa
     set(agentStreamErrorsAtom, (errors) => removeMapKey(errors, sessionId));
     set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, false));
     set(draftSessionIdsAtom, (ids) => setMember(ids, sessionId, false));
-    set(runState, beginRun(work, before, startedAt));
+    set(runState, beginRun(session, before, startedAt));
     showAhead({ get, set }, sessionId, createUserMessage(message.rawUserMessage ?? message.userMessage, uuid));
   });
-  const outcome = await requestRun({ ...runInput(work, startedAt), ...message, userMessageUuid: uuid });
+  const outcome = await requestRun({ ...runInput(session, startedAt), ...message, userMessageUuid: uuid });
   if (!outcome.isTaken) {
     batch(store, (get, set) => {
       set(agentStreamErrorsAtom, (errors) => removeMapKey(errors, sessionId));
@@ -55,8 +55,8 @@ export async function startRun(store: Store, work: ReadyWork, message: SentMessa
   return outcome;
 }
 
-export function runInput(work: ReadyWork, startedAt: number) {
-  const { sessionId, channelId, modelId, workspaceId, permissionMode } = work;
+export function runInput(session: ReadySession, startedAt: number) {
+  const { sessionId, channelId, modelId, workspaceId, permissionMode } = session;
   return {
     sessionId,
     channelId,
@@ -68,17 +68,17 @@ export function runInput(work: ReadyWork, startedAt: number) {
   } as const;
 }
 
-export function beginRun(work: Work, before: RunState | undefined, startedAt: number): RunState {
+export function beginRun(session: Session, before: RunState | undefined, startedAt: number): RunState {
   return {
     running: true,
-    model: work.modelId,
+    model: session.modelId,
     startedAt,
     inputTokens: before?.inputTokens,
-    contextWindow: estimateContextWindow(work) ?? before?.contextWindow,
+    contextWindow: estimateContextWindow(session) ?? before?.contextWindow,
   };
 }
 
-function estimateContextWindow({ modelId, channel }: Work): number | undefined {
+function estimateContextWindow({ modelId, channel }: Session): number | undefined {
   return channel ? inferAgentSdkContextWindow(modelId, channel.provider) : inferContextWindow(modelId);
 }
 

@@ -12,7 +12,7 @@ import {
 import { runStateAtomFamily } from "../../state/runs.ts";
 
 /**
- * After the core has refused something, the page no longer knows how the work stands. This reads whether it runs and
+ * After the core has refused something, the page no longer knows how the session stands. This reads whether it runs and
  * what it asks, and shows that. Each answer is applied as it comes, so that later events are not undone.
  */
 export async function syncWithCore(store: Store, sessionId: string): Promise<void> {

@@ -5,14 +5,14 @@ import { createQueuedMessage } from "../../rules/queued-message.ts";
 import { pendingAutoSendAtomFamily } from "../../state/composer.ts";
 import { sessionRunningAtomFamily } from "../../state/runs.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
-import { readyWork, workAtomFamily } from "../work.ts";
+import { readySession, sessionAtomFamily } from "../session.ts";
 import { handOver } from "./send-message.ts";
 
-/** Sends the message that another page has handed over, as soon as the work is ready for it. */
+/** Sends the message that another page has handed over, as soon as the session is ready for it. */
 export function useHandedOverMessage(sessionId: string): void {
   const store = useStore();
   const isWaiting = useAtomValue(pendingAutoSendAtomFamily(sessionId)) !== null;
-  const { channelId, hasUsableModel, isReadOnly } = useAtomValue(workAtomFamily(sessionId));
+  const { channelId, hasUsableModel, isReadOnly } = useAtomValue(sessionAtomFamily(sessionId));
   const { running } = useAtomValue(sessionRunningAtomFamily(sessionId));
   const { isLoaded } = useAtomValue(sessionHistoryAtomFamily(sessionId));
   const canStart = channelId !== undefined && hasUsableModel && !isReadOnly && isLoaded && !running;
@@ -24,10 +24,10 @@ export function useHandedOverMessage(sessionId: string): void {
 function sendHandedOverMessage(store: Store, sessionId: string): void {
   const cell = pendingAutoSendAtomFamily(sessionId);
   const handedOver = store.get(cell);
-  const work = readyWork(store.get, sessionId);
-  if (!handedOver || !work) return;
+  const session = readySession(store.get, sessionId);
+  if (!handedOver || !session) return;
   store.set(cell, null);
   const { message: text, additionalDirectories } = handedOver;
   const message = createQueuedMessage(text, crypto.randomUUID(), Date.now(), undefined, { additionalDirectories });
-  handOver(store, work, message, { text, attachments: [] });
+  handOver(store, session, message, { text, attachments: [] });
 }

@@ -1,4 +1,4 @@
-// The transcript of a work: every turn is drawn, the newest text stays in sight, and whoever reads further up stays
+// The transcript of a session: every turn is drawn, the newest text stays in sight, and whoever reads further up stays
 // there.
 
 import { useAtomValue, useStore } from "jotai";
@@ -35,12 +35,12 @@ import { userProfileAtom } from "../../state/sessions.ts";
 import { hasWorkflowCardsAtomFamily } from "../../workflows/cells.ts";
 import { UnplacedWorkflowCards, WorkflowDraftPlacement } from "../../workflows/placed-cards.tsx";
 import { HistorySelectionActions } from "../composer/quotes/history-selection-actions.tsx";
-import { useFindInWork } from "../conversation-target.ts";
-import { listBasePaths, workFoldersAtomFamily } from "../folders.ts";
+import { useFindInSession } from "../conversation-target.ts";
+import { listBasePaths, sessionFoldersAtomFamily } from "../folders.ts";
 import { sessionHistoryAtomFamily, spokenCountsAtom } from "../history.ts";
 import { useMissingFiles } from "../results/turn-artifacts.ts";
-import { workAtomFamily } from "../work.ts";
-import { isWorkBusyAtomFamily, WorkBusyContext } from "../work-busy.ts";
+import { sessionAtomFamily } from "../session.ts";
+import { isSessionBusyAtomFamily, SessionBusyContext } from "../session-busy.ts";
 import { useFoundPlace } from "./found-place.ts";
 import { MessageRow } from "./message-row.tsx";
 import type { AgentTurn } from "./messages/agent-turn.ts";
@@ -60,9 +60,9 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
   const live = useAtomValue(sessionAgentMessagesAtomFamily(sessionId));
   const run = useAtomValue(shownRunAtomFamily(sessionId));
   const { isRunning, startedAt } = run;
-  const { modelId, record } = useAtomValue(workAtomFamily(sessionId));
-  const folders = useAtomValue(workFoldersAtomFamily(sessionId));
-  const isBusy = useDeferredValue(useAtomValue(isWorkBusyAtomFamily(sessionId)));
+  const { modelId, record } = useAtomValue(sessionAtomFamily(sessionId));
+  const folders = useAtomValue(sessionFoldersAtomFamily(sessionId));
+  const isBusy = useDeferredValue(useAtomValue(isSessionBusyAtomFamily(sessionId)));
   const basePaths = useMemo(() => listBasePaths(folders), [folders]);
   const messages = useMergedMessages(stored, live);
   const reports = useToolReports(stored, live);
@@ -89,11 +89,11 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
               <MessageListContent className="min-h-full gap-8 px-8 pt-6 pb-8 [&_:focus-visible]:scroll-mt-14">
                 {isEmpty && <WelcomeEmptyState specialist={record?.specialistSnapshot} />}
                 <WorkflowDraftPlacement messages={messages}>
-                  <WorkBusyContext value={isBusy}>
+                  <SessionBusyContext value={isBusy}>
                     <AgentLinkOpenerProvider sessionId={sessionId}>
                       {isLoaded && <TurnRows sessionId={sessionId} turns={turns} run={run} />}
                     </AgentLinkOpenerProvider>
-                  </WorkBusyContext>
+                  </SessionBusyContext>
                   <RunPlaceholder sessionId={sessionId} />
                   {isLoaded && <UnplacedWorkflowCards />}
                 </WorkflowDraftPlacement>
@@ -103,7 +103,7 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
                 key={sessionId}
                 items={railItems}
                 readTexts={() => readTurnTexts(turns)}
-                useFindKeys={useFindInWork}
+                useFindKeys={useFindInSession}
               />
               {stickyMessages.length > 0 && <StickyUserBanner messages={stickyMessages} inFlow />}
               {!isEmpty && <RunProgress key={`${sessionId}:progress`} sessionId={sessionId} />}
@@ -140,7 +140,7 @@ function useGoToOwnMessage(sessionId: string, list: RefObject<MessageList | null
   }, [count, list]);
 }
 
-/** A work that holds only a workflow's card is shown from its top, since the person has to fill the card in. */
+/** A session that holds only a workflow's card is shown from its top, since the person has to fill the card in. */
 function useBeginsWithCard(list: RefObject<MessageList | null>, hasOnlyCard: boolean): void {
   useEffect(() => {
     if (!hasOnlyCard || !list.current) return;
@@ -149,7 +149,7 @@ function useBeginsWithCard(list: RefObject<MessageList | null>, hasOnlyCard: boo
   }, [list, hasOnlyCard]);
 }
 
-/** For the hover preview in the work list. */
+/** For the hover preview in the session list. */
 function useOutlineCache(sessionId: string, items: SessionOutlineItem[], isRunning: boolean): void {
   const store = useStore();
   useEffect(() => {

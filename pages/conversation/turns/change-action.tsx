@@ -2,7 +2,7 @@
 // continued, the core would refuse that.
 import { type ReactNode, use } from "react";
 import { MessageAction } from "../../rendering/parts/message-frame.tsx";
-import { WorkBusyContext } from "../work-busy.ts";
+import { SessionBusyContext } from "../session-busy.ts";
 
 interface ChangeActionProps {
   label: string;
@@ -14,7 +14,7 @@ interface ChangeActionProps {
 
 /** Only the button depends on the run, so the rest of the message needn't be drawn again. */
 export function ChangeAction({ label, isAlwaysFree = false, onClick, children }: ChangeActionProps) {
-  const isLocked = use(WorkBusyContext) && !isAlwaysFree;
+  const isLocked = use(SessionBusyContext) && !isAlwaysFree;
   return (
     <MessageAction tooltip={isLocked ? "请先停止当前任务" : label} label={label} disabled={isLocked} onClick={onClick}>
       {children}

@@ -1,15 +1,15 @@
 // What the messages of a conversation can do beyond being read. The view provides it; elsewhere, for instance where
-// another work's messages are shown inside a card, nothing is offered.
+// another session's messages are shown inside a card, nothing is offered.
 import { createContext, use } from "react";
 import type { MessageParts } from "../../rules/message-parts.ts";
 
 export interface ConversationActions {
-  /** The work whose messages these are. */
+  /** The session whose messages these are. */
   sessionId?: string;
   retry?(errorUuid?: string): void;
   retryInNewSession?(): void;
   compact?(): void;
-  /** For a project whose folder is gone: choose another, or make an empty one in its place. */
+  /** For a workspace whose folder is gone: choose another, or make an empty one in its place. */
   relinkProjectRoot?(): void;
   restoreProjectRoot?(): void;
   fork?(messageUuid: string): void;

@@ -11,7 +11,7 @@ import type { ListedTurns } from "./turn-list-view.ts";
 /** The place to show. The same one may be asked for again: each request is a new object. */
 export const foundPlaceAtom = atom<{ sessionId: string; messageId: string; words: string } | null>(null);
 
-/** A long work takes a while to be read and drawn. */
+/** A long session takes a while to be read and drawn. */
 const PATIENCE_MS = 10_000;
 
 export function useFoundPlace(sessionId: string, list: RefObject<MessageList | null>, turns: ListedTurns): void {

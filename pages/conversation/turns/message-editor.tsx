@@ -1,4 +1,5 @@
-// Puts a message of the person's differently, in a field like the composer's: its files, works and quotes stay chips.
+// Puts a message of the person's differently, in a field like the composer's: its files, sessions and quotes stay
+// chips.
 import { trimMessage } from "@velmora/shared/utils/user-message.ts";
 import { useAtomValue } from "jotai";
 import { type KeyboardEvent, useEffect, useState } from "react";
@@ -11,7 +12,7 @@ import { returnFocusToComposer } from "../composer/composer-input.ts";
 import { RichTextInput } from "../composer/input/rich-text-input.tsx";
 import { useInputPlaces } from "../composer/input-places.ts";
 import { QuoteChip } from "../composer/quotes/quote-chip.tsx";
-import { isWorkBusyAtomFamily } from "../work-busy.ts";
+import { isSessionBusyAtomFamily } from "../session-busy.ts";
 
 interface MessageEditorProps {
   sessionId: string | undefined;
@@ -23,7 +24,7 @@ interface MessageEditorProps {
 }
 
 export function MessageEditor({ sessionId = "", uuid, message, onClose, onSend }: MessageEditorProps) {
-  const isBusy = useAtomValue(isWorkBusyAtomFamily(sessionId));
+  const isBusy = useAtomValue(isSessionBusyAtomFamily(sessionId));
   // A fork has messages of the same ids, but files of its own.
   const draft = useDraft(`message:${sessionId}/${uuid}`, message);
   const edited = draft.value;

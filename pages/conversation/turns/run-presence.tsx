@@ -7,7 +7,7 @@ import { sessionHistoryAtomFamily } from "../history.ts";
 import { deriveCompactionProgress, deriveImageProgress } from "../results/compaction-progress.ts";
 import { ProgressPill } from "../results/progress-pill.tsx";
 import { collectTaskSubjects, collectTurnTaskActivities } from "../results/task-list.ts";
-import { workAtomFamily } from "../work.ts";
+import { sessionAtomFamily } from "../session.ts";
 import { RetryRecoveryNotice } from "./failure/retry-notice.tsx";
 import { groupMessagesIntoTurns } from "./messages/agent-turn.ts";
 import { RunningTimer } from "./run-summary.tsx";
@@ -18,7 +18,7 @@ import { hasVisibleContent } from "./turn-list-view.ts";
 /** Shown until the agent's first word arrives. After that it only says when a step takes long. */
 export function RunPlaceholder({ sessionId }: { sessionId: string }) {
   const { isRunning, isQuiet, startedAt, model, retrying } = useAtomValue(shownRunAtomFamily(sessionId));
-  const { modelId } = useAtomValue(workAtomFamily(sessionId));
+  const { modelId } = useAtomValue(sessionAtomFamily(sessionId));
   const hasSpoken = useAtomValue(sessionAgentMessagesAtomFamily(sessionId)).some(
     (message) => hasVisibleContent(message) && (!isRunning || isOfRun(message, startedAt)),
   );

@@ -37,7 +37,7 @@ function Banner({ messages, inFlow }: StickyUserBannerProps) {
   const messageList = useMessageList();
   const stickyId = useStickyMessageId();
   const message = messages.find(({ id }) => id === stickyId);
-  const works = useAtomValue(sessionsByIdAtom);
+  const sessions = useAtomValue(sessionsByIdAtom);
   const goBack = () => {
     const list = messageList.scrollRef.current;
     const row = list && findDrawnMessage(list, stickyId ?? "");
@@ -52,7 +52,7 @@ function Banner({ messages, inFlow }: StickyUserBannerProps) {
       </Suspense>
     );
   }
-  const text = nameMentions(masked, (id) => works.get(id)?.title)
+  const text = nameMentions(masked, (id) => sessions.get(id)?.title)
     .replace(/\s+/g, " ")
     .trim();
   const attachmentCount = message.attachments.length;

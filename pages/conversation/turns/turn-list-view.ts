@@ -1,5 +1,5 @@
-// From the messages of a work to what its list draws: the turns, which of them the present run is writing, and what the
-// rail and the banner say about them.
+// From the messages of a session to what its list draws: the turns, which of them the present run is writing, and what
+// the rail and the banner say about them.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { getSDKCompactStatus } from "@velmora/shared/utils/compact-status.ts";
 import { useMemo, useRef } from "react";

@@ -55,7 +55,7 @@ function closeByKey(event: KeyboardEvent): void {
 
 /**
  * The window stays open if something could not be saved: one key press must not lose a text. Its own close button still
- * works.
+ * sessions.
  */
 async function closeWhenSaved(): Promise<void> {
   const outcomes = await saveUnsavedDrafts();

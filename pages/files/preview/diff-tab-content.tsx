@@ -1,4 +1,4 @@
-// Shows one file of a work in full, or its changes: beside the conversation, as a page, or in a window of its own.
+// Shows one file of a session in full, or its changes: beside the conversation, as a page, or in a window of its own.
 import "../../rendering/tools/tools.css";
 import "./preview.css";
 import { useAtom, useAtomValue, useStore } from "jotai";

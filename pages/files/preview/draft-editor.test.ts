@@ -131,7 +131,7 @@ it.each([
 
 it.each([
   ["the page closes", () => page.dispatchEvent(new Event("beforeunload"))],
-  ["its work is archived", () => purgeSessionPreviewCaches("s")],
+  ["its session is archived", () => purgeSessionPreviewCaches("s")],
 ])("answers no open question when %s, and asks it again at the next opening", async (_what, leave) => {
   const { editor, enter, unmount } = mount();
   await enter();

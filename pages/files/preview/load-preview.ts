@@ -95,7 +95,7 @@ function accessOf({ sessionId, filePath, basePaths, dirPath }: PreviewedFile): F
   };
 }
 
-/** The repository is looked for from the file's own folder, since the work's folder may lie elsewhere. */
+/** The repository is looked for from the file's own folder, since the session's folder may lie elsewhere. */
 async function loadChanges(file: PreviewedFile): ReturnType<Loader> {
   const { sessionId, baseRef, gitRoot, dirPath } = file;
   const wanted = gitRoot ? resolvePreviewFilePath(file, dirPath) : file.filePath;

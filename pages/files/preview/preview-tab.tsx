@@ -1,4 +1,4 @@
-// A work's file as a page of its own.
+// A session's file as a page of its own.
 import { useAtomValue, useSetAtom } from "jotai";
 import { PanelRight } from "lucide-react";
 import { useEffect } from "react";

@@ -1,4 +1,4 @@
-// The pane in which a work's file is read beside the conversation.
+// The pane in which a session's file is read beside the conversation.
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { AppWindow, Maximize2, X } from "lucide-react";
 import { type ReactNode, useLayoutEffect, useRef, useState } from "react";

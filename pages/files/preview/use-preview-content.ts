@@ -1,5 +1,5 @@
-// What a preview shows: from the cache when it is there. Whenever the work's version moves on, the file is looked at,
-// and loaded anew if somebody has written it.
+// What a preview shows: from the cache when it is there. Whenever the session's version moves on, the file is looked
+// at, and loaded anew if somebody has written it.
 import { useAtomValue, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect, useEffectEvent, useMemo, useState } from "react";
@@ -52,8 +52,8 @@ export function usePreviewContent(file: PreviewedFile): PreviewContent {
 }
 
 /**
- * Makes every preview of the work load again. If `content` is given, this file's preview shows it without reading the
- * file.
+ * Makes every preview of the session load again. If `content` is given, this file's preview shows it without reading
+ * the file.
  */
 export function refreshPreviews(store: Store, file: PreviewedFile, content?: PreviewContentEntry): void {
   if (file.previewOnly) invalidateFilePreviewCache(file.sessionId, file.filePath);

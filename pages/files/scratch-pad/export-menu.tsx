@@ -1,4 +1,5 @@
-// Writes the scratch pad as a Markdown file: into the work's folder, into the project, or wherever the person likes.
+// Writes the scratch pad as a Markdown file: into the session's folder, into the workspace, or wherever the person
+// likes.
 import type { Editor } from "@tiptap/core";
 import { useAtomValue } from "jotai";
 import { FileDown } from "lucide-react";
@@ -47,8 +48,8 @@ export function ExportMenu({ editor, className }: { editor: Editor | null; class
         toast.error(`导出失败：${getIpcErrorMessage(error, String(error).replace(/^.*Error: /, ""))}`);
       }
     };
-  const workFolder = () => (workspaceId ? pageBridge.getAgentSessionPath(workspaceId, sessionId!) : null);
-  const projectFolder = () => (workspace?.slug ? pageBridge.getWorkspaceFilesPath(workspace.slug) : null);
+  const sessionFolder = () => (workspaceId ? pageBridge.getAgentSessionPath(workspaceId, sessionId!) : null);
+  const workspaceFolder = () => (workspace?.slug ? pageBridge.getWorkspaceFilesPath(workspace.slug) : null);
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
@@ -59,10 +60,10 @@ export function ExportMenu({ editor, className }: { editor: Editor | null; class
       </DropdownMenuTrigger>
       <DropdownMenuContent side="top" align="end" className="w-64">
         <DropdownMenuLabel>导出为 Markdown</DropdownMenuLabel>
-        <Place label="保存到工作目录" disabled={!sessionId} onSelect={exportTo(workFolder)}>
+        <Place label="保存到工作目录" disabled={!sessionId} onSelect={exportTo(sessionFolder)}>
           <span className="truncate">{tab?.title ?? "无活跃工作"}</span>
         </Place>
-        <Place label="保存到项目根目录" disabled={!workspace} onSelect={exportTo(projectFolder)}>
+        <Place label="保存到项目根目录" disabled={!workspace} onSelect={exportTo(workspaceFolder)}>
           <span className="truncate">{workspace?.name ?? "无当前项目"}</span>
           <ProjectRootBadge
             projectRootPath={workspace?.projectRootPath}

@@ -26,7 +26,7 @@ export const loadScratchPadAtom = atom(null, async (get, set) => {
 
 export const targetSessionIdAtom = atom((get) => pickTargetSessionId(get(tabsAtom), get(activeTabAtom)));
 
-/** False when there is no work that the pad could stand beside. */
+/** False when there is no session that the pad could stand beside. */
 export const moveScratchPadToSplitAtom = atom(null, (get, set): boolean => {
   const tabs = get(tabsAtom);
   const others = tabs.filter(({ id }) => id !== SCRATCH_TAB_ID);

@@ -1,11 +1,11 @@
-// Which work the scratch pad goes with, and what it makes of a selection and of an export.
+// Which session the scratch pad goes with, and what it makes of a selection and of an export.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { TabEntry } from "../../rules/tabs.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
 
 type Session = Pick<AgentSessionMeta, "id" | "title" | "archived" | "workspaceId">;
 
-/** The work beside which the pad can stand. */
+/** The session beside which the pad can stand. */
 export function pickSplitTargetTab(
   tabs: readonly TabEntry[],
   sessions: readonly Session[],
@@ -24,10 +24,10 @@ export function pickSplitTargetTab(
   );
 }
 
-/** The work that gets the pad's quotes and exports. */
+/** The session that gets the pad's quotes and exports. */
 export function pickTargetSessionId(tabs: readonly TabEntry[], active: TabEntry | null): string | undefined {
-  const isWork = active?.type === "agent" || active?.type === "preview";
-  return (isWork ? active : tabs.findLast(({ type }) => type === "agent"))?.sessionId;
+  const isSession = active?.type === "agent" || active?.type === "preview";
+  return (isSession ? active : tabs.findLast(({ type }) => type === "agent"))?.sessionId;
 }
 
 export function resolveExportWorkspaceId(

@@ -49,7 +49,7 @@ export function PadSelectionActions({ editor }: { editor: Editor }) {
     focusSession(sessionId);
   });
   const openChat = withQuote((sessionId, quote) => {
-    // The drawer stands beside the current work.
+    // The drawer stands beside the current session.
     store.set(currentAgentSessionIdAtom, sessionId);
     void openSideQuestion(sessionId, NEW_CHAT_TITLES.aboutNotes, quote, editor.getText());
   });

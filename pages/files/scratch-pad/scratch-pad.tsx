@@ -1,4 +1,4 @@
-// The person's one page of notes, as a page of its own or as a pane beside a work.
+// The person's one page of notes, as a page of its own or as a pane beside a session.
 import { VoiceDictationButton } from "../../dictation/voice-dictation-button.tsx";
 import "../../rendering/markdown/markdown.css";
 import "../../rendering/editor/editor.css";

@@ -45,7 +45,7 @@ export function usePadEditor(page: RefObject<HTMLElement | null>, isLoaded: bool
       onUpdate: () => store.set(scratchPadEditAtom, toEdit(created.state.doc, sourceOf(created))),
     });
     setEditor(created);
-    // Focuses the pad if nothing else has the focus, for instance after a work was closed by keyboard.
+    // Focuses the pad if nothing else has the focus, for instance after a session was closed by keyboard.
     if (document.activeElement === document.body) created.view.focus();
     return () => {
       const edit = store.get(scratchPadEditAtom);

@@ -1,4 +1,4 @@
-// Finds files and folders by name, in a project and in the work beside it, and has the trees show the chosen one.
+// Finds files and folders by name, in a workspace and in the session beside it, and has the trees show the chosen one.
 import type { FileSearchEntry } from "@velmora/shared/types/files.ts";
 import { useSetAtom } from "jotai";
 import { Search } from "lucide-react";
@@ -135,7 +135,7 @@ const scrollIntoSight = (row: HTMLElement | null) => void row?.scrollIntoView({ 
 const folderPart = ({ path, name }: FileSearchEntry) => (path.endsWith(name) ? path.slice(0, -name.length - 1) : path);
 
 async function searchFiles(query: string, places: SearchPlaces): Promise<FileSearchEntry[]> {
-  const { workspaceFilesPath: project, sessionPath: work, workspaceAttachedDirs, sessionAttachedDirs } = places;
+  const { workspaceFilesPath: workspace, sessionPath: session, workspaceAttachedDirs, sessionAttachedDirs } = places;
   const search = async (root: string | undefined, folders: string[], source: FileSearchEntry["source"]) => {
     if (!root) return [];
     try {
@@ -151,8 +151,8 @@ async function searchFiles(query: string, places: SearchPlaces): Promise<FileSea
       return [];
     }
   };
-  const searches = isSamePath(project, work)
-    ? [search(project, [...new Set([...workspaceAttachedDirs, ...sessionAttachedDirs])], "workspace")]
-    : [search(project, workspaceAttachedDirs, "workspace"), search(work, sessionAttachedDirs, "session")];
+  const searches = isSamePath(workspace, session)
+    ? [search(workspace, [...new Set([...workspaceAttachedDirs, ...sessionAttachedDirs])], "workspace")]
+    : [search(workspace, workspaceAttachedDirs, "workspace"), search(session, sessionAttachedDirs, "session")];
   return rankFileSearchResults((await Promise.all(searches)).flat(), query);
 }

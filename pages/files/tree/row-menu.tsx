@@ -36,7 +36,7 @@ export interface FileTreeOptions {
   badges?(entry: FileTreeEntry): string[];
   readOnly?: boolean;
   onContinueEditing?: EntryAction;
-  onSaveToProject?: EntryAction;
+  onSaveToWorkspace?: EntryAction;
   /** Takes a root out of the tree, and leaves it on the disk. */
   onRemoveReference?: EntryAction;
   onLeft?: PathListener;
@@ -60,7 +60,7 @@ interface RowMenuProps extends FileTreeOptions {
 }
 
 export function RowMenu(props: RowMenuProps) {
-  const { entry, access, count, readOnly, onContinueEditing, onSaveToProject, onRemoveReference } = props;
+  const { entry, access, count, readOnly, onContinueEditing, onSaveToWorkspace, onRemoveReference } = props;
   const { path, isDirectory } = entry;
   const isAlone = count === 1;
   /** An action that moves the focus. It runs after the menu has closed, which would take the focus back. */
@@ -109,7 +109,7 @@ export function RowMenu(props: RowMenuProps) {
           isMacPlatform() &&
           item("在终端中打开此文件夹", SquareTerminal, () => pageBridge.openFolderInTerminal(path).catch(log))}
         {isAlone && !isDirectory && <DefaultAppMenuItem filePath={path} label="用默认应用打开" access={access} />}
-        {onSaveToProject && !isDirectory && item("保存到项目", Save, onSaveToProject)}
+        {onSaveToWorkspace && !isDirectory && item("保存到项目", Save, onSaveToWorkspace)}
         {!readOnly &&
           item(isAlone ? "移动到..." : `移动选中 (${count})`, FolderInput, away(props.onMove), {
             disabled: props.isMoving,

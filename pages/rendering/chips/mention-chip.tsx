@@ -1,4 +1,4 @@
-// A mention in a message: a file, a skill, an earlier work and the like, each with its own sign and tint.
+// A mention in a message: a file, a skill, an earlier session and the like, each with its own sign and tint.
 import { decodePercent, type MentionKind } from "@velmora/shared/utils/mention-tokens.ts";
 import { useAtomValue } from "jotai";
 import {
@@ -76,7 +76,7 @@ function SkillChip({ slug, face }: { slug: string; face: ChipFaceProps }) {
   return <ChipFace {...face} text={useAtomValue(skillNamesAtom).get(slug) ?? slug} />;
 }
 
-/** A work is called by its present title, as long as it is there. */
+/** A session is called by its present title, as long as it is there. */
 function SessionChip({ id, face }: { id: string; face: ChipFaceProps }) {
   const title = useAtomValue(sessionsByIdAtom).get(id)?.title;
   return <ChipFace {...face} {...(title && { text: title, title })} />;

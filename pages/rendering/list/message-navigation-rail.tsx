@@ -1,5 +1,5 @@
 // A slim rail of markers beside a conversation: one for each stretch of it. They show which part is on the screen. At
-// the left of a work they lead to any other, and open a panel with the question behind a marker, or with a search
+// the left of a session they lead to any other, and open a panel with the question behind a marker, or with a search
 // through all of them. At the right of a chat they open the list of its messages, and have a scroll bar beside them.
 import { useEffect, useEffectEvent, useMemo, useState } from "react";
 import { classNames } from "../../ui/class-names.ts";

@@ -21,7 +21,7 @@ interface Place {
   steps: Step[];
 }
 
-/** By list id, which is that of a work or a chat. */
+/** By list id, which is that of a session or a chat. */
 const places = new Map<string, Place>();
 onSessionForgotten((_set, id) => void places.delete(id));
 
@@ -66,7 +66,7 @@ export function ScrollPositionKeeper({ id, ready }: ScrollPositionKeeperProps): 
   return null;
 }
 
-/** By scrolling element: a chat may stand beside a work. */
+/** By scrolling element: a chat may stand beside a session. */
 const shownIds = new WeakMap<HTMLElement, string>();
 
 function readPlace(list: HTMLElement, content: Element): Place | undefined {

@@ -13,7 +13,7 @@ export interface ToolResultProps {
   isError: boolean;
   /** What a new text has replaced. */
   textBefore?: string;
-  /** Where the relative paths of the work start. */
+  /** Where the relative paths of the session start. */
   basePath?: string;
 }
 

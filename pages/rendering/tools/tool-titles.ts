@@ -22,7 +22,7 @@ export function getToolCallTitle(toolName: string, input: ToolInput): ToolCallTi
   return { label, loadingLabel: `正在${label}...` };
 }
 
-/** As a search for the folder; the work's own folder needs no name. */
+/** As a search for the folder; the session's own folder needs no name. */
 function listedFolder(input: ToolInput): ToolInput {
   const folder = readText(input, "path", "file_path");
   return folder === "." ? {} : { pattern: folder };

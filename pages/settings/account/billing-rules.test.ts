@@ -49,5 +49,5 @@ test("the month counts from local midnight, in seconds as in milliseconds", () =
     { created: start / 1000, charged_cny: "0.25", session_id: "a" },
     { created: start, charged_cny: null, session_id: "" },
   ] as PersonalQuotaRequest[];
-  expect(sumUpMonth(requests, new Date(2026, 2, 1, 8))).toEqual({ charged: 1.75, works: 2 });
+  expect(sumUpMonth(requests, new Date(2026, 2, 1, 8))).toEqual({ charged: 1.75, sessions: 2 });
 });

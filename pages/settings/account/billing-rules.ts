@@ -21,13 +21,13 @@ export function bookedAt({ created }: PersonalQuotaRequest): number {
   return created < 1e12 ? created * 1000 : created;
 }
 
-/** What the requests of the local month have cost, and how many works they belong to. */
+/** What the requests of the local month have cost, and how many sessions they belong to. */
 export function sumUpMonth(requests: readonly PersonalQuotaRequest[], now = new Date()) {
   const start = new Date(now.getFullYear(), now.getMonth(), 1).getTime();
   const recent = requests.filter((request) => bookedAt(request) >= start);
   return {
     charged: recent.reduce((sum, { charged_cny }) => sum + Number(charged_cny), 0),
-    works: new Set(recent.map(({ session_id }) => session_id)).size,
+    sessions: new Set(recent.map(({ session_id }) => session_id)).size,
   };
 }
 

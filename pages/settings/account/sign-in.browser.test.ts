@@ -16,7 +16,7 @@ beforeEach(async () => {
 const field = (label: string) => page.getByLabel(label, { exact: true });
 const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
 
-it("registers with the code that the page shows, comes back by itself, and leaves a new work to type in", async () => {
+it("registers with the code that the page shows, comes back by itself, and leaves a new session to type in", async () => {
   await press("创建账号");
   await field("用户名").fill("zhixia");
   await field("姓名").fill("林知夏");

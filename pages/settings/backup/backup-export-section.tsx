@@ -14,14 +14,14 @@ import { Spinner } from "../../ui/spinner.tsx";
 import { useBusy } from "../../ui/use-busy.ts";
 import { PreferenceGroup } from "../preferences/preference-fields.tsx";
 import { backupImportOpenAtom } from "./backup-import-state.ts";
-import { SharedText, ShareProjectRow } from "./share-project-row.tsx";
 import {
   buildWorkspaceSelections,
   type ShareComponent,
-  type ShareProject,
+  type SharedWorkspace,
   type ShareSelection,
   ticksOf,
 } from "./share-selection.ts";
+import { SharedText, SharedWorkspaceRow } from "./shared-workspace-row.tsx";
 
 interface Option<Value> {
   value: Value;
@@ -65,8 +65,8 @@ export function BackupExportSection() {
   const [selection, setSelection] = useState<ShareSelection>({});
   const isShare = mode === "share";
   const isCustom = isShare && scope === "custom";
-  const { projects, hasFailed } = useShareProjects(isShare);
-  const workspaceSelections = isCustom ? buildWorkspaceSelections(projects ?? [], selection, components) : undefined;
+  const { entries, hasFailed } = useSharedWorkspaces(isShare);
+  const workspaceSelections = isCustom ? buildWorkspaceSelections(entries ?? [], selection, components) : undefined;
   const isNothingChosen = isShare && (components.length === 0 || workspaceSelections?.length === 0);
 
   return (
@@ -106,16 +106,16 @@ export function BackupExportSection() {
             <BackupOptionCards options={SCOPES} value={scope} onChange={setScope} />
             {isCustom && (
               <ul className="divide-y divide-line rounded-lg border border-line">
-                {projects?.map((project) => (
-                  <ShareProjectRow
-                    key={project.workspace.id}
-                    project={project}
+                {entries?.map((entry) => (
+                  <SharedWorkspaceRow
+                    key={entry.workspace.id}
+                    entry={entry}
                     components={components}
-                    ticks={ticksOf(project, selection)}
-                    onChange={(ticks) => setSelection({ ...selection, [project.workspace.id]: ticks })}
+                    ticks={ticksOf(entry, selection)}
+                    onChange={(ticks) => setSelection({ ...selection, [entry.workspace.id]: ticks })}
                   />
                 ))}
-                {!projects && (
+                {!entries && (
                   <li className="flex items-center justify-center gap-2 py-6 text-ink-soft text-xs">
                     {!hasFailed && <Spinner />}
                     {hasFailed ? "加载预览失败" : "正在读取…"}
@@ -123,7 +123,7 @@ export function BackupExportSection() {
                 )}
               </ul>
             )}
-            {!isCustom && components.includes("mcp") && <SharedServers projects={projects ?? []} />}
+            {!isCustom && components.includes("mcp") && <SharedServers entries={entries ?? []} />}
           </Block>
         )}
         {!isShare && (
@@ -148,9 +148,9 @@ export function BackupExportSection() {
   );
 }
 
-/** With all projects, too, the person sees what others will get to read. */
-function SharedServers({ projects }: { projects: readonly ShareProject[] }) {
-  const servers = projects.flatMap(({ workspace, mcpServers }) =>
+/** With all workspaces, too, the person sees what others will get to read. */
+function SharedServers({ entries }: { entries: readonly SharedWorkspace[] }) {
+  const servers = entries.flatMap(({ workspace, mcpServers }) =>
     mcpServers.map(({ name, shared }) => ({
       id: `${workspace.id} ${name}`,
       name: `${name} · ${workspace.name}`,
@@ -174,18 +174,18 @@ function SharedServers({ projects }: { projects: readonly ShareProject[] }) {
 }
 
 /** Loaded when first needed, and kept. After a failure, the next need tries again. */
-function useShareProjects(isNeeded: boolean) {
-  const [projects, setProjects] = useState<ShareProject[]>();
+function useSharedWorkspaces(isNeeded: boolean) {
+  const [entries, setEntries] = useState<SharedWorkspace[]>();
   const [hasFailed, setFailed] = useState(false);
   useEffect(() => {
-    if (!isNeeded || projects) return;
+    if (!isNeeded || entries) return;
     setFailed(false);
     pageBridge.migrationGetShareExportPreview().then(
-      ({ workspaces }) => setProjects(workspaces),
+      ({ workspaces }) => setEntries(workspaces),
       () => setFailed(true),
     );
-  }, [isNeeded, projects]);
-  return { projects, hasFailed };
+  }, [isNeeded, entries]);
+  return { entries, hasFailed };
 }
 
 function ExportControl({ request, disabled }: { request: Omit<BackupExportOptions, "outputPath">; disabled: boolean }) {

@@ -14,7 +14,7 @@ interface PreviewListProps extends Choices {
   mappings: readonly WorkspaceImportMapping[];
 }
 
-/** The projects of a file, each with what is to become of it. */
+/** The workspaces of a file, each with what is to become of it. */
 export function BackupImportPreviewList({ preview, mappings, ...choices }: PreviewListProps) {
   const { mode, manifest, workspaces, agentCount, memoryCount = 0 } = preview;
   const time = manifest.exportedAt ? new Date(manifest.exportedAt).toLocaleString("zh-CN") : "未知时间";
@@ -32,7 +32,9 @@ export function BackupImportPreviewList({ preview, mappings, ...choices }: Previ
         {workspaces.map((workspace) => {
           const mapping = mappings.find(({ sourceSlug }) => sourceSlug === workspace.workspaceSlug);
           return (
-            mapping && <ProjectRow key={workspace.workspaceSlug} workspace={workspace} mapping={mapping} {...choices} />
+            mapping && (
+              <WorkspaceRow key={workspace.workspaceSlug} workspace={workspace} mapping={mapping} {...choices} />
+            )
           );
         })}
       </ul>
@@ -40,12 +42,12 @@ export function BackupImportPreviewList({ preview, mappings, ...choices }: Previ
   );
 }
 
-interface ProjectRowProps extends Choices {
+interface WorkspaceRowProps extends Choices {
   workspace: ImportWorkspacePreview;
   mapping: WorkspaceImportMapping;
 }
 
-function ProjectRow({ workspace, mapping, localWorkspaces, onWorkspaceMapping }: ProjectRowProps) {
+function WorkspaceRow({ workspace, mapping, localWorkspaces, onWorkspaceMapping }: WorkspaceRowProps) {
   const { workspaceSlug, workspaceName, existsLocally, localWorkspaceId } = workspace;
   const isMerged = mapping.action === "merge";
   const clashes = countClashes(workspace, mapping);
@@ -95,7 +97,7 @@ function describeContents({ sessionCount, skillNames, mcpServerNames, fileCount 
     sessionCount && uiCopy.sessionCount(sessionCount),
     skillNames.length && uiCopy.skillCount(skillNames.length),
     mcpServerNames.length && uiCopy.toolConnectionCount(mcpServerNames.length),
-    fileCount && uiCopy.projectFileCount(fileCount),
+    fileCount && uiCopy.workspaceFileCount(fileCount),
   ];
   return parts.filter(Boolean).join("，") || "没有可导入的内容";
 }

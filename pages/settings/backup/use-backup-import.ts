@@ -144,14 +144,14 @@ function firstChoices({ pathCheckResults, workspaces }: BackupImportPreview): Pa
   };
 }
 
-/** A new project only has the skills of the library. */
+/** A new workspace only has the skills of the library. */
 export function countClashes(workspace: ImportWorkspacePreview, { action }: WorkspaceImportMapping): number {
   const { conflictingSkills, conflictingLibrarySkills, conflictingMcpServers } = workspace;
   if (action === "create") return conflictingLibrarySkills.length;
   return action === "merge" ? conflictingSkills.length + conflictingMcpServers.length : 0;
 }
 
-/** True if there may be conflicts. The preview only knows those with the project of the same name. */
+/** True if there may be conflicts. The preview only knows those with the workspace of the same name. */
 function mayConflict({ importPreview, workspaceMappings }: ImportState): boolean {
   return (importPreview?.workspaces ?? []).some((workspace) => {
     const mapping = workspaceMappings.find(({ sourceSlug }) => sourceSlug === workspace.workspaceSlug);

@@ -37,7 +37,7 @@ const DINGTALK: StatusSource = {
   follow: (listener) => pageBridge.onDingTalkStatusChanged(listener),
 };
 
-/** Also tells the core which work the person is looking at. */
+/** Also tells the core which session the person is looking at. */
 export function FeishuInitializer() {
   useBotStatuses(FEISHU);
   const store = useStore();

@@ -89,7 +89,7 @@ export function useBots(platform: BotPlatform) {
   const reload = useCallback(() => loadBots(platform).then(setBots), [platform]);
   useEffect(() => {
     void reload();
-    // A chat may choose the project of its bot, too.
+    // A chat may choose the workspace of its bot, too.
     return pageBridge.onBotsChanged(reload);
   }, [reload]);
 

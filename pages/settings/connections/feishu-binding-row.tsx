@@ -1,4 +1,4 @@
-// One Feishu chat, with the project and the work that take its messages.
+// One Feishu chat, with the workspace and the session that take its messages.
 import type { FeishuChatBinding, UpdateFeishuBindingInput } from "@velmora/shared/types/chat-bridges.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { useAtomValue } from "jotai";
@@ -50,10 +50,10 @@ export const FeishuBindingRow = memo(function FeishuBindingRow({ binding, onUpda
           label="我的项目"
           placeholder="挑选项目"
           value={workspaceId}
-          shown={workspace ? <ProjectName workspace={workspace} /> : "未识别的项目"}
+          shown={workspace ? <WorkspaceName workspace={workspace} /> : "未识别的项目"}
           onChange={(next) => onUpdate({ chatId, workspaceId: next })}
         >
-          <ProjectOptions workspaces={workspaces} />
+          <WorkspaceOptions workspaces={workspaces} />
         </LongSelect>
         <LongSelect
           label="工作"
@@ -62,7 +62,7 @@ export const FeishuBindingRow = memo(function FeishuBindingRow({ binding, onUpda
           shown={session?.title ?? sessionId.slice(0, 8)}
           onChange={(next) => onUpdate({ chatId, sessionId: next })}
         >
-          <WorkOptions workspaceId={workspaceId} />
+          <SessionOptions workspaceId={workspaceId} />
         </LongSelect>
       </div>
       <ConfirmDialog
@@ -87,7 +87,7 @@ interface LongSelectProps {
   value: string;
   shown: ReactNode;
   onChange: (value: string) => void;
-  /** The options. They are drawn only while it is open: thirty rows would each hold all works of a project. */
+  /** The options. They are drawn only while it is open: thirty rows would each hold all sessions of a workspace. */
   children: ReactNode;
 }
 
@@ -109,7 +109,7 @@ function LongSelect({ label, placeholder, value, shown, onChange, children }: Lo
   );
 }
 
-function ProjectName({ workspace: { name, projectRootPath, projectRootStatus } }: { workspace: AgentWorkspace }) {
+function WorkspaceName({ workspace: { name, projectRootPath, projectRootStatus } }: { workspace: AgentWorkspace }) {
   return (
     <span className="flex items-center gap-1.5">
       <span className="truncate">{name}</span>
@@ -118,15 +118,15 @@ function ProjectName({ workspace: { name, projectRootPath, projectRootStatus } }
   );
 }
 
-function ProjectOptions({ workspaces }: { workspaces: readonly AgentWorkspace[] }) {
+function WorkspaceOptions({ workspaces }: { workspaces: readonly AgentWorkspace[] }) {
   return workspaces.map((workspace) => (
     <SelectItem key={workspace.id} value={workspace.id}>
-      <ProjectName workspace={workspace} />
+      <WorkspaceName workspace={workspace} />
     </SelectItem>
   ));
 }
 
-function WorkOptions({ workspaceId }: { workspaceId: string }) {
+function SessionOptions({ workspaceId }: { workspaceId: string }) {
   return useAtomValue(agentSessionsAtom)
     .filter((session) => session.workspaceId === workspaceId)
     .sort((a, b) => b.updatedAt - a.updatedAt)

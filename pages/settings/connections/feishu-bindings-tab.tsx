@@ -1,4 +1,4 @@
-// Which Feishu chat talks to which work.
+// Which Feishu chat talks to which session.
 import type { FeishuChatBinding, UpdateFeishuBindingInput } from "@velmora/shared/types/chat-bridges.ts";
 import { atom, useAtom } from "jotai";
 import { RefreshCw, Search } from "lucide-react";

@@ -18,7 +18,7 @@ import { FeishuBindingsTab } from "./feishu-bindings-tab.tsx";
 import { FeishuCliSetupSection } from "./feishu-cli-setup.tsx";
 import { FeishuSetupGuide } from "./feishu-guide.tsx";
 import { FeishuQrRegistrationDialog } from "./feishu-registration-dialog.tsx";
-import { FeishuWorkSyncPanel } from "./feishu-work-sync.tsx";
+import { FeishuSessionMirrorPanel } from "./feishu-session-mirror.tsx";
 
 const START_POLL = { firstMs: 300, everyMs: 1000, limitMs: 60_000 };
 
@@ -107,7 +107,7 @@ function FeishuConnectionSettingsTab() {
           />
         ))}
       </SettingsSection>
-      <FeishuWorkSyncPanel bots={bots} />
+      <FeishuSessionMirrorPanel bots={bots} />
       <FeishuSetupGuide />
       <FeishuCliSetupSection />
       {isRegistering && (

@@ -1,4 +1,4 @@
-// What holds for all bots: the project of new works, and the commands of a chat.
+// What holds for all bots: the workspace of new sessions, and the commands of a chat.
 import { useAtomValue } from "jotai";
 import { useState } from "react";
 import { toast } from "sonner";

@@ -184,18 +184,18 @@ export function MemoryEditor({ entry, revision, memory: { busy, send, setError }
 }
 
 function Source({ source: { kind, at, quote, sessionId } }: { source: PersonalMemorySource }) {
-  const work = useAtomValue(sessionsByIdAtom).get(sessionId);
+  const session = useAtomValue(sessionsByIdAtom).get(sessionId);
   const openTab = useSetAtom(openTabAtom);
   return (
     <Excerpt text={quote}>
       <b className="font-medium">{ORIGINS[kind]}</b>
       <span className="mr-auto text-ink-soft">{formatDateTime(at)}</span>
-      {work && (
+      {session && (
         <Button
           variant="link"
           size="sm"
           className="h-5 px-0"
-          onClick={() => openTab({ type: "agent", sessionId, title: work.title || "记忆来源" })}
+          onClick={() => openTab({ type: "agent", sessionId, title: session.title || "记忆来源" })}
         >
           查看来源工作 ›
         </Button>

@@ -4,7 +4,7 @@ import { PreferenceChoice, PreferenceField, PreferenceGroup } from "./preference
 
 const CHOICES = [0, 7, 14, 30, 60].map((days) => ({ value: String(days), label: days ? `${days} 天后` : "由我收起" }));
 
-/** After how many days the core archives a work. It does so at its start, and once a day. */
+/** After how many days the core archives a session. It does so at its start, and once a day. */
 export default function AutoArchiveSection() {
   const [days, setDays] = useAtom(settingAtom("archiveAfterDays"));
   return (

@@ -5,7 +5,7 @@ import {
   focusConversationInput,
   getActiveConversationTarget,
 } from "../../conversation/conversation-target.ts";
-import { createWorkAtom } from "../../conversation/create-session.ts";
+import { createSessionAtom } from "../../conversation/create-session.ts";
 import { deliverDictatedText } from "../../dictation/deliver-dictated-text.ts";
 import { sidebarCollapsedAtom } from "../../state/layout.ts";
 import { commandPaletteOpenAtom, openPreferencesAtom, preferencesOpenAtom } from "../../state/navigation.ts";
@@ -22,7 +22,7 @@ const STOP_EVENT = "velmora:stop-generation";
 /** Acts on the window's shortcuts, and on what the menu, the tray and the quick-task window ask for. */
 export function ApplicationCommands() {
   const store = useStore();
-  const createWork = useSetAtom(createWorkAtom);
+  const createSession = useSetAtom(createSessionAtom);
   const setCollapsed = useSetAtom(sidebarCollapsedAtom);
   const openPreferences = useSetAtom(openPreferencesAtom);
   const closeFrontmost = useCloseFrontmost();
@@ -31,7 +31,7 @@ export function ApplicationCommands() {
   useShortcut("open-settings", () => openPreferences());
   useShortcut("global-search", () => store.set(commandPaletteOpenAtom, true));
   useShortcut("clear-context", () => window.dispatchEvent(new CustomEvent("velmora:clear-context")));
-  useShortcut("new-session", () => void createWork({ draft: true }));
+  useShortcut("new-session", () => void createSession({ draft: true }));
   useShortcut("toggle-sidebar", () => setCollapsed((isCollapsed) => !isCollapsed));
   useShortcut("focus-input", () => focusConversationInput(store.get(activeTabAtom)));
 
@@ -48,8 +48,8 @@ export function ApplicationCommands() {
   useEffect(() => pageBridge.onMenuCloseTab(() => onMenuClose()), []);
   useEffect(() => pageBridge.onVoiceDictationInsertText(({ text }) => deliverDictatedText(store, text)), [store]);
 
-  // The bridge keeps these events until there is a listener. It is added only once the projects are known and the last
-  // tabs are restored: a new work would otherwise lack its project, and be replaced by the restored tab.
+  // The bridge keeps these events until there is a listener. It is added only once the workspaces are known and the
+  // last tabs are restored: a new session would otherwise lack its workspace, and be replaced by the restored tab.
   const areWorkspacesLoaded = useAtomValue(workspacesLoadedAtom);
   const areTabsRestored = useAtomValue(tabsRestoredAtom);
   const isReady = areWorkspacesLoaded && areTabsRestored;
@@ -58,7 +58,7 @@ export function ApplicationCommands() {
     const unsubscribers = [
       pageBridge.onQuickTaskOpenSession((task) => void openQuickTask(store, task)),
       pageBridge.onTrayOpenAgentSession((session) => void openTraySession(store, session)),
-      pageBridge.onTrayCreateSession(() => void store.set(createWorkAtom, {})),
+      pageBridge.onTrayCreateSession(() => void store.set(createSessionAtom, {})),
     ];
     return () => {
       for (const unsubscribe of unsubscribers) unsubscribe();

@@ -22,10 +22,10 @@ beforeEach(() => {
 
 const handedOver = () =>
   store.get(agentSessionsAtom).map((session) => store.get(pendingAutoSendAtomFamily(session.id))?.message);
-/** As the view of the open work does. */
+/** As the view of the open session does. */
 const send = () => store.set(pendingAutoSendAtomFamily(store.get(activeTabAtom)!.sessionId), null);
 
-it("hands over two tasks in a row, the second when the work of the first has sent it", async () => {
+it("hands over two tasks in a row, the second when the session of the first has sent it", async () => {
   const first = openQuickTask(store, { mode: "chat", text: "第一件" });
   const files = [{ filename: "a.md", sourcePath: "/docs/a.md" }];
   const second = openQuickTask(store, { mode: "agent", text: "第二件".repeat(20), files });
@@ -41,7 +41,7 @@ it("hands over two tasks in a row, the second when the work of the first has sen
   send();
 });
 
-it("sends nothing in place of a file that can't be attached, and files also without a project", async () => {
+it("sends nothing in place of a file that can't be attached, and files also without a workspace", async () => {
   const show = vi.spyOn(toast, "error").mockReturnValue("");
   vi.spyOn(console, "error").mockImplementation(() => {});
   const task = { mode: "agent" as const, text: "", files: [{ filename: "a.md", sourcePath: "/docs/a.md" }] };

@@ -28,7 +28,7 @@ const sectionsAtom = atom((get) =>
   }),
 );
 
-/** Ctrl+Tab goes through the works, the last visited ones first; letting go of Ctrl opens the highlighted one. */
+/** Ctrl+Tab goes through the sessions, the last visited ones first; letting go of Ctrl opens the highlighted one. */
 export function SessionSwitcher() {
   const store = useStore();
   /** The index of the highlighted row; null while the switcher is closed. */

@@ -12,7 +12,7 @@ import { TabContent } from "../tabs/tab-content.tsx";
 import { MAIN_VIEW_PAGES } from "../views.ts";
 import { SplitLayout } from "./split-layout.tsx";
 
-/** The page of the main view, or the tabs of the open work. */
+/** The page of the main view, or the tabs of the open session. */
 export function ContentSwitcher() {
   const chosenView = useAtomValue(mainViewAtom);
   // The editor of a scheduled task also covers the conversations.
@@ -55,7 +55,7 @@ function useActiveTab(): void {
   useEffect(() => setActiveId((id) => id ?? firstId), [firstId, setActiveId]);
 }
 
-/** Remembers for each work whether its preview tab is open, and which of its two tabs was looked at last. */
+/** Remembers for each session whether its preview tab is open, and which of its two tabs was looked at last. */
 function useRememberTabView(): void {
   const tab = useAtomValue(activeTabAtom);
   const setStates = useSetAtom(sessionPreviewTabStateAtom);

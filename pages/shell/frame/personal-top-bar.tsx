@@ -1,13 +1,13 @@
 import { atom, useAtomValue, useSetAtom } from "jotai";
 import { ChevronDown, FileText, MessageSquareText, NotebookPen, PanelLeftOpen, Search, SquarePen } from "lucide-react";
 import { SideQuestionButton } from "../../chat/side-question-button.tsx";
-import { createWorkAtom } from "../../conversation/create-session.ts";
+import { createSessionAtom } from "../../conversation/create-session.ts";
 import type { TabEntry } from "../../rules/tabs.ts";
 import { commandPaletteOpenAtom, SECTION_LABELS, sidebarSectionAtom } from "../../state/navigation.ts";
 import {
   currentWorkspaceAtom,
   draftSessionIdsAtom,
-  recentWorkIdsAtom,
+  recentMenuIdsAtom,
   sessionsByIdAtom,
   workspacesAtom,
 } from "../../state/sessions.ts";
@@ -28,29 +28,29 @@ import { Tooltip } from "../../ui/tooltip.tsx";
 import { useShortcut } from "../../window/shortcut-registry.ts";
 import { useRailOpening } from "../rail/rail-opening.ts";
 import { RailToggle } from "../rail/rail-toggle.tsx";
-import { isNewWorkAtom } from "./new-work.ts";
-import { ProjectMenu } from "./project-menu.tsx";
+import { isNewSessionAtom } from "./new-session.ts";
+import { WorkspaceMenu } from "./workspace-menu.tsx";
 
 interface PersonalTopBarProps {
   isWindows: boolean;
   listHidden: boolean;
-  /** Shows the work list again. */
+  /** Shows the session list again. */
   onExpand: () => void;
 }
 
-/** The project of the open work, which need not be the one that was chosen last. */
+/** The workspace of the open session, which need not be the one that was chosen last. */
 const shownWorkspaceAtom = atom((get) => {
-  const work = get(sessionsByIdAtom).get(get(activeSessionIdAtom) ?? "");
-  return work ? get(workspacesAtom).find(({ id }) => id === work.workspaceId) : get(currentWorkspaceAtom);
+  const session = get(sessionsByIdAtom).get(get(activeSessionIdAtom) ?? "");
+  return session ? get(workspacesAtom).find(({ id }) => id === session.workspaceId) : get(currentWorkspaceAtom);
 });
 
 /** Says where the person is, and moves the window. */
 export function PersonalTopBar({ isWindows, listHidden, onExpand }: PersonalTopBarProps) {
   const section = useAtomValue(sidebarSectionAtom);
   const workspace = useAtomValue(shownWorkspaceAtom);
-  const isNewWork = useAtomValue(isNewWorkAtom);
+  const isNewSession = useAtomValue(isNewSessionAtom);
   const areTabsRestored = useAtomValue(tabsRestoredAtom);
-  const createWork = useSetAtom(createWorkAtom);
+  const createSession = useSetAtom(createSessionAtom);
   const tabType = useAtomValue(activeTabAtom)?.type;
   const isPreview = tabType === "preview";
   const setPaletteOpen = useSetAtom(commandPaletteOpenAtom);
@@ -58,9 +58,9 @@ export function PersonalTopBar({ isWindows, listHidden, onExpand }: PersonalTopB
   useShortcut("toggle-right-panel", () => {
     if (tabType === "agent" || isPreview) setRailOpen(!isRailOpen);
   });
-  const isWork = section === "work";
-  const place = isWork ? (isNewWork ? "新工作" : (workspace?.name ?? "工作")) : SECTION_LABELS[section];
-  const newWorkLabel = `在${workspace?.name ?? "当前项目"}中新建工作`;
+  const showsSessions = section === "work";
+  const place = showsSessions ? (isNewSession ? "新工作" : (workspace?.name ?? "工作")) : SECTION_LABELS[section];
+  const newSessionLabel = `在${workspace?.name ?? "当前项目"}中新建工作`;
   return (
     <header className={classNames("drag-region flex h-12 shrink-0 items-center gap-1 px-3", isWindows && "pr-[126px]")}>
       {listHidden && (
@@ -77,27 +77,27 @@ export function PersonalTopBar({ isWindows, listHidden, onExpand }: PersonalTopB
         </Tooltip>
       )}
       {section === "mcp" || section === "tools" ? (
-        <ProjectMenu />
+        <WorkspaceMenu />
       ) : (
         <span className="max-w-56 truncate px-2 text-ink-soft">{place}</span>
       )}
-      {isWork && listHidden && (
+      {showsSessions && listHidden && (
         <Tooltip content="新工作" side="bottom">
           <Button
             variant="ghost"
             size="icon-sm"
-            aria-label={newWorkLabel}
+            aria-label={newSessionLabel}
             data-companion="new-work"
-            onClick={() => createWork({ draft: true, workspaceId: workspace?.id })}
+            onClick={() => createSession({ draft: true, workspaceId: workspace?.id })}
           >
             <SquarePen />
           </Button>
         </Tooltip>
       )}
-      {isWork && !isNewWork && areTabsRestored && <RecentWorksMenu />}
+      {showsSessions && !isNewSession && areTabsRestored && <RecentSessionsMenu />}
       <span className="grow" />
       {listHidden && <IssueReportEntry compact />}
-      {isWork && isPreview && (
+      {showsSessions && isPreview && (
         <nav aria-label="目录与问答" className="flex items-center gap-1">
           <RailToggle text="项目资料" />
           <SideQuestionButton />
@@ -113,11 +113,11 @@ export function PersonalTopBar({ isWindows, listHidden, onExpand }: PersonalTopB
   );
 }
 
-function RecentWorksMenu() {
+function RecentSessionsMenu() {
   const activeTab = useAtomValue(activeTabAtom);
   const sessions = useAtomValue(sessionsByIdAtom);
   const drafts = useAtomValue(draftSessionIdsAtom);
-  const recent = useAtomValue(recentWorkIdsAtom)
+  const recent = useAtomValue(recentMenuIdsAtom)
     .flatMap((id) => sessions.get(id) ?? [])
     .filter((session) => !session.archived && !drafts.has(session.id));
   const openTab = useSetAtom(openTabAtom);
@@ -156,7 +156,7 @@ function RecentWorksMenu() {
 
 const labelOf = (tab: TabEntry) => (tab.type === "scratch" ? "随手记" : tab.title);
 
-/** Such a tab only becomes the active one. The work's tab stays open behind it. */
+/** Such a tab only becomes the active one. The session's tab stays open behind it. */
 function OtherTabItems() {
   const tabs = useAtomValue(tabsAtom).filter(({ type }) => type !== "agent");
   const setActiveId = useSetAtom(activeTabIdAtom);

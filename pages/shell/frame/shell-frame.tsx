@@ -15,12 +15,12 @@ import {
   preferencesOpenAtom,
   SECTION_LABELS,
   type SidebarSection,
-  showArchivedWorksAtom,
+  showArchivedSessionsAtom,
   sidebarSectionAtom,
 } from "../../state/navigation.ts";
 import {
   currentAgentSessionIdAtom,
-  recentWorkIdsAtom,
+  recentMenuIdsAtom,
   userProfileAtom,
   userProfileLoadedAtom,
 } from "../../state/sessions.ts";
@@ -31,18 +31,18 @@ import { ManualOverlayLoader } from "../../support/manual/manual-loaders.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { useShortcut } from "../../window/shortcut-registry.ts";
 import { CommandPaletteLoader } from "../palette/command-palette-loader.tsx";
-import { ProjectDirectoryRail } from "../rail/project-directory-rail.tsx";
+import { DirectoryRail } from "../rail/directory-rail.tsx";
 import { PersonalSidebar } from "../sidebar/personal-sidebar.tsx";
-import { WorkList } from "../sidebar/work-list.tsx";
+import { SessionList } from "../sidebar/session-list.tsx";
 import { ContentSwitcher } from "./content-switcher.tsx";
 import { expandListAtom, frameLayoutAtom } from "./frame-layout.ts";
 import { PersonalTopBar } from "./personal-top-bar.tsx";
 import { useSidePanelRequests } from "./side-panel-requests.ts";
 import { WindowControls } from "./window-controls.tsx";
 
-const RECENT_WORKS = 12;
+const RECENT_SESSIONS = 12;
 
-/** Everything that a signed-in person sees: the works at the left, the open one beside them. */
+/** Everything that a signed-in person sees: the sessions at the left, the open one beside them. */
 export function ShellFrame() {
   const section = useAtomValue(sidebarSectionAtom);
   const sessionId = useAtomValue(currentAgentSessionIdAtom);
@@ -58,7 +58,7 @@ export function ShellFrame() {
   useFocusStays(hideList);
   useMountedMark();
   useSidePanelRequests();
-  useRecentWorks();
+  useRecentSessions();
   useCompanionNavigation();
   return (
     <>
@@ -78,7 +78,7 @@ export function ShellFrame() {
         data-companion-can-manage="false"
       >
         <PersonalSidebar collapsed={hideList}>
-          <WorkList />
+          <SessionList />
         </PersonalSidebar>
         <div className="flex min-w-0 flex-1 flex-col">
           <PersonalTopBar isWindows={isWindows} listHidden={hideList} onExpand={expandList} />
@@ -96,9 +96,7 @@ export function ShellFrame() {
               <div className="min-w-0 flex-1">
                 <ContentSwitcher />
               </div>
-              {rail && (
-                <ProjectDirectoryRail key={sessionId ?? "temporary"} sessionId={sessionId ?? undefined} {...rail} />
-              )}
+              {rail && <DirectoryRail key={sessionId ?? "temporary"} sessionId={sessionId ?? undefined} {...rail} />}
             </div>
             <QuickQuestionDrawer sessionId={section === "work" ? sessionId : null} />
           </main>
@@ -108,7 +106,7 @@ export function ShellFrame() {
   );
 }
 
-/** Focuses the composer if hiding or showing the work list has removed the focused element. */
+/** Focuses the composer if hiding or showing the session list has removed the focused element. */
 function useFocusStays(hideList: boolean): void {
   const wasHidden = useRef(hideList);
   useEffect(() => {
@@ -136,17 +134,17 @@ function useMountedMark(): void {
   }, [setMounted, setProfile, setProfileLoaded]);
 }
 
-function useRecentWorks(): void {
+function useRecentSessions(): void {
   const tab = useAtomValue(activeTabAtom);
   const sessionId = tab?.type === "agent" || tab?.type === "preview" ? tab.sessionId : "";
-  const setRecent = useSetAtom(recentWorkIdsAtom);
-  useEffect(() => setRecent((ids) => moveToFrontLimited(ids, sessionId, RECENT_WORKS)), [sessionId, setRecent]);
+  const setRecent = useSetAtom(recentMenuIdsAtom);
+  useEffect(() => setRecent((ids) => moveToFrontLimited(ids, sessionId, RECENT_SESSIONS)), [sessionId, setRecent]);
 }
 
 /** The guide may lead the person to a screen. */
 function useCompanionNavigation(): void {
   const setSection = useSetAtom(sidebarSectionAtom);
-  const setArchived = useSetAtom(showArchivedWorksAtom);
+  const setArchived = useSetAtom(showArchivedSessionsAtom);
   useEffect(() => {
     const navigate = (event: Event) => {
       const view = (event as CustomEvent<{ view?: string } | null>).detail?.view ?? "";

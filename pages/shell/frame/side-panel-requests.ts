@@ -1,4 +1,4 @@
-// What stands beside the current work follows it, and opens when something asks for the work's side panel.
+// What stands beside the current session follows it, and opens when something asks for the session's side panel.
 import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { useEffect, useEffectEvent } from "react";
 import { currentSidePanelOpenAtom, sidePanelTabAtom } from "../../state/layout.ts";
@@ -14,7 +14,7 @@ export function useSidePanelRequests(): void {
   const [isRequested, setRequested] = useAtom(currentSidePanelOpenAtom);
   const [, setRailOpen] = useRailOpening();
   const openRail = useEffectEvent(() => setRailOpen(true));
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the drawer belongs to one work on one screen
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the drawer belongs to one session on one screen
   useEffect(() => setDrawer(null), [section, sessionId, setDrawer]);
   useEffect(() => {
     if (!isRequested || !sessionId) return;

@@ -12,7 +12,7 @@ import { RIGHT_PANES, type RightPaneName } from "../views.ts";
 import { Splitter } from "./splitter.tsx";
 
 interface SplitLayoutProps {
-  /** The work of the active tab; empty while that is no conversation. */
+  /** The session of the active tab; empty while that is no conversation. */
   sessionId: string;
   children: ReactNode;
 }
@@ -89,7 +89,7 @@ function useIsOpen(name: RightPaneName, sessionId: string): boolean {
   return useAtomValue(useMemo(() => atom((get) => RIGHT_PANES[name].isOpen(get, sessionId)), [name, sessionId]));
 }
 
-/** True from the moment at which a work's reader is closed until it has slid out. */
+/** True from the moment at which a session's reader is closed until it has slid out. */
 function useClosing(sessionId: string, isOpen: boolean, maySlide: boolean): [boolean, () => void] {
   const [last, setLast] = useState({ sessionId, isOpen, isClosing: false });
   if (last.sessionId !== sessionId || last.isOpen !== isOpen || (last.isClosing && !maySlide)) {

@@ -56,7 +56,7 @@ beforeEach(() => {
   return () => vi.useRealTimers();
 });
 
-it("joins the pieces of one message until the next frame, for each work", () => {
+it("joins the pieces of one message until the next frame, for each session", () => {
   const coalescer = start();
   for (const text of ["1", "2", "3"]) {
     coalescer.push(delta(text));
@@ -69,7 +69,7 @@ it("joins the pieces of one message until the next frame, for each work", () => 
   expect(released).toHaveLength(2);
 });
 
-it("never lets anything overtake an earlier event of its work", () => {
+it("never lets anything overtake an earlier event of its session", () => {
   const coalescer = start();
   coalescer.push(delta("1"));
   coalescer.push(delta("2", { uuid: "m2" }));

@@ -1,5 +1,5 @@
-// Holds back the many small pieces of streamed text until the next frame, so that each work changes the page's state at
-// most once a frame. Everything else passes at once, and nothing overtakes an earlier event of its own work.
+// Holds back the many small pieces of streamed text until the next frame, so that each session changes the page's state
+// at most once a frame. Everything else passes at once, and nothing overtakes an earlier event of its own session.
 import type { AgentStreamEvent } from "@velmora/shared/types/agent-stream.ts";
 import { isCoalescibleStreamEvent, isSameDelta, mergeStreamEvents } from "../../rules/stream-events.ts";
 
@@ -7,7 +7,7 @@ export interface StreamEventCoalescer {
   push(event: AgentStreamEvent): void;
   /** Applies all that waits, now. */
   flush(): void;
-  /** Drops what waits for the work. */
+  /** Drops what waits for the session. */
   clear(sessionId: string): void;
   dispose(): void;
 }

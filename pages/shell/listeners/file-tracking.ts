@@ -114,7 +114,7 @@ function runIdOf(get: Getter, sessionId: string): string {
   return get(sessionCurrentRunIdAtom).get(sessionId) ?? String(startedAt);
 }
 
-/** How a changed file relates to the folders of its work. */
+/** How a changed file relates to the folders of its session. */
 export interface PreviewContext {
   filePath: string;
   dirPath: string;
@@ -176,8 +176,8 @@ async function workspaceFilesPath(
 }
 
 /**
- * Counts changes that the folder watcher reports as made by the running work, unless two running works could have made
- * them.
+ * Counts changes that the folder watcher reports as made by the running session, unless two running sessions could have
+ * made them.
  */
 export async function handleWorkspaceFilesChanged(context: ListenerContext, reported: string[] = []): Promise<void> {
   const paths = reported.filter((path) => isRootedPath(path) && !forgetPlaced(path));
@@ -229,7 +229,7 @@ async function workspaceAttachments(slug: string | undefined) {
     ]);
     return { directories, files, complete: true };
   } catch {
-    // Marked as incomplete: with only some of the folders known, files of others would count as this work's own.
+    // Marked as incomplete: with only some of the folders known, files of others would count as this session's own.
     return { directories: [], files: [], complete: false };
   }
 }

@@ -14,7 +14,7 @@ import { dispatchStreamEvent } from "./stream-dispatcher.ts";
 
 const PRUNE_INTERVAL = 15_000;
 
-/** Follows every work live, whatever the window shows. */
+/** Follows every session live, whatever the window shows. */
 export function GlobalAgentListeners() {
   const store = useStore();
   useEffect(() => installAgentListeners(store), [store]);

@@ -18,10 +18,10 @@ export interface ListenerContext {
   readonly store: Store;
   /** On Windows paths are compared without regard to letter case. */
   readonly isWindows: boolean;
-  /** The newest run of each work that has ended. */
+  /** The newest run of each session that has ended. */
   readonly completedRuns: Map<string, RunIdentity>;
   readonly fileCalls: Map<string, PendingFileCall>;
-  /** Git commands under way that change files: tool use id to work. */
+  /** Git commands under way that change files: tool use id to session. */
   readonly gitCalls: Map<string, string>;
   readonly workspaceFilesPaths: Map<string, string>;
   /** Questions and waiting messages settled since the start: an answer that was under way must not bring them back. */

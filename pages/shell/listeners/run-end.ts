@@ -67,7 +67,7 @@ export function handleStreamComplete(context: ListenerContext, completion: Agent
     set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, completion.stoppedByUser === true));
     set(planModeSessionsAtom, (ids) => setMember(ids, sessionId, false));
     set(sessionSendCounterAtom, (counters) => bumpMapKey(counters, sessionId));
-    // The view of the active work keeps the live messages until it has read the stored ones.
+    // The view of the active session keeps the live messages until it has read the stored ones.
     if (!goesOn && get(activeSessionIdAtom) !== sessionId) {
       set(agentMessagesAtom, (all) => removeMapKey(all, sessionId));
       set(runState, (state) => state && reduceFinishedRun(state));
@@ -76,7 +76,7 @@ export function handleStreamComplete(context: ListenerContext, completion: Agent
   if (!goesOn) forgetToolCalls(context, sessionId);
 
   const notice = describeCompletion(completion);
-  // Sub-works are paused together with the work above them, and one notice for that work is enough.
+  // Sub-sessions are paused together with the session above them, and one notice for that session is enough.
   if (notice?.kind === "info" && completion.triggeredBy !== "delegation") toast.info(notice.text);
   if (notice?.kind === "warning") toast.warning(notice.text, { duration: WARNING_DURATION });
   return true;

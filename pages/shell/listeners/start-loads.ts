@@ -64,7 +64,9 @@ async function loadPendingRequests({ store, settledIds }: ListenerContext): Prom
   });
 }
 
-/** Asks for the queue of one work after another, the newest first. With thousands of works that takes a moment. */
+/**
+ * Asks for the queue of one session after another, the newest first. With thousands of sessions that takes a moment.
+ */
 async function loadQueuedMessages({ store }: ListenerContext, isInstalled: () => boolean): Promise<void> {
   const sessions = await pageBridge.listAgentSessions();
   const stopped = sessions.filter((session) => session.stoppedByUser).map((session) => session.id);

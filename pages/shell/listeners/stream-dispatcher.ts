@@ -84,7 +84,7 @@ function startRun(
   return true;
 }
 
-/** A run that a bot, the phone, a scheduled task or another work has started. The open tabs stay as they are. */
+/** A run that a bot, the phone, a scheduled task or another session has started. The open tabs stay as they are. */
 function startExternalRun(
   event: Extract<VelmoraEvent, { type: "external_run_started" }>,
   get: Getter,
@@ -111,7 +111,7 @@ function changeMessages(set: Setter, sessionId: string, change: (messages: SDKMe
   set(agentMessagesAtom, (all) => setMapList(all, sessionId, change(all.get(sessionId) ?? [])));
 }
 
-/** Model and provider of the work, as far as they are known. */
+/** Model and provider of the session, as far as they are known. */
 function originOf(get: Getter, sessionId: string, modelId?: string): MessageOrigin {
   const channelId = get(sessionChannelIdAtom).get(sessionId) ?? get(defaultAgentChannelIdAtom);
   const _channelProvider = get(modelChannelsAtom).find((channel) => channel.id === channelId)?.provider;
@@ -171,7 +171,7 @@ function applySessionEvent(
 
   if (event.type !== "prompt_suggestion") {
     if (!before?.running) set(unviewedCompletionsAtom, (ids) => setMember(ids, sessionId, false));
-    // A late event of a run that has ended is ignored: the work would look busy for ever.
+    // A late event of a run that has ended is ignored: the session would look busy for ever.
     if (before || !context.completedRuns.has(sessionId)) {
       set(runState, reduceRunState(before ?? { running: true }, event));
     }

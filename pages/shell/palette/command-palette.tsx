@@ -1,10 +1,10 @@
-// The window's one search box: for works, result files and preferences.
+// The window's one search box: for sessions, result files and preferences.
 import type { AgentSessionSearchHit } from "@velmora/shared/types/agent-session.ts";
 import { useSetAtom, useStore } from "jotai";
 import { Search, Sparkles, SquarePen, TextSearch } from "lucide-react";
 import { type KeyboardEvent, useEffect, useId, useRef, useState } from "react";
 import { flushSync } from "react-dom";
-import { createWorkAtom } from "../../conversation/create-session.ts";
+import { createSessionAtom } from "../../conversation/create-session.ts";
 import { PreferenceToggleField } from "../../settings/preferences/preference-fields.tsx";
 import { FOCUS_INPUT_EVENT } from "../../state/composer-focus.ts";
 import { commandPaletteOpenAtom, preferencesOpenAtom } from "../../state/navigation.ts";
@@ -15,7 +15,7 @@ import { useRowsInSight } from "../../ui/rows-in-sight.ts";
 import { wantedContentAtom } from "./content-search.ts";
 import { firstChoice, type PaletteEntry, usePaletteEntries } from "./palette-entries.ts";
 import { useResultFileIndex } from "./result-file-index.ts";
-import { startSearchWorkAtom } from "./search-work.ts";
+import { startSearchSessionAtom } from "./search-session.ts";
 
 const TITLE = "查找工作、成果与偏好";
 const ROW_HEIGHT = 40;
@@ -53,8 +53,8 @@ export default function CommandPalette() {
 }
 
 function PaletteBody({ leave }: { leave(): void }) {
-  const createWork = useSetAtom(createWorkAtom);
-  const startSearchWork = useSetAtom(startSearchWorkAtom);
+  const createSession = useSetAtom(createSessionAtom);
+  const startSearchSession = useSetAtom(startSearchSessionAtom);
   const store = useStore();
   const [query, setQuery] = useState(() => store.get(wantedContentAtom));
   const [chosen, setChosen] = useState<number>();
@@ -92,7 +92,7 @@ function PaletteBody({ leave }: { leave(): void }) {
   };
   const handOver = async () => {
     setIsHandingOver(true);
-    if (await startSearchWork(wanted).catch(content.fail)) leave();
+    if (await startSearchSession(wanted).catch(content.fail)) leave();
     setIsHandingOver(false);
   };
   const onKeyDown = (event: KeyboardEvent) => {
@@ -188,7 +188,7 @@ function PaletteBody({ leave }: { leave(): void }) {
           size="sm"
           onClick={() => {
             leave();
-            void createWork({ draft: true });
+            void createSession({ draft: true });
           }}
         >
           <SquarePen />

@@ -1,4 +1,4 @@
-// Starts the palette with a search in what was said in works, from elsewhere in the window.
+// Starts the palette with a search in what was said in sessions, from elsewhere in the window.
 import { atom } from "jotai";
 import { commandPaletteOpenAtom } from "../../state/navigation.ts";
 

@@ -15,12 +15,12 @@ export type PaletteEntry =
   | { key: string; toggle: PreferenceToggle }
   | { key: string; icon: LucideIcon; label: string; snippet?: string; note: string; open(): void };
 
-const MAX_WORKS = 20;
+const MAX_SESSIONS = 20;
 const EXTRA_WORDS: Record<string, string> = { sound: "提示音 声音", notifications: "收到桌面通知时" };
 
 const HIT = "hit:";
 
-/** The entry that Enter chooses at first: what a search in works has found, since that was asked for last. */
+/** The entry that Enter chooses at first: what a search in sessions has found, since that was asked for last. */
 export function firstChoice(entries: readonly PaletteEntry[]): number {
   return Math.max(
     0,
@@ -29,8 +29,8 @@ export function firstChoice(entries: readonly PaletteEntry[]): number {
 }
 
 export function usePaletteEntries(query: string, hits: AgentSessionSearchHit[]): PaletteEntry[] {
-  const works = useAtomValue(agentSessionsAtom);
-  const worksById = useAtomValue(sessionsByIdAtom);
+  const sessions = useAtomValue(agentSessionsAtom);
+  const sessionsById = useAtomValue(sessionsByIdAtom);
   const drafts = useAtomValue(draftSessionIdsAtom);
   const files = useAtomValue(allResultFilesAtom);
   const openPreferences = useSetAtom(openPreferencesAtom);
@@ -38,7 +38,7 @@ export function usePaletteEntries(query: string, hits: AgentSessionSearchHit[]):
   const openResultFile = useOpenResultFile();
   const showPlace = useSetAtom(foundPlaceAtom);
   const matches = (...texts: (string | undefined)[]) => holdsAllWords(texts.join(" "), query);
-  const openWork = (sessionId: string, title: string) => () => openTab({ type: "agent", sessionId, title });
+  const openSession = (sessionId: string, title: string) => () => openTab({ type: "agent", sessionId, title });
   const switches = PREFERENCE_TOGGLES.filter(({ id, label, description }) =>
     matches(label, description, EXTRA_WORDS[id]),
   );
@@ -54,30 +54,30 @@ export function usePaletteEntries(query: string, hits: AgentSessionSearchHit[]):
     })),
   ];
   return [
-    // Most people look for a work. The preferences come when their words are typed.
+    // Most people look for a session. The preferences come when their words are typed.
     ...(query.trim() ? preferences : []),
-    ...works
+    ...sessions
       .filter(({ id, title }) => !drafts.has(id) && matches(title))
       .sort((a, b) => b.updatedAt - a.updatedAt)
-      .slice(0, MAX_WORKS)
+      .slice(0, MAX_SESSIONS)
       .map(({ id, title, archived }) => ({
         key: `work:${id}`,
         icon: PenLine,
         label: title,
         note: archived ? "已收好的工作" : "工作记录",
-        open: openWork(id, title),
+        open: openSession(id, title),
       })),
     ...files
-      .filter(({ name, projectName }) => matches(name, projectName))
+      .filter(({ name, workspaceName }) => matches(name, workspaceName))
       .map((file) => ({
         key: `file:${file.path}`,
         icon: FileText,
         label: file.name,
-        note: `我的成果 · ${file.projectName}`,
+        note: `我的成果 · ${file.workspaceName}`,
         open: () => openResultFile(file),
       })),
     ...hits
-      .filter(({ sessionId }) => !matches(worksById.get(sessionId)?.title))
+      .filter(({ sessionId }) => !matches(sessionsById.get(sessionId)?.title))
       .map(({ sessionId, sessionTitle, messageId, snippet, matchStart, matchLength }) => ({
         key: HIT + sessionId,
         icon: TextSearch,
@@ -85,7 +85,7 @@ export function usePaletteEntries(query: string, hits: AgentSessionSearchHit[]):
         snippet,
         note: "工作内容",
         open() {
-          openWork(sessionId, sessionTitle)();
+          openSession(sessionId, sessionTitle)();
           showPlace({ sessionId, messageId, words: snippet.slice(matchStart, matchStart + matchLength) });
         },
       })),

@@ -5,14 +5,14 @@ import { afterEach, expect, it, vi } from "vitest";
 import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom, modelChannelsAtom } from "../../state/models.ts";
 import { agentSessionsAtom } from "../../state/sessions.ts";
 import { allResultFilesAtom, buildResultFileIndex } from "./result-file-index.ts";
-import { startSearchWorkAtom } from "./search-work.ts";
+import { startSearchSessionAtom } from "./search-session.ts";
 
 afterEach(() => vi.unstubAllGlobals());
 
 it.each([
   { enabled: true, channel: "quick", model: "deepseek-v4-flash" },
   { enabled: false, channel: "usual", model: "usual-model" },
-])("the search work gets a model of its own channel: $channel", async ({ enabled, channel, model }) => {
+])("the search session gets a model of its own channel: $channel", async ({ enabled, channel, model }) => {
   const createAgentSession = vi.fn(async () => ({ id: "new", title: "", updatedAt: 1 }));
   vi.stubGlobal("pageBridge", { createAgentSession });
   const store = createStore();
@@ -21,11 +21,11 @@ it.each([
   store.set(modelChannelsAtom, [
     { id: "quick", enabled: true, models: [{ id: "deepseek-v4-flash", enabled }] } as ModelChannel,
   ]);
-  expect(await store.set(startSearchWorkAtom, "预算")).toBe(true);
+  expect(await store.set(startSearchSessionAtom, "预算")).toBe(true);
   expect(createAgentSession).toHaveBeenCalledWith(undefined, channel, undefined, model);
 });
 
-it("the index takes no file address, reads a work once, and drops what is gone or unreadable", async () => {
+it("the index takes no file address, reads a session once, and drops what is gone or unreadable", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   const wrote = (path: string) => [
     { type: "assistant", message: { content: [{ type: "tool_use", id: path, name: "Write", input: { path } }] } },

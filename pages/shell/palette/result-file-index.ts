@@ -1,4 +1,4 @@
-// Every file that the agent has produced, over all works. It is brought up to date while the palette is open.
+// Every file that the agent has produced, over all sessions. It is brought up to date while the palette is open.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { atom, useAtomValue, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
@@ -16,18 +16,18 @@ export interface ResultFile extends FileActivity {
   kind: FileKind;
   sessionId: string;
   workspaceId?: string;
-  projectName: string;
+  workspaceName: string;
 }
 
 /** The newest change first. */
 export const allResultFilesAtom = atom<ResultFile[]>([]);
 
-/** By work: what its transcript said when it was last read, and which of those files were there. */
-const knownWorksAtom = atom(
+/** By session: what its transcript said when it was last read, and which of those files were there. */
+const knownSessionsAtom = atom(
   () => new Map<string, { updatedAt: number; written: Map<string, FileActivity>; files: ResultFile[] }>(),
 );
 
-const WORKS_AT_A_TIME = 4;
+const SESSIONS_AT_A_TIME = 4;
 const SHOW_EVERY_MS = 200;
 
 const inputsAtom = atom((get) => [
@@ -50,50 +50,51 @@ export function useResultFileIndex(): void {
 }
 
 export async function buildResultFileIndex(store: Store, signal: AbortSignal): Promise<void> {
-  const works = store.get(agentSessionsAtom).toSorted((a, b) => b.updatedAt - a.updatedAt);
-  const known = store.get(knownWorksAtom);
-  const show = () => store.set(allResultFilesAtom, mergeByPath(works.flatMap(({ id }) => known.get(id)?.files ?? [])));
-  const waiting = works.values();
+  const sessions = store.get(agentSessionsAtom).toSorted((a, b) => b.updatedAt - a.updatedAt);
+  const known = store.get(knownSessionsAtom);
+  const show = () =>
+    store.set(allResultFilesAtom, mergeByPath(sessions.flatMap(({ id }) => known.get(id)?.files ?? [])));
+  const waiting = sessions.values();
   let shownAt = performance.now();
   const readOn = async () => {
-    for (const work of waiting) {
+    for (const session of waiting) {
       if (signal.aborted) return;
-      await readWork(store, work).catch((error) => console.warn(`[成果索引] 跳过工作 ${work.id}:`, error));
+      await readSession(store, session).catch((error) => console.warn(`[成果索引] 跳过工作 ${session.id}:`, error));
       if (signal.aborted || performance.now() - shownAt < SHOW_EVERY_MS) continue;
       shownAt = performance.now();
       show();
     }
   };
-  await Promise.all(Array.from({ length: WORKS_AT_A_TIME }, readOn));
+  await Promise.all(Array.from({ length: SESSIONS_AT_A_TIME }, readOn));
   if (!signal.aborted) show();
 }
 
-async function readWork(store: Store, { id: sessionId, workspaceId, updatedAt }: AgentSessionMeta): Promise<void> {
-  const known = store.get(knownWorksAtom);
-  let work = known.get(sessionId);
-  if (work?.updatedAt !== updatedAt) {
+async function readSession(store: Store, { id: sessionId, workspaceId, updatedAt }: AgentSessionMeta): Promise<void> {
+  const known = store.get(knownSessionsAtom);
+  let session = known.get(sessionId);
+  if (session?.updatedAt !== updatedAt) {
     const written = buildFileActivity(await pageBridge.getAgentSessionSDKMessages(sessionId), []);
-    work = { updatedAt, written, files: work?.files ?? [] };
-    known.set(sessionId, work);
+    session = { updatedAt, written, files: session?.files ?? [] };
+    known.set(sessionId, session);
   }
   const changes = [sessionFileChangesAtom, sessionLiveFileChangesAtom].flatMap(
     (cell) => store.get(cell).get(sessionId) ?? [],
   );
-  const activity = new Map(work.written);
+  const activity = new Map(session.written);
   for (const [path, change] of buildFileActivity([], changes)) {
     const counted = activity.get(path);
     activity.set(path, { ...counted, updatedAt: Math.max(counted?.updatedAt ?? 0, change.updatedAt) });
   }
   if (activity.size === 0) {
-    work.files = [];
+    session.files = [];
     return;
   }
 
-  const project = store.get(workspacesAtom).find(({ id }) => id === workspaceId);
-  const bases = project
+  const workspace = store.get(workspacesAtom).find(({ id }) => id === workspaceId);
+  const bases = workspace
     ? await Promise.all([
-        pageBridge.getAgentSessionPath(project.id, sessionId),
-        pageBridge.getWorkspaceFilesPath(project.slug),
+        pageBridge.getAgentSessionPath(workspace.id, sessionId),
+        pageBridge.getWorkspaceFilesPath(workspace.slug),
       ])
     : [];
   const access = { sessionId, candidateBasePaths: uniqueNonEmptyStrings(bases), unasked: true };
@@ -103,10 +104,10 @@ async function readWork(store: Store, { id: sessionId, workspaceId, updatedAt }:
     present.map(([path]) => path),
     access,
   );
-  work.files = present.flatMap(([written, counts], index) => {
+  session.files = present.flatMap(([written, counts], index) => {
     const path = places[index];
     if (!path) return [];
-    const origin = { sessionId, workspaceId, projectName: project?.name ?? "临时工作" };
+    const origin = { sessionId, workspaceId, workspaceName: workspace?.name ?? "临时工作" };
     return {
       ...counts,
       ...origin,
@@ -118,7 +119,7 @@ async function readWork(store: Store, { id: sessionId, workspaceId, updatedAt }:
   });
 }
 
-/** A file that several works wrote belongs to the last of them, with the versions of all. */
+/** A file that several sessions wrote belongs to the last of them, with the versions of all. */
 function mergeByPath(files: ResultFile[]): ResultFile[] {
   const merged = new Map<string, ResultFile>();
   for (const file of files.sort((a, b) => a.updatedAt - b.updatedAt)) {

@@ -1,8 +1,8 @@
 import { atom, useAtom } from "jotai";
-import { projectRailStateAtom } from "../../state/layout.ts";
+import { directoryRailStateAtom } from "../../state/layout.ts";
 import { frameLayoutAtom } from "../frame/frame-layout.ts";
 
-/** The rail was opened where there is no room for it, and lies over the work. */
+/** The rail was opened where there is no room for it, and lies over the session. */
 export const railOverlayAtom = atom(false);
 
 /** Whether the rail is seen to be open: one that is expanded, but folded by a narrow window, counts as closed. */
@@ -13,7 +13,7 @@ const railOpenAtom = atom(
   },
   (get, set, isOpen: boolean) => {
     const { rail } = get(frameLayoutAtom);
-    set(projectRailStateAtom, { expanded: isOpen });
+    set(directoryRailStateAtom, { expanded: isOpen });
     set(railOverlayAtom, isOpen && rail !== false && rail.narrow);
   },
 );

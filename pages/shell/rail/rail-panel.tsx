@@ -1,11 +1,11 @@
-// The open rail: where the project lies, the search, and the trees of its own and its linked files.
+// The open rail: where the workspace lies, the search, and the trees of its own and its linked files.
 import { useAtomValue, useStore } from "jotai";
 import { FolderOpen, PanelRightClose } from "lucide-react";
 import { useMemo } from "react";
 import { mention } from "../../conversation/composer/attachments/drop.ts";
 import type { SessionAttachments } from "../../conversation/composer/attachments/use-session-attachments.ts";
 import { getComposerInput } from "../../conversation/composer/composer-input.ts";
-import { createWorkAtom } from "../../conversation/create-session.ts";
+import { createSessionAtom } from "../../conversation/create-session.ts";
 import { FileBrowser } from "../../files/tree/file-browser.tsx";
 import { FileSearchBar } from "../../files/tree/file-search-bar.tsx";
 import type { FileTreeEntry, FileTreeRoot } from "../../files/tree/tree-model.ts";
@@ -29,19 +29,19 @@ interface RailPanelProps {
 }
 
 export default function RailPanel({ sessionId, model, focusSearch, onCollapse }: RailPanelProps) {
-  const { project, root, sessionPath, projectDirs, projectFiles, workDirs, basePaths } = model;
+  const { workspace, root, sessionPath, workspaceDirs, workspaceFiles, sessionDirs, basePaths } = model;
   const store = useStore();
   const openFilePreview = useOpenFilePreview();
-  const goToWork = useFocusAgentSession();
+  const goToSession = useFocusAgentSession();
   const badges = useChangeBadges(sessionId);
-  const access = sessionId ? { sessionId } : { workspaceSlug: project?.slug };
+  const access = sessionId ? { sessionId } : { workspaceSlug: workspace?.slug };
 
   const preview = (filePath: string) =>
     runRailStep(async () => {
-      const target = sessionId ?? (await store.set(createWorkAtom, { draft: true }));
+      const target = sessionId ?? (await store.set(createSessionAtom, { draft: true }));
       if (!target) return;
       store.set(sidebarSectionAtom, "work");
-      const readOnly = projectDirs.some((folder) => isSameOrInside(folder, filePath));
+      const readOnly = workspaceDirs.some((folder) => isSameOrInside(folder, filePath));
       openFilePreview(target, { filePath, previewOnly: true, readOnly, basePaths });
     });
   const handOver = ({ path, name, isDirectory }: FileTreeEntry) => {
@@ -49,7 +49,7 @@ export default function RailPanel({ sessionId, model, focusSearch, onCollapse }:
     if (getComposerInput(sessionId)) return insertFileMention([{ path, name, isDirectory, scope: "session" }]);
     // While a preview fills the page, there is no composer to take the mention: it is put into the draft.
     mention(store, sessionId, [{ path, name, isDirectory }]);
-    goToWork(sessionId);
+    goToSession(sessionId);
   };
   const continueEditing = (entry: FileTreeEntry) => {
     handOver(entry);
@@ -58,14 +58,14 @@ export default function RailPanel({ sessionId, model, focusSearch, onCollapse }:
   const link =
     (isDirectory: boolean) =>
     (path: string): FileTreeRoot => ({ path, scope: "project", showSelf: true, isDirectory });
-  const links = [...projectDirs.map(link(true)), ...projectFiles.map(link(false))];
+  const links = [...workspaceDirs.map(link(true)), ...workspaceFiles.map(link(false))];
   const tree = { access, onFilePreview: preview, onAddToChat: handOver };
   const place = root ?? sessionPath;
-  const isGone = project?.projectRootStatus !== undefined && project.projectRootStatus !== "available";
+  const isGone = workspace?.projectRootStatus !== undefined && workspace.projectRootStatus !== "available";
   return (
     <>
       <header className="flex h-12 shrink-0 items-center gap-0.5 pr-2 pl-4">
-        <h2 className="grow truncate font-medium text-sm">{project?.name ?? "临时工作"}</h2>
+        <h2 className="grow truncate font-medium text-sm">{workspace?.name ?? "临时工作"}</h2>
         <IconButton
           label="显示项目文件夹"
           title={`在${getPlatformCopy().fileManager}中显示项目文件夹`}
@@ -80,10 +80,13 @@ export default function RailPanel({ sessionId, model, focusSearch, onCollapse }:
           {place ?? "工作开始后显示文件位置"}
         </span>
         {isGone ? (
-          <ProjectRootBadge projectRootPath={project.projectRootPath} projectRootStatus={project.projectRootStatus} />
+          <ProjectRootBadge
+            projectRootPath={workspace.projectRootPath}
+            projectRootStatus={workspace.projectRootStatus}
+          />
         ) : (
           <span className="shrink-0 rounded bg-ink/6 px-1.5 text-[11px] leading-[18px]">
-            {project?.projectRootPath || project?.externalPath ? "本机文件夹" : "Velmora项目"}
+            {workspace?.projectRootPath || workspace?.externalPath ? "本机文件夹" : "Velmora项目"}
           </span>
         )}
       </div>
@@ -91,8 +94,8 @@ export default function RailPanel({ sessionId, model, focusSearch, onCollapse }:
         sessionId={sessionId}
         workspaceFilesPath={root}
         sessionPath={sessionPath}
-        workspaceAttachedDirs={projectDirs}
-        sessionAttachedDirs={workDirs}
+        workspaceAttachedDirs={workspaceDirs}
+        sessionAttachedDirs={sessionDirs}
         placeholder="在项目里找文件"
         autoFocus={focusSearch}
         onFilePreview={preview}

@@ -4,7 +4,7 @@ import type { ReactNode } from "react";
 import { AccountMenuButton } from "../../settings/account/account-menu-button.tsx";
 import { UpdateRailButton } from "../../settings/account/update-rail-button.tsx";
 import { sidebarCollapsedAtom } from "../../state/layout.ts";
-import { openPreferencesAtom, showArchivedWorksAtom, sidebarSectionAtom } from "../../state/navigation.ts";
+import { openPreferencesAtom, showArchivedSessionsAtom, sidebarSectionAtom } from "../../state/navigation.ts";
 import { IssueReportEntry } from "../../support/issue-report-link.tsx";
 import { BrandMark } from "../../ui/brand-mark.tsx";
 import { Button } from "../../ui/button.tsx";
@@ -20,14 +20,14 @@ import { NAV_ITEMS } from "./nav-items.ts";
 
 interface PersonalSidebarProps {
   collapsed?: boolean;
-  /** The work list. */
+  /** The session list. */
   children: ReactNode;
 }
 
-/** The left column: the works, and the way to everything else. */
+/** The left column: the sessions, and the way to everything else. */
 export function PersonalSidebar({ collapsed = false, children }: PersonalSidebarProps) {
   const setCollapsed = useSetAtom(sidebarCollapsedAtom);
-  const goToWorks = useGoToWorks();
+  const goToSessions = useGoToSessions();
   return (
     <aside
       aria-label="个人工作台"
@@ -38,7 +38,7 @@ export function PersonalSidebar({ collapsed = false, children }: PersonalSidebar
         <button
           type="button"
           aria-label="返回工作"
-          onClick={() => goToWorks(false)}
+          onClick={() => goToSessions(false)}
           className="no-drag flex h-8 items-center gap-2 rounded-md px-1.5"
         >
           <BrandMark className="size-4.5" />
@@ -70,9 +70,9 @@ export function PersonalSidebar({ collapsed = false, children }: PersonalSidebar
   );
 }
 
-function useGoToWorks() {
+function useGoToSessions() {
   const setSection = useSetAtom(sidebarSectionAtom);
-  const setArchived = useSetAtom(showArchivedWorksAtom);
+  const setArchived = useSetAtom(showArchivedSessionsAtom);
   return (archived: boolean) => {
     setArchived(archived);
     setSection("work");
@@ -80,7 +80,7 @@ function useGoToWorks() {
 }
 
 function ToolsMenu() {
-  const goToWorks = useGoToWorks();
+  const goToSessions = useGoToSessions();
   const setSection = useSetAtom(sidebarSectionAtom);
   const openPreferences = useSetAtom(openPreferencesAtom);
   return (
@@ -100,13 +100,13 @@ function ToolsMenu() {
           <DropdownMenuItem
             key={section}
             data-companion={companion}
-            onSelect={() => (section === "work" ? goToWorks(false) : setSection(section))}
+            onSelect={() => (section === "work" ? goToSessions(false) : setSection(section))}
           >
             <Icon />
             {label}
           </DropdownMenuItem>
         ))}
-        <DropdownMenuItem onSelect={() => goToWorks(true)}>
+        <DropdownMenuItem onSelect={() => goToSessions(true)}>
           <Archive />
           已归档
         </DropdownMenuItem>

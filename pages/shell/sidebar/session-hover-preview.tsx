@@ -27,7 +27,7 @@ import { useHoverIntent } from "./use-hover-intent.ts";
 const CompactMarkdown = lazy(() => import("../../ui/compact-markdown.tsx"));
 
 /**
- * Shows a work's conversation in short while the pointer rests on its row. One panel serves the whole list: it finds
+ * Shows a session's conversation in short while the pointer rests on its row. One panel serves the whole list: it finds
  * the row by `data-session-id`.
  */
 export function SessionHoverPreview({ children }: { children: ReactNode }) {

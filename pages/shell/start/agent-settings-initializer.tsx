@@ -16,15 +16,15 @@ import { readChannelsAtom } from "../../state/read-channels.ts";
 import {
   currentWorkspaceAtom,
   currentWorkspaceIdAtom,
-  projectsReadAtom,
   workspacesAtom,
   workspacesLoadedAtom,
+  workspacesReadAtom,
 } from "../../state/sessions.ts";
 import { settingsAtom, settingsReadAtom } from "../../state/settings.ts";
 import { until } from "../../state/until.ts";
 import { followCapabilities } from "./capability-notices.ts";
 
-/** Loads the model connections, what new works start with, and the projects; then follows their changes. */
+/** Loads the model connections, what new sessions start with, and the workspaces; then follows their changes. */
 export function AgentSettingsInitializer() {
   const store = useStore();
   useEffect(() => {
@@ -75,7 +75,7 @@ async function loadAgentSettings(store: Store): Promise<void> {
     pageBridge.updateSettings(repairs).catch((error) => console.error("[AgentSettings] 保存默认模型失败:", error));
   }
 
-  await until(store, projectsReadAtom, Boolean);
+  await until(store, workspacesReadAtom, Boolean);
   const workspaces = store.get(workspacesAtom);
   const saved = workspaces.find((workspace) => workspace.id === settings.agentWorkspaceId);
   store.set(currentWorkspaceIdAtom, (saved ?? workspaces[0])?.id ?? null);

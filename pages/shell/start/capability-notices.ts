@@ -1,4 +1,4 @@
-// Tells the person when the abilities of the current project change: its skills and the servers its agents can reach.
+// Tells the person when the abilities of the current workspace change: its skills and the servers its agents can reach.
 import type { WorkspaceCapabilities } from "@velmora/shared/types/workspace.ts";
 import { type CapabilityChange, diffCapabilities } from "@velmora/shared/utils/capabilities/capability-diff.ts";
 import type { Store } from "jotai/vanilla";

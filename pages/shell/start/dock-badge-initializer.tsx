@@ -5,7 +5,7 @@ import { notificationsEnabledAtom } from "../../state/preferences.ts";
 import { dockBadgeCountAtom, unviewedCompletionsAtom } from "../../state/runs.ts";
 import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
 
-/** Shows on the program's icon what waits for the person, and counts a work as seen once it is looked at. */
+/** Shows on the program's icon what waits for the person, and counts a session as seen once it is looked at. */
 export function DockBadgeInitializer() {
   const isEnabled = useAtomValue(notificationsEnabledAtom);
   const waiting = useAtomValue(dockBadgeCountAtom);

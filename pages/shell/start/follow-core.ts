@@ -7,7 +7,7 @@ import { areConversationsLoadedAtom, takeConversationsAtom } from "../../state/c
 import { followAll } from "../../state/follow.ts";
 import { followSessions } from "../../state/follow-sessions.ts";
 import { followSettings } from "../../state/settings.ts";
-import { followProjects } from "./follow-projects.ts";
+import { followWorkspaces } from "./follow-workspaces.ts";
 
 export function FollowCore() {
   const store = useStore();
@@ -19,7 +19,7 @@ function followCore(store: Store): () => void {
   const ends = [
     followSettings(store),
     followSessions(store),
-    followProjects(store),
+    followWorkspaces(store),
     followAll(store, takeConversationsAtom, pageBridge.listConversations, pageBridge.onConversationsChanged, () =>
       store.set(areConversationsLoadedAtom, true),
     ),

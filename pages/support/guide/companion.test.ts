@@ -72,7 +72,7 @@ async function openGuide() {
       },
     isTextFocused: () => true,
     view: () => "work",
-    canStartWork: () => true,
+    canStartSession: () => true,
   };
   const asked: { request: CompanionTurnInput; answer(turn: CompanionTurn): void }[] = [];
   const guide = new Companion({

@@ -75,7 +75,13 @@ export interface CompanionSurroundings {
   publish(availability: CompanionAvailability): void;
 }
 
-const NO_TARGET: CompanionTargetStatus = { rect: null, input: false, missing: true, canQuickNewWork: false, view: "" };
+const NO_TARGET: CompanionTargetStatus = {
+  rect: null,
+  input: false,
+  missing: true,
+  canQuickNewSession: false,
+  view: "",
+};
 
 export class Companion implements Guidance {
   state: CompanionState = {

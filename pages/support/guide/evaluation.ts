@@ -42,7 +42,7 @@ export interface CompanionPage {
   findTarget(step: CompanionStep | undefined, watchedSession: string | undefined): Target | undefined;
   isTextFocused(): boolean;
   view(): string;
-  canStartWork(): boolean;
+  canStartSession(): boolean;
 }
 
 export interface CompanionReplyWatch {
@@ -66,7 +66,7 @@ export interface CompanionTargetStatus {
   /** The person is writing, or a list covers the target. The guide then points at nothing. */
   input: boolean;
   missing: boolean;
-  canQuickNewWork: boolean;
+  canQuickNewSession: boolean;
   view: string;
 }
 
@@ -92,7 +92,7 @@ const targetOf = (guide: Guidance, page: CompanionPage, step = guide.step) =>
 
 /**
  * Focus outside the target counts as writing only with `isTyping`, since the composer gets the focus with each new
- * work.
+ * session.
  */
 export function evaluateCompanionPage(guide: Guidance, page: CompanionPage, isTyping = false): void {
   const conversations = page.conversations();
@@ -106,7 +106,7 @@ export function evaluateCompanionPage(guide: Guidance, page: CompanionPage, isTy
       rect: target?.rect ?? null,
       input: target?.isCovered || (page.isTextFocused() && (isTyping || target?.hasFocus === true)),
       missing: !target,
-      canQuickNewWork: !target && /^\w+\.chat\./.test(step?.target ?? "") && page.canStartWork(),
+      canQuickNewSession: !target && /^\w+\.chat\./.test(step?.target ?? "") && page.canStartSession(),
       view: page.view(),
     },
   });

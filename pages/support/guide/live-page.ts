@@ -29,13 +29,13 @@ import {
 } from "./targets.ts";
 
 /**
- * The buttons that lead to an entry of the closed menu: the menu's own, or the one that shows the list of works around
- * it.
+ * The buttons that lead to an entry of the closed menu: the menu's own, or the one that shows the list of sessions
+ * around it.
  */
 const MENU_WAYS = [marked("nav-tools"), marked("show-list")];
 
 const readFrame = () => document.querySelector<HTMLElement>("[data-companion-view]")?.dataset ?? {};
-export const findNewWorkButton = () => findVisible(companionTargetSelectors["work.new"]).at(0);
+export const findNewSessionButton = () => findVisible(companionTargetSelectors["work.new"]).at(0);
 
 export function createLivePage(edition: CompanionEdition): CompanionPage {
   return {
@@ -69,7 +69,7 @@ export function createLivePage(edition: CompanionEdition): CompanionPage {
       );
     },
     view: () => readFrame().companionView ?? "",
-    canStartWork: () => findNewWorkButton() !== undefined,
+    canStartSession: () => findNewSessionButton() !== undefined,
   };
 }
 

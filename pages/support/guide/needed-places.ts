@@ -13,7 +13,7 @@ const RESULTS = '[aria-label="工作成果"]';
 const CHAT_INPUT = '[data-input-mode="chat"]';
 const CONVERSATION = "[role=log]";
 const MESSAGE = "[data-message-role]";
-/** In a narrower or lower window a card would cover most of an answer, so it lies over the list of works instead. */
+/** In a narrower or lower window a card would cover most of an answer, so it lies over the list of sessions instead. */
 const SMALL_WINDOW = { width: 1000, height: 820 };
 
 /**
@@ -25,13 +25,13 @@ export function* listNeededPlaces(target: Box | null): Generator<Box[]> {
   const open = [...pointedAt, ...findFloating().map(boxOf)];
   const feet = findFeet();
   const headers = findShown(HEADERS).map(boxOf);
-  const [works, ...panels] = findShown(PANELS).map(boxOf);
+  const [sessions, ...panels] = findShown(PANELS).map(boxOf);
   const page = [...open, ...feet, ...headers];
   const forms = findShown(FORMS).map(boxOf);
   const messages = listMessages();
   if (messages.length > 0) yield [...page, ...panels, ...messages];
-  if (works) yield [...page, ...panels, works, ...forms];
-  if (works) yield [...page, ...panels, works];
+  if (sessions) yield [...page, ...panels, sessions, ...forms];
+  if (sessions) yield [...page, ...panels, sessions];
   yield [...page, ...panels];
   yield page;
   yield [...open, ...feet];

@@ -19,7 +19,7 @@ import {
 } from "./card-parts.tsx";
 import type { Companion } from "./companion.ts";
 import { awaitsReply } from "./evaluation.ts";
-import { findNewWorkButton } from "./live-page.ts";
+import { findNewSessionButton } from "./live-page.ts";
 import type { Box } from "./placement.ts";
 import { isMenuEntry, LAYER } from "./targets.ts";
 import { companionDefaultSamples } from "./texts.ts";
@@ -77,8 +77,8 @@ export function StepCard({
       {targetStatus.missing && (
         <Note>
           请先打开对应工作页面，找到操作区域后会自动指路，也可以直接跳过此步。
-          {targetStatus.canQuickNewWork && (
-            <Button variant="outline" size="sm" onClick={() => findNewWorkButton()?.click()}>
+          {targetStatus.canQuickNewSession && (
+            <Button variant="outline" size="sm" onClick={() => findNewSessionButton()?.click()}>
               去新建工作
             </Button>
           )}

@@ -1,10 +1,10 @@
 // Where the manual's buttons lead, by their labels.
 import type { Setter } from "jotai";
-import { createWorkAtom } from "../../conversation/create-session.ts";
+import { createSessionAtom } from "../../conversation/create-session.ts";
 import { mainViewAtom, openPreferencesAtom, skillsTabAtom } from "../../state/navigation.ts";
 import { openCompanion } from "../guide/companion-events.ts";
 
-const startWork = (set: Setter) => void set(createWorkAtom, { draft: true });
+const startSession = (set: Setter) => void set(createSessionAtom, { draft: true });
 
 const openCapabilities = (tab: "skills" | "mcp") => (set: Setter) => {
   set(skillsTabAtom, tab);
@@ -13,8 +13,8 @@ const openCapabilities = (tab: "skills" | "mcp") => (set: Setter) => {
 
 export const JUMPS = {
   查看额度与账单: (set) => set(openPreferencesAtom, "channels"),
-  开始第一份工作: startWork,
-  开始工作: startWork,
+  开始第一份工作: startSession,
+  开始工作: startSession,
   打开智能体: (set) => set(mainViewAtom, "personal-agents"),
   打开技能: openCapabilities("skills"),
   "配置 MCP": openCapabilities("mcp"),

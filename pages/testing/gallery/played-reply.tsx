@@ -1,7 +1,7 @@
 // Plays a reply as it streams in, at a chosen speed, below any number of finished turns. The measurement of streaming
 // uses it too: the promise of `window.playReply` settles when the reply is complete.
 import { type ReactNode, startTransition, useCallback, useEffect, useMemo, useRef, useState } from "react";
-import { useFindInWork } from "../../conversation/conversation-target.ts";
+import { useFindInSession } from "../../conversation/conversation-target.ts";
 import {
   MessageListContent,
   MessageListScroller,
@@ -81,7 +81,10 @@ export function PlayedReply({ turns = 0 }: { turns?: number }) {
             ...drawTurn("played", "播放一段回答。", <GrowingReply text={text} isStreaming={isStreaming} />),
           ])}
         </MessageListContent>
-        <MessageNavigationRail items={useMemo(() => railItems(shownTurns), [shownTurns])} useFindKeys={useFindInWork} />
+        <MessageNavigationRail
+          items={useMemo(() => railItems(shownTurns), [shownTurns])}
+          useFindKeys={useFindInSession}
+        />
         <ScrollToBottomButton />
       </MessageListScroller>
     </section>

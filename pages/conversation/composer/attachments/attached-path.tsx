@@ -20,12 +20,12 @@ interface AttachedPathProps {
 /** `onOpenList` shows where folders are managed: there is nothing to see in a folder itself. */
 export function AttachedPathChip({ sessionId, attached, onOpenList }: AttachedPathProps & { onOpenList(): void }) {
   const { path, kind } = attached;
-  const { project, basePaths, detach, saveToProject } = useSessionAttachments(sessionId);
+  const { workspace, basePaths, detach, saveToWorkspace } = useSessionAttachments(sessionId);
   const openFilePreview = useOpenFilePreview();
-  const name = useProjectName(path) ?? baseName(path);
+  const name = useWorkspaceName(path) ?? baseName(path);
   const open = () => openFilePreview(sessionId, { filePath: path, previewOnly: true, basePaths });
   const remove = () => void runAttachmentStep(() => detach(path, kind, "session"));
-  const copy = kind === "file" && project && (() => void runAttachmentStep(() => saveToProject(path)));
+  const copy = kind === "file" && workspace && (() => void runAttachmentStep(() => saveToWorkspace(path)));
   const isFolder = attached.kind === "folder";
   return (
     <span title={attached.path} className="flex h-8 max-w-60 items-center rounded-md border border-line bg-page pr-0.5">
@@ -50,8 +50,8 @@ export function AttachedPathChip({ sessionId, attached, onOpenList }: AttachedPa
   );
 }
 
-/** For the folder of a project without a folder of the person's own: it has the same name in all of them. */
-function useProjectName(path: string): string | undefined {
+/** For the folder of a workspace without a folder of the person's own: it has the same name in all of them. */
+function useWorkspaceName(path: string): string | undefined {
   const parts = path.split(/[/\\]/);
   const slug = parts.at(-1) === "workspace-files" ? parts.at(-2) : undefined;
   return useAtomValue(workspacesAtom).find((workspace) => workspace.slug === slug)?.name;

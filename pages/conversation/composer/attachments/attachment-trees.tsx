@@ -1,4 +1,4 @@
-// What is attached to a work, and below it what lies in the work's own folder.
+// What is attached to a session, and below it what lies in the session's own folder.
 import { ChevronRight } from "lucide-react";
 import { FileBrowser } from "../../../files/tree/file-browser.tsx";
 import type { FileTreeEntry, FileTreeRoot } from "../../../files/tree/tree-model.ts";
@@ -29,7 +29,7 @@ export default function AttachmentTrees({
   onShowsSavedChange,
   onLeave,
 }: AttachmentTreesProps) {
-  const { project, root, sessionPath, basePaths } = model;
+  const { workspace, root, sessionPath, basePaths } = model;
   const openFilePreview = useOpenFilePreview();
   const mention = ({ path, name, isDirectory }: FileTreeEntry) => {
     onLeave();
@@ -58,7 +58,7 @@ export default function AttachmentTrees({
         filterEntry: ({ path }) => !isSamePath(path, `${sessionPath}/.context`),
         onRemoveReference: ({ path, isDirectory }) =>
           runAttachmentStep(() => model.detach(path, isDirectory ? "folder" : "file", "session")),
-        onSaveToProject: project && (({ path }) => runAttachmentStep(() => model.saveToProject(path))),
+        onSaveToWorkspace: workspace && (({ path }) => runAttachmentStep(() => model.saveToWorkspace(path))),
         onLeft: follow,
         onContinueEditing(entry) {
           mention(entry);

@@ -1,5 +1,5 @@
-// Manages what is attached to a work: files and folders that stay where they are, and that every message of the work
-// may use.
+// Manages what is attached to a session: files and folders that stay where they are, and that every message of the
+// session may use.
 import { useAtomValue } from "jotai";
 import { FilePlus, FolderPlus, Paperclip, X } from "lucide-react";
 import { lazy, Suspense, useRef, useState } from "react";
@@ -77,7 +77,7 @@ export function AttachmentsPopover({ sessionId, isOpen, onOpenChange }: Attachme
           />
         </Suspense>
         <div className="flex gap-2">
-          {model.project && (
+          {model.workspace && (
             <Button variant="outline" size="sm" className="grow" onClick={() => void addFiles()}>
               <FilePlus />
               添加文件

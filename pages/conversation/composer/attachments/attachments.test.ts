@@ -1,7 +1,7 @@
 import { createStore } from "jotai";
 import { expect, it, vi } from "vitest";
 import { createClipboardFile, uniqueAttachmentName } from "./clipboard-file.ts";
-import { saveDropToProject } from "./project-drop.ts";
+import { saveDropToWorkspace } from "./workspace-drop.ts";
 
 it.each([
   ["a.png", ["a.png", "a-1.png"], "a-2.png"],
@@ -45,7 +45,7 @@ it("copies dropped folders with everything in them, however the browser hands it
     },
   );
   const data = { items: entries.map((entry) => ({ webkitGetAsEntry: () => entry })), files: [] };
-  await saveDropToProject(createStore(), "p", data as unknown as DataTransfer);
+  await saveDropToWorkspace(createStore(), "p", data as unknown as DataTransfer);
   const files = ["资料/a.md", "资料/b.md", "资料/图/c.png", "单.txt"].map((filename) => ({ filename, data: "eA==" }));
   expect(saveFilesToWorkspaceFiles).toHaveBeenCalledExactlyOnceWith({ workspaceSlug: "p", files });
 });

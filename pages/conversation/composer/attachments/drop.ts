@@ -1,4 +1,4 @@
-// What is dropped on the composer: files become chips in the text, and folders are opened to the work.
+// What is dropped on the composer: files become chips in the text, and folders are opened to the session.
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
 import { MAX_ATTACHMENT_BYTES, readFileAsBase64 } from "../../../rendering/parts/attachment-files.ts";
@@ -6,9 +6,9 @@ import { getIpcErrorMessage } from "../../../rules/errors.ts";
 import { readFileDragData } from "../../../rules/file-drag.ts";
 import { baseName } from "../../../rules/paths.ts";
 import { batch } from "../../../state/batch.ts";
-import { placeInWork } from "../../../state/placed-files.ts";
+import { placeInSession } from "../../../state/placed-files.ts";
 import { addToDraft } from "../../sending/composer-content.ts";
-import { workAtomFamily } from "../../work.ts";
+import { sessionAtomFamily } from "../../session.ts";
 import { getComposerInput } from "../composer-input.ts";
 import type { FileToMention } from "../input/input-handle.ts";
 import { addAttachmentFiles } from "./pending-attachments.ts";
@@ -36,7 +36,7 @@ export async function takeDrop(store: Store, sessionId: string, data: DataTransf
   const attached = await attachFolders(store, sessionId, folders);
   if (attached.length > 0) toast.success(`已附加目录: ${attached.map((folder) => folder.name).join("、")}`);
 
-  const { copied, left } = await copyIntoWork(
+  const { copied, left } = await copyIntoSession(
     store,
     sessionId,
     files.filter((file) => !isFolder(file)),
@@ -47,7 +47,7 @@ export async function takeDrop(store: Store, sessionId: string, data: DataTransf
   await addAttachmentFiles(store, sessionId, left, paths);
 }
 
-/** The person may have gone to another work meanwhile: then the chips wait in the draft. */
+/** The person may have gone to another session meanwhile: then the chips wait in the draft. */
 export function mention(store: Store, sessionId: string, files: FileToMention[]): void {
   const input = getComposerInput(sessionId);
   if (input) {
@@ -102,14 +102,14 @@ async function attachFolders<Folder extends FileToMention>(
   return attached;
 }
 
-/** A copy in the work's folder is there for the agent whatever happens to the file. */
-async function copyIntoWork(
+/** A copy in the session's folder is there for the agent whatever happens to the file. */
+async function copyIntoSession(
   store: Store,
   sessionId: string,
   files: readonly File[],
   paths: ReadonlyMap<File, string>,
 ): Promise<{ copied: FileToMention[]; left: File[] }> {
-  const workspaceSlug = store.get(workAtomFamily(sessionId)).workspace?.slug;
+  const workspaceSlug = store.get(sessionAtomFamily(sessionId)).workspace?.slug;
   const copied: FileToMention[] = [];
   const left: File[] = [];
   for (const file of files) {
@@ -122,7 +122,7 @@ async function copyIntoWork(
   async function copy(file: File): Promise<FileToMention | undefined> {
     try {
       const upload = { filename: file.name, data: await readFileAsBase64(file) };
-      const [saved] = await placeInWork({
+      const [saved] = await placeInSession({
         workspaceSlug: workspaceSlug!,
         sessionId,
         files: [upload],

@@ -1,5 +1,5 @@
 // Makes the attachments of a message readable for the agent: files that exist only on this page are saved into the
-// work's folder, all others are named by their path.
+// session's folder, all others are named by their path.
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { toast } from "sonner";
 import { getUnsavedText } from "../../../files/unsaved-drafts.ts";
@@ -8,7 +8,7 @@ import { parentDirectory, uniqueNonEmptyStrings } from "../../../rules/paths.ts"
 import { uiCopy } from "../../../rules/ui-copy.ts";
 import { readAttachmentData } from "../../../state/attachment-data.ts";
 import type { PendingAttachment } from "../../../state/composer.ts";
-import { placeInWork } from "../../../state/placed-files.ts";
+import { placeInSession } from "../../../state/placed-files.ts";
 import { encodeBase64Text } from "./base64-text.ts";
 
 export interface SavedAttachments {
@@ -29,7 +29,7 @@ export async function saveAttachments(
 ): Promise<SavedAttachments | null> {
   if (attachments.length === 0) return NOTHING;
   if (!workspace) {
-    toast.warning("暂时无法发送附件", { description: uiCopy.attachmentNeedsProject });
+    toast.warning("暂时无法发送附件", { description: uiCopy.attachmentNeedsWorkspace });
     return null;
   }
   const referenced = attachments.filter((file) => file.sourcePath && !file.isClipboardDraft);
@@ -100,7 +100,7 @@ async function readDraft(path: string): Promise<string | undefined> {
 async function saveFiles(sessionId: string, workspaceSlug: string, contents: FileContent[]): Promise<SentAttachment[]> {
   if (contents.length === 0) return [];
   const files = contents.map(({ file, data }) => ({ filename: file.filename, data }));
-  const saved = await placeInWork({ workspaceSlug, sessionId, files });
+  const saved = await placeInSession({ workspaceSlug, sessionId, files });
   // The answer has no ids: with one file missing, the others would get each other's names.
   if (saved.length !== files.length) throw new Error(`${saved.length} of ${files.length} files were saved`);
   return saved.map(({ filename, targetPath }, index) => toSent(contents[index]!.file, filename, targetPath));

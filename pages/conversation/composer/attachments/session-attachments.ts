@@ -1,4 +1,4 @@
-// The files and folders that stay where they are on the disk, and that a work may use.
+// The files and folders that stay where they are on the disk, and that a session may use.
 import type { FilePickResult, FileUpload } from "@velmora/shared/types/files.ts";
 import { atom } from "jotai";
 import type { Store } from "jotai/vanilla";
@@ -8,10 +8,10 @@ import { batch } from "../../../state/batch.ts";
 import { setMapKey, setMember } from "../../../state/collections.ts";
 import { sessionAttachedDirsAtom, sessionAttachedFilesAtom } from "../../../state/composer.ts";
 import { workspaceFilesVersionAtom } from "../../../state/files.ts";
-import { placeInProject, placeInWork } from "../../../state/placed-files.ts";
+import { placeInSession, placeInWorkspace } from "../../../state/placed-files.ts";
 import { sessionFamily } from "../../../state/session-cells.ts";
 import { draftSessionIdsAtom } from "../../../state/sessions.ts";
-import { workFoldersAtomFamily } from "../../folders.ts";
+import { sessionFoldersAtomFamily } from "../../folders.ts";
 
 export type PathKind = "file" | "folder";
 
@@ -23,7 +23,7 @@ export interface AttachedPath {
 /** Each path once, the folders first. */
 export const attachedPathsAtomFamily = sessionFamily((sessionId) =>
   atom((get): AttachedPath[] => {
-    const { sessionFolders, sessionFiles } = get(workFoldersAtomFamily(sessionId));
+    const { sessionFolders, sessionFiles } = get(sessionFoldersAtomFamily(sessionId));
     return [
       ...sessionFolders.map((path) => ({ path, kind: "folder" as const })),
       ...sessionFiles.filter((path) => !sessionFolders.includes(path)).map((path) => ({ path, kind: "file" as const })),
@@ -38,7 +38,7 @@ export async function attachPath(store: Store, sessionId: string, path: string, 
       ? await pageBridge.attachDirectory({ sessionId, directoryPath: path })
       : await pageBridge.attachFile({ sessionId, filePath: path });
   showPaths(store, sessionId, kind, paths);
-  // A work that was given something counts as used.
+  // A session that was given something counts as used.
   if (paths.length > 0) store.set(draftSessionIdsAtom, (ids) => setMember(ids, sessionId, false));
 }
 
@@ -59,22 +59,22 @@ function showPaths(store: Store, sessionId: string, kind: PathKind, paths: strin
   });
 }
 
-/** Copies of the chosen files go into the work's folder. What is too large for that stays where it is. */
-export async function uploadToWork(
+/** Copies of the chosen files go into the session's folder. What is too large for that stays where it is. */
+export async function uploadToSession(
   store: Store,
   sessionId: string,
   workspaceSlug: string,
   { files, largeFiles = [] }: FilePickResult,
 ): Promise<void> {
   const uploads: FileUpload[] = files.map(({ filename, data }) => ({ filename, data }));
-  const saved = uploads.length > 0 ? await placeInWork({ workspaceSlug, sessionId, files: uploads }) : [];
+  const saved = uploads.length > 0 ? await placeInSession({ workspaceSlug, sessionId, files: uploads }) : [];
   const paths = [...saved.map((file) => file.targetPath), ...largeFiles.map((file) => file.path)];
   for (const path of paths) await attachPath(store, sessionId, path, "file");
   if (saved.length < uploads.length) throw new Error("有文件没能保存");
 }
 
 /** The attached file itself stays where it is, and attached. */
-export async function copyToProject(
+export async function copyToWorkspace(
   store: Store,
   sessionId: string,
   workspaceSlug: string,
@@ -83,7 +83,7 @@ export async function copyToProject(
   const data = await pageBridge.readBinaryBase64(path, { sessionId }, MAX_ATTACHMENT_BYTES);
   if (data === null) throw new Error("文件无法读取，未保存到项目");
   const files = [{ filename: baseName(path), data }];
-  const saved = await placeInProject({ workspaceSlug, files });
+  const saved = await placeInWorkspace({ workspaceSlug, files });
   if (saved.length === 0) throw new Error("文件未保存到项目");
   store.set(workspaceFilesVersionAtom, (version) => version + 1);
 }

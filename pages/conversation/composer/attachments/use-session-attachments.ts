@@ -1,4 +1,5 @@
-// A work's files and its project's, and the ways to add to them: one model for the composer's attachments and the rail.
+// A session's files and its workspace's, and the ways to add to them: one model for the composer's attachments and the
+// rail.
 import type { FilePickResult } from "@velmora/shared/types/files.ts";
 import { useAtomValue, useStore } from "jotai";
 import { toast } from "sonner";
@@ -7,43 +8,43 @@ import { type FileDragEntry, readFileDragData } from "../../../rules/file-drag.t
 import { uniqueNonEmptyStrings } from "../../../rules/paths.ts";
 import { workspaceAttachedDirsAtom } from "../../../state/composer.ts";
 import { workspaceFilesVersionAtom } from "../../../state/files.ts";
-import { placeInProject } from "../../../state/placed-files.ts";
+import { placeInWorkspace } from "../../../state/placed-files.ts";
 import { sessionPathAtom } from "../../../state/sessions.ts";
-import { workFoldersAtomFamily, workspaceFilesPathsAtom } from "../../folders.ts";
-import { workAtomFamily } from "../../work.ts";
-import { attachToProject, detachFromProject } from "./project-attachments.ts";
-import { saveDropToProject } from "./project-drop.ts";
-import { attachPath, copyToProject, detachPath, type PathKind, uploadToWork } from "./session-attachments.ts";
+import { sessionFoldersAtomFamily, workspaceFilesPathsAtom } from "../../folders.ts";
+import { sessionAtomFamily } from "../../session.ts";
+import { attachPath, copyToWorkspace, detachPath, type PathKind, uploadToSession } from "./session-attachments.ts";
+import { attachToWorkspace, detachFromWorkspace } from "./workspace-attachments.ts";
+import { saveDropToWorkspace } from "./workspace-drop.ts";
 
 type Scope = FileDragEntry["scope"];
 
 /**
- * Without a work it is about the current project. `useWorkFolders` does the loading. Every action rejects when it
- * fails.
+ * Without a session it is about the current workspace. `useSessionFolders` does the loading. Every action rejects when
+ * it fails.
  */
 export function useSessionAttachments(sessionId = "") {
   const store = useStore();
-  const { workspace: project } = useAtomValue(workAtomFamily(sessionId));
+  const { workspace } = useAtomValue(sessionAtomFamily(sessionId));
   const {
-    projectFiles,
-    sessionFolders: workDirs,
-    sessionFiles: workFiles,
-  } = useAtomValue(workFoldersAtomFamily(sessionId));
-  const filesPath = useAtomValue(workspaceFilesPathsAtom).get(project?.id ?? "");
-  const projectDirs = useAtomValue(workspaceAttachedDirsAtom).get(project?.id ?? "") ?? [];
+    workspaceFiles,
+    sessionFolders: sessionDirs,
+    sessionFiles,
+  } = useAtomValue(sessionFoldersAtomFamily(sessionId));
+  const filesPath = useAtomValue(workspaceFilesPathsAtom).get(workspace?.id ?? "");
+  const workspaceDirs = useAtomValue(workspaceAttachedDirsAtom).get(workspace?.id ?? "") ?? [];
   const sessionPath = useAtomValue(sessionPathAtom).get(sessionId);
-  const root = project?.externalPath ?? project?.projectRootPath ?? filesPath;
+  const root = workspace?.externalPath ?? workspace?.projectRootPath ?? filesPath;
   const markChanged = () => store.set(workspaceFilesVersionAtom, (version) => version + 1);
 
   async function attach(path: string, kind: PathKind, scope: Scope): Promise<void> {
     if (scope === "session") await attachPath(store, sessionId, path, kind);
-    else if (project) await attachToProject(store, project, path, kind);
+    else if (workspace) await attachToWorkspace(store, workspace, path, kind);
   }
 
   /** The file or folder itself stays as it is. */
   async function detach(path: string, kind: PathKind, scope: Scope): Promise<void> {
     if (scope === "session") await detachPath(store, sessionId, path, kind);
-    else if (project) await detachFromProject(store, project, path, kind);
+    else if (workspace) await detachFromWorkspace(store, workspace, path, kind);
   }
 
   async function upload(picked: FilePickResult, scope: Scope): Promise<void> {
@@ -51,20 +52,20 @@ export function useSessionAttachments(sessionId = "") {
     if (skippedFiles.length > 0) {
       toast.warning(`以下文件无法读取，已跳过：${formatFileList(skippedFiles.map((file) => file.filename))}`);
     }
-    if (!project) {
+    if (!workspace) {
       if (files.length + largeFiles.length > 0) throw new Error("请先为这项工作选择一个项目");
       return;
     }
-    if (scope === "session") return uploadToWork(store, sessionId, project.slug, picked);
+    if (scope === "session") return uploadToSession(store, sessionId, workspace.slug, picked);
     const uploads = files.map(({ filename, data }) => ({ filename, data }));
-    const saved = uploads.length > 0 ? await placeInProject({ workspaceSlug: project.slug, files: uploads }) : [];
+    const saved = uploads.length > 0 ? await placeInWorkspace({ workspaceSlug: workspace.slug, files: uploads }) : [];
     markChanged();
     for (const { path } of largeFiles) await attach(path, "file", scope);
     if (saved.length < uploads.length) throw new Error("有文件没能保存");
   }
 
   async function drop(data: DataTransfer, scope: Scope): Promise<void> {
-    if (scope === "project") return project && saveDropToProject(store, project.slug, data);
+    if (scope === "project") return workspace && saveDropToWorkspace(store, workspace.slug, data);
     const paths =
       readFileDragData(data)?.map(({ path }) => path) ??
       Array.from(data.files, (file) => pageBridge.getPathForFile(file));
@@ -73,34 +74,34 @@ export function useSessionAttachments(sessionId = "") {
     for (const path of files) await attach(path, "file", scope);
   }
 
-  async function saveToProject(path: string): Promise<void> {
-    if (!project) return;
-    await copyToProject(store, sessionId, project.slug, path);
+  async function saveToWorkspace(path: string): Promise<void> {
+    if (!workspace) return;
+    await copyToWorkspace(store, sessionId, workspace.slug, path);
     toast.success("已保存到项目，原附件保留");
   }
 
   const basePaths = uniqueNonEmptyStrings([
     root,
     sessionPath,
-    ...projectDirs,
-    ...workDirs,
-    ...projectFiles,
-    ...workFiles,
+    ...workspaceDirs,
+    ...sessionDirs,
+    ...workspaceFiles,
+    ...sessionFiles,
   ]);
   return {
-    project,
+    workspace,
     root,
     sessionPath,
-    projectDirs,
-    projectFiles,
-    workDirs,
-    workFiles,
+    workspaceDirs,
+    workspaceFiles,
+    sessionDirs,
+    sessionFiles,
     basePaths,
     attach,
     detach,
     upload,
     drop,
-    saveToProject,
+    saveToWorkspace,
   };
 }
 

@@ -10,7 +10,7 @@ export interface Draft {
   /** The text as HTML, with its chips. */
   htmlValue?: string;
   onHtmlChange?: (html: string) => void;
-  /** The work or chat that the draft belongs to. */
+  /** The session or chat that the draft belongs to. */
   draftScopeKey?: string;
   /** Grows whenever someone else has changed the draft. */
   draftSyncVersion?: number;

@@ -1,5 +1,5 @@
-// Chips in the composer's text: files, skills, other works and the like. Each is one character wide for the caret. Its
-// HTML form is what drafts keep and what the message text is made of.
+// Chips in the composer's text: files, skills, other sessions and the like. Each is one character wide for the caret.
+// Its HTML form is what drafts keep and what the message text is made of.
 import Mention from "@tiptap/extension-mention";
 import { NodeViewWrapper, ReactNodeViewRenderer } from "@tiptap/react";
 import type { SuggestionOptions } from "@tiptap/suggestion";
@@ -14,7 +14,7 @@ const REFERENCE_TYPES = ["todo", "calendar_event", "agent"] as const;
 type ReferenceType = (typeof REFERENCE_TYPES)[number];
 
 export interface MentionAttributes {
-  /** A path, a skill's slug, the name of an MCP server, or the id of a work or a specialist. */
+  /** A path, a skill's slug, the name of an MCP server, or the id of a session or a specialist. */
   id: string;
   label?: string | null;
   /** "@" a file or folder, "/" a skill, "#" an MCP server, "&" everything else. */

@@ -1,4 +1,4 @@
-// An editor swallows keys. Those with which someone switches between works are told to the window as well.
+// An editor swallows keys. Those with which someone switches between sessions are told to the window as well.
 import { isMacPlatform } from "../../../rules/platform.ts";
 
 type Key = Pick<KeyboardEvent, "key" | "code" | "metaKey" | "ctrlKey" | "shiftKey" | "altKey">;

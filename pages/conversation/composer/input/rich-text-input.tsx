@@ -36,7 +36,7 @@ export interface RichTextInputProps extends Draft, Omit<InputRules, "onImageClic
   autoFocusTrigger?: unknown;
   /** A long text can be folded. */
   collapsible?: boolean;
-  /** Whether there are chips and the command menu. By default, if there is a project or a folder. */
+  /** Whether there are chips and the command menu. By default, if there is a workspace or a folder. */
   enableMentions?: boolean;
   /** For a text that is Markdown already: it stays as it is written. */
   isPlain?: boolean;
@@ -114,7 +114,7 @@ function useLatest<Value>(value: Value): RefObject<Value> {
   return latest;
 }
 
-/** Undefined where no work is there, since files open in the name of one. */
+/** Undefined where no session is there, since files open in the name of one. */
 function useImagePreview({ sessionId, workspacePath, attachedDirs = [], sessionAttachedDirs = [] }: CommandMenuPlaces) {
   const openFilePreview = useOpenFilePreview();
   if (!sessionId) return undefined;

@@ -108,26 +108,26 @@ export function listToolItems({ builtinMcpServers, mcpServers }: WorkspaceCapabi
 
 export function toSessionItem(found: SessionReferenceResult): CommandItem {
   const { sessionId, title, workspaceName: name, workspaceSlug: slug, snippet } = found;
-  const project = name && slug && slug !== name ? `${name} (${slug})` : name || slug;
+  const workspace = name && slug && slug !== name ? `${name} (${slug})` : name || slug;
   return {
     id: sessionId,
     label: title,
-    description: [project && `项目：${project}`, snippet].filter(Boolean).join(" · ") || undefined,
+    description: [workspace && `项目：${workspace}`, snippet].filter(Boolean).join(" · ") || undefined,
   };
 }
 
 /** Where the entries come from. */
 export interface CommandMenuPlaces {
-  /** The folder in which the work's agent works. */
+  /** The folder in which the session's agent works. */
   workspacePath?: string;
   workspaceSlug?: string;
   sessionId?: string;
-  /** Further folders and files of the project, and of the work. */
+  /** Further folders and files of the workspace, and of the session. */
   attachedDirs?: string[];
   sessionAttachedDirs?: string[];
 }
 
-/** A file of the work itself is found relative to the work's folder. */
+/** A file of the session itself is found relative to the session's folder. */
 export function resolveMentionFilePath(
   { path, source }: Pick<FileSearchEntry, "path" | "source">,
   base?: string,

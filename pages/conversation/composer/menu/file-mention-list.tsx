@@ -1,4 +1,5 @@
-// The files of a work and its project, to mention one of them. The keys come from the composer, which keeps the focus.
+// The files of a session and its workspace, to mention one of them. The keys come from the composer, which keeps the
+// focus.
 import type { FileSearchEntry } from "@velmora/shared/types/files.ts";
 import { ChevronRight } from "lucide-react";
 import { type Ref, useEffect, useImperativeHandle, useMemo, useRef, useState } from "react";

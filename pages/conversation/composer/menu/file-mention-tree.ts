@@ -36,7 +36,7 @@ function inOrder(a: FileNode, b: FileNode): number {
   );
 }
 
-/** A folder that stands alone at the top, as a project does, is open at first: the person looks for a file in it. */
+/** A folder that stands alone at the top, as a workspace does, is open at first: the person looks for a file in it. */
 export const soleFolder = ([first, ...others]: readonly FileNode[]) =>
   first && first.children.length > 0 && others.length === 0 ? first : undefined;
 

@@ -20,7 +20,7 @@ const SETTLE_MS = 250;
 const SESSION_LIMIT = { found: 20, recent: 200 };
 const FILE_LIMIT = 200;
 
-/** Reads what stands on a page of the menu. Works and files are searched for by the core, once the typing pauses. */
+/** Reads what stands on a page of the menu. Sessions and files are searched for by the core, once the typing pauses. */
 export function useCommandEntries(page: CommandPage, query: string, places: CommandMenuPlaces) {
   const [entries, setEntries] = useState(NOTHING);
   const [isLoading, setIsLoading] = useState(page !== "root");

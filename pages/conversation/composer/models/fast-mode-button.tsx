@@ -5,7 +5,7 @@ import { sessionRunningAtomFamily } from "../../../state/runs.ts";
 import { Button } from "../../../ui/button.tsx";
 import { classNames } from "../../../ui/class-names.ts";
 import { Tooltip } from "../../../ui/tooltip.tsx";
-import { workAtomFamily } from "../../work.ts";
+import { sessionAtomFamily } from "../../session.ts";
 import { isFastModeOfferedAtomFamily } from "./reasoning.ts";
 import { toggleCodexFastMode } from "./run-settings.ts";
 
@@ -13,7 +13,7 @@ import { toggleCodexFastMode } from "./run-settings.ts";
 export function FastModeButton({ sessionId }: { sessionId: string }) {
   const store = useStore();
   const isOffered = useAtomValue(isFastModeOfferedAtomFamily(sessionId));
-  const isOn = useAtomValue(workAtomFamily(sessionId)).record?.codexFastMode === true;
+  const isOn = useAtomValue(sessionAtomFamily(sessionId)).record?.codexFastMode === true;
   const { running, backgroundWaiting } = useAtomValue(sessionRunningAtomFamily(sessionId));
   if (!isOffered) return null;
   return (

@@ -12,8 +12,8 @@ import { classNames } from "../../../ui/class-names.ts";
 import { ModelLogo } from "../../../ui/model-logo.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "../../../ui/popover.tsx";
 import { Switch } from "../../../ui/switch.tsx";
-import { isNewWorkAtomFamily } from "../../new-work.ts";
-import { workAtomFamily } from "../../work.ts";
+import { isNewSessionAtomFamily } from "../../new-session.ts";
+import { sessionAtomFamily } from "../../session.ts";
 import { returnFocusToComposer } from "../composer-input.ts";
 import { useChannelReload } from "./channel-reload.ts";
 import { listEnabledModelEntries } from "./model-entries.ts";
@@ -23,13 +23,13 @@ import { cyclePermissionMode, cycleReasoningLevel, selectSessionModel, setThinki
 
 export function ModelPicker({ sessionId }: { sessionId: string }) {
   const [isOpen, setIsOpen] = useAtom(modelPickerOpenAtom);
-  const { channelId, modelId, channel } = useAtomValue(workAtomFamily(sessionId));
+  const { channelId, modelId, channel } = useAtomValue(sessionAtomFamily(sessionId));
   const modelName = useModelName(sessionId);
   const reasoning = useAtomValue(reasoningAtomFamily(sessionId));
   const { trigger, expensive } = getModelRecommendation(modelId) ?? {};
   useChannelReload(isOpen || (channelId !== undefined && !channel));
-  // A new work begins with what is offered now.
-  useChannelReload(useAtomValue(isNewWorkAtomFamily(sessionId)));
+  // A new session begins with what is offered now.
+  useChannelReload(useAtomValue(isNewSessionAtomFamily(sessionId)));
   // A question of the agent may take the composer's place. The list must not come back with the composer.
   useEffect(() => () => setIsOpen(false), [setIsOpen]);
   return (
@@ -64,7 +64,7 @@ export function ModelPicker({ sessionId }: { sessionId: string }) {
 
 /** While the list is being read again, the model keeps its name. */
 function useModelName(sessionId: string): string | undefined {
-  const { channelId, modelId, channel } = useAtomValue(workAtomFamily(sessionId));
+  const { channelId, modelId, channel } = useAtomValue(sessionAtomFamily(sessionId));
   const [last, setLast] = useState<{ key: string; name: string }>();
   const key = `${channelId} ${modelId}`;
   const model = channel?.models.find((candidate) => candidate.id === modelId);
@@ -86,7 +86,7 @@ function PickerPanels({ sessionId }: { sessionId: string }) {
 function ModelPanel({ sessionId, onBack }: { sessionId: string; onBack: () => void }) {
   const store = useStore();
   const entries = listEnabledModelEntries(useAtomValue(modelChannelsAtom));
-  const { modelId } = useAtomValue(workAtomFamily(sessionId));
+  const { modelId } = useAtomValue(sessionAtomFamily(sessionId));
   const close = useSetAtom(modelPickerOpenAtom);
   return (
     <>
@@ -112,7 +112,7 @@ function ModelPanel({ sessionId, onBack }: { sessionId: string; onBack: () => vo
 
 function SettingsPanel({ sessionId, onShowModels }: { sessionId: string; onShowModels: () => void }) {
   const store = useStore();
-  const { isPlanning } = useAtomValue(workAtomFamily(sessionId));
+  const { isPlanning } = useAtomValue(sessionAtomFamily(sessionId));
   const modelName = useModelName(sessionId);
   const reasoning = useAtomValue(reasoningAtomFamily(sessionId));
   const [keepsExpanded, setKeepsExpanded] = useAtom(processGroupsKeepExpandedAtom);

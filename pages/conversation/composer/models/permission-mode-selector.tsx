@@ -5,12 +5,12 @@ import { ListChecks, Zap } from "lucide-react";
 import { FOCUS_INPUT_EVENT } from "../../../state/composer-focus.ts";
 import { Button } from "../../../ui/button.tsx";
 import { Tooltip } from "../../../ui/tooltip.tsx";
-import { workAtomFamily } from "../../work.ts";
+import { sessionAtomFamily } from "../../session.ts";
 import { cyclePermissionMode } from "./run-settings.ts";
 
 export function PermissionModeSelector({ sessionId }: { sessionId: string }) {
   const store = useStore();
-  const { isPlanning, permissionMode } = useAtomValue(workAtomFamily(sessionId));
+  const { isPlanning, permissionMode } = useAtomValue(sessionAtomFamily(sessionId));
   const { label } = VELMORA_PERMISSION_MODE_CONFIG[isPlanning ? "plan" : "bypassPermissions"];
   // An agent may also plan by itself, while nothing holds it back.
   const { description } = VELMORA_PERMISSION_MODE_CONFIG[permissionMode];

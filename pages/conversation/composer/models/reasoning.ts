@@ -1,4 +1,4 @@
-// How hard the model of a work thinks: the levels that it offers, and the one in force.
+// How hard the model of a session thinks: the levels that it offers, and the one in force.
 import { isCodexFastModeSupportedModel } from "@velmora/shared/config/codex-fast-mode.ts";
 import type { ReasoningCapability, ReasoningLevel } from "@velmora/shared/types/model-channel.ts";
 import {
@@ -16,7 +16,7 @@ import { uiCopy } from "../../../rules/ui-copy.ts";
 import { setMapKey } from "../../../state/collections.ts";
 import { sessionFamily } from "../../../state/session-cells.ts";
 import { settingAtom } from "../../../state/settings.ts";
-import { type Work, workAtomFamily } from "../../work.ts";
+import { type Session, sessionAtomFamily } from "../../session.ts";
 
 export const REASONING_LEVEL_LABELS: Record<ReasoningLevel, string> = {
   off: "关闭",
@@ -34,7 +34,7 @@ const DEFAULT_REASONING_LEVELS: ReasoningLevel[] = ["off", "low", "medium", "hig
 /** What the core has said about each model. An answer holds until its connection changes. */
 const capabilitiesAtom = atom(new Map<string, ReasoningCapability | null>());
 
-function capabilityKey({ record, channelId, channel, modelId }: Work): string | undefined {
+function capabilityKey({ record, channelId, channel, modelId }: Session): string | undefined {
   return record && channelId && modelId ? [channelId, modelId, channel?.updatedAt].join(":") : undefined;
 }
 
@@ -50,11 +50,11 @@ export interface Reasoning {
 
 export const reasoningAtomFamily = sessionFamily((sessionId) =>
   atom((get): Reasoning => {
-    const work = get(workAtomFamily(sessionId));
-    const { record, channel, modelId } = work;
+    const session = get(sessionAtomFamily(sessionId));
+    const { record, channel, modelId } = session;
     const profile = record && resolveReasoningProfile(modelId, inferReasoningTransport(channel?.provider ?? ""));
     const capability =
-      get(capabilitiesAtom).get(capabilityKey(work) ?? "") ?? resolveReasoningCapability(profile, undefined);
+      get(capabilitiesAtom).get(capabilityKey(session) ?? "") ?? resolveReasoningCapability(profile, undefined);
 
     const effort = get(settingAtom("agentEffort"));
     const fromSettings = get(settingAtom("agentThinking")).type === "adaptive" ? "high" : "off";
@@ -82,11 +82,11 @@ export function describeReasoning({ isAvailable, level, mode }: Reasoning): stri
   return REASONING_LEVEL_LABELS[level];
 }
 
-/** Asks the core what the work's model offers, whenever that is not known yet. */
+/** Asks the core what the session's model offers, whenever that is not known yet. */
 export function useReasoningCapability(sessionId: string): void {
-  const work = useAtomValue(workAtomFamily(sessionId));
-  const { channelId, modelId } = work;
-  const key = capabilityKey(work);
+  const session = useAtomValue(sessionAtomFamily(sessionId));
+  const { channelId, modelId } = session;
+  const key = capabilityKey(session);
   const isKnown = useAtomValue(capabilitiesAtom).has(key ?? "");
   const setCapabilities = useSetAtom(capabilitiesAtom);
   useEffect(() => {
@@ -103,7 +103,7 @@ export function useReasoningCapability(sessionId: string): void {
 
 export const isFastModeOfferedAtomFamily = sessionFamily((sessionId) =>
   atom((get) => {
-    const { record, channel, modelId } = get(workAtomFamily(sessionId));
+    const { record, channel, modelId } = get(sessionAtomFamily(sessionId));
     return record !== undefined && channel?.provider === "openai-codex" && isCodexFastModeSupportedModel(modelId);
   }),
 );

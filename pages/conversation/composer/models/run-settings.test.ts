@@ -6,7 +6,7 @@ import { modelChannelsAtom } from "../../../state/models.ts";
 import { agentSessionsAtom } from "../../../state/sessions.ts";
 import { serveFakeComposer } from "../../../testing/fake-composer.ts";
 import { createFakeCore, type FakeCore, publishFakeCore } from "../../../testing/fake-core.ts";
-import { workAtomFamily } from "../../work.ts";
+import { sessionAtomFamily } from "../../session.ts";
 import { reasoningAtomFamily } from "./reasoning.ts";
 import {
   cyclePermissionMode,
@@ -29,7 +29,7 @@ beforeEach(() => {
   store.set(agentSessionsAtom, structuredClone(core.data.sessions));
   store.set(modelChannelsAtom, core.data.channels);
 });
-const record = () => store.get(workAtomFamily(ID)).record!;
+const record = () => store.get(sessionAtomFamily(ID)).record!;
 
 it("takes back a refused change, but nothing that was changed meanwhile", async () => {
   core.refuseNext("updateSessionReasoningLevel", "没有这一级");
@@ -47,12 +47,12 @@ it("takes back a refused change, but nothing that was changed meanwhile", async 
 it("shows full auto when the run has left plan mode, although an earlier click was refused", async () => {
   core.refuseNext("updateSessionPermissionMode", "正在收尾");
   const refused = cyclePermissionMode(store, ID);
-  expect(store.get(workAtomFamily(ID)).isPlanning).toBe(true);
+  expect(store.get(sessionAtomFamily(ID)).isPlanning).toBe(true);
   // The run reports its own change before the refusal arrives.
   store.set(sessionPermissionModeAtom, new Map([[ID, "bypassPermissions"]]));
   store.set(planModeSessionsAtom, new Set());
   await refused;
-  expect(store.get(workAtomFamily(ID)).isPlanning).toBe(false);
+  expect(store.get(sessionAtomFamily(ID)).isPlanning).toBe(false);
 });
 
 it("goes round the levels that the model offers", () => {

@@ -9,8 +9,8 @@ import { classNames } from "../../../ui/class-names.ts";
 import { Popover, PopoverContent, PopoverTrigger } from "../../../ui/popover.tsx";
 import { Spinner } from "../../../ui/spinner.tsx";
 import { compactSession } from "../../controls/compact-context.ts";
-import { isNewWorkAtomFamily } from "../../new-work.ts";
-import { workAtomFamily } from "../../work.ts";
+import { isNewSessionAtomFamily } from "../../new-session.ts";
+import { sessionAtomFamily } from "../../session.ts";
 import { useHoverPopover } from "../models/use-hover-popover.ts";
 import { type ContextUsage, formatTokenCount, readContextUsage, type TokenCounts } from "./context-usage.ts";
 import { usePlanQuota } from "./plan-quota.ts";
@@ -20,7 +20,7 @@ import { UsageRow } from "./usage-row.tsx";
 export function ContextUsageMeter({ sessionId }: { sessionId: string }) {
   const store = useStore();
   const state = useAtomValue(sessionUsageAtomFamily(sessionId));
-  const { channel } = useAtomValue(workAtomFamily(sessionId));
+  const { channel } = useAtomValue(sessionAtomFamily(sessionId));
   const counts = useLastCounts(state);
   // The channel's own figure comes first, since the core compacts by it. The other one may be guessed from the model's
   // name.
@@ -28,7 +28,7 @@ export function ContextUsageMeter({ sessionId }: { sessionId: string }) {
     ...counts,
     contextWindow: channel?.officialCloud?.contextWindow || counts.contextWindow,
   });
-  const isNewWork = useAtomValue(isNewWorkAtomFamily(sessionId));
+  const isNewSession = useAtomValue(isNewSessionAtomFamily(sessionId));
   const [isArmed, setIsArmed] = useState(false);
   const popover = useHoverPopover(() => setIsArmed(false));
   const quota = usePlanQuota(channel, popover.isOpen);
@@ -41,7 +41,7 @@ export function ContextUsageMeter({ sessionId }: { sessionId: string }) {
       </span>
     );
   }
-  if (!usage && isNewWork) return null;
+  if (!usage && isNewSession) return null;
   const compact = () => {
     popover.onOpenChange(false);
     void compactSession(store, sessionId);

@@ -1,12 +1,12 @@
 import { useAtomValue } from "jotai";
 import { Button } from "../../../ui/button.tsx";
-import { workAtomFamily } from "../../work.ts";
+import { sessionAtomFamily } from "../../session.ts";
 import { useConversationActions } from "../conversation-actions.ts";
 
-/** The ways on when a project's folder can't be reached, as far as the view offers them. */
+/** The ways on when a workspace's folder can't be reached, as far as the view offers them. */
 export function ProjectRootActions() {
   const { sessionId = "", relinkProjectRoot, restoreProjectRoot } = useConversationActions();
-  const isMissing = useAtomValue(workAtomFamily(sessionId)).workspace?.projectRootStatus === "missing";
+  const isMissing = useAtomValue(sessionAtomFamily(sessionId)).workspace?.projectRootStatus === "missing";
   return (
     <>
       {relinkProjectRoot && (

@@ -64,7 +64,7 @@ describe("groupMessagesIntoTurns", () => {
     expect(turns).toMatchObject([{ createdAt: 5 }, {}, { createdAt: 7 }]);
   });
 
-  it("names the model that the answer names, else that of the work", () => {
+  it("names the model that the answer names, else that of the session", () => {
     const modelOf = (message: SDKMessage, model?: string) => groupMessagesIntoTurns([message], model)[0];
     expect(modelOf(answered("", { _channelModelId: "a" }), "b")).toMatchObject({ model: "a" });
     expect(modelOf(answered("", { _channelModelId: "" }), "b")).toMatchObject({ model: "b" });

@@ -1,4 +1,4 @@
-// Folds the flat list of a work's messages into what the conversation shows: what the person said, the agent's turn
+// Folds the flat list of a session's messages into what the conversation shows: what the person said, the agent's turn
 // that answers it, and notices such as a compacted context. Items hold the message objects themselves, so that whoever
 // draws them can tell by identity that nothing has changed.
 import type { SDKAssistantMessage, SDKMessage, SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";

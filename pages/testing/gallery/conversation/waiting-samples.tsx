@@ -96,7 +96,7 @@ const store = getDefaultStore();
 
 type Asked<Request> = Omit<Request, "requestId" | "sessionId">;
 
-/** Each request waits in its own work. Some works have more requests waiting. */
+/** Each request waits in its own session. Some sessions have more requests waiting. */
 function ask<Request extends { requestId: string; sessionId: string }>(
   name: string,
   cell: PrimitiveAtom<Map<string, Request[]>>,

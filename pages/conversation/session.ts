@@ -1,0 +1,82 @@
+// What holds for a session right now, as everything in its conversation needs it: its workspace, the model that answers
+// next, and what its runs may do. The session's record goes first, then what was chosen for it on this page, then the
+// defaults.
+import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
+import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import type { Getter } from "jotai";
+import { steadyAtom } from "../state/cells.ts";
+import { defaultPermissionModeAtom, planModeSessionsAtom, sessionPermissionModeAtom } from "../state/composer.ts";
+import {
+  defaultAgentChannelIdAtom,
+  defaultAgentModelIdAtom,
+  modelChannelsAtom,
+  sessionChannelIdAtom,
+  sessionModelIdAtom,
+} from "../state/models.ts";
+import { sessionFamily, sessionSetAtom } from "../state/session-cells.ts";
+import { currentWorkspaceIdAtom, sessionsByIdAtom, workspacesAtom } from "../state/sessions.ts";
+
+export interface Session {
+  sessionId: string;
+  /** Absent for a moment after the session was made, until the list has it. */
+  record?: AgentSessionMeta;
+  channelId?: string;
+  channel?: ModelChannel;
+  modelId?: string;
+  /** Some connection has a model that can be used. */
+  hasUsableModel: boolean;
+  workspaceId?: string;
+  workspace?: AgentWorkspace;
+  permissionMode: VelmoraPermissionMode;
+  isPlanning: boolean;
+  /** A session of the team edition can only be read. */
+  isReadOnly: boolean;
+  /** Its last run was interrupted, and waits to be continued or cancelled. */
+  isInterrupted: boolean;
+}
+
+export const sessionAtomFamily = sessionFamily((sessionId) =>
+  steadyAtom<Session>(
+    (get) => {
+      const record = get(sessionsByIdAtom).get(sessionId);
+      const channels = get(modelChannelsAtom);
+      const channelId =
+        record?.channelId || get(sessionChannelIdAtom).get(sessionId) || get(defaultAgentChannelIdAtom) || undefined;
+      const workspaceId = (record ? record.workspaceId : get(currentWorkspaceIdAtom)) || undefined;
+      const permissionMode =
+        get(sessionPermissionModeAtom).get(sessionId) ?? record?.permissionMode ?? get(defaultPermissionModeAtom);
+      const channel = channels.find(({ id }) => id === channelId);
+      const chosenModel = record?.modelId || get(sessionModelIdAtom).get(sessionId) || get(defaultAgentModelIdAtom);
+      return {
+        sessionId,
+        record,
+        channelId,
+        channel,
+        modelId: chosenModel || channel?.models.find((model) => model.enabled)?.id,
+        hasUsableModel: channels.some((channel) => channel.enabled && channel.models.some((model) => model.enabled)),
+        workspaceId,
+        workspace: get(workspacesAtom).find((workspace) => workspace.id === workspaceId),
+        permissionMode,
+        isPlanning: permissionMode === "plan" || get(planModeSessionsAtom).has(sessionId),
+        isReadOnly: record?.teamAgentId !== undefined,
+        isInterrupted: record?.durablePending === true,
+      };
+    },
+    (a, b) => (Object.keys(a) as (keyof Session)[]).every((key) => Object.is(a[key], b[key])),
+  ),
+);
+
+/** Sessions that are just being moved to another workspace: nothing is sent until that is done. */
+export const movingSessionIdsAtom = sessionSetAtom("view");
+
+/** A session in which a run can be started. */
+export type ReadySession = Session & { channelId: string };
+
+export function readySession(get: Getter, sessionId: string): ReadySession | undefined {
+  const session = get(sessionAtomFamily(sessionId));
+  const { channelId, hasUsableModel, isReadOnly } = session;
+  const isMoving = get(movingSessionIdsAtom).has(sessionId);
+  return channelId && hasUsableModel && !isReadOnly && !isMoving ? { ...session, channelId } : undefined;
+}

@@ -1,0 +1,75 @@
+// What the service has billed for one session, with the sessions of its workflow steps and of the tasks it has
+// delegated.
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { useAtomValue, useStore } from "jotai";
+import { useEffect, useState } from "react";
+import { sessionRunningAtomFamily } from "../../state/runs.ts";
+import { agentSessionsAtom } from "../../state/sessions.ts";
+import { readAccount } from "./ask-account.ts";
+import { formatYuan } from "./billing-rules.ts";
+
+const REFRESH_MS = 15_000;
+const AFTER_WORKFLOW_CHANGE_MS = 1500;
+
+interface SessionCost {
+  used?: string;
+  hasCollaborators?: boolean;
+  /** The last request has failed, so the amount is an older one. */
+  isStale?: boolean;
+}
+
+/** Use the session's id as `key`: the badge would otherwise go on showing the amount of another session. */
+export function SessionCostBadge({ sessionId }: { sessionId: string }) {
+  const store = useStore();
+  const running = useAtomValue(sessionRunningAtomFamily(sessionId));
+  const [{ used, hasCollaborators, isStale }, setCost] = useState<SessionCost>({});
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: anew when a run begins or ends
+  useEffect(() => {
+    let isGone = false;
+    let isLoading = false;
+    let wait: ReturnType<typeof setTimeout> | undefined;
+    const load = async () => {
+      if (isLoading) return;
+      isLoading = true;
+      const change = await readCost(sessionId, store.get(agentSessionsAtom)).catch(() => ({ isStale: true }));
+      isLoading = false;
+      if (!isGone) setCost((cost) => ({ ...cost, ...change }));
+    };
+    void load();
+    const timer = setInterval(load, REFRESH_MS);
+    window.addEventListener("focus", load);
+    const unsubscribe = pageBridge.onWorkflowChanged((changed) => {
+      if (changed !== sessionId) return;
+      clearTimeout(wait);
+      wait = setTimeout(load, AFTER_WORKFLOW_CHANGE_MS);
+    });
+    return () => {
+      isGone = true;
+      clearInterval(timer);
+      clearTimeout(wait);
+      window.removeEventListener("focus", load);
+      unsubscribe();
+    };
+  }, [store, sessionId, running]);
+
+  return (
+    <span
+      className="mr-auto truncate pl-1 tabular-nums"
+      title="服务端该工作的全部已结算费用，包含工作流协作者；未结算请求完成后自动更新，详情可在账户中查看"
+    >
+      本工作累计已用 {formatYuan(used)}
+      {hasCollaborators && " · 含工作流协作"}
+      {isStale && " · 更新暂不可用"}
+    </span>
+  );
+}
+
+async function readCost(sessionId: string, sessions: readonly AgentSessionMeta[]): Promise<SessionCost> {
+  const runs = await pageBridge.listWorkflowRuns(sessionId);
+  const ofSteps = runs.flatMap(({ steps }) => steps.map((step) => step.sessionId)).filter(Boolean);
+  const children = sessions.filter((session) => session.parentSessionId === sessionId && session.sourceDelegationId);
+  const session_ids = [...new Set([sessionId, ...ofSteps, ...children.map(({ id }) => id)])];
+  const { used_cny } = await readAccount({ action: "work-usage", session_ids }, "workUsage", "服务未返回工作费用");
+  return { used: used_cny, hasCollaborators: ofSteps.length > 0, isStale: false };
+}
