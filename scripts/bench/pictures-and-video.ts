@@ -35,7 +35,7 @@ const measure: Measurement = async () => {
     const { apiKey, baseUrl } = await authorize(client, await registerPerson(client), "scripted-openai");
     const officialCloud = { apiKey, baseUrl, workCredential: { authorize: async () => apiKey, release() {} } };
     const run = { sessionId: world.newSession(), agentCwd: root, allowedRoots: [], officialCloud };
-    const { tools } = await createTestRunTools()({ ...run, permissionMode: "bypassPermissions" });
+    const { tools } = await createTestRunTools(world)({ ...run, permissionMode: "bypassPermissions" });
     const { sharedObjects } = process.report.getReport() as { sharedObjects: string[] };
     const natives = sharedObjects.filter((path) => /cua.driver|koffi/.test(path));
     const paint = (prompts: string[]) => longestPause(tools, "generate_image", { prompts });

@@ -22,10 +22,12 @@ const TIMED_RUNS = 20;
 
 /** The work whose runs are set up. */
 let sessionId: string;
+let buildPiBuiltinTools: ReturnType<typeof createTestRunTools>;
 
 const measure: Measurement = async () => {
   using world = openTestWorld();
   sessionId = world.newSession();
+  buildPiBuiltinTools = createTestRunTools(world);
   const service = await listenForMcp({ label: "bench" });
   try {
     await createAgentWorkspace("full");
@@ -69,7 +71,6 @@ function fillWorkspace(root: string, serviceUrl: string): void {
   saveWorkspaceMcpConfig("full", { servers: Object.fromEntries(servers) });
 }
 
-const buildPiBuiltinTools = createTestRunTools();
 const mcpServers = new McpServers();
 
 /** From the first step of the assembly to the finished prompt. */

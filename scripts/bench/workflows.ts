@@ -8,7 +8,7 @@ import type {} from "../../pages/globals.d.ts";
 import { openTestWorld } from "../../src/main/lib/orchestrator/test-agent-services.ts";
 import { RunProgress } from "../../src/main/lib/workflow/run-progress.ts";
 import { workflowView } from "../../src/main/lib/workflow/run-view.ts";
-import { connectWorkflows, liveRuns } from "../../src/main/lib/workflow/workflow-context.ts";
+import { Workflows } from "../../src/main/lib/workflow/workflows.ts";
 import { launchApp, signIn } from "../../tests/app/index.ts";
 import { personAt } from "../../tests/app/person.ts";
 import { type Measurement, middle } from "./parts/figures.ts";
@@ -44,22 +44,21 @@ const storedRun = (id: string) => ({
 /** Three roles take turns, and the view is asked for after each step, as the card does. */
 async function timeLiveView(eventCount: number): Promise<number> {
   using world = openTestWorld();
-  connectWorkflows(world.events);
+  const workflows = new Workflows(world);
   let events = 0;
   const { engine, journal, ask, answer } = openEngine({}, { emit: () => void events++ });
   const run = storedRun("run");
   const live = { run, controller: new AbortController(), stopping: false, done: Promise.resolve() };
-  liveRuns.set(run.id, { ...live, children: new Set(), progress: new RunProgress(journal, run.id) });
+  workflows.liveRuns.set(run.id, { ...live, children: new Set(), progress: new RunProgress(journal, run.id) });
   const actors = ["甲", "乙", "丙"].map((name) => engine.createActor("actor", name));
   const times: number[] = [];
   for (let step = 1; events < eventCount; step++) {
     void ask(actors[step % actors.length]!);
     await answer(`ask@${step}`, step);
     const begun = performance.now();
-    workflowView(run);
+    workflowView(workflows, run);
     times.push(performance.now() - begun);
   }
-  liveRuns.clear();
   return middle(times.slice(-11));
 }
 

@@ -11,7 +11,7 @@ import { createConversation } from "../../src/main/lib/chat/conversation-index.t
 import { getConversationMessages } from "../../src/main/lib/chat/conversation-messages.ts";
 import { runReply } from "../../src/main/lib/chat/running-replies.ts";
 import { connectDelegation } from "../../src/main/lib/delegation/connect-delegation.ts";
-import { LiveDelegations } from "../../src/main/lib/delegation/delegation-records.ts";
+import { Delegations } from "../../src/main/lib/delegation/delegations.ts";
 import * as credentials from "../../src/main/lib/models/channel-credentials.ts";
 import * as channelManager from "../../src/main/lib/models/channel-manager.ts";
 import { authorizeOfficialModel } from "../../src/main/lib/models/model-account.ts";
@@ -47,9 +47,11 @@ export async function openWorldOfOwnModels(models: readonly OwnModel[]) {
   await registerIn(service.account());
   const world = openTestWorld({ adapter: new PiAgentAdapter(), root: service.root });
   Object.assign(world.services.models, channelManager, credentials);
-  const delegations = new LiveDelegations();
-  Object.assign(world.services.tools, { buildPiBuiltinTools: createTestRunTools(service.host, delegations) });
-  world.services.hooks.delegation = connectDelegation(world.events, delegations);
+  const delegations = new Delegations(world);
+  Object.assign(world.services.tools, {
+    buildPiBuiltinTools: createTestRunTools(world, { host: service.host, delegations }),
+  });
+  world.services.hooks.delegation = connectDelegation(delegations);
   world.services.models.authorizeOfficialModel = authorizeOfficialModel;
   await new DesktopAccount().open(service.root, service.desktopServices());
   // The account has a data folder of its own.

@@ -29,7 +29,7 @@ beforeEach(async () => {
   world = openTestWorld({ adapter: new PiUtilityAdapter(utility), modelUrl: model.url }) as unknown as typeof world;
   mcpServers = new McpServers();
   Object.assign(world.services.tools, {
-    buildPiBuiltinTools: createTestRunTools(),
+    buildPiBuiltinTools: createTestRunTools(world),
     buildPiMcpTools: mcpServers.buildTools.bind(mcpServers),
   });
   process.env.VELMORA_PERSONAL_RUNTIME_ROOT = world.root;

@@ -27,6 +27,7 @@ import type { Updater } from "../lib/updater/auto-updater.ts";
 import type { GlobalShortcuts } from "../lib/windows/global-shortcuts.ts";
 import type { OnDemand } from "../lib/windows/on-demand.ts";
 import type { QuickTaskWindow } from "../lib/windows/quick-task-window.ts";
+import type { Workflows } from "../lib/workflow/workflows.ts";
 
 /** All requests of pages. Those of the second kind block the page until they are answered. */
 export type Exchanges = Requests & SyncSends;
@@ -60,6 +61,7 @@ export interface CoreServices {
   hooks: RunHooks;
   bots: Bots;
   automations: Automations;
+  workflows: Workflows;
   guard: PathGuard;
   watcher: WorkspaceWatcher;
   browser: ManagedBrowser;

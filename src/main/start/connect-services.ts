@@ -11,7 +11,7 @@ import { ManagedBrowser } from "../lib/browser/managed-browser.ts";
 import { listConversations, onConversationsChanged } from "../lib/chat/conversation-index.ts";
 import { ComputerUse } from "../lib/computer-use/computer-use.ts";
 import { connectDelegation } from "../lib/delegation/connect-delegation.ts";
-import { LiveDelegations } from "../lib/delegation/delegation-records.ts";
+import { Delegations } from "../lib/delegation/delegations.ts";
 import { getRuntimeStatus } from "../lib/environment/runtime-status.ts";
 import { createWorkspaceWatcher } from "../lib/files/workspace-watcher.ts";
 import { releaseChannelRuntimeApiKey } from "../lib/models/channel-credentials.ts";
@@ -30,13 +30,12 @@ import { runHolder } from "../lib/tools/mcp-config.ts";
 import { storedSignIns } from "../lib/tools/mcp-sign-ins.ts";
 import { McpServers } from "../lib/tools/mcp-tools.ts";
 import { createRunTools } from "../lib/tools/run-tools.ts";
-import { connectWorkflows } from "../lib/workflow/workflow-context.ts";
+import { Workflows } from "../lib/workflow/workflows.ts";
 import { onWorkspacesChanged } from "../lib/workspaces/workspace-index.ts";
 import { createAtHand } from "./at-hand.ts";
 import { createAutomations } from "./automations.ts";
 import { createBots } from "./bots.ts";
 import type { StartContext } from "./start-context.ts";
-import { workflowHooks } from "./workflows.ts";
 
 export async function connectServices({
   account,
@@ -46,7 +45,6 @@ export async function connectServices({
 }: Pick<StartContext, "account" | "host" | "getMainWindow" | "mainWindow">): Promise<CoreServices> {
   const browser = new ManagedBrowser({ host, getMainWindow });
   const computerUse = new ComputerUse(host);
-  const delegations = new LiveDelegations();
   const mcpServers = new McpServers(storedSignIns());
   const agents = connectAgentServices({
     adapter: await createAgentAdapter(host.utility),
@@ -59,9 +57,14 @@ export async function connectServices({
         buildPiBuiltinTools: createRunTools({
           browser,
           computerUse,
-          delegations,
           get automations() {
             return automations;
+          },
+          get delegations() {
+            return delegations;
+          },
+          get workflows() {
+            return workflows;
           },
         }),
         buildPiMcpTools: (...call) => mcpServers.buildTools(...call),
@@ -86,11 +89,12 @@ export async function connectServices({
   agents.events.on(bringBackAskingWorks(sessions));
   const bots = createBots({ agents, getMainWindow }, host.power);
   const automations = createAutomations(agents, bots, host.app.test);
-  connectWorkflows(agents.events);
+  const delegations = new Delegations(agents);
+  const workflows = new Workflows(agents);
   const hooks: RunHooks = {
     specialists: connectSpecialists(agent),
-    delegation: connectDelegation(agents.events, delegations),
-    ...workflowHooks,
+    delegation: connectDelegation(delegations),
+    workflows,
     bots: bots.hooks,
     teams: createTeamEdition(),
     deleteProjectAutomations(projectId) {
@@ -105,6 +109,7 @@ export async function connectServices({
     hooks,
     bots,
     automations,
+    workflows,
     guard: createPathGuard(sessions),
     watcher,
     browser,

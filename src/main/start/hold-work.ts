@@ -1,5 +1,4 @@
 // Pauses all running work before the program quits or the person signs out.
-import { allowWorkflows, interruptAllWorkflows } from "../lib/workflow/workflow-context.ts";
 import { suspendWork } from "./quit.ts";
 import type { QuitStep, StartContext } from "./start-context.ts";
 
@@ -7,7 +6,7 @@ export const PAUSE_STEPS: readonly QuitStep[] = [
   // Comes first, so that no task starts while the others are being paused.
   { name: "stopScheduler", run: ({ services }) => services.automations.scheduler.stopScheduler() },
   // Comes before the agents, so that the steps are paused as part of their workflow.
-  { name: "interruptAllWorkflows", run: interruptAllWorkflows },
+  { name: "interruptAllWorkflows", run: ({ services }) => services.workflows.interruptAll() },
   { name: "suspendAllAgents", run: ({ services }) => services.agents.agent.suspendAllAgents() },
 ];
 
@@ -15,7 +14,7 @@ export const PAUSE_STEPS: readonly QuitStep[] = [
 export async function holdWork(context: StartContext): Promise<() => void> {
   await suspendWork(PAUSE_STEPS, context);
   return () => {
-    allowWorkflows();
+    context.services.workflows.allow();
     context.services.automations.scheduler.startScheduler();
   };
 }

@@ -55,7 +55,7 @@ export function createRequestAnswers({ agents, hooks, recordUsage }: AnswerNeeds
       const { sessionId, targetMode } = answered;
       recordUsage("plan.responded", { requestId, action, targetMode }, sessionId);
       try {
-        if (action === "deny") await hooks.cancelWorkflowForChild(sessionId);
+        if (action === "deny") await hooks.workflows.cancelForStep(sessionId);
       } finally {
         tell(page, sessionId, { type: "exit_plan_mode_resolved", requestId });
       }

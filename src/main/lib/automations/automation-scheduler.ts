@@ -16,11 +16,11 @@ import {
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { isTransientNetworkError } from "@velmora/shared/utils/errors/error-patterns.ts";
 import { isTransientFailure } from "@velmora/shared/utils/errors/plain-failure.ts";
-import type { RunOutcome } from "../run/contracts.ts";
+import type { AgentServices, RunOutcome } from "../run/contracts.ts";
 import { explainLackOfRoom } from "../storage/write-failure.ts";
 import { type AutomationStore, withRuns } from "./automation-store.ts";
 import { notifyAutomationRunFinished, type SendCard } from "./run-notices.ts";
-import { chooseRunSession, isAsking, type RunAgents } from "./run-session.ts";
+import { chooseRunSession, isAsking } from "./run-session.ts";
 
 export const TICK_INTERVAL_MS = 30_000;
 /** Each run has a process of its own. Further tasks that are due wait for a later tick. */
@@ -31,7 +31,7 @@ const HOW_TO_ANSWER = "打开这项工作回答以后，它会接着做。";
 const CUT_OFF = "运行已中断。打开这项工作，可以从中断处继续。";
 
 export interface SchedulerNeeds {
-  agents: RunAgents;
+  agents: AgentServices;
   now(): number;
   tickMs: number;
   sendCard: SendCard;

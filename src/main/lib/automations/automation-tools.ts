@@ -7,7 +7,6 @@ import type { Automation, AutomationScheduleType, CreateAutomationInput } from "
 import { findLastAnswer } from "../run/last-answer.ts";
 import { Type } from "../run/parameter-types.ts";
 import type { BuiltinToolContext } from "../run/run-tool-context.ts";
-import { agentServices, sessionOf } from "../run/service-access.ts";
 import { assertNonBlank } from "../tools/check-arguments.ts";
 import { jsonToolFamily, oneOf, optionalText, text } from "../tools/json-tools.ts";
 import {
@@ -57,7 +56,9 @@ const UPDATE_PARAMETERS = {
 };
 
 export function buildAutomationTools(context: ToolContext, automations: Automations): CustomToolDefinition[] {
-  const { store, scheduler } = automations;
+  const { agents, store, scheduler } = automations;
+  /** The task that has created the session. Still set after a person has taken the session over. */
+  const ownId = agents.sessions.getAgentSessionMeta(context.sessionId)?.sourceAutomationId;
   return [
     automationTool({
       name: "list_automations",
@@ -80,7 +81,7 @@ export function buildAutomationTools(context: ToolContext, automations: Automati
       label: "查看定时任务",
       description: "读取单个定时任务详情和运行记录。定时任务自动执行中可以省略 id 来读取当前任务，用于自检和自迭代。",
       parameters: { id: optionalText("定时任务 ID；定时任务自动执行中可省略以读取当前任务") },
-      run: ({ id }) => ({ automation: summarizeAutomation(requireAutomation(store, resolveId(id, context))) }),
+      run: ({ id }) => ({ automation: summarizeAutomation(requireAutomation(store, resolveId(id, ownId))) }),
     }),
     automationTool({
       name: "create_automation",
@@ -88,14 +89,14 @@ export function buildAutomationTools(context: ToolContext, automations: Automati
       description:
         "创建持久化定时任务。适合无人值守、有稳定价值的场景。纯提醒/闹钟、需要用户实时参与判断、或现在就该做完即终结的事不要创建。",
       parameters: CREATE_PARAMETERS,
-      run: (args) => ({ automation: summarizeAutomation(create(store, args, context)) }),
+      run: (args) => ({ automation: summarizeAutomation(create(store, args, context, ownId)) }),
     }),
     automationTool({
       name: "update_automation",
       label: "修改定时任务",
       description: "修改定时任务，包括名称、执行提示词、频率和启用状态。定时任务自动执行中可以省略 id 来修改当前任务。",
       parameters: UPDATE_PARAMETERS,
-      run: (args) => ({ automation: summarizeAutomation(update(store, resolveId(args.id, context), args)) }),
+      run: (args) => ({ automation: summarizeAutomation(update(store, resolveId(args.id, ownId), args)) }),
     }),
     automationTool({
       name: "delete_automation",
@@ -111,11 +112,11 @@ export function buildAutomationTools(context: ToolContext, automations: Automati
         "立即运行定时任务，等它结束后返回结果（status）、会话和最后的答复；它停下来提问时立即返回。用于用户要求马上验证，或修改任务后需要试跑一次。",
       parameters: { id: optionalText("要立即运行的定时任务 ID；定时任务自动执行中可省略以运行当前任务") },
       async run(args) {
-        const id = resolveId(args.id, context);
-        if (context.triggeredBy === "automation" && id === getCurrentAutomationId(context)) {
+        const id = resolveId(args.id, ownId);
+        if (context.triggeredBy === "automation" && id === ownId) {
           throw new Error("当前任务正在自动执行，不能立即运行自身");
         }
-        using question = hearQuestion(store, id);
+        using question = hearQuestion(automations, id);
         const ended = await Promise.race([scheduler.runAutomationNow(id), question.asked]);
         if ("question" in ended) return { id, status: "question", sessionId: ended.question, note: ASKS };
         const { run, messages } = ended;
@@ -131,9 +132,9 @@ const ASKS = "任务停下来等用户回答，还没有结束。请告诉用户
 const QUESTIONS: readonly VelmoraEvent["type"][] = ["ask_user_request", "permission_request", "exit_plan_mode_request"];
 
 /** `asked` resolves with the session of the task's run as soon as that asks the person something. */
-function hearQuestion(store: AutomationStore, id: string) {
+function hearQuestion({ agents, store }: Automations, id: string) {
   const { promise: asked, resolve } = Promise.withResolvers<{ question: string }>();
-  const stop = agentServices().events.on((sessionId, payload) => {
+  const stop = agents.events.on((sessionId, payload) => {
     if (payload.kind !== "velmora_event" || !QUESTIONS.includes(payload.event.type)) return;
     if (sessionId === store.getAutomation(id)?.openRun?.sessionId) resolve({ question: sessionId });
   });
@@ -142,9 +143,14 @@ function hearQuestion(store: AutomationStore, id: string) {
 
 const RUN_FIELDS = ["sessionId", "lastReply", "error", "skipReason"] as const;
 
-function create(store: AutomationStore, args: CreateAutomationInput, context: ToolContext): Automation {
+function create(
+  store: AutomationStore,
+  args: CreateAutomationInput,
+  context: ToolContext,
+  ownId: string | undefined,
+): Automation {
   const { sessionId, channelId, modelId, workspaceId, triggeredBy } = context;
-  if (triggeredBy === "automation" || getCurrentAutomationId(context)) {
+  if (triggeredBy === "automation" || ownId) {
     throw new Error("当前是定时任务自动执行，禁止递归创建新的定时任务");
   }
   const { scheduleType } = args;
@@ -182,13 +188,8 @@ function readSettings(args: Settings, scheduleType: AutomationScheduleType): Set
   return settings;
 }
 
-/** Still set after a person has taken the session over. */
-function getCurrentAutomationId({ sessionId }: ToolContext): string | undefined {
-  return sessionOf(sessionId)?.sourceAutomationId;
-}
-
-function resolveId(given: string | undefined, context: ToolContext): string {
-  const id = given?.trim() || getCurrentAutomationId(context);
+function resolveId(given: string | undefined, ownId: string | undefined): string {
+  const id = given?.trim() || ownId;
   if (!id) throw new Error("id 必填；只有定时任务自动执行中才可以省略 id");
   return id;
 }

@@ -7,19 +7,14 @@ import { getSessionContextUsageRatio } from "./context-usage.ts";
 
 const DAILY_CONTEXT_ROLLOVER_THRESHOLD = 0.7;
 
-export type RunAgents = Pick<
-  AgentServices,
-  "agent" | "sessions" | "tellWindows" | "permissions" | "questions" | "plans"
->;
-
 /** True while the session's agent waits for a person. */
-export function isAsking(sessionId: string, { permissions, questions, plans }: RunAgents): boolean {
+export function isAsking(sessionId: string, { permissions, questions, plans }: AgentServices): boolean {
   return [permissions, questions, plans].some((service) =>
     service.getPendingRequests().some((request) => request.sessionId === sessionId),
   );
 }
 
-export function chooseRunSession(automation: Automation, now: number, agents: RunAgents, store: AutomationStore) {
+export function chooseRunSession(automation: Automation, now: number, agents: AgentServices, store: AutomationStore) {
   const { id, channelId, workspaceId, modelId, lastSessionId } = automation;
   if (lastSessionId && canReuse(automation, lastSessionId, now, agents)) return lastSessionId;
   const initial = { sourceAutomationId: id, agentRuntime: "pi" } as const;
@@ -37,7 +32,7 @@ function nameRun({ name, scheduleType, sessionMode }: Automation, now: number): 
     : `${name} ${date.getMonth() + 1}月${date.getDate()}日`;
 }
 
-function canReuse(automation: Automation, sessionId: string, now: number, agents: RunAgents): boolean {
+function canReuse(automation: Automation, sessionId: string, now: number, agents: AgentServices): boolean {
   const { agent, sessions } = agents;
   const { name, workspaceId, lastRunAt, sessionMode = AUTOMATION_DEFAULT_SESSION_MODE } = automation;
   const refuse = (reason: string, log = console.log) => {

@@ -3,21 +3,18 @@
 import { randomUUID } from "node:crypto";
 import type { PermissionBehavior } from "@velmora/shared/types/agent-session.ts";
 import type { AgentStreamPayload, DelegationBlockedEvent, VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
-import { agentServices } from "../run/service-access.ts";
 import { type CollaborationToolContext, getCurrentParentPermissionMode } from "./delegation-context.ts";
-import type { DelegationRecord, LiveDelegations } from "./delegation-records.ts";
+import type { DelegationRecord } from "./delegation-records.ts";
 import { getLiveRecord } from "./delegation-views.ts";
-
-const publish = (sessionId: string, event: VelmoraEvent) =>
-  agentServices().events.emit(sessionId, { kind: "velmora_event", event });
+import type { Delegations } from "./delegations.ts";
 
 const requestIdOf = (blocked: DelegationBlockedEvent) =>
   blocked.type === "ask_user" ? blocked.askUserRequestId : blocked.permissionRequestId;
 
 /** Called for every event of every session. */
-export function trackBlockedEvents(live: LiveDelegations, sessionId: string, payload: AgentStreamPayload): void {
+export function trackBlockedEvents(delegations: Delegations, sessionId: string, payload: AgentStreamPayload): void {
   if (payload.kind !== "velmora_event") return;
-  const record = [...live.records.values()].find(({ childSessionId }) => childSessionId === sessionId);
+  const record = [...delegations.records.values()].find(({ childSessionId }) => childSessionId === sessionId);
   if (record?.status !== "running") return;
   const { event } = payload;
   if (event.type === "ask_user_resolved" || event.type === "permission_resolved") {
@@ -28,8 +25,9 @@ export function trackBlockedEvents(live: LiveDelegations, sessionId: string, pay
   const blockedEvent = toBlockedEvent(event, record);
   if (!blockedEvent) return;
   record.blockedEvents.push(blockedEvent);
-  for (const hear of live.questionListeners) hear(record);
-  publish(record.parentSessionId, { type: "delegation_blocked", delegationId: record.delegationId, blockedEvent });
+  for (const hear of delegations.questionListeners) hear(record);
+  const { parentSessionId, delegationId } = record;
+  delegations.agents.events.tell(parentSessionId, { type: "delegation_blocked", delegationId, blockedEvent });
 }
 
 function toBlockedEvent(event: VelmoraEvent, record: DelegationRecord): DelegationBlockedEvent | undefined {
@@ -55,7 +53,8 @@ export interface BlockedEventAnswer {
 }
 
 export function answerBlockedEvent(context: CollaborationToolContext, answer: BlockedEventAnswer) {
-  const blocked = [...context.live.records.values()]
+  const { records, agents } = context.delegations;
+  const blocked = [...records.values()]
     .flatMap(({ blockedEvents }) => blockedEvents)
     .find(({ id }) => id === answer.blockedEventId);
   if (!blocked) throw new Error(`阻塞事件不存在: ${answer.blockedEventId}`);
@@ -63,24 +62,23 @@ export function answerBlockedEvent(context: CollaborationToolContext, answer: Bl
   // Fails if the child belongs to another parent.
   getLiveRecord(context, blocked.delegationId);
 
-  const { questions, permissions } = agentServices();
   const requestId = requestIdOf(blocked);
   /** `sessionId` is null if the request wasn't waiting any more. */
   const settle = (sessionId: string | null, resolution: VelmoraEvent) => {
     blocked.resolved = sessionId !== null;
-    if (blocked.resolved) publish(blocked.childSessionId, resolution);
+    if (blocked.resolved) agents.events.tell(blocked.childSessionId, resolution);
     return { answered: blocked.resolved, type: blocked.type };
   };
   if (blocked.type === "ask_user") {
-    const sessionId = questions.respondToAskUser({ requestId, answers: answer.answers ?? {} });
+    const sessionId = agents.questions.respondToAskUser({ requestId, answers: answer.answers ?? {} });
     return settle(sessionId, { type: "ask_user_resolved", requestId });
   }
 
   const behavior = answer.permissionBehavior;
   if (behavior !== "allow" && behavior !== "deny") throw new Error("请明确传入 permissionBehavior：allow 或 deny");
-  if (behavior === "allow" && getCurrentParentPermissionMode(context) === "plan") {
+  if (behavior === "allow" && getCurrentParentPermissionMode(agents, context) === "plan") {
     throw new Error("计划模式下只能拒绝子会话的权限请求；需要允许时，请让用户在子会话里确认");
   }
-  const sessionId = permissions.respondToPermission(requestId, behavior);
+  const sessionId = agents.permissions.respondToPermission(requestId, behavior);
   return { ...settle(sessionId, { type: "permission_resolved", requestId, behavior }), behavior };
 }

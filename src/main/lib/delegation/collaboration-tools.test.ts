@@ -7,16 +7,16 @@ import { createAgentPersona } from "../specialists/specialist-store.ts";
 import { buildPiCollaborationTools } from "./collaboration-tools.ts";
 import { connectDelegation } from "./connect-delegation.ts";
 import type { CollaborationToolContext } from "./delegation-context.ts";
-import { LiveDelegations } from "./delegation-records.ts";
+import { Delegations } from "./delegations.ts";
 
 let world: TestWorld;
 let parent: string;
-let live: LiveDelegations;
+let delegations: Delegations;
 
 function open(root?: string): void {
-  live = new LiveDelegations();
   world = openTestWorld({ root, scripts: [reply("done")] });
-  world.services.hooks.delegation = connectDelegation(world.events, live);
+  delegations = new Delegations(world);
+  world.services.hooks.delegation = connectDelegation(delegations);
 }
 beforeEach((context) => {
   for (const level of ["log", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
@@ -42,7 +42,7 @@ interface CallOptions extends Partial<CollaborationToolContext> {
 
 // biome-ignore lint/suspicious/noExplicitAny: the model gets JSON
 async function call(name: string, args: object = {}, { id = "", signal, ...run }: CallOptions = {}): Promise<any> {
-  const context = { sessionId: parent, live, channelId: "c1", modelId: "m1", workspaceId: WORKSPACE.id, ...run };
+  const context = { sessionId: parent, delegations, channelId: "c1", modelId: "m1", workspaceId: WORKSPACE.id, ...run };
   const tool = buildPiCollaborationTools(context).find((each) => each.name === `mcp__collaboration__${name}`)!;
   return (await tool.execute(id, { ...args }, signal)).details;
 }
@@ -116,7 +116,7 @@ describe("starting", () => {
       throw new Error("磁盘已满");
     });
     await expect(call("delegate_agent", { task: "x", thinkingLevel: "low" })).rejects.toThrow("磁盘已满");
-    expect([children(), live.records.size]).toEqual([[], 0]);
+    expect([children(), delegations.records.size]).toEqual([[], 0]);
   });
 });
 
@@ -314,8 +314,8 @@ const MANAGEMENT = ["create_specialist", "list_library_skills"].map((name) => `m
 test("only the main agent of an attended run manages specialists and skills, and windows hear of what succeeded", async () => {
   const texts = { name: "会计", description: "", instructions: "" };
   const sessionId = world.newSession({ initial: { specialistId: "x" } });
-  const offered = (run: Omit<CollaborationToolContext, "live">) =>
-    buildPiCollaborationTools({ ...run, live }).map(({ name }) => name);
+  const offered = (run: Omit<CollaborationToolContext, "delegations">) =>
+    buildPiCollaborationTools({ ...run, delegations }).map(({ name }) => name);
   expect(offered({ sessionId: parent })).toEqual(expect.arrayContaining(MANAGEMENT));
   for (const run of [{ sessionId }, { sessionId: parent, triggeredBy: "automation" as const }]) {
     expect(offered(run)).not.toEqual(

@@ -4,13 +4,13 @@ import {
   type VelmoraPermissionMode,
 } from "@velmora/shared/config/permission-modes.ts";
 import type { AgentRunTrigger } from "@velmora/shared/types/agent-session.ts";
-import { agentServices, sessionOf } from "../run/service-access.ts";
-import type { LiveDelegations } from "./delegation-records.ts";
+import type { AgentServices } from "../run/contracts.ts";
+import type { Delegations } from "./delegations.ts";
 
 /** Whose delegations are meant. */
 export interface Parent {
   sessionId: string;
-  live: LiveDelegations;
+  delegations: Delegations;
 }
 
 /** The parent's run, as it was when its tools were built. */
@@ -27,11 +27,12 @@ export interface CollaborationToolContext extends Parent {
  * through a child. A run can be in plan mode without its session's record saying so.
  */
 export function getCurrentParentPermissionMode(
+  { agent, sessions }: AgentServices,
   parent: Pick<CollaborationToolContext, "sessionId" | "permissionMode">,
 ): VelmoraPermissionMode {
-  const session = sessionOf(parent.sessionId);
+  const session = sessions.getAgentSessionMeta(parent.sessionId);
   return (
-    agentServices().agent.getLivePermissionMode(parent.sessionId) ??
+    agent.getLivePermissionMode(parent.sessionId) ??
     parent.permissionMode ??
     session?.durableInput?.permissionModeOverride ??
     session?.permissionMode ??

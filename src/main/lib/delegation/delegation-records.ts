@@ -1,5 +1,4 @@
-// The tasks that agents have given to child sessions. These records last as long as the program runs; what must last
-// longer is in the records of the sessions.
+// The record of a task that an agent has given to a child session.
 import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import type { DelegationStatus } from "@velmora/shared/types/agent-session.ts";
 import type { DelegationBlockedEvent } from "@velmora/shared/types/agent-stream.ts";
@@ -48,27 +47,4 @@ export interface DelegationCompletion {
 export function createDelegationCompletion(): DelegationCompletion {
   const { promise, resolve } = Promise.withResolvers<void>();
   return { promise, resolve };
-}
-
-/** Those of this launch, of all parents. */
-export class LiveDelegations {
-  /** By their id, in the order in which they were started. */
-  readonly records = new Map<string, DelegationRecord>();
-  /** Called as soon as a child asks something. */
-  readonly questionListeners = new Set<(record: DelegationRecord) => void>();
-
-  countRunning(parentSessionId: string): number {
-    const isCounted = (record: DelegationRecord) =>
-      record.parentSessionId === parentSessionId && record.status === "running";
-    return [...this.records.values()].filter(isCounted).length;
-  }
-
-  /** Removes the records that ended first, if there are too many. Running ones always stay. */
-  pruneFinished(): void {
-    const finished = [...this.records.values()]
-      .filter(({ status }) => status !== "running")
-      .sort((one, other) => (one.completedAt ?? 0) - (other.completedAt ?? 0));
-    const surplus = Math.max(0, finished.length - MAX_RETAINED_FINISHED_DELEGATIONS);
-    for (const { delegationId } of finished.slice(0, surplus)) this.records.delete(delegationId);
-  }
 }

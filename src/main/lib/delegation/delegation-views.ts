@@ -1,7 +1,6 @@
 // Finds the delegations of a parent and describes them to it. Those that aren't in memory, because the program was
 // restarted or they are old, are read from the records of their sessions.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
-import { agentServices, sessionOf } from "../run/service-access.ts";
 import { type CollaborationToolContext, getCurrentParentPermissionMode, type Parent } from "./delegation-context.ts";
 import {
   createDelegationCompletion,
@@ -14,37 +13,33 @@ import { getThinkingLevelSummary, summarizeChildResult } from "./delegation-text
 export const notFound = (delegationId: string) => new Error(`未找到当前会话下的委派: ${delegationId}`);
 
 /** Fails if the delegation belongs to another parent. */
-export function getLiveRecord({ sessionId, live }: Parent, delegationId: string): DelegationRecord | undefined {
-  const record = live.records.get(delegationId);
+export function getLiveRecord({ sessionId, delegations }: Parent, delegationId: string): DelegationRecord | undefined {
+  const record = delegations.records.get(delegationId);
   if (record && record.parentSessionId !== sessionId) throw new Error(`委派不属于当前父会话: ${delegationId}`);
   return record;
 }
 
-export function listLiveRecords({ sessionId, live }: Parent): DelegationRecord[] {
-  return [...live.records.values()].filter((record) => record.parentSessionId === sessionId);
-}
-
-/** All child sessions, newest first, including the steps of workflows. */
-export function listChildSessions(parentSessionId: string): AgentSessionMeta[] {
-  return agentServices()
-    .sessions.listAgentSessions()
-    .filter((session) => session.parentSessionId === parentSessionId && session.sourceDelegationId);
+export function listLiveRecords({ sessionId, delegations }: Parent): DelegationRecord[] {
+  return [...delegations.records.values()].filter((record) => record.parentSessionId === sessionId);
 }
 
 /** For functions that change a child. It must name this parent in its record. */
-export function requireLinkedSession({ sessionId, live }: Parent, delegationId: string): AgentSessionMeta {
-  const child = listChildSessions(sessionId).find((session) => session.sourceDelegationId === delegationId);
-  const record = live.records.get(delegationId);
+export function requireLinkedSession({ sessionId, delegations }: Parent, delegationId: string): AgentSessionMeta {
+  const child = delegations.childrenOf(sessionId).find((session) => session.sourceDelegationId === delegationId);
+  const record = delegations.records.get(delegationId);
   if (!child || (record && record.parentSessionId !== sessionId)) throw notFound(delegationId);
   return child;
 }
 
 /** Also returns a session without a parent, if it is the only one with this id. */
-function getPersistedDelegationSession(parentSessionId: string, delegationId: string): AgentSessionMeta | undefined {
-  const all = agentServices().sessions.listAgentSessions();
+function getPersistedDelegationSession(
+  { sessionId, delegations }: Parent,
+  delegationId: string,
+): AgentSessionMeta | undefined {
+  const all = delegations.agents.sessions.listAgentSessions();
   const matches = all.filter((session) => session.sourceDelegationId === delegationId);
   const unlinked = matches.length === 1 && !matches[0]!.parentSessionId ? matches[0] : undefined;
-  return matches.find((session) => session.parentSessionId === parentSessionId) ?? unlinked;
+  return matches.find((session) => session.parentSessionId === sessionId) ?? unlinked;
 }
 
 /** The ends that a parent has been told with their results. A child that is continued has another end. */
@@ -55,14 +50,14 @@ export const isAwaited = ({ status, completion }: DelegationRecord) =>
   status === "running" || !toldEnds.has(completion);
 
 /** The summary for a parent that wants the result. */
-export function tellDelegation(record: DelegationRecord) {
+export function tellDelegation(parent: Parent, record: DelegationRecord) {
   if (record.status !== "running") toldEnds.add(record.completion);
-  return getDelegationSummary(record);
+  return getDelegationSummary(parent, record);
 }
 
-export function getDelegationSummary(record: DelegationRecord) {
+export function getDelegationSummary({ delegations }: Parent, record: DelegationRecord) {
   const { delegationId, parentSessionId, childSessionId, channelId, modelId, title, role, goal } = record;
-  const child = sessionOf(childSessionId);
+  const child = delegations.agents.sessions.getAgentSessionMeta(childSessionId);
   return {
     delegationId,
     parentSessionId,
@@ -113,21 +108,23 @@ function describeSpecialist(child: AgentSessionMeta | undefined) {
 export function listKnownDelegations(parent: Parent) {
   const live = listLiveRecords(parent);
   const known = new Set(live.map(({ delegationId }) => delegationId));
-  const stored = listChildSessions(parent.sessionId).filter((child) => !known.has(child.sourceDelegationId!));
-  return [...live.map(getDelegationSummary), ...stored.map((child) => getPersistedSummary(child, parent.sessionId))];
+  const stored = parent.delegations
+    .childrenOf(parent.sessionId)
+    .filter((child) => !known.has(child.sourceDelegationId!));
+  return [
+    ...live.map((record) => getDelegationSummary(parent, record)),
+    ...stored.map((child) => getPersistedSummary(child, parent.sessionId)),
+  ];
 }
 
 export function getDelegationResult(parent: Parent, delegationId: string) {
   const record = getLiveRecord(parent, delegationId);
-  if (record) return tellDelegation(record);
-  const child = getPersistedDelegationSession(parent.sessionId, delegationId);
+  if (record) return tellDelegation(parent, record);
+  const child = getPersistedDelegationSession(parent, delegationId);
   if (!child) throw notFound(delegationId);
-  const resultSummary = hasEnded(child) ? readChildResult(child.id) : undefined;
+  const { sessions } = parent.delegations.agents;
+  const resultSummary = hasEnded(child) ? summarizeChildResult(sessions.latestMessages(child.id)) : undefined;
   return { ...getPersistedSummary(child, parent.sessionId), resultSummary };
-}
-
-export function readChildResult(childSessionId: string): string {
-  return summarizeChildResult(agentServices().sessions.latestMessages(childSessionId));
 }
 
 /**
@@ -140,7 +137,7 @@ export function getDelegationRecordForContinuation(
 ): DelegationRecord | undefined {
   const known = getLiveRecord(parent, delegationId);
   if (known) return known;
-  const child = getPersistedDelegationSession(parent.sessionId, delegationId);
+  const child = getPersistedDelegationSession(parent, delegationId);
   if (!child) return undefined;
   const record: DelegationRecord = {
     delegationId,
@@ -152,7 +149,7 @@ export function getDelegationRecordForContinuation(
     title: child.title,
     role: DELEGATION_ROLES.find((role) => role === child.delegationRole) ?? "custom",
     goal: child.delegationGoal ?? "",
-    permissionMode: child.permissionMode ?? getCurrentParentPermissionMode(parent),
+    permissionMode: child.permissionMode ?? getCurrentParentPermissionMode(parent.delegations.agents, parent),
     status: hasEnded(child) ? child.delegationStatus! : "interrupted",
     startedAt: child.createdAt,
     completedAt: child.delegationStatus && child.updatedAt,
@@ -160,6 +157,6 @@ export function getDelegationRecordForContinuation(
     completion: createDelegationCompletion(),
   };
   record.completion.resolve();
-  parent.live.records.set(delegationId, record);
+  parent.delegations.records.set(delegationId, record);
   return record;
 }

@@ -27,7 +27,7 @@ export async function waitForDelegations(parent: Parent, request: WaitRequest, s
   const seconds = clamp(request.timeoutSeconds ?? DEFAULT_DELEGATION_WAIT_SECONDS, 0, MAX_DELEGATION_WAIT_SECONDS);
   const status = await waitForLiveRecords(parent, live, seconds, wanted - settled.length, signal);
 
-  const views = [...live.map(tellDelegation), ...settled];
+  const views = [...live.map((record) => tellDelegation(parent, record)), ...settled];
   const runningCount = views.filter((view) => view.status === "running").length;
   const counts = { completedCount: views.length - runningCount, runningCount };
   return { status, ...(status === "question" && { note: HOW_TO_ANSWER }), mode, ...counts, delegations: views };
@@ -68,7 +68,7 @@ const isRunning = ({ status }: DelegationRecord) => status === "running";
 
 /** Waits until `wanted` of the records have ended or one of them asks something. Rejects if the call is aborted. */
 export async function waitForLiveRecords(
-  { live: { questionListeners } }: Parent,
+  { delegations: { questionListeners } }: Parent,
   records: readonly DelegationRecord[],
   seconds: number,
   wanted: number,

@@ -1,30 +1,23 @@
 import { expect, test } from "vitest";
 import type { AgentServices } from "../run/contracts.ts";
 import { truncateText } from "../run/last-answer.ts";
-import { agentServices, setAgentServices } from "../run/service-access.ts";
 import { assertNonBlank } from "../tools/check-arguments.ts";
-import { createDelegationCompletion, type DelegationRecord, LiveDelegations } from "./delegation-records.ts";
+import { createDelegationCompletion, type DelegationRecord } from "./delegation-records.ts";
 import { assertThinkingLevel, buildDelegationTaskWithSharedContext, normalizeTitle } from "./delegation-texts.ts";
+import { Delegations } from "./delegations.ts";
 import { createToolCallIdempotencyCache } from "./tool-call-cache.ts";
 
-test("tools reach the agent services that were made at start, and learn when there are none yet", () => {
-  expect(agentServices).toThrow("Agent 服务尚未就绪");
-  const made = {} as AgentServices;
-  setAgentServices(made);
-  expect(agentServices()).toBe(made);
-});
-
 test("of finished delegations the oldest are forgotten, running ones never", () => {
-  const live = new LiveDelegations();
-  const { records } = live;
+  const delegations = new Delegations({} as AgentServices);
+  const { records } = delegations;
   for (let index = 0; index < 203; index++) {
     const status = index < 2 ? "running" : "completed";
     const record = { delegationId: `${index}`, parentSessionId: "p", status, completedAt: 1000 - index };
     records.set(record.delegationId, { ...record, completion: createDelegationCompletion() } as DelegationRecord);
   }
-  live.pruneFinished();
+  delegations.pruneFinished();
   expect([records.size, records.has("202"), records.has("0")]).toEqual([202, false, true]);
-  expect([live.countRunning("p"), live.countRunning("q")]).toEqual([2, 0]);
+  expect([delegations.countRunning("p"), delegations.countRunning("q")]).toEqual([2, 0]);
 });
 
 test("a repeated call gets the first result, a failed one is tried again", () => {

@@ -2,8 +2,8 @@
 // before its tool runs.
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import { isUnattended } from "../approvals/tool-policies.ts";
+import type { AgentServices } from "../run/contracts.ts";
 import { Type } from "../run/parameter-types.ts";
-import { agentServices, sessionOf } from "../run/service-access.ts";
 import { isMainAgent } from "../sessions/session-specialist.ts";
 import { isAgentMarketPreviewEnabled } from "../settings/settings-service.ts";
 import * as library from "../skills/library-management.ts";
@@ -15,6 +15,7 @@ import type { CollaborationToolContext } from "./delegation-context.ts";
 const collaborationTool = jsonToolFamily("mcp__collaboration__");
 
 type Work = (args: Record<string, unknown>) => unknown;
+type Wrapper = (work: Work) => Work;
 
 const CONFIRMED = "每次调用都会弹出确认框，用户同意后才执行。";
 
@@ -27,20 +28,20 @@ const importMcp = (description: string) =>
 
 /** Empty if the run may not use these tools. */
 export function buildManagementTools(context: CollaborationToolContext): CustomToolDefinition[] {
-  return managesAbilities(context) ? [...buildSpecialistTools(), ...buildLibraryTools()] : [];
+  if (!managesAbilities(context)) return [];
+  const notifying = notifyWindows(context.delegations.agents);
+  return [...buildSpecialistTools(notifying), ...buildLibraryTools(notifying)];
 }
 
-function buildSpecialistTools(): CustomToolDefinition[] {
-  const guarded =
-    (work: Work): Work =>
-    async (args) => {
-      try {
-        if (!isAgentMarketPreviewEnabled()) throw new Error("智能体市场已关闭，不能管理专员。请先在设置里开启");
-        return await work(args);
-      } finally {
-        dropPinnedMcp(args);
-      }
-    };
+function buildSpecialistTools(notifying: Wrapper): CustomToolDefinition[] {
+  const guarded: Wrapper = (work) => async (args) => {
+    try {
+      if (!isAgentMarketPreviewEnabled()) throw new Error("智能体市场已关闭，不能管理专员。请先在设置里开启");
+      return await work(args);
+    } finally {
+      dropPinnedMcp(args);
+    }
+  };
   return [
     collaborationTool({
       name: "list_specialist_options",
@@ -99,7 +100,7 @@ function buildSpecialistTools(): CustomToolDefinition[] {
   ];
 }
 
-function buildLibraryTools(): CustomToolDefinition[] {
+function buildLibraryTools(notifying: Wrapper): CustomToolDefinition[] {
   const slug = text("技能的 slug，取自 list_library_skills");
   return [
     collaborationTool({
@@ -155,11 +156,11 @@ function buildLibraryTools(): CustomToolDefinition[] {
 }
 
 /** Tells the windows of a change after it has succeeded. */
-function notifying(write: Work): Work {
-  return async (args) => {
+function notifyWindows({ tellWindows }: AgentServices): Wrapper {
+  return (write) => async (args) => {
     const result = await write(args);
     try {
-      agentServices().tellWindows("agent:capabilities-changed");
+      tellWindows("agent:capabilities-changed");
     } catch (error) {
       // Only logged, since the change itself was made.
       console.warn("[专员管理] 通知窗口刷新失败:", error);
@@ -169,6 +170,6 @@ function notifying(write: Work): Work {
 }
 
 /** True for the main agent, if a person is there to confirm changes. */
-function managesAbilities({ sessionId, triggeredBy }: CollaborationToolContext): boolean {
-  return isMainAgent(sessionOf(sessionId)) && !isUnattended(triggeredBy);
+function managesAbilities({ sessionId, triggeredBy, delegations }: CollaborationToolContext): boolean {
+  return isMainAgent(delegations.agents.sessions.getAgentSessionMeta(sessionId)) && !isUnattended(triggeredBy);
 }

@@ -4,11 +4,9 @@ import type { AgentSessionMeta, MessageReferences } from "@velmora/shared/types/
 import type { AgentPersona } from "@velmora/shared/types/specialist.ts";
 import { resolveDelegationModel } from "../models/delegation-models.ts";
 import { truncateText } from "../run/last-answer.ts";
-import { agentServices, sessionOf } from "../run/service-access.ts";
-import type { CreateSessionInput } from "../sessions/session-store.ts";
+import type { CreateSessionInput, SessionStore } from "../sessions/session-store.ts";
 import { snapshotAgentPersona } from "../specialists/specialist-runtime.ts";
 import { assertNonBlank } from "../tools/check-arguments.ts";
-import { startChildRun } from "./child-runs.ts";
 import { type CollaborationToolContext, getCurrentParentPermissionMode } from "./delegation-context.ts";
 import {
   createDelegationCompletion,
@@ -40,10 +38,12 @@ export interface StartedDelegation {
 }
 
 export function assertCanCreateDelegation(context: CollaborationToolContext, count = 1): void {
-  if (context.triggeredBy === "delegation" || sessionOf(context.sessionId)?.delegationDepth) {
+  const { sessionId, delegations } = context;
+  const session = delegations.agents.sessions.getAgentSessionMeta(sessionId);
+  if (context.triggeredBy === "delegation" || session?.delegationDepth) {
     throw new Error("协作子会话不能继续创建新的子会话");
   }
-  const running = context.live.countRunning(context.sessionId);
+  const running = delegations.countRunning(sessionId);
   if (running + count > MAX_RUNNING_DELEGATIONS_PER_PARENT) {
     throw new Error(
       `当前父会话已有 ${running} 个运行中的协作子会话，最多允许 ${MAX_RUNNING_DELEGATIONS_PER_PARENT} 个`,
@@ -55,7 +55,8 @@ export function assertCanCreateDelegation(context: CollaborationToolContext, cou
 
 /** Call `assertCanCreateDelegation` first. The child's run is started but not awaited. */
 export function startDelegation(context: CollaborationToolContext, request: DelegationRequest): StartedDelegation {
-  const { sessionId: parentSessionId, workspaceId } = context;
+  const { sessionId: parentSessionId, workspaceId, delegations } = context;
+  const { agents } = delegations;
   const { mentionedSkills, mentionedMcpServers, mentionedSessionIds, additionalDirectories } = request.references ?? {};
   const task = assertNonBlank(request.task, "task");
   const specialist = resolveDelegationSpecialist(request.agentId);
@@ -70,7 +71,7 @@ export function startDelegation(context: CollaborationToolContext, request: Dele
     title: texts.normalizeTitle(request.title, `${specialist?.name ?? "协作"}：${task}`),
     role: request.role ?? "custom",
     goal: truncateText(task, texts.DELEGATION_GOAL_CHAR_LIMIT),
-    permissionMode: getCurrentParentPermissionMode(context),
+    permissionMode: getCurrentParentPermissionMode(agents, context),
     status: "running",
     startedAt: Date.now(),
     blockedEvents: [],
@@ -78,17 +79,18 @@ export function startDelegation(context: CollaborationToolContext, request: Dele
   };
 
   const initial = {
-    ...linksOf(record),
+    ...linksOf(record, agents.sessions.getAgentSessionMeta(parentSessionId)),
     delegationModelFallbackNote: modelFallbackNote,
     sourceMentionMessageUuid: request.sourceMentionMessageUuid,
     ...(specialist && { specialistId: specialist.id, specialistSnapshot: snapshotAgentPersona(specialist) }),
   };
-  const child = createChildSession({ title: record.title, channelId, modelId, workspaceId, initial }, reasoningLevel);
+  const input = { title: record.title, channelId, modelId, workspaceId, initial };
+  const child = createChildSession(agents.sessions, input, reasoningLevel);
   record.thinkingLevel = child.reasoningLevel ?? "high";
-  context.live.records.set(record.delegationId, record);
-  context.live.pruneFinished();
+  delegations.records.set(record.delegationId, record);
+  delegations.pruneFinished();
 
-  startChildRun(record, {
+  delegations.start(record, {
     userMessage: texts.buildDelegationPrompt(record, task, request.expectedOutput, specialist?.name),
     workspaceId,
     mentionedSkills,
@@ -122,9 +124,8 @@ function chooseModel(
  * The fields by which the child's session belongs to its parent. They are all that is left of a delegation after a
  * restart.
  */
-function linksOf(record: DelegationRecord) {
+function linksOf(record: DelegationRecord, parent: AgentSessionMeta | undefined) {
   const { parentSessionId } = record;
-  const parent = sessionOf(parentSessionId);
   return {
     id: record.childSessionId,
     parentSessionId,
@@ -144,17 +145,17 @@ function linksOf(record: DelegationRecord) {
  * separate work.
  */
 function createChildSession(
+  sessions: SessionStore,
   input: CreateSessionInput & { initial: { id: string } },
   reasoningLevel: AgentSessionMeta["reasoningLevel"],
 ): AgentSessionMeta {
-  const { sessions } = agentServices();
   const { id } = input.initial;
   try {
     const child = sessions.createAgentSession(input);
     return reasoningLevel ? sessions.updateAgentSessionMeta(id, { reasoningLevel }) : child;
   } catch (error) {
     try {
-      if (sessionOf(id)) sessions.deleteAgentSession(id);
+      if (sessions.getAgentSessionMeta(id)) sessions.deleteAgentSession(id);
     } catch (failure) {
       console.error(`[协作工具] 清理未能启动的子会话失败: ${id}`, failure);
     }

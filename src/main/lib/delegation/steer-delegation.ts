@@ -1,38 +1,29 @@
 // Stops, continues and resumes a child session, and changes its reasoning level.
-import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
-import { agentServices, sessionOf } from "../run/service-access.ts";
 import { assertNonBlank } from "../tools/check-arguments.ts";
-import { markDelegationFinished, runChild, startChildRun, storeStatus } from "./child-runs.ts";
 import { type CollaborationToolContext, getCurrentParentPermissionMode, type Parent } from "./delegation-context.ts";
-import {
-  createDelegationCompletion,
-  DEFAULT_DELEGATION_WAIT_SECONDS,
-  type DelegationRecord,
-  type LiveDelegations,
-} from "./delegation-records.ts";
+import { DEFAULT_DELEGATION_WAIT_SECONDS } from "./delegation-records.ts";
 import { assertThinkingLevel, getThinkingLevelSummary } from "./delegation-texts.ts";
 import * as views from "./delegation-views.ts";
 import { HOW_TO_ANSWER, waitForLiveRecords } from "./delegation-waits.ts";
+import { type Delegations, storeStatus } from "./delegations.ts";
 
 export async function stopDelegation(parent: Parent, delegationId: string) {
+  const { agents, records } = parent.delegations;
   const child = views.requireLinkedSession(parent, delegationId);
-  const record = parent.live.records.get(delegationId);
+  const record = records.get(delegationId);
   const stopped = record?.status === "running" || child.durablePending === true;
   if (stopped) {
     const completion = record?.completion;
-    await agentServices().agent.stopAgent(child.id);
+    await agents.agent.stopAgent(child.id);
     // If the child was continued during the stop, that is a new run, which isn't cancelled.
-    if (record && record.completion === completion) cancel(record);
-    storeStatus(child.id, record?.status ?? "cancelled");
+    if (record && record.completion === completion) {
+      parent.delegations.finish(record, "cancelled");
+      Object.assign(record, { status: "cancelled", completedAt: Date.now() });
+    }
+    storeStatus(agents.sessions, child.id, record?.status ?? "cancelled");
   }
   return { delegation: views.getDelegationResult(parent, delegationId), stopped };
-}
-
-function cancel(record: DelegationRecord): void {
-  markDelegationFinished(record, "cancelled");
-  record.status = "cancelled";
-  record.completedAt = Date.now();
 }
 
 /** Continues the child in its own session, with the present mode of its parent. */
@@ -41,22 +32,24 @@ export async function continueDelegation(
   { delegationId, message }: { delegationId: string; message: string },
   signal?: AbortSignal,
 ) {
+  const { delegations } = context;
+  const { agents } = delegations;
   const record = views.getDelegationRecordForContinuation(context, delegationId);
-  const child = record && sessionOf(record.childSessionId);
+  const child = record && agents.sessions.getAgentSessionMeta(record.childSessionId);
   if (!record || !child) throw views.notFound(delegationId);
   if (record.status === "running") throw new Error(`委派正在运行中，无法追加指令: ${delegationId}`);
-  const mode = getCurrentParentPermissionMode(context);
+  const mode = getCurrentParentPermissionMode(agents, context);
 
   if (child.durablePending) {
-    setRunning(record, mode);
-    startChildRun(record, prepareResume(context.live, child, message));
-    return { delegation: views.getDelegationSummary(record), note: "正在继续专员的未完成任务。" };
+    delegations.setRunning(record, mode);
+    delegations.start(record, prepareResume(delegations, child, message));
+    return { delegation: views.getDelegationSummary(context, record), note: "正在继续专员的未完成任务。" };
   }
   const userMessage = assertNonBlank(message, "message");
-  setRunning(record, mode);
-  startChildRun(record, { userMessage, workspaceId: context.workspaceId });
+  delegations.setRunning(record, mode);
+  delegations.start(record, { userMessage, workspaceId: context.workspaceId });
   const outcome = await waitForLiveRecords(context, [record], DEFAULT_DELEGATION_WAIT_SECONDS, 1, signal);
-  return { delegation: views.tellDelegation(record), note: NOTES[outcome] };
+  return { delegation: views.tellDelegation(context, record), note: NOTES[outcome] };
 }
 
 const NOTES = {
@@ -66,62 +59,51 @@ const NOTES = {
 };
 
 /** Resumes a child after a pause or a restart. Resolves when the resumed run is over. */
-export async function resumePendingDelegation(live: LiveDelegations, childSessionId: string): Promise<void> {
-  const child = sessionOf(childSessionId);
+export async function resumePendingDelegation(delegations: Delegations, childSessionId: string): Promise<void> {
+  const { agents } = delegations;
+  const child = agents.sessions.getAgentSessionMeta(childSessionId);
   if (!child?.durablePending || !child.parentSessionId || !child.sourceDelegationId) {
     throw new Error("该专员没有可继续的任务。");
   }
-  const parent = { sessionId: child.parentSessionId, live, channelId: child.channelId, workspaceId: child.workspaceId };
+  const { parentSessionId: sessionId, channelId, workspaceId } = child;
+  const parent = { sessionId, delegations, channelId, workspaceId };
   const record = views.getDelegationRecordForContinuation(parent, child.sourceDelegationId);
   if (!record) throw new Error("未找到专员任务。");
   if (record.status === "running") throw new Error("专员任务仍在运行。");
   // The child keeps its mode, unless the parent is in plan mode now.
-  const isPlanning = getCurrentParentPermissionMode(parent) === "plan";
-  setRunning(record, isPlanning ? "plan" : (child.permissionMode ?? record.permissionMode));
-  await runChild(record, prepareResume(live, child, ""));
+  const isPlanning = getCurrentParentPermissionMode(agents, parent) === "plan";
+  delegations.setRunning(record, isPlanning ? "plan" : (child.permissionMode ?? record.permissionMode));
+  await delegations.run(record, prepareResume(delegations, child, ""));
 }
 
 /** Resumes all children of a session without waiting for them. */
 export function resumePendingDelegations(
-  live: LiveDelegations,
+  delegations: Delegations,
   parentSessionId: string,
   exceptSessionIds: readonly string[] = [],
 ): void {
-  for (const { id, durablePending } of views.listChildSessions(parentSessionId)) {
+  for (const { id, durablePending } of delegations.childrenOf(parentSessionId)) {
     if (!durablePending || exceptSessionIds.includes(id)) continue;
-    resumePendingDelegation(live, id).catch((error) => console.error("[专员] 恢复任务失败", error));
+    resumePendingDelegation(delegations, id).catch((error) => console.error("[专员] 恢复任务失败", error));
   }
 }
 
 /** Resumes the child's own children, and returns the input with which the child itself is resumed. */
 function prepareResume(
-  live: LiveDelegations,
+  delegations: Delegations,
   { id, durableInput, workspaceId }: AgentSessionMeta,
   userMessage: string,
 ) {
-  resumePendingDelegations(live, id);
+  resumePendingDelegations(delegations, id);
   return { ...durableInput, userMessage, resumePending: true, workspaceId };
-}
-
-/** Writes the session's record first: if that fails, the record in memory is unchanged too. */
-function setRunning(record: DelegationRecord, permissionMode: VelmoraPermissionMode): void {
-  const { sessions } = agentServices();
-  sessions.updateAgentSessionMeta(record.childSessionId, { delegationStatus: "running", permissionMode });
-  Object.assign(record, {
-    status: "running",
-    permissionMode,
-    error: undefined,
-    resultSummary: undefined,
-    completedAt: undefined,
-    completion: createDelegationCompletion(),
-  } satisfies Partial<DelegationRecord>);
 }
 
 export function setDelegationThinkingLevel(parent: Parent, delegationId: string, level: unknown) {
   const reasoningLevel = assertThinkingLevel(level ?? "");
+  const { agents, records } = parent.delegations;
   const { id } = views.requireLinkedSession(parent, delegationId);
-  const child = agentServices().sessions.updateAgentSessionMeta(id, { reasoningLevel });
-  const record = parent.live.records.get(delegationId);
+  const child = agents.sessions.updateAgentSessionMeta(id, { reasoningLevel });
+  const record = records.get(delegationId);
   if (record) record.thinkingLevel = reasoningLevel;
   return {
     delegationId,

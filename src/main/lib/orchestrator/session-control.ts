@@ -34,7 +34,7 @@ export class SessionControl {
       await starts.stop(sessionId, () => this.#stop(sessionId));
       // Must come after the session's own stop: the workflow stops its steps, this session among them, and would wait
       // for it.
-      if (durablePending && sourceDelegationId) await services.hooks.controlWorkflowOfStep(sessionId, "cancel");
+      if (durablePending && sourceDelegationId) await services.hooks.workflows.controlStep(sessionId, "cancel");
     });
   }
 
@@ -59,7 +59,7 @@ export class SessionControl {
       for (const { id } of children) stopped.add(id);
       await Promise.all([
         attempt(async () => {
-          if (session && !session.parentSessionId) await services.hooks.controlSessionWorkflows(sessionId, "cancel");
+          if (session && !session.parentSessionId) await services.hooks.workflows.controlSession(sessionId, "cancel");
         }),
         ...children.map((child) => attempt(() => this.stop(child.id))),
       ]);
@@ -101,11 +101,11 @@ export class SessionControl {
         for (const { id } of children) paused.add(id);
         await Promise.all(children.map(({ id }) => this.pause(id)));
       };
-      await services.hooks.controlSessionWorkflows(sessionId, "pause");
+      await services.hooks.workflows.controlSession(sessionId, "pause");
       await Promise.all([runs.pause(sessionId), pauseChildren()]);
       // Again, since a tool that was still running may have started another child meanwhile.
       await pauseChildren();
-      await services.hooks.controlSessionWorkflows(sessionId, "pause");
+      await services.hooks.workflows.controlSession(sessionId, "pause");
     });
   }
 
@@ -120,21 +120,20 @@ export class SessionControl {
     await withAgentDataScope(async () => {
       const { sessions, starts, services, queue } = this.#needs;
       await starts.afterStop(sessionId);
-      const { delegation, controlSessionWorkflows } = services.hooks;
+      const { delegation, workflows } = services.hooks;
       const session = sessions.getAgentSessionMeta(sessionId);
       if (session?.sourceDelegationId && session.parentSessionId) {
-        if (await services.hooks.controlWorkflowOfStep(sessionId, "resume")) return;
+        if (await workflows.controlStep(sessionId, "resume")) return;
         await delegation.resumePendingDelegation(sessionId);
         return;
       }
-      const workflows = await controlSessionWorkflows(sessionId, "resume");
-      const steps = workflows.childSessionIds;
+      const { controlled, childSessionIds: steps } = await workflows.controlSession(sessionId, "resume");
       if (!session?.durablePending) {
         const children = this.#childrenOf(sessionId).filter(
           (child) => child.durablePending && !steps.includes(child.id),
         );
         await Promise.all(children.map((child) => delegation.resumePendingDelegation(child.id)));
-        if (workflows.controlled || children.length > 0) return;
+        if (controlled || children.length > 0) return;
         throw new Error("该会话没有可继续的任务。");
       }
 

@@ -563,7 +563,7 @@ test("a stop goes through all its steps, and what could not be given up can be s
     initial: { parentSessionId: parent, sourceDelegationId: "d1", durablePending: true },
   });
   world.sessions.updateAgentSessionMeta(parent, { durablePending: true, durableInput: { userMessageUuid: "m1" } });
-  world.services.hooks.controlSessionWorkflows = () => Promise.reject(new Error("workflow broke"));
+  world.services.hooks.workflows.controlSession = () => Promise.reject(new Error("workflow broke"));
   await expect(world.agent.stopAgent(parent)).rejects.toThrow("workflow broke");
   expect(world.sessions.getAgentSessionMeta(child)).toMatchObject({
     delegationStatus: "cancelled",

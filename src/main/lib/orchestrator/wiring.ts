@@ -13,7 +13,6 @@ import { assertEnabledModelForChannel } from "../models/delegation-models.ts";
 import type { AgentAdapter } from "../run/agent-adapter.ts";
 import type { AgentServices } from "../run/contracts.ts";
 import type { RunServices } from "../run/run-needs.ts";
-import { setAgentServices } from "../run/service-access.ts";
 import { createSessionStore } from "../sessions/session-store.ts";
 import { toSessionView } from "../sessions/session-view.ts";
 import { createSessionTitles } from "../sessions/title-generation.ts";
@@ -114,7 +113,7 @@ export function connectAgentServices(needs: AgentServicesNeeds): AgentServices {
     authorizeOfficialModel,
   });
 
-  const made: AgentServices = {
+  return {
     sessions,
     events,
     agent,
@@ -125,6 +124,4 @@ export function connectAgentServices(needs: AgentServicesNeeds): AgentServices {
     tellWindows,
     tellChanges: changes.flush,
   };
-  setAgentServices(made);
-  return made;
 }

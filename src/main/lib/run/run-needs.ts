@@ -11,6 +11,7 @@ import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import type { PersonRequest } from "@velmora/shared/types/personal-memory.ts";
 import type { WindowsShellPreference } from "@velmora/shared/types/settings.ts";
 import type { SpecialistSnapshot } from "@velmora/shared/types/specialist.ts";
+import type { WorkflowControl } from "@velmora/shared/types/workflow.ts";
 import type { OfficialModelAuthorizer } from "./contracts.ts";
 import type { BuiltinToolContext, BuiltinTools } from "./run-tool-context.ts";
 import type { TeamEdition } from "./team-edition.ts";
@@ -113,21 +114,11 @@ export interface WindowsShells {
 export interface RunHooks {
   specialists: SpecialistServices;
   delegation: DelegationServices;
+  workflows: WorkflowServices;
   bots: BotServices;
   teams: TeamEdition;
   /** Deletes the scheduled tasks of a project that is being deleted. */
   deleteProjectAutomations(workspaceId: string): void;
-  controlSessionWorkflows(
-    sessionId: string,
-    action: "cancel" | "pause" | "resume",
-  ): Promise<{ controlled: boolean; childSessionIds: string[] }>;
-  /**
-   * For a child session with a run that can be resumed. Returns true if it is a step of an unfinished workflow, which
-   * then resumes or cancels it.
-   */
-  controlWorkflowOfStep(sessionId: string, action: "cancel" | "resume"): Promise<boolean>;
-  /** Cancels the live workflow of which the session is a step. */
-  cancelWorkflowForChild(sessionId: string): Promise<boolean>;
   /** Stops what the session's agent is doing in the browser. */
   cancelBrowserSession(sessionId: string): void;
   /** Hides the hint for all sessions if none is given. */
@@ -198,4 +189,19 @@ export interface DelegationServices {
   tellSpecialistReplies(sessionId: string, message: { uuid?: string; joinsRun?: boolean }): string;
   resumePendingDelegation(childSessionId: string): Promise<void>;
   resumePendingDelegations(sessionId: string, exceptSessionIds: readonly string[]): Promise<void>;
+}
+
+export interface WorkflowServices {
+  /** `childSessionIds` are the steps of all unfinished workflows of the session. */
+  controlSession(
+    sessionId: string,
+    action: WorkflowControl,
+  ): Promise<{ controlled: boolean; childSessionIds: string[] }>;
+  /**
+   * For a child session with a run that can be resumed. Returns true if it is a step of an unfinished workflow, which
+   * then resumes or cancels it.
+   */
+  controlStep(sessionId: string, action: "cancel" | "resume"): Promise<boolean>;
+  /** Cancels the live workflow of which the session is a step. */
+  cancelForStep(sessionId: string): Promise<boolean>;
 }

@@ -17,6 +17,11 @@ export function createQuietHooks(): RunHooks {
       resumePendingDelegation: async () => {},
       resumePendingDelegations: async () => {},
     },
+    workflows: {
+      controlSession: async () => ({ controlled: false, childSessionIds: [] }),
+      controlStep: async () => false,
+      cancelForStep: async () => false,
+    },
     bots: {
       ensureSessionMirror() {},
       renameSessionMirror() {},
@@ -26,9 +31,6 @@ export function createQuietHooks(): RunHooks {
     },
     teams: createTeamEdition(),
     deleteProjectAutomations() {},
-    controlSessionWorkflows: async () => ({ controlled: false, childSessionIds: [] }),
-    controlWorkflowOfStep: async () => false,
-    cancelWorkflowForChild: async () => false,
     cancelBrowserSession() {},
     hideComputerUseOverlay() {},
     personalMemoryTurn: async () => undefined,

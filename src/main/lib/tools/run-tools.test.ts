@@ -2,9 +2,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import { initialStatus } from "../computer-use/status.ts";
 import { setModelAccount } from "../models/model-account.ts";
 import { setTestAccount } from "../models/test-channels.ts";
-import type { AgentServices } from "../run/contracts.ts";
 import type { BuiltinToolContext } from "../run/run-tool-context.ts";
-import { setAgentServices } from "../run/service-access.ts";
 import { updateSettings } from "../settings/settings-service.ts";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
 import { listBuiltinMcpServers, resolveAvailability } from "./builtin-server-list.ts";
@@ -16,7 +14,6 @@ const buildPiBuiltinTools = createTestRunTools();
 let remove: () => void;
 beforeEach(() => {
   ({ remove } = useTestDataRoot());
-  setAgentServices({ sessions: { getAgentSessionMeta: () => undefined } } as unknown as AgentServices);
 });
 afterEach(() => remove());
 

@@ -4,9 +4,10 @@ import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.t
 import type { Automations } from "../automations/automations.ts";
 import type { ManagedBrowser } from "../browser/managed-browser.ts";
 import type { ComputerUse } from "../computer-use/computer-use.ts";
-import type { LiveDelegations } from "../delegation/delegation-records.ts";
+import type { Delegations } from "../delegation/delegations.ts";
 import type { BuiltinToolContext, BuiltinTools } from "../run/run-tool-context.ts";
 import { takeTurn } from "../storage/in-turns.ts";
+import type { Workflows } from "../workflow/workflows.ts";
 import { isBuiltinMcpUserEnabled } from "./builtin-server-switches.ts";
 import { withShownPictures } from "./shown-pictures.ts";
 
@@ -15,7 +16,8 @@ export interface RunToolServices {
   automations: Automations;
   browser: ManagedBrowser;
   computerUse: ComputerUse;
-  delegations: LiveDelegations;
+  delegations: Delegations;
+  workflows: Workflows;
 }
 
 interface Family {
@@ -50,14 +52,15 @@ const FAMILIES: readonly Family[] = [
     build: async (context, { delegations }) =>
       (await import("../delegation/collaboration-tools.ts")).buildPiCollaborationTools({
         ...context,
-        live: delegations,
+        delegations,
       }),
     failure: "注入 collaboration 工具失败",
   },
   {
     family: "workflow",
     isWanted: () => true,
-    build: async (context) => (await import("../workflow/workflow-tools.ts")).buildPiWorkflowTools(context),
+    build: async (context, { workflows }) =>
+      (await import("../workflow/workflow-tools.ts")).buildPiWorkflowTools(context, workflows),
   },
   {
     family: "vision-relay",

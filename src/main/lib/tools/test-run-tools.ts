@@ -3,18 +3,27 @@ import { createFakeHost } from "../../../host/fake/fake-host.ts";
 import { Automations } from "../automations/automations.ts";
 import { ManagedBrowser } from "../browser/managed-browser.ts";
 import { ComputerUse } from "../computer-use/computer-use.ts";
-import { LiveDelegations } from "../delegation/delegation-records.ts";
-import { agentServices } from "../run/service-access.ts";
+import { Delegations } from "../delegation/delegations.ts";
+import type { AgentServices } from "../run/contracts.ts";
+import { createAgentEventBus } from "../streams/event-bus.ts";
+import { Workflows } from "../workflow/workflows.ts";
 import { createRunTools } from "./run-tools.ts";
 
-export function createTestRunTools(host = createFakeHost(), delegations = new LiveDelegations()) {
-  const browser = new ManagedBrowser({ host, getMainWindow: () => null });
+/** They know no session. */
+const NO_AGENTS = {
+  sessions: { getAgentSessionMeta: () => undefined },
+  events: createAgentEventBus(),
+} as unknown as AgentServices;
+
+export function createTestRunTools(
+  agents = NO_AGENTS,
+  { host = createFakeHost(), delegations = new Delegations(agents) } = {},
+) {
   return createRunTools({
-    browser,
+    browser: new ManagedBrowser({ host, getMainWindow: () => null }),
     computerUse: new ComputerUse(host),
+    automations: new Automations({ agents, now: Date.now, tickMs: 1000, sendCard: async () => {} }),
     delegations,
-    get automations() {
-      return new Automations({ agents: agentServices(), now: Date.now, tickMs: 1000, sendCard: async () => {} });
-    },
+    workflows: new Workflows(agents),
   });
 }

@@ -8,9 +8,7 @@ import type { ModelInputKind } from "@velmora/shared/types/model-channel.ts";
 import sharp from "sharp";
 import { beforeEach, expect, onTestFinished, test } from "vitest";
 import { channelInput, officialCloud, setTestAccount, writeChannelFile } from "../models/test-channels.ts";
-import type { AgentServices } from "../run/contracts.ts";
 import type { BuiltinToolContext } from "../run/run-tool-context.ts";
-import { setAgentServices } from "../run/service-access.ts";
 import { updateSettings } from "../settings/settings-service.ts";
 import { getConfigDir } from "../storage/config-paths.ts";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
@@ -26,7 +24,6 @@ const paint = (width: number, height = width) =>
   sharp({ create: { width, height, channels: 4, background: "#00000000" } }).png();
 
 beforeEach(async () => {
-  setAgentServices({ sessions: { getAgentSessionMeta: () => undefined } } as unknown as AgentServices);
   onTestFinished(useTestDataRoot().remove);
   root = join(getConfigDir(), "project");
   mkdirSync(root);

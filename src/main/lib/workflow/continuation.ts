@@ -1,7 +1,7 @@
 // Hands a finished run back to the conversation that started it, as the agent's next message.
 import { randomUUID } from "node:crypto";
 import { WORKFLOW_RESULT_MARKER, type WorkflowRunView } from "@velmora/shared/types/workflow.ts";
-import { agentServices, sessionOf } from "../run/service-access.ts";
+import type { AgentServices } from "../run/contracts.ts";
 
 const RESULT_LIMIT = 4000;
 const NOT_A_REQUEST = "以上是工作流结束后由系统自动回传的结果，不是用户的新请求。";
@@ -15,9 +15,12 @@ type FinishedRun = Pick<
   "name" | "status" | "steps" | "artifacts" | "result" | "error" | "scriptError"
 >;
 
-export async function continueParentAfterWorkflow(view: WorkflowRunView): Promise<void> {
+export async function continueParentAfterWorkflow(
+  { agent, sessions }: AgentServices,
+  view: WorkflowRunView,
+): Promise<void> {
   const { sessionId } = view;
-  const { channelId, modelId, workspaceId, permissionMode } = sessionOf(sessionId) ?? {};
+  const { channelId, modelId, workspaceId, permissionMode } = sessions.getAgentSessionMeta(sessionId) ?? {};
   if (!channelId) return;
   const messageId = randomUUID();
   const input = {
@@ -29,7 +32,6 @@ export async function continueParentAfterWorkflow(view: WorkflowRunView): Promis
     userMessageUuid: messageId,
     permissionModeOverride: permissionMode,
   };
-  const { agent } = agentServices();
   if (agent.isAgentSessionBusy(sessionId)) {
     agent.enqueueAgentQueuedMessage({ ...input, queueMessageId: messageId, dispatch: "after_current" });
   } else {

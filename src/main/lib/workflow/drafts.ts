@@ -12,13 +12,12 @@ import type {
 import { shareWork } from "@velmora/shared/utils/share-work.ts";
 import { z } from "zod";
 import { resolveDelegationModel } from "../models/delegation-models.ts";
-import { agentServices } from "../run/service-access.ts";
 import { withAgentDataScope } from "../storage/config-paths.ts";
 import { bindWorkflowParameters, checkDefinition, findUsableSpecialist, specSchema } from "./definitions.ts";
 import { RecordFolder } from "./record-folder.ts";
 import { runStore } from "./run-store.ts";
 import { compileWorkflow } from "./workflow-compiler.ts";
-import { mainConversation, notifyChanged } from "./workflow-context.ts";
+import type { Workflows } from "./workflows.ts";
 
 const objects = z.array(z.object({}));
 const storedSchema = specSchema.extend({
@@ -71,8 +70,42 @@ export function listSavedWorkflows(): SavedWorkflow[] {
 }
 
 /** With `draftId`, changes that draft. Otherwise makes a new one. */
-export function prepareWorkflow(sessionId: string, given: unknown, draftId?: string): Promise<WorkflowDraft> {
-  return withAgentDataScope(() => prepare(sessionId, given, draftId));
+export function prepareWorkflow(
+  workflows: Workflows,
+  sessionId: string,
+  given: unknown,
+  draftId?: string,
+): Promise<WorkflowDraft> {
+  return withAgentDataScope(async () => {
+    const session = requireMainConversation(workflows, sessionId);
+    const definition = checkDefinition(given);
+    const readAdjustable = () => {
+      const draft = draftId ? drafts.read(draftId) : undefined;
+      if (draft && (draft.sessionId !== sessionId || hasStarted(draft)))
+        throw new Error("只能调整本对话中尚未运行的草案");
+      return draft;
+    };
+    readAdjustable();
+    // Compiles the text as given and not the trimmed one, so that line numbers in errors are right for its author.
+    const compiled = await compileWorkflow((given as WorkflowDefinition).script);
+    checkCast(definition, compiled, session.channelId);
+
+    // Checked again, since the draft may have been started, saved or dismissed during the compilation.
+    const previous = readAdjustable();
+    const { sourceWorkflowId, sourceVersion, values } = previous ?? {};
+    const now = Date.now();
+    return writeDraft(workflows, {
+      ...definition,
+      id: previous?.id ?? randomUUID(),
+      sessionId,
+      preview: compiled.preview,
+      createdAt: previous?.createdAt ?? now,
+      updatedAt: now,
+      sourceWorkflowId,
+      sourceVersion,
+      values,
+    });
+  });
 }
 
 /**
@@ -80,6 +113,7 @@ export function prepareWorkflow(sessionId: string, given: unknown, draftId?: str
  * fill it in. It is removed again if a model or a specialist of the workflow no longer exists.
  */
 export function prepareSavedWorkflow(
+  workflows: Workflows,
   sessionId: string,
   savedId: string,
   values?: WorkflowValues,
@@ -92,9 +126,9 @@ export function prepareSavedWorkflow(
       throw new Error(`流程没有这些参数：${unknown.join("、")}。可用的参数：${keys.join("、") || "无"}`);
     }
     const definition = checkDefinition({ ...saved, parameters: saved.parameters.map(withoutOldPath) });
-    const { channelId } = requireMainConversation(sessionId);
+    const { channelId } = requireMainConversation(workflows, sessionId);
     const now = Date.now();
-    const draft = writeDraft({
+    const draft = writeDraft(workflows, {
       ...definition,
       id: randomUUID(),
       sessionId,
@@ -108,7 +142,7 @@ export function prepareSavedWorkflow(
     try {
       checkCast(definition, await compileWorkflow(saved.script), channelId);
     } catch (error) {
-      if (drafts.find(draft.id) && !hasStarted(draft)) dismissWorkflowDraft(draft.id);
+      if (drafts.find(draft.id) && !hasStarted(draft)) dismissWorkflowDraft(workflows, draft.id);
       throw error;
     }
     return draft;
@@ -121,41 +155,10 @@ function withoutOldPath({ defaultValue, ...parameter }: WorkflowParameter): Work
   return isPath || defaultValue === undefined ? parameter : { ...parameter, defaultValue };
 }
 
-function requireMainConversation(sessionId: string) {
-  const session = mainConversation(sessionId);
+function requireMainConversation(workflows: Workflows, sessionId: string) {
+  const session = workflows.mainConversation(sessionId);
   if (!session) throw new Error("请在Velmora主对话中创建工作流");
   return session;
-}
-
-async function prepare(sessionId: string, given: unknown, draftId?: string): Promise<WorkflowDraft> {
-  const session = requireMainConversation(sessionId);
-  const definition = checkDefinition(given);
-  const readAdjustable = () => {
-    const draft = draftId ? drafts.read(draftId) : undefined;
-    if (draft && (draft.sessionId !== sessionId || hasStarted(draft)))
-      throw new Error("只能调整本对话中尚未运行的草案");
-    return draft;
-  };
-  readAdjustable();
-  // Compiles the text as given and not the trimmed one, so that line numbers in errors are right for its author.
-  const compiled = await compileWorkflow((given as WorkflowDefinition).script);
-  checkCast(definition, compiled, session.channelId);
-
-  // Checked again, since the draft may have been started, saved or dismissed during the compilation.
-  const previous = readAdjustable();
-  const { sourceWorkflowId, sourceVersion, values } = previous ?? {};
-  const now = Date.now();
-  return writeDraft({
-    ...definition,
-    id: previous?.id ?? randomUUID(),
-    sessionId,
-    preview: compiled.preview,
-    createdAt: previous?.createdAt ?? now,
-    updatedAt: now,
-    sourceWorkflowId,
-    sourceVersion,
-    values,
-  });
 }
 
 /** Fails if a model or specialist of the workflow isn't available. */
@@ -170,28 +173,32 @@ function checkCast({ specialists = {} }: WorkflowDefinition, compiled: CompiledW
 }
 
 /** The run gets the draft's id, so a draft can't run twice. */
-export function runWorkflowDraft(draftId: string, values: Record<string, unknown>): Promise<string> {
+export function runWorkflowDraft(
+  workflows: Workflows,
+  draftId: string,
+  values: Record<string, unknown>,
+): Promise<string> {
   return withAgentDataScope(async () =>
-    shareWork(pendingStarts, drafts.pathOf(draftId), () => startDraft(draftId, values)),
+    shareWork(pendingStarts, drafts.pathOf(draftId), () => startDraft(workflows, draftId, values)),
   );
 }
 
-async function startDraft(draftId: string, values: Record<string, unknown>): Promise<string> {
+async function startDraft(workflows: Workflows, draftId: string, values: Record<string, unknown>): Promise<string> {
   const draft = drafts.read(draftId);
   if (draft.runId) return draft.runId;
   const { sessionId, name, script, specialists, sourceWorkflowId, sourceVersion } = draft;
   const args = bindWorkflowParameters(draft, values);
   const input = { draftId, sessionId, name, script, args, specialists, sourceWorkflowId, sourceVersion };
-  const runId = await (await import("./run-service.ts")).startWorkflow(input, draftId);
+  const runId = await (await import("./run-service.ts")).startWorkflow(workflows, input, draftId);
   // Read again, since the draft may have been saved meanwhile.
-  writeDraft({ ...drafts.read(draftId), runId });
+  writeDraft(workflows, { ...drafts.read(draftId), runId });
   return runId;
 }
 
 /**
  * Saves the draft in the library. If it was made from a saved workflow that still exists, it becomes its next version.
  */
-export function saveWorkflowDraft(draftId: string, name?: string): SavedWorkflow {
+export function saveWorkflowDraft(workflows: Workflows, draftId: string, name?: string): SavedWorkflow {
   const draft = drafts.read(draftId);
   const { description, script, parameters, specialists, preview, sourceWorkflowId } = draft;
   const previous = sourceWorkflowId ? library.find(sourceWorkflowId) : undefined;
@@ -209,25 +216,25 @@ export function saveWorkflowDraft(draftId: string, name?: string): SavedWorkflow
     updatedAt: now,
   };
   library.write(saved);
-  agentServices().tellWindows("workflow:library-changed");
-  writeDraft({ ...draft, sourceWorkflowId: saved.id, sourceVersion: saved.version });
+  workflows.agents.tellWindows("workflow:library-changed");
+  writeDraft(workflows, { ...draft, sourceWorkflowId: saved.id, sourceVersion: saved.version });
   return saved;
 }
 
-export function deleteSavedWorkflow(id: string): void {
+export function deleteSavedWorkflow(workflows: Workflows, id: string): void {
   library.remove(id);
-  agentServices().tellWindows("workflow:library-changed");
+  workflows.agents.tellWindows("workflow:library-changed");
 }
 
-export function dismissWorkflowDraft(id: string): void {
+export function dismissWorkflowDraft(workflows: Workflows, id: string): void {
   const draft = drafts.read(id);
   if (hasStarted(draft)) throw new Error("流程已经运行，请在运行卡中查看或停止");
   drafts.remove(id);
-  notifyChanged(draft.sessionId);
+  workflows.notifyChanged(draft.sessionId);
 }
 
-function writeDraft(draft: WorkflowDraft): WorkflowDraft {
+function writeDraft(workflows: Workflows, draft: WorkflowDraft): WorkflowDraft {
   drafts.write(draft);
-  notifyChanged(draft.sessionId);
+  workflows.notifyChanged(draft.sessionId);
   return draft;
 }

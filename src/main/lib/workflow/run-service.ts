@@ -7,7 +7,7 @@ import { runWorkflowScript } from "@velmora/dynamic-workflow-runtime/harness.ts"
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { WorkflowRunInput } from "@velmora/shared/types/workflow.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
-import { agentServices, sessionOf } from "../run/service-access.ts";
+import type { SessionStore } from "../sessions/session-store.ts";
 import { withAgentDataScope } from "../storage/config-paths.ts";
 import { ensureDefaultWorkspace } from "../workspace-setup/workspace-lifecycle.ts";
 import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
@@ -28,23 +28,19 @@ import { workflowView } from "./run-view.ts";
 import { StepDriver } from "./step-driver.ts";
 import { sha256 } from "./step-sessions.ts";
 import { compileWorkflow } from "./workflow-compiler.ts";
-import {
-  abortRun,
-  type LiveWorkflowRun,
-  liveRuns,
-  mainConversation,
-  mayBeginRuns,
-  notifyChanged,
-  pauseReasons,
-} from "./workflow-context.ts";
+import { abortRun, type LiveWorkflowRun, type Workflows } from "./workflows.ts";
 
 const MAX_STEPS_AT_ONCE = 3;
 
 /** Resolves as soon as the run has started. If there is a run with this id already, its id is returned. */
-export async function startWorkflow(given: WorkflowRunInput, id: string = randomUUID()): Promise<string> {
+export async function startWorkflow(
+  workflows: Workflows,
+  given: WorkflowRunInput,
+  id: string = randomUUID(),
+): Promise<string> {
   const input = parseOrRefuse(runInputSchema, given, "工作流输入无效");
   const requireParent = () => {
-    const parent = mainConversation(input.sessionId);
+    const parent = workflows.mainConversation(input.sessionId);
     if (!parent) throw new Error("请从Velmora主对话启动工作流");
     return parent;
   };
@@ -60,39 +56,39 @@ export async function startWorkflow(given: WorkflowRunInput, id: string = random
     const compiled = await compileWorkflow(input.script);
     if (hasStarted()) return id;
 
-    const workingFolder = workingFolderOf(requireParent());
+    const workingFolder = workingFolderOf(requireParent(), workflows.agents.sessions);
     const args = { ...input.args, workflowOutputDir: makeOutputFolder(workingFolder, id) };
     const run: StoredWorkflowRun = { input: { ...input, args }, id, startedAt: Date.now(), cwd: workingFolder };
     runStore.write(run);
-    driveInBackground(run, compiled, errorMessage);
+    driveInBackground(workflows, run, compiled, errorMessage);
     return id;
   });
 }
 
 /** When this returns, the run is in progress or has already failed. */
 export function driveInBackground(
+  workflows: Workflows,
   run: StoredWorkflowRun,
   compiled: CompiledWorkflow,
   describeFailure: (error: unknown) => string,
 ): void {
-  if (!mayBeginRuns()) return;
-  pauseReasons.delete(run.id);
-  execute(run, compiled)
+  if (!workflows.mayBeginRuns()) return;
+  workflows.pauseReasons.delete(run.id);
+  execute(workflows, run, compiled)
     .catch((error) => {
       console.error(`[Workflow] 运行失败: ${run.id}`, error);
       const failure = describeFailure(error);
       const ending = { failure, completedAt: Date.now() };
       if (trySaveRun({ ...run, ...ending })) Object.assign(run, ending);
-      else pauseReasons.set(run.id, failure);
-      notifyChanged(run.input.sessionId);
+      else workflows.pauseReasons.set(run.id, failure);
+      workflows.notifyChanged(run.input.sessionId);
     })
     .then(() => (run.completedAt === undefined ? undefined : removeUnusedOutputFolder(run)))
-    .then(() => continueParent(run))
+    .then(() => continueParent(workflows, run))
     .catch((error) => console.error("[Workflow] 续接父会话失败", error));
 }
 
-function workingFolderOf(session: AgentSessionMeta): string {
-  const { sessions } = agentServices();
+function workingFolderOf(session: AgentSessionMeta, sessions: SessionStore): string {
   const { id, channelId, workspaceId, agentCwdMode, activeWorktree } = session.workspaceId
     ? session
     : sessions.updateAgentSessionMeta(session.id, { workspaceId: ensureDefaultWorkspace().id });
@@ -101,9 +97,10 @@ function workingFolderOf(session: AgentSessionMeta): string {
   return folder;
 }
 
-async function execute(run: StoredWorkflowRun, compiled: CompiledWorkflow): Promise<void> {
+async function execute(workflows: Workflows, run: StoredWorkflowRun, compiled: CompiledWorkflow): Promise<void> {
   const { id: runId, input } = run;
-  const parent = sessionOf(input.sessionId);
+  const { agents, liveRuns, pauseReasons } = workflows;
+  const parent = agents.sessions.getAgentSessionMeta(input.sessionId);
   if (!parent?.channelId || !parent.workspaceId) throw new Error("请在已有工作环境中运行工作流。");
 
   let isJournalWhole = true;
@@ -143,7 +140,7 @@ async function execute(run: StoredWorkflowRun, compiled: CompiledWorkflow): Prom
       cwd: runFolderOf(runId),
       signal: live.controller.signal,
       makeDriver(sink) {
-        driver = new StepDriver(live, journal, sink);
+        driver = new StepDriver(workflows, live, journal, sink);
         return driver;
       },
     });
@@ -157,15 +154,15 @@ async function execute(run: StoredWorkflowRun, compiled: CompiledWorkflow): Prom
     liveRuns.delete(runId);
     done.resolve();
     close();
-    notifyChanged(input.sessionId);
+    workflows.notifyChanged(input.sessionId);
   }
 }
 
 /** Passes the result on to the conversation, but only once, and not if the run was cancelled or paused. */
-async function continueParent(run: StoredWorkflowRun): Promise<void> {
+async function continueParent(workflows: Workflows, run: StoredWorkflowRun): Promise<void> {
   if (run.completedAt === undefined || run.cancelled || run.continuedAt !== undefined) return;
-  const view = workflowView(run);
+  const view = workflowView(workflows, run);
   if (view.status !== "completed" && view.status !== "failed") return;
   trySaveRun(Object.assign(run, { continuedAt: Date.now() }));
-  await continueParentAfterWorkflow(view);
+  await continueParentAfterWorkflow(workflows.agents, view);
 }

@@ -6,13 +6,13 @@ import { refToString } from "@velmora/dynamic-workflow/engine/types.ts";
 import type { WorkflowPendingAction, WorkflowRunView, WorkflowStepView } from "@velmora/shared/types/workflow.ts";
 import { errorMessage, isForPerson } from "@velmora/shared/utils/error-message.ts";
 import { collectWorkflowPendingActions } from "@velmora/shared/utils/workflow-pending-actions.ts";
-import { agentServices, sessionOf } from "../run/service-access.ts";
+import type { AgentServices } from "../run/contracts.ts";
 import { isPathWithinRoot, realPath } from "../storage/real-path.ts";
 import { readWorkflowJournal } from "./journal-file.ts";
 import { listNamedFiles } from "./named-files.ts";
 import { type JournalFacts, RunProgress } from "./run-progress.ts";
 import { journalPathOf, type StoredWorkflowRun } from "./run-store.ts";
-import { type LiveWorkflowRun, liveRuns, pauseReasons } from "./workflow-context.ts";
+import type { LiveWorkflowRun, Workflows } from "./workflows.ts";
 
 export const UNNAMED_STEP = "协作 Agent";
 const MEND_SCRIPT = "可以在对话中请Velmora修正后重新运行。";
@@ -30,13 +30,14 @@ type Facts = JournalFacts & { unreadable?: string };
 /** What was read from the journals of runs that aren't in progress, by path. */
 const knownFacts = new Map<string, { stamp: string; facts: Facts }>();
 
-export function workflowView(stored: StoredWorkflowRun): WorkflowRunView {
-  const live = liveRuns.get(stored.id);
+export function workflowView(workflows: Workflows, stored: StoredWorkflowRun): WorkflowRunView {
+  const { agents } = workflows;
+  const live = workflows.liveRuns.get(stored.id);
   const { id, input, startedAt, completedAt, cwd, cancelled, failure } = live?.run ?? stored;
   const { sessionId, name, draftId, sourceWorkflowId, sourceVersion } = input;
   const facts: Facts = live?.progress.read() ?? readFacts(id);
   const { record, phase = "准备工作流", phases, completedSteps, actors, unreadable } = facts;
-  const pendingActions = live ? pendingActionsOf(live) : [];
+  const pendingActions = live ? pendingActionsOf(live, agents) : [];
   const ownError = failure ?? unreadable;
 
   let status = restingStatusOf(record);
@@ -58,9 +59,9 @@ export function workflowView(stored: StoredWorkflowRun): WorkflowRunView {
     phases,
     pendingActions,
     completedSteps,
-    steps: actors.map(stepView),
+    steps: actors.map((actor) => stepView(actor, agents)),
     result: record?.result,
-    error: ownError ?? (status === "paused" ? pauseReasons.get(id) : undefined),
+    error: ownError ?? (status === "paused" ? workflows.pauseReasons.get(id) : undefined),
     ...(ownError === undefined && scriptErrorOf(record)),
     artifacts: findArtifacts(record?.result, cwd),
   };
@@ -101,8 +102,10 @@ function stampOf(path: string): string {
   return files.map((stats) => `${stats?.size}:${stats?.mtimeMs}`).join();
 }
 
-function pendingActionsOf({ children }: LiveWorkflowRun): WorkflowPendingAction[] {
-  const { questions, permissions, plans } = agentServices();
+function pendingActionsOf(
+  { children }: LiveWorkflowRun,
+  { questions, permissions, plans }: AgentServices,
+): WorkflowPendingAction[] {
   return collectWorkflowPendingActions(children, {
     askUsers: questions.getPendingRequests(),
     permissions: permissions.getPendingRequests(),
@@ -110,9 +113,9 @@ function pendingActionsOf({ children }: LiveWorkflowRun): WorkflowPendingAction[
   });
 }
 
-function stepView({ actor, latest }: JournalFacts["actors"][number]): WorkflowStepView {
+function stepView({ actor, latest }: JournalFacts["actors"][number], { sessions }: AgentServices): WorkflowStepView {
   const { sessionId = "", persona } = actor;
-  const session = sessionId ? sessionOf(sessionId) : undefined;
+  const session = sessionId ? sessions.getAgentSessionMeta(sessionId) : undefined;
   return {
     id: refToString(actor),
     name: persona?.name || session?.title || UNNAMED_STEP,

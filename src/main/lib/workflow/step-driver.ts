@@ -12,15 +12,14 @@ import {
   type SubmitVerdict,
   type WorkflowDriver,
 } from "@velmora/dynamic-workflow/engine/types.ts";
-import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { AgentSessionMeta, DelegationStatus } from "@velmora/shared/types/agent-session.ts";
 import { PROCESS_EXIT_CODE } from "@velmora/shared/utils/errors/plain-failure.ts";
-import { storeStatus } from "../delegation/child-runs.ts";
+import { storeStatus } from "../delegation/delegations.ts";
 import type { RunOutcome } from "../run/contracts.ts";
-import { agentServices, sessionOf } from "../run/service-access.ts";
 import { trySaveRun } from "./run-store.ts";
 import { ensureStepSession } from "./step-sessions.ts";
 import { buildStepPrompt, createStepTool, recoveredSubmission, type Submission } from "./step-tool.ts";
-import { abortRun, type LiveWorkflowRun, notifyChangedSoon, pauseReasons } from "./workflow-context.ts";
+import { abortRun, type LiveWorkflowRun, type Workflows } from "./workflows.ts";
 
 /**
  * Failures that pass: the model can't be reached or paid, or the step's process has died. The run is paused then, since
@@ -49,6 +48,7 @@ interface ActiveAsk {
 
 export class StepDriver implements WorkflowDriver {
   readonly journal: JournalStore;
+  readonly #workflows: Workflows;
   readonly #live: LiveWorkflowRun;
   readonly #sink: EngineSink;
   /** The role of each session. */
@@ -58,18 +58,19 @@ export class StepDriver implements WorkflowDriver {
   /** The requests in progress, by the key of their instance. */
   readonly #active = new Map<string, ActiveAsk>();
 
-  constructor(live: LiveWorkflowRun, journal: JournalStore, sink: EngineSink) {
+  constructor(workflows: Workflows, live: LiveWorkflowRun, journal: JournalStore, sink: EngineSink) {
+    this.#workflows = workflows;
     this.journal = journal;
     this.#live = live;
     this.#sink = sink;
   }
 
   emit(): void {
-    notifyChangedSoon(this.#live.run.input.sessionId);
+    this.#workflows.notifyChangedSoon(this.#live.run.input.sessionId);
   }
 
   async createActorSession(actor: InstanceRef, persona: ActorPersona): Promise<ActorSession> {
-    const id = ensureStepSession(this.#live.run, actor, persona);
+    const id = ensureStepSession(this.#workflows.agents, this.#live.run, actor, persona);
     this.#roles.set(id, persona.system ?? "");
     this.#live.children.add(id);
     return { id };
@@ -97,8 +98,8 @@ export class StepDriver implements WorkflowDriver {
     // If the sandbox has died, the step is paused as well, so that it keeps what it has done.
     const isPause = this.#sink.isInterrupted() && !this.#live.run.cancelled;
     ask.isCancelled = true;
-    storeStatus(sessionId, isPause ? "interrupted" : "cancelled");
-    const { agent } = agentServices();
+    this.#storeStatus(sessionId, isPause ? "interrupted" : "cancelled");
+    const { agent } = this.#workflows.agents;
     const ended = (isPause ? agent.pauseAgent(sessionId) : agent.stopAgent(sessionId)).catch((error) =>
       console.error(`[Workflow] 结束步骤失败: ${sessionId}`, error),
     );
@@ -132,12 +133,13 @@ export class StepDriver implements WorkflowDriver {
     const { sessionId, instance } = ask;
     const receipt = await this.#findReceipt(ask);
     if (this.#isOver(ask)) return;
-    const session = sessionOf(sessionId);
+    const { agent, sessions } = this.#workflows.agents;
+    const session = sessions.getAgentSessionMeta(sessionId);
     if (!session) throw new Error(`Agent 会话不存在: ${sessionId}`);
     if (receipt) {
       // If the step was paused just after it had submitted its result, its run isn't needed any more: it would only ask
       // the model again.
-      if (session.durablePending) await agentServices().agent.stopAgent(sessionId);
+      if (session.durablePending) await agent.stopAgent(sessionId);
       this.#deliver(ask, receipt);
       return;
     }
@@ -148,12 +150,12 @@ export class StepDriver implements WorkflowDriver {
     const error = outcome.status === "failed" ? outcome.error : undefined;
     const isOutage = error !== undefined && !submission && OUTAGES.includes(errorCode);
     if (outcome.status === "stopped") {
-      storeStatus(sessionId, "cancelled");
+      this.#storeStatus(sessionId, "cancelled");
       trySaveRun(Object.assign(run, { cancelled: true, completedAt: Date.now() }));
       abortRun(this.#live, "user");
-    } else if (outcome.status === "paused" || isOutage || sessionOf(sessionId)?.durablePending) {
-      storeStatus(sessionId, "interrupted");
-      if (error) pauseReasons.set(run.id, error);
+    } else if (outcome.status === "paused" || isOutage || sessions.getAgentSessionMeta(sessionId)?.durablePending) {
+      this.#storeStatus(sessionId, "interrupted");
+      if (error) this.#workflows.pauseReasons.set(run.id, error);
       abortRun(this.#live, "interrupted");
     } else {
       const delivered = submission ?? (await this.#findReceipt(ask));
@@ -161,7 +163,7 @@ export class StepDriver implements WorkflowDriver {
       if (delivered) this.#deliver(ask, delivered);
       else if (error !== undefined) this.#fail(ask, error);
       else {
-        storeStatus(sessionId, "failed");
+        this.#storeStatus(sessionId, "failed");
         this.#sink.askTurnEnded(instance, "");
       }
     }
@@ -179,8 +181,8 @@ export class StepDriver implements WorkflowDriver {
     const task = durablePending
       ? { ...durableInput, userMessage: "", resumePending: true }
       : { userMessage: buildStepPrompt(message, this.#roles.get(sessionId) ?? "", isNudge) };
-    storeStatus(sessionId, "running");
-    await agentServices().agent.runAgentHeadless(
+    this.#storeStatus(sessionId, "running");
+    await this.#workflows.agents.agent.runAgentHeadless(
       {
         startedAt: Date.now(),
         ...task,
@@ -208,19 +210,24 @@ export class StepDriver implements WorkflowDriver {
   }
 
   #findReceipt({ sessionId, instance }: ActiveAsk): Promise<Submission | undefined> {
-    return recoveredSubmission(agentServices().sessions.readMessages(sessionId), refToString(instance));
+    const { sessions } = this.#workflows.agents;
+    return recoveredSubmission(sessions.readMessages(sessionId), refToString(instance));
+  }
+
+  #storeStatus(sessionId: string, status: DelegationStatus): void {
+    storeStatus(this.#workflows.agents.sessions, sessionId, status);
   }
 
   #deliver(ask: ActiveAsk, { result }: Submission): void {
     if (this.#isOver(ask)) return;
-    storeStatus(ask.sessionId, "completed");
+    this.#storeStatus(ask.sessionId, "completed");
     this.#active.delete(refToString(ask.instance));
     this.#sink.askSubmitAttempted(ask.instance, result);
   }
 
   #fail(ask: ActiveAsk, message: string): void {
     if (this.#isOver(ask)) return;
-    storeStatus(ask.sessionId, "failed");
+    this.#storeStatus(ask.sessionId, "failed");
     this.#active.delete(refToString(ask.instance));
     this.#sink.askFailed(ask.instance, new WorkflowError("DriverError", message));
   }

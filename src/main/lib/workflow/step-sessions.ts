@@ -7,7 +7,7 @@ import type { AgentPersona } from "@velmora/shared/types/specialist.ts";
 import { getCurrentParentPermissionMode } from "../delegation/delegation-context.ts";
 import { resolveSpecialistDefaultTarget } from "../delegation/delegation-targets.ts";
 import { resolveDelegationModel } from "../models/delegation-models.ts";
-import { agentServices, sessionOf } from "../run/service-access.ts";
+import type { AgentServices } from "../run/contracts.ts";
 import { snapshotAgentPersona } from "../specialists/specialist-runtime.ts";
 import { findUsableSpecialist } from "./definitions.ts";
 import type { StoredWorkflowRun } from "./run-store.ts";
@@ -16,17 +16,23 @@ import { UNNAMED_STEP } from "./run-view.ts";
 export const sha256 = (text: string) => createHash("sha256").update(text).digest("hex");
 
 /** Returns the session's id. */
-export function ensureStepSession({ id: runId, input }: StoredWorkflowRun, actor: InstanceRef, persona: ActorPersona) {
+export function ensureStepSession(
+  agents: AgentServices,
+  { id: runId, input }: StoredWorkflowRun,
+  actor: InstanceRef,
+  persona: ActorPersona,
+) {
+  const { sessions } = agents;
   const sourceDelegationId = `${runId}/${refToString(actor)}`;
   const id = sha256(sourceDelegationId).replace(/^(.{8})(.{4}).(.{3}).(.{3})(.{12}).*/, "$1-$2-4$3-a$4-$5");
-  const permissionMode = getCurrentParentPermissionMode({ sessionId: input.sessionId });
-  if (sessionOf(id)) {
+  const permissionMode = getCurrentParentPermissionMode(agents, { sessionId: input.sessionId });
+  if (sessions.getAgentSessionMeta(id)) {
     // A session that exists already keeps its mode, unless the conversation is in plan mode now.
-    if (permissionMode === "plan") agentServices().sessions.updateAgentSessionMeta(id, { permissionMode });
+    if (permissionMode === "plan") sessions.updateAgentSessionMeta(id, { permissionMode });
     return id;
   }
 
-  const parent = sessionOf(input.sessionId);
+  const parent = sessions.getAgentSessionMeta(input.sessionId);
   if (!parent) throw new Error("请在已有工作环境中运行工作流。");
   const title = persona.name || UNNAMED_STEP;
   const specialistId = new Map(Object.entries(input.specialists ?? {})).get(title);
@@ -35,7 +41,7 @@ export function ensureStepSession({ id: runId, input }: StoredWorkflowRun, actor
   const { channelId, modelId, fallbackReason } = chooseModel(parent, persona, specialist);
 
   // Created with all fields at once, so that after a crash no step is without its links or its specialist.
-  agentServices().sessions.createAgentSession({
+  sessions.createAgentSession({
     title,
     channelId,
     modelId,

@@ -4,12 +4,11 @@ import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { WorkflowRunView } from "@velmora/shared/types/workflow.ts";
 import { expect } from "vitest";
 import { connectDelegation } from "../delegation/connect-delegation.ts";
-import { LiveDelegations } from "../delegation/delegation-records.ts";
+import { Delegations } from "../delegation/delegations.ts";
 import { openTestWorld, type TestWorld, WORKSPACE } from "../orchestrator/test-agent-services.ts";
 import { reply, type Script, workUntilStopped } from "../orchestrator/test-scripted-adapter.ts";
 import { startWorkflow } from "./run-service.ts";
-import * as runs from "./session-runs.ts";
-import { connectWorkflows, interruptAllWorkflows, liveRuns } from "./workflow-context.ts";
+import { Workflows } from "./workflows.ts";
 
 export const hang = workUntilStopped();
 
@@ -41,20 +40,21 @@ export function openWorkflowWorld(plays: Record<string, Script[]> = {}) {
       },
     ],
   });
-  connectWorkflows(world.events);
-  Object.assign(world.services.hooks, { ...runs, delegation: connectDelegation(world.events, new LiveDelegations()) });
+  const workflows = new Workflows(world);
+  Object.assign(world.services.hooks, { workflows, delegation: connectDelegation(new Delegations(world)) });
   const parent = world.newSession({ workspaceId: WORKSPACE.id });
-  const view = async () => (await runs.listWorkflowRuns(parent))[0]!;
+  const view = async () => (await workflows.list(parent))[0]!;
   const eventually = <Value>(read: () => Value) => expect.poll(read, { timeout: 20_000, interval: 10 });
   const { [Symbol.dispose]: remove, ...services } = world;
   return {
     ...services,
+    workflows,
     parent,
     turns,
     view,
     eventually,
     start: (script: string, more: object = {}) =>
-      startWorkflow({
+      startWorkflow(workflows, {
         sessionId: parent,
         name: "对账",
         script: `interface R { n: number }\n${script}`,
@@ -67,12 +67,12 @@ export function openWorkflowWorld(plays: Record<string, Script[]> = {}) {
      */
     async reads(status: WorkflowRunView["status"]) {
       const isLive = status === "running" || status === "waiting";
-      await eventually(async () => [(await view()).status, liveRuns.size > 0]).toEqual([status, isLive]);
+      await eventually(async () => [(await view()).status, workflows.liveRuns.size > 0]).toEqual([status, isLive]);
       return view();
     },
     async [Symbol.asyncDispose]() {
-      const ends = [...liveRuns.values()].map(({ done }) => done);
-      interruptAllWorkflows();
+      const ends = [...workflows.liveRuns.values()].map(({ done }) => done);
+      workflows.interruptAll();
       await Promise.all([...ends, world.agent.suspendAllAgents()]);
       remove();
     },

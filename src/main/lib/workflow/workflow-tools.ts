@@ -6,9 +6,8 @@ import type { BuiltinToolContext } from "../run/run-tool-context.ts";
 import { jsonToolFamily, oneOf, optionalText, text } from "../tools/json-tools.ts";
 import { PARAMETER_TYPES } from "./definitions.ts";
 import * as drafts from "./drafts.ts";
-import { listWorkflowRuns } from "./session-runs.ts";
 import * as texts from "./tool-texts.ts";
-import { mainConversation } from "./workflow-context.ts";
+import type { Workflows } from "./workflows.ts";
 
 const AWAITING = "awaiting_user_confirmation";
 
@@ -45,18 +44,19 @@ const DEFINITION = {
   ),
 };
 
-export function buildPiWorkflowTools({
-  sessionId,
-  triggeredBy,
-}: Pick<BuiltinToolContext, "sessionId" | "triggeredBy">): CustomToolDefinition[] {
-  if (triggeredBy === "delegation" || triggeredBy === "automation" || !mainConversation(sessionId)) return [];
+export function buildPiWorkflowTools(
+  { sessionId, triggeredBy }: Pick<BuiltinToolContext, "sessionId" | "triggeredBy">,
+  workflows: Workflows,
+): CustomToolDefinition[] {
+  if (triggeredBy === "delegation" || triggeredBy === "automation") return [];
+  if (!workflows.mainConversation(sessionId)) return [];
   const prepare = workflowTool({
     name: "prepare_workflow",
     label: "准备工作流",
     description: texts.PREPARE_DESCRIPTION,
     parameters: { ...DEFINITION, draftId: optionalText("仅在调整本对话中尚未运行的草案时填写。") },
     async run({ draftId, ...definition }) {
-      const { id, name, preview, parameters } = await drafts.prepareWorkflow(sessionId, definition, draftId);
+      const { id, name, preview, parameters } = await drafts.prepareWorkflow(workflows, sessionId, definition, draftId);
       const message = "草案卡已显示，尚未执行。用户可填写输入、确认运行，或在对话中提出调整。";
       return { draftId: id, name, phases: preview.phases, parameters, status: AWAITING, message };
     },
@@ -91,7 +91,12 @@ export function buildPiWorkflowTools({
         ),
       },
       async run({ workflowId, values: given }) {
-        const { id, name, parameters, values } = await drafts.prepareSavedWorkflow(sessionId, workflowId, given);
+        const { id, name, parameters, values } = await drafts.prepareSavedWorkflow(
+          workflows,
+          sessionId,
+          workflowId,
+          given,
+        );
         return { draftId: id, name, parameters, values, status: AWAITING };
       },
     }),
@@ -103,7 +108,7 @@ export function buildPiWorkflowTools({
       run(args) {
         if (drafts.readWorkflowDraft(args.draftId).sessionId !== sessionId)
           throw new Error("只能保存当前对话的流程草案");
-        const { id, name, version } = drafts.saveWorkflowDraft(args.draftId, args.name);
+        const { id, name, version } = drafts.saveWorkflowDraft(workflows, args.draftId, args.name);
         return { id, name, version };
       },
     }),
@@ -112,7 +117,7 @@ export function buildPiWorkflowTools({
       label: "查看工作流进度",
       description: texts.GET_RUNS_DESCRIPTION,
       parameters: {},
-      run: () => listWorkflowRuns(sessionId),
+      run: () => workflows.list(sessionId),
     }),
   ];
 }

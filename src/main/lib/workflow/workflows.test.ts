@@ -25,12 +25,10 @@ import { bindWorkflowParameters } from "./definitions.ts";
 import * as drafts from "./drafts.ts";
 import { openWorkflowJournal, readWorkflowJournal } from "./journal-file.ts";
 import { journalPathOf, runStore } from "./run-store.ts";
-import { controlWorkflow, listWorkflowRuns } from "./session-runs.ts";
 import { createStepTool } from "./step-tool.ts";
 import { hang, openWorkflowWorld, submit } from "./test-workflows.ts";
 import { EXAMPLE_SCRIPT } from "./tool-texts.ts";
 import { compileWorkflow } from "./workflow-compiler.ts";
-import { notifyChangedSoon } from "./workflow-context.ts";
 import { buildPiWorkflowTools } from "./workflow-tools.ts";
 
 vi.mock("./workflow-compiler.ts", () => ({ compileWorkflow: vi.fn(async (script) => compileWorkflowSource(script)) }));
@@ -129,7 +127,7 @@ describe("runs", () => {
 
   test.each(["card", "conversation", "step"])("a paused run that is cancelled from its %s stays so", async (from) => {
     await using world = await pausedWorld();
-    if (from === "card") await controlWorkflow(world.id, "cancel");
+    if (from === "card") await world.workflows.control(world.id, "cancel");
     else await world.agent.stopAgent(from === "step" ? world.stepIds[0]! : world.parent);
     await world.reads("cancelled");
     await expect(world.agent.resumeAgent(world.parent, world.page)).rejects.toThrow("该会话没有可继续的任务。");
@@ -174,11 +172,11 @@ describe("runs", () => {
 
   test("a resume looks again after its compile", async () => {
     await using world = await pausedWorld();
-    duringNextCompile(() => controlWorkflow(world.id, "resume"));
-    await expect(controlWorkflow(world.id, "resume")).rejects.toThrow("工作流已在继续运行");
-    await controlWorkflow(world.id, "pause");
-    duringNextCompile(() => controlWorkflow(world.id, "cancel"));
-    await expect(controlWorkflow(world.id, "resume")).rejects.toThrow("此工作流不能恢复");
+    duringNextCompile(() => world.workflows.control(world.id, "resume"));
+    await expect(world.workflows.control(world.id, "resume")).rejects.toThrow("工作流已在继续运行");
+    await world.workflows.control(world.id, "pause");
+    duringNextCompile(() => world.workflows.control(world.id, "cancel"));
+    await expect(world.workflows.control(world.id, "resume")).rejects.toThrow("此工作流不能恢复");
   });
 
   test("a journal that can't be written pauses the run, and nothing is lost", async () => {
@@ -191,7 +189,7 @@ describe("runs", () => {
     const id = await world.start(BOTH);
     expect((await world.reads("paused")).error).toContain("disk is full");
     full.mockRestore();
-    await controlWorkflow(id, "resume");
+    await world.workflows.control(id, "resume");
     expect(await world.reads("completed")).toMatchObject({ result: [{ n: 1 }, { n: 2 }], error: undefined });
   });
 
@@ -209,7 +207,7 @@ describe("runs", () => {
     await using world = openWorkflowWorld({ 甲: [submit({ n: 1 })], 乙: [fails, submit({ n: 2 })] });
     const id = await world.start('return [await agent("甲").ask<R>("a"), await agent("乙").ask<R>("b")];');
     expect((await world.reads("paused")).error).toContain(reason);
-    await controlWorkflow(id, "resume");
+    await world.workflows.control(id, "resume");
     expect(await world.reads("completed")).toMatchObject({ result: [{ n: 1 }, { n: 2 }], error: undefined });
     expect(world.turns.filter((role) => role === "甲")).toHaveLength(1);
   });
@@ -222,7 +220,9 @@ describe("runs", () => {
     const database = new DatabaseSync(journalPathOf(world.id));
     database.exec("INSERT INTO operations (method, args) VALUES ('getRun', '[]')");
     database.close();
-    expect(await listWorkflowRuns()).toMatchObject([{ status: "failed", error: "Unknown workflow journal operation" }]);
+    expect(await world.workflows.list()).toMatchObject([
+      { status: "failed", error: "Unknown workflow journal operation" },
+    ]);
     await world.agent.pauseAgent(world.parent);
     expect(readFileSync(broken, "utf8")).toBe("{");
   });
@@ -245,7 +245,7 @@ describe("runs", () => {
 
   test("many changes are pushed as the first and the last", async () => {
     await using world = openWorkflowWorld();
-    for (let change = 0; change < 50; change++) notifyChangedSoon(world.parent);
+    for (let change = 0; change < 50; change++) world.workflows.notifyChangedSoon(world.parent);
     const pushes = () => world.page.sentOn("workflow:changed").length;
     expect(pushes()).toBe(1);
     await world.eventually(pushes).toBeGreaterThan(1);
@@ -298,7 +298,9 @@ describe("drafts", () => {
     [{ script: EXAMPLE_SCRIPT, specialists: { 汇总员: "x" } }, "「汇总员」绑定的专员不可用，请重新选择"],
   ])("a definition is refused: %#", async (change, refusal) => {
     await using world = openWorkflowWorld();
-    await expect(drafts.prepareWorkflow(world.parent, { ...definition, ...change })).rejects.toThrow(refusal);
+    await expect(drafts.prepareWorkflow(world.workflows, world.parent, { ...definition, ...change })).rejects.toThrow(
+      refusal,
+    );
     expect(drafts.listWorkflowDrafts(world.parent)).toEqual([]);
   });
 
@@ -313,31 +315,37 @@ describe("drafts", () => {
 
   test("a draft runs once, and what happens during a compile is not written over", async () => {
     await using world = openWorkflowWorld();
-    const { id } = await drafts.prepareWorkflow(world.parent, definition);
+    const { id } = await drafts.prepareWorkflow(world.workflows, world.parent, definition);
     duringNextCompile(() => {
-      duringNextCompile(() => drafts.saveWorkflowDraft(id));
-      return Promise.all([drafts.runWorkflowDraft(id, { n: 1 }), drafts.runWorkflowDraft(id, { n: 2 })]);
+      duringNextCompile(() => drafts.saveWorkflowDraft(world.workflows, id));
+      return Promise.all([
+        drafts.runWorkflowDraft(world.workflows, id, { n: 1 }),
+        drafts.runWorkflowDraft(world.workflows, id, { n: 2 }),
+      ]);
     });
-    await expect(drafts.prepareWorkflow(world.parent, definition, id)).rejects.toThrow(
+    await expect(drafts.prepareWorkflow(world.workflows, world.parent, definition, id)).rejects.toThrow(
       "只能调整本对话中尚未运行的草案",
     );
     expect(drafts.readWorkflowDraft(id)).toMatchObject({ name: "对账", runId: id, sourceVersion: 1 });
     expect(await world.reads("completed")).toMatchObject({ id, result: 1 });
-    expect(() => drafts.dismissWorkflowDraft(id)).toThrow("流程已经运行");
+    expect(() => drafts.dismissWorkflowDraft(world.workflows, id)).toThrow("流程已经运行");
   });
 
   test("the library counts versions, skips what is damaged, and forgets what is removed", async () => {
     await using world = openWorkflowWorld();
-    const { id } = await drafts.prepareWorkflow(world.parent, definition);
-    drafts.saveWorkflowDraft(id);
-    const saved = drafts.saveWorkflowDraft(id, "新名");
-    expect(await drafts.prepareSavedWorkflow(world.parent, saved.id)).toMatchObject({ name: "新名", sourceVersion: 2 });
+    const { id } = await drafts.prepareWorkflow(world.workflows, world.parent, definition);
+    drafts.saveWorkflowDraft(world.workflows, id);
+    const saved = drafts.saveWorkflowDraft(world.workflows, id, "新名");
+    expect(await drafts.prepareSavedWorkflow(world.workflows, world.parent, saved.id)).toMatchObject({
+      name: "新名",
+      sourceVersion: 2,
+    });
     const [folder, damaged] = [join(getAgentDataDir(), "workflows/saved"), `${randomUUID()}.json`];
     writeFileSync(join(folder, damaged), "[]");
     expect(drafts.listSavedWorkflows()).toEqual([saved]);
-    drafts.deleteSavedWorkflow(saved.id);
+    drafts.deleteSavedWorkflow(world.workflows, saved.id);
     expect(readdirSync(folder)).toEqual([damaged]);
-    expect(drafts.saveWorkflowDraft(id).version).toBe(1);
+    expect(drafts.saveWorkflowDraft(world.workflows, id).version).toBe(1);
   });
 
   test("a reused workflow gets this run's values, and not the folder of the last run", async () => {
@@ -347,10 +355,10 @@ describe("drafts", () => {
       { ...parameter, defaultValue: 3 },
       { ...folder, defaultValue: "/七月" },
     ];
-    const { id } = await drafts.prepareWorkflow(world.parent, { ...definition, parameters });
-    const saved = drafts.saveWorkflowDraft(id);
+    const { id } = await drafts.prepareWorkflow(world.workflows, world.parent, { ...definition, parameters });
+    const saved = drafts.saveWorkflowDraft(world.workflows, id);
     expect(saved.parameters).toEqual([parameters[0], folder]);
-    const prepare = buildPiWorkflowTools({ sessionId: world.parent })[2]!;
+    const prepare = buildPiWorkflowTools({ sessionId: world.parent }, world.workflows)[2]!;
     const reuse = async (input: object) =>
       JSON.parse(contentTexts((await prepare.execute("call", { workflowId: saved.id, ...input })).content).join(""));
     expect(await reuse({ values: { folder: "/八月" }, month: 8 })).toMatchObject({
@@ -362,28 +370,28 @@ describe("drafts", () => {
 
   test("a saved workflow can be filled in at once, unless it can run no more", async () => {
     await using world = openWorkflowWorld();
-    const { id } = await drafts.prepareWorkflow(world.parent, definition);
-    const saved = drafts.saveWorkflowDraft(id);
-    drafts.dismissWorkflowDraft(id);
+    const { id } = await drafts.prepareWorkflow(world.workflows, world.parent, definition);
+    const saved = drafts.saveWorkflowDraft(world.workflows, id);
+    drafts.dismissWorkflowDraft(world.workflows, id);
     let early: string[] = [];
     duringNextCompile(() => {
       early = drafts.listWorkflowDrafts(world.parent).map(({ name }) => name);
       throw new Error("模型不在了");
     });
-    await expect(drafts.prepareSavedWorkflow(world.parent, saved.id)).rejects.toThrow("模型不在了");
+    await expect(drafts.prepareSavedWorkflow(world.workflows, world.parent, saved.id)).rejects.toThrow("模型不在了");
     expect([early, drafts.listWorkflowDrafts(world.parent)]).toEqual([["对账"], []]);
   });
 
   test("no id becomes a path", async () => {
     await using world = openWorkflowWorld();
     const operations = [
-      () => drafts.prepareWorkflow(world.parent, definition, "../x"),
-      () => drafts.prepareSavedWorkflow(world.parent, "../x"),
-      () => drafts.runWorkflowDraft("../x", {}),
-      async () => drafts.saveWorkflowDraft("../x"),
-      async () => drafts.deleteSavedWorkflow("../x"),
-      async () => drafts.dismissWorkflowDraft("../x"),
-      () => controlWorkflow("../x", "cancel"),
+      () => drafts.prepareWorkflow(world.workflows, world.parent, definition, "../x"),
+      () => drafts.prepareSavedWorkflow(world.workflows, world.parent, "../x"),
+      () => drafts.runWorkflowDraft(world.workflows, "../x", {}),
+      async () => drafts.saveWorkflowDraft(world.workflows, "../x"),
+      async () => drafts.deleteSavedWorkflow(world.workflows, "../x"),
+      async () => drafts.dismissWorkflowDraft(world.workflows, "../x"),
+      () => world.workflows.control("../x", "cancel"),
     ];
     for (const operation of operations)
       await expect(operation()).rejects.toThrow(/^(工作流标识无效|Invalid workflow id)$/);
@@ -392,10 +400,10 @@ describe("drafts", () => {
   test("only a person's main conversation gets the tools, and saves only its own drafts", async () => {
     await using world = openWorkflowWorld();
     const others = [{ delegationDepth: 1 }, { specialistId: "s" }].map((initial) => world.newSession({ initial }));
-    for (const sessionId of others) expect(buildPiWorkflowTools({ sessionId })).toEqual([]);
-    expect(buildPiWorkflowTools({ sessionId: world.parent, triggeredBy: "automation" })).toEqual([]);
-    const { id: draftId } = await drafts.prepareWorkflow(world.newSession(), definition);
-    const [, list, , save] = buildPiWorkflowTools({ sessionId: world.parent });
+    for (const sessionId of others) expect(buildPiWorkflowTools({ sessionId }, world.workflows)).toEqual([]);
+    expect(buildPiWorkflowTools({ sessionId: world.parent, triggeredBy: "automation" }, world.workflows)).toEqual([]);
+    const { id: draftId } = await drafts.prepareWorkflow(world.workflows, world.newSession(), definition);
+    const [, list, , save] = buildPiWorkflowTools({ sessionId: world.parent }, world.workflows);
     await expect(save!.execute("1", { draftId })).rejects.toThrow("只能保存当前对话的流程草案");
     expect((await list!.execute("2", {})).details).toEqual({ saved: [], drafts: [] });
   });
