@@ -8,13 +8,14 @@ import * as z from "zod";
 import type { Caller } from "../../host/host.ts";
 import { getCurrentDataPaths } from "../lib/storage/config-paths.ts";
 import type { IssueReportService } from "../lib/support/issue-report-service.ts";
+import { onDemand } from "../lib/windows/on-demand.ts";
 import { type Handlers, type IpcContext, isFromMainWindow } from "./handlers.ts";
 
 /** The user agent only contains the first part of the version. */
 const BROWSER_VERSION = `navigator.userAgentData.getHighEntropyValues(["uaFullVersion"]).then((all) => all.uaFullVersion)`;
 
 export function issueReportHandlers(context: IpcContext): Handlers<keyof IssueReportRequests> {
-  let service: Promise<IssueReportService> | undefined;
+  const service = onDemand(() => createService(context));
 
   /** For requests with one argument, which must match the schema, or without any. */
   function checked<Input, Reply>(
@@ -25,8 +26,7 @@ export function issueReportHandlers(context: IpcContext): Handlers<keyof IssueRe
       if (!isFromMainWindow(from, context.getMainWindow)) throw new Error("不受信任的页面");
       if (args.length !== (schema ? 1 : 0)) throw new Error("反馈参数无效");
       const input = (schema && parseWithSchema(schema, args[0])) as Input;
-      service ??= createService(context);
-      return await call(await service, input);
+      return await call(await service(), input);
     };
   }
 

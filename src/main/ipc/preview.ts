@@ -1,16 +1,17 @@
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { readFileAccess } from "../lib/access/path-guard.ts";
 import { resolveFilePath } from "../lib/files/find-file.ts";
+import { onDemand } from "../lib/windows/on-demand.ts";
 import type { IpcContext, SomeHandlers } from "./handlers.ts";
 
 const converters = () => import("../lib/previews/convert-document.ts");
 
 export function previewHandlers({ host, services: { guard } }: IpcContext) {
-  const windows = atFirstUse(async () =>
+  const windows = onDemand(async () =>
     (await import("../lib/windows/detached-previews.ts")).createDetachedPreviews(host),
   );
-  const screenshots = atFirstUse(async () => (await import("../lib/windows/screenshots.ts")).createScreenshots(host));
-  const defaultApps = atFirstUse(async () => (await import("../lib/previews/default-app.ts")).createDefaultAppLookup());
+  const screenshots = onDemand(async () => (await import("../lib/windows/screenshots.ts")).createScreenshots(host));
+  const defaultApps = onDemand(async () => (await import("../lib/previews/default-app.ts")).createDefaultAppLookup());
 
   return {
     "file:prepare-pdf-preview": withFile(async (path) =>
@@ -55,9 +56,4 @@ function withFile<Reply>(answer: (path: string) => Promise<Reply>) {
     const path = await resolveFilePath(filePath, readFileAccess(access).candidateBasePaths);
     return path ? answer(path) : null;
   };
-}
-
-function atFirstUse<Service>(make: () => Promise<Service>): () => Promise<Service> {
-  let service: Promise<Service> | undefined;
-  return () => (service ??= make());
 }

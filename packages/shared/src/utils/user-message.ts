@@ -1,4 +1,5 @@
-import type { SDKUserMessage } from "../types/agent-message.ts";
+import type { SDKMessage, SDKUserMessage } from "../types/agent-message.ts";
+import { hasToolResult } from "./tool-results.ts";
 
 /** Without what is empty around it. The first line of pasted code keeps its indentation. */
 export const trimMessage = (message: string): string => message.replace(/^(?:[^\S\n]*\n)+/, "").trimEnd();
@@ -7,6 +8,9 @@ const QUOTES = /<(quoted_file|quoted_context)[^>]*>[\s\S]*?<\/\1>\s*/g;
 
 /** What the person wrote beside the quotes of a message. */
 export const withoutQuotes = (message: string): string => message.replace(QUOTES, "").trim();
+
+/** True for what somebody has written. The results of tools have the type "user", too. */
+export const isFromPerson = (message: SDKMessage): boolean => message.type === "user" && !hasToolResult(message);
 
 /** What a person has just written, as a transcript keeps it. */
 export function createUserMessage(text: string, uuid: string): SDKUserMessage {

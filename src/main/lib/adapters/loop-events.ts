@@ -4,7 +4,7 @@ import type { SDKMessage, SDKResultMessage, SDKSystemMessage } from "@velmora/sh
 import { parseContentError } from "@velmora/shared/utils/content-scan.ts";
 import { isFinalRefusal, readRefusal } from "@velmora/shared/utils/errors/model-refusal.ts";
 import { mapSDKErrorToTypedError } from "@velmora/shared/utils/errors/typed-errors.ts";
-import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
+import { isFromPerson } from "@velmora/shared/utils/user-message.ts";
 import type { AgentMessage, AgentSession, AgentSessionEvent, AssistantMessage } from "../agent-loop/agent-loop.ts";
 import { isCompactionNoopError, shouldDeferPiOverflowTerminalMessage } from "./context/compaction.ts";
 import { createPiAssistantUuidTracker, serializePiAssistantDelta } from "./messages/assistant-stream.ts";
@@ -210,7 +210,7 @@ export class LoopEvents {
 
     state.additions.guard.recordMessage(message);
     // The user's own message isn't reported: the core has saved it already.
-    if (shown && (shown.type !== "user" || hasToolResult(shown))) {
+    if (shown && !isFromPerson(shown)) {
       push(shown);
       this.#receipts.set(message, shown);
     }

@@ -5,7 +5,7 @@ import { setImmediate } from "node:timers/promises";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { describeInOneText } from "@velmora/shared/utils/errors/plain-failure.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
-import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
+import { isFromPerson } from "@velmora/shared/utils/user-message.ts";
 import type { AgentServices, RunOutcome } from "../run/contracts.ts";
 import { readJsonFileForUpdate, writeJsonFileAtomic } from "../storage/safe-file.ts";
 import { type BridgeLog, describeFailure } from "./bridge-log.ts";
@@ -209,8 +209,8 @@ export function readStoredEnd(
 function messagesOfRun(latest: Iterable<SDKMessage>, since: number): SDKMessage[] {
   const found: SDKMessage[] = [];
   for (const message of latest) {
-    const isWritten = message.type === "user" && !hasToolResult(message);
-    if (isWritten && message._createdAt !== undefined) return message._createdAt >= since ? found.reverse() : [];
+    if (isFromPerson(message) && message._createdAt !== undefined)
+      return message._createdAt >= since ? found.reverse() : [];
     found.push(message);
   }
   return [];

@@ -11,6 +11,7 @@ import { isImageAttachment } from "../files/attachments.ts";
 import { createMediaPayloadTransformer } from "../media/media-links.ts";
 import { runWithModelRoute } from "../models/model-route.ts";
 import { MAX_REFUSALS_IN_A_ROW, REFUSED_RESULT } from "../run/refused-notes.ts";
+import { untilAborted } from "../run/until-aborted.ts";
 import { enrichHistoryWithDocuments, enrichMessageWithDocuments, getImageAttachmentData } from "./history.ts";
 import type { ReplyCredential } from "./reply-credential.ts";
 import { ModelFailure } from "./reply-failure.ts";
@@ -148,14 +149,8 @@ function forwardTo(listener: ReplyListener): (event: ProviderStreamEvent) => voi
   };
 }
 
-/** For work that can't be aborted: stops waiting for it when the signal fires. */
-function unless<Result>(signal: AbortSignal, work: () => Promise<Result>): Promise<Result> {
-  return new Promise((resolve, reject) => {
-    signal.throwIfAborted();
-    const abort = () => reject(signal.reason);
-    signal.addEventListener("abort", abort);
-    work()
-      .then(resolve, reject)
-      .finally(() => signal.removeEventListener("abort", abort));
-  });
+/** For work that can't be aborted: once the signal has fired, nobody begins it or waits for it. */
+async function unless<Result>(signal: AbortSignal, work: () => Promise<Result>): Promise<Result> {
+  signal.throwIfAborted();
+  return untilAborted(work(), signal);
 }

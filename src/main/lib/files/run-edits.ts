@@ -4,7 +4,8 @@ import { basename } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import type { SDKMessage, SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
 import type { WrittenFile } from "@velmora/shared/types/files.ts";
-import { HALTED, hasToolResult } from "@velmora/shared/utils/tool-results.ts";
+import { HALTED } from "@velmora/shared/utils/tool-results.ts";
+import { isFromPerson } from "@velmora/shared/utils/user-message.ts";
 import { realPath } from "../storage/real-path.ts";
 import { undoPatch } from "./undo-patch.ts";
 
@@ -71,5 +72,3 @@ export const endsRun = ({ type, ...message }: SDKMessage) =>
 
 const sentPlanBack = ({ type, ...message }: SDKMessage) =>
   type === "user" && JSON.stringify("message" in message && message.message).includes(HALTED.planSentBack);
-
-const isFromPerson = (message: SDKMessage) => message.type === "user" && !hasToolResult(message);

@@ -8,6 +8,7 @@ import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { type TitleOf, tellMentions } from "@velmora/shared/utils/mention-tokens.ts";
 import { minuteText } from "@velmora/shared/utils/minute-text.ts";
 import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
+import { isFromPerson } from "@velmora/shared/utils/user-message.ts";
 import { type EarlierWords, writeEarlierWords } from "../adapters/context/earlier-words.ts";
 import { isRefusal, userTextOf } from "../sessions/transcript-lines.ts";
 import {
@@ -84,7 +85,7 @@ function readHistory(sessions: SessionReader, sessionId: string, contextWindow: 
   for (const message of sessions.latestMessages(sessionId)) {
     const isRefused = isRefusal(message) || (isRefusal(next) && userTextOf(message) !== undefined);
     next = message;
-    if (!isSentFound && message.type === "user" && !hasToolResult(message)) {
+    if (!isSentFound && isFromPerson(message)) {
       isSentFound = true;
       continue;
     }

@@ -11,7 +11,7 @@ import {
   collectSkillActivations,
   type SkillCollectionOptions,
 } from "@velmora/shared/utils/capabilities/skill-activations.ts";
-import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
+import { isFromPerson } from "@velmora/shared/utils/user-message.ts";
 import { type ActiveRun, belongsInTranscript, isVisibleRunMessage } from "../../run/active-run.ts";
 
 /** After a result the query should end by itself. If it doesn't, it is left behind. */
@@ -127,7 +127,7 @@ function handleMessage(received: SDKMessage, context: FollowContext, result: Que
       errors: result.errors,
     });
   }
-  if (message.type !== "user" || hasToolResult(message)) publishMessage(message, run, emit);
+  if (!isFromPerson(message)) publishMessage(message, run, emit);
 }
 
 /** Sends a message to the pages, with the run that it belongs to: pages ignore messages of an older run. */

@@ -6,8 +6,7 @@ import { VELMORA_DEFAULT_PERMISSION_MODE } from "@velmora/shared/config/permissi
 import type { AgentSendMessageInput, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { TypedError } from "@velmora/shared/types/typed-error.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
-import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
-import { createUserMessage } from "@velmora/shared/utils/user-message.ts";
+import { createUserMessage, isFromPerson } from "@velmora/shared/utils/user-message.ts";
 import { UNFINISHED_RUN } from "../../adapters/record/run-record.ts";
 import { ActiveRun, type NewRun, persistSDKMessages } from "../../run/active-run.ts";
 import type { RunServices } from "../../run/run-needs.ts";
@@ -172,7 +171,7 @@ function removeFailure(sessions: SessionStore, sessionId: string, uuid: string):
 function findUnplacedMessage(sessions: SessionStore, sessionId: string): string | undefined {
   const bindings = sessions.getAgentSessionMeta(sessionId)?.piEntryBindings;
   for (const message of sessions.latestMessages(sessionId)) {
-    if (message.type !== "user" || hasToolResult(message)) continue;
+    if (!isFromPerson(message)) continue;
     return message.uuid && !bindings?.[message.uuid] ? message.uuid : undefined;
   }
   return undefined;
