@@ -1,6 +1,7 @@
 // One opening of the editor: its form, and the saves that keep the stored task equal to it. It lives as long as the
 // editor's cell holds its draft, also while another view covers the editor.
 import type { Automation } from "@velmora/shared/types/automation.ts";
+import { oneAtATime } from "@velmora/shared/utils/one-at-a-time.ts";
 import { atom } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
@@ -54,7 +55,7 @@ export class TaskForm {
   /** The form as it was last saved, and the task as the core last had it. */
   #saved: AutomationDraft | undefined;
   #stored: AutomationDraft | undefined;
-  #saves: Promise<unknown> = Promise.resolve();
+  readonly #inTurn = oneAtATime();
   #isSaving = false;
   #hasSaved = false;
   #isShown = false;
@@ -146,9 +147,7 @@ export class TaskForm {
    */
   save(): Promise<string | undefined> {
     clearTimeout(this.#autosave);
-    const save = this.#saves.then(() => this.#saveNow());
-    this.#saves = save;
-    return save;
+    return this.#inTurn(() => this.#saveNow());
   }
 
   async #saveNow(): Promise<string | undefined> {

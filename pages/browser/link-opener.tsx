@@ -1,6 +1,7 @@
 // Opens the web links of a conversation in its managed browser, one after another.
 import { hasAcknowledgedBrowserRiskDisclaimer } from "@velmora/shared/config/browser-risk-notice.ts";
 import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
+import { oneAtATimeByKey } from "@velmora/shared/utils/one-at-a-time.ts";
 import { useStore } from "jotai";
 import { type ReactNode, useCallback } from "react";
 import { LinkOpenerContext } from "../rendering/chips/link-menu.tsx";
@@ -9,7 +10,7 @@ import { applyBrowserChangeAtom, pendingBrowserLinkAtom, showBrowserAtom } from 
 
 type Store = ReturnType<typeof useStore>;
 
-const lastOpens = new Map<string, Promise<void>>();
+const inTurn = oneAtATimeByKey();
 
 export function AgentLinkOpenerProvider({ sessionId, children }: { sessionId: string; children: ReactNode }) {
   const store = useStore();
@@ -19,12 +20,9 @@ export function AgentLinkOpenerProvider({ sessionId, children }: { sessionId: st
 
 export async function openLink(store: Store, sessionId: string, url: string): Promise<void> {
   store.set(showBrowserAtom, sessionId);
-  const opening = (lastOpens.get(sessionId) ?? Promise.resolve())
-    .then(() => openNow(store, sessionId, url))
-    .catch((error) => console.error("[Agent 回复链接] 在受管浏览器中打开失败:", error));
-  lastOpens.set(sessionId, opening);
-  await opening;
-  if (lastOpens.get(sessionId) === opening) lastOpens.delete(sessionId);
+  await inTurn(sessionId, () => openNow(store, sessionId, url)).catch((error) =>
+    console.error("[Agent 回复链接] 在受管浏览器中打开失败:", error),
+  );
 }
 
 async function openNow(store: Store, sessionId: string, url: string): Promise<void> {

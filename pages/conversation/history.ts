@@ -2,7 +2,7 @@
 // that is shown again is there at once, and a change made for a session that is no longer on the screen still reaches
 // it.
 import type { SDKMessage, SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
-import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
+import { isFromPerson } from "@velmora/shared/utils/user-message.ts";
 import { atom, type Getter, type Setter } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { type RunState, reduceFinishedRun } from "../rules/run-state.ts";
@@ -79,9 +79,7 @@ export async function loadSessionHistory(store: Store, sessionId: string): Promi
  * the core busy for seconds in a long session.
  */
 function countSettled(messages: SDKMessage[]): number {
-  const said = messages.flatMap((message, index) =>
-    message.type === "user" && !hasToolResult(message) ? [index] : [],
-  );
+  const said = messages.flatMap((message, index) => (isFromPerson(message) ? [index] : []));
   return said.at(-SAID_IN_FLUX) ?? 0;
 }
 

@@ -1,6 +1,7 @@
 // How a person left the files that they were editing or reading in previews, and the order in which changes are saved.
 // When a session is forgotten, its epoch moves on: whatever began before that changes nothing any more.
 
+import { oneAtATimeByKey } from "@velmora/shared/utils/one-at-a-time.ts";
 import { RecentMap } from "../rules/recent-map.ts";
 import { onSessionForgotten } from "../state/session-cells.ts";
 import { dropSessionPreviewContent } from "./preview-contents.ts";
@@ -105,23 +106,15 @@ export function bumpSessionPreviewEpoch(sessionId: string): void {
   editors.drop(sessionId);
 }
 
-const saves = new Map<string, Promise<unknown>>();
+const inTurn = oneAtATimeByKey();
 
-/** Saves of one file follow each other, whatever became of the one before. */
+/** Saves of one file follow each other. */
 export function runSerializedPreviewSave<Result>(
   sessionId: string,
   cacheKey: string,
   save: () => Promise<Result>,
 ): Promise<Result> {
-  const file = JSON.stringify([sessionId, cacheKey]);
-  const result = (saves.get(file) ?? Promise.resolve()).then(save);
-  const settled = result
-    .catch(() => {})
-    .then(() => {
-      if (saves.get(file) === settled) saves.delete(file);
-    });
-  saves.set(file, settled);
-  return result;
+  return inTurn(JSON.stringify([sessionId, cacheKey]), save);
 }
 
 /** Forgets everything about the session's files, but for what was typed and isn't saved yet. */

@@ -1,5 +1,6 @@
 // Saves an existing server a moment after its form has changed. No way of leaving the form loses a change: what can't
 // be saved is there again at the next opening.
+import { oneAtATimeByKey } from "@velmora/shared/utils/one-at-a-time.ts";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { saveTyped } from "../../drafts/save-typed.ts";
 import { isSameData, tellKept } from "../../drafts/use-draft.ts";
@@ -29,6 +30,8 @@ interface Unsaved {
   read?: StoredMcpEntry;
   typed: StoredMcpEntry;
 }
+
+const inTurn = oneAtATimeByKey();
 
 export function useServerAutosave(
   workspaceSlug: string,
@@ -92,30 +95,28 @@ export function useServerAutosave(
     const entry = takeWaiting();
     if (!entry || !server) return lastSave.current;
     // One save after the other: each compares with what the last one has stored.
-    const saving: Promise<void> = lastSave.current
-      .then(() => store(server.name, entry))
-      .then(
-        (isSaved) => {
-          if (lastSave.current !== saving) return;
-          if (!isSaved) return setState("error");
-          if (!waiting.current) {
-            forgetKeptDraft(place);
-            unsaved.current = undefined;
-          }
-          if (!isShown.current) return;
-          if (entry.enabled !== savedEnabled.current) onSwitched();
-          savedEnabled.current = entry.enabled;
-          if (!waiting.current) setState("saved");
-        },
-        (error) => {
-          if (lastSave.current !== saving) return console.error("[MCP 表单] 自动保存失败:", error);
-          showTitledFailure("[MCP 表单] 自动保存失败:", error, "自动保存失败", "");
-          setState("error");
-          // The save is tried once more when the form is closed.
-          if (isShown.current) waiting.current ??= { entry };
-          else tellKept();
-        },
-      );
+    const saving: Promise<void> = inTurn(place, () => store(server.name, entry)).then(
+      (isSaved) => {
+        if (lastSave.current !== saving) return;
+        if (!isSaved) return setState("error");
+        if (!waiting.current) {
+          forgetKeptDraft(place);
+          unsaved.current = undefined;
+        }
+        if (!isShown.current) return;
+        if (entry.enabled !== savedEnabled.current) onSwitched();
+        savedEnabled.current = entry.enabled;
+        if (!waiting.current) setState("saved");
+      },
+      (error) => {
+        if (lastSave.current !== saving) return console.error("[MCP 表单] 自动保存失败:", error);
+        showTitledFailure("[MCP 表单] 自动保存失败:", error, "自动保存失败", "");
+        setState("error");
+        // The save is tried once more when the form is closed.
+        if (isShown.current) waiting.current ??= { entry };
+        else tellKept();
+      },
+    );
     lastSave.current = saving;
     return saving;
   };

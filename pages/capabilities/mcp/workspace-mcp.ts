@@ -1,10 +1,10 @@
 // The one way in which pages read and change a workspace's MCP servers. The core takes the configuration whole, so a
 // change reads it afresh, touches one entry, and has the workspace to itself until it is written.
 import type { WorkspaceCapabilities, WorkspaceMcpConfig } from "@velmora/shared/types/workspace.ts";
-import { createTurns } from "../parts/turns.ts";
+import { oneAtATimeByKey } from "@velmora/shared/utils/one-at-a-time.ts";
 import { findMcpEntry, type McpSet, type StoredMcpEntry, withMcpEntry } from "./mcp-entries.ts";
 
-const inTurn = createTurns();
+const inTurn = oneAtATimeByKey();
 /** What each workspace's file holds, as far as this page knows. */
 const known = new Map<string, WorkspaceMcpConfig>();
 

@@ -3,12 +3,12 @@
 // panel is shown.
 import type { FileReadResult, FileTreeNode } from "@velmora/shared/types/skill.ts";
 import type { WorkspaceMemorySummary } from "@velmora/shared/types/workspace.ts";
+import { oneAtATimeByKey } from "@velmora/shared/utils/one-at-a-time.ts";
 import { toast } from "sonner";
 import { saveTyped } from "../../drafts/save-typed.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { forgetKeptDraft, keepDraft, readKeptDraft } from "../../state/kept-drafts.ts";
 import { showFailure, showTitledFailure } from "../../ui/failures.ts";
-import { createTurns } from "../parts/turns.ts";
 import { INSTRUCTION_FILE, type MemoryFile, readMemoryFile, readMemoryText, writeMemoryFile } from "./memory-files.ts";
 
 const AUTOSAVE_MS = 800;
@@ -50,7 +50,7 @@ export interface MemoryEditor {
 }
 
 /** One queue for each workspace: a panel that opens reads only after the last one has finished writing. */
-const inTurn = createTurns();
+const inTurn = oneAtATimeByKey();
 
 export function createMemoryEditor(slug: string): MemoryEditor {
   /** There is at most one draft, since no other file opens while a text is unsaved. */

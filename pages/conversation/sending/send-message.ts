@@ -1,5 +1,6 @@
 // Sends what stands in the composer, on the road that fits the moment: it starts a run, waits behind the present one,
 // or joins a run that only waits for its background tasks. Whatever is refused comes back to the composer.
+import { oneAtATimeByKey } from "@velmora/shared/utils/one-at-a-time.ts";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
@@ -66,14 +67,8 @@ function isTimeToSend(store: Store, { sessionId, isInterrupted }: ReadySession):
   return false;
 }
 
-const turns = new Map<string, Promise<void>>();
-
 /** Sends the messages of a session one after the other, even if the files of one take long to save. */
-export function inTurn(sessionId: string, step: () => Promise<void>): Promise<void> {
-  const turn = (turns.get(sessionId) ?? Promise.resolve()).catch(() => {}).then(step);
-  turns.set(sessionId, turn);
-  return turn.finally(() => turns.get(sessionId) === turn && turns.delete(sessionId));
-}
+export const inTurn = oneAtATimeByKey();
 
 function giveBack(store: Store, sessionId: string, content: ComposerContent): void {
   batch(store, (get, set) => returnToComposer({ get, set }, sessionId, content));

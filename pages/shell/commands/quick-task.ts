@@ -1,6 +1,7 @@
 // A task typed into the quick-task window becomes a session of its own, which sends it as soon as its view is ready.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { QuickTask, QuickTaskFile } from "@velmora/shared/types/quick-task.ts";
+import { oneAtATime } from "@velmora/shared/utils/one-at-a-time.ts";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
@@ -17,15 +18,18 @@ const TITLE_LENGTH = 30;
 /** The wait ends after this time, since a session without a usable model never sends. */
 const SENDING_LIMIT_MS = 10_000;
 
-let lastSent = Promise.resolve();
+const inTurn = oneAtATime();
 
 /**
  * Opens the tasks one after another: a session sends its message only while it is open, and the next task replaces it.
  */
-export function openQuickTask(store: Store, task: QuickTask): Promise<void> {
-  const opened = lastSent.then(() => open(store, task));
-  lastSent = opened.then((sessionId) => (sessionId ? whenSent(store, sessionId) : undefined));
-  return opened.then(() => {});
+export async function openQuickTask(store: Store, task: QuickTask): Promise<void> {
+  const opened = inTurn(() => open(store, task));
+  void inTurn(async () => {
+    const sessionId = await opened;
+    if (sessionId) await whenSent(store, sessionId);
+  });
+  await opened;
 }
 
 async function whenSent(store: Store, sessionId: string): Promise<void> {
