@@ -22,11 +22,11 @@ import { runStateAtomFamily, stoppedByUserAtom } from "../../state/runs.ts";
 import { agentSessionsAtom, sessionPathAtom, workspacesAtom } from "../../state/sessions.ts";
 import { serveFakeComposer } from "../../testing/fake-composer.ts";
 import { createFakeCore, type FakeCore, publishFakeCore } from "../../testing/fake-core.ts";
-import { moveSession } from "../composer/attachments/move-session.ts";
 import { retryLastMessage } from "../controls/retry-reply.ts";
 import { stopSessionRun } from "../controls/stop-run.ts";
 import { sessionFoldersAtomFamily } from "../folders.ts";
 import { loadSessionHistory, sessionHistoryAtomFamily } from "../history.ts";
+import { moveNewSession } from "../move-session.ts";
 import { isNewSessionAtomFamily } from "../new-session.ts";
 import { readComposer } from "./composer-content.ts";
 import { resendEditedMessage } from "./edit-message.ts";
@@ -217,7 +217,7 @@ it("takes what is prepared along to another workspace", async () => {
   store.set(quotedSelectionAtom, new Map([[ID, { ...quote, filePath: `${source}/a.md` }]]));
   const waiting = { id: "w", filename: "b", mediaType: "", size: 1, sourcePath: `${source}/b` };
   store.set(sessionPendingAttachmentsAtomFamily(ID), [waiting]);
-  expect(await moveSession(store, ID, async () => other, "项目切换失败")).toBe(true);
+  expect(await moveNewSession(store, ID, async () => other, "项目切换失败")).toBe(true);
   const { sessionFiles } = store.get(sessionFoldersAtomFamily(ID));
   const content = JSON.stringify([readComposer(store, ID), sessionFiles]);
   expect(decodeURIComponent(content).match(/\/data\/\w+\/work\/[^"\\]+/g)).toEqual(

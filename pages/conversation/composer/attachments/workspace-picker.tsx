@@ -18,9 +18,9 @@ import {
 } from "../../../ui/dialog.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "../../../ui/popover.tsx";
 import { TextField } from "../../../ui/text-field.tsx";
+import { moveNewSession } from "../../move-session.ts";
 import { movingSessionIdsAtom, sessionAtomFamily } from "../../session.ts";
 import { returnFocusToComposer } from "../composer-input.ts";
-import { moveSession } from "./move-session.ts";
 
 export function WorkspacePicker({ sessionId }: { sessionId: string }) {
   const store = useStore();
@@ -31,7 +31,10 @@ export function WorkspacePicker({ sessionId }: { sessionId: string }) {
   const [isCreating, setIsCreating] = useState(false);
 
   const choose = async (workspace: AgentWorkspace) => {
-    if (workspace.id === current?.id || (await moveSession(store, sessionId, async () => workspace, "项目切换失败"))) {
+    if (
+      workspace.id === current?.id ||
+      (await moveNewSession(store, sessionId, async () => workspace, "项目切换失败"))
+    ) {
       setIsOpen(false);
     }
   };
@@ -157,7 +160,7 @@ function NewWorkspaceDialog({ sessionId, isOpen, onOpenChange }: NewWorkspaceDia
       setWorkspaces((workspaces) => [...workspaces, workspace]);
       return workspace;
     };
-    if (!(await moveSession(store, sessionId, create, "新建项目失败"))) return;
+    if (!(await moveNewSession(store, sessionId, create, "新建项目失败"))) return;
     onOpenChange(false);
     setName("");
   };

@@ -1,0 +1,53 @@
+// Moves a session to another workspace. What has been written and attached goes along, and the files of the session's own
+// folder with it.
+import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { atom } from "jotai";
+import type { Store } from "jotai/vanilla";
+import { toast } from "sonner";
+import { getIpcErrorMessage } from "../rules/errors.ts";
+import { setMember } from "../state/collections.ts";
+import { takeAttachedPathsAtom } from "../state/composer.ts";
+import { sessionPathAtom } from "../state/sessions.ts";
+import { selectWorkspaceAtom } from "../state/tab-navigation.ts";
+import { moveContent } from "./sending/composer-content.ts";
+import { movingSessionIdsAtom } from "./session.ts";
+
+/** Rejects with the core's refusal. */
+export const moveToWorkspaceAtom = atom(null, async (get, set, sessionId: string, targetWorkspaceId: string) => {
+  const source = get(sessionPathAtom).get(sessionId);
+  const moved = await pageBridge.moveAgentSessionToWorkspace({ sessionId, targetWorkspaceId });
+  const target = await pageBridge.getAgentSessionPath(targetWorkspaceId, sessionId).catch((error) => {
+    console.warn("[迁移会话] 读取工作文件夹失败:", error);
+    return null;
+  });
+  set(takeAttachedPathsAtom, moved);
+  if (source && target) moveContent({ get, set }, sessionId, source, target);
+});
+
+/**
+ * Moves a session that is still new, and its view with it. False when it stays where it is; the person has been told why.
+ * Meanwhile nothing is sent.
+ */
+export async function moveNewSession(
+  store: Store,
+  sessionId: string,
+  findWorkspace: () => Promise<AgentWorkspace>,
+  failure: string,
+): Promise<boolean> {
+  const setMoving = (isMoving: boolean) =>
+    store.set(movingSessionIdsAtom, (ids) => setMember(ids, sessionId, isMoving));
+  if (store.get(movingSessionIdsAtom).has(sessionId)) return false;
+  setMoving(true);
+  try {
+    const { id } = await findWorkspace();
+    await store.set(moveToWorkspaceAtom, sessionId, id);
+    store.set(selectWorkspaceAtom, id);
+    return true;
+  } catch (error) {
+    console.error(`[WorkProjectPicker] ${failure}:`, error);
+    toast.error(failure, { description: getIpcErrorMessage(error, "请稍后再试") });
+    return false;
+  } finally {
+    setMoving(false);
+  }
+}
