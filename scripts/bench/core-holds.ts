@@ -33,7 +33,15 @@ const measure: Measurement = async () => {
     await person.say("第一件");
     await person.sees("工作当前未运行", "第一件");
   });
-  for (const count of [10, 30]) await held(`${count} agents that start together`, await prepareAgents(app, count));
+  for (const count of [10, 30]) {
+    const start = await prepareAgents(app, count);
+    let begun = 0;
+    await held(`${count} agents that start together`, () => {
+      begun = Date.now();
+      return start();
+    });
+    figures[`until ${count} agents have asked their model`] = `${await untilAllHaveAsked(app, begun)} ms`;
+  }
   await measureLongWork(app, held);
 
   const folder = join(app.dataRoot, "many-files");
@@ -69,6 +77,12 @@ async function prepareAgents(app: App, count: number): Promise<() => Promise<voi
     ]),
   );
   return async () => void (await Promise.all(ids.map((id) => send(app, id, "一起做"))));
+}
+
+async function untilAllHaveAsked(app: App, begun: number): Promise<number> {
+  const asked = (await app.service.requests()).filter(({ session, at }) => session && at >= begun);
+  const firsts = new Map(asked.toReversed().map(({ session, at }) => [session, at]));
+  return Math.max(...firsts.values()) - begun;
 }
 
 function send(app: App, sessionId: string, userMessage: string, editOfMessageUuid?: string): Promise<void> {
