@@ -1,18 +1,16 @@
 // The core's connection to the process of the driver.
 import { join } from "node:path";
 import type { Utility } from "../../../host/host.ts";
-import type { DriverArguments, DriverModule, DriverTool } from "./driver.ts";
+import type { DriverModule } from "./driver.ts";
 
-export type DriverOrder =
-  | { kind: "load" | "read-permissions" | "request-permissions" | "create" | "shutdown" }
-  | { kind: "call"; tool: DriverTool; args: DriverArguments }
-  /** Aborts the request with the same id. */
-  | { kind: "abort" };
-
-export interface DriverRequest {
-  id: number;
-  order: DriverOrder;
+/** What the process does for the core. */
+export interface DriverWork extends Omit<DriverModule, "ended"> {
+  /** Answered once the component is loaded. */
+  load(): Promise<void>;
 }
+
+/** "abort" aborts the request with the same id. */
+export type DriverRequest = { id: number; name: keyof DriverWork; args: unknown[] } | { id: number; name: "abort" };
 
 export type DriverReply = { id: number; result: unknown } | { id: number; error: string };
 
@@ -47,21 +45,25 @@ export async function forkDriverModule(utility: Utility): Promise<DriverModule> 
     else waiting.get(reply.id)?.resolve(reply.result);
   });
 
-  async function ask<Result>(order: DriverOrder, signal?: AbortSignal): Promise<Result> {
+  async function ask<Name extends keyof DriverWork>(
+    name: Name,
+    args: Parameters<DriverWork[Name]>,
+    signal?: AbortSignal,
+  ): Promise<Awaited<ReturnType<DriverWork[Name]>>> {
     signal?.throwIfAborted();
     if (hasEnded) throw new Error(PROCESS_ENDED);
     const id = ++lastId;
     const answer = Promise.withResolvers<unknown>();
     let killer: NodeJS.Timeout | undefined;
     const abort = () => {
-      child.post({ id, order: { kind: "abort" } } satisfies DriverRequest);
+      child.post({ id, name: "abort" } satisfies DriverRequest);
       killer = setTimeout(() => child.kill(), STOP_LIMIT_MS);
     };
     waiting.set(id, answer);
     signal?.addEventListener("abort", abort, { once: true });
-    child.post({ id, order } satisfies DriverRequest);
+    child.post({ id, name, args } satisfies DriverRequest);
     try {
-      return (await answer.promise) as Result;
+      return (await answer.promise) as Awaited<ReturnType<DriverWork[Name]>>;
     } catch (error) {
       throw signal?.aborted ? signal.reason : error;
     } finally {
@@ -71,15 +73,15 @@ export async function forkDriverModule(utility: Utility): Promise<DriverModule> 
     }
   }
 
-  await ask({ kind: "load" });
+  await ask("load", []);
   return {
-    readPermissions: () => ask({ kind: "read-permissions" }),
-    requestPermissions: () => ask({ kind: "request-permissions" }),
-    createDriver: () => ask({ kind: "create" }),
-    callTool: (tool, args, signal) => ask({ kind: "call", tool, args }, signal),
+    readPermissions: () => ask("readPermissions", []),
+    requestPermissions: () => ask("requestPermissions", []),
+    createDriver: () => ask("createDriver", []),
+    callTool: (tool, args, signal) => ask("callTool", [tool, args], signal),
     async shutdown() {
       const killer = setTimeout(() => child.kill(), STOP_LIMIT_MS);
-      child.post({ id: ++lastId, order: { kind: "shutdown" } } satisfies DriverRequest);
+      child.post({ id: ++lastId, name: "shutdown", args: [] } satisfies DriverRequest);
       await ended.promise;
       clearTimeout(killer);
     },

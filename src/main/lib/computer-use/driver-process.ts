@@ -3,7 +3,7 @@ import * as component from "@trycua/cua-driver";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { connectToParent } from "../../../host/utility/parent.ts";
 import type { ComputerUseDriverResult, DriverArguments, DriverTool } from "./driver.ts";
-import type { DriverOrder, DriverReply, DriverRequest } from "./driver-client.ts";
+import type { DriverReply, DriverRequest, DriverWork } from "./driver-client.ts";
 
 /** The rest of the line is removed, because `screenshot-pruning.ts` would not recognise it. */
 const HEADER = /^(window_id=\d+ pid=\d+ elements=\d+)[^\r\n]*/;
@@ -18,33 +18,29 @@ let driver: ReturnType<typeof component.CuaDriver.create> | undefined;
 let knownArguments = new Map<string, string[]>();
 const running = new Map<number, AbortController>();
 
+const work: DriverWork = {
+  load: async () => {},
+  readPermissions: async () => component.currentMacOsPermissionStatus(),
+  requestPermissions: async () => void component.requestMacOsPermissions(),
+  createDriver: create,
+  callTool: call,
+  shutdown,
+};
+
 const parent = connectToParent(async (value) => {
-  const { id, order } = value as DriverRequest;
-  if (order.kind === "abort") return running.get(id)?.abort();
+  const request = value as DriverRequest;
+  const { id } = request;
+  if (request.name === "abort") return running.get(id)?.abort();
   const stop = new AbortController();
   running.set(id, stop);
-  const outcome = await carryOut(order, stop.signal).then(
+  const carryOut = work[request.name] as (...args: unknown[]) => Promise<unknown>;
+  const outcome = await carryOut(...request.args, stop.signal).then(
     (result) => ({ result }),
     (error) => ({ error: errorMessage(error) }),
   );
   running.delete(id);
   parent?.post({ id, ...outcome } satisfies DriverReply);
 });
-
-async function carryOut(order: DriverOrder, signal: AbortSignal): Promise<unknown> {
-  switch (order.kind) {
-    case "read-permissions":
-      return component.currentMacOsPermissionStatus();
-    case "request-permissions":
-      return component.requestMacOsPermissions();
-    case "create":
-      return create();
-    case "call":
-      return call(order.tool, order.args, signal);
-    case "shutdown":
-      return shutdown();
-  }
-}
 
 async function create(): Promise<string> {
   driver = component.CuaDriver.create({ claudeCodeCompatibility: false });

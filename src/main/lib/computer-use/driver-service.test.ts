@@ -44,9 +44,10 @@ test("a call that goes on two seconds after its stop ends with its process, and 
   const aborts: number[] = [];
   utility.onFork = (inside) =>
     inside.onMessage((value) => {
-      const { id, order } = value as DriverRequest;
-      if (order.kind === "abort") aborts.push(id);
-      else if (order.kind === "call" && order.tool === "type_text") typing.resolve();
+      const request = value as DriverRequest;
+      const { id } = request;
+      if (request.name === "abort") aborts.push(id);
+      else if (request.args[0] === "type_text") typing.resolve();
       else inside.post({ id, result: { text: "ok" } });
     });
   const driver = new DriverService({ platform: "win32", loadModule: () => forkDriverModule(utility) });
