@@ -25,7 +25,7 @@ export function FeishuDelivery({ form }: { form: TaskForm }) {
   const turn = (on: boolean) => {
     if (!on) form.change({ notificationTargets: [] });
     else if (bindings[0]) deliverTo(target ?? bindings[0]);
-    else toast.error("暂无飞书绑定，请先在飞书里向 Bot 发送一条消息");
+    else toast.error("暂无飞书绑定，请先在飞书里给消息伙伴发一条消息");
   };
   return (
     <div className="flex flex-col gap-2">

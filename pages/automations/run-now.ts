@@ -2,7 +2,7 @@
 import type { Automation } from "@velmora/shared/types/automation.ts";
 import { toast } from "sonner";
 
-const RUN_STARTED_NOTE = "本次任务会创建新的 Velmora 工作，可在左侧工作列表查看";
+const RUN_STARTED_NOTE = "本次任务会创建新的Velmora工作，可在左侧工作列表查看";
 
 /** Resolves when the run has ended. */
 export async function runTaskNow(notice: string, getId: () => Promise<string>): Promise<void> {

@@ -55,7 +55,7 @@ export function BrowserPanel({ sessionId }: { sessionId: string }) {
       ref={panel}
       tabIndex={-1}
       data-agent-browser-panel
-      aria-label={state?.title || "受管浏览器"}
+      aria-label={state?.title || "内置浏览器"}
       className="@container flex h-full flex-col focus-visible:outline-none"
     >
       <BrowserToolbar sessionId={sessionId} state={state} isLocked={isLocked} onMinimize={minimize} onClose={close} />
@@ -89,7 +89,7 @@ function Placeholder() {
     <div className="flex flex-1 flex-col items-center justify-center gap-2 px-6 text-center">
       <ShieldAlert aria-hidden className="size-7 text-ink-soft" />
       <p className="font-medium text-sm">使用前请阅读风险告知</p>
-      <p className="text-ink-soft text-xs">受管浏览器将在确认后启用，登录状态只保存在本机。</p>
+      <p className="text-ink-soft text-xs">内置浏览器将在确认后启用，登录状态只保存在本机。</p>
     </div>
   );
 }
@@ -100,7 +100,7 @@ function ActivityLine({ trace }: Partial<Pick<BrowserState, "trace">>) {
   if (!last) return <p className="h-8 shrink-0 border-line border-t" />;
   return (
     <p className="flex h-8 shrink-0 items-center gap-2 border-line border-t pr-11 pl-3 text-ink-soft text-xs">
-      <span className="shrink-0 font-medium text-ink">Velmora 操作</span>
+      <span className="shrink-0 font-medium text-ink">Velmora操作</span>
       <span
         title={last.summary}
         className={`min-w-0 flex-auto truncate ${last.status === "failed" ? "text-danger" : ""}`}

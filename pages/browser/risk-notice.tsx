@@ -24,7 +24,7 @@ export function RiskNotice({ isOpen, isConfirming, onConfirm, onDismiss }: RiskN
   return (
     <Dialog open={isOpen} onOpenChange={() => isConfirming || onDismiss()}>
       <DialogContent role="alertdialog" hideClose>
-        <DialogTitle>首次使用受管浏览器</DialogTitle>
+        <DialogTitle>首次使用内置浏览器</DialogTitle>
         <DialogDescription asChild>
           <div className="mt-3 flex flex-col gap-2.5 leading-relaxed">
             <p>
@@ -65,7 +65,7 @@ export function useRiskNotice(sessionId: string) {
   async function openPendingLink(url: string): Promise<void> {
     await attempt("打开待处理链接", async () => {
       const state = await pageBridge.getAgentBrowserState(sessionId);
-      if (!state) throw new Error("受管浏览器会话不存在。");
+      if (!state) throw new Error("浏览器已经关闭。");
       await loadLink(sessionId, state, url);
     });
     store.set(pendingBrowserLinkAtom, (links) => removeMapKey(links, sessionId));

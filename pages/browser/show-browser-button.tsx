@@ -20,7 +20,7 @@ export function ShowBrowserButton({ sessionId }: { sessionId: string }) {
   const show = useSetAtom(showBrowserAtom);
   if (!isAway) return null;
   return (
-    <Button variant="ghost" size="sm" aria-label="显示受管浏览器" onClick={() => show(sessionId)}>
+    <Button variant="ghost" size="sm" aria-label="显示内置浏览器" onClick={() => show(sessionId)}>
       <Globe />
       浏览器
     </Button>

@@ -73,8 +73,8 @@ export function BrowserToolbar({ sessionId, state, isLocked, onMinimize, onClose
         />
       )}
       <ToolbarDivider />
-      <IconButton label="最小化受管浏览器" title="最小化浏览器" icon={Minus} onClick={onMinimize} />
-      <IconButton label="关闭并销毁受管浏览器" icon={X} onClick={onClose} />
+      <IconButton label="最小化内置浏览器" title="最小化浏览器" icon={Minus} onClick={onMinimize} />
+      <IconButton label="关闭内置浏览器" icon={X} onClick={onClose} />
     </form>
   );
 }

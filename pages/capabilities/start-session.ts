@@ -16,7 +16,7 @@ export const startConversationAtom = atom(null, async (_get, set, agentId: strin
 /** A session that begins by itself with this message. */
 export const startPreparedSessionAtom = atom(null, async (_get, set, message: string, notice: string) => {
   const sessionId = await set(createSessionAtom);
-  if (!sessionId) return void toast.error("创建 Velmora 工作失败");
+  if (!sessionId) return void toast.error("创建Velmora工作失败");
   set(pendingAutoSendAtom, { sessionId, message });
   toast.success(notice);
 });

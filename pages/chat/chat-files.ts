@@ -15,7 +15,7 @@ export interface NewChatFile {
   file?: File;
 }
 
-const TOO_LARGE = "以下文件超过 100MB，Chat 附件暂不支持，已跳过：";
+const TOO_LARGE = "以下文件超过 100MB，问答附件暂不支持，已跳过：";
 
 function tellOf(show: (text: string) => unknown, text: string, files: readonly { filename: string }[]): void {
   if (files.length > 0) show(text + formatFileList(files.map(({ filename }) => filename)));

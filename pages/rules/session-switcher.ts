@@ -45,7 +45,7 @@ export function buildSwitcherSections(input: SwitcherInput): SwitcherSection[] {
   const listed = sessions.filter((session) => !session.archived && !draftIds.has(session.id));
   const toCandidate = (session: AgentSessionMeta): SwitcherCandidate => ({
     id: session.id,
-    title: session.title || "新 Velmora 工作",
+    title: session.title || "新Velmora工作",
     updatedAt: session.updatedAt,
     status: statuses.get(session.id) ?? "idle",
     workspaceId: session.workspaceId,

@@ -47,7 +47,7 @@ describe("opening", () => {
 
   it("makes the session of a preview that had none", () => {
     const { tabs } = openTab([scratch], { type: "preview", sessionId: "c", title: "预览：c.md" });
-    expect(tabs[1]).toEqual({ ...session("c"), title: "Velmora 工作" });
+    expect(tabs[1]).toEqual({ ...session("c"), title: "Velmora工作" });
   });
 });
 

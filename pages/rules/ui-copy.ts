@@ -5,12 +5,12 @@ export const uiCopy = {
   // chat
   closeSystemPrompts: "关闭",
   removeSystemPrompt: "删除提示词",
-  moveNeedsModel: "请先在设置中配置 Velmora 模型连接",
-  moveDone: "已切换到 Velmora 模式",
-  moveDoneDescription: "对话历史已迁移到新的 Velmora 工作",
-  moveFailed: "切换到 Velmora 模式失败",
-  moveButton: "切换到 Velmora 模式",
-  moveRecommended: "推荐使用 Velmora 模式",
+  moveNeedsModel: "请先在设置中配置Velmora模型连接",
+  moveDone: "已切换到Velmora模式",
+  moveDoneDescription: "对话历史已迁移到新的Velmora工作",
+  moveFailed: "切换到Velmora模式失败",
+  moveButton: "切换到Velmora模式",
+  moveRecommended: "推荐使用Velmora模式",
   toolbox: "工具箱",
   toolboxLoading: "正在读取…",
   removeMessage: "删除消息",
@@ -24,22 +24,22 @@ export const uiCopy = {
   retiredTeamSession: "这项团队工作来自已停用的旧云端，现在只能查看。",
 
   // conversation/composer
-  quoteAdded: "已添加到 Velmora 引用",
+  quoteAdded: "已添加到Velmora引用",
   quotaUnavailable: "这个模型连接暂时不能查看订阅额度。",
   fastMode: "先快一步",
   balancedMode: "平衡作答",
   reasoningOff: "关闭",
   referSession: "引用工作",
-  referSessionDescription: "引用其他 Velmora 工作",
+  referSessionDescription: "引用其他Velmora工作",
   referFileDescription: "选择工作文件或项目文件",
-  attachFolderDescription: "授权 Velmora 访问一个文件夹",
-  toolsDescription: "选择当前 Velmora 可用的 MCP 工具",
+  attachFolderDescription: "授权Velmora访问一个文件夹",
+  toolsDescription: "选择当前Velmora可用的 MCP 工具",
   referSessionTitle: "引用一项工作记录",
   mentionedDataFiles: "资料文件",
   mentionedSessionFile: "工作文件",
-  commandMenu: "Velmora 命令菜单",
-  attachmentNeedsWorkspace: "当前工作没有可用的项目。请在顶部选择项目，或新建 Velmora 工作后重新上传。",
-  attachmentNotSaved: "请确认当前项目可用，或新建 Velmora 工作后重新上传。",
+  commandMenu: "Velmora命令菜单",
+  attachmentNeedsWorkspace: "当前工作没有可用的项目。请在顶部选择项目，或新建Velmora工作后重新上传。",
+  attachmentNotSaved: "请确认当前项目可用，或新建Velmora工作后重新上传。",
 
   // conversation/controls
   cancelRewind: "先不改",
@@ -49,11 +49,11 @@ export const uiCopy = {
   branchFailed: "分叉工作失败",
 
   // conversation/requests
-  denyPlanDescription: "直接拒绝，Velmora 不会执行计划",
-  planFeedbackDescription: "告诉 Velmora 需要调整什么",
-  planTitle: "Velmora 计划待审批",
+  denyPlanDescription: "直接拒绝，Velmora不会执行计划",
+  planFeedbackDescription: "告诉Velmora需要调整什么",
+  planTitle: "Velmora计划待审批",
   closePlan: "关闭并停止任务",
-  planDone: "Velmora 已完成计划，请选择如何继续",
+  planDone: "Velmora已完成计划，请选择如何继续",
   closePermission: "关闭并停止任务",
   alwaysAllow: "本次工作总是允许",
   closeQuestion: "关闭并停止任务",
@@ -67,8 +67,8 @@ export const uiCopy = {
   dictationHint: "Ctrl+～ 停止 · 文字写到光标处",
 
   // files
-  quoteSelection: "为 Velmora 引用",
-  untitledSession: "Velmora 工作",
+  quoteSelection: "为Velmora引用",
+  untitledSession: "Velmora工作",
   noPreview: "当前工作没有可预览的文件",
   previewBeside: "切换为侧边分屏（保留工作 Tab，文件预览移到右侧）",
   previewLoading: "正在读取…",
@@ -82,11 +82,11 @@ export const uiCopy = {
   // settings
   environmentTitle: "本机运行环境",
   shellNeeded: "在 Windows 上，Velmora需要 Git Bash 或 WSL 才能工作",
-  shellMissing: `Shell 环境未就绪：现在发送 Velmora 消息会失败。请先安装 Git for Windows
+  shellMissing: `Shell 环境未就绪：现在发送Velmora消息会失败。请先安装 Git for Windows
     （会附带 Git Bash），安装完成后点「重新检测」。`,
   cancelCleanup: "先不改",
   cancelImport: "先不改",
-  importedSessionCount: (count: number) => `${count} 个 Velmora 工作`,
+  importedSessionCount: (count: number) => `${count} 个Velmora工作`,
   importedSessionsHint: "回到工作列表即可看到导入的工作",
   closeImport: "关闭",
   sessionCount: (count: number) => `${count} 项工作记录`,
@@ -96,7 +96,7 @@ export const uiCopy = {
 
   // shell
   unnamedSession: "尚未取名的工作",
-  scheduledSessionOpened: "已把这次定时工作接到手边，后续定时执行会另建工作记录。",
+  scheduledSessionOpened: "已把这次定时任务接到手边，以后每次执行会另建工作。",
   newSession: "一项新工作",
   cancelMove: "先不改",
   myWorkspaces: "我的项目",

@@ -55,7 +55,7 @@ describe("the session list, by keyboard alone", () => {
     await page.getByRole("region", { name: "读书会" }).getByText("问卷小结").waitFor();
 
     await openMenu("survey");
-    await choose("收起这项工作");
+    await choose("归档这项工作");
     await row("survey").waitFor({ state: "detached" });
     await page.getByLabel("工作范围").focus();
     await page.keyboard.press("Enter");
@@ -85,7 +85,7 @@ describe("the session list, by keyboard alone", () => {
     await open();
     await page.evaluate(() => fakeCore.refuseNext("toggleArchiveAgentSession", "工作还在运行，请先停下"));
     await row("slides").or(row("survey")).first().click({ button: "right" });
-    await page.getByRole("menuitem", { name: "收起这项工作" }).click();
+    await page.getByRole("menuitem", { name: "归档这项工作" }).click();
     await text("工作还在运行，请先停下").waitFor();
     expect(await row("survey").count()).toBe(1);
   });

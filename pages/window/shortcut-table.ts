@@ -35,14 +35,7 @@ export const SHORTCUT_DEFINITIONS: readonly ShortcutDefinition[] = [
   shortcut("reset-zoom", "重置界面缩放", "恢复Velmora界面的默认缩放比例", "Cmd+0", "Ctrl+0", "app", "readonly"),
   shortcut("toggle-mode", "切换模式", uiCopy.toggleModeShortcut, "Cmd+Shift+M", "Ctrl+Shift+M", "app"),
   shortcut("global-search", "全局搜索", uiCopy.searchShortcut, "Cmd+Shift+F", "Ctrl+Shift+F", "navigation"),
-  shortcut(
-    "file-find",
-    "查找",
-    "在对话中搜索消息，或在文件预览/Diff 面板中查找文件内容",
-    "Cmd+F",
-    "Ctrl+F",
-    "navigation",
-  ),
+  shortcut("file-find", "查找", "在对话中搜索消息，或在预览的文件中查找内容", "Cmd+F", "Ctrl+F", "navigation"),
   shortcut("focus-input", "聚焦输入框", "快速跳转到输入框", "Cmd+L", "Ctrl+L", "navigation"),
   shortcut(
     "editor-bold",
@@ -64,14 +57,7 @@ export const SHORTCUT_DEFINITIONS: readonly ShortcutDefinition[] = [
     "edit",
   ),
   shortcut("close-tab", "关闭当前标签", uiCopy.closeTabShortcut, "Cmd+W", "Ctrl+W", "app"),
-  shortcut(
-    "toggle-preview-panel",
-    "切换预览面板",
-    "显示或隐藏内联 Diff/文件预览面板",
-    "Cmd+\\",
-    "Ctrl+\\",
-    "navigation",
-  ),
+  shortcut("toggle-preview-panel", "切换预览面板", "显示或隐藏右侧的文件预览", "Cmd+\\", "Ctrl+\\", "navigation"),
   shortcut("toggle-right-panel", "切换文件面板", "显示或隐藏右侧文件面板", "Cmd+Shift+B", "Ctrl+Shift+B", "app"),
   shortcut("quick-task", "快速任务", "唤起浮动快速任务输入窗口", "Alt+Space", "Alt+Space", "global", "global"),
   shortcut(

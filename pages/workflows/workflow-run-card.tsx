@@ -41,7 +41,7 @@ export const WorkflowRunCard = memo(({ run, onOpenSession }: WorkflowRunCardProp
 
   return (
     <section aria-label={`工作流：${name}`} className={CARD}>
-      <CardHeading kind="WORKFLOW · 多智能体协作" name={name}>
+      <CardHeading kind="工作流 · 多智能体协作" name={name}>
         <span role="status" className={classNames("mr-1 shrink-0 text-xs", STATUS_COLORS[status])}>
           {WORKFLOW_STATUS_LABELS[status]}
         </span>

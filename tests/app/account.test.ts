@@ -280,7 +280,7 @@ story("keys, sounds and the card are changed, and hold after a new password", as
 
   const choices = [
     ["工作提醒", "做完工作时", "水滴"],
-    ["工作整理", "多久没有更新就收起", "30 天后"],
+    ["工作整理", "多久没有更新就归档", "30 天后"],
   ];
   for (const [tile, group, choice] of choices) {
     await press(app, "回到偏好宫格");

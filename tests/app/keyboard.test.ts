@@ -17,7 +17,7 @@ story("nobody loses their place by the keyboard alone", async ({ app, lin }) => 
 
   await page.getByRole("button", { name: /^跳转到第 1 轮/ }).waitFor();
   await lin.composer.press("Control+f");
-  await hasFocus(page.getByLabel("搜索当前会话消息"));
+  await hasFocus(page.getByLabel("搜索这项工作里的消息"));
   await page.keyboard.insertText("最上面");
   await page.keyboard.press("Enter");
   const found = lin.message("assistant").getByText("在最上面。");

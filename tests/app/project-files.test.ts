@@ -233,7 +233,7 @@ it("the palette flips a switch, opens a result, and searches what was said", asy
     pageBridge.toggleArchiveAgentSession((await pageBridge.createAgentSession("去年的账")).id),
   );
   await ask("去年");
-  await option("去年的账").getByText("已收好的工作").waitFor();
+  await option("去年的账").getByText("已归档的工作").waitFor();
   await field.fill("");
   // Works come first, and preferences only when their words are typed.
   await app.page.getByRole("option").first().getByText("去年的账").waitFor();

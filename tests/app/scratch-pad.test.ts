@@ -45,7 +45,7 @@ const stored = () =>
 
 async function openPad(): Promise<void> {
   await lin.button("最近打开的工作").click();
-  await choose("随手记");
+  await choose("草稿页");
   await app.page.getByRole("menu").waitFor({ state: "detached" });
 }
 
@@ -147,7 +147,7 @@ it("stands beside a work, takes dictation, and hands a selection to the model", 
   await app.page.getByRole("dialog", { name: "随手问答抽屉" }).getByText("end12").waitFor();
   await lin.button("关闭随手问答抽屉").click();
   await pad().getByText("end12<b>说的话").click({ clickCount: 3 });
-  await lin.button("为 Velmora 引用").click();
+  await lin.button("为Velmora引用").click();
   await app.service.script({ text: "看到了" });
   await lin.say("看看这个");
   await lin.message("assistant", "看到了").waitFor();
@@ -165,7 +165,7 @@ it("says when the disk is full, and saves once there is room", async () => {
   await exportTo("保存到项目根目录");
   await app.page.getByText(/^导出失败：./).waitFor();
   await app.fillDisk(false);
-  await app.page.getByText("Scratch Pad — 内容自动保存到本地").waitFor();
+  await app.page.getByText("内容自动保存到本地").waitFor();
   expect(stored()).toMatch(/full$/);
   // From now on the picture is no longer sent along.
   const before = stored();

@@ -28,7 +28,7 @@ story("a running turn outlasts a reload and the archive, with its words and pric
     await page.getByRole("menuitemradio", { name }).click();
     await page.getByRole("menu").waitFor({ state: "detached" });
   };
-  await choose("收起这项工作");
+  await choose("归档这项工作");
   await showScope("已归档");
   await choose("恢复到工作列表");
   await showScope("全部工作");
@@ -38,7 +38,7 @@ story("a running turn outlasts a reload and the archive, with its words and pric
   gate.open();
   await page.getByText("看完了。").waitFor();
 
-  await choose("收起这项工作");
+  await choose("归档这项工作");
   await showScope("已归档");
   await row.click();
   await page.reload();

@@ -119,12 +119,12 @@ story("works are arranged by mouse and keyboard, and a refusal changes nothing",
     .getByRole("button", { name: /未运行 晚宴菜单/ })
     .waitFor();
 
-  await menu("晚宴菜单", "收起这项工作");
+  await menu("晚宴菜单", "归档这项工作");
   await isGone();
   await lin.button("工作范围").click();
   await page.getByRole("menuitemradio", { name: "已归档 · 1" }).click();
   await menu("晚宴菜单", "恢复到工作列表");
-  await page.getByText("还没有收起的工作").waitFor();
+  await page.getByText("还没有归档的工作").waitFor();
   await lin.button("返回工作").click();
   await menu("晚宴菜单", "删除这项工作");
   await lin.button("确认移除").click();

@@ -136,11 +136,11 @@ test("the picture follows its slot, and steps aside for a menu", async () => {
   expect(await agent.json("BrowserAct", { ref: await agent.ref("慢的一页"), waitFor })).toMatchObject({
     matched: true,
   });
-  await lin.button("最小化受管浏览器").click();
+  await lin.button("最小化内置浏览器").click();
   await panel().waitFor({ state: "detached" });
   await agent.json("BrowserNavigate", { url: `${site.origin}/form` });
   expect(await panel().count()).toBe(0);
-  await lin.button("显示受管浏览器").click();
+  await lin.button("显示内置浏览器").click();
   await expectPictureInSlot();
 
   await lin.button("模型与运行设置").click();
@@ -240,7 +240,7 @@ test("after a restart the project is still signed in; a link opens by its menu; 
   expect(await browsers()).toEqual([]);
   await app.restart();
   await app.page.getByRole("link", { name: "账户" }).click({ button: "right" });
-  await app.page.getByRole("menuitem", { name: "在受管浏览器中打开" }).click();
+  await app.page.getByRole("menuitem", { name: "在内置浏览器中打开" }).click();
   await lin.button("切换到 账户").waitFor();
   await expect.poll(() => site.cookies.at(-1)).toContain("kept=1");
   await lin.newWork();

@@ -169,7 +169,7 @@ async function unpack(app: App): Promise<void> {
   await moment(app, "import-preview");
   await app.page.getByRole("checkbox", { name: "我认识这些命令，导入后保持启用" }).check();
   await press(app, "确认导入");
-  await sees(app, /^2 个项目，.*1 个 Velmora 工作，.*，1 个我的智能体，1 条个人记忆$/);
+  await sees(app, /^2 个项目，.*1 个Velmora工作，.*，1 个我的智能体，1 条个人记忆$/);
   await moment(app, "import-done");
   await press(app, "关闭");
   // The guide's menu has gone with the first press beside it.

@@ -176,7 +176,7 @@ story("files and the person's own tools reach the model", async ({ app, moment }
     ],
     `data.items.add(new File([new Uint8Array(100 * 1024 * 1024 + 1)], "录像.mp4"));`,
   );
-  await app.page.getByText("以下文件超过 100MB，Chat 附件暂不支持，已跳过：录像.mp4").waitFor();
+  await app.page.getByText("以下文件超过 100MB，问答附件暂不支持，已跳过：录像.mp4").waitFor();
   await chat.button("放大图片：会场.png").waitFor();
   await moment("chat-files-pending");
   expect(await chat.ask("看看这些", "看到了")).toMatch(/"url":"https:.*Doors open at two/);
@@ -328,7 +328,7 @@ story("a question about a selection becomes a work, and a quit keeps what was sa
   expect(await chat.rows.getByRole("figure").innerText()).toMatch(/^发布会定在周五/);
   await moment("chat-banner");
   await chat.drawer
-    .getByRole("region", { name: "推荐使用 Velmora 模式" })
+    .getByRole("region", { name: "推荐使用Velmora模式" })
     .getByRole("button", { name: /^切换到/ })
     .click();
   await lin.message("assistant", "因为人齐").waitFor();
@@ -348,7 +348,7 @@ story("a question about a selection becomes a work, and a quit keeps what was sa
   for (const key of ["1", "Enter"]) await app.page.keyboard.press(key);
   await chat.button("编辑后重发").click();
   for (const key of ["Escape", "1", "Enter"]) await app.page.keyboard.press(key);
-  await chat.button("切换到 Velmora 模式").click();
+  await chat.button("切换到Velmora模式").click();
   await lin.message("assistant", "都行").waitFor();
   await lin.message("user", "几点好").getByRole("button", { name: "放大图片：钟.png" }).waitFor();
   await lin.sees("工作当前未运行", "几点好");

@@ -66,7 +66,7 @@ story("a named specialist asks, answers and delivers on its card", async ({ app,
   await askSpecialist(app, lin, "会计", "算一下支出");
   const card = cardOf(app, "会计");
   await card.getByText("处理中").waitFor();
-  await app.page.getByText("正在运行 · 子对话执行中").waitFor();
+  await app.page.getByText("正在运行 · 子工作执行中").waitFor();
   await moment("specialist-working");
   gate.open();
 
@@ -113,12 +113,12 @@ story("children are paused, continued and cancelled with their parent, over rest
   await lin.newWork();
   await lin.chooseModel(PARENT);
   await lin.say("安排出行");
-  const children = app.page.getByRole("group", { name: "安排出行的协作子会话" });
+  const children = app.page.getByRole("group", { name: "安排出行的子工作" });
   await children.getByRole("button", { name: "工作进行中 查天气" }).waitFor();
   await children.getByRole("button", { name: "工作出错了 查车票" }).waitFor();
   await expect.poll(async () => JSON.stringify(await app.service.requests())).toMatch(/## 子任务\\n\\n查天气/);
-  await app.page.getByRole("timer", { name: "子任务已用时间" }).getByText(/[1-9]/).waitFor();
-  expect(await lin.button("收起安排出行的协作子会话").innerText()).toBe("2");
+  await app.page.getByRole("timer", { name: "子工作已用时间" }).getByText(/[1-9]/).waitFor();
+  expect(await lin.button("收起安排出行的子工作").innerText()).toBe("2");
   await moment("children-at-work");
 
   await lin.button("暂停任务").click();

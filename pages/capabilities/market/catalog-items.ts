@@ -1,9 +1,9 @@
 // The lists of the browser: what the market offers joined with what the person has, and the texts of their states.
 import type { MarketConnection, MarketSkill } from "@velmora/shared/types/market.ts";
 import type { LibrarySkillView } from "@velmora/shared/types/skill-library.ts";
+import { withCatalogTexts } from "../../rules/skill-texts.ts";
 import { type McpConfigRow, SCOPE_LABELS, scopeKey } from "../mcp/mcp-scopes.ts";
 import { matchesQuery, toQuery } from "../parts/texts.ts";
-import { withCatalogTexts } from "../skills/builtin-skills.ts";
 
 export const ALL_CATEGORIES = "全部";
 export const OTHER_CATEGORY = "其他/自定义";

@@ -114,7 +114,8 @@ export function CreateLibrarySkillDialog({ onClose, onCreated, onAgentHelp }: Cr
                 className="text-accent"
                 onClick={() => onAgentHelp(wishes.join("\n\n"))}
               >
-                <Sparkles />让 Velmora 帮我构建
+                <Sparkles />
+                让Velmora帮我构建
               </Button>
             </div>
           </fieldset>

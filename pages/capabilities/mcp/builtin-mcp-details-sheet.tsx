@@ -83,7 +83,7 @@ function ServerDetails({ server }: { server: BuiltinMcpServerView }) {
       <div className="grid gap-2 sm:grid-cols-2">
         <StatCard label="MCP 名称" value={server.name} />
         <StatCard label="分类" value={BUILTIN_MCP_CATEGORY_LABELS[server.category] ?? server.category} />
-        <StatCard label="注入开关" value={server.enabled ? "允许注入" : "已手动关闭"} tone={toneOf(server.enabled)} />
+        <StatCard label="在工作中使用" value={server.enabled ? "已开启" : "已手动关闭"} tone={toneOf(server.enabled)} />
         <StatCard label="可用状态" value={available ? "当前可用" : reason || "不可用"} tone={toneOf(available)} />
         <StatCard label="配置来源" value={source} />
       </div>

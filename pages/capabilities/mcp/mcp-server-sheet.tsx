@@ -26,7 +26,7 @@ import {
 import { type AutosaveState, useServerAutosave } from "./use-server-autosave.ts";
 import { changeWorkspaceMcpServer } from "./workspace-mcp.ts";
 
-const LOADED_IN_SESSIONS = "开启后该 MCP 服务器将在 Agent 会话中加载";
+const LOADED_IN_SESSIONS = "开启后，工作时可以使用它的工具";
 
 interface McpServerFormProps {
   /** None for a new server. */
@@ -166,9 +166,7 @@ function McpServerForm({ server, workspaceSlug, workspaceName, onSaved, onChange
             <SettingsSwitchRow
               label="启用此服务器"
               description={
-                testResult?.success
-                  ? LOADED_IN_SESSIONS
-                  : `${LOADED_IN_SESSIONS}；如配置有误，Agent 会按运行时错误提示处理`
+                testResult?.success ? LOADED_IN_SESSIONS : `${LOADED_IN_SESSIONS}；连接不上时，工作里会说明原因`
               }
               checked={values.enabled}
               onCheckedChange={(enabled) => change({ enabled })}

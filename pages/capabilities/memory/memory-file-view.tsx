@@ -16,7 +16,7 @@ import { absoluteMemoryPath } from "./memory-files.ts";
 
 export type MemoryViewMode = "preview" | "edit";
 
-const INSTRUCTIONS = "# 项目指令\n\n写下未来 Velmora 必须知道的项目规范、命令和决策。";
+const INSTRUCTIONS = "# 项目指令\n\n写下未来Velmora必须知道的项目规范、命令和决策。";
 const PLACEHOLDERS = {
   claude: INSTRUCTIONS,
   second: INSTRUCTIONS,

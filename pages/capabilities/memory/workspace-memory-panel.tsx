@@ -155,7 +155,7 @@ function GenerateCard({ period, onPeriodChange }: GenerateCardProps) {
       <div className="min-w-64 flex-1">
         <h3 className="font-medium">从历史工作生成项目记忆</h3>
         <p className="mt-0.5 text-ink-soft text-xs">
-          {`新建一个 Velmora 工作，读取当前项目${label}的工作，整理并更新项目的 AGENTS.md 与自动记忆。`}
+          {`新建一个Velmora工作，读取当前项目${label}的工作，整理并更新项目的 AGENTS.md 与自动记忆。`}
         </p>
       </div>
       <Choice

@@ -7,15 +7,6 @@ export function skillDisplayInfo(skill: SkillMeta, isBuiltin: boolean): { name: 
   return known ?? { name: skill.name, description: skill.description || "暂无描述" };
 }
 
-/** A skill of the library that came with the program goes by its catalogue name, until the person edits it. */
-export function withCatalogTexts<Skill extends SkillMeta & { edited?: boolean }>(
-  skill: Skill,
-  isDefault: boolean,
-): Skill {
-  const known = isDefault && !skill.edited ? findDefaultSkill(skill.slug) : undefined;
-  return known ? { ...skill, name: known.name, description: known.description } : skill;
-}
-
 export function builtinSkillGroup(slug: string): string | undefined {
   return findDefaultSkill(slug)?.group;
 }

@@ -1,8 +1,8 @@
 // The specialists and the skill library, kept current. A change ends when the lists show it; a refused one rejects.
 import type { CreateAgentPersonaInput, UpdateAgentPersonaInput } from "@velmora/shared/types/specialist.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
+import { withCatalogTexts } from "../../rules/skill-texts.ts";
 import { useLiveLoad } from "../../state/use-load.ts";
-import { withCatalogTexts } from "../skills/builtin-skills.ts";
 
 export function useAgentMarket() {
   const { data, failure, reload } = useLiveLoad(loadAgentsAndLibrary);

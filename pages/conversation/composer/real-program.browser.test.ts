@@ -49,7 +49,7 @@ async function writeEverything(): Promise<void> {
 
   await page.keyboard.type("/");
   for (const key of ["ArrowDown", "ArrowDown", "ArrowDown", "Enter"]) await page.keyboard.press(key);
-  const menu = page.getByRole("dialog", { name: "Velmora 命令菜单" });
+  const menu = page.getByRole("dialog", { name: "Velmora命令菜单" });
   for (const name of ["项目文件", "PROJECT.md"]) await menu.getByRole("button", { name }).click();
   await page.keyboard.insertText("谢谢");
 }

@@ -71,7 +71,7 @@ export async function retryInNewSession(store: Store, sessionId: string): Promis
   try {
     const session = await pageBridge.createAgentSession(undefined, channelId, workspaceId, modelId);
     store.set(openTabAtom, { type: "agent", sessionId: session.id, title: session.title });
-    const text = `请读取 &session:${sessionId} 的历史，然后从上个会话停止的位置继续。`;
+    const text = `请读取 &session:${sessionId} 的历史，然后从那项工作停下的地方继续。`;
     const outcome = await startRun(
       store,
       { ...origin, sessionId: session.id, record: session, isInterrupted: false },

@@ -71,7 +71,7 @@ export function useBackgroundRunStatus(sessionId: string): BackgroundRunStatus {
 }
 
 export function describeBackgroundRun({ paused, waiting, workflow }: BackgroundRunStatus): string {
-  const activity = waiting ? "等待你回应" : "子对话执行中";
+  const activity = waiting ? "等待你回应" : "子工作执行中";
   return [paused ? "任务已暂停" : `正在运行 · ${activity}`, workflow?.name, workflow?.phase]
     .filter(Boolean)
     .join(" · ");

@@ -38,7 +38,7 @@ export function BackgroundTaskActivity({ sessionId }: { sessionId: string }) {
 function Clock({ startedAt, isTicking }: { startedAt?: number; isTicking: boolean }) {
   const now = useNow(isTicking);
   return (
-    <span role="timer" aria-label="子任务已用时间" className="shrink-0 tabular-nums">
+    <span role="timer" aria-label="子工作已用时间" className="shrink-0 tabular-nums">
       {formatElapsed(now - (startedAt ?? now))}
     </span>
   );

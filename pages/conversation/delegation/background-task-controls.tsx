@@ -21,7 +21,7 @@ export function BackgroundTaskControls({ sessionId, children }: BackgroundTaskCo
     <>
       {hasDraft && <SendButton sessionId={sessionId} />}
       {running ? (
-        <PauseButton sessionId={sessionId} tooltip="暂停主对话及所属子对话" />
+        <PauseButton sessionId={sessionId} tooltip="暂停这项工作和它的子工作" />
       ) : (
         <ResumeButton sessionId={sessionId} />
       )}

@@ -207,7 +207,7 @@ it("keeps a remark on a plan while the field is closed and while another session
 it("ignores someone who was still writing when the card came", async () => {
   await page.keyboard.type("第");
   await ask(PLAN, QUESTION);
-  await page.getByText("Velmora 计划待审批").waitFor();
+  await page.getByText("Velmora计划待审批").waitFor();
   // Early ones, as if no time had passed: on a busy machine real keys come after the pause that ends the writing.
   for (const key of ["1", "Enter"]) await dispatch({ key }, 0);
   expect(await answers()).toEqual([]);

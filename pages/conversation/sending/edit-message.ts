@@ -35,7 +35,7 @@ async function resend(store: Store, sessionId: string, uuid: string, edited: Mes
   if (!channelId) throw new Error("请先选择模型渠道");
   const isKnown = () =>
     store.get(sessionHistoryAtomFamily(sessionId)).messages.some((message) => message.uuid === uuid);
-  if (!isKnown()) throw new Error("原消息不存在，请刷新会话后重试");
+  if (!isKnown()) throw new Error("原消息不存在，请重新打开这项工作后再试");
 
   const order = composeMessage(edited);
   const newUuid = crypto.randomUUID();

@@ -61,10 +61,10 @@ export function ExportMenu({ editor, className }: { editor: Editor | null; class
       <DropdownMenuContent side="top" align="end" className="w-64">
         <DropdownMenuLabel>导出为 Markdown</DropdownMenuLabel>
         <Place label="保存到工作目录" disabled={!sessionId} onSelect={exportTo(sessionFolder)}>
-          <span className="truncate">{tab?.title ?? "无活跃工作"}</span>
+          <span className="truncate">{tab?.title ?? "没有打开的工作"}</span>
         </Place>
         <Place label="保存到项目根目录" disabled={!workspace} onSelect={exportTo(workspaceFolder)}>
-          <span className="truncate">{workspace?.name ?? "无当前项目"}</span>
+          <span className="truncate">{workspace?.name ?? "没有当前项目"}</span>
           <ProjectRootBadge
             projectRootPath={workspace?.projectRootPath}
             projectRootStatus={workspace?.projectRootStatus}

@@ -32,7 +32,7 @@ export function PadSelectionActions({ editor }: { editor: Editor }) {
 
   const withQuote = (use: (sessionId: string, quote: QuotedSelection) => void) => () => {
     const sessionId = store.get(targetSessionIdAtom);
-    if (!sessionId) return void toast.warning("请先打开一个 Velmora 工作，再引用草稿选区");
+    if (!sessionId) return void toast.warning("请先打开一个Velmora工作，再引用草稿选区");
     const label = "草稿页";
     document.getSelection()?.removeAllRanges();
     setSelected(null);

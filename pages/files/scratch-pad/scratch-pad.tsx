@@ -75,16 +75,16 @@ function ScratchPad({ variant }: { variant: Variant }) {
 
 function PageHeader() {
   const moveToSplit = useSetAtom(moveScratchPadToSplitAtom);
-  const move = () => moveToSplit() || toast.info("先打开一个 Velmora 工作，再把草稿放到右侧。");
+  const move = () => moveToSplit() || toast.info("先打开一个Velmora工作，再把草稿放到右侧。");
   return (
     <header className="mx-1 mb-4 border-line border-b pt-6 pb-5">
       <div className="flex items-center justify-between">
         <h1 className="font-semibold text-xl">草稿页</h1>
         <IconButton label="在右侧边栏打开草稿" icon={PanelRightOpen} onClick={move} />
       </div>
-      <p className="mt-1 text-ink-soft">临时记录内容、整理 Todo、暂存剪贴板文本，稍后再导出到工作或项目。</p>
+      <p className="mt-1 text-ink-soft">临时记录内容、整理待办、暂存剪贴板文本，稍后再导出到工作或项目。</p>
       <div className="mt-3 flex flex-wrap gap-1.5 text-ink-soft text-xs">
-        {["临时笔记", "Todo 草稿", "剪贴板暂存"].map((label) => (
+        {["临时笔记", "待办草稿", "剪贴板暂存"].map((label) => (
           <span key={label} className="rounded-full bg-side px-2.5 py-0.5">
             {label}
           </span>
@@ -114,7 +114,7 @@ function Loading() {
   );
 }
 
-const PROMISES: Record<Variant, string> = { page: "Scratch Pad — 内容自动保存到本地", pane: "草稿自动保存" };
+const PROMISES: Record<Variant, string> = { page: "内容自动保存到本地", pane: "草稿自动保存" };
 /** A narrow pane has room for the icons only. */
 const BAR_BUTTON = "h-6 gap-1 px-1.5 font-normal text-xs @max-xs:[&>span]:sr-only [&_svg]:size-3.5";
 const ABOVE_NARROW_BAR = "@max-xs:absolute @max-xs:bottom-full @max-xs:bg-page";

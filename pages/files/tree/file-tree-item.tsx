@@ -84,7 +84,7 @@ export function FileTreeItem({
         <>
           <span className="min-w-12 truncate">{name}</span>
           {isRecent && (
-            <span role="img" aria-label="最近被 Velmora 修改" className="size-1.5 shrink-0 rounded-full bg-accent" />
+            <span role="img" aria-label="最近被Velmora修改" className="size-1.5 shrink-0 rounded-full bg-accent" />
           )}
           {row.hasFailed && <span className="shrink-0 text-danger text-xs">加载失败</span>}
           <span className="flex min-w-0 shrink-[0.01] gap-1 overflow-hidden">

@@ -9,6 +9,6 @@ export const LinkOpenerContext = createContext<((url: string) => void) | null>(n
 export function BrowserLinkMenu({ url, children }: { url: string; children: ReactElement }) {
   const openLink = use(LinkOpenerContext);
   if (!openLink) return children;
-  const open = <DropdownMenuItem onSelect={() => openLink(url)}>在受管浏览器中打开</DropdownMenuItem>;
+  const open = <DropdownMenuItem onSelect={() => openLink(url)}>在内置浏览器中打开</DropdownMenuItem>;
   return <TextMenu items={open}>{children}</TextMenu>;
 }

@@ -94,7 +94,7 @@ function Rail({ items, side, readTexts, useFindKeys }: Required<RailProps>) {
     covered.some(({ messageIds }) => messageIds.some((id) => visible.has(id)));
   return (
     <nav
-      aria-label={isRight ? "消息导航" : "当前会话消息导航"}
+      aria-label={isRight ? "消息导航" : "这项工作的消息导航"}
       onBlur={({ currentTarget, relatedTarget }) => {
         if (!isSearching && relatedTarget && !currentTarget.contains(relatedTarget)) panel.closeNow();
       }}

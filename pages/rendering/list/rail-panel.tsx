@@ -51,7 +51,7 @@ export function TurnPreview({ turn, turnCount, onJump, onSearch }: TurnPreviewPr
       )}
       <button
         type="button"
-        aria-label="搜索当前会话问题"
+        aria-label="查找这项工作里的问题"
         onClick={onSearch}
         className="flex items-center gap-1.5 border-line border-t px-3.5 py-2 text-ink-soft text-xs hover:text-ink"
       >
@@ -132,7 +132,7 @@ export function RailSearch(props: RailSearchProps) {
         <TextField
           ref={field}
           type="search"
-          aria-label="搜索当前会话消息"
+          aria-label="搜索这项工作里的消息"
           placeholder="搜索消息..."
           value={query}
           onChange={(event) => {

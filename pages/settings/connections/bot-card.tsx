@@ -141,7 +141,7 @@ function BotForm({ platform, bot, onChanged }: Pick<BotCardProps, "platform" | "
       />
       <SettingsField
         label="允许使用的成员 ID"
-        description="这些人能以完全权限操作这台电脑。给 Bot 发一条消息，它会回复你的 ID。"
+        description="这些人能以完全权限操作这台电脑。给消息伙伴发一条消息，它会回复你的 ID。"
       >
         {(id) => (
           <TextArea
@@ -204,6 +204,6 @@ function bringIntoView(element: HTMLElement | null): void {
 
 /** The step of a guide that no bot works without. */
 export const ADMISSION_STEP = {
-  title: "允许自己使用这个 Bot",
-  text: "给 Bot 发一条消息，它会回复你的 ID。把这个 ID 填进上方连接的「允许使用的成员 ID」，再点「记下连接信息」。名单里的人能以完全权限操作这台电脑，名单之外的人只会收到自己的 ID。",
+  title: "允许自己使用这个消息伙伴",
+  text: "给消息伙伴发一条消息，它会回复你的 ID。把这个 ID 填进上方连接的「允许使用的成员 ID」，再点「记下连接信息」。名单里的人能以完全权限操作这台电脑，名单之外的人只会收到自己的 ID。",
 };

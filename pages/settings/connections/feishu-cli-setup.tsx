@@ -22,7 +22,7 @@ const STEPS = [
   {
     label: "第三步",
     text: "初始化 CLI：新建一个独立的 CLI 应用，不会影响Velmora的飞书消息伙伴",
-    instruction: "初始化 CLI，新建一个独立的 CLI 应用，不要改动 Velmora 已有的飞书 Bot：",
+    instruction: "初始化 CLI，新建一个独立的 CLI 应用，不要改动Velmora已有的飞书消息伙伴：",
     command: "lark-cli config init --new",
   },
   {

@@ -56,8 +56,7 @@ export function FeishuSessionMirrorPanel({ bots }: { bots: readonly Bot[] }) {
         />
       </SettingsCard>
       <Note tone="info">
-        实时同步模式下，一个Velmora工作对应一个飞书群。即使配置了多个消息伙伴，也只会使用这里选中的消息伙伴，避免同一
-        Session 被多个消息伙伴重复建群或拆散上下文。
+        实时同步模式下，一个Velmora工作对应一个飞书群。即使配置了多个消息伙伴，也只会使用这里选中的消息伙伴，避免为同一项工作重复建群。
       </Note>
       <Note tone="caution">
         <b className="block font-medium">

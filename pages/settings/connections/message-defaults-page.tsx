@@ -9,7 +9,7 @@ import { SettingsCard, SettingsSection, SettingsSelectField } from "../../ui/set
 
 const COMMANDS = [
   ["/help (/h)", "查看消息用法"],
-  ["/new (/n)", "创建新 Velmora 工作"],
+  ["/new (/n)", "创建新Velmora工作"],
   ["/list (/ls)", "列出所有工作"],
   ["/stop (/s)", "暂停眼前的工作"],
   ["/switch (/sw)", "切换到已有工作（序号）"],
@@ -31,12 +31,12 @@ export function MessageDefaultsPage() {
     );
   return (
     <>
-      <SettingsSection title="消息处理习惯" description="所有机器人平台发起新工作时使用的默认设置">
+      <SettingsSection title="消息处理习惯" description="从飞书、微信或钉钉发起新工作时使用的默认设置">
         <SettingsCard>
           {workspaces.length > 0 ? (
             <SettingsSelectField
               label="默认项目"
-              description="通过机器人发起新工作时自动使用的项目"
+              description="从消息里发起新工作时自动使用的项目"
               placeholder="挑选项目"
               value={workspaceId}
               onValueChange={setChosen}

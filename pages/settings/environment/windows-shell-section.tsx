@@ -45,7 +45,7 @@ export function WindowsShellSection() {
       <SettingsCard>
         <SettingsSelectField
           label="高级：Windows 执行方式"
-          description="默认使用 Git Bash，确保 Windows 项目与 Velmora 工具使用同一套路径；选择 WSL 后，WSL 不可用时会回退到 Git Bash。"
+          description="默认使用 Git Bash，确保 Windows 项目与Velmora工具使用同一套路径；选择 WSL 后，WSL 不可用时会回退到 Git Bash。"
           value={preference}
           onValueChange={setPreference}
           options={PREFERENCES}
@@ -55,7 +55,7 @@ export function WindowsShellSection() {
         ))}
       </SettingsCard>
       <Alert>
-        <b>Velmora 将使用：</b>
+        <b>Velmora将使用：</b>
         {describeChosenShell(shell, preference)}
       </Alert>
       {hasNoShell && (

@@ -79,6 +79,6 @@ it("says which shell runs will get when the chosen one is missing", async () => 
   await page.getByText("运行环境与诊断").click();
   await page.getByRole("combobox", { name: "高级：Windows 执行方式" }).click();
   await page.getByRole("option", { name: "WSL（尝鲜选项）" }).click();
-  await sees("Velmora 将使用：Git Bash（WSL 暂不能用，已换用可用工具）");
+  await sees("Velmora将使用：Git Bash（WSL 暂不能用，已换用可用工具）");
   expect(await asked("updateSettings")).toContainEqual({ windowsShellPreference: "wsl" });
 });

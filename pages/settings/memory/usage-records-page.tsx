@@ -61,7 +61,7 @@ export default function UsageRecordsPage() {
       <p className="mb-3 text-ink-soft text-xs">
         记录从启用后开始。图片原文和附件文件本体不另存；工具读取出的文字可能包含私人内容。导出前请确认分享范围。
       </p>
-      <PreferenceGroup title="查看记录" description="按本机日期查看，最近100条显示摘要；导出包含当天全部已保存记录。">
+      <PreferenceGroup title="查看记录" description="按本机日期查看，最近 100 条显示摘要；导出包含当天全部已保存记录。">
         <fieldset disabled={busy} className="flex flex-wrap items-center gap-2 py-3">
           <Choice
             aria-label="记录日期"

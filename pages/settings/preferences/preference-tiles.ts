@@ -59,9 +59,9 @@ export const PREFERENCE_TILES: readonly PreferenceTile[] = [
   {
     id: "organize",
     label: "工作整理",
-    description: "自动收起旧工作",
+    description: "自动归档旧工作",
     icon: Archive,
-    keywords: "让旧工作自动收好 多久没有更新就收起 归档天数 由我收起 7 天后 14 天后 30 天后 60 天后 置顶工作始终留着",
+    keywords: "自动归档旧工作 多久没有更新就归档 归档天数 由我归档 7 天后 14 天后 30 天后 60 天后 置顶工作始终留着",
     page: lazy(() => import("./organize-page.tsx")),
   },
   {

@@ -154,7 +154,7 @@ function RecentSessionsMenu() {
   );
 }
 
-const labelOf = (tab: TabEntry) => (tab.type === "scratch" ? "随手记" : tab.title);
+const labelOf = (tab: TabEntry) => (tab.type === "scratch" ? "草稿页" : tab.title);
 
 /** Such a tab only becomes the active one. The session's tab stays open behind it. */
 function OtherTabItems() {

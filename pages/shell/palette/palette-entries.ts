@@ -64,7 +64,7 @@ export function usePaletteEntries(query: string, hits: AgentSessionSearchHit[]):
         key: `work:${id}`,
         icon: PenLine,
         label: title,
-        note: archived ? "已收好的工作" : "工作记录",
+        note: archived ? "已归档的工作" : "工作记录",
         open: openSession(id, title),
       })),
     ...files

@@ -74,7 +74,7 @@ export function RemoveSessionDialog({ session, onClose }: SessionDialogProps) {
               checked={withSubSessions}
               onChange={(event) => setWithSubSessions(event.target.checked)}
             />
-            同时删除 {subSessions} 项协作工作
+            同时删除 {subSessions} 项子工作
           </label>
         )}
         <AlertDialogFooter>

@@ -293,7 +293,7 @@ function useIdSet() {
 
 function emptyText(filter: string, isArchived: boolean): string {
   if (filter.trim()) return "没有找到这项工作";
-  return isArchived ? "还没有收起的工作" : "从一项新工作开始";
+  return isArchived ? "还没有归档的工作" : "从一项新工作开始";
 }
 
 interface ScopeMenuProps {

@@ -45,8 +45,8 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
           type="button"
           aria-expanded={isOpen}
           aria-controls={childrenId}
-          aria-label={`${isOpen ? "收起" : "展开"}${title}的协作子会话`}
-          title={`${isOpen ? "收起" : "展开"} ${childCount} 项协作子会话`}
+          aria-label={`${isOpen ? "收起" : "展开"}${title}的子工作`}
+          title={`${isOpen ? "收起" : "展开"} ${childCount} 项子工作`}
           onClick={() => onToggle?.(id)}
           className="flex h-6 shrink-0 items-center rounded px-0.75 text-ink-soft hover:text-ink"
         >

@@ -77,7 +77,7 @@ export const WorkspaceGroup = memo(function WorkspaceGroup(props: WorkspaceGroup
               />
               {children.length > 0 && isOpen && (
                 // biome-ignore lint/a11y/useSemanticElements: a fieldset groups form controls, these are rows
-                <div id={childrenId} role="group" aria-label={`${session.title}的协作子会话`}>
+                <div id={childrenId} role="group" aria-label={`${session.title}的子工作`}>
                   {children.map((child) => (
                     <SessionRow key={child.id} session={child} isSubSession onSelect={onSelect} />
                   ))}

@@ -3,6 +3,7 @@ import type { WorkspaceCapabilities } from "@velmora/shared/types/workspace.ts";
 import { type CapabilityChange, diffCapabilities } from "@velmora/shared/utils/capabilities/capability-diff.ts";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
+import { withCatalogTexts } from "../../rules/skill-texts.ts";
 import { capabilitiesVersionAtom, workspaceFilesVersionAtom } from "../../state/files.ts";
 import { skillNamesAtom } from "../../state/skill-names.ts";
 
@@ -49,7 +50,8 @@ export function followCapabilities(store: Store, slug: string | undefined): () =
       if (!isFollowing) return;
       const changes = tell && view ? diffCapabilities(view, next) : [];
       view = next;
-      const named = [...next.skills, ...(next.librarySkills ?? [])].map(({ slug, name }) => [slug, name] as const);
+      const skills = [...next.skills, ...(next.librarySkills ?? [])];
+      const named = skills.map((skill) => [skill.slug, withCatalogTexts(skill).name] as const);
       store.set(skillNamesAtom, (names) => new Map([...names, ...named]));
       for (const { kind, text } of describeCapabilityChanges(changes)) toast[kind](text);
     } catch (error) {

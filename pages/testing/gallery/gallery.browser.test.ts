@@ -327,15 +327,15 @@ describe("the rail beside a long conversation", () => {
 
     await page.evaluate(() => addEventListener("keydown", ({ key }) => Object.assign(globalThis, { heard: key })));
     await page.keyboard.press("Tab");
-    await page.getByRole("button", { name: "搜索当前会话问题" }).click();
-    await page.getByLabel("搜索当前会话消息").fill("第 17 个");
+    await page.getByRole("button", { name: "查找这项工作里的问题" }).click();
+    await page.getByLabel("搜索这项工作里的消息").fill("第 17 个");
     await page.keyboard.press("Escape");
     await page.getByRole("region", { name: "消息导航预览" }).waitFor({ state: "detached" });
     expect(await page.evaluate(() => (globalThis as unknown as { heard: string }).heard)).not.toBe("Escape");
 
     await page.locator('[data-minimap-target="turn-0"]').focus();
-    await page.getByRole("button", { name: "搜索当前会话问题" }).click();
-    await page.getByLabel("搜索当前会话消息").fill("第 17 个");
+    await page.getByRole("button", { name: "查找这项工作里的问题" }).click();
+    await page.getByLabel("搜索这项工作里的消息").fill("第 17 个");
     await page.getByRole("button", { name: /跳转消息/ }).click();
     await eventually(() => seen("turn-16")).toBe(true);
   });

@@ -289,7 +289,7 @@ function readJson(text: string): any {
 // --- Everything else -------------------------------------------------------------------------------------------------
 
 function introduction(modelsFile: string): Act {
-  const text = `你好！我是 Velmora 自带的演示，**不是真正的模型**。我只听得懂下面几句话，不过动作都是真的：
+  const text = `你好！我是Velmora自带的演示，**不是真正的模型**。我只听得懂下面几句话，不过动作都是真的：
 
 - 列出文件
 - 把 你好 写入 hello.txt
@@ -305,12 +305,12 @@ ${howToNameProvider(modelsFile)}`;
 /** Chats don't have the tools that the demonstration uses. */
 function chatAnswer(modelsFile: string): Act {
   return {
-    text: `你好！我是 Velmora 自带的演示，**不是真正的模型**，回答不了问题。\n\n${howToNameProvider(modelsFile)}`,
+    text: `你好！我是Velmora自带的演示，**不是真正的模型**，回答不了问题。\n\n${howToNameProvider(modelsFile)}`,
   };
 }
 
 function howToNameProvider(modelsFile: string): string {
-  return `想让 Velmora 真正帮你工作，需要接入一个模型服务商。新建或编辑这个文件：
+  return `想让Velmora真正帮你工作，需要接入一个模型服务商。新建或编辑这个文件：
 
 \`\`\`text
 ${modelsFile}

@@ -38,6 +38,6 @@ export function writeTools(tools: ToolsFile): void {
 /** Only the second variable reaches a Windows program that is started from inside Linux. Both name the same folder. */
 function homeFolder(): string {
   const folder = process.env.VELMORA_HOME || process.env.VELMORA_CONFIG_DIR;
-  if (!folder) throw new Problem("没有设置环境变量 VELMORA_HOME。请在 Velmora 的工作中运行这个脚本。");
+  if (!folder) throw new Problem("没有设置环境变量 VELMORA_HOME。请在Velmora的工作中运行这个脚本。");
   return toPath(folder);
 }

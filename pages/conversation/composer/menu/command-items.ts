@@ -4,6 +4,7 @@ import type { FileSearchEntry } from "@velmora/shared/types/files.ts";
 import type { AgentPersona } from "@velmora/shared/types/specialist.ts";
 import type { WorkspaceCapabilities } from "@velmora/shared/types/workspace.ts";
 import { Bot, FilePlus, FolderPlus, Folders, type LucideIcon, MessagesSquare, Server, Sparkles } from "lucide-react";
+import { withCatalogTexts } from "../../../rules/skill-texts.ts";
 import { uiCopy } from "../../../rules/ui-copy.ts";
 
 export type CommandPage = "root" | "agents" | "skills" | "sessions" | "files" | "tools";
@@ -92,6 +93,7 @@ export const specialistChipId = (agentId: string, name: string) => `${agentId}~$
 export function listSkillItems({ skills, librarySkills = [] }: WorkspaceCapabilities): CommandItem[] {
   return [...skills, ...librarySkills]
     .filter((skill) => skill.enabled)
+    .map((skill) => withCatalogTexts(skill))
     .map(({ slug, name, description }) => ({ id: slug, label: name, description }));
 }
 

@@ -121,7 +121,7 @@ function SettingsPanel({ sessionId, onShowModels }: { sessionId: string; onShowM
     <>
       <SettingRow label="模型" value={modelName ?? "选择模型"} ref={takeFocus} onClick={onShowModels} />
       <SettingRow
-        label="思考设置"
+        label="思考深度"
         value={describeReasoning(reasoning)}
         isDisabled={!reasoning.isAvailable}
         onClick={() => cycleReasoningLevel(store, sessionId)}

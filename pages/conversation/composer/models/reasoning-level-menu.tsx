@@ -49,7 +49,7 @@ export function ReasoningLevelMenu({ sessionId }: { sessionId: string }) {
         ) : (
           <>
             <p className="mb-2 flex justify-between">
-              {mode === "adaptive" ? "自适应思考强度" : "思考强度"}
+              {mode === "adaptive" ? "自适应思考深度" : "思考深度"}
               <span className="text-ink-soft">{label}</span>
             </p>
             <Slider

@@ -80,7 +80,7 @@ export async function setSessionReasoningLevel(store: Store, sessionId: string, 
     settle();
   }
   if (isDeferred(store, sessionId)) {
-    toast.info("思考强度已切换，本轮结束后生效", { id: `agent-reasoning-level-deferred-${sessionId}` });
+    toast.info("思考深度已切换，本轮结束后生效", { id: `agent-reasoning-level-deferred-${sessionId}` });
   }
   saveSettings({ defaultOpenAIThinkingLevel: level }).catch((error) => {
     console.error("[AgentView] 保存 OpenAI 默认思考深度失败:", error);

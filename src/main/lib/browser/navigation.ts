@@ -76,7 +76,7 @@ function tellOrEndWait(tab: Tab): void {
   if (tab.isPersonWaiting) {
     endAgentOperations(tab, "用户在这个标签页里打开了别的网页，这一步已中断。请先重新观察页面，再决定怎么继续。");
   } else {
-    trace(tab, "navigate", "Velmora 正在操作这个网页，完成后就打开；再按一次回车立即打开", "dispatched");
+    trace(tab, "navigate", "Velmora正在操作这个网页，完成后就打开；再按一次回车立即打开", "dispatched");
   }
 }
 

@@ -10,7 +10,7 @@ import { appendMessage } from "./conversation-messages.ts";
 
 const FIRST_MESSAGE = "你好，我是Velmora的新用户，希望快速上手。这是完整的使用教程，作为你的参考。";
 
-const GREETING = `你好，欢迎来到Velmora！Velmora 内置了一个通用智能体，能在你自己的工作环境里帮你完成复杂的任务。它的本领会随着你一步步备好合适的环境、工具和上下文而完全发挥出来。别担心，Velmora 的设计就是为了让这件事变得简单。
+const GREETING = `你好，欢迎来到Velmora！Velmora内置了一个通用智能体，能在你自己的工作环境里帮你完成复杂的任务。它的本领会随着你一步步备好合适的环境、工具和上下文而完全发挥出来。别担心，Velmora的设计就是为了让这件事变得简单。
 
 在开始之前，我想先了解一下你：
 1. **怎么称呼你？**

@@ -37,5 +37,5 @@ export function getLibrarySkillDetail(slug: string): LibrarySkillDetail {
 }
 
 export function workspaceLabel({ slug, name }: AgentWorkspace): string {
-  return slug === "default" ? "默认工作区" : name;
+  return slug === "default" ? "默认项目" : name;
 }

@@ -113,7 +113,7 @@ test("requests come from the main window, with one sound record, and a change is
   library.write("skill-library/skills/a/SKILL.md", "---\nname: 记账\n---\n\n正文");
   const texts = { name: "记账", description: "d", instructions: "i" };
   await expect(host.call("agent-market:library:create", texts)).rejects.toThrow("已有同名技能");
-  const used = { usedBy: ["会计"], usedByWorkspaces: ["默认工作区"], edited: true };
+  const used = { usedBy: ["会计"], usedByWorkspaces: ["默认项目"], edited: true };
   expect(await host.call("agent-market:library:update", { slug: "a", ...texts })).toMatchObject(used);
   await host.call("agent-market:library:set-enabled", { slug: "a", enabled: false });
   expect(await host.call("agent-market:library:get", { slug: "a" })).toMatchObject({ usedBy: [], instructions: "i\n" });

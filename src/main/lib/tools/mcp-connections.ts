@@ -129,7 +129,7 @@ export function createMcpConnections({
 
   const open = async (name: string, config: McpServerRuntimeConfig, forget: () => void): Promise<McpConnection> => {
     await closing.get(name);
-    if (isDisposed) throw new Error("Velmora 正在退出");
+    if (isDisposed) throw new Error("Velmora正在退出");
     const listener = signsInThroughBrowser(config) && onErrorOutput;
     const link = createTransport(name, config, listener ? (text) => listener(config, text) : undefined);
     if (!link) throw new Error(`无法创建 MCP transport: ${name}`);
