@@ -42,24 +42,20 @@ export function Card({ dimmed = false, className, ...props }: ComponentProps<"ar
 
 interface CardOpenerProps {
   onOpen: () => void;
-  /** Shows a long name whole. */
-  wraps?: boolean;
   children: string;
 }
 
 /**
- * The card's name, whose button covers the whole card. Other controls of the card must be `relative` to lie above it.
+ * The card's whole name, whose button covers the whole card. Other controls of the card must be `relative` to lie above it.
  */
-export function CardOpener({ onOpen, wraps = false, children }: CardOpenerProps) {
+export function CardOpener({ onOpen, children }: CardOpenerProps) {
   return (
     <button
       type="button"
       data-opener
-      title={children}
       onClick={onOpen}
       className={classNames(
-        wraps ? "wrap-anywhere" : "truncate",
-        "min-w-0 text-left font-medium after:absolute after:inset-0 after:rounded-lg focus-visible:outline-none",
+        "wrap-anywhere min-w-0 text-left font-medium after:absolute after:inset-0 after:rounded-lg focus-visible:outline-none",
         "focus-visible:after:outline-2 focus-visible:after:outline-accent focus-visible:after:-outline-offset-1",
       )}
     >

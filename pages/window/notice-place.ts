@@ -37,8 +37,11 @@ export function useNoticeLift(): number {
     const { left, right, bottom: lifted } = list.getBoundingClientRect();
     const bottom = lifted + lift;
     const box = { left, right, bottom, top: bottom - notice.offsetHeight };
+    // What an open dialog has put out of reach isn't needed now.
     const isNeeded = (control: Element) =>
-      !list.contains(control) && control.checkVisibility({ opacityProperty: true, visibilityProperty: true });
+      !list.contains(control) &&
+      !control.closest("[aria-hidden=true], [inert]") &&
+      control.checkVisibility({ opacityProperty: true, visibilityProperty: true });
     const controls = [...document.querySelectorAll(CONTROLS)].filter(isNeeded);
     const pressed = controls.filter((control) => control === document.activeElement);
     const ways = [controls, pressed].map((needed) =>

@@ -39,9 +39,7 @@ export function CapabilityCard(props: CapabilityCardProps) {
       <div className="flex items-center gap-2.5">
         <ItemIcon item={item} />
         <div className="flex min-w-0 flex-col items-start *:max-w-full">
-          <CardOpener wraps onOpen={onOpen}>
-            {item.name}
-          </CardOpener>
+          <CardOpener onOpen={onOpen}>{item.name}</CardOpener>
           <StateBadge item={item} />
         </div>
       </div>

@@ -30,9 +30,7 @@ export function McpServerCard({ name, entry, statusTone = "muted", readOnly = fa
           <Plug />
         </IconTile>
         <div className="min-w-0 flex-1">
-          <CardOpener wraps onOpen={props.onOpen}>
-            {name}
-          </CardOpener>
+          <CardOpener onOpen={props.onOpen}>{name}</CardOpener>
         </div>
         {props.onToggle && (
           <Switch label={`启用 ${name}`} on={Boolean(enabled)} onChange={props.onToggle} className="relative" />

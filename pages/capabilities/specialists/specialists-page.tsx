@@ -50,7 +50,7 @@ export function SpecialistsPage({ editor, onEditorChange: setEditor, onStartConv
           />
         ))}
       </CardGrid>
-      {agents.length === 1 && <Placeholder>还没有专员。和Velmora 对话时，它会按需把活分给你添加的专员。</Placeholder>}
+      {agents.length === 1 && <Placeholder>还没有专员。和Velmora对话时，它会按需把活分给你添加的专员。</Placeholder>}
       {editor && (
         <SpecialistEditorDialog
           agent={editor.agent}
@@ -89,9 +89,7 @@ function SpecialistCard({ agent, capabilities, onStart, onEdit, onToggle, onDele
     <Card aria-label={agent.name}>
       <div className="flex items-center gap-2.5">
         <SpecialistAvatar specialist={agent} className={isOff ? "opacity-55 grayscale" : undefined} />
-        <h3 title={agent.name} className="min-w-0 flex-1 truncate font-medium">
-          {agent.name}
-        </h3>
+        <h3 className="wrap-anywhere min-w-0 flex-1 font-medium">{agent.name}</h3>
         {!isChief && <Badge>专员</Badge>}
       </div>
       <p className="wrap-anywhere line-clamp-3 text-xs leading-5">

@@ -22,7 +22,9 @@ export function WelcomeEmptyState({ specialist, className }: WelcomeEmptyStatePr
         </span>
       )}
       <p className="text-ink-soft text-xs">{specialist ? "你的专员" : "你的个人智能体"}</p>
-      <h2 className="wrap-anywhere font-semibold text-2xl text-ink">你想让{specialist?.name ?? "Velmora"}做什么？</h2>
+      <h2 data-greeting className="wrap-anywhere font-semibold text-2xl text-ink">
+        你想让{specialist?.name ?? "Velmora"}做什么？
+      </h2>
       <p className="text-ink-soft text-sm leading-6">直接提问或交代一件事。需要时再添加文件、选择文件夹。</p>
       <p className="mt-2 flex items-center gap-2 text-ink-soft text-xs">
         <MessagesSquare aria-hidden className="size-3.5" />

@@ -30,10 +30,11 @@ interface CardProps extends ComponentProps<"section"> {
   guide: Companion;
   /** The element that the guide points at while the card is shown. */
   target?: Box | null;
+  isMenu?: boolean;
 }
 
-export function Card({ guide, target, className, ...props }: CardProps) {
-  const card = useClearPlace<HTMLElement>(guide, target);
+export function Card({ guide, target, isMenu, className, ...props }: CardProps) {
+  const card = useClearPlace<HTMLElement>(guide, target, isMenu);
   return <section {...card} className={classNames("guide-card no-drag", className)} {...props} />;
 }
 

@@ -9,6 +9,7 @@ const PANELS = "aside[aria-label]";
 /** Marks the part above the controls at the foot of a view. */
 const ABOVE_CONTROLS = ".above-controls";
 const FORMS = "main form, main nav";
+const GREETING = "[data-greeting]";
 const RESULTS = '[aria-label="工作成果"]';
 const CHAT_INPUT = '[data-input-mode="chat"]';
 const CONVERSATION = "[role=log]";
@@ -38,6 +39,15 @@ export function* listNeededPlaces(target: Box | null): Generator<Box[]> {
 }
 
 const findFeet = () => [...findShown(ABOVE_CONTROLS).map(boxBelow), ...findShown(CHAT_INPUT).map(boxOf)];
+
+/**
+ * For the menu, which belongs beside its button and closes with the next click: it keeps off the foot of the view, and if
+ * it opens by itself, off what greets the person there.
+ */
+export function* listMenuPlaces(isCalled: boolean): Generator<Box[]> {
+  const greetings = isCalled ? [] : findShown(GREETING).map(boxOf);
+  yield [...findFloating().map(boxOf), ...findFeet(), ...greetings];
+}
 
 /** In a small window: where the messages of each conversation are read, as wide as their column. */
 export function listMessages(): Box[] {

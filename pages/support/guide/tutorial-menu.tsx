@@ -24,7 +24,7 @@ export function TutorialMenu({ guide, state }: GuideView) {
     if (key === "Escape" && !isComposing && !findFloating().length) guide.putMenuAway();
   });
   return (
-    <Card guide={guide} aria-label="选择陪办教程" className="guide-menu">
+    <Card guide={guide} isMenu aria-label="选择陪办教程" className="guide-menu">
       <CardHeader title="Velmora陪你办" face="still">
         <IconButton label="关闭教程目录" icon={X} onClick={() => guide.dismissMenu()} />
       </CardHeader>

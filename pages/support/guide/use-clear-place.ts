@@ -9,7 +9,7 @@ import {
   useState,
 } from "react";
 import type { Companion } from "./companion.ts";
-import { listMessages, listNeededControls, listNeededPlaces, listResults } from "./needed-places.ts";
+import { listMenuPlaces, listMessages, listNeededControls, listNeededPlaces, listResults } from "./needed-places.ts";
 import { followPage } from "./page-watch.ts";
 import { type Box, placeCard } from "./placement.ts";
 
@@ -20,17 +20,19 @@ const BESIDE_GUIDE = "--beside-guide";
 export function useClearPlace<T extends HTMLElement>(
   guide: Companion,
   target: Box | null = null,
+  isMenu = false,
 ): { ref: RefObject<T | null>; style: CSSProperties } {
   const ref = useRef<T>(null);
   const [style, setStyle] = useState<CSSProperties>({});
   const update = useEffectEvent(() => {
     const card = ref.current;
     if (!card) return;
-    card.toggleAttribute("data-narrow", listMessages().length > 0);
+    card.toggleAttribute("data-narrow", !isMenu && listMessages().length > 0);
     // Its content is measured, which no place changes; so measuring and placing cannot feed each other.
     const size = { width: card.offsetWidth, height: card.scrollHeight };
     const window = { width: innerWidth, height: innerHeight };
-    const clear = placeCard(size, window, listNeededPlaces(target), listResults());
+    const places = isMenu ? listMenuPlaces(guide.state.menuCalls > 0) : listNeededPlaces(target);
+    const clear = placeCard(size, window, places, isMenu ? [] : listResults());
     guide.noteRoom(clear !== undefined);
     const place = clear ?? (guide.state.isCalled && placeCard(size, window, listNeededControls(target)));
     if (place) document.body.style.setProperty(BESIDE_GUIDE, `${place.right + size.width + 30}px`);

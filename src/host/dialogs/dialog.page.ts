@@ -3,10 +3,12 @@
 import type { DialogAnswer, DialogView } from "./dialog-view.ts";
 
 export function showDialog(view: DialogView): Promise<DialogAnswer> {
+  // By day or by night as the page itself, whatever the system prefers.
+  const { colorScheme } = getComputedStyle(document.documentElement);
   const style = `
     :host { all: initial; }
     dialog { --line: light-dark(#d9d6cc, #4b4b48); --accent: light-dark(#2f6152, #8fc3b1);
-      color-scheme: light dark; font: 14px/1.6 system-ui, sans-serif; color: light-dark(#222, #eee);
+      color-scheme: ${colorScheme === "normal" ? "light dark" : colorScheme}; font: 14px/1.6 system-ui, sans-serif; color: light-dark(#222, #eee);
       background: light-dark(#fffefb, #262624); border: 1px solid var(--line); border-radius: 12px;
       box-shadow: 0 12px 40px #0004; padding: 20px; width: min(520px, 90vw); box-sizing: border-box; }
     dialog::backdrop { background: #0004; }
