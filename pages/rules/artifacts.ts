@@ -1,4 +1,4 @@
-// The files that a run leaves behind: what kind each is, and how often the agent wrote it.
+// The files that a run has created or changed: what kind each one is, and how often the agent has written it.
 import type { ChangedFile, ContentBlock, SDKMessage, SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
 import { decodePercent } from "@velmora/shared/utils/mention-tokens.ts";
 import type { FileChange } from "./file-changes.ts";
@@ -36,7 +36,7 @@ interface Artifact {
 
 const WEB_PAGES = ["html", "htm"];
 
-/** Made on the way to the result: scripts, data, notes. */
+/** Files that only helped to make the result, such as scripts, data and notes. */
 export function isProcessArtifact({ kind, path }: Artifact): boolean {
   return kind === "other" && !WEB_PAGES.includes(getPathExtension(path));
 }
@@ -46,18 +46,17 @@ const SOURCES =
 
 export const isSourceFile = (path: string): boolean => SOURCES.test(path);
 
-/** What makes a folder a code project, or is only kept in one. */
+/** Files that only occur in programming projects. */
 const PROJECT_FILES =
   /(?:^|[/\\])(?:package\.json|tsconfig[^/\\]*\.json|pyproject\.toml|requirements\.txt|setup\.py|go\.mod|Cargo\.toml|pom\.xml|build\.gradle(?:\.kts)?|CMakeLists\.txt|Makefile|Gemfile|composer\.json|[^/\\]+\.(?:csproj|sln)|CHANGELOG(?:\.md)?)$/i;
 
 /**
- * Whether a turn that changed these files was about programming. Then code is a result. Otherwise scripts are only a
- * means.
+ * Whether a turn that changed these files was about programming. If so, source files count as results, otherwise not.
  */
 export const isProgramming = (files: readonly ChangedFile[]): boolean =>
   files.some(({ path, isNew }) => PROJECT_FILES.test(path) || (!isNew && isSourceFile(path)));
 
-/** What may stand before a file's name, with the last folder, or with nothing, behind it. */
+/** Finds the folders written directly before a file's name, as in "docs/plans/" before "a.md". */
 const WRITTEN_FOLDERS = /(?:[^\s/`"'“”‘’「」《》()（）[\]<>*|，。；：、！？]*\/)+$/;
 const LONGEST_PATH = 300;
 const NAME_SIGN = /[\p{Script=Latin}\p{N}_.@-]/u;
@@ -86,16 +85,17 @@ export function findNamedFiles(reply: string, paths: readonly string[]): Map<str
 function isWholeName(text: string, at: number, name: string, names: readonly string[]): boolean {
   const end = at + name.length;
   const goesOn = NAME_SIGN.test(name[0]!) && NAME_SIGN.test(text[at - 1] ?? "");
-  // A full stop may end the sentence.
+  // A single full stop after the name may end the sentence.
   if (goesOn || /^(?:[\p{Script=Latin}\p{N}_-]|\.[\p{L}\p{N}])/u.test(text.slice(end, end + 2))) return false;
-  // Chinese has no blanks: "季度预算.xlsx" is one name, if there is such a file.
+  // There are no blanks between Chinese words: "季度预算.xlsx" is one name if such a file exists, otherwise a word before
+  // "预算.xlsx".
   return !names.some((longer) => longer !== name && longer.endsWith(name) && text.slice(0, end).endsWith(longer));
 }
 
 function isInFolders(before: string, parts: readonly string[]): boolean {
   const written = WRITTEN_FOLDERS.exec(before)?.[0].split("/").slice(0, -1) ?? [];
   const own = parts.slice(0, -1);
-  // In the sentence, a word may touch the first folder.
+  // The first folder may follow a word of the sentence without a blank.
   return written.reverse().every((folder, index) => {
     const folderOfFile = own.at(-1 - index);
     const isFirst = index === written.length - 1;
@@ -117,7 +117,7 @@ export function isTextLikeArtifact(path: string): boolean {
   return ["md", "markdown", "txt", "csv", "tsv"].includes(getPathExtension(path));
 }
 
-/** Made when the first time is shown: it takes the browser 30 ms, which a start can do without. */
+/** Created for the first time that is shown, because this takes 30 ms, which would delay the start. */
 let timeFormat: Intl.DateTimeFormat | undefined;
 
 export function formatArtifactTime(time: number | undefined): string {
@@ -132,7 +132,10 @@ export function formatArtifactTime(time: number | undefined): string {
 }
 
 export interface FileActivity {
-  /** Successful writes, and the edits in them; absent for a file that only a change record names. */
+  /**
+   * The number of successful writes, and of edits in them. Undefined if no tool call names the file, only a record of
+   * changes.
+   */
   versions?: number;
   changes?: number;
   updatedAt: number;
@@ -140,7 +143,7 @@ export interface FileActivity {
 
 const COUNTED_TOOLS = ["Write", "Edit", "MultiEdit", "NotebookEdit"];
 
-/** By path. Each tool call counts once, and only when it worked. */
+/** Returns the statistics by path. Each tool call counts once, and only if it was successful. */
 export function collectEditedFileStats(messages: SDKMessage[], base?: string): Map<string, Required<FileActivity>> {
   const succeeded = new Set(
     blocksOf(messages, "user").flatMap(({ block }) =>
@@ -174,7 +177,7 @@ function blocksOf(messages: SDKMessage[], type: "user" | "assistant"): { block: 
 const isFileRecord = (message: SDKMessage): message is SDKSystemMessage =>
   message.type === "system" && message.subtype === "files_changed";
 
-/** The files that changed during the runs, by whichever means, as the core has written them down. */
+/** The files that changed during the runs, as recorded by the core, even if no file tool changed them. */
 export const listRecordedFiles = (messages: SDKMessage[]): ChangedFile[] =>
   messages.flatMap((message) => (isFileRecord(message) ? (message.files ?? []) : []));
 
@@ -193,15 +196,15 @@ export function buildFileActivity(
 }
 
 /**
- * The files of one run. A run's id is the time of its start, so that its files can be told by the times of its
- * messages, even if a stop has left it without a result.
+ * Returns the files of one run. A run's id is the time of its start, so the run is found by the times of its messages.
+ * This also works for a stopped run, which has no result message.
  */
 export function collectRunArtifacts(
   messages: SDKMessage[],
   changes: FileChange[],
   base?: string,
 ): Map<string, FileActivity> {
-  // The core's own record of changed files is more exact than what this page has seen, also if it names none.
+  // The core's record is more exact than the changes that this page has seen. This also holds if the record is empty.
   if (messages.some(isFileRecord)) return buildFileActivity(messages, [], base);
   const times = messages.flatMap((message) => message._createdAt ?? []);
   const begin = Math.min(...times);

@@ -1,9 +1,9 @@
-// Which model connections agents may use, and what models are called.
+// Which model channels agents may use, and the names under which models are shown.
 import type { ModelChannel, ModelProvider } from "@velmora/shared/types/model-channel.ts";
 
 export type { ModelChoice } from "@velmora/shared/utils/models/model-choice.ts";
 
-/** Connections that older versions let people set up by hand are kept, but no run can use them. */
+/** Older versions let people add channels by hand. These are still stored, but no run can use them. */
 export function agentUsableChannelIds(channels: ModelChannel[]): string[] {
   return channels.filter((channel) => channel.enabled && channel.officialCloud).map((channel) => channel.id);
 }

@@ -3,19 +3,19 @@ import { describeCompletion, endToRemindOf, isViewingSession } from "./completio
 
 it.each([
   ["a finished session", {}, undefined, false, "success"],
-  ["one with its result named", { resultSubtype: "success" }, undefined, false, "success"],
-  ["a paused one", { resultSubtype: "paused" }, undefined, false, null],
-  ["a stopped one", { stoppedByUser: true, hasFailed: true }, undefined, false, null],
-  ["a failed one", {}, undefined, true, "failure"],
-  ["one whose failure stands only in its messages", { hasFailed: true }, undefined, false, "failure"],
-  ["one that has reached a limit", { resultSubtype: "error_max_turns" }, undefined, false, "failure"],
-  ["one that goes on in the background", { backgroundTasksPending: true }, undefined, false, null],
-  ["a delegated one", { hasFailed: true }, { sourceDelegationId: "d" }, false, null],
-])("calls the person for %s: %#", (_case, completion, session, hasStreamError, end) => {
+  ["a session with a successful result", { resultSubtype: "success" }, undefined, false, "success"],
+  ["a paused session", { resultSubtype: "paused" }, undefined, false, null],
+  ["a stopped session", { stoppedByUser: true, hasFailed: true }, undefined, false, null],
+  ["a failed session", {}, undefined, true, "failure"],
+  ["a session whose failure is only known from its messages", { hasFailed: true }, undefined, false, "failure"],
+  ["a session that has reached a limit", { resultSubtype: "error_max_turns" }, undefined, false, "failure"],
+  ["a session whose background tasks are still running", { backgroundTasksPending: true }, undefined, false, null],
+  ["a delegated session", { hasFailed: true }, { sourceDelegationId: "d" }, false, null],
+])("decides whether to notify of the end of %s: %#", (_case, completion, session, hasStreamError, end) => {
   expect(endToRemindOf({ completion, session, hasStreamError })).toBe(end);
 });
 
-it("knows whether someone is looking at a session", () => {
+it("knows whether somebody is looking at a session", () => {
   const tabs = [{ id: "__preview__:a", type: "preview" as const, sessionId: "a", title: "" }];
   const look = {
     tabs,

@@ -1,4 +1,4 @@
-// What follows from the end of a run: who is told, and which words say what went wrong.
+// What happens at the end of a run: who is notified, and with which text.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentStreamCompletePayload } from "@velmora/shared/types/agent-stream.ts";
 import type { TabEntry } from "./tabs.ts";
@@ -14,7 +14,7 @@ export function isNotifiableCompletion({ completion, session }: { completion: Co
   return completion.triggeredBy !== "delegation" && !session?.sourceDelegationId;
 }
 
-/** What to tell a person who is looking elsewhere; null if they know already, or if the run hasn't really ended. */
+/** How the run ended, if the person should be notified. Null if they have stopped it, or if it will go on. */
 export function endToRemindOf(input: {
   completion: Completion;
   session: Session;
@@ -48,7 +48,7 @@ const END_TEXTS: Record<string, string> = {
   empty_response: "Agent 本轮结束了，但没有返回任何可展示内容。你的消息已保留，可以直接重试或切换模型。",
 };
 
-/** What the person reads when a run didn't end well. */
+/** The notice to show when a run didn't end normally. */
 export function describeCompletion(completion: {
   resultSubtype?: string;
   resultErrors?: string[];

@@ -1,5 +1,5 @@
-// What a person has typed meets what is stored, which somebody else may have changed meanwhile: an agent, another
-// program, another window. Neither side may be lost.
+// Decides what happens to typed text when the stored text has changed meanwhile, by an agent, another program or
+// another window. Neither of the two may be lost.
 
 interface Meeting<Value> {
   /** What was stored when the draft began. */
@@ -10,8 +10,8 @@ interface Meeting<Value> {
 }
 
 /**
- * "same": there is nothing to do. "take": nothing was typed, and what is stored now takes its place. "write": only the
- * person has changed it. "ask": both have, and the person chooses between them.
+ * "same": there is nothing to do. "take": nothing was typed, so the stored value is shown. "write": only the person has
+ * changed the value, so it is saved. "ask": both have changed, and the person chooses one of them.
  */
 export type MeetingOutcome = "same" | "take" | "write" | "ask";
 

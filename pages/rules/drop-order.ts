@@ -1,8 +1,8 @@
-// Where a dragged row lands among the others.
+// Where a dragged row is inserted in its list.
 
 export type DropSide = "before" | "after";
 
-/** In the middle of a row the side stays as it was, so that the mark doesn't flicker. */
+/** In the middle of a row the side doesn't change, so that the mark doesn't flicker. */
 export function dropSideAt(fraction: number, current: DropSide | null): DropSide {
   if (fraction < 0.35) return "before";
   if (fraction > 0.65) return "after";

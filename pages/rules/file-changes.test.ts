@@ -15,7 +15,7 @@ const change = (path: string, kind: FileChange["kind"], runId = "1"): FileChange
   updatedAt: 1,
 });
 
-it("keeps a created file created, in its place, and puts new ones first", () => {
+it("keeps a file marked as created and in its place, and puts new files first", () => {
   const changes = [change("/b", "edited"), change("/a", "created")];
   const added = [change("/A", "edited"), change("/a/", "edited", "2"), change("/c", "edited")];
   expect(addFileChanges(changes, added)).toEqual([added[2], added[0], changes[0], change("/a/", "created", "2")]);
@@ -23,7 +23,7 @@ it("keeps a created file created, in its place, and puts new ones first", () => 
   expect(fileChangeKind("Write", undefined)).toBe("edited");
 });
 
-it("marks files by what happened to them, and just now", () => {
+it("marks files as created or edited, and those of the current run as just changed", () => {
   const changes = [change("C:\\Docs\\Plan.md", "created"), change("/x/Plan.md", "edited", "2")];
   const badges = createFileChangeBadges(changes, "1");
   expect(badges("c:/docs/plan.md/")).toEqual(["Velmora生成", "刚改"]);
@@ -31,7 +31,7 @@ it("marks files by what happened to them, and just now", () => {
   expect(badges("/x/plan.md")).toEqual([]);
 });
 
-it("counts a file as a session's own by the folders of the session", () => {
+it("decides by the session's folders whether a file belongs to it", () => {
   const scope = {
     sessionExists: true,
     sessionPath: "/works/a",
@@ -46,7 +46,7 @@ it("counts a file as a session's own by the folders of the session", () => {
   expect(filterPathsInSessionScope(paths, { ...complete, sessionExists: false })).toEqual([]);
 });
 
-it("lets marks fade after a minute", () => {
+it("forgets marks after a minute", () => {
   const recent = new Map([
     [
       "a",

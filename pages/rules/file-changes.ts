@@ -1,4 +1,4 @@
-// The files that a run changed: which tools change them, how the list of changes grows, and what a file is marked with.
+// The files that a run has changed: which tools change files, the list of changes, and the marks in the file tree.
 import { isSameOrInside, normalizePathForCompare, pathsEqual } from "./paths.ts";
 
 export interface FileChange {
@@ -10,16 +10,16 @@ export interface FileChange {
 
 export const FILE_WRITE_TOOL_NAMES: readonly string[] = ["Write", "Edit", "MultiEdit", "NotebookEdit", "Update"];
 
-/** Git commands after which files on disk may differ. */
+/** Git commands that may change files on disk. */
 export const GIT_MUTATION_PATTERN =
   /\bgit\s+(commit|checkout|reset|restore|stash|clean|add|rm|mv|pull|merge|rebase|cherry-pick|revert|switch|am|apply)\b/;
 
-/** Without a clear answer whether the file was there before, it counts as edited. */
+/** If it isn't known whether the file existed before, it counts as edited. */
 export function fileChangeKind(toolName: string, existedBefore: boolean | undefined): FileChange["kind"] {
   return toolName === "Write" && existedBefore === false ? "created" : "edited";
 }
 
-/** Adds changes to the list. A file that is listed keeps its place, and a created file stays "created". */
+/** Adds changes to the list. A file that is already listed keeps its place, and a created file stays "created". */
 export function addFileChanges(
   changes: readonly FileChange[],
   added: readonly FileChange[],
@@ -36,7 +36,10 @@ export function addFileChanges(
   return [...[...fresh.values()].reverse(), ...known.values()];
 }
 
-/** What the files of a tree are marked with. A run may have changed very many of them. */
+/**
+ * Returns a function that tells a file's marks. The changes are grouped first because a run may have changed many
+ * files.
+ */
 export function createFileChangeBadges(
   changes: readonly FileChange[],
   currentRunId: string | undefined,
@@ -53,7 +56,7 @@ export function createFileChangeBadges(
 
 const CHANGE_FADES_AFTER = 60_000;
 
-/** The same map when nothing has faded. */
+/** Removes old marks. Returns the same map if there are none. */
 export function pruneRecentChanges(
   recent: Map<string, Map<string, number>>,
   now: number,
@@ -68,13 +71,13 @@ export function pruneRecentChanges(
   return kept;
 }
 
-/** Everything that belongs to a session, on disk. */
+/** All files and folders on disk that belong to a session. */
 export interface SessionScope {
   sessionExists: boolean;
   sessionPath?: string;
   sessionAttachedDirectories?: string[];
   sessionAttachedFiles?: string[];
-  /** False when the workspace's attachments could not be read: then nothing of the workspace counts. */
+  /** False if the workspace's attachments couldn't be read. Then none of the workspace's files count. */
   workspaceAttachmentsComplete: boolean;
   workspaceFilesPath?: string;
   workspaceAttachedDirectories?: string[];

@@ -1,4 +1,4 @@
-// Files on their way from the program's own lists into the composer, by dragging or by a button.
+// Files that are put into the composer from the program's own file lists, by dragging or with a button.
 
 export const FILE_DRAG_TYPE = "application/x-velmora-file-panel";
 export const INSERT_FILE_MENTION_EVENT = "velmora:insert-file-mention";
@@ -16,7 +16,7 @@ export function setFileDragData(data: DataTransfer, entries: FileDragEntry[]): v
   data.effectAllowed = "copy";
 }
 
-/** Null for whatever comes from elsewhere. */
+/** Returns null for a drag from anywhere else. */
 export function readFileDragData(data: Pick<DataTransfer, "getData">): FileDragEntry[] | null {
   try {
     const entries: unknown = JSON.parse(data.getData(FILE_DRAG_TYPE));

@@ -5,7 +5,8 @@ const closed = { expanded: false, width: 300 };
 const open = { expanded: true, width: 300 };
 
 it.each([
-  // width, preview, directory, list collapsed → list hidden, directory collapses by itself
+  // Columns: window width, preview, directory, whether the list is collapsed; then whether the list is hidden, and
+  // whether the directory collapses by itself.
   [1280, false, closed, false, false, false],
   [1280, false, closed, true, true, false],
   [627, false, closed, false, true, false],
@@ -19,10 +20,10 @@ it.each([
 });
 
 it.each([
-  ["nothing gives way where there is room", 1036, closed, false, false],
-  ["the preview gives way", 1035, closed, false, true],
-  ["the directory is enough", 1036, open, true, false],
-  ["both give way", 1035, open, true, true],
+  ["nothing closes if there is enough space", 1036, closed, false, false],
+  ["the preview closes", 1035, closed, false, true],
+  ["closing the directory is enough", 1036, open, true, false],
+  ["the directory and the preview close", 1035, open, true, true],
 ])("%s", (_case, width, rail, collapseRail, closePreview) => {
   expect(makeRoomForList(width, true, rail)).toEqual({ collapseRail, closePreview });
 });

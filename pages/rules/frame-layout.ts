@@ -1,4 +1,4 @@
-// Which regions of the frame fit beside each other. Widths are in pixels.
+// Which parts of the main window fit side by side. Widths are in pixels.
 import type { RailState } from "../state/layout.ts";
 
 const SIDEBAR = 264;
@@ -10,7 +10,7 @@ const CONTENT_WITH_PREVIEW = 728;
 export const DRAWER_WIDTH = 400;
 
 export interface FrameLayout {
-  /** The session list gives way. */
+  /** The session list is hidden, because there is too little space or because the person has collapsed it. */
   hideList: boolean;
   autoCollapse: boolean;
   collapseTree: boolean;
@@ -32,7 +32,7 @@ export function computeRailLayout(
   };
 }
 
-/** What has to give way so that the session list fits again: first the directory, then the preview. */
+/** What has to close so that the session list fits again: the directory first, then the preview. */
 export function makeRoomForList(windowWidth: number, previewPanelOpen: boolean, rail: RailState) {
   const isHidden = (shownRail: RailState) =>
     computeRailLayout(windowWidth, previewPanelOpen, shownRail, false).hideList;

@@ -1,10 +1,10 @@
-// The live messages of a run: how pieces of an answer, and whole messages, take their place in the list. A stored
-// message is never copied afterwards, since views recognise it by identity.
+// The live messages of a run: adds parts of messages, and whole messages, to the list. A complete message keeps its
+// identity, by which views notice that it hasn't changed.
 import type { SDKAssistantMessage, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentStreamDelta } from "@velmora/shared/types/agent-stream.ts";
 import { applyAssistantDeltasToPreview } from "@velmora/shared/utils/assistant-preview.ts";
 
-/** What a run started elsewhere tells about the message that began it. */
+/** What the core tells about the first message of a run that wasn't started on this page. */
 export interface StartedByMessage {
   userMessage?: string;
   userMessageUuid?: string;
@@ -23,12 +23,12 @@ export function buildExternalRunUserMessage(run: StartedByMessage): SDKMessage |
   };
 }
 
-/** The same list when the message is already in it. */
+/** Returns the same list if it already contains the message. */
 export function appendOnce(messages: SDKMessage[], message: SDKMessage | undefined): SDKMessage[] {
   return !message || messages.some((known) => known.uuid === message.uuid) ? messages : [...messages, message];
 }
 
-/** Where the answer comes from, for messages that don't say so themselves. */
+/** The model and provider of the answer, for messages that don't name them. */
 export interface MessageOrigin {
   _channelModelId?: string;
   _channelProvider?: string;
@@ -50,7 +50,7 @@ export function createPartialAssistantMessage(
   };
 }
 
-/** Writes the pieces into their message, which begins as an empty one. */
+/** Adds the new parts to their message, which is created first if it isn't in the list. */
 export function applyDelta(messages: SDKMessage[], delta: AgentStreamDelta, origin: MessageOrigin): SDKMessage[] {
   const { runStartedAt } = delta;
   const index = messages.findLastIndex(
@@ -64,7 +64,10 @@ export function applyDelta(messages: SDKMessage[], delta: AgentStreamDelta, orig
   return index < 0 ? [...messages, written] : messages.with(index, written);
 }
 
-/** A whole message takes the place of its preview. The same message twice changes nothing. */
+/**
+ * Puts a complete message in the place of its partial one. A complete message that is already in the list isn't
+ * replaced.
+ */
 export function storeMessage(messages: SDKMessage[], message: SDKMessage): SDKMessage[] {
   const index = message.uuid ? messages.findLastIndex((known) => known.uuid === message.uuid) : -1;
   const known = messages[index];
@@ -77,8 +80,8 @@ function isPartial(message: SDKMessage): boolean {
 }
 
 /**
- * Joins what the core says a run has produced so far with what this page has received of it. Where both differ, the
- * core's counts.
+ * Combines the messages that the core has of a run with those that this page has received. The core's version of a
+ * message takes precedence.
  */
 export function catchUp(heard: SDKMessage[], produced: SDKMessage[], startedAt: number): SDKMessage[] {
   const known = new Set(produced.map((message) => message.uuid));

@@ -1,4 +1,4 @@
-// The chapters of the manual. The top bar names them too.
+// The chapters of the manual. The top bar shows their names too.
 
 const WELCOME = "欢迎";
 

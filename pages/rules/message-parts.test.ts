@@ -26,7 +26,7 @@ const BOT =
   "<!--\n说明\n-->\n\n<bridge_context>\nchat_id: c\n</bridge_context>\n\n<user_message>\n你好\n</user_message>";
 
 describe("a message", () => {
-  it("tells the core of all that it refers to", () => {
+  it("tells the core everything that it refers to", () => {
     const { userMessage, rawUserMessage, ...lists } = composeMessage(parts);
     expect(lists).toEqual(LISTS);
     expect(userMessage).toContain("看 @file:/p/资料 a.md，把 <quoted_context");
@@ -37,15 +37,15 @@ describe("a message", () => {
   });
 
   it.each([
-    ["with everything", composeMessage(parts).rawUserMessage!],
-    ["from a chat bot", BOT],
-    ["of a scheduled task", "看 /skill:pdf\n<!--VELMORA_SCHEDULED_RUN-->"],
-    ["with references to media", "画图\n<media_references>\n图：素材编号 media:1\n</media_references>"],
-  ])("%s is the same when it is taken apart and put together again", (_what, raw) => {
+    ["a message with everything", composeMessage(parts).rawUserMessage!],
+    ["a message from a chat bot", BOT],
+    ["a message of a scheduled task", "看 /skill:pdf\n<!--VELMORA_SCHEDULED_RUN-->"],
+    ["a message with references to media", "画图\n<media_references>\n图：素材编号 media:1\n</media_references>"],
+  ])("%s is the same after it was taken apart and put together again", (_what, raw) => {
     expect(composeMessage(readMessage(raw)).rawUserMessage).toBe(raw);
   });
 
-  it("keeps the rest when its text is changed", () => {
+  it("keeps everything else when its text is changed", () => {
     const read = readMessage(composeMessage(parts).rawUserMessage!);
     expect(read).toMatchObject({ text: EVERYTHING, quotedSelection: ofFile, additionalDirectories: ["/files"] });
     expect(composeMessage({ ...read, text: "只看 @file:b.md" }).userMessage).toMatch(

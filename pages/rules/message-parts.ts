@@ -1,6 +1,5 @@
-// A message of the person's with all that it refers to: files, quotes, and whatever stands in its text as a chip.
-// Whoever sends it, keeps it waiting, repeats it or changes it takes it apart and puts it together here, so that
-// nothing is lost on the way.
+// A message of the person's and everything that it refers to: files, quotes and the chips in its text. Messages that
+// are sent, queued, retried or edited are all composed and read here, so that no part gets lost.
 
 import type { AgentMessageMentions, AgentSendMessageInput } from "@velmora/shared/types/agent-session.ts";
 import { WORKFLOW_RESULT_MARKER } from "@velmora/shared/types/workflow.ts";
@@ -24,27 +23,27 @@ export interface SentAttachment {
 }
 
 export interface MessageParts {
-  /** What the person wrote, with tokens for its chips. */
+  /** What the person wrote. Its chips are written as tokens. */
   text: string;
-  /** Taken along beside the text. */
+  /** A quote that stands beside the text, not in it. */
   quotedSelection?: QuotedSelection;
-  /** Names the saved attachments for the model. */
+  /** The names and paths of the saved attachments, for the model. */
   fileReferenceBlock?: string;
   attachments?: SentAttachment[];
   additionalDirectories?: string[];
-  /** The result of a workflow, for the agent to read. The message's text is only a notice then. */
+  /** The result of a workflow, for the agent to read. In this case `text` is only a notice for the person. */
   workflowResult?: string;
-  /** What the program has put around the message, for instance for one from a chat bot. */
+  /** Texts that the program has put around the message, for instance if it came from a chat bot. */
   frame?: { before: string; after: string };
 }
 
-/** What the core gets of a message. */
+/** The parts of a message that the core gets. */
 export type ComposedMessage = Pick<AgentSendMessageInput, "userMessage" | "rawUserMessage" | "additionalDirectories"> &
   AgentMessageMentions;
 
 /**
- * Writes a message as the core gets it. Only here are quotes of the conversation written out: before that, they are
- * short tokens.
+ * Writes a message in the form that the core gets. Quotes of the conversation, which are short tokens until then, are
+ * written out.
  */
 export function composeMessage(message: MessageParts): ComposedMessage {
   const { text, quotedSelection, fileReferenceBlock, additionalDirectories, workflowResult, frame } = message;
@@ -66,8 +65,8 @@ export function composeMessage(message: MessageParts): ComposedMessage {
 
 const FILES_BLOCK = /^<attached_files>([\s\S]*?)<\/attached_files>\s*/;
 /**
- * A line is a name, a colon and a path. Names may contain a colon, so a rooted path is looked for first. Older messages
- * may have relative ones.
+ * Each line is a name, a colon and a path. Names may contain a colon, so the first pattern looks for an absolute path.
+ * In older messages paths may be relative.
  */
 const FILE_LINES = [/^-\s+(.*?):\s+((?:\/|\\\\|[A-Za-z]:[/\\]).+)$/, /^-\s+(.*?):\s+(.+)$/];
 
@@ -76,7 +75,7 @@ export interface AttachedFile {
   path: string;
 }
 
-/** Reads the lines between the marks of a block of attached files. */
+/** Reads the lines inside a block of attached files. */
 export function listAttachedFiles(lines: string): AttachedFile[] {
   return lines.split("\n").flatMap((line) => {
     const match = FILE_LINES.map((pattern) => pattern.exec(line.trim())).find(Boolean);
@@ -85,7 +84,7 @@ export function listAttachedFiles(lines: string): AttachedFile[] {
   });
 }
 
-/** Takes a message apart that was composed earlier. */
+/** Splits a composed message into its parts again. */
 export function readMessage(rawUserMessage: string): MessageParts {
   const { own, ...frame } = takeOutOfFrame(rawUserMessage);
   const [fileReferenceBlock = "", files = ""] = FILES_BLOCK.exec(own) ?? [];

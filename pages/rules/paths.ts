@@ -1,15 +1,15 @@
-// Paths as pages compare and take them apart: with either slash, and on Windows without regard to letter case.
+// Compares and splits paths. Both kinds of slashes are allowed, and on Windows letter case doesn't matter.
 
 export function isRootedPath(path: string): boolean {
   return /^(?:\/|[A-Za-z]:[/\\])/.test(path);
 }
 
-/** The last name in a path, also of a folder that ends in a slash. */
+/** The last name in a path, even if the path ends with a slash. */
 export function baseName(path: string): string {
   return path.split(/[/\\]/).findLast((part) => part !== "") ?? path;
 }
 
-/** Everything before the last slash; empty at the top. */
+/** Everything before the last slash. Empty for the top folder. */
 export function parentDirectory(path: string): string {
   const slashed = path.replaceAll("\\", "/");
   const end = slashed.lastIndexOf("/");
@@ -17,8 +17,8 @@ export function parentDirectory(path: string): string {
 }
 
 /**
- * The folder of a file as it is shown before the name: "src/ui/". It starts from the first of the bases that holds it,
- * and is only the last folder's name if none does.
+ * The folder that is shown before a file's name, such as "src/ui/". It is relative to the first base that contains it.
+ * If none does, only the name of the file's own folder is shown.
  */
 export function shownFolder(path: string, bases: readonly string[]): string {
   const folder = parentDirectory(path);
@@ -43,14 +43,14 @@ export function pathsEqual(a: string, b: string, caseInsensitive = false): boole
   return normalizePathForCompare(a, caseInsensitive) === normalizePathForCompare(b, caseInsensitive);
 }
 
-/** False for an empty root. */
+/** Returns false for an empty root. */
 export function isSameOrInside(root: string, path: string, caseInsensitive = false): boolean {
   if (!root) return false;
   const [outer, inner] = [root, path].map((value) => normalizePathForCompare(value, caseInsensitive));
   return inner === outer || inner!.startsWith(`${outer}/`);
 }
 
-/** A relative path joined to the base, with forward slashes and without "./" in between. */
+/** Joins a relative path to the base, with forward slashes and without "./". */
 export function resolveAgainstBasePath(path: string, base?: string): string {
   if (!base) return path;
   const full = isRootedPath(path) ? path : `${base}/${path}`;
@@ -60,7 +60,7 @@ export function resolveAgainstBasePath(path: string, base?: string): string {
     .replace(/\/{2,}/g, "/");
 }
 
-/** The extension without its dot, in lower case; a name without a dot counts as its own extension. */
+/** The extension in lower case, without the dot. For a name without a dot, this is the whole name. */
 export function getPathExtension(path: string): string {
   return path
     .slice(Math.max(path.lastIndexOf("/"), path.lastIndexOf("\\")) + 1)
@@ -84,7 +84,7 @@ export function getMimeTypeForFileName(name: string): string {
   return (Object.hasOwn(IMAGE_TYPES, extension) && IMAGE_TYPES[extension]) || "application/octet-stream";
 }
 
-/** The first of each text, in order; whatever is no text or empty goes. */
+/** Returns the texts in their order, each one once. Everything that isn't a text, or is empty, is left out. */
 export function uniqueNonEmptyStrings(values: readonly unknown[]): string[] {
   return [...new Set(values.filter((value): value is string => typeof value === "string" && value !== ""))];
 }

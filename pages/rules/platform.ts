@@ -1,4 +1,4 @@
-// On which system the page runs, and what the person there calls things.
+// Which operating system the page runs on, and what things are called there.
 
 function platformSays(word: string): boolean {
   const { userAgentData, platform = "" } = navigator as Navigator & { userAgentData?: { platform?: string } };

@@ -1,4 +1,4 @@
-// A message that waits behind a busy run, as pages keep it. The core holds the same message in its own queue.
+// A message that waits until its session's run is over, as pages store it. The core has the same message in its queue.
 
 import type { QueuedAgentMessage } from "@velmora/shared/types/agent-session.ts";
 import { WORKFLOW_RESULT_MARKER } from "@velmora/shared/types/workflow.ts";
@@ -33,7 +33,7 @@ export function createQueuedMessage(
   };
 }
 
-/** Reads a message from the core's queue, with everything that goes along with it. */
+/** Reads a message from the core's queue, with everything that it refers to. */
 export function readQueuedMessage({ input, queuedAt }: QueuedAgentMessage): QueuedMessage {
   const { rawUserMessage, userMessage, queueMessageId, additionalDirectories } = input;
   if (rawUserMessage?.startsWith(WORKFLOW_RESULT_MARKER)) {

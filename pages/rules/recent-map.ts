@@ -1,4 +1,7 @@
-/** Keeps its entries in the order of their last use, and lets the oldest ones go. A key is a list of parts. */
+/**
+ * A map with a limited number of entries: the one that wasn't used for the longest time is removed. A key is a list of
+ * parts.
+ */
 export class RecentMap<Value extends object> {
   readonly #entries = new Map<string, Value>();
   readonly #limit: number;
@@ -7,7 +10,7 @@ export class RecentMap<Value extends object> {
     this.#limit = limit;
   }
 
-  /** Makes the entry the newest one. */
+  /** Also makes the entry the most recently used one. */
   get(...key: unknown[]): Value | undefined {
     const value = this.#entries.get(JSON.stringify(key));
     if (value) this.set(value, ...key);
@@ -21,7 +24,7 @@ export class RecentMap<Value extends object> {
     if (this.#entries.size > this.#limit) this.#entries.delete(this.#entries.keys().next().value!);
   }
 
-  /** Drops every entry whose key begins with these parts. */
+  /** Removes all entries whose keys begin with these parts. */
   drop(...parts: unknown[]): void {
     const start = `${JSON.stringify(parts).slice(0, -1)},`;
     for (const name of this.#entries.keys()) if (name.startsWith(start)) this.#entries.delete(name);

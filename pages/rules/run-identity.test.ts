@@ -8,8 +8,8 @@ import {
 } from "./run-identity.ts";
 
 describe("run identity", () => {
-  it("goes by generation first, and by start time only when one side lacks it", () => {
-    // A later start time with an older generation is an older run: clocks can jump.
+  it("compares runs by generation, and by start time only if one of them has no generation", () => {
+    // A run with a later start time but an older generation is older, because a clock can be set back.
     expect(isRunAtOrAfter({ runGeneration: 4, startedAt: 900 }, { runGeneration: 5, startedAt: 100 })).toBe(false);
     expect(isRunAtOrAfter({ startedAt: 900 }, { runGeneration: 5, startedAt: 100 })).toBe(true);
     expect(isRunAtOrAfter({ runGeneration: 9 }, { startedAt: 100 })).toBe(false);
@@ -38,21 +38,21 @@ describe("run identity", () => {
     expect(applyRunStart(state, run)).toMatchObject(expected);
   });
 
-  it("keeps what was learned of the context when a new run begins", () => {
+  it("keeps the context usage when a new run begins", () => {
     const before = { running: false, runGeneration: 1, inputTokens: 900, contextWindow: 1000, costUsd: 3 };
     const after = applyRunStart(before, { startedAt: 5, runGeneration: 2 });
     expect(after).toMatchObject({ inputTokens: 900, contextWindow: 1000 });
     expect(after.costUsd).toBeUndefined();
   });
 
-  it("takes over a run that was under way, unless it has ended meanwhile", () => {
+  it("takes over a run that was already going on, unless it has ended meanwhile", () => {
     const run = { startedAt: 5, runGeneration: 2 };
     expect(mergeRunStarted(undefined, run, { startedAt: 5, runGeneration: 2 })).toBeUndefined();
     expect(mergeRunStarted(undefined, run, { runGeneration: 1 })).toMatchObject({ running: true });
     expect(mergeRunStarted({ running: false, startedAt: 5 }, run, undefined)).toMatchObject({ runGeneration: 2 });
   });
 
-  it("shows an external run once", () => {
+  it("applies the start of an external run once", () => {
     expect(shouldApplyExternalRunStart({ running: false, startedAt: 5 }, 5)).toBe(false);
     expect(shouldApplyExternalRunStart({ running: true, startedAt: 5 }, 5)).toBe(true);
     expect(shouldApplyExternalRunStart({ running: true, startedAt: 5, backgroundWaiting: true }, 5)).toBe(false);

@@ -1,4 +1,4 @@
-// Which run an event belongs to. A run is known by its generation when both sides have one, else by its start time.
+// Which run an event belongs to. Runs are compared by their generation, or by their start time if one of them has none.
 import { freshRunState, type RunState } from "./run-state.ts";
 
 export interface RunIdentity {
@@ -19,7 +19,7 @@ export function isEventOfCurrentRun(state: RunIdentity | undefined, event: RunId
   return state.startedAt === undefined || (event.startedAt !== undefined && event.startedAt >= state.startedAt);
 }
 
-/** Whether a run that someone else started (a bot, a scheduled task, the phone) is news to this page. */
+/** Whether the start of a run by somebody else (a bot, a scheduled task, the phone) is new to this page. */
 export function shouldApplyExternalRunStart(
   state: RunState | undefined,
   startedAt: number,
@@ -34,7 +34,7 @@ export function shouldApplyExternalRunStart(
   return known < given;
 }
 
-/** Takes over a run that was already under way when this page started to listen. */
+/** Takes over a run that had already begun when this page started to listen. */
 export function mergeRunStarted(
   state: RunState | undefined,
   run: RunIdentity,
@@ -45,7 +45,9 @@ export function mergeRunStarted(
   return freshRunState(state, run.startedAt, run.runGeneration);
 }
 
-/** The same for the event that announces a run. An older or an already running one changes nothing. */
+/**
+ * Applies the event that a run has begun. If the run is older than the known one, or already known, nothing changes.
+ */
 export function applyRunStart(state: RunState | undefined, run: RunIdentity): RunState {
   if (state) {
     const { startedAt, runGeneration } = state;

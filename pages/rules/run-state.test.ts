@@ -8,12 +8,12 @@ const running: RunState = { running: true, startedAt: 5 };
 const toolResult: SessionStreamEvent = { type: "tool_result", toolUseId: "t", isError: false };
 
 describe("what a run's events change", () => {
-  it("raises the context window and never lowers it", () => {
+  it("raises the context window but never lowers it", () => {
     const window = (contextWindow: number): SessionStreamEvent => ({ type: "usage_update", usage: { contextWindow } });
     expect(reduce(running, window(200), window(100)).contextWindow).toBe(200);
   });
 
-  it("lets a result fill in counts only where the last turn gave none", () => {
+  it("uses the counts of a result only if the last turn had none", () => {
     const result = (inputTokens: number): SessionStreamEvent => ({
       type: "complete",
       usage: { inputTokens, costUsd: 2 },
@@ -25,13 +25,13 @@ describe("what a run's events change", () => {
     expect(reduce(running, estimated, result(42_000)).inputTokens).toBe(42_000);
   });
 
-  it("shows a failed compaction until the next one, any other only until the run goes on", () => {
+  it("shows a failed compaction until the next one, but any other outcome only until the run goes on", () => {
     const end = (status: "noop" | "failed"): SessionStreamEvent => ({ type: "compact_complete", status });
     expect(reduce(running, end("noop"), toolResult).contextCompaction).toBeUndefined();
     expect(reduce(running, end("failed"), toolResult).contextCompaction?.status).toBe("failed");
   });
 
-  it("is at work again after a compaction, unless nothing was to follow it", () => {
+  it("continues to work after a compaction, except after one that ends the run", () => {
     const compact = (afterCompletedTurn: boolean): SessionStreamEvent[] => [
       { type: "compacting", afterCompletedTurn },
       { type: "compact_complete", status: "success" },
@@ -56,13 +56,13 @@ describe("what a run's events change", () => {
     expect(reduce(running, retrying(1, 100, 4))).toBe(running);
   });
 
-  it("hands back the same state when nothing has changed, so that nobody draws again", () => {
+  it("returns the same state if nothing has changed, so that nothing is rendered again", () => {
     const usage = { inputTokens: 5, contextWindow: 100 };
     const state = reduce(running, { type: "usage_update", usage });
     expect(reduce(state, { type: "usage_update", usage }, toolResult, { type: "model_resolved" })).toBe(state);
   });
 
-  it("keeps of a finished run what the context meter shows", () => {
+  it("keeps the values for the context meter after a run", () => {
     expect(reduceFinishedRun({ running: false, inputTokens: 7, costUsd: 1 })).toMatchObject({ inputTokens: 7 });
     expect(reduceFinishedRun({ running: false, costUsd: 1 })).toBeUndefined();
   });

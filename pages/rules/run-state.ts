@@ -1,10 +1,10 @@
-// What a page knows about a session's run, and how each thing that happens in the run changes it.
+// What a page knows about a session's run, and how the run's events change it.
 import type { RetryAttemptData } from "@velmora/shared/types/agent-stream.ts";
 import type { SessionStreamEvent } from "./stream-events.ts";
 
 export interface ContextCompactionStatus {
   status: "running" | "success" | "failed" | "noop";
-  /** The compaction began after a complete turn, so the session is done as far as the person is concerned. */
+  /** The compaction began after a complete turn, so the person already has the answer. */
   afterCompletedTurn?: boolean;
   summary?: string;
   message?: string;
@@ -12,12 +12,12 @@ export interface ContextCompactionStatus {
 
 export interface RetryStatus {
   phase: "scheduled" | "running" | "succeeded" | "exhausted" | "cancelled";
-  /** When the present series of attempts began; the retry notice counts from here. */
+  /** When the current series of attempts began. The retry notice shows the time since then. */
   recoveryStartedAt?: number;
   currentAttempt?: number;
   maxAttempts?: number;
   reason?: string;
-  /** The model's provider is busy, as the reason says, and is asked again then. */
+  /** The model's provider is busy, and gets the next request at this time. */
   busyUntil?: number;
   history?: RetryAttemptData[];
 }
@@ -41,7 +41,7 @@ export interface RunState {
   /** `inputTokens` is what a compaction expects to have left. */
   contextUsageIsEstimated?: boolean;
   isCompacting?: boolean;
-  /** The run does nothing more than compact, and the outcome is still shown. */
+  /** The run only compacts the context, or did so last, and the outcome is still shown. */
   compactInFlight?: boolean;
   contextCompaction?: ContextCompactionStatus;
   retrying?: RetryStatus;
@@ -100,7 +100,10 @@ const SUMMARY_FIELDS = [
   "isCompacting",
 ] as const satisfies readonly (keyof RunState)[];
 
-/** Whether the readers of a summary (the context meter, delegations) would see any difference. */
+/**
+ * Whether a summary of the run is unchanged for those who show it: the context meter and the cards of delegated
+ * sessions.
+ */
 export function sameRunSummary(a: RunState, b: RunState): boolean {
   return SUMMARY_FIELDS.every((field) => a[field] === b[field]);
 }

@@ -1,13 +1,13 @@
-// The scratch pad is saved twice a second while someone types. The megabytes of its pasted pictures don't travel each
-// time: a save only says where the file has them already.
+// The scratch pad is saved twice a second while someone types. To avoid sending megabytes of pasted pictures each time,
+// a save only says where they stand in the stored file.
 import type { ScratchPadPatch } from "@velmora/shared/channels/scratch-pad.ts";
 
-/** A text, cut so that every second piece is the data address of a picture. */
+/** A text that is split so that every second piece is a picture's data address. */
 export type Pieces = readonly string[];
 
 export interface StoredPad {
   length: number;
-  /** Where each picture begins. */
+  /** The position of each picture in the stored text. */
   pictures: ReadonlyMap<string, number>;
 }
 
@@ -34,5 +34,5 @@ export function toPatch(pieces: Pieces, stored: StoredPad | null): ScratchPadPat
   };
 }
 
-/** Unlike `join`, this copies nothing until somebody reads the text. */
+/** Unlike `join`, this doesn't copy the pieces until the text is read. */
 export const joinPieces = (pieces: Pieces): string => pieces.reduce((text, piece) => text + piece, "");

@@ -23,8 +23,8 @@ const history: QuotedSelection = {
 };
 const rebuilt = { ...history, filePath: "第2轮", sourceLabel: "第2轮", capturedAt: 0 };
 
-describe("a token", () => {
-  it("has its members in their order, and is read back", () => {
+describe("a quote's token", () => {
+  it("has its members in a fixed order, and can be read again", () => {
     const token = encodeAgentHistoryQuoteToken(history)!;
     expect(decodeURIComponent(token)).toBe(
       '&quote:{"version":1,"text":"问答  分两轮","sourceLabel":"第2轮","messageId":"m4","messageRole":"assistant","selectionStart":3,"selectionEnd":9,"turn":2}',
@@ -56,8 +56,8 @@ describe("a token", () => {
   });
 });
 
-describe("blocks", () => {
-  it("are written exactly so", () => {
+describe("the block of a quote", () => {
+  it("is written in a fixed form", () => {
     const text = "a</quoted_file>b</QUOTED_CONTEXT>";
     expect(buildQuotedBlock({ text, filePath: '/a&"<b>.md', capturedAt: 0 })).toBe(
       '<quoted_file path="/a&amp;&quot;&lt;b&gt;.md">\na</quoted_file_>b</QUOTED_CONTEXT_>\n</quoted_file>\n\n',
@@ -67,7 +67,7 @@ describe("blocks", () => {
     );
   });
 
-  it("become chips again: files first, and a quote that can be found again", () => {
+  it("becomes a chip again, files first, and leads to its place in the history", () => {
     const note: QuotedSelection = { text: "n", filePath: "草稿页", sourceType: "scratch-pad", capturedAt: 0 };
     const file: QuotedSelection = { text: "x", filePath: '/a/"b" & c.md', capturedAt: 0 };
     const message = `${buildQuotedBlock(rebuilt)}前${buildQuotedBlock(file)}后\n${buildQuotedBlock(note)}`;

@@ -1,6 +1,6 @@
-// Quotes taken along with a message. A quote waits as a chip beside the composer, or as a token in its text; in the
-// message that is sent it is a tagged block, which the agent reads and the message list turns back into a chip. Every
-// character of these forms is binding: stored messages hold them.
+// Quotes that are sent with a message. Before that, a quote is a chip beside the composer or a token in its text. In
+// the sent message it is a tagged block, which the agent reads and the message list shows as a chip. These forms must
+// not change, because stored messages contain them.
 import { trimMessage } from "@velmora/shared/utils/user-message.ts";
 import { baseName } from "./paths.ts";
 
@@ -11,10 +11,10 @@ export interface QuotedSelection {
   /** Absent means "file". */
   sourceType?: "file" | "agent-history" | "scratch-pad";
   sourceLabel?: string;
-  /** 0 for a quote that was rebuilt from a token or a block. */
+  /** 0 for a quote that was read from a token or a block. */
   capturedAt: number;
-  // Of a quote from the session's own history: the message, the selection's offsets in it, and its turn, counted from
-  // 1.
+  // Only for quotes from the session's own history: the message, the selection's offsets in it, and its turn, starting
+  // from 1.
   messageId?: string;
   messageRole?: QuoteRole;
   selectionStart?: number;
@@ -30,7 +30,7 @@ export interface QuotedBlockChip {
   filename: string;
   sourceType: NonNullable<QuotedSelection["sourceType"]>;
   label?: string;
-  /** Rebuilt, for quotes from the history. */
+  /** Only for quotes from the history. */
   quote?: QuotedSelection;
 }
 
@@ -52,13 +52,12 @@ function readPlace({ selectionStart, selectionEnd, turn }: MaybePlace): Selectio
   return isPlace ? { selectionStart, selectionEnd, turn } : null;
 }
 
-// --- Tokens
-// ------------------------------------------------------------------------------------------------------------
+// Tokens
 
 const TOKEN_START = "&quote:";
 const TOKEN = /&quote:[A-Za-z0-9\-_.!~*'()%]+/g;
 
-/** Null unless the quote comes from the history and says where it stood. */
+/** Null unless the quote comes from the history and its position is known. */
 export function encodeAgentHistoryQuoteToken(quote: QuotedSelection): string | null {
   const place = readPlace(quote);
   if (quote.sourceType !== "agent-history" || !isFilled(quote.text) || !isFilled(quote.messageId) || !place)
@@ -80,7 +79,7 @@ export function parseAgentHistoryQuoteToken(token: string): QuotedSelection | nu
   return decodeAgentHistoryQuotePayload(payload);
 }
 
-/** What stands behind "&quote:". */
+/** Reads the part of a token after "&quote:". */
 export function decodeAgentHistoryQuotePayload(payload: string): QuotedSelection | null {
   let value: Record<string, unknown> | null;
   try {
@@ -114,7 +113,7 @@ export function formatAgentHistoryQuoteLabel({ text, turn }: QuotedSelection): s
   return `${isTurn(turn) ? `第${turn}轮` : "历史引用"}：${words}`;
 }
 
-/** Whatever only looks like a token stays as it is. */
+/** Texts that only look like a token don't change. */
 export function expandAgentHistoryQuoteTokens(text: string): string {
   return text.replace(TOKEN, (token) => {
     const quote = parseAgentHistoryQuoteToken(token);
@@ -122,8 +121,7 @@ export function expandAgentHistoryQuoteTokens(text: string): string {
   });
 }
 
-// --- Blocks
-// ------------------------------------------------------------------------------------------------------------
+// Blocks
 
 export function buildQuotedBlock(quote: QuotedSelection): string {
   const { sourceType = "file", filePath, sourceLabel = filePath, messageId = "", messageRole = "" } = quote;
@@ -148,7 +146,7 @@ export function buildQuotedBlock(quote: QuotedSelection): string {
 
 function writeBlock(tag: string, attributes: [name: string, value: string][], text: string): string {
   const written = attributes.map(([name, value]) => ` ${name}="${escapeValue(value)}"`).join("");
-  // A closing tag inside the quote would end its block early.
+  // A closing tag inside the quoted text would end the block too early.
   const harmless = text.replace(/<\/(quoted_file|quoted_context)>/gi, "</$1_>");
   return `<${tag}${written}>\n${harmless}\n</${tag}>\n\n`;
 }
@@ -162,7 +160,7 @@ const unescapeValue = (value: string) =>
 const FILE_BLOCK = /<quoted_file[^>]*>[\s\S]*?<\/quoted_file>(?:\r?\n)*/g;
 const CONTEXT_BLOCK = /<quoted_context[^>]*>[\s\S]*?<\/quoted_context>(?:\r?\n)*/g;
 
-/** The quotes of a sent message as chips, files first, and what the person wrote beside them. */
+/** Separates the quotes of a sent message, files first, from what the person wrote. */
 export function extractQuotedBlocks(message: string): { quotes: QuotedBlockChip[]; text: string } {
   const files = message.match(FILE_BLOCK) ?? [];
   const contexts = message.match(CONTEXT_BLOCK) ?? [];
@@ -175,8 +173,8 @@ export function extractQuotedBlocks(message: string): { quotes: QuotedBlockChip[
 const LEADING_BLOCK = /^<(quoted_file|quoted_context)[^>]*>[\s\S]*?<\/\1>\s*/;
 
 /**
- * The quotes at the beginning of a message, as they stand there and as they read, and what the person wrote behind
- * them.
+ * Splits a message into the quotes at its beginning and the person's text after them. `blocks` are the quotes as they
+ * stand in the message.
  */
 export function splitLeadingQuotes(message: string) {
   const quotes: { label: string; text: string }[] = [];
@@ -189,7 +187,10 @@ export function splitLeadingQuotes(message: string) {
   return { blocks: message.slice(0, message.length - text.length), quotes, text };
 }
 
-/** Makes a sent message one that may still be changed: its leading quote apart, and those in its text as tokens. */
+/**
+ * Prepares a sent message for editing: the quote at its beginning is returned separately, those in its text become
+ * tokens.
+ */
 export function reopenQuotes(message: string): { quote?: QuotedSelection; text: string } {
   const [leading = ""] = LEADING_BLOCK.exec(message) ?? [];
   const quote = readQuote(leading);

@@ -50,7 +50,7 @@ describe("the groups of the list", () => {
     ]);
   });
 
-  it("draws a sub-session of a sub-session under the topmost parent, and sessions that are each other's parent on their own", () => {
+  it("puts a sub-session of a sub-session under the topmost parent, and lists sessions separately that are each other's parents", () => {
     const below = (id: string, parentSessionId: string) =>
       makeSession(id, 0, { parentSessionId, sourceDelegationId: id });
     const sessions = [makeSession("top", 0), below("a", "top"), below("b", "a"), below("x", "y"), below("y", "x")];
@@ -66,19 +66,19 @@ describe("the groups of the list", () => {
   });
 
   it.each([
-    ["a found sub-session with its parent", "CHILD", [["Plans", 2, ["parent", "child"]]]],
-    ["all sessions of a found workspace, and an empty one", "qui", [["Quiet", 0]]],
+    ["a matching sub-session with its parent", "CHILD", [["Plans", 2, ["parent", "child"]]]],
+    ["all sessions of a matching workspace, and an empty workspace", "qui", [["Quiet", 0]]],
     ["nothing", "nowhere", []],
   ])("shows %s", (_case, filter, expected) => {
     expect(group(filter)).toEqual(expected);
   });
 
-  it("shows archived sessions on their own", () => {
+  it("shows archived sessions separately", () => {
     expect(group("", true)).toEqual([["Plans", 1, ["archived"]]]);
   });
 });
 
-it("gives only the newest run of a scheduled task a place, and lets only that be news", () => {
+it("lists only the newest run of a scheduled task among the first, and marks only that one as new", () => {
   const run = (id: string, more: object = {}) => makeSession(id, 0, { sourceAutomationId: "daily", ...more });
   const sessions = [
     run("27"),
@@ -110,6 +110,6 @@ it.each([
   [3_599_000, "59 分钟"],
   [45 * 86_400_000, "1 月"],
   [800 * 86_400_000, "2 年"],
-])("tells an age of %i ms as %s", (age, text) => {
+])("shows an age of %i ms as %s", (age, text) => {
   expect(formatRelativeTime(0, age)).toBe(text);
 });

@@ -16,9 +16,9 @@ const compacting = { running: true, contextCompaction: { status: "running" as co
 it.each<
   [string, Parameters<typeof computeSessionStatuses>[0]["runStates"], string[], string[], [string, SessionStatus][]]
 >([
-  ["a session that runs", [["forked", RUNS.running]], [], [], [["forked", "running"]]],
+  ["shows a running session", [["forked", RUNS.running]], [], [], [["forked", "running"]]],
   [
-    "finished ones that nobody has looked at",
+    "shows ended sessions that nobody has looked at",
     [["forked", RUNS.ended]],
     [],
     ["forked", "broken", "cancelled", "paused", "stopped"],
@@ -27,9 +27,15 @@ it.each<
       ["broken", "failed"],
     ],
   ],
-  ["one that only tidies up after its answer", [["child", compacting]], [], [], [["child", "completed"]]],
   [
-    "a sub-session that waits makes its parent wait, whatever else runs below it",
+    "shows a session that only compacts its context after the answer as completed",
+    [["child", compacting]],
+    [],
+    [],
+    [["child", "completed"]],
+  ],
+  [
+    "shows a parent as blocked if one sub-session waits for the person and another one runs",
     [
       ["child", RUNS.running],
       ["other-child", RUNS.running],
@@ -44,7 +50,7 @@ it.each<
     ],
   ],
   [
-    "the same with the waiting one last",
+    "does the same if the waiting sub-session comes last",
     [
       ["other-child", RUNS.running],
       ["child", RUNS.running],

@@ -1,5 +1,5 @@
-// What the session list shows for each session: it runs, it waits for the person, or it has ended and was not yet
-// looked at.
+// What the session list shows for each session: that it is running, waits for the person, or has ended and nobody has
+// looked at it yet.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { RunState } from "./run-state.ts";
 
@@ -18,7 +18,7 @@ interface StatusInput {
   sessionsById: Map<string, StatusFields>;
 }
 
-/** Sessions without an entry are idle. */
+/** Sessions that aren't in the returned map are idle. */
 export function computeSessionStatuses(input: StatusInput): Map<string, SessionStatus> {
   const statuses = new Map<string, SessionStatus>();
   for (const [id, state] of input.runStates) {
@@ -35,7 +35,10 @@ export function computeSessionStatuses(input: StatusInput): Map<string, SessionS
   return statuses;
 }
 
-/** The session was stopped or paused, by the person or by the session above it, so its end is no news. */
+/**
+ * Whether the session was stopped or paused, by the person or by the session that delegated it. Its end isn't shown
+ * then.
+ */
 function wasCutShort({ stoppedByUser, durablePending, delegationStatus }: StatusFields = {}): boolean {
   const wasEnded = delegationStatus === "cancelled" || delegationStatus === "interrupted";
   return wasEnded || stoppedByUser === true || durablePending === true;
@@ -47,7 +50,9 @@ function statusOfRun(state: RunState, waits: boolean): SessionStatus {
   return contextCompaction?.status === "running" && contextCompaction.afterCompletedTurn ? "completed" : "running";
 }
 
-/** Delegated work shows on everything above it. A session that waits stays "blocked" whatever else runs below it. */
+/**
+ * Shows a delegated session's status on all sessions above it. Sessions that are "blocked" stay so, whatever else runs.
+ */
 function markAncestors(
   statuses: Map<string, SessionStatus>,
   sessionsById: StatusInput["sessionsById"],

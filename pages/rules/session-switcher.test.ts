@@ -10,7 +10,7 @@ const session = (id: string, updatedAt: number, more: Partial<AgentSessionMeta> 
   ...more,
 });
 
-it("lists the current group first, then the others as they were visited", () => {
+it("lists the current group first, then the other sessions by their last visit", () => {
   const sections = buildSwitcherSections({
     sessions: [
       session("never", 90),
@@ -35,15 +35,15 @@ it("lists the current group first, then the others as they were visited", () => 
 
 it.each([
   ["the session visited before", "a", ["a", "b"], 1, "b"],
-  ["backwards: the last in the order", "a", ["a", "b"], -1, "c"],
-  ["without an open session: the last visited one", null, ["b"], 1, "b"],
-  ["without an open session, backwards", null, ["b"], -1, "c"],
+  ["the last session of the list when going backwards", "a", ["a", "b"], -1, "c"],
+  ["the last visited session if none is open", null, ["b"], 1, "b"],
+  ["the last session of the list when going backwards and none is open", null, ["b"], -1, "c"],
 ])("highlights %s", (_case, active, visits, direction, expected) => {
   const ids = ["a", "b", "c"];
   expect(ids[pickSwitcherTarget(ids, active, visits, direction as 1 | -1)]).toBe(expected);
 });
 
-it("keeps the same list when the first visit stays first", () => {
+it("returns the same list if the session is already the first", () => {
   const ids = ["a", "b"];
   expect(moveToFrontLimited(ids, "a")).toBe(ids);
   expect(moveToFrontLimited(ids, "c", 2)).toEqual(["c", "a"]);

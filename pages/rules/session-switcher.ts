@@ -1,4 +1,4 @@
-// The switcher on Ctrl+Tab: which sessions it lists, in which order, and where the highlight goes.
+// The session switcher on Ctrl+Tab: which sessions it lists, in which order, and which one is highlighted first.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { sameList } from "../state/collections.ts";
@@ -6,7 +6,7 @@ import type { SessionStatus } from "./session-status.ts";
 
 export const RECENT_SWITCH_LIMIT = 50;
 
-/** The same list when the id is already where it belongs. */
+/** Returns the same list if the id is already in the right place. */
 export function moveToFrontLimited(ids: string[], id: string, limit = RECENT_SWITCH_LIMIT): string[] {
   if (!id) return ids;
   const moved = [id, ...ids.filter((other) => other !== id)].slice(0, Math.max(1, limit));
@@ -80,7 +80,10 @@ export function buildSwitcherSections(input: SwitcherInput): SwitcherSection[] {
   return sections.filter((section) => section.candidates.length > 0);
 }
 
-/** The first highlight: the session visited before the active one, or with direction -1 the last in the order. */
+/**
+ * Returns the first session to highlight: the one visited before the active one, or with direction -1 the last one in
+ * the list.
+ */
 export function pickSwitcherTarget(
   ids: string[],
   activeSessionId: string | null,

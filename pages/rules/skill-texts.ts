@@ -1,7 +1,10 @@
 import { findDefaultSkill } from "@velmora/shared/config/default-skills.ts";
 import type { SkillMeta } from "@velmora/shared/types/skill.ts";
 
-/** A skill that came with the program goes by its catalogue name everywhere, until the person edits it. */
+/**
+ * A skill that came with the program is shown with its name and description in the catalogue, unless the person has
+ * edited it.
+ */
 export function withCatalogTexts<Skill extends SkillMeta & { edited?: boolean }>(
   skill: Skill,
   isDefault = true,

@@ -11,7 +11,7 @@ import { getIpcErrorMessage } from "./errors.ts";
 import { FILE_DRAG_TYPE, readFileDragData } from "./file-drag.ts";
 import { getMimeTypeForFileName, parentDirectory, resolveAgainstBasePath } from "./paths.ts";
 
-it("shows a refusal without its technical beginning", () => {
+it("shows the error of a request without its technical prefix", () => {
   const refusal = new Error("Error invoking remote method 'agent:create-project': Error: 项目名称「A」已存在");
   expect(getIpcErrorMessage(refusal, "创建失败")).toBe("项目名称「A」已存在");
   const technical = new Error(
@@ -20,45 +20,45 @@ it("shows a refusal without its technical beginning", () => {
   for (const error of ["nothing", technical]) expect(getIpcErrorMessage(error, "创建失败")).toBe("创建失败");
 });
 
-describe("the model that new sessions start with", () => {
+describe("the model for new sessions", () => {
   const [openai, claude, deepseek] = SAMPLE_CHANNELS as [ModelChannel, ModelChannel, ModelChannel];
   const off = (channel: ModelChannel) => ({ ...channel, enabled: false });
   const own = { ...claude, id: "own", officialCloud: undefined };
   it.each([
-    ["the recommended one", [claude, openai], [], { channelId: "openai", modelId: "gpt-6.2-sol" }],
+    ["is the recommended one", [claude, openai], [], { channelId: "openai", modelId: "gpt-6.2-sol" }],
     [
-      "the stored one",
+      "is the stored one",
       [openai, claude],
       ["claude", "claude-opus-5-5"],
       { channelId: "claude", modelId: "claude-opus-5-5" },
     ],
     [
-      "the first, when the stored connection is gone",
+      "is the first one if the stored channel no longer exists",
       [deepseek, openai],
       ["gone"],
       { channelId: "deepseek", modelId: "deepseek-v4.1-flash" },
     ],
-    ["none, when nothing can be used", [off(openai), own], [], null],
+    ["is none if no channel can be used", [off(openai), own], [], null],
   ])("%s", (_case, channels, stored, expected) => {
     expect(resolvePersonalCloudModel(channels, ...stored)).toEqual(expected);
   });
-  it("leaves out connections that no run can use", () => {
+  it("leaves out channels that no run can use", () => {
     expect(agentUsableChannelIds([off(openai), own, claude])).toEqual(["claude"]);
   });
-  it("calls a model by the first name that is one", () => {
+  it("names a model by its first name that differs from its id", () => {
     const nameless = { ...openai, models: [{ id: "gpt-6.2-sol", name: "gpt-6.2-sol", enabled: true }] };
     expect(getModelDisplayName("gpt-6.2-sol", [nameless, openai])).toBe("GPT-6.2 Sol");
   });
 });
 
-it("finds a model's logo by the first pattern in its id, then by its provider", () => {
+it("finds a model's logo by the first pattern that its id matches, then by its provider", () => {
   const logo = (id?: string, provider?: string) =>
     /<title>(.+?)<\/title>/.exec(decodeURIComponent(getModelLogo(id, provider).src))?.[1];
   const found = [logo("gpt-4o"), logo("deepgemini-2"), logo("seed-1"), logo("x", "doubao"), logo("x")];
   expect(found).toEqual(["OpenAI", "Gemini", "Doubao", "Volcengine", "Model"]);
 });
 
-it("puts a dragged row where the line shows", () => {
+it("inserts a dragged row where the line is shown", () => {
   expect([dropSideAt(0.2, "after"), dropSideAt(0.5, "before"), dropSideAt(0.5, null)]).toEqual([
     "before",
     "before",
@@ -70,7 +70,7 @@ it("puts a dragged row where the line shows", () => {
   expect(moveBeside(ids, "a", "a", "after")).toBe(ids);
 });
 
-it("takes paths apart with either slash", () => {
+it("splits paths at both kinds of slashes", () => {
   expect(["/a", "/a/b.md", "C:\\a\\b.md"].map(parentDirectory)).toEqual(["", "/a", "C:/a"]);
   expect(resolveAgainstBasePath("./x/../y.md", "C:\\base\\")).toBe("C:/base/x/../y.md");
   expect(resolveAgainstBasePath("/x", "/base")).toBe("/x");
@@ -81,7 +81,7 @@ it("takes paths apart with either slash", () => {
   ]);
 });
 
-it("takes only files of the program's own lists from a drag", () => {
+it("only accepts dragged files from the program's own lists", () => {
   const read = (value: unknown) =>
     readFileDragData({ getData: (type) => (type === FILE_DRAG_TYPE && value ? JSON.stringify(value) : "") });
   const entry = { path: "/a", name: "a", isDirectory: false, scope: "project" };
@@ -89,7 +89,7 @@ it("takes only files of the program's own lists from a drag", () => {
   expect([read(undefined), read([]), read([{}]), read({ path: "/a" })]).toEqual([null, null, null, null]);
 });
 
-it("collects the files of one run: what its tools wrote, and what changed in its time", () => {
+it("collects the files of one run: those that its tools wrote, and those that changed while it ran", () => {
   const at = (_createdAt: number, message: object) => ({ _createdAt, ...message }) as SDKMessage;
   const call = (id: string, edits: number) => ({
     type: "tool_use",

@@ -13,7 +13,7 @@ const assistant = (more: object, content: object[] = []) => ({
 });
 const write = { type: "tool_use", id: "t1", name: "Write", input: { file_path: "/a" } };
 
-it("reads tools and context from an answer", () => {
+it("finds tool calls and the context usage in an answer", () => {
   const events = ofMessage(
     assistant({ _channelModelId: "gpt-4o" }, [write, { type: "tool_use", id: "p", name: "EnterPlanMode", input: {} }]),
   );
@@ -23,31 +23,31 @@ it("reads tools and context from an answer", () => {
 });
 
 it.each([
-  ["a replayed answer says nothing", assistant({ isReplay: true }, [write]), []],
-  ["a failed answer says only that", assistant({ error: { message: "x" } }, [write]), ["error"]],
+  ["a replayed answer has no events", assistant({ isReplay: true }, [write]), []],
+  ["a failed answer only has an error", assistant({ error: { message: "x" } }, [write]), ["error"]],
   [
-    "a delegated agent's turn is not the main agent's context",
+    "a delegated agent's turn doesn't change the main agent's context usage",
     assistant({ parent_tool_use_id: "x" }, [write]),
     ["tool_start"],
   ],
-  ["a text is no tool result", { type: "user", message: { content: "hello" } }, []],
+  ["a text from the user isn't a tool result", { type: "user", message: { content: "hello" } }, []],
   [
-    "a compaction that found nothing to do",
+    "a compaction with nothing to compact is complete",
     { type: "system", subtype: "status", compact_result: "noop" },
     ["compact_complete"],
   ],
   [
-    "a compaction that failed without a result",
+    "a compaction that failed without a result is complete",
     { type: "system", subtype: "status", compact_error: "x" },
     ["compact_complete"],
   ],
-  ["other status lines", { type: "system", subtype: "status" }, []],
-  ["an empty suggestion", { type: "prompt_suggestion", suggestion: "" }, []],
+  ["other status messages have no events", { type: "system", subtype: "status" }, []],
+  ["an empty suggestion has no events", { type: "prompt_suggestion", suggestion: "" }, []],
 ])("%s", (_case, message, types) => {
   expect(ofMessage(message).map((event) => event.type)).toEqual(types);
 });
 
-it("sees a streamed tool call at its start and at its end", () => {
+it("reports a streamed tool call when it begins and when it is complete", () => {
   const toolCall = { id: "t1", name: "Bash" };
   const deltas = [
     { type: "toolcall_start" as const, contentIndex: 0, toolCall },
@@ -61,7 +61,7 @@ it("sees a streamed tool call at its start and at its end", () => {
   ]);
 });
 
-it("tells the steps of a retry apart", () => {
+it("distinguishes the steps of a retry", () => {
   const progress = { attempt: 1, maxAttempts: 3, totalAttempt: 1, maxTotalAttempts: 9, runStartedAt: 5 };
   const typeOf = (update: RetryUpdate) =>
     streamPayloadToEvents({ kind: "velmora_event", event: { type: "retry", ...update } })[0]?.type;

@@ -1,4 +1,5 @@
-// Turns what a run sends into the plain events that the page state follows. One payload may say several things.
+// Converts the messages that a run sends into simple events for the page's state. One message may become several
+// events.
 
 import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import type { SDKMessage, SDKUsage } from "@velmora/shared/types/agent-message.ts";
@@ -76,8 +77,8 @@ export function streamPayloadToEvents(payload: AgentStreamPayload): SessionStrea
 type Delta = Extract<AgentStreamPayload, { kind: "sdk_delta" }>["delta"]["deltas"][number];
 
 /**
- * The start of a tool call is reported up to three times: when it begins, when its arguments are complete, and with the
- * whole message.
+ * Reports the start of a tool call. This may happen three times: when the call begins, when its arguments are complete,
+ * and with the complete message.
  */
 export function toolStartsFromDelta(delta: Delta): SessionStreamEvent[] {
   if ((delta.type !== "toolcall_start" && delta.type !== "toolcall_end") || !delta.toolCall) return [];
@@ -168,7 +169,7 @@ function eventsOfAssistant(message: MessageOf<"assistant">): SessionStreamEvent[
     events.push({ type: "tool_start", toolName: block.name, toolUseId: block.id, input: block.input });
   }
   const { usage, model } = message.message;
-  // A delegated agent's turn says nothing about the context of the main one.
+  // The tokens of a delegated agent don't belong to the main agent's context.
   if (usage && !message.parent_tool_use_id) {
     const contextWindow = windowOf(message._channelModelId ?? model, message._channelProvider);
     events.push({ type: "usage_update", usage: { ...countTokens(usage), ...(contextWindow && { contextWindow }) } });
@@ -187,7 +188,7 @@ function eventOfResult(message: MessageOf<"result">): SessionStreamEvent {
   };
 }
 
-/** Results of other runtimes name the window of each model they used. */
+/** Results of other agent runtimes contain the context window of each model that was used. */
 function largestWindow(message: MessageOf<"result">): number | undefined {
   const { modelUsage } = message as { modelUsage?: Record<string, { contextWindow?: number }> };
   const model = message._channelModelId;
@@ -246,9 +247,9 @@ function windowOf(model: string | undefined, provider: string | undefined): numb
   return provider ? inferAgentSdkContextWindow(model, provider) : inferContextWindow(model);
 }
 
-// Many small events of one session become one before they are applied.
+// Joins many small events of a session before they are applied.
 
-/** Only text that is still being written may wait for the next frame. */
+/** Only parts of messages may wait for the next frame. */
 export function isCoalescibleStreamEvent({ payload }: AgentStreamEvent): boolean {
   if (payload.kind === "sdk_delta") return true;
   return payload.kind === "sdk_message" && payload.message.type === "assistant" && payload.message._partial === true;
@@ -260,7 +261,7 @@ export function isSameDelta(a: AgentStreamEvent, b: AgentStreamEvent): boolean {
   return first.uuid === second.uuid && first.runStartedAt === second.runStartedAt;
 }
 
-/** Pieces of one message are joined; anything else is replaced by what came later. */
+/** Joins two parts of the same message. Any other event is replaced by the later one. */
 export function mergeStreamEvents(pending: AgentStreamEvent, next: AgentStreamEvent): AgentStreamEvent {
   if (!isSameDelta(pending, next) || pending.payload.kind !== "sdk_delta" || next.payload.kind !== "sdk_delta") {
     return next;

@@ -25,7 +25,7 @@ const idsOf = ({ tabs, activeTabId }: { tabs: TabEntry[]; activeTabId: string | 
   ...tabs.map((tab) => (tab.id === activeTabId ? `[${tab.type}]` : tab.type)),
 ];
 
-describe("opening", () => {
+describe("opening a tab", () => {
   const open = [scratch, session("a"), preview("a")];
 
   it("leaves one session beside the scratch pad", () => {
@@ -34,7 +34,7 @@ describe("opening", () => {
     expect(activeTabId).toBe("b");
   });
 
-  it("puts the preview back as it was left", () => {
+  it("restores the session's preview as it was", () => {
     const restore = { previewTabOpen: true, previewTitle: "预览：b.md", lastView: "preview" as const };
     const target = { type: "agent" as const, sessionId: "b", title: "B" };
     expect(idsOf(openTab(open, target, restore))).toEqual(["scratch", "agent", "[preview]"]);
@@ -45,25 +45,31 @@ describe("opening", () => {
     ]);
   });
 
-  it("makes the session of a preview that had none", () => {
+  it("adds the session's tab if there is only a preview", () => {
     const { tabs } = openTab([scratch], { type: "preview", sessionId: "c", title: "预览：c.md" });
     expect(tabs[1]).toEqual({ ...session("c"), title: "Velmora工作" });
   });
 });
 
-describe("closing", () => {
+describe("closing a tab", () => {
   it.each([
-    ["the scratch pad changes nothing", [scratch, session("a")], "a", scratch.id, ["scratch", "[agent]"]],
-    ["a session takes its preview along", [scratch, session("a"), preview("a")], previewTabId("a"), "a", ["[scratch]"]],
+    ["changes nothing for the scratch pad", [scratch, session("a")], "a", scratch.id, ["scratch", "[agent]"]],
     [
-      "a preview leaves its session",
+      "closes a session together with its preview",
+      [scratch, session("a"), preview("a")],
+      previewTabId("a"),
+      "a",
+      ["[scratch]"],
+    ],
+    [
+      "leaves the session when its preview is closed",
       [scratch, session("a"), preview("a")],
       previewTabId("a"),
       previewTabId("a"),
       ["scratch", "[agent]"],
     ],
     [
-      "another tab keeps the active one",
+      "keeps the active tab when another one is closed",
       [scratch, makeTutorialTab(), session("a")],
       "a",
       "__tutorial__",
@@ -74,22 +80,22 @@ describe("closing", () => {
   });
 });
 
-describe("the next start", () => {
-  it("remembers sessions only, and an active preview as its session", () => {
+describe("the saved tabs", () => {
+  it("are only sessions, and an active preview is saved as its session", () => {
     const tabs = [scratch, makeTutorialTab(), session("a"), preview("a")];
     expect(toPersistedTabState(tabs, previewTabId("a"))).toEqual({ tabs: [session("a")], activeTabId: "a" });
     expect(toPersistedTabState([scratch], scratch.id)).toEqual({ tabs: [], activeTabId: scratch.id });
     expect(compactTabsForRestore([session("a"), session("b"), preview("b")])).toEqual([scratch, session("b")]);
   });
 
-  it("reads the active tab of an older layout", () => {
+  it("can be read from the layout of older versions", () => {
     const panels = [{ activeTabId: "a" }, {}];
     expect(getSplitLayoutActiveTabId({ splitLayout: { panels, focusedPanelIndex: 1 } })).toBe("a");
     expect(getSplitLayoutActiveTabId({ tabs: [] })).toBeNull();
   });
 });
 
-it("names previews by their file, and renames all other tabs of a session", () => {
+it("names previews after their files, and renames all other tabs of a session", () => {
   expect(previewTabTitle("C:\\资料\\计划.md")).toBe("预览：计划.md");
   expect(renameSessionTabs([session("a"), preview("a")], "a", "新名字").map((tab) => tab.title)).toEqual([
     "新名字",

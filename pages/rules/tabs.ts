@@ -1,5 +1,5 @@
-// The tab model: which tabs there are after one is opened, closed, renamed, saved or restored. The scratch pad always
-// comes first; beside it stands the manual, or one session with its file preview.
+// Which tabs there are after one was opened, closed, renamed, saved or restored. The scratch pad always comes first.
+// After it comes either the manual, or one session with its file preview.
 import type { PreviewTarget } from "../state/files.ts";
 import type { PreviewTabState } from "../state/tabs.ts";
 import { baseName } from "./paths.ts";
@@ -53,14 +53,14 @@ export interface TabToOpen {
   title: string;
 }
 
-/** What a session's preview was like when the session was last on the screen. */
+/** How a session's preview was shown when the session was last open. */
 export interface PreviewRestore {
   previewTabOpen: boolean;
   previewTitle: string;
   lastView: PreviewTabState["lastView"];
 }
 
-/** Shows the target in place of what stood beside the scratch pad. */
+/** Opens the target. All other tabs except for the scratch pad are closed. */
 export function openTab(tabs: TabEntry[], target: TabToOpen, restore?: PreviewRestore): TabList {
   const scratch = tabs.find((tab) => tab.id === SCRATCH_TAB_ID) ?? makeScratchTab();
   const { type, sessionId, title } = target;
@@ -97,7 +97,9 @@ export function openTab(tabs: TabEntry[], target: TabToOpen, restore?: PreviewRe
   return show(restore.lastView === "preview" ? preview : session, session, preview);
 }
 
-/** Closes a tab, and with a session also its preview. The next tab becomes active, or else the last one. */
+/**
+ * Closes a tab; with a session, its preview too. Then the next tab becomes active, or the last one if there is none.
+ */
 export function closeTab(tabs: TabEntry[], activeTabId: string | null, tabId: string): TabList {
   const index = tabs.findIndex((tab) => tab.id === tabId);
   const closed = tabs[index];
@@ -124,7 +126,9 @@ export function previewRestoreState(
   return { previewTabOpen: true, previewTitle: previewTabTitle(target.filePath), lastView: state.lastView };
 }
 
-/** What is saved for the next start: the sessions. An active preview counts as its session. */
+/**
+ * The tabs to save for the next start, which are only sessions. If a preview is active, its session is saved as active.
+ */
 export function toPersistedTabState(tabs: TabEntry[], activeTabId: string | null): TabList {
   const sessions = tabs.filter((tab) => tab.id !== SCRATCH_TAB_ID && tab.id !== TUTORIAL_TAB_ID && !isPreviewTab(tab));
   const active = tabs.find((tab) => tab.id === activeTabId);
@@ -133,14 +137,16 @@ export function toPersistedTabState(tabs: TabEntry[], activeTabId: string | null
   return { tabs: sessions, activeTabId: session?.id ?? null };
 }
 
-/** The scratch pad, and the last tab that is no preview. */
+/** The scratch pad, and the last other tab that isn't a preview. */
 export function compactTabsForRestore(tabs: TabEntry[]): TabEntry[] {
   const scratch = tabs.find((tab) => tab.id === SCRATCH_TAB_ID) ?? makeScratchTab();
   const last = tabs.findLast((tab) => tab.id !== SCRATCH_TAB_ID && !isPreviewTab(tab));
   return last ? [scratch, last] : [scratch];
 }
 
-/** Older versions saved the tabs by panel: the active tab of the focused panel, else of the first one. */
+/**
+ * Older versions saved the tabs in panels. This returns the active tab of the focused panel, or else of the first one.
+ */
 export function getSplitLayoutActiveTabId(saved: unknown): string | null {
   const layout = (saved as { splitLayout?: { panels?: { activeTabId?: string }[]; focusedPanelIndex?: number } } | null)
     ?.splitLayout;

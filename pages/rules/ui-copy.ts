@@ -1,5 +1,5 @@
-// Texts that several screens share, in the product's own wording: an agent session is a work ("工作"), the agent is
-// Velmora. Each is named for its place; names that share a text stay apart, so that one screen can change its own.
+// Texts of several areas of the pages. In texts, a session is called "工作" and the agent Velmora. Each entry is named
+// after its use, even if two have the same text, so that one can be changed without the other.
 
 export const uiCopy = {
   // chat

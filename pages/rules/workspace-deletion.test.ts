@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { describeWorkspaceDeletion, workspaceDeletionLabel } from "./workspace-deletion.ts";
 
-test("files are promised to stay only in a folder of the person's own", () => {
+test("promises that files are kept only for a folder of the person's own", () => {
   expect(describeWorkspaceDeletion({ name: "周报" }, 3, 2)).toMatch(
     /“周报”和其中的 3 项工作及 2 个定时任务，.*文件也会一并删除/,
   );

@@ -1,7 +1,7 @@
-// What a person is told before a workspace is deleted. Only a folder of their own keeps its files.
+// The texts that ask whether to delete a workspace. Its files are only kept if its folder is the person's own.
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 
-/** A workspace whose folder is the person's own is only taken off the list. */
+/** If the folder is the person's own, the workspace is only removed from the list. */
 export function workspaceDeletionLabel({
   projectRootPath,
   externalPath,
@@ -9,7 +9,7 @@ export function workspaceDeletionLabel({
   return externalPath || projectRootPath ? "移除连接" : "删除项目";
 }
 
-/** `works` is absent while they have not been counted; `tasks` are the scheduled ones. */
+/** `sessions` is undefined until they have been counted. `tasks` is the number of scheduled tasks. */
 export function describeWorkspaceDeletion(
   { name, projectRootPath, externalPath }: Pick<AgentWorkspace, "name" | "projectRootPath" | "externalPath">,
   sessions?: number,
