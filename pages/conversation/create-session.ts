@@ -6,7 +6,12 @@ import { setMember } from "../state/collections.ts";
 import { agentDraftsAtom, defaultPermissionModeAtom, sessionPendingAttachmentsAtom } from "../state/composer.ts";
 import { together } from "../state/follow-sessions.ts";
 import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom } from "../state/models.ts";
-import { agentSessionsAtom, currentWorkspaceIdAtom, draftSessionIdsAtom, sessionsByIdAtom } from "../state/sessions.ts";
+import {
+  currentWorkspaceIdAtom,
+  draftSessionIdsAtom,
+  sessionsByIdAtom,
+  unusedSessionsAtom,
+} from "../state/sessions.ts";
 import { settingAtom } from "../state/settings.ts";
 import { openTabAtom, selectWorkspaceAtom } from "../state/tab-navigation.ts";
 import { addToDraft, readComposer, returnToComposer, takeFromComposer } from "./sending/composer-content.ts";
@@ -55,10 +60,9 @@ export const createSessionAtom = atom(null, async (get, set, options: NewSession
 
 /** An unused session that was created earlier, and is just as a new one would be. */
 function findUnusedSession(get: Getter, wishes: Pick<AgentSessionMeta, "channelId" | "workspaceId" | "modelId">) {
-  const drafts = get(draftSessionIdsAtom);
-  const isUnused = (session: AgentSessionMeta) => {
+  const isEmpty = (session: AgentSessionMeta) => {
     const { text, attachments, quote } = readComposer({ get }, session.id);
-    return drafts.has(session.id) && !session.specialistId && !text && attachments.length === 0 && !quote;
+    return !session.specialistId && !text && attachments.length === 0 && !quote;
   };
   const suits = (session: AgentSessionMeta) => {
     const { permissionMode, isPlanning } = get(sessionAtomFamily(session.id));
@@ -67,7 +71,7 @@ function findUnusedSession(get: Getter, wishes: Pick<AgentSessionMeta, "channelI
       return false;
     return (Object.keys(wishes) as (keyof typeof wishes)[]).every((name) => session[name] === wishes[name]);
   };
-  return get(agentSessionsAtom).find((session) => isUnused(session) && suits(session));
+  return get(unusedSessionsAtom).find((session) => isEmpty(session) && suits(session));
 }
 
 /**

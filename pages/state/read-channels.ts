@@ -7,7 +7,7 @@ import {
   modelChannelsAtom,
   modelChannelsLoadedAtom,
 } from "./models.ts";
-import { agentSessionsAtom, draftSessionIdsAtom } from "./sessions.ts";
+import { unusedSessionsAtom } from "./sessions.ts";
 
 export const readChannelsAtom = atom(null, async (get, set): Promise<void> => {
   const channels = await pageBridge.listChannels();
@@ -28,8 +28,6 @@ export const readChannelsAtom = atom(null, async (get, set): Promise<void> => {
 /** A session in which nothing was said yet begins with a model that there is. */
 async function moveUnusedSessions(get: Getter, { channelId, modelId }: ModelChoice): Promise<void> {
   const gone = new Set(get(modelChannelsAtom).flatMap(({ id, enabled }) => (enabled ? [] : id)));
-  const unused = get(agentSessionsAtom).filter(
-    (session) => get(draftSessionIdsAtom).has(session.id) && gone.has(session.channelId ?? ""),
-  );
+  const unused = get(unusedSessionsAtom).filter(({ channelId }) => gone.has(channelId ?? ""));
   for (const { id } of unused) await pageBridge.updateAgentSessionModel(id, channelId, modelId);
 }

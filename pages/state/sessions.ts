@@ -65,6 +65,11 @@ export const draftSessionIdsAtom = atom(
   },
 );
 onSessionForgotten((set, id) => set(draftSessionIdsAtom, (drafts) => setMember(drafts, id, false)));
+/** The new sessions that nobody has used or put away. */
+export const unusedSessionsAtom = atom((get) => {
+  const drafts = get(draftSessionIdsAtom);
+  return get(agentSessionsAtom).filter(({ id, archived }) => drafts.has(id) && !archived);
+});
 /** Sessions that were deleted. What still arrives about them is dropped. */
 export const deletedSessionIdsAtom = atom(new Set<string>());
 /** The session whose view shows its empty start. */
