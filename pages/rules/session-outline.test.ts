@@ -2,13 +2,13 @@ import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { expect, it } from "vitest";
 import { buildAgentMiniMapItems, getOutlinePreviewHeight, placeOutlinePreview } from "./session-outline.ts";
 
-it("tells a session in one line a message", () => {
+it("shows each message of a session in one line", () => {
   const text = (type: string, ...texts: string[]) => ({
     type,
     message: { content: texts.map((value) => ({ type: "text", text: value })) },
   });
   const messages = [
-    text("user", "<attached_files>\n- a: /a\n</attached_files>\n\n看看这个"),
+    text("user", "<attached_files>\n- a: /a\n</attached_files>\n\n看看这个\n<!--VELMORA_SCHEDULED_RUN-->"),
     text("user", "<attached_files>\n- a: /a\n</attached_files>"),
     {
       type: "assistant",
@@ -31,7 +31,7 @@ it("tells a session in one line a message", () => {
   ]);
 });
 
-it("keeps the panel beside its row and inside the window", () => {
+it("places the panel beside its row and inside the window", () => {
   const size = { width: 1000, height: 700 };
   const row = { left: 8, right: 260, top: 300, height: 32 };
   expect(placeOutlinePreview(row, 200, size)).toEqual({ left: 276, top: 216, height: 200 });

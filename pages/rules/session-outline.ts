@@ -1,10 +1,11 @@
-// A session in a few lines: one for each message and status, as the hover preview of the session list shows them.
+// A summary of a session with one line for each message and status, for the preview beside the session list.
 
 import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { ConversationMessage } from "@velmora/shared/types/chat.ts";
 import { unwrapBotMessage } from "@velmora/shared/utils/bot-rules.ts";
 import { type CompactStatus, getSDKCompactStatus } from "@velmora/shared/utils/compact-status.ts";
 import { nameMentions } from "@velmora/shared/utils/mention-tokens.ts";
+import { withoutMarks } from "@velmora/shared/utils/user-message.ts";
 
 export interface SessionOutlineItem {
   id: string;
@@ -77,9 +78,9 @@ export function describeContentBlock(block: ContentBlock): string {
   }
 }
 
-/** What the composer added for the model is not part of what the person wrote. */
+/** Removes what the composer has added for the model, because the person didn't write it. */
 export function stripContextBlocks(text: string): string {
-  return unwrapBotMessage(text)
+  return withoutMarks(unwrapBotMessage(text))
     .replaceAll("\r\n", "\n")
     .replace(/<attached_files>[\s\S]*?<\/attached_files>\n*/g, "")
     .replace(/<quoted_file[\s\S]*?<\/quoted_file>\n*/g, "")
@@ -88,7 +89,7 @@ export function stripContextBlocks(text: string): string {
     .trim();
 }
 
-// Size and place of the floating panel
+// The size and position of the floating panel.
 
 export const OUTLINE_WIDTH = 318;
 export const OUTLINE_ITEMS = 80;
@@ -110,7 +111,7 @@ interface Box {
   height: number;
 }
 
-/** Beside the row, at the other side when the window ends there, and always inside the window. */
+/** To the right of the row, or to the left if there is too little space, and always inside the window. */
 export function placeOutlinePreview(row: Box, wantedHeight: number, window: { width: number; height: number }) {
   const height = Math.min(wantedHeight, Math.max(HEIGHTS.floor, window.height - 2 * WINDOW_MARGIN));
   const right = row.right + GAP_TO_ROW;

@@ -4,6 +4,11 @@ import { hasToolResult } from "./tool-results.ts";
 /** Without what is empty around it. The first line of pasted code keeps its indentation. */
 export const trimMessage = (message: string): string => message.replace(/^(?:[^\S\n]*\n)+/, "").trimEnd();
 
+const MARKS = /\n?<!--[A-Z]+_(?:SCHEDULED_RUN|WORKFLOW_RESULT)-->/g;
+
+/** Without the marks by which the program knows the messages that it has sent itself. */
+export const withoutMarks = (message: string): string => message.replace(MARKS, "");
+
 const QUOTES = /<(quoted_file|quoted_context)[^>]*>[\s\S]*?<\/\1>\s*/g;
 
 /** What the person wrote beside the quotes of a message. */

@@ -3,6 +3,7 @@
 import { decisionOf } from "@velmora/session-core/decisions.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { withoutMarks } from "@velmora/shared/utils/user-message.ts";
 
 export interface Turn {
   /** From 1. */
@@ -25,7 +26,6 @@ type Block = Record<string, unknown>;
 const KEY_PARAMETERS = ["command", "file_path", "pattern", "path", "query", "url", "title", "task", "name"];
 const LONGEST_PARAMETER = 160;
 
-const MARKS = /<!--[A-Z]+_(?:SCHEDULED_RUN|WORKFLOW_RESULT)-->/g;
 /** Some models write their thinking at the start of their text. */
 const WRITTEN_THINKING = /^\s*<think>[\s\S]*?(?:<\/think>|$)/i;
 const PICTURE_DATA = /data:(?:image|video)\/[\w.+-]+;base64,[\w+/=]+/g;
@@ -77,5 +77,5 @@ function textOf({ type, text }: Block): string {
 }
 
 function clean(text: string): string {
-  return text.replace(MARKS, "").replace(PICTURE_DATA, "[图片数据]").trim();
+  return withoutMarks(text).replace(PICTURE_DATA, "[图片数据]").trim();
 }

@@ -4,7 +4,7 @@
 import type { ContentBlock, SDKMessage, TextBlock, ThinkingBlock } from "@velmora/shared/types/agent-message.ts";
 import { WORKFLOW_RESULT_MARKER } from "@velmora/shared/types/workflow.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
-import { trimMessage } from "@velmora/shared/utils/user-message.ts";
+import { trimMessage, withoutMarks } from "@velmora/shared/utils/user-message.ts";
 
 /** The message's blocks; empty when it has none, or holds a plain text instead. */
 export function getContentBlocks(message: SDKMessage): ContentBlock[] {
@@ -35,10 +35,8 @@ export function isRealUserMessage(message: SDKMessage): boolean {
 
 // Marks
 
-const RESULT_MARKERS = /<!--[A-Z]+_(?:SCHEDULED_RUN|WORKFLOW_RESULT)-->/g;
-
 export function hasResultMarker(text: string): boolean {
-  return text.search(RESULT_MARKERS) >= 0;
+  return withoutMarks(text) !== text;
 }
 
 export function isWorkflowResultText(text: string): boolean {
@@ -47,7 +45,7 @@ export function isWorkflowResultText(text: string): boolean {
 
 /** Removes the marks of scheduled tasks as well. */
 export function stripWorkflowResultMarker(text: string): string {
-  return trimMessage(text.replace(RESULT_MARKERS, ""));
+  return trimMessage(withoutMarks(text));
 }
 
 // Thinking inside a text

@@ -7,11 +7,11 @@ import type {
   RemoteToolItem,
   RemoteTranscriptItem,
 } from "@velmora/shared/types/remote-control.ts";
-import { unwrapBotMessage } from "@velmora/shared/utils/bot-rules.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { describeInOneText } from "@velmora/shared/utils/errors/plain-failure.ts";
 import { stripProviderMeta } from "@velmora/shared/utils/errors/provider-errors.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { personText } from "@velmora/shared/utils/person-text.ts";
 
 /** The relay closes a connection that sends more than 1 MiB at once. */
 export const MAX_RESPONSE_BYTES = 900 * 1024;
@@ -126,17 +126,6 @@ function projectMessage(message: SDKMessage): RemoteEvent[] {
   );
   const text = message._errorCode ? describeInOneText(message) : stripProviderMeta(textOf(blocks));
   return [...said("thinking", thinking), ...said("assistant", text), ...calls];
-}
-
-/** The person's own text, without what the program has added for the model. Files are shown by name. */
-function personText(message: string): string {
-  return unwrapBotMessage(message)
-    .replace(/<media_references>[\s\S]*?<\/media_references>\n*/g, "")
-    .replace(/<\/?quoted_(?:file|context)\b[^>]*>\n*/g, "")
-    .replace(/<attached_files>\n([\s\S]*?)<\/attached_files>\n*/g, (_block, lines: string) =>
-      lines.replace(/^- (.*?): .*$/gm, "📎 $1"),
-    )
-    .trim();
 }
 
 function toolEnds(blocks: ContentBlock[]): RemoteEvent[] {

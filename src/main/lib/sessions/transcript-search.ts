@@ -6,6 +6,7 @@ import type {
   SessionReferenceResult,
 } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { personText } from "@velmora/shared/utils/person-text.ts";
 import { holdsAllWords, searchWords } from "@velmora/shared/utils/search-words.ts";
 import { withoutEarlierRuns } from "@velmora/shared/utils/task-runs.ts";
 import { isFolderName } from "../storage/folder-name.ts";
@@ -152,14 +153,16 @@ function matchLine(line: string, words: readonly string[]): { match: Match; word
     return undefined;
   }
   if (typeof parsed !== "object" || !parsed) return undefined;
-  const text = typeof parsed.content === "string" ? parsed.content : textOf(parsed.message?.content);
+  const role = toRole(parsed.role ?? parsed.message?.role ?? parsed.type);
+  const written = typeof parsed.content === "string" ? parsed.content : textOf(parsed.message?.content);
+  const text = role === "user" ? personText(written) : written;
   const lower = text.toLowerCase();
   const held = words.filter((word) => lower.includes(word));
   const found = held[0] && findSnippet(text, held[0]);
   if (!found) return undefined;
   const match = {
     messageId: parsed.id ?? parsed.uuid ?? parsed.message?.id ?? "",
-    role: toRole(parsed.role ?? parsed.message?.role ?? parsed.type),
+    role,
     ...found,
     matchLength: held[0]!.length,
   };

@@ -175,6 +175,16 @@ test("searching finds the first match of a session, and who said it", async () =
   expect(await sessions.searchAgentSessionMessages("n")).toEqual([]);
 });
 
+test("what a search has found reads as the person wrote it", async () => {
+  using sessions = openSession();
+  const said =
+    "<attached_files>\n- 报价.csv: /home/lin/报价.csv\n</attached_files>\n\n用 /skill:%E8%A1%A8%E6%A0%BC 核对库存";
+  writeLines("s1", [userLine("u1", `${said}\n<!--VELMORA_SCHEDULED_RUN-->`)]);
+  expect(await sessions.searchAgentSessionMessages("库存")).toMatchObject([
+    { snippet: "📎 报价.csv\n用 表格 核对库存" },
+  ]);
+});
+
 test("the words of a search may stand in the title and in several messages", async () => {
   using sessions = openSession("Christmas");
   writeLines("s1", [userLine("u1", "the budget is 500"), userLine("u2", "no nuts, and mind the budget")]);
