@@ -1,4 +1,5 @@
-// Where the relative paths of a message start, and which file a bare name means. The page around a message says so.
+// The folders in which a message's relative paths are looked for, and the files that bare names stand for. Each is
+// provided by the component that shows the message.
 import { createContext, type ReactNode, use } from "react";
 
 const NO_PATHS: readonly string[] = [];
@@ -10,7 +11,7 @@ interface BasePathsProviderProps {
   children: ReactNode;
 }
 
-/** In order of preference. Give the same list as long as nothing in it changes. */
+/** `basePaths` are in order of preference. Pass the same array as long as nothing in it changes. */
 export function BasePathsProvider({ basePaths, children }: BasePathsProviderProps) {
   return <BasePathsContext value={basePaths}>{children}</BasePathsContext>;
 }
@@ -18,7 +19,7 @@ export function BasePathsProvider({ basePaths, children }: BasePathsProviderProp
 export const useBasePaths = () => use(BasePathsContext);
 
 interface FileNameMapProviderProps {
-  /** From a bare file name to its full path. Names that several files share are left out. */
+  /** Maps bare file names to full paths. Names that several files share are left out. */
   map: ReadonlyMap<string, string>;
   children: ReactNode;
 }

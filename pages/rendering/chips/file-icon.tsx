@@ -3,14 +3,14 @@ import { memo } from "react";
 import { classNames } from "../../ui/class-names.ts";
 
 interface FileIconProps {
-  /** Of the file or folder, without its path. */
+  /** The name of the file or folder, without its path. */
   name: string;
   isDirectory?: boolean;
   size?: number;
   className?: string;
 }
 
-/** The picture of a kind of file: by its exact name first, then by its extension. */
+/** The icon of a file. It is chosen by the whole name first, then by the extension. */
 export const FileIcon = memo(({ name, isDirectory = false, size = 16, className }: FileIconProps) => (
   <span
     aria-hidden

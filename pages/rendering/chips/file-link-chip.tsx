@@ -1,4 +1,4 @@
-// A file that a message names, as a small button that opens it.
+// A file that is named in a message, as a small button that opens it.
 import { useAtomValue } from "jotai";
 import { useRef } from "react";
 import { toast } from "sonner";
@@ -16,9 +16,9 @@ import { FileName } from "./file-name.tsx";
 import { useFileResolution } from "./file-resolution.ts";
 
 interface FileLinkChipProps {
-  /** May end in a line number, as in "a.ts:12". */
+  /** May end with a line number, as in "a.ts:12". */
   filePath: string;
-  /** Where a relative path starts, in place of what the surroundings say. */
+  /** Used instead of the base paths of the message. */
   basePaths?: readonly string[];
   className?: string;
 }
@@ -59,7 +59,7 @@ export function FileLinkChip({ filePath, basePaths, className }: FileLinkChipPro
           data-missing={isMissing || undefined}
           onClick={open}
           onPointerEnter={resolve}
-          // The name comes first, so that its line is the chip's line.
+          // The name comes first, so that the chip is aligned with the text by the name's baseline.
           className={classNames(
             "mx-0.5 inline-flex max-w-60 select-text flex-row-reverse items-center gap-1 rounded-[5px] border border-line",
             "bg-raised px-1.5 align-baseline text-[0.87em] text-ink leading-[1.55] hover:border-ink-soft/50 hover:bg-hover/60",

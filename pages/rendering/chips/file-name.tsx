@@ -1,14 +1,16 @@
-// The name of a file behind its folder, which is paler.
+// A file's folder and name. The folder is paler.
 import { classNames } from "../../ui/class-names.ts";
 
 interface FileNameProps {
-  /** As `shownFolder` gives it; empty for none. */
+  /** The result of `shownFolder`, or empty for none. */
   folder: string;
   name: string;
   className?: string;
 }
 
-/** What is too long is cut at its beginning, since the end tells one file from another. It is copied as one text. */
+/**
+ * If the text is too long, its beginning is cut off, because files differ in their ends. It can be copied as one text.
+ */
 export const FileName = ({ folder, name, className }: FileNameProps) => (
   <span className={classNames("min-w-0 truncate text-left [direction:rtl]", className)}>
     <bdi>

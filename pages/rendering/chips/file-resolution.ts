@@ -1,5 +1,5 @@
-// Finds out for a chip whether its file exists, and where. Nothing is asked before the chip comes into sight or is
-// pointed at.
+// Finds out for a chip whether its file exists, and where. The core is only asked once the chip is visible or under the
+// pointer.
 import type { ResolvedFile } from "@velmora/shared/types/files.ts";
 import { isNetworkPath } from "@velmora/shared/utils/path-compare.ts";
 import { useStore } from "jotai";
@@ -7,10 +7,10 @@ import { type RefObject, useCallback, useEffect, useRef, useState } from "react"
 import { workspaceFilesVersionAtom } from "../../state/files.ts";
 import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
 
-/** The resolved path; null for a file that is missing. */
+/** The full path, or null if the file is missing. */
 type Answer = string | null;
 
-/** A missing file may be written at any moment, so "missing" holds only as long as no file has changed. */
+/** A missing file may be created later, so this answer is only valid until the workspace's files change. */
 const answers = new Map<string, { path: Answer; version: number }>();
 
 function recall(key: string, version: number): Answer | undefined {
@@ -21,7 +21,7 @@ function recall(key: string, version: number): Answer | undefined {
 export interface FileResolution {
   /** Undefined while unknown. */
   resolved: Answer | undefined;
-  /** Asks now, without waiting for the chip to be seen. */
+  /** Asks the core now, even if the chip isn't visible yet. */
   resolve(): void;
 }
 
@@ -49,21 +49,21 @@ export function useFileResolution(
         unasked: true,
       })
       .then((file: ResolvedFile | null) => {
-        // Other computers aren't asked before a click, so that "missing" would be a guess.
+        // Files on other computers aren't checked before a click, so it isn't known whether they are missing.
         if (asking.current !== key || (!file && isNetworkPath(path))) return;
         const answer = file?.resolvedPath ?? null;
         answers.set(key, { path: answer, version });
         setKnown({ key, path: answer });
       })
-      // Without an answer the file stays unknown, and the next look asks again.
+      // After an error the file stays unknown. The next call of `resolve` asks again.
       .catch(() => {})
       .finally(() => {
         if (asking.current === key) asking.current = undefined;
       });
   }, [store, key, path, basePaths]);
 
-  // An answer for a chip that has gone, or that shows another file by now, is dropped.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: for each key anew
+  // Ignores the answer if the chip is gone, or shows another file by then.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs for each key
   useEffect(() => {
     return () => {
       asking.current = undefined;

@@ -2,10 +2,10 @@ import { createContext, type ReactElement, use } from "react";
 import { DropdownMenuItem } from "../../ui/dropdown-menu.tsx";
 import { TextMenu } from "../../ui/text-menu.tsx";
 
-/** Opens a web link in the managed browser of the conversation around it. */
+/** Opens a web link in the session's managed browser. */
 export const LinkOpenerContext = createContext<((url: string) => void) | null>(null);
 
-/** Gives a link its menu. Outside an agent's conversation it has none. */
+/** Adds a context menu to a link. Outside a session there is none. */
 export function BrowserLinkMenu({ url, children }: { url: string; children: ReactElement }) {
   const openLink = use(LinkOpenerContext);
   if (!openLink) return children;

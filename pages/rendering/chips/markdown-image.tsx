@@ -1,5 +1,5 @@
-// A picture in a message. Those on this computer are read through the core; until then, and when they can't be, a chip
-// of the file stands in their place. Pictures from the web load directly.
+// A picture in a message. Pictures from the web are loaded directly, those on this computer through the core. A chip
+// with the file's name is shown until the picture is there, or if it can't be loaded.
 import { decodePercent } from "@velmora/shared/utils/mention-tokens.ts";
 import { useAtomValue, useStore } from "jotai";
 import { type ComponentProps, useEffect, useState } from "react";
@@ -56,7 +56,9 @@ const MEDIA_TYPES: Record<string, string> = {
   svg: "image/svg+xml",
 };
 
-/** The picture as a data address, undefined until it is there; and what to call when it can't be drawn. */
+/**
+ * Returns the picture as a data address, undefined until it is loaded, and a function to call if it can't be displayed.
+ */
 function useLocalPicture(source: string): [picture: string | undefined, onBroken: () => void] {
   const store = useStore();
   const basePaths = useBasePaths();
@@ -83,7 +85,7 @@ function useLocalPicture(source: string): [picture: string | undefined, onBroken
       const address = `data:${MEDIA_TYPES[extension] ?? "image/png"};base64,${data}`;
       if (isWanted) setLoaded({ source, address });
     };
-    // If the picture can't be loaded, its chip stays.
+    // If the picture can't be loaded, the chip stays.
     const tryLoading = () => void load().catch(() => {});
     tryLoading();
     const unsubscribe = store.sub(workspaceFilesVersionAtom, tryLoading);

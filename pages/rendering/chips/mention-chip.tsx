@@ -1,4 +1,4 @@
-// A mention in a message: a file, a skill, an earlier session and the like, each with its own sign and tint.
+// A mention in a message, such as a file, a skill or an earlier session. Each kind has its own icon and colour.
 import { decodePercent, type MentionKind } from "@velmora/shared/utils/mention-tokens.ts";
 import { useAtomValue } from "jotai";
 import {
@@ -20,11 +20,11 @@ import { FileLinkChip } from "./file-link-chip.tsx";
 
 interface ChipLook {
   icon?: LucideIcon;
-  /** Sets the colour of the text, and of a breath of it behind. */
+  /** Sets the colour of the text. The background is a pale shade of it. */
   tint: string;
 }
 
-/** One sign and one tint for each kind, wherever a mention is shown. */
+/** The icon and colour of each kind, wherever a mention is shown. */
 export const MENTION_LOOKS: Record<MentionKind, ChipLook> = {
   file: { icon: File, tint: "[--tint:var(--running)]" },
   skill: { icon: Sparkles, tint: "[--tint:var(--accent)]" },
@@ -44,7 +44,7 @@ export function ChipFace({ icon: Icon, tint, text, title }: ChipFaceProps) {
   return (
     <span
       title={title}
-      // The text comes first, so that its line is the chip's line.
+      // The text comes first, so that the chip is aligned with the line by the text's baseline.
       className={classNames(
         "mx-0.5 inline-flex max-w-60 flex-row-reverse items-center gap-1 rounded-[5px] px-1.5 align-baseline text-[0.87em]",
         "bg-[color-mix(in_srgb,var(--tint)_12%,var(--raised))] text-(--tint) leading-[1.6]",
@@ -59,13 +59,13 @@ export function ChipFace({ icon: Icon, tint, text, title }: ChipFaceProps) {
 
 interface MentionChipProps {
   kind: MentionKind;
-  /** As it stands in the mention's address: percent-encoded. */
+  /** Percent-encoded, as in the mention's address. */
   value: string;
 }
 
 export function MentionChip({ kind, value }: MentionChipProps) {
   const decoded = decodePercent(value);
-  // The only mention that opens something: a picture is there to be looked at.
+  // Pictures are the only mentions that can be opened.
   if (kind === "file" && isImagePath(decoded)) return <FileLinkChip filePath={decoded} />;
   const face = { ...MENTION_LOOKS[kind], ...LABELS[kind](decoded) };
   if (kind === "skill") return <SkillChip slug={decoded} face={face} />;
@@ -76,7 +76,7 @@ function SkillChip({ slug, face }: { slug: string; face: ChipFaceProps }) {
   return <ChipFace {...face} text={useAtomValue(skillNamesAtom).get(slug) ?? slug} />;
 }
 
-/** A session is called by its present title, as long as it is there. */
+/** Shows the session's current title, or the mention's own text if the session no longer exists. */
 function SessionChip({ id, face }: { id: string; face: ChipFaceProps }) {
   const title = useAtomValue(sessionsByIdAtom).get(id)?.title;
   return <ChipFace {...face} {...(title && { text: title, title })} />;
@@ -92,7 +92,7 @@ const LABELS: Record<MentionKind, (value: string) => { text: string; title?: str
   agent: (value) => ({ text: `@${value.split(/~|::/).slice(1).join("") || "专员"}` }),
 };
 
-/** An id, with a label behind the first "::". */
+/** Splits a value into an id and, after the first "::", a label. */
 function labelled(value: string, generic: string) {
   const [, id = value, label = ""] = /^([\s\S]*?)::([\s\S]*)$/.exec(value) ?? [];
   return { text: label || `${generic} ${id.slice(0, 8)}`, title: label || id };

@@ -1,5 +1,4 @@
-// A fenced block of code: its language, a copy button, and the code, coloured once it comes near the visible part of
-// the page.
+// A block of code with its language and a copy button. The code gets its colours shortly before it becomes visible.
 import "./code.css";
 import { useAtomValue } from "jotai";
 import { Check, Copy } from "lucide-react";
@@ -37,9 +36,9 @@ export function CodeBlock({ children }: { children?: ReactNode }) {
 
 interface CodeFrameProps {
   label: string;
-  /** What the copy button copies. */
+  /** The text that the copy button copies. */
   source: string;
-  /** Begins the log line of a failed copy. */
+  /** The beginning of the log message if copying fails. */
   failure: string;
   controls?: ReactNode;
   children: ReactNode;
@@ -71,7 +70,7 @@ function ColouredCode({ code, language }: { code: string; language: string }) {
       <code>
         {parts.map((part, index) => (
           <CodePart
-            // biome-ignore lint/suspicious/noArrayIndexKey: a part is known by its place
+            // biome-ignore lint/suspicious/noArrayIndexKey: a part is identified by its index
             key={index}
             text={part}
             lines={colouring?.lines.slice(index * PART_LINES, (index + 1) * PART_LINES) ?? NO_LINES}
@@ -85,15 +84,15 @@ function ColouredCode({ code, language }: { code: string; language: string }) {
 
 interface CodePartProps {
   text: string;
-  /** The colours that are known so far. */
+  /** The colours that are already known. There may be fewer lines than in the text. */
   lines: HighlightedCode["lines"];
-  /** The part may drop its colours and its layout while it is out of sight. */
+  /** Whether the part may drop its colours and layout while it isn't visible. */
   mayRest: boolean;
 }
 
 const NO_LINES: HighlightedCode["lines"] = [];
 
-/** Finished parts are not drawn again while code grows below them. */
+/** Finished parts aren't rendered again while code is added below them. */
 const CodePart = memo(
   ({ text, lines, mayRest }: CodePartProps) => {
     const part = useRef<HTMLSpanElement>(null);
@@ -108,7 +107,7 @@ const CodePart = memo(
         {isResting
           ? text
           : textLines.map((line, index) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: a line is known by its place
+              // biome-ignore lint/suspicious/noArrayIndexKey: a line is identified by its index
               <CodeLine key={index} text={line} tokens={lines[index]} />
             ))}
       </span>
@@ -118,7 +117,10 @@ const CodePart = memo(
     before.text === after.text && before.mayRest === after.mayRest && sameList(before.lines, after.lines),
 );
 
-/** True while the part is far from the visible area. Selected text never rests, or the selection would be lost. */
+/**
+ * True while the part is far from the visible area. Never true with selected text in it, because the selection would be
+ * lost.
+ */
 function useIsResting(part: RefObject<Element | null>, mayRest: boolean): boolean {
   const [isNear, setIsNear] = useState(false);
   useEffect(() => {
@@ -134,21 +136,21 @@ function useIsResting(part: RefObject<Element | null>, mayRest: boolean): boolea
 }
 
 interface CodeLineProps {
-  /** With its newline. */
+  /** Includes the newline. */
   text: string;
   tokens: readonly CodeToken[] | undefined;
 }
 
 const CodeLine = memo(({ text, tokens = [] }: CodeLineProps) => {
   if (text.length > LONGEST_COLOURED_LINE) return <LongLine text={text} />;
-  // The colours may belong to an older text of this line, while the code is growing.
+  // While the code grows, the colours may belong to an earlier text of this line.
   const known = tokens.map(({ content }) => content).join("");
   const isCurrent = text.startsWith(known);
   return (
     <span>
       {isCurrent &&
         tokens.map(({ content, color }, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: a token is known by its place
+          // biome-ignore lint/suspicious/noArrayIndexKey: a token is identified by its index
           <span key={index} style={{ color }}>
             {content}
           </span>
@@ -162,7 +164,7 @@ function LongLine({ text }: { text: string }) {
   return (
     <span>
       {cutLine(text.replace("\n", "")).map((piece, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: a piece is known by its place
+        // biome-ignore lint/suspicious/noArrayIndexKey: a piece is identified by its index
         <span key={index} className="line-piece" style={{ "--length": piece.length } as CSSProperties}>
           {piece}
         </span>
@@ -172,10 +174,10 @@ function LongLine({ text }: { text: string }) {
   );
 }
 
-/** The second margin is that of the list in which a message scrolls. */
+/** The first margin counts if the page scrolls, the second one if a list within it does. */
 const NEAR_VIEW = { rootMargin: "200px 0px", scrollMargin: "200px 0px" };
 
-/** True for good once the element has come near the visible part of the page. */
+/** Becomes true when the element comes near the visible area, and stays so. */
 function useWasNearView(element: RefObject<Element | null>): boolean {
   const [wasNear, setWasNear] = useState(false);
   useEffect(() => {
@@ -190,7 +192,7 @@ function useWasNearView(element: RefObject<Element | null>): boolean {
   return wasNear;
 }
 
-/** The latest colours. While the code grows, they are updated in steps. */
+/** Returns the latest colours. They are updated in steps while the code grows. */
 function useColouring(code: string, language: string, isWanted: boolean): HighlightedCode | undefined {
   const [colouring, setColouring] = useState<HighlightedCode>();
   const theme = useAtomValue(resolvedThemeAtom) === "dark" ? "github-dark" : "github-light";

@@ -1,8 +1,8 @@
-// Long code is drawn in parts, so that the browser has to look only at those in sight.
+// Long code is rendered in parts, so that the browser only has to lay out the visible ones.
 
 export const PART_LINES = 100;
 
-/** Parts of as many lines, each with the newline at its end. Together they are the code. */
+/** Splits code into parts with the same number of lines. Each part ends with its newline. */
 export function cutCode(code: string): string[] {
   const parts: string[] = [];
   let start = 0;
@@ -15,11 +15,11 @@ export function cutCode(code: string): string[] {
   return start === 0 || start < code.length ? [...parts, code.slice(start)] : parts;
 }
 
-/** Longer lines have no colours: nobody reads them by these, and each token would cost the page an element. */
+/** Longer lines aren't coloured, because each token would be an element of the page, and nobody reads such lines. */
 export const LONGEST_COLOURED_LINE = 20_000;
 const PIECE = 2000;
 
-/** Pieces of a very long line, such as that of a minified file. No character is torn apart. */
+/** Splits a very long line, such as that of a minified file, into pieces. Surrogate pairs aren't split. */
 export function cutLine(line: string): string[] {
   return line.match(new RegExp(`[^]{1,${PIECE}}(?![\\uDC00-\\uDFFF])`, "g")) ?? [];
 }

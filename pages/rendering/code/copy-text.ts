@@ -1,4 +1,4 @@
-// Text on its way to the clipboard: through the core, and if that fails through the page itself.
+// Copies text to the clipboard, through the core or, if that fails, by the page itself.
 import { useEffect, useRef, useState } from "react";
 
 export async function copyText(text: string): Promise<void> {
@@ -15,8 +15,8 @@ export async function copyText(text: string): Promise<void> {
 const SHOWN_MS = 2000;
 
 /**
- * For copy buttons: whether their text was copied just now, and what copies it. A failure is only logged. A text that
- * has to be fetched first is given as a function.
+ * For copy buttons. Returns whether the text was copied a moment ago, and the function that copies it. Errors are only
+ * logged. If the text has to be loaded first, pass a function.
  */
 export function useCopy(text: string | (() => Promise<string>), failure: string): [copied: boolean, copy: () => void] {
   const [copied, setCopied] = useState(false);

@@ -1,5 +1,5 @@
-// Guesses the language of code that names none. The guesser is large and slow: it is loaded when first needed, and
-// looks only at the beginning of a text, once.
+// Guesses the language of code for which none is given. The library for this is large and slow, so it is loaded when
+// needed, and only gets the beginning of each text, once.
 
 const MIN_RELEVANCE = 5;
 const LOOKED_AT = 2000;
@@ -8,13 +8,13 @@ const REMEMBERED = 500;
 const results = new Map<string, string>();
 let detector: ReturnType<typeof loadDetector> | undefined;
 
-/** What an earlier guess said; undefined without one. */
+/** The result of an earlier guess, or undefined if there was none. */
 export function getDetectedLanguage(code: string): string | undefined {
   const start = code.trim().slice(0, LOOKED_AT);
   return start ? results.get(start) : "text";
 }
 
-/** "text" when nothing fits well. */
+/** Returns "text" if no language fits well. */
 export async function detectCodeLanguage(code: string): Promise<string> {
   const start = code.trim().slice(0, LOOKED_AT);
   const known = getDetectedLanguage(start);

@@ -10,7 +10,7 @@ second \${1 + 1}\`;
 
 return text;`;
 
-it("gives code that grows the same colours as the whole", async () => {
+it("gives growing code the same colours as the complete code", async () => {
   const highlighter = await createHighlighterCore({
     engine: createOnigurumaEngine(import("shiki/wasm")),
     themes: [import("shiki/themes/github-light.mjs")],

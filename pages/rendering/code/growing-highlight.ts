@@ -1,5 +1,4 @@
-// Colours code that grows: finished lines keep their colours, and the grammar goes on from the state in which they
-// ended.
+// Colours code that grows. Finished lines aren't tokenized again: the grammar continues from its state at their end.
 import type { GrammarState, HighlighterCore } from "shiki/types";
 import { LONGEST_COLOURED_LINE } from "./code-parts.ts";
 import type { HighlightedPart } from "./highlight-worker.ts";
@@ -7,7 +6,7 @@ import type { CodeToken } from "./highlighter.ts";
 
 export type GrowingHighlight = (code: string, language: string) => HighlightedPart;
 
-/** Colours of the theme that are too pale to read on our surface. */
+/** Replaces colours of the themes that are hard to read on this program's background. */
 const READABLE = {
   "github-light": { "#d73a49": "#cf222e", "#e36209": "#b04a00", "#22863a": "#1f7a34" },
   "github-dark": { "#6a737d": "#9198a1" },
@@ -26,8 +25,8 @@ export function createGrowingHighlight(highlighter: HighlighterCore, theme: stri
         theme,
         colorReplacements: READABLE,
         grammarState: state,
-        // A line that is given up half-way colours all that follow it wrong, and the first one of a language may take
-        // long.
+        // If the time ran out within a line, all lines after it would get wrong colours. The first line in a language
+        // may take long.
         tokenizeTimeLimit: 10_000,
         tokenizeMaxLineLength: LONGEST_COLOURED_LINE,
       });

@@ -10,11 +10,11 @@ export interface HighlightRequest {
   id: number;
   code: string;
   language: string;
-  /** Names the piece of code, which may grow. */
+  /** The id of a block of code that may grow. */
   block?: string;
-  /** A block keeps its first one. */
+  /** The theme of a block's first request. It can't be changed later. */
   theme: string;
-  /** For a language that the worker doesn't have. */
+  /** Only for a language that the worker doesn't have. */
   grammars?: LanguageRegistration[];
 }
 
@@ -30,7 +30,7 @@ const ready = createHighlighterCore({
   themes: [import("shiki/themes/github-light.mjs"), import("shiki/themes/github-dark.mjs")],
 });
 
-/** Those that code in messages is coloured in. Each is loaded when it is first needed. */
+/** The languages that are most common in messages. Each is loaded when it is needed. */
 const COMMON_LANGUAGES = new Map<string, () => Promise<LanguageRegistration[]>>(
   Object.entries({
     javascript: () => import("shiki/langs/javascript.mjs"),
@@ -54,7 +54,7 @@ const COMMON_LANGUAGES = new Map<string, () => Promise<LanguageRegistration[]>>(
   }).map(([name, load]) => [name, async () => (await load()).default]),
 );
 
-/** The newest ones. A block that was forgotten is coloured from its beginning again. */
+/** The most recently used blocks. If a block was removed, it is coloured from its beginning again. */
 const blocks = new Map<string, GrowingHighlight>();
 const REMEMBERED_BLOCKS = 50;
 

@@ -1,5 +1,5 @@
-// Colours code. The grammars are heavy, so all of it happens in a worker: code in a message gets its colours without
-// ever holding up the page. The worker starts with the first code that comes into sight.
+// Colours code. This takes long, so it is done in a worker, which starts when the first code becomes visible. The page
+// can be used meanwhile.
 import { RecentMap } from "../../rules/recent-map.ts";
 import type { HighlightedPart, HighlightRequest, HighlightResponse } from "./highlight-worker.ts";
 import { resolveLanguage } from "./languages.ts";
@@ -12,9 +12,9 @@ export interface CodeToken {
 export interface HighlightedCode {
   /** The tokens of each line. */
   lines: readonly (readonly CodeToken[])[];
-  /** The theme's colour for all other text. */
+  /** The theme's colour for text without a token colour. */
   foreground: string;
-  /** "text" when the language that was asked for is unknown. */
+  /** "text" if the requested language is unknown. */
   language: string;
 }
 
@@ -36,7 +36,7 @@ function startWorker(): Worker {
     else request?.resolve(data);
   };
   started.onerror = (event) => {
-    // The next code tries with another one.
+    // The next request starts a new worker.
     worker = undefined;
     started.terminate();
     for (const { reject } of waiting.values()) reject(new Error(event.message || "代码高亮不可用"));
@@ -54,12 +54,14 @@ function ask(request: Omit<HighlightRequest, "id">): Promise<HighlightedPart> {
 
 const results = new RecentMap<HighlightedCode>(160);
 
-/** What the worker has answered about this very code; nothing before that. */
+/** Returns the worker's earlier answer for exactly this code, if there is one. */
 export function highlightCode(code: string, language: string, theme: string): HighlightedCode | undefined {
   return results.get(theme, language, code);
 }
 
-/** In any language that has a grammar. Those that the worker lacks are fetched, and stay with it. */
+/**
+ * Supports all languages that have a grammar. If the worker doesn't have the language, its grammar is loaded and sent.
+ */
 export async function highlightCodeAsync(code: string, language: string, theme: string): Promise<HighlightedCode> {
   let result = await ask({ code, language, theme });
   const name = resolveLanguage(language);
@@ -73,18 +75,16 @@ export async function highlightCodeAsync(code: string, language: string, theme: 
 }
 
 const REST_MS = 80;
-/** So many new lines come in one answer: the page has to unpack them. */
+/** The maximum number of new lines in an answer, because the page is blocked while it reads them. */
 const ANSWERED_LINES = 1000;
 
 export interface GrowingCode {
-  /** The code as it is now. */
+  /** Updates the code. */
   show(code: string, language: string): void;
   stop(): void;
 }
 
-/**
- * Colours code that may grow, again and again, but never faster than anybody could see. Only what is new is looked at.
- */
+/** Colours code that may grow. Only new lines are tokenized, and not more often than people can notice. */
 export function createGrowingCode(theme: string, onColoured: (code: HighlightedCode) => void): GrowingCode {
   const block = crypto.randomUUID();
   let wanted: { code: string; language: string } | undefined;

@@ -1,4 +1,4 @@
-// The languages that are told apart. In a module of its own, so that it can be loaded late.
+// The languages that can be recognised. They are in a separate module, so that they are only loaded when needed.
 import highlighter from "highlight.js/lib/core";
 import bash from "highlight.js/lib/languages/bash";
 import c from "highlight.js/lib/languages/c";
@@ -44,7 +44,7 @@ const LANGUAGES = {
   yaml,
 };
 
-/** An instance of its own: other parts of the page may teach the common one further languages. */
+/** Uses its own instance, because other parts of the page may add languages to the shared one. */
 export function createDetector() {
   const detector = highlighter.newInstance();
   for (const [name, grammar] of Object.entries(LANGUAGES)) detector.registerLanguage(name, grammar);

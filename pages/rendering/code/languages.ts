@@ -1,4 +1,4 @@
-// What languages of code are called: by people, by the highlighter, and in messages.
+// The names of programming languages: in messages, in the highlighter and on the screen.
 
 const ALIASES = new Map<string, string>(
   Object.entries({
@@ -25,7 +25,7 @@ const ALIASES = new Map<string, string>(
   }),
 );
 
-/** The highlighter's name for it. */
+/** Returns the highlighter's name for a language. */
 export function resolveLanguage(language: string): string {
   const name = language.toLowerCase();
   return ALIASES.get(name) ?? name;

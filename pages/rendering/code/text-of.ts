@@ -1,6 +1,6 @@
 import { isValidElement, type ReactNode } from "react";
 
-/** The text of nested elements, joined in order. */
+/** Returns the text of nested elements. */
 export function textOf(node: ReactNode): string {
   if (typeof node === "string" || typeof node === "number") return String(node);
   if (Array.isArray(node)) return node.map(textOf).join("");

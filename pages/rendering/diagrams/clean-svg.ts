@@ -1,5 +1,5 @@
-// A diagram's source may come from anywhere, and its picture becomes part of the page. So nothing in it may run, lead
-// anywhere or load anything: no scripts, no links, no outside pictures, fonts or styles.
+// A diagram's source may come from anywhere, and its picture becomes part of the page. So everything is removed that
+// could run, lead to another page or load something: scripts, links, and outside pictures, fonts and styles.
 
 const INSIDE = /url\(\s*["']?#/gi;
 const LEADS_OUT = /url\(|src\(|image\(|image-set\(|@import|\\/i;
@@ -26,10 +26,10 @@ export async function cleanDiagramSvg(markup: string): Promise<string> {
   return holder.innerHTML;
 }
 
-/** As the browser itself has read them. */
+/** Returns the rules as the browser has parsed them. */
 function cleanStyles(css: string): string {
   const sheet = new CSSStyleSheet();
-  // Such a sheet takes no imports anyway, but the browser would warn of them.
+  // Such a style sheet ignores imports anyway, but the browser would log a warning.
   sheet.replaceSync(css.replace(/@import[^;]*;/gi, ""));
   return Array.from(sheet.cssRules, ({ cssText }) => cssText)
     .filter((rule) => !leadsOut(rule))

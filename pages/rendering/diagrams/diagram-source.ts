@@ -1,4 +1,4 @@
-// Which code is a diagram: what says so, and what names no language but begins like one.
+// Decides whether code is a diagram, by its language or, if none is given, by its first line.
 
 const DIAGRAM_KEYWORDS = [
   "sequenceDiagram",
@@ -50,7 +50,7 @@ export function isDiagramCode(className: string, code: string): boolean {
   return DIAGRAM_CLASS.test(className) || (!LANGUAGE_CLASS.test(className) && looksLikeDiagram(code));
 }
 
-/** The first line that is no comment, no directive and not empty decides. */
+/** Looks at the first line that isn't empty, a comment or a directive. */
 export function looksLikeDiagram(code: string): boolean {
   const isSkipped = (line: string) => !line.trim() || /^%%(?!\{)/.test(line) || /^%%\{.*\}%%$/.test(line.trim());
   const line = code

@@ -1,4 +1,4 @@
-// A diagram: its picture once the source has come to rest, and the source itself until then or when it can't be drawn.
+// A diagram. Its source is shown until it has stopped changing and the picture is ready, or if it can't be drawn.
 import { Minus, Plus } from "lucide-react";
 import { type CSSProperties, useEffect, useRef, useState } from "react";
 import { CodeFrame } from "../code/code-block.tsx";
@@ -10,7 +10,7 @@ const ZOOM = { step: 0.15, smallest: 0.25, largest: 3 };
 export function MermaidBlock({ code }: { code: string }) {
   const svg = useDiagram(code);
   const [zoom, setZoom] = useState(1);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another diagram starts at its own size
+  // biome-ignore lint/correctness/useExhaustiveDependencies: resets the zoom when the diagram changes
   useEffect(() => setZoom(1), [code]);
   const change = (by: number) => setZoom((value) => Math.min(ZOOM.largest, Math.max(ZOOM.smallest, value + by)));
 
@@ -34,7 +34,7 @@ export function MermaidBlock({ code }: { code: string }) {
   );
 }
 
-/** The markup of the newest source; null while it isn't drawn. */
+/** Returns the picture of the current source, or null until it is ready. */
 function useDiagram(code: string): string | null {
   const [drawn, setDrawn] = useState<{ code: string; svg: string } | null>(null);
   const generation = useRef(0);
@@ -45,7 +45,7 @@ function useDiagram(code: string): string | null {
       if (own === generation.current) setDrawn(svg === null ? null : { code, svg });
     };
     const timer = setTimeout(draw, REST_MS);
-    // The page's looks switch by its classes.
+    // The diagram has to be drawn again when the page's theme changes, which is a class of the root element.
     const observer = new MutationObserver(() => {
       clearTimeout(timer);
       void draw();
@@ -60,20 +60,20 @@ function useDiagram(code: string): string | null {
   return drawn?.code === code ? drawn.svg : null;
 }
 
-/** In a shadow root: the styles of one picture must not reach another, nor the page. */
+/** In a shadow root, so that the picture's styles don't affect the page or other pictures. */
 function DiagramPicture({ svg, zoom }: { svg: string; zoom: number }) {
   const host = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const root = host.current!.shadowRoot ?? host.current!.attachShadow({ mode: "open" });
     root.innerHTML = `<style>${PICTURE_STYLES}</style>${svg}`;
     const { style, width } = root.querySelector("svg")!;
-    // A picture with a `max-width` adapts to its frame. Its zoom starts from that width.
+    // A picture with a `max-width` adapts to its frame. This width then counts as 100%.
     const ownWidth = style.maxWidth ? `min(100%, ${style.maxWidth})` : `${width.baseVal.value}px`;
     style.width = `calc(${ownWidth} * var(--zoom))`;
     style.maxWidth = "none";
   }, [svg]);
   return (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls, and must do so by keyboard too
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: needs the focus to be scrolled by keyboard
     <div className="diagram" role="img" aria-label="图表" tabIndex={0}>
       <div ref={host} style={{ "--zoom": zoom } as CSSProperties} />
     </div>

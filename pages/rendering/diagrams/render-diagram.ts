@@ -1,4 +1,4 @@
-// Draws diagrams: simple flowcharts with a fast renderer, everything else with the complete one. Both are loaded when
+// Draws diagrams: simple flowcharts with a fast renderer, all others with the complete one. Both are loaded when
 // needed.
 import { cleanDiagramSvg } from "./clean-svg.ts";
 import { isSimpleFlowchart } from "./simple-flowchart.ts";
@@ -24,14 +24,14 @@ const FULL_COLOURS = {
   },
 };
 
-/** The page's own, which is there on every computer. */
+/** The page's own font, which is available on every computer. */
 const FONT = "Noto Sans SC Variable";
 
 export function isDarkPage(): boolean {
   return document.documentElement.classList.contains("dark");
 }
 
-/** Clean markup, ready to be shown in a shadow root of its own. */
+/** Returns safe markup, to be shown in its own shadow root. */
 export async function renderDiagramSvg(code: string): Promise<string> {
   const isDark = isDarkPage();
   const markup = isSimpleFlowchart(code) && (await renderFast(code, isDark).catch(() => null));

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { isSimpleFlowchart } from "./simple-flowchart.ts";
 
-it("tells flowcharts that the fast renderer reads whole from those of which it would leave out a part", () => {
+it("only accepts flowcharts that the fast renderer draws completely", () => {
   const judge = (steps: string) => isSimpleFlowchart(`graph TD\n${steps}`);
   const simple = [
     "  A[开始] --> B{好吗?}\n  B -->|是| C([完成])\n  B -- 否 --> A;",

@@ -1,5 +1,5 @@
-// The fast renderer leaves out in silence whatever it doesn't know: Chinese names, groups, notes, some arrows. So it
-// only gets flowcharts in which it reads every sign.
+// The fast renderer leaves out everything that it doesn't know, such as Chinese ids, groups, notes and some arrows, and
+// doesn't report it. So it only gets flowcharts in which it supports every character.
 
 const LETTER = '[^"[\\](){}|#*~`]';
 const LABEL = `(?:"${LETTER}+"|(?![/\\\\])${LETTER}+)`;
@@ -11,7 +11,7 @@ const SHAPES = [
   `\\(\\(${LABEL}\\)\\)`,
   `\\[\\(${LABEL}\\)\\]`,
 ].join("|");
-/** A dash right behind a bare name would be taken for a part of it. */
+/** A dash directly after an id without a label would be read as a part of the id. */
 const NODE = `\\w+(?:${SHAPES}|(?=[\\s;]|$))`;
 const ARROW = `(?:(?:-->|---|-\\.->|==>)(?:\\|${LABEL}\\|)?|-- [^">|-]+ -->)`;
 
@@ -25,7 +25,7 @@ export function isSimpleFlowchart(code: string): boolean {
   return HEAD.test(head) && steps.every((line) => LINE.test(line)) && !changesLabels(steps.join("\n"));
 }
 
-/** It would keep what it has read first, also a bare name. */
+/** The renderer keeps a node's first label, even if that is only its id, and would ignore later ones. */
 function changesLabels(steps: string): boolean {
   const known = new Map<string, string | undefined>();
   for (const [, name = "", label] of steps.matchAll(NAMES)) {

@@ -1,13 +1,14 @@
-// A block was written anew because of one change in it. This makes the same change in the text that the block was read
-// from, which spells some things differently, and leaves all else in it as it stood.
+// When a block of a document is edited, it is written as Markdown again, which may format it differently than its
+// original text. This applies only the edit to the original text, and keeps the original's formatting.
 
-/** Where the text that is taken over may begin and end: at any sign, between words, or between lines. */
+/** Where the text that replaces a part of the original may begin and end: anywhere, at blanks, or at line breaks. */
 const EDGES = [/^/, /^\s/, /\n/];
 
 /**
- * `before` is how a writer spells the original. The function takes what the same writer makes of the changed block, and
- * gives several texts. The first keeps most of the original, but may read differently: a letter behind an address
- * becomes a part of that.
+ * `before` is the unedited block as the writer formats it. The returned function takes the edited block in the same
+ * format, and returns several possible texts. The first one keeps most of the original, but may have another meaning,
+ * for instance if a letter that was typed after an address becomes a part of it. So callers have to check them in
+ * order.
  */
 export function carryOver(original: string, before: string): (after: string) => string[] {
   const [read, old] = [cut(original), cut(before)];
@@ -25,7 +26,7 @@ export function carryOver(original: string, before: string): (after: string) => 
       let [from, to] = [head, old.length - tail];
       while (from > 0 && !edge.test(old[from - 1]!)) from--;
       while (to < old.length && !edge.test(old[to]!)) to++;
-      // Pieces that have no counterpart in the original go along with the change.
+      // Pieces that don't exist in the original are replaced together with the edit.
       let start = startOf(from);
       while (start === undefined) start = startOf(--from);
       let end = from === to ? start : (endOf(to - 1) ?? places[to]);
@@ -35,27 +36,32 @@ export function carryOver(original: string, before: string): (after: string) => 
   };
 }
 
-/** A link's target is one piece, and so is a word. Each other sign stands alone, and Chinese has no other words. */
+/** Splits text into pieces: words, targets of links, blanks, dashes and single characters. */
 const cut = (text: string): string[] =>
   text.match(/\]\(<[^<>\n]*>\)|\]\([^\s()]*\)|\]\[[^[\]]*\]|\s+|[^\W_]+|-+|./gsu) ?? [];
 const isWord = (piece: string) => /^[^\s!-/:-@[-`{-~]/.test(piece);
 
-/** Pieces of one kind say the same: breaks of lines and blanks, targets of links, and the signs of lists and emphasis. */
+/**
+ * Pieces of the same kind can replace each other: all blanks and line breaks, all targets of links, and the characters
+ * for lists and emphasis.
+ */
 function kindOf(piece: string): string {
   if (/^\s/.test(piece)) return " ";
   if (/^\][([]/.test(piece)) return "](";
   return /^[-+*_]/.test(piece) ? "*" : piece;
 }
 
-/** How far to look for the word with which both texts go on together. */
+/** How many pieces to search for the next word that both texts have in common. */
 const REACH = 200;
 
-/** For each piece its place in the original, as far as it has one. The end is a place too. */
+/**
+ * Returns each piece's index in the original, or undefined if it isn't there. The end of the text counts as a piece.
+ */
 function findPlaces(pieces: string[], original: string[]): (number | undefined)[] {
   const [all, wanted] = [pieces.map(kindOf), original.map(kindOf)];
   const places: (number | undefined)[] = [];
   let [piece, place] = [0, 0];
-  // Signs between two words are compared as a whole: each of them alone may stand for another.
+  // Pieces between two common words are compared together, because each of them may match several others.
   let [first, firstPlace] = [0, 0];
   while (piece < all.length && place < wanted.length) {
     if (all[piece] === wanted[place]) {
@@ -84,7 +90,7 @@ function findPlaces(pieces: string[], original: string[]): (number | undefined)[
   }
 }
 
-/** The row of pairs that says most, of pieces in the same order: the same piece before another of its kind. */
+/** Finds the best pairs of matching pieces in the same order. Equal pieces count more than pieces of the same kind. */
 function pairUp(a: string[], b: string[]): [number, number][] {
   const weigh = (i: number, j: number) => (a[i] === b[j] ? 2 : Number(kindOf(a[i]!) === kindOf(b[j]!)));
   const best = Array.from({ length: a.length + 1 }, () => Array<number>(b.length + 1).fill(0));

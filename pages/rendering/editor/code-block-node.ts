@@ -1,4 +1,5 @@
-// The rich editor's code block: its source below a header, or, while nobody edits, the diagram that it describes.
+// The rich editor's code block. It shows the source with a header or, in a read-only editor, the diagram that it
+// describes.
 import { type Editor, Node, type NodeViewRendererProps } from "@tiptap/core";
 import { type Node as DocumentNode, Fragment, type TagParseRule } from "@tiptap/pm/model";
 import { Plugin } from "@tiptap/pm/state";
@@ -13,7 +14,7 @@ import { codeText } from "../html-to-markdown.ts";
 import { codeBlocksOf, createCodeHighlightPlugin, languageOf, type ThemeReference } from "./code-colours.ts";
 import { createButton, createElement, createIcon } from "./dom.ts";
 
-/** For every kind of code block: the text letter for letter. */
+/** Applies to all kinds of code blocks, and keeps their text unchanged. */
 export const CODE_BLOCK_RULE: TagParseRule = {
   tag: "pre",
   preserveWhitespace: "full",
@@ -63,7 +64,7 @@ export function isDiagramBlock(node: DocumentNode): boolean {
   return isDiagramCode(language === "text" ? "" : `language-${language}`, node.textContent);
 }
 
-/** A view is updated only when its node or its decorations change. This makes a change of mode one of those. */
+/** A node's view is only updated if the node or its decorations change. So the editor's mode is set as a decoration. */
 function createCodeRenderModePlugin(editor: Editor): Plugin {
   return new Plugin({
     props: {
@@ -132,7 +133,7 @@ function createCodeBlockView({ node: first, editor }: NodeViewRendererProps): No
   };
 }
 
-/** Drawn a moment later: the editor may be updated while React itself is drawing. */
+/** Renders after a short delay, because React may be rendering while the editor is updated. */
 function createDiagramArea(area: HTMLElement): { show(code: string | null): void } {
   let root: Root | undefined;
   let wanted: string | null = null;

@@ -1,5 +1,5 @@
-// Lays the highlighter's colours over the editor's code. While someone types they move with the text; a moment later
-// the block that has changed, and no other, is coloured anew.
+// Colours the code blocks in an editor. While someone types, the colours move with the text. A moment later, the
+// changed block is coloured again.
 import type { Node } from "@tiptap/pm/model";
 import { Plugin, PluginKey } from "@tiptap/pm/state";
 import { Decoration, DecorationSet, type EditorView } from "@tiptap/pm/view";
@@ -44,7 +44,7 @@ export function createCodeHighlightPlugin(theme: ThemeReference): Plugin {
         const own = ++round;
         clearTimeout(timer);
         timer = setTimeout(() => {
-          // Drawing the text anew would disturb an input method.
+          // Changing the text's elements would disturb an input method.
           if (view.composing) schedule(REST_MS);
           else void refresh(view, theme.current, () => own === round);
         }, delay);
@@ -65,7 +65,7 @@ export function createCodeHighlightPlugin(theme: ThemeReference): Plugin {
   });
 }
 
-/** One block after the other, for as long as the document stays the same. A change starts another round. */
+/** Colours the blocks one after another. Stops if the document changes, because that starts a new round. */
 async function refresh(view: EditorView, theme: string, isCurrent: () => boolean): Promise<void> {
   const { doc } = view.state;
   const current = () => colours.getState(view.state)!;
@@ -82,7 +82,7 @@ async function refresh(view: EditorView, theme: string, isCurrent: () => boolean
     if (!code || isColoured || language === "text") continue;
     try {
       const known = highlightCode(code, language, theme);
-      // Known colours wait for a turn of their own too, or a long text would hold up the page.
+      // Blocks with known colours also wait, otherwise a long text would block the page.
       if (known) await new Promise((resolve) => setTimeout(resolve));
       const result = known ?? (await highlightCodeAsync(code, language, theme));
       if (!isCurrent()) return;

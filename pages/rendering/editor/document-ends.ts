@@ -1,5 +1,5 @@
-// The keys for the beginning and the end of a document. Where a table stands there, the browser would go past it, into
-// the text on its other side.
+// The keys that move the cursor to the beginning or end of a document. If there is a table, the browser would move past
+// it to the nearest text.
 import { Extension } from "@tiptap/core";
 import { GapCursor } from "@tiptap/pm/gapcursor";
 import { Selection } from "@tiptap/pm/state";
@@ -11,7 +11,7 @@ export const documentEnds = Extension.create({
       this.editor.commands.command(({ tr, dispatch }) => {
         const { doc } = tr;
         const edge = isStart ? doc.firstChild : doc.lastChild;
-        // What is written there gets a paragraph of its own.
+        // If a table is at this end, the cursor is put outside it, and typed text gets its own paragraph.
         const isClosed = edge?.type.spec.isolating && !edge.isTextblock;
         const text = isStart ? Selection.atStart(doc) : Selection.atEnd(doc);
         const place = isClosed ? new GapCursor(doc.resolve(isStart ? 0 : doc.content.size)) : text;

@@ -1,4 +1,4 @@
-// What a Markdown document can hold, in the rich editor and in the scratch pad. Each adds its own kind of code block.
+// The content that is possible in the rich editor and in the scratch pad. Each of them adds its own kind of code block.
 import { type AnyExtension, Editor, type EditorOptions, type Mark, type Node } from "@tiptap/core";
 import { TableKit } from "@tiptap/extension-table";
 import { type Node as DocumentNode, DOMParser as DocumentParser, type Schema } from "@tiptap/pm/model";
@@ -11,7 +11,9 @@ import { createMarkdownImageNode, createMarkdownVideoNode } from "./media-nodes.
 import type { FileAccessReference } from "./media-source.ts";
 import { mathBlock, mathInline, rawHtmlBlock, rawHtmlInline } from "./raw-nodes.ts";
 
-/** For the editor's content element. While it is editable, its own keys go before the window's shortcuts. */
+/**
+ * Attributes of the editor's content element. `data-own-keys` are keys that the editor handles instead of the window.
+ */
 export const DOCUMENT_ATTRIBUTES = {
   class: "markdown velmora-document reading-text",
   role: "textbox",
@@ -55,12 +57,15 @@ export function createDocumentExtensions(
   ];
 }
 
-/** With a user's name before its host, an address stays plain text, as it does when it is read. */
+/**
+ * An address with a user's name before its host stays plain text, because the Markdown parser doesn't make it a link
+ * either.
+ */
 const TYPED_ADDRESS = new RegExp(`^(?:[a-z][a-z0-9+.-]*://(?![^/]*@)|mailto:|www\\.)[^${FULL_WIDTH_MARKS}]+$`, "i");
 
-/** Where the kit allows less than Markdown does. */
+/** Extensions of the kit that are changed because Markdown allows more. */
 const WIDENED: Record<string, (extension: AnyExtension) => AnyExtension> = {
-  // Code goes together with links and emphasis, and lies inside them.
+  // Code can be combined with links and emphasis, and is the innermost mark.
   code: (code) => (code as Mark).extend({ excludes: "code", priority: 90 }),
   link: (link) => (link as Mark).extend({ inclusive: false }),
   listItem: (item) => (item as Node).extend({ content: "block+" }),
@@ -72,7 +77,7 @@ const MarkdownKit = StarterKit.extend({
   },
 });
 
-/** In a document of its own, where nothing runs or loads. Blanks stay as they are: in code they count. */
+/** Parses HTML in a separate document, where nothing is run or loaded. Blanks are kept, because they matter in code. */
 export function parseEditorHtml(schema: Schema, html: string): DocumentNode {
   const { body } = new DOMParser().parseFromString(html, "text/html");
   return DocumentParser.fromSchema(schema).parse(body, { preserveWhitespace: true });

@@ -1,4 +1,4 @@
-// The headings that a scrolling element shows, and the one that its reader is at.
+// Finds the headings in a scrolling element, and the one at which the reader is.
 import { type RefObject, useEffect, useState } from "react";
 import { createHeadingIds, HEADINGS } from "./heading-ids.ts";
 
@@ -11,13 +11,13 @@ export interface DocumentHeading {
 
 type Container = RefObject<HTMLElement | null>;
 
-/** For content that is drawn late. */
+/** When to look for headings again, because some content is rendered later. */
 const LATER_PASSES_MS = [0, 240, 600];
 const REST_MS = 120;
 
 export function useDocumentHeadings(containerRef: Container, contentKey: string, enabled: boolean): DocumentHeading[] {
   const [headings, setHeadings] = useState<DocumentHeading[]>([]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the key says that the content is another
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs again for new content
   useEffect(() => {
     const container = enabled ? containerRef.current : null;
     const collect = () => {
@@ -53,7 +53,7 @@ function collectHeadings(container: HTMLElement): DocumentHeading[] {
     const text = element.textContent.trim();
     if (!text) return [];
     const id = element.id || idFor(text);
-    // An editor would take it for an edit. While it is read-only, it gives its headings their ids itself.
+    // An editor would treat a new id as an edit. A read-only editor gives its headings their ids itself.
     if (!element.id && !element.isContentEditable) element.id = id;
     return { id, level: Number(element.tagName[1]), text, element };
   });
@@ -72,7 +72,7 @@ export function useActiveHeading(containerRef: Container, headings: DocumentHead
     const nearTop = new Set<Element>();
     const choose = () => {
       const edge = container.getBoundingClientRect().top + 1;
-      // A heading in a closed block has no place.
+      // A heading in a closed block isn't visible and has no position.
       const isAbove = ({ element }: DocumentHeading) =>
         element.checkVisibility() && element.getBoundingClientRect().top <= edge;
       setActive(
@@ -87,7 +87,7 @@ export function useActiveHeading(containerRef: Container, headings: DocumentHead
       { root: container, rootMargin: "0px 0px -70% 0px" },
     );
     for (const { element } of headings) observer.observe(element);
-    // A jump may pass headings without any of them ever being near the top.
+    // A fast scroll may pass headings without the observer noticing.
     container.addEventListener("scrollend", choose);
     choose();
     return () => {

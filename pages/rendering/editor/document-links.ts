@@ -1,4 +1,4 @@
-// No link of a document takes the program's page away, whether it is Markdown or HTML, and whichever button presses it.
+// Links in a document, whether it is Markdown or HTML, must never replace the program's page, with any mouse button.
 import { Extension } from "@tiptap/core";
 import { Plugin } from "@tiptap/pm/state";
 import { decodePercent } from "@velmora/shared/utils/mention-tokens.ts";
@@ -25,7 +25,10 @@ export const createDocumentLinks = (files: FileAccessReference | null) =>
 
 const noFiles = () => {};
 
-/** A web link opens in the system's browser, "#…" scrolls, and one to a file opens that. Null follows none. */
+/**
+ * Opens web links in the system's browser, scrolls to "#…" and opens files with `openFile`. If that is null, no links
+ * are followed.
+ */
 export function followDocumentLink(
   event: MouseEvent,
   root: Element,

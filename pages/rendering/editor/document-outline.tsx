@@ -1,4 +1,4 @@
-// A table of contents beside a document. It follows the reader, and leads to a heading.
+// A table of contents beside a document. It highlights the current heading, and scrolls to a heading on a click.
 import { PanelLeftClose } from "lucide-react";
 import { type RefObject, useEffect, useRef } from "react";
 import { uiCopy } from "../../rules/ui-copy.ts";
@@ -9,7 +9,7 @@ import { type DocumentHeading, useActiveHeading, useDocumentHeadings } from "./d
 interface DocumentOutlineProps {
   /** The element that scrolls. */
   containerRef: RefObject<HTMLElement | null>;
-  /** Any change makes the outline collect the headings again. */
+  /** The outline is updated whenever this changes. */
   contentKey: string;
   enabled: boolean;
   onOpenChange?: (open: boolean) => void;
@@ -54,7 +54,7 @@ export function DocumentOutline({ containerRef, contentKey, enabled, onOpenChang
       <div ref={list} className="min-h-0 flex-1 overflow-y-auto px-1.5 pb-3">
         {headings.map((heading, index) => (
           <button
-            // biome-ignore lint/suspicious/noArrayIndexKey: a document's own ids may be the same twice
+            // biome-ignore lint/suspicious/noArrayIndexKey: ids that the document itself contains may not be unique
             key={index}
             type="button"
             title={heading.text}

@@ -1,5 +1,5 @@
-// Writes the rich editor's document as Markdown, by way of a syntax tree: its writer knows what has to be escaped
-// where.
+// Writes the rich editor's document as Markdown. It is converted to a syntax tree first, whose writer knows which
+// characters have to be escaped.
 import type { Mark, Node } from "@tiptap/pm/model";
 import type * as Tree from "mdast";
 import { gfmToMarkdown } from "mdast-util-gfm";
@@ -11,8 +11,8 @@ import { markdownToEditorHtml, readFrontMatter } from "./markdown-to-editor-html
 import { hasContent, isList, readSource, type SourceBlock, type SourceText, writeWithSource } from "./source-text.ts";
 
 /**
- * The text of each block. The document is written after every letter, but unchanged blocks are the same objects as
- * before.
+ * The Markdown of each block. The document is written after each typed character, but unchanged blocks are still the
+ * same objects and don't have to be written again.
  */
 const written = new WeakMap<Node, string>();
 
@@ -29,7 +29,7 @@ export function documentToMarkdown(doc: Node, source?: SourceText): string {
       return written.get(block!)!;
     },
   });
-  // At the very beginning, dashes would open front matter.
+  // At the beginning of a text, "---" would start front matter.
   const isOpened = source?.blocks[0]?.text !== "---" || readFrontMatter(text);
   return doc.firstChild?.type.name === "horizontalRule" && isOpened ? text.replace(/^---/, "***") : text;
 }
@@ -39,18 +39,19 @@ function write(blocks: Node[], replaced = ""): string {
   const [, bullet, , mark] = /^ {0,3}(?:([-+*])|(\d+)([.)]))\s/.exec(replaced) ?? [];
   const bullets = { bullet: bullet ?? "-", bulletOrdered: mark ?? "." } as Pick<Options, "bullet" | "bulletOrdered">;
   const text = toMarkdown({ type: "root", children: toBlocks(blocks) }, { ...OPTIONS, ...bullets }).replace(/\n$/, "");
-  // The writer guards every sign that might mean something. Prices, addresses and names stay as people write them.
+  // The writer escapes every character that could have a meaning. This keeps prices, addresses and names as people
+  // write them if the result is the same.
   const plain = text.replace(/\\(?=[$:_])/g, "");
   return plain === text || markdownToEditorHtml(plain) !== markdownToEditorHtml(text) ? text : plain;
 }
 
-/** For each block of the source that was changed: what makes the same change in its text. */
+/** For each changed block of the source, the function that applies edits to its text. */
 const changers = new WeakMap<SourceBlock, ReturnType<typeof carryOver>>();
 
-/** Longer ones would be felt at every letter. */
+/** Longer blocks would delay typing. */
 const MAX_KEPT_LENGTH = 50_000;
 
-/** Keeps the block's original text around what was changed, unless it would then mean something else. */
+/** Keeps the block's original text except for the edited part, unless this would change its meaning. */
 function keepUnchanged(
   block: Node,
   replaced: SourceBlock,
@@ -110,7 +111,7 @@ function toBlock(node: Node): Tree.BlockContent {
 
 function toItem(item: Node): Tree.ListItem {
   if (item.type.name !== "taskItem") return { type: "listItem", spread: false, children: toBlocks(item.children) };
-  // The box is written by hand: the writer leaves out the box of an empty task.
+  // The checkbox is added as text, because the writer leaves it out if the task is empty.
   const line = toLine(item.firstChild!, false);
   const box = html(`[${item.attrs.checked ? "x" : " "}]${line.length > 0 ? " " : ""}`);
   const first: Tree.Paragraph = { type: "paragraph", children: [box, ...line] };
@@ -132,7 +133,7 @@ function toTable(table: Node): Tree.Table {
   };
 }
 
-/** A cell is one line. Whatever blocks it holds follow each other there. */
+/** A cell only has one line, so all blocks in it are joined. */
 function toCell(cell: Node): Tree.PhrasingContent[] {
   const lines: Tree.PhrasingContent[][] = [];
   cell.descendants((node) => {
@@ -155,7 +156,7 @@ function toLine(block: Node, isOneLine: boolean): Tree.PhrasingContent[] {
     content: toLeaf(node, isOneLine),
     marks: node.marks.filter(({ type }) => type.name !== "code"),
   }));
-  // Markdown has no break, and no blank, at the end of a paragraph.
+  // In Markdown, a paragraph can't end with a line break or a blank.
   while (pieces.length > 0 && isBlank(pieces.at(-1)!.content)) pieces.pop();
   const last = pieces.at(-1)?.content;
   if (last?.type === "text") last.value = last.value.replace(/ +$/, "");
@@ -188,7 +189,7 @@ function toLeaf(node: Node, isOneLine: boolean): Tree.PhrasingContent {
   }
 }
 
-/** Of marks that begin together, the one that goes on longest lies outside. */
+/** If several marks begin at the same place, the longest one becomes the outermost. */
 function nest(pieces: Piece[]): Tree.PhrasingContent[] {
   const nested: Tree.PhrasingContent[] = [];
   for (let start = 0; start < pieces.length; ) {
@@ -202,7 +203,7 @@ function nest(pieces: Piece[]): Tree.PhrasingContent[] {
     const end = outer ? endOf(outer) : start + 1;
     const inner = outer && pieces.slice(start, end).map((one) => ({ ...one, marks: outer.removeFromSet(one.marks) }));
     for (const next of inner ? wrap(outer, nest(inner)) : [content]) {
-      // What must be escaped depends on the letters around it, so text stays in one piece.
+      // Adjacent texts are joined, because the neighbouring characters determine what has to be escaped.
       const previous = nested.at(-1);
       if (previous?.type === "text" && next.type === "text") previous.value += next.value;
       else nested.push(next);
@@ -222,7 +223,7 @@ function wrap({ type, attrs }: Mark, children: Tree.PhrasingContent[]): Tree.Phr
   return [...before, ...(children.length > 0 ? [emphasis] : []), ...after];
 }
 
-/** Asterisks beside a blank mean nothing. This takes the blanks off one edge. */
+/** Asterisks beside a blank aren't emphasis, so blanks at one end are moved out of it. */
 function takeBlanks(children: Tree.PhrasingContent[], edge: 0 | -1): Tree.PhrasingContent[] {
   const child = children.at(edge);
   if (!child) return [];
@@ -237,7 +238,7 @@ function takeBlanks(children: Tree.PhrasingContent[], edge: 0 | -1): Tree.Phrasi
   return value ? [{ type: "text", value }] : [];
 }
 
-/** A bare bar ends a cell, also in code and formulas. */
+/** A "|" that isn't escaped ends the cell, even in code and formulas. */
 const inCell = (state: State, text: string) =>
   state.stack.includes("tableCell") ? text.replaceAll("|", "\\|").replaceAll("\n", " ") : text;
 
@@ -250,7 +251,7 @@ const writeImage: Handle = (node: Tree.Image, _parent, state) => {
 const writeHtml: Handle = (node: Tree.Html, _parent, state) => inCell(state, node.value);
 const writeCode: Handle = (node, parent, state) => inCell(state, defaultHandlers.inlineCode(node, parent, state));
 
-/** Mail addresses and "www." are plain text here. Escaped, they would be links nowhere else either. */
+/** Mail addresses and "www." aren't links in this program. They aren't escaped, so that they are links in others. */
 const gfm = gfmToMarkdown({ tablePipeAlign: false }).extensions!.map((extension) => ({
   ...extension,
   unsafe: extension.unsafe?.filter(({ character }) => character !== "@" && character !== "."),
@@ -267,6 +268,6 @@ const OPTIONS: Options = {
     html: Object.assign(writeHtml, { peek: (node: Tree.Html) => node.value.charAt(0) }),
     inlineCode: Object.assign(writeCode, { peek: () => "`" }),
   },
-  // In a tight list too, a raw block or a table needs an empty line around it.
+  // Raw blocks and tables need an empty line around them, even in a tight list.
   join: [(left, right) => ([left, right].some(({ type }) => type === "html" || type === "table") ? 1 : undefined)],
 };

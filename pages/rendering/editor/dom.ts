@@ -1,4 +1,4 @@
-// For node views, which are drawn without React.
+// Creates elements for node views, which are rendered without React.
 
 export function createElement<Tag extends keyof HTMLElementTagNameMap>(
   tag: Tag,
@@ -11,12 +11,12 @@ export function createElement<Tag extends keyof HTMLElementTagNameMap>(
   return element;
 }
 
-/** Drawn by the style sheet, after its name. */
+/** The icon's picture is defined in the style sheet, by its name. */
 export function createIcon(name: "copy" | "check" | "edit" | "delete"): HTMLElement {
   return createElement("span", `velmora-icon velmora-icon-${name}`);
 }
 
-/** Its click is its own: the editor neither moves its selection nor hears of it. */
+/** The editor doesn't get the click, and its selection doesn't change. */
 export function createButton(onClick: () => void, ...children: (Node | string)[]): HTMLButtonElement {
   const button = createElement("button", "", ...children);
   button.type = "button";

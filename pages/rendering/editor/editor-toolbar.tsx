@@ -40,9 +40,9 @@ export interface EditorAction {
 }
 
 interface Format extends EditorAction {
-  /** The key that goes with the command or control key. */
+  /** The key that is pressed together with the command or control key. */
   key?: string;
-  /** What is at the selection while the button is pressed. */
+  /** The button is shown as pressed if the selection has this node or mark. */
   shows?: [name: string, attributes?: object];
 }
 
@@ -143,7 +143,7 @@ interface EditorToolbarButtonProps extends ButtonProps {
   active?: boolean;
 }
 
-/** Pressing it leaves the editor its selection. */
+/** A click on the button doesn't change the editor's selection. */
 export function EditorToolbarButton({
   icon: Icon,
   label,
@@ -175,7 +175,7 @@ export function EditorToolbarButton({
   );
 }
 
-/** A closed popover hands the focus back to the text, not to its button. */
+/** When a popover is closed, the focus returns to the text instead of the popover's button. */
 const returnTo = (editor: Editor) => (event: Event) => {
   event.preventDefault();
   if (!editor.isDestroyed && isFocusFree()) editor.view.focus();
@@ -193,7 +193,7 @@ function LinkPopover({ editor, active, open, onOpenChange }: LinkPopoverProps) {
     const chain = editor.chain().focus().extendMarkRange("link");
     if (!href) chain.unsetLink().run();
     else if (active || !editor.state.selection.empty) chain.setLink({ href }).run();
-    // Without a selection, the address is its own text.
+    // Without a selection, the address is inserted as the link's text.
     else if (editor.can().setLink({ href })) {
       chain.insertContent({ type: "text", text: href, marks: [{ type: "link", attrs: { href } }] }).run();
     }

@@ -9,7 +9,7 @@ beforeAll(async () => {
 });
 afterAll(() => pages.close());
 
-describe("Markdown on its way through an editor", () => {
+describe("Markdown that is read and written by an editor", () => {
   let page: Page;
   beforeAll(async () => {
     page = await openEditor(pages);
@@ -37,17 +37,14 @@ describe("Markdown on its way through an editor", () => {
     ],
     ["bold Chinese", "**注意：**请先，再**「看」**这里"],
     ["formulas and prices", "$a_1$ 和 $$b$$，$5 or $6\n\n$$\nc\n$$\n\n\\$a\\$ **x**"],
+    ["unusual addresses", "[a](文档/a%20b.md) [](<#b>) [*b*](<>) [c](vscode://d) ![e](<C:\\图\\e.png>) a@b.example"],
     [
-      "addresses as they stand",
-      "[a](文档/a%20b.md) [](<#b>) [*b*](<>) [c](vscode://d) ![e](<C:\\图\\e.png>) a@b.example",
-    ],
-    [
-      "addresses with a name or a placeholder",
+      "addresses with a user name or a placeholder",
       "https://lin@host.example/x.git http://u:p@localhost:9200/_cat http://{HOST}:3000/x http://localhost:端口/x",
     ],
-    ["a rule at the beginning", "***\n\na: b\n\n---"],
+    ["a horizontal rule at the beginning", "***\n\na: b\n\n---"],
   ];
-  it.each(SAME)("keeps %s", async (_what, markdown) => {
+  it.each(SAME)("doesn't change %s", async (_what, markdown) => {
     expect(await page.evaluate((text) => editorTrial.rewrite(text), markdown)).toBe(markdown);
   });
 
@@ -56,26 +53,26 @@ describe("Markdown on its way through an editor", () => {
     ["an item with a number", "3) a\n4) here\n9) _b_"],
     ["an item of an indented list", "   * _a_\n   * here\n     b\n      + c"],
     ["one of several lists", "1. here\n\n* _a_\n\n2. b\n3. __c__"],
-    ["a row", "a  |b\n---|:-:\n1  |_2_\nhere|\n 5 | 6"],
+    ["a table row", "a  |b\n---|:-:\n1  |_2_\nhere|\n 5 | 6"],
     ["a word", "one _two_\nthree here\nfour"],
     ["a word between Chinese lines", "第一行\n第二行here\n第三行"],
     ["a paragraph of a quote", "> one\n> here\n>\n> _two_\n> three"],
-    ["what stands beside a link", "[one][a] [two][a]here\n\n[x]: y\n[a]: b\n[z]: c"],
+    ["text beside a link", "[one][a] [two][a]here\n\n[x]: y\n[a]: b\n[z]: c"],
     [
       "a line with an address",
       "- http://a.example/here\n- http://b.example",
       "- <http://a.example/here>x\n- http://b.example",
     ],
-  ])("writes only %s that was changed", async (_what, markdown, written = markdown.replace("here", "herex")) => {
+  ])("writes only %s that was edited", async (_what, markdown, written = markdown.replace("here", "herex")) => {
     expect(await page.evaluate((text) => editorTrial.typeBehind(text, "here"), markdown)).toBe(written);
   });
 
-  it("keeps code apart from a list when what stood between them is removed", async () => {
+  it("keeps code separate from a list when the paragraph between them is removed", async () => {
     const markdown = "* a\n\nb\n\n    c";
     expect(await page.evaluate((text) => editorTrial.removeBlock(text, 1), markdown)).toBe("* a\n\n```\nc\n```");
   });
 
-  it("writes only the block that was changed", async () => {
+  it("writes only the block that was edited", async () => {
     const markdown = `---
 a: 1
 ---
@@ -108,7 +105,7 @@ open`;
     ["| a |\n|-|\n| b | c |", "| a |\n| - |\n| b \\| c |"],
     ["$$\na\n$$ b", "$$\na\n$$\n\nb"],
     ["甲\n乙\nc\nd", "甲乙 c d"],
-  ])("spells %j as %j", async (markdown, written) => {
+  ])("writes %j as %j", async (markdown, written) => {
     expect(await page.evaluate((text) => editorTrial.rewrite(text), markdown)).toBe(written);
   });
 
@@ -125,17 +122,17 @@ open`;
 
   const item = (text: string) => `<li><p>${text}</p></li>`;
   it.each([
-    ["line breaks and leading blanks", "<p>    a<br>- b<br><br>　　c</p><h2>d<br>e #</h2>"],
+    ["line breaks and blanks at the beginning", "<p>    a<br>- b<br><br>　　c</p><h2>d<br>e #</h2>"],
     [
       "text that looks like Markdown",
       "<p>&amp;lt; ~~a~~ $5 $6 http://a.example/b_c !<a href='x'>y</a></p><p>1) a</p><p>---</p>",
     ],
     [
-      "emphasis beside punctuation",
+      "emphasis beside punctuation marks",
       "<p><strong>注意：</strong>请 <strong>a:</strong>b c<em>(d)</em> <strong>e<em>f</em></strong><em>g</em>h</p>",
     ],
     [
-      "lists side by side",
+      "adjacent lists",
       `<ul>${item("a")}</ul><ul data-type="taskList"><li data-type="taskItem" data-checked="true"><p></p></li></ul><ul>${item("b")}</ul>`,
     ],
     [
@@ -144,18 +141,18 @@ open`;
     ],
     ["pictures", '<img src="data:image/svg+xml;base64,AA==" width="80"><p>a<img src="b c.png" alt="007"><u>d</u></p>'],
     ["code", '<pre><code class="language-js">a\n\n\n\nb\n</code></pre><p><code> c </code></p>'],
-  ])("the scratch pad has %s again after a restart", async (_what, html) => {
+  ])("after a restart, the scratch pad still has %s", async (_what, html) => {
     const { before, stored, after } = await page.evaluate((text) => editorTrial.restartPad(text), html);
     expect(after, stored).toBe(before);
   });
 
-  it("stores blanks outside the marks of emphasis", async () => {
+  it("stores blanks outside of emphasis", async () => {
     const { stored } = await page.evaluate(() => editorTrial.restartPad("<p>a<strong> b </strong>c</p>"));
     expect(stored).toBe("a **b** c");
   });
 });
 
-describe("on the screen", () => {
+describe("the rich editor on the screen", () => {
   let page: Page;
   let errors: Error[];
   const open = async (shown: Shown) => {
@@ -174,10 +171,10 @@ describe("on the screen", () => {
   const text = () => page.getByRole("textbox", { name: "文档内容" });
   const asked = (member: string) =>
     page.evaluate((name) => fakeCore.requests.filter((one) => one.member === name).map(({ args }) => args[0]), member);
-  /** The editor hears of a click's selection a moment later. */
+  /** The editor is informed of a click's selection with a delay. */
   const settle = () => page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))));
 
-  it("reads without editing, and shows sources only while editing", async () => {
+  it("shows a document, and sources only while editing", async () => {
     await open({
       value:
         "![](images/东%20厅.svg) ![](none.png) $\\frac{$\n\n```mermaid\ngraph LR\n A-->B\n```\n\n```ruby\ndef a; end\n```\n\n- [ ] 事\n",
@@ -199,7 +196,7 @@ describe("on the screen", () => {
     await lastHeard().toMatch(/^!\[\]\(images\/东%20厅\.svg\).*- \[x\] 事\n$/s);
   });
 
-  it("formats by its toolbar, and changes tables by their menu", async () => {
+  it("formats text with its toolbar, and changes tables with their menu", async () => {
     await open({ value: "字", editing: true });
     const formats = {
       "标题 1": "# 字",
@@ -261,7 +258,7 @@ describe("on the screen", () => {
     await lastHeard().toBe("***\n\n$$\nb\n$$\n\na $c$ https://l@d.example/e.git");
   });
 
-  it("writes above and below a table at the document's ends", async () => {
+  it("lets people write before and after a table at the document's ends", async () => {
     await open({ value: "| a |\n| - |\n\n中\n\n| b |\n| - |", editing: true });
     await text().getByText("中").click();
     await page.keyboard.press("Control+End");
@@ -271,7 +268,7 @@ describe("on the screen", () => {
     await lastHeard().toBe("头\n\n| a |\n| - |\n\n中\n\n| b |\n| - |\n\n尾");
   });
 
-  it("lets an input method finish while a save comes back, and never undoes the host's own text", async () => {
+  it("doesn't interrupt an input method when a save is confirmed, and can't undo the host's own text", async () => {
     await open({ value: "甲", editing: true, isSlow: true });
     await text().click();
     await page.keyboard.type("ab");
@@ -293,7 +290,7 @@ describe("on the screen", () => {
     expect(await text().innerText()).toBe("乙");
   });
 
-  it("keeps hostile HTML in its frame, and lets no link take the page away", async () => {
+  it("keeps unsafe HTML inside its frame, and never lets a link replace the page", async () => {
     const hostile = `<div><style>body { display: none }</style><form><input></form><img src=x onerror="window.ran = 1">
 <button popovertarget=p>p</button><p id=p popover>p</p><a href="docs/a.md">raw</a></div>
 
@@ -314,7 +311,7 @@ describe("on the screen", () => {
   const status = () => expect.poll(() => page.getByRole("search").locator("[aria-live]").innerText());
   const activeMark = () => page.locator("[data-velmora-find-active]");
 
-  it("finds in a text with its options, and leaves it as it was", async () => {
+  it("finds text with all options, and doesn't change the document", async () => {
     await open({
       value: "# Cat\n\n<details><summary>s</summary>\n\ncat\n\n</details>\n\nconcatenate\n\n```\ncat\n```",
     });
@@ -352,7 +349,7 @@ describe("on the screen", () => {
   it.each([
     ["a file", undefined, "1/3", "3/3"],
     ["a diff", CODE.replace("a5 = 0", "a5 = find.me()"), "1/4", "4/4"],
-  ])("finds in rows of %s that are not drawn", async (_what, oldCode, first, last) => {
+  ])("finds text in rows of %s that aren't rendered", async (_what, oldCode, first, last) => {
     await open({ value: CODE, codeOf: "a.ts", oldCode, finds: true });
     await page.locator("[data-line]").first().waitFor();
     await find("find.me(");
@@ -366,7 +363,7 @@ describe("on the screen", () => {
     expect(await page.locator('[data-line="3000"]').last().textContent()).toContain("let a2999 = find.me();");
   });
 
-  it("has an outline that follows the reader and leads to a heading", async () => {
+  it("has an outline that highlights the current heading and scrolls to a heading", async () => {
     const section = (heading: string) => `${heading}\n\n${"段\n\n".repeat(40)}`;
     await open({ value: ["## 同 名", "### 同　名", "## ！", "## 尾"].map(section).join("") });
     const outline = page.getByRole("navigation", { name: "文档目录" });

@@ -1,11 +1,11 @@
-// Lets the find bar search the code viewer. That draws only the rows in sight, so matches are counted in its text, and
-// marked in whatever rows it has drawn.
+// Lets the find bar search the code viewer. The viewer only renders visible rows, so matches are counted in its text,
+// and marked in the rows that are rendered.
 import type { FileContents, FileDiffMetadata } from "@pierre/diffs";
 import { FIND_CONTENT_EVENT, offerOwnSearch, revealMark, type Search, type Span, TextMarks } from "./find-marks.ts";
 
 type Side = "additions" | "deletions";
 
-/** What is needed of a viewer of a file or of a diff. */
+/** The parts of a viewer for a file or a diff that are needed here. */
 interface Viewer {
   file?: FileContents;
   fileDiff?: FileDiffMetadata;
@@ -17,19 +17,19 @@ interface Row {
   side: Side;
   line: number;
   text: string;
-  /** A line of the new text that is close to it. The viewer scrolls to those only. */
+  /** The nearest line of the new text, because the viewer can't scroll to removed lines. */
   near: number;
 }
 
 interface Shown {
   content: unknown;
-  /** While a search is marked in it. */
+  /** Marks the matches in newly rendered rows. Only set during a search. */
   repaint?: () => void;
 }
 
 const shown = new WeakMap<HTMLElement, Shown>();
 
-/** For the viewer's `onPostRender`. */
+/** To be called by the viewer's `onPostRender`. */
 export function offerCodeToFind(host: HTMLElement, viewer: Viewer, phase: string): void {
   if (phase === "unmount") return;
   const content = viewer.fileDiff ?? viewer.file?.contents;
@@ -82,7 +82,7 @@ function rowsOfFile(contents: string): Row[] {
   return contents.split(/\r?\n/).map((text, index) => ({ side: "additions", line: index + 1, near: index + 1, text }));
 }
 
-/** Every line of the new text, and the removed ones where they stood. */
+/** All lines of the new text, with the removed lines in between. */
 function rowsOfDiff({ hunks, additionLines, deletionLines }: FileDiffMetadata): Row[] {
   const removedBefore = new Map<number, Row[]>();
   for (const part of hunks.flatMap(({ hunkContent }) => hunkContent)) {
@@ -99,7 +99,7 @@ function rowsOfDiff({ hunks, additionLines, deletionLines }: FileDiffMetadata): 
   ]);
 }
 
-/** A match may reach over several coloured pieces of its row. */
+/** Marks the matches in a row. A match may consist of several elements with different colours. */
 function markRow(marks: TextMarks, row: Element, spans: Span[]): void {
   const walker = document.createTreeWalker(row, NodeFilter.SHOW_TEXT);
   const nodes: Text[] = [];

@@ -1,4 +1,5 @@
-// A small bar over the top right corner of a document, which marks what is searched for and steps through it.
+// A small bar in the top right corner of a document. It marks all matches of the searched text, and goes from one to
+// the next.
 import { ChevronDown, ChevronUp, Search as SearchIcon, X } from "lucide-react";
 import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
 import { Button, type ButtonProps } from "../../ui/button.tsx";
@@ -15,11 +16,11 @@ import {
 
 interface FindInDocumentBarProps {
   open: boolean;
-  /** What is searched. */
+  /** The element whose content is searched. */
   rootRef: RefObject<HTMLElement | null>;
-  /** Any change makes the bar search again. */
+  /** The bar searches again whenever this changes. */
   contentKey: string;
-  /** Is shown in place of a search. */
+  /** If set, this text is shown and nothing can be searched. */
   unsupportedReason?: string;
   onOpenChange(open: boolean): void;
 }
@@ -78,7 +79,7 @@ export function FindInDocumentBar({
         placeholder="查找"
         aria-label="查找关键词"
         spellCheck={false}
-        // It takes the focus all the same, or what is typed would go to the composer.
+        // The field gets the focus even if it is read-only, otherwise typed text would go to the composer.
         readOnly={isOff}
         className="h-7 w-40 min-w-12 bg-transparent placeholder:text-ink-soft focus-visible:outline-none"
       />
@@ -123,13 +124,13 @@ function BarButton({ label, ...props }: ButtonProps & { label: string; children:
 const REST_MS = 80;
 const NONE = { count: 0, active: -1 };
 
-/** Keeps the marks in step with the search and with the document. */
+/** Searches again whenever the search text, the options or the document change. */
 function useMatches(rootRef: RefObject<HTMLElement | null>, text: string, options: FindOptions, contentKey: string) {
   const [found, setFound] = useState(NONE);
   const lastActive = useRef(0);
   const step = useRef((_by: number) => {});
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the key says that the content is another
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs again for new content
   useEffect(() => {
     const root = rootRef.current;
     if (!root || !buildFindPattern(text, options)) {
@@ -141,12 +142,12 @@ function useMatches(rootRef: RefObject<HTMLElement | null>, text: string, option
     const activate = (index: number, shouldReveal: boolean) => {
       if (index >= 0) lastActive.current = index;
       search!.activate(index, shouldReveal);
-      // These changes were the bar's own.
+      // Ignores the changes that were made by the marks.
       observer.takeRecords();
       setFound({ count: search!.count, active: index });
     };
     const run = () => {
-      // A document that changes doesn't pull its reader back to the match.
+      // When the document changes, it doesn't scroll back to the match.
       const isFirst = !search?.count;
       search = highlightMatches(root, text, options)!;
       activate(Math.min(lastActive.current, search.count - 1), isFirst);

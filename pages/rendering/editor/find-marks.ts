@@ -1,5 +1,5 @@
-// Finds a pattern in what is shown below an element, and marks it. Plain elements are marked here. An editor and the
-// code viewer draw their own content, and offer a search of their own.
+// Finds a text in the visible content of an element, and marks it. Editors and the code viewer render their own
+// content, so they provide their own search.
 
 export interface FindOptions {
   caseSensitive: boolean;
@@ -7,7 +7,7 @@ export interface FindOptions {
   regex: boolean;
 }
 
-/** Null for an empty text and for a pattern that doesn't compile. */
+/** Null for an empty text or an invalid pattern. */
 export function buildFindPattern(text: string, { caseSensitive, wholeWord, regex }: FindOptions): RegExp | null {
   if (!text) return null;
   const source = regex ? text : text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
@@ -18,16 +18,16 @@ export function buildFindPattern(text: string, { caseSensitive, wholeWord, regex
   }
 }
 
-/** A match within a text, with its number in the whole search. */
+/** The position of a match in a text, and its number in the whole search. */
 export interface Span {
   from: number;
   to: number;
   index: number;
 }
 
-/** The marks of one part of the page. */
+/** The marks in a part of the page. */
 export interface MarkedPart {
-  /** Called for every part, whichever the match belongs to. */
+  /** Called for every part, even if the match is in another one. */
   activate(index: number): void;
   clear(): void;
 }
@@ -47,7 +47,7 @@ export class Search {
     return this.#reveals.length;
   }
 
-  /** Counts the matches of a text. `reveal` brings one of them into sight. */
+  /** Finds and counts the matches in a text. `reveal` scrolls to one of them. */
   match(text: string, reveal: (index: number) => void): Span[] {
     const spans: Span[] = [];
     for (const { 0: found, index: from } of text.matchAll(this.#pattern)) {
@@ -63,7 +63,7 @@ export class Search {
     this.#parts.push(part);
   }
 
-  /** Searches a node and all below it, shadow trees too. */
+  /** Searches a node and everything in it, including shadow trees. */
   visit(node: Node): void {
     if (node instanceof Text) {
       if (node.data.trim()) this.#texts.mark(node, this.match(node.data, this.#texts.reveal));
@@ -89,23 +89,23 @@ export class Search {
   }
 }
 
-/** A drawing can't hold a mark, and a formula has each of its signs twice. */
+/** Marks aren't possible in an SVG, and a formula contains its characters twice. */
 const SKIPPED = `[data-velmora-find-ignore], [data-velmora-find-match], script, style, input, textarea, select, button, svg, .katex,
   [contenteditable="true"], [data-gutter], [data-column-number], [data-line-number-content]`;
 
 const ownSearches = new WeakMap<Element, (search: Search) => void>();
 
-/** The element's content is searched by this function, and never touched from outside. */
+/** Registers a function that searches the element. Its content is then never changed from outside. */
 export function offerOwnSearch(element: Element, search: (search: Search) => void): void {
   ownSearches.set(element, search);
 }
 
-/** Bubbles from an element whose content has changed where no observer sees it. */
+/** Sent by an element, and bubbling, when its content has changed where a mutation observer can't see it. */
 export const FIND_CONTENT_EVENT = "velmora:find-content-changed";
 
 const searches = new WeakMap<Element, Search>();
 
-/** Marks every match below the root, in place of those of the last search. */
+/** Marks all matches in the root element, and removes the marks of the last search. */
 export function highlightMatches(root: Element, text: string, options: FindOptions): Search | null {
   clearFindMarks(root);
   const pattern = buildFindPattern(text, options);
@@ -141,8 +141,8 @@ export function revealMark(mark: Element | null | undefined): void {
 }
 
 /**
- * Marks in text nodes that someone else has drawn. Each such node stays where it is, emptied, with the marked pieces
- * behind it: React can go on changing and removing it.
+ * Marks matches in text nodes that may belong to React. Each text node stays in the document, but empty, and is
+ * followed by the marked pieces. So React can still change or remove it.
  */
 export class TextMarks implements MarkedPart {
   readonly #marks = new Map<number, HTMLElement[]>();

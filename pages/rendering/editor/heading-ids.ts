@@ -1,4 +1,4 @@
-// The ids by which the outline and links within a document know its headings.
+// The ids of headings, for the outline and for links within a document.
 
 export const HEADINGS = "h1, h2, h3, h4, h5, h6";
 
@@ -13,7 +13,7 @@ export function slugifyHeading(text: string): string {
   return slug || "section";
 }
 
-/** Gives each heading in turn an id that no other has. */
+/** Returns a function that gives each heading a unique id. */
 export function createHeadingIds(taken: Iterable<string> = []): (text: string) => string {
   const used = new Set(taken);
   return (text) => {

@@ -1,10 +1,10 @@
-// Lists with boxes to tick.
+// Task lists, whose items have checkboxes.
 import { Node } from "@tiptap/core";
 import { TaskItem, TaskList } from "@tiptap/extension-list";
 
 const taskItem = TaskItem.extend({
-  // The box belongs to the view. The kit's own HTML has it too, and takes the first `div` of an item for all its
-  // content.
+  // The checkbox is added by the node's view. The kit's own HTML contains it too, and reads the first `div` of an item
+  // as its content.
   parseHTML: () => [{ tag: 'li[data-type="taskItem"]', priority: 51 }],
   renderHTML: ({ HTMLAttributes }) => ["li", { ...HTMLAttributes, "data-type": "taskItem" }, 0],
 }).configure({
@@ -13,7 +13,10 @@ const taskItem = TaskItem.extend({
   a11y: { checkboxLabel: (item) => `待办：${item.firstChild?.textContent ?? ""}` },
 });
 
-/** Tasks between plain items, or with numbers. Nobody can make such a list here, but files hold them. */
+/**
+ * Lists with both tasks and plain items, and numbered lists with tasks. They can't be created here, but files may
+ * contain them.
+ */
 const mixedList = Node.create({
   name: "mixedList",
   group: "block list",

@@ -1,5 +1,5 @@
-// Shows a Markdown text as a document and, on request, lets it be edited in place. Markdown goes in and Markdown comes
-// out: no host sees the editor's own document.
+// Shows Markdown as a document, which can be edited if `editing` is set. Components that use it only deal with
+// Markdown.
 import "../markdown/markdown.css";
 import "./editor.css";
 import type { Editor } from "@tiptap/core";
@@ -29,18 +29,21 @@ export interface EditorSelection {
 
 export interface MarkdownRichEditorProps {
   value: string;
-  /** With a toolbar, as high as its host, and scrolling on its own. Otherwise it grows with its text. */
+  /**
+   * While editing, there is a toolbar, and the editor has a fixed height and scrolls. Otherwise it is as high as its
+   * text.
+   */
   editing: boolean;
-  /** Gets the whole text after each edit. */
+  /** Called after each edit, with the whole text. */
   onChange(markdown: string): void;
   onSave(): void;
   onCancel(): void;
   disabled?: boolean;
-  /** Where relative pictures and videos are looked for. */
+  /** Loads the pictures and videos that have relative paths. */
   fileAccess?: FileAccess;
-  /** Another number says that files may have changed. */
+  /** A new number means that files may have changed. */
   filesVersion?: number;
-  /** Gets the target of a link to a file, as it is written. */
+  /** Called for links to files, with the target as it is written. */
   onOpenFile?: (target: string) => void;
   codeTheme?: string;
   initialScrollPosition?: EditorScrollPosition;
@@ -74,7 +77,7 @@ export function MarkdownRichEditor(props: MarkdownRichEditorProps) {
   useValue(editor, props.value, latest, area);
   useEditable(editor, isEditable);
   useRestoredPlace(editor, isEditable, latest, area);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the colours look at the theme with every transaction
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the colours are updated by a transaction
   useEffect(() => {
     if (editor && !editor.isDestroyed) editor.view.dispatch(editor.state.tr);
   }, [editor, codeTheme]);
@@ -100,7 +103,7 @@ export function MarkdownRichEditor(props: MarkdownRichEditorProps) {
           className={classNames("relative", editing && "min-h-0 flex-1 overflow-auto")}
           onScroll={({ currentTarget }) => props.onScrollPositionChange?.(scrollPositionOf(currentTarget))}
         >
-          {/* biome-ignore lint/a11y/noStaticElementInteractions: it only widens the text's own field */}
+          {/* biome-ignore lint/a11y/noStaticElementInteractions: a click beside the text puts the cursor into it */}
           <div ref={page} className="velmora-document-page min-h-full" onMouseDown={focusFromMargin} />
           {editing && editor && <TableBubbleMenu editor={editor} />}
         </div>
@@ -167,7 +170,10 @@ function useRichEditor(
   return editor;
 }
 
-/** The text that the host has, followed by those that were reported to it and may still come back from it. */
+/**
+ * The host's current text, followed by newer ones that were reported to the host and may still come back as its
+ * `value`.
+ */
 const shownTexts = new WeakMap<Editor, string[]>();
 const REMEMBERED_TEXTS = 30;
 
@@ -194,7 +200,7 @@ function useValue(editor: Editor | null, value: string, latest: Latest, area: Re
 
     const [scroller, selection] = [area.current!, selectionOf(editor)];
     const position = scrollPositionOf(scroller);
-    // The new state has no history, so that undo can't bring back the text that the host has replaced.
+    // The new state has no history, otherwise undo would bring back the text that the host has replaced.
     const doc = readInto(editor, value);
     editor.view.updateState(EditorState.create({ doc, plugins: editor.state.plugins }));
     select(editor, selection);
@@ -204,14 +210,14 @@ function useValue(editor: Editor | null, value: string, latest: Latest, area: Re
   }, [editor, value, area]);
 }
 
-/** As far as the document allows. */
+/** Sets the selection, limited to the length of the document. */
 function select({ view, state: { doc, tr } }: Editor, { from, to }: EditorSelection): void {
   const within = (position: number) => doc.resolve(Math.min(Math.max(0, position), doc.content.size));
   view.dispatch(tr.setSelection(TextSelection.between(within(from), within(Math.max(from, to)))));
 }
 
 /**
- * Switches editing on or off. A host switches it off while it saves: this must not break off an input method or lose
+ * Switches editing on or off. The host switches it off while saving, which must not interrupt an input method or remove
  * the focus.
  */
 function useEditable(editor: Editor | null, isEditable: boolean): void {
@@ -238,7 +244,7 @@ function useEditable(editor: Editor | null, isEditable: boolean): void {
 
 const STEADY_FRAMES = 3;
 
-/** On entering editing: the cursor at the host's selection, and its scroll position once the text has stopped growing. */
+/** When editing begins, restores the host's selection and, once the text's height is stable, its scroll position. */
 function useRestoredPlace(
   editor: Editor | null,
   isEditable: boolean,
@@ -253,7 +259,7 @@ function useRestoredPlace(
     const timer = setTimeout(() => {
       const isUntouched = !editor.isDestroyed && editor.state.doc === doc && !editor.view.composing;
       if (initialSelection && isUntouched) select(editor, initialSelection);
-      // The button that began the editing is gone. The next words are meant for the text.
+      // The button that started editing is gone, so the text gets the focus.
       if (!editor.isDestroyed && isFocusFree()) editor.view.focus();
     });
     const key = position ? `${position.top}:${position.left}` : appliedScroll.current;

@@ -1,5 +1,5 @@
-// Reads Markdown into the HTML that the editors' nodes understand. What an editor can't show as a node of its own
-// travels as a raw block or a raw piece of a line, with the text that is to be written back.
+// Converts Markdown to the HTML that the editors read. Everything that they don't support becomes a raw node, which
+// contains the original Markdown.
 import { FULL_WIDTH_MARKS } from "@velmora/shared/utils/mention-tokens.ts";
 import MarkdownIt, { type Env, type Token } from "markdown-it";
 import cjkFriendly from "markdown-it-cjk-friendly";
@@ -13,15 +13,15 @@ import { readInline } from "./read-inline.ts";
 import { isWrittenMediaTag, refineTokens } from "./refine-tokens.ts";
 
 interface ReadOptions {
-  /** For text that was not written as Markdown: a single line break stays one. */
+  /** For text that wasn't written as Markdown: keeps single line breaks. */
   keepsLineBreaks?: boolean;
-  /** Definitions that stand elsewhere. */
+  /** Definitions of links in other parts of the document. */
   references?: LinkReferences;
 }
 
 type Environment = Env &
   ReadOptions & {
-    /** The HTML is only shown, inside a raw block. It never becomes nodes. */
+    /** The HTML is only shown inside a raw block, and doesn't become nodes of the editor. */
     isShown?: boolean;
   };
 
@@ -34,12 +34,12 @@ export function markdownToEditorHtml(markdown: string | null | undefined, option
 
 export type LinkReferences = Env["references"];
 
-/** A top-level block, or several that share a line. */
+/** A top-level block, or several that begin in the same line. */
 export interface MarkdownBlock {
-  /** What stands between it and the one above. */
+  /** The text between the previous block and this one. */
   before: string;
   text: string;
-  /** Empty for what is not shown, such as the definition of a link. */
+  /** Empty for blocks that aren't shown, such as definitions of links. */
   html: string;
 }
 
@@ -82,7 +82,7 @@ export function readMarkdownBlocks(
 
 const keepPlainText = (text: string) => changeProse(keepPlainSigns(text, true), (prose) => keepPlainDefinitions(prose));
 
-/** The tokens of each top-level block, with the numbers of its first line and of the first one behind it. */
+/** Groups the tokens by top-level blocks. `first` is a block's first line, `next` the first line after it. */
 function groupTokens(tokens: Token[]): { first: number; next: number; tokens: Token[] }[] {
   const groups: ReturnType<typeof groupTokens> = [];
   for (const token of tokens) {
@@ -97,7 +97,7 @@ function groupTokens(tokens: Token[]): { first: number; next: number; tokens: To
   return groups;
 }
 
-/** At the very beginning of a text, and only if it names something. */
+/** Front matter only counts at the beginning of the text, and if it contains at least one name with a colon. */
 export function readFrontMatter(text: string): { text: string; inner: string } | undefined {
   const [front, inner = ""] = FRONT_MATTER.exec(text) ?? [];
   return front && /^[\p{L}\p{N}_-]+\s*:/mu.test(inner) ? { text: front, inner } : undefined;
@@ -111,7 +111,7 @@ const parser = new MarkdownIt({ html: true, linkify: true }).use(cjkFriendly).us
 refineTokens(parser);
 const { escapeHtml, unescapeAll } = parser.utils;
 
-// An address is written back as it stood, so it is not encoded on its way in.
+// Addresses aren't encoded, so that they are written back unchanged.
 parser.normalizeLink = (address) => address;
 parser.normalizeLinkText = (address) => address;
 parser.validateLink = (address) => !/^\s*(?:javascript:|vbscript:|data:(?!image\/))/i.test(address);
@@ -121,8 +121,8 @@ linkify.set({ fuzzyLink: false, fuzzyEmail: false }).add("//", null);
 const [match, matchAtStart] = [linkify.match.bind(linkify), linkify.matchAtStart.bind(linkify)];
 const ADDRESS_END = new RegExp(`[${FULL_WIDTH_MARKS}]`, "g");
 /**
- * False if the address goes on with "@", "{" or ":": the link finder doesn't know these, and would cut the address in
- * two.
+ * False if the address continues with "@", "{" or ":". The link finder doesn't support these characters, and would only
+ * link the first part.
  */
 const isWhole = (text: string, { lastIndex }: { lastIndex: number }) =>
   !/^(?:[@{]|:\S)/.test(text.slice(lastIndex, lastIndex + 2));
@@ -134,7 +134,7 @@ linkify.matchAtStart = (text) => {
   const found = matchAtStart(text.split(/\s/, 1)[0]!.replace(ADDRESS_END, " "));
   return found && isWhole(text, found) ? found : null;
 };
-// Its own test tries every pattern on the megabytes of a pasted picture.
+// The library's own test would try all patterns on a pasted picture with megabytes of data.
 linkify.test = (text) => /:\/\/|mailto:/i.test(text) && linkify.match(text) !== null;
 
 const element = (tag: string, attributes: Record<string, string>) => {
@@ -145,7 +145,7 @@ const element = (tag: string, attributes: Record<string, string>) => {
 const rawBlock = (markdown: string, html: string) =>
   element("div", { "data-type": "raw-html-block", "data-markdown": markdown, "data-html": html });
 
-/** A raw block, but only its HTML inside another raw block, since they can't be nested. */
+/** Creates a raw block. Inside of another raw block, it returns only the HTML, because they can't be nested. */
 const raw = (markdown: string, html: string, environment: Environment) =>
   environment.isShown ? html : rawBlock(markdown, html);
 
@@ -153,7 +153,7 @@ const show = (markdown: string, environment: Environment) => parser.render(markd
 
 function code(text: string, info: string): string {
   const [language] = unescapeAll(info).trim().split(/\s+/);
-  // The last line feed ends the last line. It is no part of the code.
+  // The last newline only ends the last line, and isn't part of the code.
   const html = escapeHtml(text.replace(/\n$/, "")).replaceAll("\n\n", "<br>\n");
   return `<pre><code${language ? ` class="language-${escapeHtml(language)}"` : ""}>${html}</code></pre>`;
 }
@@ -200,7 +200,7 @@ for (const [type, render] of Object.entries(RENDERERS)) {
 }
 parser.renderer.rules.softbreak = (tokens, index, _options, environment: Environment = {}) => {
   if (environment.keepsLineBreaks) return "<br>";
-  // A line break between Chinese characters means no blank.
+  // A line break between two Chinese characters doesn't stand for a blank.
   const [before = "", after = ""] = [tokens[index - 1]?.content, tokens[index + 1]?.content];
   return CHINESE.test(before.slice(-1)) && CHINESE.test(after.charAt(0)) ? "" : " ";
 };

@@ -1,4 +1,4 @@
-// Pictures and videos. Each comes as a block that stands alone, and as a part of a line, which can lie in a link.
+// Pictures and videos. Each exists as a separate block and as an inline node, which can be part of a link.
 import { Node } from "@tiptap/core";
 import { isInLine, parseImageWidth, videoSource } from "../html-to-markdown.ts";
 import type { FileAccessReference } from "./media-source.ts";
@@ -16,7 +16,7 @@ const parseRule = (tag: string, isInline: boolean) => ({
   getAttrs: (element: HTMLElement) => (isInLine(element) === isInline ? null : false),
 });
 
-/** Read as it stands. The kit would make a number of a text such as "007". */
+/** Returns the attribute as a string. The kit would convert a text such as "007" to a number. */
 const text = (name: string) => ({ default: "", parseHTML: (element: HTMLElement) => element.getAttribute(name) });
 
 export function createMarkdownImageNode(access: FileAccessReference | null, isInline = false): Node {

@@ -1,24 +1,25 @@
-// From the source that a document names to an address that the page can load, and from there to the clipboard.
+// Converts the sources of pictures and videos to addresses that the page can load, and copies pictures to the
+// clipboard.
 import type { FileAccess, ResolvedFile } from "@velmora/shared/types/files.ts";
 import { decodePercent } from "@velmora/shared/utils/mention-tokens.ts";
 import { uniqueNonEmptyStrings } from "../../rules/paths.ts";
 
 /**
- * The files around a document. An editor without them shows its sources as they are written, and follows no link to a
- * file.
+ * Access to the files around a document. Without it, sources are used as they are written, and links to files can't be
+ * opened.
  */
 export interface FileAccessReference {
-  /** Read whenever a source is resolved. */
+  /** Read each time that a source is resolved. */
   readonly current: FileAccess | undefined;
-  /** Gets the target of a link as it is written. */
+  /** Opens the target of a link, which is passed as it is written. */
   open?(target: string): void;
-  /** Each looks whether a file that is shown has changed. */
+  /** Functions that check whether a displayed file has changed. */
   readonly looks?: Set<() => void>;
 }
 
 /**
- * `show` may be called twice: with the source as it stands, then with its address and the file's stamp. With a `known`
- * stamp it is called only if the file has another one. Returns what cancels that.
+ * Calls `show` with the source as it is written, and then with the file's address and stamp, which stands for its
+ * version. If `known` is given, `show` is only called if the stamp differs. Returns a function that cancels this.
  */
 export function resolveMediaSource(
   source: string,
@@ -48,7 +49,7 @@ async function findFile(path: string, access: FileAccessReference): Promise<Reso
       if (resolved?.url) return resolved;
     }
   } catch {
-    // The empty picture says it.
+    // The missing picture is visible enough.
   }
   return undefined;
 }

@@ -1,4 +1,5 @@
-// How pictures and videos are drawn in an editor. A resolved address stays in the view: it lives for an hour only.
+// Renders pictures and videos in an editor. A file's address is only valid for an hour, so it isn't stored in the
+// document.
 import type { NodeViewRendererProps } from "@tiptap/core";
 import type { Node, NodeType } from "@tiptap/pm/model";
 import type { NodeView } from "@tiptap/pm/view";
@@ -7,7 +8,7 @@ import { uiCopy } from "../../rules/ui-copy.ts";
 import { createButton, createElement, createIcon } from "./dom.ts";
 import { copyImageFromSource, type FileAccessReference, resolveMediaSource } from "./media-source.ts";
 
-/** Bubbles from a picture of the scratch pad that is to be shown or edited. */
+/** Sent, and bubbling, when a picture of the scratch pad should be opened or edited. */
 export const EDIT_IMAGE_EVENT = "scratch-pad-edit-image";
 
 export interface EditImageRequest {
@@ -20,7 +21,7 @@ export interface EditImageRequest {
 export function createImageView(props: NodeViewRendererProps, access: FileAccessReference | null): NodeView {
   const image = createElement("img", "");
   image.draggable = false;
-  // A drawing without a size of its own would shrink to nothing in its frame.
+  // An SVG without a size would have no width in its frame.
   image.addEventListener(
     "load",
     () => image.width === 0 && image.checkVisibility() && image.classList.add("velmora-sizeless"),
@@ -78,7 +79,7 @@ function createFigure(first: Node, media: HTMLElement, draw: (node: Node) => voi
 
 const CONTROLS = "button, .scratch-pad-image-resize-handle";
 
-/** An address that fails when it is this old is asked for again. */
+/** If loading fails and the address is older than this, a new address is requested. */
 const AGED_MS = 50 * 60_000;
 
 function followSource(element: HTMLElement, attribute: string, access: FileAccessReference | null) {
@@ -96,7 +97,7 @@ function followSource(element: HTMLElement, attribute: string, access: FileAcces
     };
     cancel = resolveMediaSource(source, access, show, known);
   };
-  /** A file that was missing may have been written by now. */
+  /** Checks whether the file has changed, or exists by now. */
   const look = () => shown && resolve(shown, stamp ?? "");
   access?.looks?.add(look);
   element.addEventListener("error", () => shown && Date.now() - askedAt > AGED_MS && resolve(shown));
@@ -109,7 +110,7 @@ function followSource(element: HTMLElement, attribute: string, access: FileAcces
 
 const SMALLEST_PX = 50;
 
-/** The style sheet shows it while the editor is editable. */
+/** Only visible while the editor is editable, by a rule in the style sheet. */
 function createResizeHandle({ editor, getPos }: NodeViewRendererProps, image: HTMLImageElement): HTMLElement {
   const handle = createElement("span", "scratch-pad-image-resize-handle");
   handle.addEventListener("pointerdown", (press) => {

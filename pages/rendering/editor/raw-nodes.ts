@@ -1,4 +1,4 @@
-// Nodes that are shown but not edited from within: HTML as a file has it, and formulas.
+// Nodes whose content can't be edited directly: HTML and formulas.
 import "katex/dist/katex.min.css";
 import { InputRule, Node, type NodeViewRenderer } from "@tiptap/core";
 import type { Attrs } from "@tiptap/pm/model";
@@ -9,10 +9,10 @@ import { createElement } from "./dom.ts";
 
 interface RawKind {
   name: string;
-  /** Its `data-type` in the editor's HTML. */
+  /** The value of `data-type` in the editor's HTML. */
   type: string;
   isInline: boolean;
-  /** Each travels as a data attribute. */
+  /** Each is stored as a data attribute. */
   attributes: string[];
   draw(element: HTMLElement, attributes: Attrs): void;
 }
@@ -42,7 +42,10 @@ function createRawNode({ name, type, isInline, attributes, draw }: RawKind): Nod
   });
 }
 
-/** Nothing runs, styles the program or asks for input. Popovers and dialogs would rise above the document's box. */
+/**
+ * Removes scripts, styles and forms. Popovers and dialogs are removed too, because they would be shown outside of the
+ * document.
+ */
 const SANITIZING = {
   ADD_TAGS: ["video", "source", "summary", "details"],
   ADD_ATTR: ["align", "colspan", "controls", "loading", "open", "poster", "rowspan", "src", "target"],
@@ -53,7 +56,7 @@ const SANITIZING = {
 
 const TAG = /<(?=\/?([a-z][a-z0-9]*)(?:\s[^<>]*)?\/?>)/gi;
 
-/** "git clone <url>" holds no tag. A drawing has names of its own. */
+/** Keeps placeholders such as "<url>" as text. They look like tags, but aren't known elements. */
 const keepPlaceholders = (html: string): string =>
   /<(?:svg|math)\b/i.test(html)
     ? html
@@ -63,7 +66,7 @@ const keepPlaceholders = (html: string): string =>
 
 function drawHtml(element: HTMLElement, html: string): void {
   element.replaceChildren(DOMPurify.sanitize(keepPlaceholders(html), SANITIZING) ?? "");
-  // The Markdown inside a collapsible block may hold formulas.
+  // The Markdown inside a collapsible block may contain formulas.
   for (const formula of element.querySelectorAll<HTMLElement>('[data-type^="math-"][data-latex]')) {
     drawFormula(formula, formula.dataset.latex!, formula.dataset.type === "math-block");
   }
@@ -75,7 +78,7 @@ function drawFormula(element: HTMLElement, latex: string, displayMode: boolean):
     const html = katex.renderToString(latex.replace(/^\$(.+)\$$/s, "$1"), options);
     element.replaceChildren(DOMPurify.sanitize(html, SANITIZING) ?? "");
   } catch {
-    // Too deeply nested, for example. Its source is all that can be shown.
+    // The formula can't be drawn, for instance because it is nested too deeply, so its source is shown.
     element.textContent = latex;
   }
 }
@@ -124,7 +127,7 @@ export const mathBlock = createRawNode({
   draw: (element, { latex }) => drawFormula(element, latex, true),
 }).extend({
   addInputRules() {
-    // The writing goes on in a paragraph below it.
+    // The cursor goes to a new paragraph below the formula.
     const handler: InputRule["handler"] = ({ chain, range, match }) => {
       const formula = { type: this.name, attrs: { latex: match[1]!.trim() } };
       chain()

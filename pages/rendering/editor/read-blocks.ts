@@ -1,5 +1,5 @@
-// Blocks that the Markdown parser doesn't know by itself. They are rules of the parser, not changes to the text before
-// it, so that none of them can ever touch code.
+// Adds blocks to the Markdown parser that it doesn't support. They are rules of the parser instead of replacements in
+// the text, so that they never change code.
 import type { MarkdownIt, StateBlock } from "markdown-it";
 
 type BlockRule = (state: StateBlock, first: number, end: number, isProbe: boolean) => boolean;
@@ -13,7 +13,7 @@ export function readBlocks({ block: { ruler } }: MarkdownIt): void {
   ruler.before("heading", "unclean_heading", unindented(readUncleanHeading), interrupts);
 }
 
-/** Four blanks make code of anything. */
+/** Text that is indented by four or more blanks is code. */
 const unindented =
   (rule: BlockRule): BlockRule =>
   (state, first, end, isProbe) =>
@@ -22,7 +22,7 @@ const unindented =
 const lineAt = (state: StateBlock, line: number) =>
   state.src.slice(state.bMarks[line]! + state.tShift[line]!, state.eMarks[line]);
 
-/** False for the first line after the list item or quote that is being read. */
+/** False from the first line after the current list item or quote. */
 const isInside = (state: StateBlock, line: number, end: number) =>
   line < end && (state.isEmpty(line) || state.sCount[line]! >= state.blkIndent);
 
@@ -39,7 +39,7 @@ const readFormula: BlockRule = (state, first, end, isProbe) => {
   if (!line.startsWith("$$")) return false;
   const rest = line.slice(2);
   const closing = rest.lastIndexOf("$$");
-  // With words after it, the formula is part of a sentence.
+  // If there is text after the formula, it is part of a sentence and not a block.
   if (closing > 0 && rest.slice(closing + 2).trim()) return false;
   if (isProbe) return true;
   let next = first + 1;
@@ -58,7 +58,7 @@ const readFormula: BlockRule = (state, first, end, isProbe) => {
 
 const FOOTNOTE = /^\[\^[^\s[\]]+\]:/;
 
-/** Its first paragraph, and whatever is indented below it. */
+/** A footnote consists of its first paragraph and all indented lines after it. */
 const readFootnote: BlockRule = (state, first, end, isProbe) => {
   if (!FOOTNOTE.test(lineAt(state, first))) return false;
   if (isProbe) return true;
@@ -78,9 +78,9 @@ const readFootnote: BlockRule = (state, first, end, isProbe) => {
 export interface Details {
   opening: string;
   summary: string;
-  /** Markdown. */
+  /** The content, as Markdown. */
   body: string;
-  /** What follows the closing tag in its line. */
+  /** The text after the closing tag, in the same line. */
   rest: string;
 }
 
@@ -98,7 +98,7 @@ const readDetails: BlockRule = (state, first, end) => {
   return true;
 };
 
-/** The line of the closing tag. Tags that stand in code don't count. */
+/** Returns the line with the closing tag, or null. Tags inside of code don't count. */
 function findDetailsEnd(state: StateBlock, first: number, end: number): number | null {
   let depth = 0;
   let fence = "";
@@ -116,7 +116,9 @@ function findDetailsEnd(state: StateBlock, first: number, end: number): number |
   return null;
 }
 
-/** A picture or video on a line of its own doesn't take the Markdown below it into its HTML block. */
+/**
+ * For a picture or video on its own line. Otherwise the Markdown below it would be read as a part of the HTML block.
+ */
 const readMediaLine: BlockRule = (state, first) => {
   const line = lineAt(state, first);
   if (!/^(?:<img\s[^>]*>|<video(?:\s[^>]*)?>.*<\/video>)\s*$/i.test(line)) return false;
@@ -125,7 +127,7 @@ const readMediaLine: BlockRule = (state, first) => {
   return true;
 };
 
-/** Text that was copied from web pages has invisible characters before its headings. */
+/** Text that was copied from web pages may have invisible characters before its headings. */
 const readUncleanHeading: BlockRule = (state, first, _end, isProbe) => {
   const [, marks, text = ""] =
     /^[\u200B\uFEFF\u00A0][\u200B\uFEFF\u00A0 ]*(#{1,6})\s(.*)$/.exec(lineAt(state, first)) ?? [];

@@ -1,4 +1,4 @@
-// Formulas and footnote marks within a line.
+// Adds formulas and footnote marks within a line to the Markdown parser.
 import type { MarkdownIt, StateInline } from "markdown-it";
 import { isFormula } from "../markdown/formula-text.ts";
 
@@ -7,7 +7,10 @@ export function readInline({ inline: { ruler } }: MarkdownIt): void {
   ruler.before("link", "footnote_mark", readFootnoteMark);
 }
 
-/** Of two dollars on either side, the inner ones stay with the formula. So it is written back as it stood. */
+/**
+ * If there are two dollars on both sides, the inner ones belong to the formula's text, so that it is written back
+ * unchanged.
+ */
 const FORMULA = /\$(\$[^$]+\$)\$|\$(?!\$)([\s\S]*?[^\\])\$/y;
 
 function readFormula(state: StateInline, isProbe: boolean): boolean {
@@ -23,7 +26,7 @@ function readFormula(state: StateInline, isProbe: boolean): boolean {
   return true;
 }
 
-/** Between two prices there may lie one half of a piece of code, of a link or of bold text. */
+/** The text between two prices may contain only one end of code, a link or bold text. Then it isn't a formula. */
 function cutsMarkup(latex: string): boolean {
   return /`|\]\((?:<|\w+:|[./#])/.test(latex) || latex.split("**").length % 2 === 0;
 }
@@ -31,7 +34,7 @@ function cutsMarkup(latex: string): boolean {
 const FOOTNOTE_MARK = /\[\^[^\s[\]]+\](?!\()/y;
 
 function readFootnoteMark(state: StateInline, isProbe: boolean): boolean {
-  // A probe looks for the end of a link's text, and would take the mark for a link inside it.
+  // While looking for the end of a link's text, the parser would mistake the footnote mark for a nested link.
   const mark = !isProbe && matchHere(state, FOOTNOTE_MARK)?.[0];
   if (!mark) return false;
   state.push("html_inline", "", 0).content = mark;
