@@ -14,7 +14,7 @@ export const PAUSE_STEPS: readonly QuitStep[] = [
 export async function holdWork(context: StartContext): Promise<() => void> {
   await suspendWork(PAUSE_STEPS, context);
   return () => {
-    context.services.workflows.allow();
+    context.services.workflows.isHeld = false;
     context.services.automations.scheduler.startScheduler();
   };
 }

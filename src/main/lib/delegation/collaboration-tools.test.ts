@@ -1,4 +1,6 @@
 // The tools and mentions on the real agent services, with a scripted adapter.
+import { rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { openTestWorld, type TestWorld, until, WORKSPACE } from "../orchestrator/test-agent-services.ts";
@@ -112,10 +114,10 @@ describe("starting", () => {
   });
 
   test("a start that can't be written down leaves no child", async () => {
-    vi.spyOn(world.sessions, "updateAgentSessionMeta").mockImplementationOnce(() => {
-      throw new Error("磁盘已满");
-    });
-    await expect(call("delegate_agent", { task: "x", thinkingLevel: "low" })).rejects.toThrow("磁盘已满");
+    const folders = join(world.root, "agent-workspaces", WORKSPACE.slug);
+    rmSync(folders, { recursive: true });
+    writeFileSync(folders, "");
+    await expect(call("delegate_agent", { task: "x" })).rejects.toThrow(folders);
     expect([children(), delegations.records.size]).toEqual([[], 0]);
   });
 });

@@ -36,15 +36,5 @@ export interface DelegationRecord {
   /** What the child has asked, oldest first. */
   blockedEvents: DelegationBlockedEvent[];
   /** Resolves when the record is no longer "running". A child that is continued gets a new one. */
-  completion: DelegationCompletion;
-}
-
-export interface DelegationCompletion {
-  promise: Promise<void>;
-  resolve(): void;
-}
-
-export function createDelegationCompletion(): DelegationCompletion {
-  const { promise, resolve } = Promise.withResolvers<void>();
-  return { promise, resolve };
+  completion: PromiseWithResolvers<void>;
 }

@@ -2,12 +2,7 @@
 // restarted or they are old, are read from the records of their sessions.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { type CollaborationToolContext, getCurrentParentPermissionMode, type Parent } from "./delegation-context.ts";
-import {
-  createDelegationCompletion,
-  DELEGATION_ROLES,
-  type DelegationCompletion,
-  type DelegationRecord,
-} from "./delegation-records.ts";
+import { DELEGATION_ROLES, type DelegationRecord } from "./delegation-records.ts";
 import { getThinkingLevelSummary, summarizeChildResult } from "./delegation-texts.ts";
 
 export const notFound = (delegationId: string) => new Error(`未找到当前会话下的委派: ${delegationId}`);
@@ -43,7 +38,7 @@ function getPersistedDelegationSession(
 }
 
 /** The ends that a parent has been told with their results. A child that is continued has another end. */
-const toldEnds = new WeakSet<DelegationCompletion>();
+const toldEnds = new WeakSet<DelegationRecord["completion"]>();
 
 /** True for a child that runs, or has ended without the parent knowing what came out of it. */
 export const isAwaited = ({ status, completion }: DelegationRecord) =>
@@ -154,7 +149,7 @@ export function getDelegationRecordForContinuation(
     startedAt: child.createdAt,
     completedAt: child.delegationStatus && child.updatedAt,
     blockedEvents: [],
-    completion: createDelegationCompletion(),
+    completion: Promise.withResolvers(),
   };
   record.completion.resolve();
   parent.delegations.records.set(delegationId, record);

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { AgentServices } from "../run/contracts.ts";
 import { truncateText } from "../run/last-answer.ts";
 import { assertNonBlank } from "../tools/check-arguments.ts";
-import { createDelegationCompletion, type DelegationRecord } from "./delegation-records.ts";
+import type { DelegationRecord } from "./delegation-records.ts";
 import { assertThinkingLevel, buildDelegationTaskWithSharedContext, normalizeTitle } from "./delegation-texts.ts";
 import { Delegations } from "./delegations.ts";
 import { createToolCallIdempotencyCache } from "./tool-call-cache.ts";
@@ -13,7 +13,7 @@ test("of finished delegations the oldest are forgotten, running ones never", () 
   for (let index = 0; index < 203; index++) {
     const status = index < 2 ? "running" : "completed";
     const record = { delegationId: `${index}`, parentSessionId: "p", status, completedAt: 1000 - index };
-    records.set(record.delegationId, { ...record, completion: createDelegationCompletion() } as DelegationRecord);
+    records.set(record.delegationId, record as DelegationRecord);
   }
   delegations.pruneFinished();
   expect([records.size, records.has("202"), records.has("0")]).toEqual([202, false, true]);

@@ -6,11 +6,7 @@ import type { AgentSendMessageInput, AgentSessionMeta, DelegationStatus } from "
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type { AgentServices } from "../run/contracts.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
-import {
-  createDelegationCompletion,
-  type DelegationRecord,
-  MAX_RETAINED_FINISHED_DELEGATIONS,
-} from "./delegation-records.ts";
+import { type DelegationRecord, MAX_RETAINED_FINISHED_DELEGATIONS } from "./delegation-records.ts";
 import { summarizeChildResult } from "./delegation-texts.ts";
 
 type Ending = Pick<DelegationRecord, "error" | "resultSummary">;
@@ -109,7 +105,7 @@ export class Delegations {
       error: undefined,
       resultSummary: undefined,
       completedAt: undefined,
-      completion: createDelegationCompletion(),
+      completion: Promise.withResolvers(),
     } satisfies Partial<DelegationRecord>);
   }
 

@@ -4,12 +4,10 @@ import type { AgentSessionMeta, MessageReferences } from "@velmora/shared/types/
 import type { AgentPersona } from "@velmora/shared/types/specialist.ts";
 import { resolveDelegationModel } from "../models/delegation-models.ts";
 import { truncateText } from "../run/last-answer.ts";
-import type { CreateSessionInput, SessionStore } from "../sessions/session-store.ts";
 import { snapshotAgentPersona } from "../specialists/specialist-runtime.ts";
 import { assertNonBlank } from "../tools/check-arguments.ts";
 import { type CollaborationToolContext, getCurrentParentPermissionMode } from "./delegation-context.ts";
 import {
-  createDelegationCompletion,
   type DelegationRecord,
   type DelegationRole,
   MAX_RUNNING_DELEGATIONS_PER_PARENT,
@@ -75,18 +73,24 @@ export function startDelegation(context: CollaborationToolContext, request: Dele
     status: "running",
     startedAt: Date.now(),
     blockedEvents: [],
-    completion: createDelegationCompletion(),
+    completion: Promise.withResolvers(),
   };
 
-  const initial = {
-    ...linksOf(record, agents.sessions.getAgentSessionMeta(parentSessionId)),
-    delegationModelFallbackNote: modelFallbackNote,
-    sourceMentionMessageUuid: request.sourceMentionMessageUuid,
-    ...(specialist && { specialistId: specialist.id, specialistSnapshot: snapshotAgentPersona(specialist) }),
-  };
-  const input = { title: record.title, channelId, modelId, workspaceId, initial };
-  const child = createChildSession(agents.sessions, input, reasoningLevel);
-  record.thinkingLevel = child.reasoningLevel ?? "high";
+  const child = agents.sessions.createAgentSession({
+    title: record.title,
+    channelId,
+    modelId,
+    workspaceId,
+    // Written together with the record. After a crash in between, the child would otherwise look like a separate work.
+    initial: {
+      ...linksOf(record, agents.sessions.getAgentSessionMeta(parentSessionId)),
+      reasoningLevel,
+      delegationModelFallbackNote: modelFallbackNote,
+      sourceMentionMessageUuid: request.sourceMentionMessageUuid,
+      ...(specialist && { specialistId: specialist.id, specialistSnapshot: snapshotAgentPersona(specialist) }),
+    },
+  });
+  record.thinkingLevel = child.reasoningLevel;
   delegations.records.set(record.delegationId, record);
   delegations.pruneFinished();
 
@@ -138,27 +142,4 @@ function linksOf(record: DelegationRecord, parent: AgentSessionMeta | undefined)
     delegationGoal: record.goal,
     permissionMode: record.permissionMode,
   } satisfies Partial<AgentSessionMeta>;
-}
-
-/**
- * The links are written together with the record. After a crash in between, the child would otherwise look like a
- * separate work.
- */
-function createChildSession(
-  sessions: SessionStore,
-  input: CreateSessionInput & { initial: { id: string } },
-  reasoningLevel: AgentSessionMeta["reasoningLevel"],
-): AgentSessionMeta {
-  const { id } = input.initial;
-  try {
-    const child = sessions.createAgentSession(input);
-    return reasoningLevel ? sessions.updateAgentSessionMeta(id, { reasoningLevel }) : child;
-  } catch (error) {
-    try {
-      if (sessions.getAgentSessionMeta(id)) sessions.deleteAgentSession(id);
-    } catch (failure) {
-      console.error(`[协作工具] 清理未能启动的子会话失败: ${id}`, failure);
-    }
-    throw error;
-  }
 }

@@ -112,20 +112,21 @@ export function createSessionIndex(needs: SessionIndexNeeds): SessionIndex {
         modelId,
         workspaceId,
         agentCwdMode: workspaceId ? agentCwdMode : undefined,
-        reasoningLevel: needs.defaultReasoningLevel(),
+        reasoningLevel: initial.reasoningLevel ?? needs.defaultReasoningLevel(),
         createdAt: now,
         updatedAt: now,
       };
       SESSION_FIELDS.assert(session);
       assertNewTeamAssociation(session);
       if (sessions.some(({ id }) => id === session.id)) throw new Error(`Agent 会话已存在: ${session.id}`);
-      file.write([...sessions, session]);
       getAgentSessionsDir();
       const workspace = workspaceId ? needs.getAgentWorkspace(workspaceId) : undefined;
       if (workspace) {
         const folder = getAgentSessionWorkspacePath(requireFolderName(workspace.slug), session.id);
         mkdirSync(join(folder, ".context"), { recursive: true });
       }
+      // Written last: if something fails, there is no session without a folder.
+      file.write([...sessions, session]);
       console.log(`[Agent 会话] 已创建会话: ${session.title} (${session.id})`);
       return session;
     },

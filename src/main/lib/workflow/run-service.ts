@@ -72,7 +72,7 @@ export function driveInBackground(
   compiled: CompiledWorkflow,
   describeFailure: (error: unknown) => string,
 ): void {
-  if (!workflows.mayBeginRuns()) return;
+  if (workflows.isHeld) return;
   workflows.pauseReasons.delete(run.id);
   execute(workflows, run, compiled)
     .catch((error) => {

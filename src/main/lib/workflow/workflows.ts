@@ -47,7 +47,8 @@ export class Workflows {
   readonly pauseReasons = new Map<string, string>();
   /** Present once there was a run to show. */
   #views?: typeof import("./run-view.ts");
-  #isHeld = false;
+  /** No run starts while this is true. */
+  isHeld = false;
   /** For each session with a recent update, whether something has changed since. */
   readonly #recentlyPushed = new Map<string, boolean>();
 
@@ -120,18 +121,10 @@ export class Workflows {
     return [...this.liveRuns.values()].find(({ children }) => children.has(stepSessionId));
   }
 
-  /** Pauses all runs, at quit and when the account signs out. No run starts until `allow` is called. */
+  /** Pauses all runs, at quit and when the account signs out. Then no run starts until `isHeld` is false again. */
   interruptAll(): void {
-    this.#isHeld = true;
+    this.isHeld = true;
     for (const live of this.liveRuns.values()) abortRun(live, "interrupted");
-  }
-
-  allow(): void {
-    this.#isHeld = false;
-  }
-
-  mayBeginRuns(): boolean {
-    return !this.#isHeld;
   }
 
   // --- Their conversations -------------------------------------------------------------------------------------------
