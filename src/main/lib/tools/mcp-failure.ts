@@ -70,6 +70,17 @@ function waysToSignIn({ url = "" }: McpServerRuntimeConfig): string {
     : `\n如果它要在浏览器中登录，请改用“stdio（命令行）”，命令填：npx -y mcp-remote ${place}`;
 }
 
+/** Guides contain placeholders such as “你的密钥”, which people sometimes leave in place. */
+export function assertHeadersCanBeSent(headers: Record<string, string>): void {
+  for (const [name, value] of Object.entries(headers)) {
+    try {
+      new Headers([[name, value]]);
+    } catch {
+      throw new Error(`请求头“${name}”里有不能发送的字符，请检查名称和密钥：只能用英文字母、数字和符号`);
+    }
+  }
+}
+
 /** Checked before the start, because shells report an unknown command in different ways and languages. */
 export function assertProgramExists(
   command: string,

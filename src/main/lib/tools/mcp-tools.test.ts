@@ -203,6 +203,9 @@ test("the connection test lists tools and says what is wrong", async () => {
     /^连接失败：找不到命令“no-such-program”/,
   );
   expect(await message({ type: "http", url: `${gone.url}/mcp` })).toMatch(/^连接失败：这个地址没有服务/);
+  expect(await message({ type: "http", url: gone.url, headers: { Authorization: "Bearer 你的密钥" } })).toMatch(
+    /^连接失败：请求头“Authorization”里有不能发送的字符/,
+  );
   // As behind a VPN that is off.
   const timeout = new TypeError("fetch failed", { cause: { code: "UND_ERR_CONNECT_TIMEOUT" } });
   expect(describeMcpFailure(timeout, { type: "http" })).toBe("这个地址没有应答，请检查网络或 VPN");

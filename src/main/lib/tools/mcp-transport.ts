@@ -12,7 +12,7 @@ import { noteProcessTree } from "../../../host/utility/process-tree.ts";
 import { readOutput } from "../files/program-output.ts";
 import { createManagedProxyFetch } from "../models/proxy-fetch.ts";
 import { type McpServerRuntimeConfig, signsInThroughBrowser } from "./mcp-config.ts";
-import { assertProgramExists } from "./mcp-failure.ts";
+import { assertHeadersCanBeSent, assertProgramExists } from "./mcp-failure.ts";
 
 /** How long a server may take to end by itself after its input was closed. */
 const GRACE_MS = 1000;
@@ -60,9 +60,11 @@ export function createTransport(
   }
   if (type !== "http" && type !== "sse") return skip(name, `使用暂不支持的类型 ${type}`);
   if (!url?.trim()) return skip(name, "缺少 url");
+  const headers = textMembers(config.headers);
+  assertHeadersCanBeSent(headers);
   const { fetch, close } = createManagedProxyFetch(config.proxyUrl, { isOftenQuiet: type === "sse" });
   const RemoteTransport = type === "http" ? StreamableHTTPClientTransport : SSEClientTransport;
-  const transport = new RemoteTransport(new URL(url), { requestInit: { headers: textMembers(config.headers) }, fetch });
+  const transport = new RemoteTransport(new URL(url), { requestInit: { headers }, fetch });
   return { transport, closeProxy: close };
 }
 
