@@ -2,11 +2,12 @@ import { createStore } from "jotai";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { agentDraftsAtom, sessionPendingAttachmentsAtom } from "../state/composer.ts";
 import { followSessions } from "../state/follow-sessions.ts";
+import { agentSessionsAtom, listedSessionsAtom } from "../state/sessions.ts";
 import { settingsAtom } from "../state/settings.ts";
 import { createFakeCore, publishFakeCore } from "../testing/fake-core.ts";
 import { createSessionAtom } from "./create-session.ts";
 
-test("a new session takes the unused one of the workspace again, unless something was begun in it", async () => {
+test("a new session takes the unused one of the workspace again, which no list shows, unless something was begun in it", async () => {
   publishFakeCore(createFakeCore());
   const store = createStore();
   followSessions(store);
@@ -14,6 +15,7 @@ test("a new session takes the unused one of the workspace again, unless somethin
   const first = await press("a");
   const other = await press("b");
   expect([await press("a"), await press("b"), first === other]).toEqual([first, other, false]);
+  expect([store.get(agentSessionsAtom).length, store.get(listedSessionsAtom)]).toEqual([2, []]);
   store.set(agentDraftsAtom, new Map([[first!, "先查一查"]]));
   expect(await press("a")).not.toBe(first);
 });

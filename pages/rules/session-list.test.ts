@@ -26,7 +26,6 @@ describe("the groups of the list", () => {
     makeSession("orphan", 7, below("archived")),
     makeSession("pinned", 2, { workspaceId: "p", pinned: true }),
     makeSession("archived", 6, { workspaceId: "p", archived: true }),
-    makeSession("draft", 10, { workspaceId: "p" }),
     makeSession("loose", 5, { workspaceId: "deleted" }),
   ];
   const workspaces = [
@@ -34,13 +33,11 @@ describe("the groups of the list", () => {
     { id: "q", name: "Quiet" },
   ];
   const group = (filter = "", archived = false) =>
-    groupSessionsByWorkspace({ sessions, workspaces, draftIds: new Set(["draft"]), filter, archived }).map(
-      ({ name, entries, count }) => [
-        name,
-        count,
-        ...entries.map(({ session, children }) => [session.id, ...idsOf(children)]),
-      ],
-    );
+    groupSessionsByWorkspace({ sessions, workspaces, filter, archived }).map(({ name, entries, count }) => [
+      name,
+      count,
+      ...entries.map(({ session, children }) => [session.id, ...idsOf(children)]),
+    ]);
 
   it("puts sub-sessions under their parent, pinned sessions first and sessions without a workspace last", () => {
     expect(group()).toEqual([
@@ -57,7 +54,6 @@ describe("the groups of the list", () => {
     const groups = groupSessionsByWorkspace({
       sessions,
       workspaces: [],
-      draftIds: new Set(),
       filter: "",
       archived: false,
     });
@@ -99,8 +95,8 @@ it("lists only the newest run of a scheduled task among the first, and marks onl
 it("orders pinned sessions by when they were pinned", () => {
   const pinned = (id: string, pinnedAt?: number, archived = false) =>
     makeSession(id, 0, { pinned: true, pinnedAt, archived });
-  const sessions = [pinned("b"), pinned("late", 9), pinned("a"), pinned("away", 10, true), pinned("draft", 11)];
-  expect(idsOf(listPinnedSessions(sessions, new Set(["draft"])))).toEqual(["late", "a", "b"]);
+  const sessions = [pinned("b"), pinned("late", 9), pinned("a"), pinned("away", 10, true)];
+  expect(idsOf(listPinnedSessions(sessions))).toEqual(["late", "a", "b"]);
 });
 
 it.each([

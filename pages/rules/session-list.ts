@@ -25,9 +25,9 @@ export function collectSessionTree(sessions: readonly AgentSessionMeta[], rootId
   return ids;
 }
 
-export function listPinnedSessions(sessions: AgentSessionMeta[], excludedIds: Set<string>): AgentSessionMeta[] {
+export function listPinnedSessions(sessions: AgentSessionMeta[]): AgentSessionMeta[] {
   return sessions
-    .filter((session) => session.pinned && !session.archived && !excludedIds.has(session.id))
+    .filter((session) => session.pinned && !session.archived)
     .sort((a, b) => (b.pinnedAt ?? 0) - (a.pinnedAt ?? 0) || b.createdAt - a.createdAt || a.id.localeCompare(b.id));
 }
 
@@ -51,7 +51,6 @@ export interface SessionGroup {
 interface GroupingInput {
   sessions: AgentSessionMeta[];
   workspaces: Pick<AgentWorkspace, "id" | "name">[];
-  draftIds: Set<string>;
   filter: string;
   archived: boolean;
 }
@@ -60,18 +59,10 @@ interface GroupingInput {
  * Returns a group for each workspace, in the order of the workspaces. Sessions without a known workspace come last, as
  * "临时工作".
  */
-export function groupSessionsByWorkspace({
-  sessions,
-  workspaces,
-  draftIds,
-  filter,
-  archived,
-}: GroupingInput): SessionGroup[] {
+export function groupSessionsByWorkspace({ sessions, workspaces, filter, archived }: GroupingInput): SessionGroup[] {
   const query = filter.trim();
   const workspacesById = new Map(workspaces.map(({ id, name }) => [id, { name, isHit: holdsAllWords(name, query) }]));
-  const candidates = sortSessionsByUpdated(
-    sessions.filter((session) => Boolean(session.archived) === archived && !draftIds.has(session.id)),
-  );
+  const candidates = sortSessionsByUpdated(sessions.filter((session) => Boolean(session.archived) === archived));
   const matches = query
     ? withParents(
         candidates,

@@ -33,16 +33,15 @@ export interface SwitcherSection {
 interface SwitcherInput {
   sessions: AgentSessionMeta[];
   workspaces: Pick<AgentWorkspace, "id" | "name">[];
-  draftIds: Set<string>;
   statuses: Map<string, SessionStatus>;
   visitOrder: string[];
   activeSessionId: string | null;
 }
 
 export function buildSwitcherSections(input: SwitcherInput): SwitcherSection[] {
-  const { sessions, draftIds, statuses, visitOrder, activeSessionId } = input;
+  const { sessions, statuses, visitOrder, activeSessionId } = input;
   const workspaceNames = new Map(input.workspaces.map(({ id, name }) => [id, name]));
-  const listed = sessions.filter((session) => !session.archived && !draftIds.has(session.id));
+  const listed = sessions.filter((session) => !session.archived);
   const toCandidate = (session: AgentSessionMeta): SwitcherCandidate => ({
     id: session.id,
     title: session.title || "新Velmora工作",

@@ -65,6 +65,11 @@ export const draftSessionIdsAtom = atom(
   },
 );
 onSessionForgotten((set, id) => set(draftSessionIdsAtom, (drafts) => setMember(drafts, id, false)));
+/** What lists show of the sessions. */
+export const listedSessionsAtom = atom((get) => {
+  const drafts = get(draftSessionIdsAtom);
+  return get(agentSessionsAtom).filter(({ id }) => !drafts.has(id));
+});
 /** The new sessions that nobody has used or put away. */
 export const unusedSessionsAtom = atom((get) => {
   const drafts = get(draftSessionIdsAtom);

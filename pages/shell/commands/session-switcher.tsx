@@ -9,7 +9,7 @@ import {
 } from "../../rules/session-switcher.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
 import { sessionStatusMapAtom } from "../../state/runs.ts";
-import { agentSessionsAtom, draftSessionIdsAtom, recentSessionIdsAtom, workspacesAtom } from "../../state/sessions.ts";
+import { listedSessionsAtom, recentSessionIdsAtom, workspacesAtom } from "../../state/sessions.ts";
 import { openTabAtom } from "../../state/tab-navigation.ts";
 import { activeSessionIdAtom } from "../../state/tabs.ts";
 import { classNames } from "../../ui/class-names.ts";
@@ -19,9 +19,8 @@ import { areShortcutsResting } from "../../window/shortcut-registry.ts";
 
 const sectionsAtom = atom((get) =>
   buildSwitcherSections({
-    sessions: get(agentSessionsAtom),
+    sessions: get(listedSessionsAtom),
     workspaces: get(workspacesAtom),
-    draftIds: get(draftSessionIdsAtom),
     statuses: get(sessionStatusMapAtom),
     visitOrder: get(recentSessionIdsAtom),
     activeSessionId: get(activeSessionIdAtom),

@@ -6,7 +6,7 @@ import type { TabEntry } from "../../rules/tabs.ts";
 import { commandPaletteOpenAtom, SECTION_LABELS, sidebarSectionAtom } from "../../state/navigation.ts";
 import {
   currentWorkspaceAtom,
-  draftSessionIdsAtom,
+  listedSessionsAtom,
   recentMenuIdsAtom,
   sessionsByIdAtom,
   workspacesAtom,
@@ -115,11 +115,10 @@ export function PersonalTopBar({ isWindows, listHidden, onExpand }: PersonalTopB
 
 function RecentSessionsMenu() {
   const activeTab = useAtomValue(activeTabAtom);
-  const sessions = useAtomValue(sessionsByIdAtom);
-  const drafts = useAtomValue(draftSessionIdsAtom);
-  const recent = useAtomValue(recentMenuIdsAtom)
-    .flatMap((id) => sessions.get(id) ?? [])
-    .filter((session) => !session.archived && !drafts.has(session.id));
+  const sessions = useAtomValue(listedSessionsAtom);
+  const recent = useAtomValue(recentMenuIdsAtom).flatMap(
+    (recentId) => sessions.find(({ id, archived }) => id === recentId && !archived) ?? [],
+  );
   const openTab = useSetAtom(openTabAtom);
   const title = activeTab ? labelOf(activeTab) : "选择一项工作";
   return (

@@ -7,7 +7,7 @@ import { foundPlaceAtom } from "../../conversation/turns/found-place.ts";
 import { matchPreferenceTile, PREFERENCE_TILES } from "../../settings/preferences/preference-tiles.ts";
 import { PREFERENCE_TOGGLES, type PreferenceToggle } from "../../settings/preferences/preference-toggles.ts";
 import { openPreferencesAtom } from "../../state/navigation.ts";
-import { agentSessionsAtom, draftSessionIdsAtom, sessionsByIdAtom } from "../../state/sessions.ts";
+import { listedSessionsAtom, sessionsByIdAtom } from "../../state/sessions.ts";
 import { openTabAtom } from "../../state/tab-navigation.ts";
 import { allResultFilesAtom, useOpenResultFile } from "./result-file-index.ts";
 
@@ -29,9 +29,8 @@ export function firstChoice(entries: readonly PaletteEntry[]): number {
 }
 
 export function usePaletteEntries(query: string, hits: AgentSessionSearchHit[]): PaletteEntry[] {
-  const sessions = useAtomValue(agentSessionsAtom);
+  const sessions = useAtomValue(listedSessionsAtom);
   const sessionsById = useAtomValue(sessionsByIdAtom);
-  const drafts = useAtomValue(draftSessionIdsAtom);
   const files = useAtomValue(allResultFilesAtom);
   const openPreferences = useSetAtom(openPreferencesAtom);
   const openTab = useSetAtom(openTabAtom);
@@ -57,7 +56,7 @@ export function usePaletteEntries(query: string, hits: AgentSessionSearchHit[]):
     // Most people look for a session. The preferences come when their words are typed.
     ...(query.trim() ? preferences : []),
     ...sessions
-      .filter(({ id, title }) => !drafts.has(id) && matches(title))
+      .filter(({ title }) => matches(title))
       .sort((a, b) => b.updatedAt - a.updatedAt)
       .slice(0, MAX_SESSIONS)
       .map(({ id, title, archived }) => ({

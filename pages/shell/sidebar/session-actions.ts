@@ -9,15 +9,14 @@ import {
   agentSessionsAtom,
   currentAgentSessionIdAtom,
   delegatedChildrenAtom,
-  draftSessionIdsAtom,
   sessionsByIdAtom,
 } from "../../state/sessions.ts";
 import { openTabAtom } from "../../state/tab-navigation.ts";
 
 /** The sessions that were delegated below this one. */
 export const subSessionsAtom = atom((get) => {
-  const [children, drafts] = [get(delegatedChildrenAtom), get(draftSessionIdsAtom)];
-  return (id: string) => (children.get(id) ?? []).filter((child) => !drafts.has(child.id));
+  const children = get(delegatedChildrenAtom);
+  return (id: string) => children.get(id) ?? [];
 });
 
 /** Pins or unpins the session, and those of its sub-sessions that differ. */

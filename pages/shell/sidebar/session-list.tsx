@@ -15,9 +15,8 @@ import { FOCUS_INPUT_EVENT } from "../../state/composer-focus.ts";
 import { showArchivedSessionsAtom, sidebarSectionAtom } from "../../state/navigation.ts";
 import { sessionStatusMapAtom } from "../../state/runs.ts";
 import {
-  agentSessionsAtom,
   currentAgentSessionIdAtom,
-  draftSessionIdsAtom,
+  listedSessionsAtom,
   sessionsReadAtom,
   workspacesAtom,
   workspacesLoadedAtom,
@@ -58,22 +57,18 @@ export function SessionList() {
   const expanded = useIdSet();
   const closedParents = useIdSet();
 
-  const sessions = useAtomValue(agentSessionsAtom);
+  const sessions = useAtomValue(listedSessionsAtom);
   const workspaces = useAtomValue(workspacesAtom);
   // Waits for the workspaces: without them, every session would be listed among the temporary ones.
   const areWorkspacesRead = useAtomValue(workspacesLoadedAtom);
   const isReady = useAtomValue(sessionsReadAtom) && areWorkspacesRead;
-  const draftIds = useAtomValue(draftSessionIdsAtom);
   const currentId = useAtomValue(currentAgentSessionIdAtom);
   const statuses = useAtomValue(sessionStatusMapAtom);
   const groups = useMemo(
-    () => groupSessionsByWorkspace({ sessions, workspaces, draftIds, filter, archived: isArchived }),
-    [sessions, workspaces, draftIds, filter, isArchived],
+    () => groupSessionsByWorkspace({ sessions, workspaces, filter, archived: isArchived }),
+    [sessions, workspaces, filter, isArchived],
   );
-  const pinned = useMemo(
-    () => (isArchived ? [] : listPinnedSessions(sessions, draftIds)),
-    [sessions, draftIds, isArchived],
-  );
+  const pinned = useMemo(() => (isArchived ? [] : listPinnedSessions(sessions)), [sessions, isArchived]);
   const archivedCount = sessions.filter(({ archived }) => archived).length;
   const { limit, endRef } = useGrowingLimit(`${isArchived}:${filter}`);
   const scroller = useRef<HTMLDivElement>(null);
