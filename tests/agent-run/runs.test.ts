@@ -381,7 +381,7 @@ describe("failures", () => {
     const pending: boolean[] = [];
     const onDurablePending = (isPending: boolean) => void pending.push(isPending);
     const second = await readRun(bench.adapter.query(bench.query("another", { onDurablePending })));
-    expect(second.error?.message).toBe("该会话有未完成任务，请先恢复或取消。");
+    expect(second.error?.message).toBe("这项工作有未完成的任务，请先恢复或取消。");
     expect(pending).toEqual([true]);
     const resumed = await readRun(bench.adapter.query(bench.query("", { durableResume: true })));
     expect(outline(resumed)).toEqual(["init", "Here I am.", "result success completed"]);
@@ -401,6 +401,6 @@ describe("failures", () => {
       );
     }
     expect(await run({ sessionId: "../other" })).toContain("Invalid session id");
-    expect(await run({ sessionId: "s2", durableResume: true })).toBe("该会话没有可恢复的任务。");
+    expect(await run({ sessionId: "s2", durableResume: true })).toBe("这项工作没有可以恢复的任务。");
   });
 });

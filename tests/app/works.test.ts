@@ -100,7 +100,7 @@ story("works are arranged by mouse and keyboard, and a refusal changes nothing",
   await page.keyboard.insertText("晚宴菜单");
   await app.fillDisk(true);
   await page.keyboard.press("Enter");
-  await page.getByText("写入 Agent 会话索引失败").waitFor();
+  await page.getByText("工作列表没能保存").waitFor();
   await page.locator("[data-session-id]", { hasText: "写菜单" }).waitFor();
   await app.fillDisk(false);
   await page.keyboard.press("Enter");

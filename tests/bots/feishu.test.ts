@@ -47,13 +47,13 @@ test("every command answers, and chooses work, project and model of the next run
   for (const [command, expected] of [
     ["/H", "Velmora Bot 命令"],
     ["/", "未知命令: /。"],
-    ["/stop", "当前没有绑定的会话。"],
-    ["/new 周报 草稿", "已创建会话 ("],
+    ["/stop", "当前没有绑定的工作。"],
+    ["/new 周报 草稿", "已新建工作 ("],
     ["/list", "**网站**（当前）\\n▶ **1.** 周报 草稿\\n  **2.** 旧工作"],
     ["/ws", "▶ **1.** 网站（当前）"],
-    ["/ws site", "**最近会话**\\n  **1.** 周报 草稿"],
-    ["/now", "**会话**: 未绑定"],
-    ["/SW 旧", `已切换到会话: 旧工作 (${old.slice(0, 8)})`],
+    ["/ws site", "**最近的工作**\\n  **1.** 周报 草稿"],
+    ["/now", "**工作**: 未绑定"],
+    ["/SW 旧", `已切换到工作: 旧工作 (${old.slice(0, 8)})`],
     ["/m", "▶ **1.** Test（2 个模型 · 当前）"],
     ["/m 1", "▶ **1.** M1（当前）\\n  **2.** M2"],
     ["/m 1 2", "已切换模型"],
@@ -234,7 +234,7 @@ test("a run's output ends once, however the run ends", async () => {
   await chat.sees("Agent 已中断");
   await world.agent.stopAgent(sessionId);
   const running = world.send(sessionId, "桌面的问题");
-  expect(await chat.run("忙碌时", "Agent 出错")).toEqual([having("会话正在启动或运行中")]);
+  expect(await chat.run("忙碌时", "Agent 出错")).toEqual([having("工作正在启动或运行中")]);
   desktop.go();
   await running;
   await chat.ask("/help");
@@ -269,7 +269,7 @@ test("a change of the bot's settings during a run costs no answer", async () => 
   await world.connectFeishu({ id, name: "新名字" });
   held.go();
   await chat.sees(DONE);
-  expect(chat.shown()).toEqual(["已创建会话", "前后"].map(having));
+  expect(chat.shown()).toEqual(["已新建工作", "前后"].map(having));
 });
 
 test("who answers a question in the chat, which can't take the answer, is told so again", async () => {
@@ -342,7 +342,7 @@ test("a renewed or dropped connection costs no answer and doubles none; a stoppe
   await expect.poll(world.log).toContain("跳过重复消息");
   first.go();
   await chat.sees("停止前");
-  expect(chat.shown()).toEqual([having("已创建会话"), expect.stringMatching(/已完成.*前后/), having("Agent 处理中")]);
+  expect(chat.shown()).toEqual([having("已新建工作"), expect.stringMatching(/已完成.*前后/), having("Agent 处理中")]);
   expect(world.prompts()[1]).toContain("<user_message>\n排队的\n");
 
   manager.stopBot(botId);

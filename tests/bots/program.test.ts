@@ -163,8 +163,8 @@ test("a person connects three bots, works through them, and finds them connected
   expect(await app.service.toldToModel()).toMatch(/周报写好了.*没有更多历史消息/);
   dingtalk.say("/now");
   wechat.say("/now");
-  await lastOf(() => dingtalk.shown()).toContain("会话: 钉钉的图");
-  await lastOf(() => wechat.shown()).toContain("会话: 微信的图");
+  await lastOf(() => dingtalk.shown()).toContain("工作: 钉钉的图");
+  await lastOf(() => wechat.shown()).toContain("工作: 微信的图");
 
   // A binding is moved, archived and removed on its tab; another goes with its project.
   await openHub("飞书消息");
@@ -184,7 +184,7 @@ test("a person connects three bots, works through them, and finds them connected
   await lin.button("确认取消关联").click();
   await app.page.getByText("1 项正在使用的关联，0 项已收好的关联").waitFor();
   feishu.say("/now");
-  await lastOf(() => feishu.shown()).toContain("**会话**: 钉钉的图");
+  await lastOf(() => feishu.shown()).toContain("**工作**: 钉钉的图");
 
   const projectRootPath = join(app.dataRoot, "site");
   mkdirSync(projectRootPath);

@@ -145,7 +145,7 @@ return await buyer.ask<{ note: string }>("下单");`;
     await lin.button("移除连接").click();
   };
   await remove();
-  await app.page.getByText("请先停止项目内会话，再删除本机和云端记录").waitFor();
+  await app.page.getByText("请先停止项目里的工作，再删除本机和云端记录").waitFor();
   await app.page.keyboard.press("Escape");
   await lin.button("暂停任务").click();
   await lin.button("继续任务").waitFor();
@@ -156,7 +156,7 @@ return await buyer.ask<{ note: string }>("下单");`;
   await expect.poll(() => findHands(app), PATIENTLY).toEqual([]);
 
   await send("到货了吗");
-  await phone.getByText("会话不存在").waitFor();
+  await phone.getByText("工作不存在").waitFor();
   await lin.button("工具与设置").click();
   await app.page.getByRole("menuitem", { name: "工作流" }).click();
   await app.page.getByRole("button", { name: /^进货.*已取消$/ }).click();

@@ -12,7 +12,7 @@ export function agentBrowserHandlers(context: IpcContext) {
     const { agents, browser } = context.services;
     const { sessions, agent } = agents;
     const session = sessions.getAgentSessionMeta(sessionId);
-    if (!session) throw new Error("Agent 会话不存在。");
+    if (!session) throw new Error("工作不存在。");
     browser.configs.change(sessionId, {
       profileKey: resolveBrowserProfileKey(session.workspaceId, sessionId),
       // During a run, opening the panel doesn't change who controls the browser.

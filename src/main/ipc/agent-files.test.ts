@@ -22,7 +22,7 @@ import { agentFileHandlers } from "./agent-files.ts";
 import { type CoreServices, registerHandlers } from "./handlers.ts";
 import { createTestContext } from "./test-context.ts";
 
-const OUTSIDE = "访问路径超出当前会话的授权范围";
+const OUTSIDE = "访问路径超出当前工作的授权范围";
 const WHOLE = "不能删除、移动或重命名整个项目文件夹";
 
 let data: ReturnType<typeof useTestDataRoot>;

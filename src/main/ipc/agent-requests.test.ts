@@ -114,7 +114,7 @@ test("a second message is refused while the first one runs; the request stays op
     isOver = true;
   });
   expect(await ask("agent:send-message", here.message(id, "zwei"))).toBe(
-    "会话正在启动或运行中，请等待当前请求结束后再发送。",
+    "工作正在启动或运行中，请等待当前请求结束后再发送。",
   );
   await until(() => here.adapter.queries.length > 0);
   expect(isOver).toBe(false);
@@ -177,7 +177,7 @@ test("a project goes with its sessions, but not while one of them runs, and neve
   };
   const { workspace, session } = created;
   vi.spyOn(here.agent, "isAgentSessionActive").mockReturnValueOnce(true);
-  expect(await ask("agent:delete-workspace", workspace.id)).toBe("请先停止项目内会话，再删除本机和云端记录");
+  expect(await ask("agent:delete-workspace", workspace.id)).toBe("请先停止项目里的工作，再删除本机和云端记录");
   expect(here.sessions.getAgentSessionMeta(session.id)).toBeDefined();
   const drain = here.agent.stopAgentAndDrain.bind(here.agent);
   vi.spyOn(here.agent, "stopAgentAndDrain").mockImplementationOnce((id) => {

@@ -27,7 +27,7 @@ export function agentRunHandlers({ services }: IpcContext) {
       return agent.stopAgent(sessionId);
     },
     "agent:pause"(_from, sessionId) {
-      if (!sessions.getAgentSessionMeta(sessionId)) throw new Error("会话不存在");
+      if (!sessions.getAgentSessionMeta(sessionId)) throw new Error("工作不存在");
       return agent.pauseAgent(sessionId);
     },
     "agent:resume": ({ page }, sessionId) => agent.resumeAgent(sessionId, page),

@@ -13,7 +13,7 @@ export function agentSessionHandlers({ services }: IpcContext) {
   const { agents } = services;
   const { sessions, agent } = agents;
 
-  function find(id: string, refusal = "Agent 会话不存在: "): AgentSessionMeta {
+  function find(id: string, refusal = "工作不存在: "): AgentSessionMeta {
     const session = sessions.getAgentSessionMeta(id);
     if (!session) throw new Error(refusal + id);
     return session;
@@ -45,14 +45,14 @@ export function agentSessionHandlers({ services }: IpcContext) {
       // The sessions that it has created are moved too, with their folders.
       const moving = collectSessionTree(sessions.listAgentSessions(), find(sessionId));
       if (moving.some(({ id }) => agent.isAgentSessionBusy(id))) {
-        throw new Error("会话正在启动、运行或仍有排队消息，请停止或清空队列后再迁移");
+        throw new Error("工作正在启动、运行或仍有排队消息，请停止或清空队列后再迁移");
       }
       return toSessionView(sessions.moveSessionToWorkspace(sessionId, targetWorkspaceId));
     },
 
     "agent:get-sdk-messages": (_from, id, sinceUuid) => sessions.readMessages(id, sinceUuid),
     "agent:list-session-media"(_from, id) {
-      if (!sessions.getAgentSessionMeta(id)) throw new Error("会话不存在");
+      if (!sessions.getAgentSessionMeta(id)) throw new Error("工作不存在");
       return listSessionMedia(id);
     },
     "agent:search-messages": (_from, query) => sessions.searchAgentSessionMessages(query),

@@ -25,7 +25,7 @@ it("takes what is mentioned out of the text, and leaves files, works and special
 it.each([
   ["看@file:docs/a%20b.md，好", ["看", "[a b.md]", "，好"]],
   ["@file:100%.txt", ["[100%.txt]"]],
-  ["&session:01234567-89 &todo:t~%E4%B9%B0", ["[会话 01234567]", " ", "[买]"]],
+  ["&session:01234567-89 &todo:t~%E4%B9%B0", ["[工作 01234567]", " ", "[买]"]],
   ["&agent:x&quote:abc", ["[专员]", "&quote:abc"]],
   ["", [""]],
 ])("shows the tokens of %j as chips", (text, expected) => {
@@ -38,8 +38,8 @@ it("puts names where the chips of a message stood", () => {
   const titleOf = (id: string) => (id === "s-1" ? "圣诞方案" : undefined);
   expect(tellMentions(text, titleOf)).toBe("看 @file:/home/林/a b.md，问 @小李，像 「圣诞方案」 那样");
   expect(nameReferences("把&session:s-1 抄到&session:s-2 里，/skill:pdf", titleOf)).toBe(
-    "把「圣诞方案」 抄到「会话 s-2」 里，/skill:pdf",
+    "把「圣诞方案」 抄到「工作 s-2」 里，/skill:pdf",
   );
-  expect(nameMentions(text)).toBe("看 @a b.md，问 @小李，像 会话 s-1 那样");
+  expect(nameMentions(text)).toBe("看 @a b.md，问 @小李，像 工作 s-1 那样");
   expect(nameMentions(text, (id) => `“${id}”`)).toBe("看 @a b.md，问 @小李，像 “s-1” 那样");
 });

@@ -39,7 +39,7 @@ const RULES: readonly TokenRule[] = [
   { kind: "file", prefix: "@file:", value: `(${NAME})`, name: fileName },
   { kind: "skill", prefix: "/skill:", value: "(\\S+)", name: decodePercent },
   { kind: "mcp", prefix: "#mcp:", value: "(\\S+)", name: decodePercent },
-  { kind: "session", prefix: "&session:", value: LABELLED_ID, name: (id) => `会话 ${id.slice(0, 8)}` },
+  { kind: "session", prefix: "&session:", value: LABELLED_ID, name: (id) => `工作 ${id.slice(0, 8)}` },
   { kind: "todo", prefix: "&todo:", value: LABELLED_ID, name: (id) => `Todo ${id.slice(0, 8)}` },
   { kind: "calendar_event", prefix: "&calendar_event:", value: LABELLED_ID, name: (id) => `日程 ${id.slice(0, 8)}` },
   { kind: "agent", prefix: "&agent:", value: LABELLED_ID, name: () => "专员" },

@@ -16,7 +16,7 @@ export async function setActiveWorktree(
   if (typeof sessionId !== "string" || (worktreePath !== null && typeof worktreePath !== "string")) {
     throw new Error("活动 worktree 参数无效");
   }
-  if (!sessions.getAgentSessionMeta(sessionId)) throw new Error(`Agent 会话不存在: ${sessionId}`);
+  if (!sessions.getAgentSessionMeta(sessionId)) throw new Error(`工作不存在: ${sessionId}`);
   if (worktreePath === null) return sessions.updateAgentSessionMeta(sessionId, { activeWorktree: undefined });
   if (!(await guard.isAllowedWithWorktrees(worktreePath, { sessionId }))) {
     throw new Error("无权将该目录设为活动 worktree");

@@ -17,7 +17,7 @@ interface Place {
   tag: string;
 }
 
-const SESSION: Place = { refusal: "访问路径超出当前会话的授权范围", tag: "Agent 文件" };
+const SESSION: Place = { refusal: "访问路径超出当前工作的授权范围", tag: "Agent 文件" };
 export const ATTACHED: Place = { refusal: "访问路径不在允许范围内", tag: "附加目录" };
 
 const MAX_READ_MB = 20;

@@ -209,7 +209,7 @@ export class LoopQuery {
     if (!recovery && query.durableResume) {
       // The run had ended, but the core never learned of it.
       query.onDurablePending?.(false);
-      throw new Error("该会话没有可恢复的任务。");
+      throw new Error("这项工作没有可以恢复的任务。");
     }
     if (!recovery && !query.compactRequest) {
       const id = query.initialUserMessageUuid ?? randomUUID();

@@ -25,7 +25,7 @@ const DESCRIPTIONS: Partial<Record<string, { member: string; lead: string; witho
   Task: { member: "description", lead: "启动子任务: ", without: "启动子任务" },
   REPL: { member: "description", lead: "执行 REPL: ", without: "执行 REPL 代码" },
   Workflow: { member: "name", lead: "运行工作流: ", without: "运行工作流" },
-  ScheduleWakeup: { member: "reason", lead: "安排会话唤醒: ", without: "安排会话唤醒" },
+  ScheduleWakeup: { member: "reason", lead: "安排唤醒: ", without: "安排唤醒" },
   Monitor: { member: "description", lead: "启动监控任务: ", without: "启动监控任务" },
   PushNotification: { member: "message", lead: "发送通知: ", without: "发送通知" },
 };

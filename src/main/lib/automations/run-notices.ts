@@ -56,12 +56,12 @@ function buildAutomationFeishuCard(
   limit: number,
 ): FeishuCard {
   const { title, template, word, empty } = run.status === "success" ? SUCCESS : FAILURE;
-  const cut = `${summary.slice(0, limit).toWellFormed()}\n\n... [内容过长，请在Velmora中查看完整会话]`;
+  const cut = `${summary.slice(0, limit).toWellFormed()}\n\n... [内容过长，请在Velmora中查看全文]`;
   const lines = [
     `**任务**: ${name}`,
     `**状态**: ${word}`,
     `**耗时**: ${formatDuration(run.durationMs)}`,
-    ...(run.sessionId ? [`**会话 ID**: ${run.sessionId}`] : []),
+    ...(run.sessionId ? [`**工作编号**: ${run.sessionId}`] : []),
     "",
     summary.length > limit ? cut : summary || empty,
   ];

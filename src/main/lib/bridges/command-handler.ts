@@ -95,7 +95,7 @@ export class BridgeCommandHandler {
     if (!announced) return reply(NO_CHANNEL);
     if (this.isSessionActive(chatId)) return reply("❌ 上一条消息仍在处理中，请稍候再试");
     const workspaceName = getAgentWorkspace(announced.workspaceId)?.name ?? "默认";
-    const title = needs.agents.sessions.getAgentSessionMeta(announced.sessionId)?.title || "新会话";
+    const title = needs.agents.sessions.getAgentSessionMeta(announced.sessionId)?.title || "新工作";
     const { sessionId } = announced;
     const wait = waits.begin({ chatId, sessionId, since: Date.now(), senderId, returnAddress: seal(returnAddress) });
     // If the notice can't be sent, the run starts all the same.
@@ -171,7 +171,7 @@ export class BridgeCommandHandler {
       case "help":
         return replies.HELP_REPLY;
       case "new":
-        return this.#newSession(chatId, argument || "新会话");
+        return this.#newSession(chatId, argument || "新工作");
       case "list":
         return replies.sessionListReply(
           lookups.groupSessions(lookups.listSessions(needs, this.#validBinding(chatId)), argument),
@@ -199,7 +199,7 @@ export class BridgeCommandHandler {
 
   #newSession(chatId: string, title: string): string {
     const binding = this.#bindNewSession(chatId, title);
-    return binding ? `✅ 已创建 Agent 会话: ${replies.nameSession({ title, id: binding.sessionId })}` : NO_CHANNEL;
+    return binding ? `✅ 已新建工作: ${replies.nameSession({ title, id: binding.sessionId })}` : NO_CHANNEL;
   }
 
   #stop(chatId: string): string {
@@ -220,7 +220,7 @@ export class BridgeCommandHandler {
     const { id: sessionId, workspaceId = "" } = session;
     const modelId = lookups.modelForSession(session, channelId, agentModelId);
     this.#bind({ chatId, sessionId, workspaceId, channelId, modelId });
-    return `✅ 已切换到会话: ${replies.nameSession(session)}`;
+    return `✅ 已切换到工作: ${replies.nameSession(session)}`;
   }
 
   /** Chooses a project. The chat's next message starts a session there. */

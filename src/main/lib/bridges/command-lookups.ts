@@ -33,9 +33,9 @@ export type CommandName = keyof typeof SHORT_FORMS;
 export const COMMAND_TEXTS = {
   unknown: (word: string) => `未知命令: ${word}。输入 /help 查看帮助。`,
   switchUsage: "用法: /switch <序号或标题中的字>（先用 /list 查看）",
-  noSuchSession: "未找到会话。使用 /list 查看可用会话。",
-  notBound: "当前没有绑定的会话。",
-  noSessionForModel: "请先发送一条消息创建会话，或在Velmora设置中选择 Agent 渠道。",
+  noSuchSession: "没有找到这项工作。使用 /list 查看可用的工作。",
+  notBound: "当前没有绑定的工作。",
+  noSessionForModel: "请先发送一条消息新建工作，或在Velmora设置中选择 Agent 渠道。",
 };
 
 const SESSIONS_PER_GROUP = 5;

@@ -14,9 +14,9 @@ import {
 export const HELP_REPLY = `📋 可用命令（斜杠后为简写）:
 
 /help (/h) — 显示此帮助
-/new (/n) [标题] — 创建新 Agent 会话
-/list (/ls) [标题中的字] — 列出会话
-/switch (/sw) <序号或标题中的字> — 切换到指定会话
+/new (/n) [标题] — 新建一项工作
+/list (/ls) [标题中的字] — 列出工作
+/switch (/sw) <序号或标题中的字> — 切换到指定工作
 /stop (/s) — 停止当前 Agent
 /workspace (/ws) [名称] — 查看或切换项目
 /model (/m) [渠道 [模型]] — 查看或切换渠道/模型
@@ -33,8 +33,8 @@ export function nameSession({ title, id }: { title: string; id: string }): strin
 export function sessionListReply(groups: readonly SessionGroup[], words = ""): string {
   const lines = groups.flatMap(({ name, sessions }) => section(`【${name}】`, sessions.map(sessionLine)));
   if (lines.length === 0 && words) return COMMAND_TEXTS.noSuchSession;
-  if (lines.length === 0) return "暂无会话。发送消息将自动创建，或使用 /new 创建。";
-  return ["📋 会话列表:", ...lines, "", "使用 /switch <序号> 切换会话"].join("\n");
+  if (lines.length === 0) return "暂无工作。发送消息将自动创建，或使用 /new 创建。";
+  return ["📋 工作列表:", ...lines, "", "使用 /switch <序号> 切换工作"].join("\n");
 }
 
 export function workspaceListReply(workspaces: readonly Choice[]): string {
@@ -45,8 +45,8 @@ export function workspaceListReply(workspaces: readonly Choice[]): string {
 export function workspaceSwitchedReply(name: string, recent: readonly ListedSession[]): string {
   const rest =
     recent.length > 0
-      ? [...section("最近会话:", recent.map(sessionLine)), "", "使用 /switch <序号> 切换，或发送消息自动创建新会话"]
-      : ["该项目暂无会话，发送消息将自动创建。"];
+      ? [...section("最近的工作:", recent.map(sessionLine)), "", "使用 /switch <序号> 切换，或发送消息自动新建工作"]
+      : ["该项目暂无工作，发送消息将自动创建。"];
   return [`✅ 已切换到项目: ${name}`, ...rest].join("\n");
 }
 
@@ -72,15 +72,15 @@ export function modelReply(lookup: ModelLookup): string {
 export function chatStateReply({ session, workspace }: ChatState): string {
   const switchLine = ({ name, enabled }: Switchable) => `  ${enabled ? "✅" : "⏸️"} ${name}`;
   const sessionLines = session
-    ? [`会话: ${nameSession(session)}`, `模型: ${session.model}`]
-    : ["会话: 未绑定（发送消息将自动创建）"];
+    ? [`工作: ${nameSession(session)}`, `模型: ${session.model}`]
+    : ["工作: 未绑定（发送消息将自动创建）"];
   const workspaceLines = workspace
     ? [
         `项目: ${workspace.name} (${workspace.slug})`,
         ...section("MCP Servers:", workspace.mcpServers.map(switchLine)),
         ...section("Skills:", workspace.skills.map(switchLine)),
         ...section(`项目文件（项目根目录: ${workspace.folder}）:`, workspace.projectFiles),
-        ...section("会话文件:", workspace.sessionFiles),
+        ...section("工作文件:", workspace.sessionFiles),
       ]
     : ["项目: 未设置"];
   return ["📊 当前状态:", ...sessionLines, ...workspaceLines].join("\n");

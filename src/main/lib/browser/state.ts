@@ -17,7 +17,7 @@ export function getLiveOwner(browser: Browser): HostWindow | null {
 
 export function getSession(browser: Browser, sessionId: string): BrowserSession {
   const session = browser.sessions.get(sessionId);
-  if (!session) throw new Error("受管浏览器会话不存在。");
+  if (!session) throw new Error("浏览器已经关闭。");
   return session;
 }
 

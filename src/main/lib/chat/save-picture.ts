@@ -47,7 +47,7 @@ async function readPicture(path: string, access: unknown, guard: PathGuard): Pro
   const file = found && realPath(found);
   const roots = [getConfigDir(), ...guard.roots(options), guard.sessionFolder(options)];
   if (!file || !roots.some((root) => root && isUnder(file, root))) {
-    throw new Error("图片不存在或不在当前会话的授权目录内");
+    throw new Error("图片不存在，或不在当前工作的授权文件夹内");
   }
   return readFile(file);
 }

@@ -201,7 +201,7 @@ export class ChatRuns {
     const workspace = getAgentWorkspace(this.#workspaceIdOf(binding));
     const saved = attachments.flatMap((attachment) => {
       try {
-        if (!workspace) throw new Error("找不到会话所在的项目");
+        if (!workspace) throw new Error("找不到这项工作所在的项目");
         return [saveAttachmentToSession(workspace.slug, binding.sessionId, attachment)];
       } catch (error) {
         log.error("保存附件失败:", error);

@@ -51,7 +51,7 @@ export function createNewSession(context: FeishuContext, message: FeishuMessageC
     workspaceId: workspace.id,
   });
   bindChat(context, message, { sessionId, workspaceId: workspace.id, channelId, modelId });
-  return answer(`已创建会话 (${shortId(sessionId)})`);
+  return answer(`已新建工作 (${shortId(sessionId)})`);
 }
 
 /** Undefined if no session could be created, or if the bot was stopped meanwhile. */

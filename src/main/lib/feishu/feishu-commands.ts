@@ -90,7 +90,7 @@ function switchSession({ context, message, argument, runs }: Command): Answer {
     channelId,
     modelId: lookups.modelForSession(session, channelId, defaults.modelId),
   });
-  return `已切换到会话: ${session.title} (${shortId(session.id)})`;
+  return `已切换到工作: ${session.title} (${shortId(session.id)})`;
 }
 
 /** Makes the project the default for all chats of the bot. This chat's next message starts a session there. */

@@ -49,13 +49,13 @@ export function buildErrorCard(text: string): FeishuCard {
 export function buildSessionListCard(groups: readonly SessionGroup[], currentWorkspaceId?: string): FeishuCard {
   const blocks = groups.map(({ id, name, sessions }) => {
     const lines = sessions.map(({ index, title, active }) => numbered(index, title, active));
-    return markdown(id === currentWorkspaceId ? `**${name}**（当前）` : name, lines.join("\n") || "  暂无会话");
+    return markdown(id === currentWorkspaceId ? `**${name}**（当前）` : name, lines.join("\n") || "  暂无工作");
   });
-  const [first = markdown("暂无项目和会话"), ...others] = blocks;
-  return card("项目与会话", "blue", [
+  const [first = markdown("暂无项目和工作"), ...others] = blocks;
+  return card("项目与工作", "blue", [
     first,
     ...others.flatMap((block) => [DIVIDER, block]),
-    ...footnote("使用 /switch <序号> 切换会话 | /new 创建新会话"),
+    ...footnote("使用 /switch <序号> 切换工作 | /new 新建工作"),
   ]);
 }
 
@@ -65,10 +65,10 @@ export function buildWorkspaceSwitchedCard(name: string, recent: readonly Listed
     lines.length > 0
       ? [
           DIVIDER,
-          markdown("**最近会话**", ...lines),
-          ...footnote("使用 /switch <序号> 继续已有会话 | 直接发消息或 /new 创建新会话"),
+          markdown("**最近的工作**", ...lines),
+          ...footnote("使用 /switch <序号> 继续已有工作 | 直接发消息或 /new 新建工作"),
         ]
-      : footnote("直接发送消息或 /new 创建新会话");
+      : footnote("直接发送消息或 /new 新建工作");
   return card("切换项目", "green", [markdown(`已切换到项目: **${name}**`), ...rest]);
 }
 
@@ -84,15 +84,15 @@ export function buildHelpCard(): FeishuCard {
     markdown(
       "括号内为简写命令",
       "`/help` (`/h`) — 显示帮助",
-      "`/new` (`/n`) `[标题]` — 创建新 Agent 会话",
-      "`/now` — 查看当前状态（项目、会话、模型、MCP、Skills 等）",
-      "`/list` (`/ls`) `[标题中的字]` — 列出会话",
+      "`/new` (`/n`) `[标题]` — 新建一项工作",
+      "`/now` — 查看当前状态（项目、工作、模型、MCP、Skills 等）",
+      "`/list` (`/ls`) `[标题中的字]` — 列出工作",
       "`/stop` (`/s`) — 停止当前 Agent",
-      "`/switch` (`/sw`) `<序号或标题中的字>` — 切换到已有会话",
+      "`/switch` (`/sw`) `<序号或标题中的字>` — 切换到已有工作",
       "`/workspace` (`/ws`) `<名称>` — 设置项目",
       "`/model` (`/m`) `[渠道 [模型]]` — 查看或切换渠道/模型",
       "",
-      "直接发送文本会自动创建或发送到当前会话。",
+      "直接发送文本会自动创建或发送到当前的工作。",
     ),
   ]);
 }
@@ -124,15 +124,15 @@ export function buildChatStateCard({ session, workspace }: ChatState): FeishuCar
     return lines.length > 0 ? section(heading, lines) : [`${heading} 无`];
   };
   const sessionLines = session
-    ? [`**会话**: ${session.title} (\`${shortId(session.id)}\`)`, `**模型**: ${session.model}`]
-    : ["**会话**: 未绑定（发送消息将自动创建）"];
+    ? [`**工作**: ${session.title} (\`${shortId(session.id)}\`)`, `**模型**: ${session.model}`]
+    : ["**工作**: 未绑定（发送消息将自动创建）"];
   const workspaceLines = workspace
     ? [
         `**项目**: ${workspace.name} (\`${workspace.slug}\`)`,
         ...switches("**MCP Servers**:", workspace.mcpServers),
         ...switches("**Skills**:", workspace.skills),
         ...section(`**项目文件**（项目根目录: \`${workspace.folder}\`）:`, workspace.projectFiles),
-        ...section("**会话文件**:", workspace.sessionFiles),
+        ...section("**工作文件**:", workspace.sessionFiles),
       ]
     : ["**项目**: 未设置"];
   return card("当前状态", "blue", [markdown(...sessionLines, ...workspaceLines)]);

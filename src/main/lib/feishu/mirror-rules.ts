@@ -27,7 +27,7 @@ export function resolveSessionMirrorBot(setting: FeishuSessionMirrorSettings | u
 }
 
 export function buildSessionMirrorGroupName({ id, title }: Pick<AgentSessionMeta, "id" | "title">): string {
-  const name = `Velmora - ${UNNAMED_TITLES.includes(title.trim()) ? `新会话 ${shortId(id)}` : title.trim()}`;
+  const name = `Velmora - ${UNNAMED_TITLES.includes(title.trim()) ? `新工作 ${shortId(id)}` : title.trim()}`;
   return name.length > MAX_GROUP_NAME_LENGTH ? `${headOf(name, MAX_GROUP_NAME_LENGTH - 3)}...` : name;
 }
 

@@ -432,7 +432,7 @@ describe("import", () => {
     const mend = injectFault("writeFileSync", (path) => {
       if (String(path).includes("agent-sessions.json")) throw fsError("ENOSPC");
     });
-    await expect(importFile(file).finally(mend)).rejects.toThrow("写入 Agent 会话索引失败");
+    await expect(importFile(file).finally(mend)).rejects.toThrow("工作列表没能保存");
     expect(await importFile(file)).toMatchObject({ sessions: 1, memories: 0 });
     expect(readFiles(getConfigDir())["agent-sessions/s1.jsonl"]).toBe("said\n");
   });

@@ -23,7 +23,7 @@ export async function deleteProject(workspaceId: string, needs: ProjectDeletionN
   const project = requireDeletableWorkspace(workspaceId);
   const { agent } = needs.agents;
   if (sessionsOf(project, needs).some((id) => agent.isAgentSessionActive(id))) {
-    throw new Error("请先停止项目内会话，再删除本机和云端记录");
+    throw new Error("请先停止项目里的工作，再删除本机和云端记录");
   }
   const folders = getWorkspaceAttachedDirectories(project.slug);
   if (project.projectRootPath) folders.push(project.projectRootPath);

@@ -31,13 +31,13 @@ export async function rewindSession(
   { sessions, listActive, isRunning }: RewindNeeds,
 ): Promise<RewindSessionResult> {
   const refuseWhileRunning = () => {
-    if (isRunning(sessionId)) throw new Error("会话正在运行中，请停止后再回退");
+    if (isRunning(sessionId)) throw new Error("工作正在运行，请停止后再回退");
   };
   refuseWhileRunning();
   const session = sessions.getAgentSessionMeta(sessionId);
   // A conversation that has become too long for the model has no `sdkSessionId` any more, only its file. It must still
   // be possible to rewind it, since that makes it shorter.
-  if (!session?.sdkSessionId && !session?.piSessionFile) throw new Error("会话没有 SDK session ID，无法回退");
+  if (!session?.sdkSessionId && !session?.piSessionFile) throw new Error("这项工作没有可以回退的记录");
 
   const rootOf = (workspaceId?: string) => (workspaceId ? getAgentWorkspace(workspaceId)?.projectRootPath : undefined);
   const root = rootOf(session.workspaceId);
@@ -47,7 +47,7 @@ export async function rewindSession(
       const otherRoot = other === sessionId ? undefined : rootOf(sessions.getAgentSessionMeta(other)?.workspaceId);
       // If the other project's folder is gone, it can't be the same folder.
       const resolved = otherRoot && (await resolveLocalProjectRoot(otherRoot).catch(() => ""));
-      if (resolved === own) throw new Error("同一项目的其他会话正在运行，请先停止同项目的其他会话后再回退文件");
+      if (resolved === own) throw new Error("同一项目还有其他工作正在运行，请先停止它们，再回退文件");
     }
   }
   if (session.agentRuntime && session.agentRuntime !== "pi") {

@@ -134,7 +134,7 @@ export class SessionControl {
         );
         await Promise.all(children.map((child) => delegation.resumePendingDelegation(child.id)));
         if (controlled || children.length > 0) return;
-        throw new Error("该会话没有可继续的任务。");
+        throw new Error("这项工作没有可以继续的任务。");
       }
 
       const { durableInput } = session;

@@ -177,7 +177,7 @@ test("listeners and the caller hear once how each run has ended; a paused work s
     { status: "failed", error: expect.stringContaining("broken") },
     { status: "stopped" },
     { status: "paused" },
-    { status: "failed", error: "该会话有未完成任务，请先恢复或取消。" },
+    { status: "failed", error: "这项工作有未完成的任务，请先恢复或取消。" },
   ]);
   expect(told).toEqual(heard);
   expect(world.transcript(id)).not.toContain("user: message 4");
@@ -195,13 +195,13 @@ test("a start is refused while there is one, and accepted after a stop, when it 
   using world = openTestWorld({ scripts: [slowEnd, reply("Second")] });
   const id = world.newSession();
   const first = world.send(id, "one");
-  await expect(world.send(id, "early")).rejects.toThrow("会话正在启动或运行中");
+  await expect(world.send(id, "early")).rejects.toThrow("工作正在启动或运行中");
   await until(() => world.agent.getLiveAgentSessionSDKMessages(id).length > 0);
 
   const stops = [world.agent.stopAgent(id), world.agent.stopAgent(id)];
   const second = world.send(id, "two");
-  await expect(world.send(id, "three")).rejects.toThrow("会话正在启动或运行中");
-  await expect(world.agent.resumeAgent(id, world.page)).rejects.toThrow("该会话没有可继续的任务。");
+  await expect(world.send(id, "three")).rejects.toThrow("工作正在启动或运行中");
+  await expect(world.agent.resumeAgent(id, world.page)).rejects.toThrow("这项工作没有可以继续的任务。");
   expect(world.transcript(id)).toEqual(["user: one"]);
   letGo();
   await Promise.all([...stops, first, second]);
@@ -362,7 +362,7 @@ test("a run that is paused while planning comes back planning", async () => {
   const signal = new AbortController().signal;
   const decision = await query.canUseTool!("Write", { file_path: "/tmp/a.txt" }, { signal, toolUseID: "t" });
   expect(decision.behavior).toBe("deny");
-  await expect(restarted.agent.resumeAgent(id, restarted.page)).rejects.toThrow("该会话没有可继续的任务。");
+  await expect(restarted.agent.resumeAgent(id, restarted.page)).rejects.toThrow("这项工作没有可以继续的任务。");
 });
 
 test("a model that is chosen during a pause goes on with the run, and answers what waits", async () => {
@@ -400,7 +400,7 @@ test("an interrupted run must be ended before the session goes back: it would br
   await until(() => world.agent.getLiveAgentSessionSDKMessages(id).length > 0);
   await world.agent.pauseAgent(id);
   await run;
-  await expect(world.agent.rewindAgentSession(id, "a1")).rejects.toThrow("会话正在运行中，请停止后再回退");
+  await expect(world.agent.rewindAgentSession(id, "a1")).rejects.toThrow("工作正在运行，请停止后再回退");
 });
 
 test("a run that broke off and goes on leaves no failure behind", async () => {

@@ -186,7 +186,7 @@ export class RemoteAgentApi {
 
   #requireSession(sessionId: string): AgentSessionMeta {
     const session = this.#needs.agents.sessions.getAgentSessionMeta(sessionId);
-    if (!session) throw new Error("会话不存在");
+    if (!session) throw new Error("工作不存在");
     return session;
   }
 

@@ -53,7 +53,7 @@ test("what a phone may not ask is refused, and a long transcript loses its start
   const refusals: [string, object, string][] = [
     ["constructor", {}, "不支持的操作"],
     ["stop", { sessionId: 1 }, "缺少会话"],
-    ["get_transcript", { sessionId: "../x" }, "会话不存在"],
+    ["get_transcript", { sessionId: "../x" }, "工作不存在"],
     ["create_session", { workspaceId: "gone" }, "这个项目已删除"],
     ["send_message", { sessionId, text: " " }, "消息不能为空"],
     ["send_message", { sessionId, text: `${"😀".repeat(10_000)}长` }, "消息过长"],

@@ -25,7 +25,7 @@ test("waiting messages run one after another, and the page hears first that one 
   using world = openTestWorld({ scripts: [reply("Done")] });
   const id = world.newSession();
   expect(await enqueue(world, id, "A")).toBe("started");
-  await expect(world.send(id, "direct")).rejects.toThrow("会话正在启动或运行中");
+  await expect(world.send(id, "direct")).rejects.toThrow("工作正在启动或运行中");
   expect([await enqueue(world, id, "A"), await enqueue(world, id, "B"), await enqueue(world, id, "B")]).toEqual([
     "started",
     "queued",

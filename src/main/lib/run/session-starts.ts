@@ -53,7 +53,7 @@ export class SessionStarts {
   reserve(sessionId: string): SessionStart {
     const session = this.#session(sessionId);
     if (session.current && !session.current.signal.aborted) {
-      throw new Error("会话正在启动或运行中，请等待当前请求结束后再发送。");
+      throw new Error("工作正在启动或运行中，请等待当前请求结束后再发送。");
     }
     const controller = new AbortController();
     const over = Promise.withResolvers<void>();

@@ -17,7 +17,7 @@ export function detachFromSession(sessions: SessionIndex, id: string, list: Path
 
 function change(sessions: SessionIndex, id: string, list: PathList, edit: (paths: string[]) => string[]): string[] {
   const session = sessions.getAgentSessionMeta(id);
-  if (!session) throw new Error(`会话不存在: ${id}`);
+  if (!session) throw new Error(`工作不存在: ${id}`);
   const before = session[list] ?? [];
   const after = edit(before);
   if (after !== before) sessions.updateAgentSessionMeta(id, { [list]: after });

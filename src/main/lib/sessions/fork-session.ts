@@ -79,10 +79,10 @@ export async function forkAgentSession(input: ForkSessionInput, needs: ForkNeeds
 
 function findForkPoint({ sessionId, upToMessageUuid }: ForkSessionInput, { index }: ForkNeeds) {
   const source = index.getAgentSessionMeta(sessionId);
-  if (!source) throw new Error(`源 Agent 会话不存在: ${sessionId}`);
-  if (source.legacyTranscript) throw new Error("历史 Claude transcript 为只读，不能分叉；请新建 Pi 会话继续");
+  if (!source) throw new Error(`原来的工作不存在: ${sessionId}`);
+  if (source.legacyTranscript) throw new Error("这是旧版本的工作，只能查看，不能分叉；请新建一项工作继续");
   refuseIfBound(source, "fork");
-  if (!source.sdkSessionId && !source.piSessionFile) throw new Error("该会话没有可分叉的 Pi session");
+  if (!source.sdkSessionId && !source.piSessionFile) throw new Error("这项工作没有可以分叉的记录");
   if (!upToMessageUuid) throw new Error("Pi 分叉需要指定一条已完成的 assistant 消息");
   const entryId = source.piEntryBindings?.[upToMessageUuid];
   if (!entryId) {

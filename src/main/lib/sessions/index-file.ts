@@ -20,7 +20,7 @@ const LIST = defineRecordList<AgentSessionMeta>("sessions", z.looseObject({ id: 
 
 export interface IndexFile {
   load(): AgentSessionIndex;
-  /** Fails with "写入 Agent 会话索引失败". The file keeps its content then, and the next `load` reads it again. */
+  /** Fails with "工作列表没能保存". The file keeps its content then, and the next `load` reads it again. */
   write(sessions: AgentSessionMeta[]): void;
 }
 
@@ -54,7 +54,7 @@ export function createIndexFile(onChanged: OnIndexChanged = () => {}): IndexFile
       writeJsonFileAtomic(path, index, { textOf });
     } catch (error) {
       console.error("[Agent 会话] 写入索引文件失败:", error);
-      throw new Error("写入 Agent 会话索引失败", { cause: error });
+      throw new Error("工作列表没能保存", { cause: error });
     }
     keep(index, path);
   };

@@ -32,7 +32,7 @@ export function moveSessionToWorkspace(
   { index, getAgentWorkspace, getProjectFilesPath, onFolderMoved }: MoveNeeds,
 ): AgentSessionMeta {
   const session = index.getAgentSessionMeta(sessionId);
-  if (!session) throw new Error(`Agent 会话不存在: ${sessionId}`);
+  if (!session) throw new Error(`工作不存在: ${sessionId}`);
   refuseIfBound(session, "move");
   const target = getAgentWorkspace(targetWorkspaceId);
   if (!target) throw new Error(`目标项目不存在: ${targetWorkspaceId}`);

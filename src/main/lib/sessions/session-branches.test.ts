@@ -237,7 +237,7 @@ test("a move that can't be written down leaves the session's files where it look
     if (String(path).includes("agent-sessions.json")) throw fsError("ENOSPC");
   });
   try {
-    expect(() => talk.moveSessionToWorkspace(talk.id, OTHER_WORKSPACE.id)).toThrow("写入 Agent 会话索引失败");
+    expect(() => talk.moveSessionToWorkspace(talk.id, OTHER_WORKSPACE.id)).toThrow("工作列表没能保存");
   } finally {
     end();
   }

@@ -29,8 +29,8 @@ export async function rewindPiAgentSession(
   needs: BranchNeeds,
 ): Promise<number> {
   const session = needs.index.getAgentSessionMeta(sessionId);
-  if (!session) throw new Error("Agent 会话不存在");
-  if (session.legacyTranscript) throw new Error("历史 Claude transcript 为只读，不能回退；请新建 Pi 会话继续");
+  if (!session) throw new Error("工作不存在");
+  if (session.legacyTranscript) throw new Error("这是旧版本的工作，只能查看，不能回退；请新建一项工作继续");
   const entryId = session.piEntryBindings?.[assistantMessageUuid];
   if (!entryId) throw new Error("该 Pi 历史消息尚无 entry ID 映射，无法安全回退");
   const file = session.piSessionFile;
@@ -62,7 +62,7 @@ export async function prepareEditedAgentMessage(sessionId: string, uuid: string,
   if (typeof uuid !== "string" || !uuid) throw new Error("用户消息ID无效");
   const session = needs.index.getAgentSessionMeta(sessionId);
   if (!session || session.legacyTranscript || isBound(session) || session.durablePending) {
-    throw new Error("当前会话不能编辑历史消息，请先结束任务或在新对话继续");
+    throw new Error("这项工作现在不能编辑以前的消息，请先结束任务，或新建一项工作继续");
   }
   const { piSessionFile: file, piEntryBindings: bindings = {} } = session;
   const { branch, cut } = await prepareBranch({

@@ -32,7 +32,7 @@ test("a session is made, found and changed, and the next start finds it again", 
   const next = createSessionIndex(NO_WORKSPACE);
   expect(next.getAgentSessionMeta(id)).toMatchObject({ title: "B" });
   expect(next.getAgentSessionMeta(id)).not.toHaveProperty("channelId");
-  expect(() => sessions.updateAgentSessionMeta("other", {})).toThrow("Agent 会话不存在: other");
+  expect(() => sessions.updateAgentSessionMeta("other", {})).toThrow("工作不存在: other");
 });
 
 test.each([
@@ -109,7 +109,7 @@ test("a change that can't be written does not stay in memory", () => {
     throw fsError("ENOSPC");
   });
   try {
-    expect(() => sessions.updateAgentSessionMeta(id, { title: "B" })).toThrow("写入 Agent 会话索引失败");
+    expect(() => sessions.updateAgentSessionMeta(id, { title: "B" })).toThrow("工作列表没能保存");
   } finally {
     end();
   }

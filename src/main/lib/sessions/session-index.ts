@@ -154,7 +154,7 @@ export function createSessionIndex(needs: SessionIndexNeeds): SessionIndex {
     assignAgentSessionSpecialist(id, snapshot) {
       const session = requireSession(file, id);
       refuseIfBound(session, "assignSpecialist");
-      if (session.specialistId) throw new Error("会话已指定专员，不能更换");
+      if (session.specialistId) throw new Error("这项工作已指定专员，不能更换");
       return replace({
         ...session,
         specialistId: snapshot.id,
@@ -225,7 +225,7 @@ export function createSessionIndex(needs: SessionIndexNeeds): SessionIndex {
 
 function requireSession(file: IndexFile, id: string): AgentSessionMeta {
   const session = file.load().sessions.find((candidate) => candidate.id === id);
-  if (!session) throw new Error(`Agent 会话不存在: ${id}`);
+  if (!session) throw new Error(`工作不存在: ${id}`);
   return session;
 }
 

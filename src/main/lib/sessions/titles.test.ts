@@ -66,7 +66,7 @@ test("a greeting names a session only until there is something to name it after"
 test.each([
   ["@file:docs%2F%E6%8A%A5%E4%BB%B7.md 看看", "报价.md 看看"],
   ["用 /skill:%E5%91%A8%E6%8A%A5 写", "用 周报 写"],
-  ["请读取 &session:1b2c-3d 的历史", "请读取 「会话 1b2c-3d」 的历史"],
+  ["请读取 &session:1b2c-3d 的历史", "请读取 「工作 1b2c-3d」 的历史"],
 ])("of %j the model is told the names, and not the tokens of chips", async (message, told) => {
   // It may answer with the message itself.
   using place = openTitles(async (...args: unknown[]) => String(args.at(-1)).split("用户消息：")[1]);

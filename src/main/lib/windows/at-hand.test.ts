@@ -109,7 +109,7 @@ test("on Windows the window waits behind the tray, and comes back when that is l
   expect([window.alive(), window.isVisible()]).toEqual([true, false]);
   const options = host.callsOf("tray.open")[0]![0] as TrayOptions;
   // Its only work was never used.
-  expect(options.menu()[1]).toMatchObject({ label: "暂无最近会话" });
+  expect(options.menu()[1]).toMatchObject({ label: "暂无最近的工作" });
   expect(options.icon).toMatch(/personal-icon\.ico$/);
   options.onLost!();
   await expect.poll(() => window.isVisible()).toBe(true);

@@ -20,7 +20,7 @@ test("what waits comes first, then what runs and the ten works that were used la
 });
 
 test.each([
-  [{ title: " ", workspaceId: "w" }, "未命名会话", "网站"],
+  [{ title: " ", workspaceId: "w" }, "未命名的工作", "网站"],
   [{ workspaceId: "gone" }, "工作 1", "未知项目"],
   [{}, "工作 1", "未选择项目"],
 ])("%j is shown as %s, %s", (fields, title, subtitle) => {

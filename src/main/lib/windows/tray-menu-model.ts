@@ -29,7 +29,7 @@ export function createTrayMenuModel(
 ): TrayMenuModel {
   const toItem = ({ id, title, workspaceId }: AgentSessionMeta): TrayMenuItem => ({
     id,
-    title: title.trim() || "未命名会话",
+    title: title.trim() || "未命名的工作",
     subtitle: workspaceId
       ? (workspaces.find((workspace) => workspace.id === workspaceId)?.name ?? "未知项目")
       : "未选择项目",

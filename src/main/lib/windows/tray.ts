@@ -43,7 +43,7 @@ export function createAppTray({ app, tray }: Pick<Host, "app" | "tray">): AppTra
       ...(waitingSessions.length > 0 ? [heading("等你确认"), ...waitingSessions.map(toEntry), line()] : []),
       ...(runningSessions.length > 0 ? [heading("运行中"), ...runningSessions.map(toEntry), line()] : []),
       heading("最近"),
-      ...(recentSessions.length > 0 ? recentSessions.map(toEntry) : [heading("暂无最近会话")]),
+      ...(recentSessions.length > 0 ? recentSessions.map(toEntry) : [heading("暂无最近的工作")]),
       ...(moreSessions.length > 0 ? [{ label: "更多", entries: moreSessions.map(toEntry) }] : []),
       line(),
       { label: "新建工作", onClick: () => void mainWindow.send("tray:create-session", { mode: "agent" }) },

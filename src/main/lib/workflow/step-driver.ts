@@ -135,7 +135,7 @@ export class StepDriver implements WorkflowDriver {
     if (this.#isOver(ask)) return;
     const { agent, sessions } = this.#workflows.agents;
     const session = sessions.getAgentSessionMeta(sessionId);
-    if (!session) throw new Error(`Agent 会话不存在: ${sessionId}`);
+    if (!session) throw new Error(`工作不存在: ${sessionId}`);
     if (receipt) {
       // If the step was paused just after it had submitted its result, its run isn't needed any more: it would only ask
       // the model again.

@@ -130,7 +130,7 @@ describe("runs", () => {
     if (from === "card") await world.workflows.control(world.id, "cancel");
     else await world.agent.stopAgent(from === "step" ? world.stepIds[0]! : world.parent);
     await world.reads("cancelled");
-    await expect(world.agent.resumeAgent(world.parent, world.page)).rejects.toThrow("该会话没有可继续的任务。");
+    await expect(world.agent.resumeAgent(world.parent, world.page)).rejects.toThrow("这项工作没有可以继续的任务。");
     expect(world.turns).toHaveLength(2);
   });
 

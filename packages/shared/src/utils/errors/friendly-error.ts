@@ -10,7 +10,7 @@ const FRIENDLY_ERROR_MESSAGES: { matches(text: string): boolean; message: string
     matches: (text) => /api key|unauthorized|authentication/i.test(text) || hasOnOneLine(text, "invalid", "key"),
     message: CHOOSE_MODEL_HINT,
   },
-  { matches: (text) => /validation|schema/i.test(text), message: "API 请求格式校验失败，请重试或开启新会话" },
+  { matches: (text) => /validation|schema/i.test(text), message: "API 请求格式校验失败，请重试，或新建一项工作" },
   { matches: (text) => text === "database is locked", message: "这项工作的记录正被另一个程序占用，请稍后再试一次" },
 ];
 

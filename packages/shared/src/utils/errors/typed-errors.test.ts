@@ -74,7 +74,7 @@ describe("what providers say, and what the user reads", () => {
       "another model's thinking",
       anthropic(400, "invalid_request_error", "messages.1: Invalid `signature` in `thinking` block"),
       "思考内容无法继续",
-      "这个错误通常是因为中途切换了模型，不同模型的思考标签不互认。可以先切回原来的模型再重试；如果这是很早之前的会话，也可以在新对话中引用当前会话继续。",
+      "这个错误通常是因为中途切换了模型，不同模型的思考标签不互认。可以先切回原来的模型再重试；如果这是很早之前的工作，也可以新建一项工作，引用它继续。",
       "在新对话继续 重试",
     ],
     ["an unknown text", "Something odd", "Agent 执行失败", "Something odd", "设置"],

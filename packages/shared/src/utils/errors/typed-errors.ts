@@ -265,7 +265,7 @@ const SPECIAL_OUTCOMES: SpecialOutcome[] = [
       code: "billing_error",
       title: "模型额度不足",
       message: diagnostic.includes("本项工作预算")
-        ? "本会话或任务的预算已不足以发起下一次模型调用。提高预算后，可在原会话继续。"
+        ? "这项工作的预算已不足以发起下一次模型调用。提高预算后，可以在这里继续。"
         : "成员预算已用完或授权已变化，请联系企业管理员调整后继续。",
       actions: [],
       canRetry: false,

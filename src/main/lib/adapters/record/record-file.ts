@@ -55,7 +55,7 @@ function openDatabase(file: string): DatabaseSync {
     // Takes the file's lock, which is kept until the record is closed or the process ends.
     database.exec("BEGIN IMMEDIATE");
     const version = Number(database.prepare("PRAGMA user_version").get()?.user_version);
-    if (version > FORMAT_VERSION) throw new Error("该会话的任务记录来自更新的版本，请先升级应用。");
+    if (version > FORMAT_VERSION) throw new Error("这项工作的记录来自更新的版本，请先升级应用。");
     if (version === 0) database.exec(SCHEMA);
     database.exec("COMMIT");
     const check = database.prepare("PRAGMA quick_check(1)").get();

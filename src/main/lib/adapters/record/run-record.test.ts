@@ -9,7 +9,7 @@ import { isRecordInUse } from "./record-file.ts";
 import { type Checkpoint, RunRecord, recordFolder } from "./run-record.ts";
 
 const INPUT = { runId: "r1", userMessageUuid: "u1", prompt: "p" };
-const BUSY_MESSAGE = "该会话有未完成任务，请先恢复或取消。";
+const BUSY_MESSAGE = "这项工作有未完成的任务，请先恢复或取消。";
 let folder: string;
 let record: RunRecord;
 
@@ -43,7 +43,7 @@ test("a closed record keeps its run, an aborted run is over", async () => {
   await record.abort();
   await stopped;
   expect(record.pending()).toBeUndefined();
-  await expect(record.run(undefined, async () => {})).rejects.toThrow("该会话没有可恢复的任务。");
+  await expect(record.run(undefined, async () => {})).rejects.toThrow("这项工作没有可以恢复的任务。");
 
   await record.run({ ...INPUT, runId: "r2" }, async () => {});
   expect(record.completed()?.runId).toBe("r2");

@@ -69,7 +69,7 @@ type CallStatus = "started" | "completed" | "failed" | "aborted";
 type ToolReceipt = { ok: true; result: unknown } | { ok: false; error: string };
 
 /** The error if a session gets a new run while it has an unfinished one. */
-export const UNFINISHED_RUN = "该会话有未完成任务，请先恢复或取消。";
+export const UNFINISHED_RUN = "这项工作有未完成的任务，请先恢复或取消。";
 const CLOSED_MESSAGE = "The run record is closed";
 
 export class RunRecord {
@@ -184,7 +184,7 @@ export class RunRecord {
   async run(input: AdmittedRun | undefined, execute: RunExecutor): Promise<void> {
     if (input) this.admit(input);
     const run = this.pending();
-    if (!run) throw new Error("该会话没有可恢复的任务。");
+    if (!run) throw new Error("这项工作没有可以恢复的任务。");
     const abort = new AbortController();
     const settled = Promise.withResolvers<void>();
     this.#current = { abort, settled: settled.promise };

@@ -106,7 +106,7 @@ export function executionFailure(error: unknown): RunFailure {
     return createFailure({
       code: CONTEXT_FULL_CODE,
       title: "上下文过长",
-      text: "上下文过长：当前对话的上下文已超出模型限制，请压缩上下文或开启新会话",
+      text: "上下文过长：当前对话的上下文已超出模型限制，请压缩上下文，或新建一项工作",
     });
   }
   if (isThinkingSignatureError(text, raw, stack)) {

@@ -54,14 +54,14 @@ export const preflightErrors = {
     problem(
       "channel_not_found",
       "渠道不存在",
-      "当前会话引用的渠道已被删除或不可用，请在设置中重新选择。",
+      "这项工作使用的模型连接已被删除或不可用，请在设置中重新选择。",
       CHOOSE_MODEL,
     ),
   ownModelRetired: () =>
     problem(
       "channel_not_found",
       "请选择Velmora云模型",
-      "此会话原来使用的自有模型已停用，历史内容已保留。选择Velmora云模型后即可继续。",
+      "这项工作原来使用的自有模型已停用，历史内容已保留。选择Velmora云模型后即可继续。",
       CHOOSE_MODEL,
     ),
   subscriptionRetired: () => problem("channel_not_found", "请选择Velmora云模型", "订阅模型直连已停用。", CHOOSE_MODEL),

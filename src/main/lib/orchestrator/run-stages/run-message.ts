@@ -44,7 +44,7 @@ export async function runMessage(request: MessageRequest, needs: OrchestratorNee
     return;
   }
   const stored = sessions.getAgentSessionMeta(sessionId);
-  if (!stored) throw new Error(`Agent 会话不存在: ${sessionId}`);
+  if (!stored) throw new Error(`工作不存在: ${sessionId}`);
   // The adapter would refuse it as well, but only after the message was saved.
   if (stored.durablePending && !input.resumePending && !isCompactCommand(input.userMessage)) {
     refuse(UNFINISHED_RUN);
