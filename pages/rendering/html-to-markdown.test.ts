@@ -3,7 +3,7 @@ import { beforeAll, describe, expect, it, vi } from "vitest";
 import { editorHtmlToMarkdown, htmlToMarkdown } from "./html-to-markdown.ts";
 
 beforeAll(() => {
-  // Unlike a browser's, this parser makes no body by itself.
+  // Unlike a browser's, this parser doesn't add a `body`.
   class Parser {
     parseFromString(html: string) {
       return new ServerParser().parseFromString(`<!doctype html><html><body>${html}</body></html>`, "text/html");
@@ -14,7 +14,7 @@ beforeAll(() => {
 
 const lines = (...all: string[]) => all.join("\n");
 
-describe("what an editor holds", () => {
+describe("HTML from an editor", () => {
   const cases: [what: string, html: string, markdown: string][] = [
     ["an empty editor", "<p></p>", ""],
     ["paragraphs", "<p>a</p><p>b<br>c</p>", "a\n\nb\nc"],
@@ -51,13 +51,13 @@ describe("what an editor holds", () => {
   it.each(cases)("%s", (_what, html, markdown) => expect(htmlToMarkdown(html)).toBe(markdown));
 });
 
-it("leaves typed text as it is, on request", () => {
+it("doesn't escape typed text if this is requested", () => {
   const html = "<p>**a** | 1. b</p><p>`c`</p>";
   expect(htmlToMarkdown(html, { skipMarkdownEscape: true })).toBe("**a** | 1. b\n\n`c`");
   expect(editorHtmlToMarkdown("<p>a</p><p>b</p>")).toBe("a\nb");
 });
 
-it("writes mentions as tokens, apart from what follows", () => {
+it("writes mentions as tokens, separated from the text after them", () => {
   const mention = (attributes: string) => `<span data-type="mention" ${attributes}>x</span>`;
   const html = [
     mention('data-id="报告/a b.md"'),

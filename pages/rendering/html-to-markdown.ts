@@ -1,5 +1,5 @@
-// Writes the HTML of our editors, and of what people paste, as Markdown. The HTML is parsed in a document of its own,
-// in which no script runs and no picture loads: beside the bridge to the core, foreign HTML must never come alive.
+// Converts HTML to Markdown, from editors and from pasted text. The HTML is parsed in a separate document, where no
+// scripts run and no pictures load, because scripts in the page could use the bridge to the core.
 import {
   codeFence,
   escapeStoredText,
@@ -13,11 +13,11 @@ import {
 import { emphasize, finishLine, HARD_BREAK } from "./stored-lines.ts";
 
 export interface HtmlToMarkdownOptions {
-  /** Follows every paragraph; an empty line by default. */
+  /** Written after every paragraph. An empty line by default. */
   paragraphSeparator?: string;
-  /** For text that was typed as Markdown, or as plain text: it stays as it is. */
+  /** For text that was typed as Markdown or plain text. Its characters aren't escaped. */
   skipMarkdownEscape?: boolean;
-  /** For a document that is kept only as this Markdown: all of it is read back as what it was. */
+  /** For a document that is only stored as this Markdown, so that it has to be the same when it is read again. */
   storedForm?: boolean;
 }
 
@@ -28,7 +28,7 @@ export function htmlToMarkdown(html: string, options: HtmlToMarkdownOptions = {}
   return writeChildren(body, { ...defaults, ...options }).trim();
 }
 
-/** For the clipboard: paragraphs on lines of their own. */
+/** For the clipboard: there are no empty lines between paragraphs. */
 export function editorHtmlToMarkdown(html: string, options: HtmlToMarkdownOptions = {}): string {
   return htmlToMarkdown(html, { ...options, paragraphSeparator: "\n" }).replace(/\r\n?/g, "\n");
 }
@@ -91,7 +91,7 @@ const WRITERS = new Map<string, Writer>(
     video: writeVideo,
     div: writeDiv,
     span: writeSpan,
-    // Copied pages bring them along. Their text is none of the page's.
+    // Pages that are copied may contain them, but their content isn't text.
     script: () => "",
     style: () => "",
   }),
@@ -102,7 +102,7 @@ const storedHeading =
   (element, options) =>
     `${"#".repeat(level)} ${finishLine(writeChildren(element, options))}\n\n`;
 
-/** Beside bold text, the asterisks of italics would run together with its own. */
+/** Beside bold text, italics are written with "_", because the asterisks would be read as one sequence. */
 const storedEmphasis =
   (signs: string, besideBold = signs): Writer =>
   (element, options) => {
@@ -114,11 +114,11 @@ const storedEmphasis =
     return emphasize(writeChildren(element, options), touchesBold ? besideBold : signs);
   };
 
-/** Where the stored form differs. */
+/** Writers that replace those above for the stored form. */
 const STORED_WRITERS = new Map<string, Writer>(
   Object.entries({
     br: (element) => (element.closest("th, td, h1, h2, h3") ? "<br>" : HARD_BREAK),
-    // At the very beginning, dashes would open front matter.
+    // At the beginning of a text, "---" would start front matter.
     hr: (element) => (element.previousElementSibling ? "---\n\n" : "***\n\n"),
     h1: storedHeading(1),
     h2: storedHeading(2),
@@ -129,7 +129,7 @@ const STORED_WRITERS = new Map<string, Writer>(
     a: (element, options) =>
       `[${writeChildren(element, options)}](${linkTarget(attribute(element, "href"), attribute(element, "title"))})`,
     code({ textContent: text }) {
-      // Reading takes one blank off either end.
+      // When code is read, one blank is removed from each end.
       const isPadded = /^ .*\S.* $/s.test(text) && !text.includes("`");
       return inlineCode(isPadded ? ` ${text} ` : text);
     },
@@ -140,7 +140,7 @@ const STORED_WRITERS = new Map<string, Writer>(
   } satisfies Record<string, Writer>),
 );
 
-/** A picture or video that is part of a line of text. */
+/** Whether a picture or video is part of a line of text. */
 export function isInLine(media: Element): boolean {
   return media.closest("p, a, h1, h2, h3, h4, h5, h6") !== null;
 }
@@ -148,7 +148,7 @@ export function isInLine(media: Element): boolean {
 function writeStoredText(node: Node): string {
   const parent = node.parentElement!;
   const text = escapeStoredText(node.textContent ?? "", parent.closest("th, td") !== null);
-  // Neither an address nor an exclamation mark may make a link or picture of what was none.
+  // Escapes "://" and a "!" before a link, because they would be read as a link or a picture.
   const plain = parent.closest("a") ? text : text.replace(/:(?=\/\/)/g, "\\:");
   return node.nextSibling?.nodeName === "A" ? plain.replace(/!$/, "\\!") : plain;
 }
@@ -168,11 +168,11 @@ function writeStoredCell(cell: Element, options: Options): string {
 
 const attribute = (element: Element, name: string) => element.getAttribute(name) ?? "";
 
-/** A list right below an item's text follows on the next line, as people write it. */
+/** A list directly after an item's text begins on the next line, without an empty line, as people write it. */
 function writeParagraph(element: Element, options: Options): string {
   const next = element.nextElementSibling;
   const leadsList = element.closest("li") !== null && /^[UO]L$/.test(next?.tagName ?? "");
-  // Below text, the mark of an empty item would read as a heading's underline.
+  // After text, the "-" of an empty item would be read as the underline of a heading.
   const hasText = Boolean(next?.firstElementChild?.textContent?.trim());
   const content = writeChildren(element, options);
   const line = options.storedForm ? finishLine(content) : content;
@@ -203,9 +203,9 @@ function writeList(list: Element, options: Options): string {
     const marker = list.tagName === "OL" ? `${index + 1}${dot} ` : `${bullet} `;
     const isTask = isTaskList || item.getAttribute("data-type") === "taskItem";
     const box = isTask ? `[${attribute(item, "data-checked") === "true" ? "x" : " "}] ` : "";
-    // Below an empty task, what it holds must not move up into its line.
+    // The content of an empty task has to stay below its line.
     const isEmptyTask = options.storedForm && isTask && !item.firstElementChild?.hasChildNodes();
-    // What follows the first line belongs to the item only when it is indented as far as its text.
+    // All lines after the first one must be indented as far as the item's text.
     const content = writeNode(item, options);
     const text = (isEmptyTask ? content.trimEnd() : content.trim()).replace(
       /\n(?=.)/g,
@@ -216,7 +216,7 @@ function writeList(list: Element, options: Options): string {
   return `${items.join("\n")}\n\n`;
 }
 
-/** Two lists with the same marker and only empty lines between them are read as one. */
+/** Two lists with the same markers and only empty lines between them would be read as one list. */
 function needsOtherMarker(list: Element): boolean {
   let previous = list.previousElementSibling;
   while (previous?.tagName === "P" && !previous.hasChildNodes()) previous = previous.previousElementSibling;
@@ -241,7 +241,7 @@ function writeTable(table: Element, options: Options): string {
   return `${[head, line(Array(width).fill("---")), ...body].join("\n")}\n\n`;
 }
 
-/** A bare "|" would end the cell when it is read again, even inside code. */
+/** A "|" that isn't escaped would end the cell, even inside code. */
 function writeCell(cell: Element, options: Options): string {
   const text = writeNode(cell, options)
     .trim()
@@ -258,7 +258,7 @@ function writeImage(element: Element): string {
   return `![${escapeText(alt)}](${linkDestination(src)}${more})\n\n`;
 }
 
-/** Whole pixels from 1 to 10,000; anything else is no width. */
+/** Returns the width in pixels, or undefined unless it is a whole number from 1 to 10,000. */
 export function parseImageWidth(text: string | null | undefined): number | undefined {
   const width = text && /^[0-9]+$/.test(text) ? Number(text) : 0;
   return width >= 1 && width <= 10_000 ? width : undefined;

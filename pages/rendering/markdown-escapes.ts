@@ -1,4 +1,4 @@
-// How text, code and addresses are written so that Markdown reads them back as they were.
+// Writes text, code and addresses in such a way that they stay the same when they are read as Markdown.
 
 export function escapeText(text: string): string {
   return text
@@ -10,8 +10,8 @@ export function escapeText(text: string): string {
 const ENTITY_START = /&(?=#?\w+;)/g;
 
 /**
- * Leaves nothing that would be read as something else. Bars are left to a table's cell, which escapes all that it
- * holds.
+ * Escapes all characters that could have a meaning in Markdown. In a table cell, "|" isn't escaped here, because the
+ * cell's writer does it.
  */
 export function escapeStoredText(text: string, isInCell: boolean): string {
   return text
@@ -23,7 +23,7 @@ export function escapeStoredText(text: string, isInCell: boolean): string {
     .replaceAll("\n", " ");
 }
 
-/** A value between double quotes, on one line. */
+/** Escapes a value for an HTML attribute in double quotes, on a single line. */
 export function escapeAttribute(value: string): string {
   return value
     .replace(/\r\n?/g, "\n")
@@ -38,9 +38,7 @@ export function linkDestination(address: string): string {
   return `<${address.replace(/[<>\r\n]/g, encodeURIComponent)}>`;
 }
 
-/**
- * What stands between the parentheses of a link or picture, so that backslashes and entities in it are read back too.
- */
+/** Returns the part of a link or picture between the parentheses. Backslashes and entities are escaped. */
 export function linkTarget(address: string, title: string): string {
   const guard = (text: string) => text.replace(/\\(?=[!-/:-@[-`{-~]|$)/g, "\\\\").replace(ENTITY_START, "\\&");
   return linkDestination(guard(address)) + (title && ` "${guard(title).replaceAll('"', '\\"')}"`);
@@ -73,7 +71,7 @@ export function inlineCode(text: string): string {
   return `${fence} ${text} ${fence}`;
 }
 
-/** Longer than every run of backticks in the code, so that nothing in it ends the block. */
+/** A fence that is longer than all sequences of backticks in the code, so that none of them ends the block. */
 export function codeFence(code: string): string {
   return "`".repeat(Math.max(3, longestRun(code, /`{3,}/g) + 1));
 }

@@ -1,12 +1,13 @@
-// A line of text in the form that is stored. Whether asterisks mean emphasis depends on what stands beside them, and
-// that is known only when the whole line is there. Until then, signs that no text holds say where they open and close.
+// Writes a line of text in the stored form. Whether asterisks mean emphasis depends on the characters beside them, so
+// they can only be written once the line is complete. Until then, characters that never occur in texts mark where
+// emphasis begins and ends.
 
 const [OPEN, CLOSE] = ["\uFDD0", "\uFDD1"];
 export const HARD_BREAK = "\uFDD2";
 
 const EDGES = new RegExp(`^([\\s${HARD_BREAK}]*)(.*?)([\\s${HARD_BREAK}]*)$`, "s");
 
-/** Blanks at the edges go outside the signs. */
+/** Blanks at both ends are moved outside of the emphasis. */
 export function emphasize(content: string, signs: string): string {
   const [, before, inner, after] = EDGES.exec(content)!;
   return inner ? `${before}${OPEN}${signs}${OPEN}${inner}${CLOSE}${signs}${CLOSE}${after}` : content;
@@ -27,7 +28,10 @@ export function finishLine(line: string): string {
     .replaceAll(HARD_BREAK, "\\\n");
 }
 
-/** Between a letter and punctuation, signs mean nothing. Written as an entity, the letter counts as punctuation too. */
+/**
+ * Between a letter and a punctuation mark, asterisks don't start emphasis. If the letter is written as an entity, they
+ * do, because the entity ends with punctuation.
+ */
 function besideSigns(letter: string, signs: string, inner: string): string {
   const isMixed = signs.includes("~") && signs.includes("*");
   const touchesPunctuation = isMixed || (/[\p{P}\p{S}]/u.test(inner) && !CHINESE.test(inner));

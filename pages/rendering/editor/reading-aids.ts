@@ -1,5 +1,5 @@
-// What the outline and the find bar need in a read-only editor. Ids and marks are decorations: they never reach its
-// document.
+// Adds ids for the outline and marks for the find bar to a read-only editor. They are decorations, so the document
+// doesn't change.
 import { Extension } from "@tiptap/core";
 import type { Node } from "@tiptap/pm/model";
 import { Plugin, PluginKey } from "@tiptap/pm/state";
@@ -60,7 +60,7 @@ function searchDocument(search: Search, view: EditorView): void {
         spans.set(index, { from: position + from, to: position + to, index });
       }
     } else if (node.isLeaf && node.type.name !== "hardBreak") {
-      // What such a view draws is no part of the document.
+      // Nodes such as pictures and raw HTML have no text in the document, so their rendered content is searched.
       const drawn = view.nodeDOM(position);
       if (drawn) search.visit(drawn);
     }

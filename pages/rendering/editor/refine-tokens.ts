@@ -1,10 +1,10 @@
-// What is done to the parser's tokens before they become the editor's HTML.
+// Changes the parser's tokens before they are converted to the editor's HTML.
 import type { MarkdownIt, StateCore, Token } from "markdown-it";
 import { parseImageWidth } from "../html-to-markdown.ts";
 import { linkTarget } from "../markdown-escapes.ts";
 
 export function refineTokens({ core: { ruler } }: MarkdownIt): void {
-  // Definitions go only when it is known which of them are used.
+  // Definitions of links are removed here instead, once it is known which of them are used.
   ruler.disable("strip_references");
   ruler.before("inline", "tasks", markTasks);
   ruler.before("inline", "surplus_cells", keepSurplusCells);
@@ -19,12 +19,15 @@ const VALUE = '"[^"<>]*"';
 const IMAGE_TAG = new RegExp(`^<img src=${VALUE} alt=${VALUE} width="([1-9]\\d*)"(?: title=${VALUE})?>$`);
 const VIDEO_TAG = new RegExp(`^<video controls src=${VALUE}(?: poster=${VALUE})?(?: title=${VALUE})?></video>$`);
 
-/** A tag as the writers make it. It says nothing that its node can't hold. */
+/**
+ * Whether a tag looks exactly like those that this program writes, so that the editor's node contains all of its
+ * attributes.
+ */
 export function isWrittenMediaTag(html: string): boolean {
   return VIDEO_TAG.test(html) || parseImageWidth(IMAGE_TAG.exec(html)?.[1]) !== undefined;
 }
 
-/** By the text as it was written: a box whose bracket is escaped is no box, and neither is a link. */
+/** Looks at the original text, because an escaped "\[ ]" isn't a checkbox, and neither is a link. */
 function markTasks({ tokens }: StateCore): void {
   const lists: { token: Token; items: number; tasks: number }[] = [];
   tokens.forEach((token, index) => {
@@ -46,8 +49,8 @@ function markTasks({ tokens }: StateCore): void {
 }
 
 /**
- * The parser drops the cells that a row has more than its table. Mostly a bar was meant as text, so they join the last
- * cell.
+ * The parser drops the cells of a row that are outside of the table's columns. Usually a "|" in such a row was meant as
+ * text, so these cells are added to the last one.
  */
 function keepSurplusCells({ tokens, src }: StateCore): void {
   let lines: string[] | undefined;
@@ -99,7 +102,7 @@ function replaceEmoji(pieces: Token[]): void {
   });
 }
 
-/** A definition that a link uses lives on in that link, unless a raw block needs it too. */
+/** Definitions that are used become part of their links, and are only kept if a raw block needs them too. */
 function keepUnusedDefinitions(state: StateCore): void {
   const { tokens, md } = state;
   if (!tokens.some(({ type }) => type === "reference_definition")) return;
@@ -115,7 +118,7 @@ function keepUnusedDefinitions(state: StateCore): void {
     }
     const label = token.meta?.label;
     if (used.has(label) && !rawText.includes(`[${label}]`)) continue;
-    // Without the marks of the quotes and lists around it.
+    // Removes the marks of the surrounding quotes and lists.
     const text = lines
       .slice(...token.map!)
       .map((line, index) => line.replace(index === 0 ? /^[^[]*/ : token.level > 0 ? /^[\s>]*/ : /^/, ""))
@@ -138,7 +141,7 @@ function refineLines(state: StateCore): void {
     readOwnTags(pieces, isParagraph);
     keepOddLinks(pieces);
     if (isParagraph) {
-      // The editor has a paragraph in every list item. A picture that stands alone needs none.
+      // The editor needs a paragraph in every list item, but not around a picture that stands alone.
       const isInTask = tokens[index - 2]?.attrGet("data-type") === "taskItem";
       opening.hidden = closing.hidden = pieces.length === 1 && pieces[0]!.type === "image" && !isInTask;
     } else if (/^t[hd]$/.test(opening.tag)) {
@@ -148,7 +151,9 @@ function refineLines(state: StateCore): void {
   });
 }
 
-/** Tags that the writers use where Markdown has no sign. A heading or a cell has no other way to break its line. */
+/**
+ * Reads the HTML tags that this program writes where Markdown has no syntax, such as line breaks in headings and cells.
+ */
 function readOwnTags(pieces: Token[], isParagraph: boolean): void {
   let underline: Token | undefined;
   for (const piece of pieces) {
@@ -164,8 +169,8 @@ function readOwnTags(pieces: Token[], isParagraph: boolean): void {
 }
 
 /**
- * A link without text or without an address can't be a mark, and keeps its brackets unseen. A data address is never a
- * link.
+ * The editor can't represent a link without a text or an address, so its brackets become invisible raw nodes. A link to
+ * a data address becomes text.
  */
 function keepOddLinks(pieces: Token[]): void {
   pieces.forEach((opening, index) => {

@@ -1,20 +1,19 @@
-// A person changes a word, and all else in the file stays to the letter: its bullets, the breaks of its lines, its
-// empty lines. So every block remembers the text that it was read from, and only a block that was changed is written
-// anew.
+// When a document is edited, all other text in the file must stay exactly the same, including its bullets, line breaks
+// and empty lines. So each block remembers its original text, and only changed blocks are written again.
 import type { Editor } from "@tiptap/core";
 import { Fragment, type Node, DOMParser as NodeParser, type Schema } from "@tiptap/pm/model";
 import { type LinkReferences, type MarkdownBlock, readMarkdownBlocks } from "./markdown-to-editor-html.ts";
 
 export interface SourceBlock extends Omit<MarkdownBlock, "html"> {
-  /** None for what is not shown, such as the definition of a link. That stays wherever it stands. */
+  /** Empty for blocks that aren't shown, such as definitions of links. They keep their place. */
   nodes: readonly Node[];
 }
 
 export interface SourceText {
   blocks: readonly SourceBlock[];
-  /** What follows the last block. */
+  /** The text after the last block. */
   end: string;
-  /** The definitions that links of any block may name. */
+  /** The definitions of links, which may be used in all blocks. */
   references?: LinkReferences;
 }
 
@@ -23,7 +22,7 @@ const NEW_TEXT: SourceText = { blocks: [], end: "" };
 export const hasContent = (block: Node) => block.type.name !== "paragraph" || block.childCount > 0;
 export const isList = (block: Node) => block.type.name.endsWith("List");
 
-/** `known` are the definitions of the text that this one is a part of. */
+/** `known` contains the definitions of links if this text is a part of a longer one. */
 export function readSource(
   schema: Schema,
   markdown: string,
@@ -31,7 +30,7 @@ export function readSource(
 ): { doc: Node; source: SourceText } {
   const { blocks: read, end, references } = readMarkdownBlocks(markdown, { references: { ...known } });
   const html = read.map((block) => `<section>${block.html}</section>`).join("");
-  // In a document of its own nothing runs or loads. Blanks stay as they are: in code they count.
+  // In a separate document, so that nothing is run or loaded. Blanks are kept, because they matter in code.
   const sections = new DOMParser().parseFromString(html, "text/html").body.children;
   const parser = NodeParser.fromSchema(schema);
   const blocks = read.map(({ html, ...block }, index): SourceBlock => {
@@ -47,7 +46,7 @@ export function readSource(
 const sources = new WeakMap<Editor, SourceText>();
 export const sourceOf = (editor: Editor) => sources.get(editor);
 
-/** The document that the editor is to show. */
+/** Returns the document for the editor, and remembers its original text. */
 export function readInto(editor: Editor, markdown: string): Node {
   const { doc, source } = readSource(editor.schema, markdown);
   sources.set(editor, source);
@@ -56,10 +55,13 @@ export function readInto(editor: Editor, markdown: string): Node {
 
 interface Writing {
   source?: SourceText;
-  /** One block, or lists that follow each other: written together, they get different bullets and stay apart. */
+  /**
+   * Writes one block, or several adjacent lists. Those are written together, so that they get different bullets and
+   * stay separate.
+   */
   write(blocks: Node[], replaced?: SourceBlock): string;
   keep?(block: SourceBlock): string;
-  /** A list gets the bullets of the one that it replaces. So it stays apart from its neighbours, as that did. */
+  /** Whether a changed list keeps its bullets. Then it also stays separate from adjacent lists. */
   keepsBullets?: boolean;
 }
 
@@ -87,18 +89,18 @@ export function writeWithSource(
 
 interface Part {
   nodes: Node[];
-  /** The number of the block in the source that it is, or whose place it takes. */
+  /** The index of the source's block that this part consists of or replaces. */
   slot?: number;
   isKept: boolean;
 }
 
-/** Where what stood between them is gone, indented code would become a part of a list, or of other code, above it. */
+/** Without the text that was between them, indented code would become part of a list or code block above it. */
 function wouldJoin({ text }: SourceBlock, above?: Part): boolean {
   const last = above?.nodes.at(-1);
   return last !== undefined && (isList(last) || last.type.spec.code === true) && /^(?: {4}|\t)/.test(text);
 }
 
-/** Two blocks without an empty line between them stay separate only if both still are of the same kind. */
+/** Without an empty line between them, two blocks only stay separate if both are still of the same type. */
 function mayStayClose(above: Part, below: Part, source: SourceText): boolean {
   return /\n\s*\n/.test(source.blocks[below.slot!]!.before) || [above, below].every((part) => isAsBefore(part, source));
 }
@@ -122,7 +124,7 @@ function joinLists(parts: Part[], source: SourceText): Part[] {
   });
 }
 
-/** How far the comparison looks for the place where both texts go on together. */
+/** How many blocks to search for the next one that is in both texts. */
 const REACH = 100;
 
 function compare(nodes: Node[], blocks: readonly SourceBlock[]): Part[] {
@@ -135,7 +137,7 @@ function compare(nodes: Node[], blocks: readonly SourceBlock[]): Part[] {
     const own = nodes.slice(node, node + blocks[slot]!.nodes.length);
     return { nodes: own, slot, isKept: !isOpen(blocks, slot) || node + own.length === nodes.length };
   };
-  // The blocks below the last change are the same as before, and need no search.
+  // The blocks after the last change are the same, so they are compared from the end.
   const tail: Part[] = [];
   while (slotEnd > 0 && isAt(nodeEnd - blocks[slotEnd - 1]!.nodes.length, slotEnd - 1)) {
     slotEnd--;
@@ -170,7 +172,9 @@ function compare(nodes: Node[], blocks: readonly SourceBlock[]): Part[] {
   }
 }
 
-/** Code or a formula at the end of a text may lack its closing marks, and would take in whatever follows it now. */
+/**
+ * Code or a formula at the end of a text may have no closing mark. Text that is added after it would become part of it.
+ */
 function isOpen(blocks: readonly SourceBlock[], slot: number): boolean {
   if (slot < blocks.length - 1) return false;
   const [opening, marks] = /^ {0,3}(`{3,}|~{3,}|\$\$)/.exec(blocks[slot]!.text) ?? [];

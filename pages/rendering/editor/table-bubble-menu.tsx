@@ -1,4 +1,4 @@
-// The commands for rows and columns, beside the selection while that lies in a table.
+// A menu for rows and columns, shown beside the selection if it is in a table.
 import type { Editor } from "@tiptap/core";
 import { NodeSelection } from "@tiptap/pm/state";
 import { BubbleMenu } from "@tiptap/react/menus";
@@ -17,7 +17,7 @@ import { ToolbarDivider } from "../../ui/icon-button.tsx";
 import { FLOATING } from "../../ui/menu-styles.ts";
 import { type EditorAction, EditorToolbarButton } from "./editor-toolbar.tsx";
 
-/** All but the first group take something away. */
+/** The first group inserts, the others delete. */
 const GROUPS: EditorAction[][] = [
   [
     { icon: BetweenHorizontalStart, label: "上方插入行", run: (chain) => chain.addRowBefore() },

@@ -1,4 +1,4 @@
-// The editor, the find bar and the outline in a host of their own, on the fake core: for tests and measurements.
+// A page with the editor, the find bar and the outline, on a fake core, for tests and measurements.
 import "../../ui/fonts.ts";
 import "../../ui/styles.css";
 import { getSchema } from "@tiptap/core";
@@ -39,7 +39,7 @@ type Write = (doc: DocumentNode, source: SourceText) => string;
 
 const wordsOf = (text: string) => text.match(/[\p{L}\p{N}]+/gu) ?? [];
 
-/** The lines from the first to the last one in which both texts differ, as they were. */
+/** Returns the old lines between the first and the last difference. */
 function changedLines(before: string, after: string): string {
   const [old, now] = [before.split("\n"), after.split("\n")];
   let head = 0;
@@ -49,14 +49,14 @@ function changedLines(before: string, after: string): string {
   return old.slice(head, old.length - tail).join("\n");
 }
 
-/** Something was put into the text, and nothing taken from it. */
+/** Whether text was inserted and nothing was removed. */
 function isJustTyped(before: string, after: string): boolean {
   let place = 0;
   while (place < before.length && before[place] === after[place]) place++;
   return after.length > before.length && after.slice(place).endsWith(before.slice(place));
 }
 
-/** What may be written anew with the text at this place: its block or, in a table, its row. */
+/** The part that may be written again if text changes here: its block or, in a table, its row. */
 function ownBlock(around: ResolvedPos): DocumentNode {
   const row = around.depth > 2 ? around.node(-2) : null;
   return row?.type.name === "tableRow" ? row : around.parent;
@@ -73,7 +73,8 @@ function findStray(schema: Schema, write: Write, isDeep: boolean, markdown: stri
   const stray = write(doc, source) === markdown ? [] : [markdown];
   for (let index = 0; index < ends.length; index += Math.max(1, ends.length / count)) {
     const around = doc.resolve(ends[Math.floor(index)]!);
-    // As after an undo, no block is the very same object any more.
+    // After an undo, the blocks are equal to the previous ones but not the same objects. Converting the document
+    // imitates this.
     const typed = schema.nodeFromJSON(EditorState.create({ doc }).tr.insertText("x", around.pos).doc.toJSON());
     const text = write(typed, source);
     if (isJustTyped(markdown, text)) continue;

@@ -1,4 +1,4 @@
-// Opens the editor's page for tests, and tells what a Markdown text means to a parser that is not the editor's.
+// Opens the editor's test page, and parses Markdown with a different parser than the editor's, to compare meanings.
 import type { Nodes, Root } from "mdast";
 import type { Page } from "playwright-core";
 import remarkGfm from "remark-gfm";
@@ -13,9 +13,9 @@ export interface Shown {
   disabled?: boolean;
   codeTheme?: string;
   finds?: boolean;
-  /** The host doesn't hand edits back by itself. */
+  /** The host doesn't pass edits back to the editor until the test does so. */
   isSlow?: boolean;
-  /** Shows the value in the code viewer, as this file; with `oldCode`, as a diff. */
+  /** Shows the value in the code viewer, as a file with this name. With `oldCode`, it is shown as a diff. */
   codeOf?: string;
   oldCode?: string;
 }
@@ -23,18 +23,20 @@ export interface Shown {
 declare global {
   var editorTrial: {
     show(changes: Partial<Shown>): void;
-    /** What the editor has told its host. */
+    /** The texts that the editor has reported to its host. */
     heard: string[];
-    /** Through the rich editor's document, which has forgotten what it was read from. */
+    /** Converts Markdown to the rich editor's document and back, without using the original text. */
     rewrite(markdown: string): string;
-    /** Types a letter into so many blocks of text, each time anew, and gives the texts that differ elsewhere too. */
+    /**
+     * Types a letter at `count` places, one at a time, and returns the results in which other parts have changed too.
+     */
     strayChanges(markdown: string, count: number): string[];
-    /** With an "x" typed behind this word. */
+    /** Types an "x" after this word, and returns the new text. */
     typeBehind(markdown: string, word: string): string;
     removeBlock(markdown: string, index: number): string;
     outline(markdown: string): string;
     rawBlocks(markdown: string): string[];
-    /** Through the scratch pad's document. */
+    /** Converts Markdown to the scratch pad's document and back. */
     savePad(markdown: string): string;
     restartPad(html: string): { before: string; stored: string; after: string };
   };
@@ -50,9 +52,9 @@ export async function openEditor(pages: TestPages, shown: Shown = { value: "" })
 }
 
 export interface Meaning {
-  /** The blocks in their order, and each word with its marks and addresses. */
+  /** The blocks in their order, and each word with its formatting and addresses. */
   structure: string[];
-  /** Its words, addresses and lines of code, wherever they stand. */
+  /** All words, addresses and lines of code, without regard to their place. */
   contents: string[];
 }
 
@@ -113,7 +115,7 @@ export function meaningOf(markdown: string): Meaning {
         const { depth, ordered, start, checked, align } = node as unknown as Record<string, unknown>;
         structure.push(`<${node.type} ${JSON.stringify({ depth, ordered, start, checked, align })}`);
         descend();
-        // A row's missing cells are empty ones.
+        // Missing cells at the end of a row are the same as empty ones.
         while (node.type === "tableRow" && structure.at(-2)?.startsWith("<tableCell")) structure.length -= 2;
         return structure.push(`${node.type}>`);
       }

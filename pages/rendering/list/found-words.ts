@@ -1,4 +1,4 @@
-// Leads to words in a message, and marks them until the next press.
+// Scrolls to the words that were found in a message, and highlights them until the next press of the pointer.
 import "./found-words.css";
 import type { MessageList } from "./message-list-scroller.tsx";
 import { goTo } from "./scroll-position-keeper.ts";
@@ -6,10 +6,10 @@ import { findDrawnMessage } from "./visible-messages.ts";
 
 const HIGHLIGHT = "velmora-found-words";
 
-/** What the message itself says, not its steps and buttons. */
+/** The text of a message, without its steps and buttons. */
 const SAID = ".markdown";
 
-/** Below the upper edge of the list, where a banner may stand. */
+/** The distance from the upper edge of the list, where a banner may cover the text. */
 const PLACE_PX = 80;
 
 const clear = (): void => void CSS.highlights.delete(HIGHLIGHT);
@@ -22,19 +22,19 @@ export function showFoundWords(list: MessageList, messageId: string, words: stri
   const ranges = [...message.querySelectorAll(SAID)].flatMap((text) => findRanges(text, words.trim().toLowerCase()));
   const [first] = ranges;
   const place = first?.startContainer.parentElement;
-  // A long message shows only its beginning.
+  // Only the beginning of a long message is shown, so it is expanded if the words are further down.
   const toggle = place
     ?.closest("[data-user-message-content]")
     ?.querySelector<HTMLElement>("button[aria-expanded=false]");
   if (toggle && isCutOff(place!)) toggle.click();
-  // Above the panel with the search. The element may be a long paragraph.
+  // The element may be a long paragraph, so the position of the words in it is used.
   const depth = place ? first!.getBoundingClientRect().top - place.getBoundingClientRect().top : 0;
   goTo(list, place ?? message, PLACE_PX - depth);
   if (ranges.length > 0) CSS.highlights.set(HIGHLIGHT, new Highlight(...ranges));
   addEventListener("pointerdown", clear, { once: true, capture: true });
 }
 
-/** Words may lie in several elements, such as a bold one and the next. */
+/** The words may be spread over several elements, for instance if some of them are bold. */
 function findRanges(element: Element, words: string): Range[] {
   const nodes: { node: Text; start: number }[] = [];
   let text = "";
@@ -43,7 +43,7 @@ function findRanges(element: Element, words: string): Range[] {
     nodes.push({ node, start: text.length });
     text += node.data;
   }
-  // Some letters are longer in lower case, and would shift all places.
+  // Some letters become longer in lower case, which would shift all positions.
   const lower = text.toLowerCase().length === text.length ? text.toLowerCase() : text;
   const ranges: Range[] = [];
   for (let at = words ? lower.indexOf(words) : -1; at >= 0; at = lower.indexOf(words, at + words.length)) {

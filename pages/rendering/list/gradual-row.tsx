@@ -1,12 +1,12 @@
-// Lets a long list open at once. Rows out of sight get their content afterwards, the nearest first, whenever the page
-// has time.
+// Lets a long list open immediately. Rows outside of the visible area are rendered later, the nearest ones first, when
+// the page has time.
 import "./list.css";
 import { type ComponentProps, type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { EMPTY_ROW, restSoon } from "./resting-rows.ts";
 
 interface GradualRowProps extends ComponentProps<"div"> {
-  /** The row has its content from the start. Later changes of this have no effect. */
+  /** The row is rendered immediately. Only the first value counts. */
   isUrgent: boolean;
 }
 
@@ -21,19 +21,19 @@ export function GradualRow({ isUrgent, children, ...props }: GradualRowProps) {
 
 interface GradualPartProps {
   isUrgent: boolean;
-  /** It stands between the rows of a table. */
+  /** Whether the part consists of table rows. */
   isTableRow?: boolean;
   children: ReactNode;
 }
 
-/** A part of a long row, or of any long page. Once it is drawn, it has no element of its own. */
+/** A part of a long row or page. Once it is rendered, there is no extra element around it. */
 export function GradualPart({ isUrgent, isTableRow, children }: GradualPartProps) {
   const [isDrawn, element] = useTurn<HTMLDivElement & HTMLTableRowElement>(isUrgent);
   const Gap = isTableRow ? "tr" : "div";
   return isDrawn ? children : <Gap ref={element} data-empty-row />;
 }
 
-/** Tells whether the element may be filled. Until then it is marked as an empty row. */
+/** Tells whether the content may be rendered. Until then, the element is marked as an empty row. */
 function useTurn<Empty extends HTMLElement>(isUrgent: boolean): [isDrawn: boolean, element: RefObject<Empty | null>] {
   const [isDrawn, setDrawn] = useState(isUrgent);
   const element = useRef<Empty>(null);
@@ -51,12 +51,12 @@ function useTurn<Empty extends HTMLElement>(isUrgent: boolean): [isDrawn: boolea
   return [isDrawn, element];
 }
 
-/** Rows and parts without content. */
+/** The rows and parts that aren't rendered yet. */
 const waiting = new Map<Element, () => void>();
 let newest: Element | undefined;
 /**
- * Whether `waiting` is ordered from top to bottom. Parts of a row are added when the row is drawn, which may break the
- * order.
+ * Whether `waiting` is ordered from top to bottom. The parts of a row are added when the row is rendered, which may
+ * break the order.
  */
 let isOrdered = true;
 
@@ -80,20 +80,23 @@ function putInOrder(): void {
 
 export const hasEmptyRows = () => waiting.size > 0;
 
-/** Draws a row out of turn, because something scrolls to it or reads its content. */
+/** Renders a row immediately, because something scrolls to it or reads its content. */
 export function drawNow(row: Element): void {
   const draw = waiting.get(row);
   waiting.delete(row);
   draw?.();
 }
 
-/** One task draws at least a row, and no further one after this time. */
+/** Each task renders at least one row, and doesn't begin another one after this time. */
 const TASK_MS = 15;
-/** How long drawing can be put off on a busy page: for rows near the visible part, and for the rest. */
+/** The longest delay on a busy page, for rows near the visible area and for all others. */
 const LONGEST_WAIT_MS = { near: 50, far: 1000 };
-/** How far away "near" is, in heights of the window. */
+/** The distance that counts as near, as a share of the window's height. */
 const NEAR = 0.5;
-/** For this long after typing or scrolling, only rows near the visible part are drawn, so that the page stays quick. */
+/**
+ * After typing or scrolling, only rows near the visible area are rendered for this time, so that the page reacts
+ * quickly.
+ */
 const BUSY_MS = 500;
 let busyUntil = 0;
 for (const sign of ["input", "keydown", "wheel", "touchmove"]) {
@@ -118,17 +121,17 @@ function drawSome(): void {
     const next = findNext();
     if (!next) return;
     const isNear = next.distance <= innerHeight * NEAR;
-    // Scrolling may bring another one near.
+    // Checks again soon, because scrolling may bring other rows near the visible area.
     if (!isNear && performance.now() < busyUntil) return void setTimeout(goOn, LONGEST_WAIT_MS.near);
     drawNow(next.row);
     goOn(isNear ? "near" : "far");
   } while (performance.now() < end);
 }
 
-/** So many rows above and below the upper edge of the window are compared. */
+/** How many rows above and below the window's upper edge are compared. */
 const REACH = 20;
 
-/** The waiting row that is nearest to the visible part. */
+/** Returns the waiting row that is nearest to the visible area. */
 function findNext(): { row: Element; distance: number } | undefined {
   if (!isOrdered) putInOrder();
   const rows = [...waiting.keys()];

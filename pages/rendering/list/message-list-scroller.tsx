@@ -1,4 +1,4 @@
-// The scrolling list of messages. It stays at the newest text until the reader scrolls away from it.
+// The scrolling list of messages. It stays at the end while new text arrives, until the reader scrolls away.
 import { prefersReducedMotion } from "../../ui/reduced-motion.ts";
 import "./list.css";
 import { ArrowDown } from "lucide-react";
@@ -7,26 +7,26 @@ import { StickToBottom, useStickToBottomContext } from "use-stick-to-bottom";
 import { classNames } from "../../ui/class-names.ts";
 import { useRestingRows } from "./resting-rows.ts";
 
-/** What pieces inside the list may use: its scrolling element, and the follower. */
+/** Gives components inside the list its scrolling element and the functions that keep it at its end. */
 export { useStickToBottomContext as useMessageList };
 export type MessageList = ReturnType<typeof useStickToBottomContext>;
 
-/** Whoever asked the system for less motion is taken places at once. */
-export const calmly = () => (prefersReducedMotion() ? "instant" : "smooth");
+/** With reduced motion, the list jumps instead of scrolling smoothly. */
+export const scrollBehavior = () => (prefersReducedMotion() ? "instant" : "smooth");
 
 export function MessageListScroller({ className, resize, ...props }: ComponentProps<typeof StickToBottom>) {
   return (
     <StickToBottom
       role="log"
       initial="instant"
-      resize={resize ?? calmly()}
+      resize={resize ?? scrollBehavior()}
       className={classNames("message-list relative min-h-0 flex-1 overflow-hidden", className)}
       {...props}
     />
   );
 }
 
-/** The centred column of the list. Each of its children is a row, or a box of rows. */
+/** The centred column of the list. Each child is a row or a group of rows. */
 export function MessageListContent({ className, children, ...props }: ComponentProps<typeof StickToBottom.Content>) {
   const { contentRef } = useStickToBottomContext();
   useRestingRows(contentRef);
@@ -44,8 +44,8 @@ export function MessageListContent({ className, children, ...props }: ComponentP
 }
 
 /**
- * Keeps the list at its end when its frame changes height: the follower only watches the content. When the frame grows,
- * the browser scrolls the list, and the follower must not take that for the reader's scrolling.
+ * Keeps the list at its end when the list itself changes its height, because the library only observes the content. If
+ * the list becomes higher, the browser scrolls it, and the library must not mistake this for scrolling by the reader.
  */
 function useFollowsFrame(): void {
   const { scrollRef, scrollToBottom, state } = useStickToBottomContext();
@@ -57,7 +57,8 @@ function useFollowsFrame(): void {
       const growth = list.clientHeight - height;
       height = list.clientHeight;
       if (growth > 0) ignoreScrolling(state, growth);
-      // Also when it has grown: if it was higher still for a moment, the browser has scrolled too far up.
+      // This is also needed if the list has become higher. It may have been higher still for a moment, so that the
+      // browser has scrolled too far up.
       void scrollToBottom({ animation: "instant", preserveScrollPosition: true });
     });
     observer.observe(list);
@@ -65,7 +66,7 @@ function useFollowsFrame(): void {
   }, [scrollRef, scrollToBottom, state]);
 }
 
-/** Makes the follower ignore the next scroll event, in the same way as it does itself when the content shrinks. */
+/** Makes the library ignore the next scroll event, in the same way as it does when the content shrinks. */
 function ignoreScrolling(state: MessageList["state"], difference: number): void {
   state.resizeDifference = difference;
   requestAnimationFrame(() =>
@@ -76,8 +77,8 @@ function ignoreScrolling(state: MessageList["state"], difference: number): void 
 }
 
 /**
- * Stops following when the wheel turns up. The follower doesn't notice this over code and tables, nor while the list
- * grows.
+ * Stops following new text when the reader turns the wheel up. The library doesn't notice this over code and tables, or
+ * while the content grows.
  */
 function useWheelLeaves(): void {
   const { scrollRef, stopScroll } = useStickToBottomContext();
@@ -86,7 +87,7 @@ function useWheelLeaves(): void {
     if (!list) return;
     const onWheel = ({ deltaY, target }: WheelEvent) => {
       if (deltaY >= 0 || list.scrollTop === 0) return;
-      // A scrollable box inside the list scrolls first.
+      // A scrollable element inside the list is scrolled first.
       for (let box = target as Element | null; box && box !== list; box = box.parentElement)
         if (box.scrollTop > 0) return;
       stopScroll();
@@ -103,7 +104,7 @@ export function ScrollToBottomButton() {
     <button
       type="button"
       aria-label="回到最新内容"
-      onClick={() => void scrollToBottom(calmly())}
+      onClick={() => void scrollToBottom(scrollBehavior())}
       className="-translate-x-1/2 absolute bottom-6.5 left-1/2 grid size-9 place-items-center rounded-full border border-line bg-raised text-ink-soft shadow-menu hover:text-ink"
     >
       <ArrowDown aria-hidden className="size-4" />

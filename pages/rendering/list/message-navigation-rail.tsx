@@ -1,6 +1,6 @@
-// A slim rail of markers beside a conversation: one for each stretch of it. They show which part is on the screen. At
-// the left of a session they lead to any other, and open a panel with the question behind a marker, or with a search
-// through all of them. At the right of a chat they open the list of its messages, and have a scroll bar beside them.
+// A narrow rail with markers beside a conversation. Each marker stands for one or more turns, and the visible ones are
+// highlighted. In a session, the rail is on the left: a click on a marker scrolls to its turn, and a panel shows the
+// turn's question or a search. In a chat, it is on the right, with a scroll bar, and the panel lists the messages.
 import { useEffect, useEffectEvent, useMemo, useState } from "react";
 import { classNames } from "../../ui/class-names.ts";
 import { showFoundWords } from "./found-words.ts";
@@ -24,9 +24,11 @@ const MAX_SEGMENTS = 20;
 interface RailProps {
   items: readonly NavigationRailItem[];
   side?: RailSide;
-  /** The whole texts of the messages, by their ids: the search looks through them. */
+  /** Returns the complete texts of the messages by their ids, for the search. */
   readTexts?(): ReadonlyMap<string, string>;
-  /** Has the rail search when the person presses the keys for it; always the same hook. */
+  /**
+   * Calls `search` when the shortcut for searching is pressed. This is a hook, so it must always be the same function.
+   */
   useFindKeys(search: () => void): void;
 }
 
@@ -49,7 +51,7 @@ function Rail({ items, side, readTexts, useFindKeys }: Required<RailProps>) {
   const visible = useVisibleMessages(list);
   const panel = usePanelPhases();
   const [previewedId, setPreviewedId] = useState<string | null>(null);
-  /** How often a search was asked for since the panel opened. */
+  /** How often the search was requested since the panel opened. */
   const [searches, setSearches] = useState(0);
   const isSearching = isRight || searches > 0;
   const isOpen = panel.phase !== "closed";
@@ -62,12 +64,12 @@ function Rail({ items, side, readTexts, useFindKeys }: Required<RailProps>) {
     if (!isOpen) forget();
   }, [isOpen]);
 
-  // What the preview shows may have gone.
+  // Closes the preview when the turns change, because its turn may no longer exist.
   const targets = segments.map(({ target }) => target.id).join();
   const closePreview = useEffectEvent(() => {
     if (!isSearching) panel.closeNow();
   });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: for other targets
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs when the targets change
   useEffect(() => closePreview(), [targets]);
 
   useEscape(isOpen, panel.closeNow);
@@ -204,7 +206,7 @@ function PlainMarker({ segment, isVisible }: Pick<MarkerProps, "segment" | "isVi
   );
 }
 
-/** The panel takes the key before anything else does. */
+/** The panel handles the Escape key before anything else. */
 function useEscape(isOpen: boolean, close: () => void): void {
   const run = useEffectEvent(close);
   useEffect(() => {

@@ -1,5 +1,5 @@
-// When the panel of the rail opens and closes: not at every touch of the pointer, and not while it moves from the rail
-// into the panel.
+// When the rail's panel opens and closes. There are delays, so that it doesn't open whenever the pointer passes, and
+// stays open while the pointer moves from the rail to the panel.
 import { useEffect, useState } from "react";
 
 const DELAYS = { open: 180, close: 40, vanish: 80 };
@@ -8,9 +8,9 @@ export type PanelPhase = "closed" | "open" | "closing";
 
 export interface PanelControl {
   phase: PanelPhase;
-  /** The pointer came: it opens soon, and a close that was under way is taken back. */
+  /** The pointer has entered: opens the panel after a delay, or keeps it open if it was closing. */
   hover(): void;
-  /** The pointer left. */
+  /** The pointer has left. */
   leave(): void;
   openNow(): void;
   closeNow(): void;
@@ -46,7 +46,7 @@ function createPhases(publish: (phase: PanelPhase) => void): [actions: Omit<Pane
   const actions = {
     hover() {
       if (phase !== "closed") enter("open");
-      // The timer isn't restarted: a pointer that moves along the markers enters many of them.
+      // The timer isn't restarted, because a pointer that moves along the rail enters many markers.
       else if (!timer) later(DELAYS.open, () => enter("open"));
     },
     leave: () => (phase === "closed" ? stop() : later(DELAYS.close, vanish)),

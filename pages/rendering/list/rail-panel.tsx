@@ -1,4 +1,4 @@
-// What the panel of the rail holds: one question with the start of its answer, or a search through all of them.
+// The content of the rail's panel: a question with the start of its answer, or a search through all messages.
 import { useAtomValue } from "jotai";
 import { CircleAlert, Search } from "lucide-react";
 import { type KeyboardEvent, memo, useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
@@ -63,17 +63,17 @@ export function TurnPreview({ turn, turnCount, onJump, onSearch }: TurnPreviewPr
 }
 
 interface RailSearchProps {
-  /** Another number asks for the focus again. */
+  /** Whenever this number changes, the search field gets the focus. */
   request: number;
   side: RailSide;
   turns: readonly RailTurn[];
   items: readonly NavigationRailItem[];
   readTexts(): ReadonlyMap<string, string>;
   visible: ReadonlySet<string>;
-  /** The message in the middle of the screen. */
+  /** Returns the message in the middle of the visible area. */
   findActive(): string | null;
   onJump(id: string): void;
-  /** Leads to the words, and keeps the panel open. */
+  /** Scrolls to the words that were found. The panel stays open. */
   onShow(id: string, words: string): void;
   onClose(): void;
   onFocus(): void;
@@ -84,15 +84,15 @@ export function RailSearch(props: RailSearchProps) {
   const [query, setQuery] = useState("");
   const field = useRef<HTMLInputElement>(null);
   useFocusBack(true);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: for each request
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs for each request
   useEffect(() => field.current?.focus(), [request]);
 
   const isVisible = (turn: RailTurn) => turn.messageIds.some((id) => visible.has(id));
   const isSearching = query.trim() !== "";
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other items have other texts
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the texts depend on the items
   const texts = useMemo(() => (isSearching ? readTexts() : new Map<string, string>()), [isSearching, items]);
   const found = isSearching ? findMessages(items, texts, query) : turns;
-  /** The match to which the person has gone by keyboard. */
+  /** The search result that was selected with the keyboard. */
   const [chosenId, setChosenId] = useState<string>();
   const active = findActive();
   const highlighted =
@@ -117,7 +117,7 @@ export function RailSearch(props: RailSearchProps) {
     const row = rows.current?.querySelector<HTMLElement>("[data-minimap-visible]");
     if (row) rows.current!.scrollTop = row.offsetTop - (rows.current!.clientHeight - row.offsetHeight) / 2;
   });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever another row is meant
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs when another row is highlighted
   useEffect(() => showHighlighted(), [highlighted?.id]);
 
   return (
@@ -193,7 +193,7 @@ const COMPACT: Components = {
 interface RowTextProps {
   text: string;
   query: string;
-  /** People type and paste what only looks like Markdown. */
+  /** The text was typed by a person. Characters that look like Markdown are shown unchanged. */
   isTyped: boolean;
 }
 

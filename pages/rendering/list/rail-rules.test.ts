@@ -11,7 +11,7 @@ import {
 const turns = (count: number) =>
   groupRailItemsIntoTurns(Array.from({ length: count }, (_, index) => ({ id: `${index}`, role: "user", preview: "" })));
 
-it("joins a question with all that follows it", () => {
+it("groups a question with everything that follows it", () => {
   const long = "答".repeat(300);
   const [first, ...others] = groupRailItemsIntoTurns([
     { id: "notice", role: "status", preview: "已压缩" },
@@ -25,23 +25,23 @@ it("joins a question with all that follows it", () => {
   expect(first!.replyPreview).toBe(`${long}\n${"答".repeat(99)}`);
 });
 
-it("spreads a long conversation over the markers, down to its end", () => {
+it("distributes the turns of a long conversation evenly over the markers, up to the last one", () => {
   const targets = buildRailSegments(turns(45), 20).map(({ target }) => Number(target.id));
   expect(targets).toEqual([0, 2, 4, 6, 9, 11, 13, 15, 18, 20, 22, 24, 27, 29, 31, 33, 36, 38, 40, 44]);
   expect(buildRailSegments(turns(3), 20).map(({ turns }) => turns.length)).toEqual([1, 1, 1]);
 });
 
-it("never scrolls beyond the content", () => {
+it("never scrolls past the content", () => {
   const list = { scrollTop: 100, scrollHeight: 1000, viewportHeight: 400, containerTop: 50 };
   expect([60, 300, 900].map((targetTop) => computeScrollTarget({ ...list, targetTop }))).toEqual([78, 318, 600]);
 });
 
-it("shows the answer beside short questions only", () => {
+it("shows the answer only beside short questions", () => {
   expect(shouldShowReplyPreview("a\nb\nc", 20)).toBe(true);
   expect([shouldShowReplyPreview("a\nb\nc\nd", 20), shouldShowReplyPreview("a", 21)]).toEqual([false, false]);
 });
 
-it("finds words anywhere in a question or an answer, and shows them", () => {
+it("finds words anywhere in questions and answers, and shows the text around them", () => {
   const [question, answer] = [
     { id: "q", role: "user" as const, preview: "问" },
     { id: "a", role: "assistant" as const, preview: "开头" },
@@ -52,7 +52,7 @@ it("finds words anywhere in a question or an answer, and shows them", () => {
   expect(findMessages([question, answer], texts, "问")).toMatchObject([{ id: "q", preview: "问" }]);
 });
 
-it("marks what was searched for, whatever characters it has", () => {
+it("marks the searched text, even if it contains special characters", () => {
   const marked = splitAtMatches("A.b a.B axb", "a.b").filter(({ isMatch }) => isMatch);
   expect(marked.map(({ text }) => text)).toEqual(["A.b", "a.B"]);
 });

@@ -1,11 +1,11 @@
-// Which turns the rail beside a conversation shows, and where a jump to one of them leads.
+// Which turns the rail beside a conversation shows, and where the list scrolls to for each of them.
 import type { SessionOutlineItem } from "../../rules/session-outline.ts";
 import type { TextPiece } from "../marked-text.tsx";
 
-/** An entry of the list, in its order. The element of the message carries the id as "data-message-id". */
+/** An entry of the list. Its message's element has the id as "data-message-id". */
 export type NavigationRailItem = SessionOutlineItem;
 
-/** A question with everything that followed it. */
+/** A question and everything that follows it until the next one. */
 export interface RailTurn extends NavigationRailItem {
   messageIds: string[];
   /** The start of the answer. */
@@ -14,7 +14,7 @@ export interface RailTurn extends NavigationRailItem {
 
 const REPLY_LENGTH = 400;
 
-/** What stands before the first question belongs to no turn. */
+/** Entries before the first question don't belong to a turn. */
 export function groupRailItemsIntoTurns(items: readonly NavigationRailItem[]): RailTurn[] {
   const turns: RailTurn[] = [];
   for (const item of items) {
@@ -33,7 +33,7 @@ export function groupRailItemsIntoTurns(items: readonly NavigationRailItem[]): R
 
 export type RailSide = "left" | "right";
 
-/** At the left an entry is a turn, at the right a single message. */
+/** On the left, each entry is a turn, on the right a single message. */
 export function listRailEntries(items: readonly NavigationRailItem[], side: RailSide): RailTurn[] {
   if (side === "left") return groupRailItemsIntoTurns(items);
   return items.map((item) => ({ ...item, messageIds: [item.id], replyPreview: "" }));
@@ -41,11 +41,11 @@ export function listRailEntries(items: readonly NavigationRailItem[], side: Rail
 
 export interface RailSegment {
   turns: readonly RailTurn[];
-  /** Where a click leads. */
+  /** The turn to which a click scrolls. */
   target: RailTurn;
 }
 
-/** As many segments as there are turns, or the maximum. The last one leads to the end of the conversation. */
+/** Returns one segment for each turn, but not more than the maximum. The last segment leads to the last turn. */
 export function buildRailSegments(turns: readonly RailTurn[], maximum: number): RailSegment[] {
   const count = Math.min(turns.length, maximum);
   const cut = (index: number) => Math.floor((index * turns.length) / count);
@@ -57,7 +57,7 @@ export function buildRailSegments(turns: readonly RailTurn[], maximum: number): 
 
 const LONGEST_CONVERSATION = 20;
 
-/** Only beside short questions of short conversations is there room for the answer. */
+/** There is only enough space for the answer if the question and the conversation are short. */
 export function shouldShowReplyPreview(question: string, turnCount: number): boolean {
   const isShort = question.trim().length <= 120 && question.split("\n").length <= 3;
   return turnCount <= LONGEST_CONVERSATION && isShort;
@@ -67,7 +67,7 @@ interface ScrollGeometry {
   scrollTop: number;
   scrollHeight: number;
   viewportHeight: number;
-  /** On the screen. */
+  /** The list's upper edge in the window. `targetTop` is measured in the same way. */
   containerTop: number;
   targetTop: number;
   /** Only for the alignment "center". */
@@ -77,8 +77,8 @@ interface ScrollGeometry {
 const SPACE_ABOVE = 32;
 
 /**
- * The scroll position that puts the target a little below the top, or in the middle where it fits, as far as the
- * content reaches.
+ * Returns the scroll position at which the target is a little below the list's upper edge, or in its middle if
+ * requested and the target is small enough.
  */
 export function computeScrollTarget(geometry: ScrollGeometry, alignment: "start" | "center" = "start"): number {
   const { scrollTop, scrollHeight, viewportHeight, containerTop, targetTop, targetHeight = 0 } = geometry;
@@ -90,7 +90,7 @@ export function computeScrollTarget(geometry: ScrollGeometry, alignment: "start"
 const EXCERPT_START = 30;
 const EXCERPT_LENGTH = 200;
 
-/** The messages whose whole text holds the query, each with the piece around its first match. */
+/** Returns the messages that contain the query, each with the text around the first match. */
 export function findMessages(
   items: readonly NavigationRailItem[],
   texts: ReadonlyMap<string, string>,
@@ -107,7 +107,7 @@ export function findMessages(
   });
 }
 
-/** The text in pieces, those that the query found marked. */
+/** Splits the text at the matches of the query. */
 export function splitAtMatches(text: string, query: string): TextPiece[] {
   if (!query.trim()) return [{ text, isMatch: false }];
   const literal = query.trim().replace(/[.*+?^${}()|[\]\\]/g, "\\$&");

@@ -1,8 +1,8 @@
-// A long conversation costs nothing while it is out of sight: once a row has been laid out, the browser skips it there,
-// and remembers its height. So the list neither slows down a reply that streams in below, nor changes its length.
+// Rows outside of the visible area are skipped by the browser once it knows their heights. So a long conversation
+// doesn't slow down a new reply, and the length of the list doesn't change.
 import { type RefObject, useEffect } from "react";
 
-/** A row that has no content yet. It rests after it got one. */
+/** A row that isn't rendered yet. It can't be skipped before it has its content. */
 export const EMPTY_ROW = "[data-empty-row]";
 
 export function useRestingRows(column: RefObject<HTMLElement | null>): void {
@@ -16,12 +16,12 @@ export function useRestingRows(column: RefObject<HTMLElement | null>): void {
   }, [column]);
 }
 
-/** Boxes with an empty row don't rest yet: they have no height to remember. */
+/** Leaves out rows that are still empty or contain an empty part, because their final height isn't known. */
 export function restSoon(nodes: (Node | null)[]): void {
   const isReady = (node: Node | null): node is HTMLElement =>
     node instanceof HTMLElement && !node.matches(EMPTY_ROW) && !node.querySelector(EMPTY_ROW);
   const boxes = nodes.filter(isReady);
-  // The browser takes note of a height at the end of the frame in which it was laid out.
+  // The browser remembers a height at the end of the frame in which the layout was done.
   requestAnimationFrame(() => {
     requestAnimationFrame(() => {
       for (const box of boxes) box.style.contentVisibility = "auto";

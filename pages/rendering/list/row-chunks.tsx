@@ -4,12 +4,12 @@ import { sameList } from "../../state/collections.ts";
 const ROWS = 10;
 
 /**
- * Rows in boxes of ten. React and the browser then look at a few dozen boxes while a reply grows, instead of at every
- * row of a long conversation. Rows are only ever added at the end, so each stays in its box.
+ * Groups rows by ten. While a reply grows, React and the browser then only have to check a few dozen groups, not every
+ * row of a long conversation. New rows are always added at the end, so each row stays in its group.
  */
 export function inChunks(rows: readonly ReactNode[]): ReactNode[] {
   return Array.from({ length: Math.ceil(rows.length / ROWS) }, (_, index) => (
-    // biome-ignore lint/suspicious/noArrayIndexKey: see above
+    // biome-ignore lint/suspicious/noArrayIndexKey: rows never change their group
     <Chunk key={index} rows={rows.slice(index * ROWS, (index + 1) * ROWS)} />
   ));
 }

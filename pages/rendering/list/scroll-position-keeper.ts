@@ -1,19 +1,22 @@
-// Remembers for each list where the reader was, and returns there when the list is shown again.
+// Remembers the scroll position of each list, and restores it when the list is shown again.
 import { useEffectEvent, useLayoutEffect } from "react";
 import { onSessionForgotten } from "../../state/session-cells.ts";
 import { hasEmptyRows } from "./gradual-row.tsx";
-import { calmly, type MessageList, useMessageList } from "./message-list-scroller.tsx";
+import { type MessageList, scrollBehavior, useMessageList } from "./message-list-scroller.tsx";
 import { findMessage, findTopMessage } from "./visible-messages.ts";
 
-/** How far something is below the upper edge of the list, and which child of the box before it is meant. */
+/**
+ * A step on the way from a message's element to a position in it: the index of the child element, and the distance of
+ * that child from the list's upper edge.
+ */
 interface Step {
   child: number;
   top: number;
 }
 
 /**
- * The message at the upper edge, and the way down to the words there: what stands above them in the same message may
- * get its height late. At the end of the list nothing has to be remembered.
+ * The message at the list's upper edge, and the path to the element that is visible there. The path is needed because
+ * content above it in the same message may get its height later. Lists that are at their end aren't stored.
  */
 interface Place {
   messageId: string;
@@ -21,25 +24,25 @@ interface Place {
   steps: Step[];
 }
 
-/** By list id, which is that of a session or a chat. */
+/** By the id of the session or chat. */
 const places = new Map<string, Place>();
 onSessionForgotten((_set, id) => void places.delete(id));
 
-/** The message to which the reader will return; undefined at the end of the list. */
+/** The id of the message to which the list will return, or undefined if the list was at its end. */
 export const getRememberedMessage = (id: string) => places.get(id)?.messageId;
 
 const AT_END_PX = 5;
-/** Diagrams, pictures and coloured code get their height late. */
+/** How long to correct the position, because diagrams, pictures and coloured code get their height late. */
 const SETTLING_MS = 10_000;
 const MOVES = ["wheel", "pointerdown", "keydown"] as const;
 
 interface ScrollPositionKeeperProps {
   id: string;
-  /** The list has drawn the messages of this id. */
+  /** Whether the messages of this id are rendered. */
   ready: boolean;
 }
 
-/** Stands behind the content of the list, which must be there first. */
+/** Must be rendered after the list's content, which has to exist first. */
 export function ScrollPositionKeeper({ id, ready }: ScrollPositionKeeperProps): null {
   const messageList = useMessageList();
   const { scrollRef, contentRef, scrollToBottom } = messageList;
@@ -51,7 +54,7 @@ export function ScrollPositionKeeper({ id, ready }: ScrollPositionKeeperProps): 
     const place = places.get(id);
     if (!place || !returnToPlace(place)) void scrollToBottom("instant");
     const record = () => {
-      // While the list is scrolling to a place, that place is the one to remember.
+      // While the list is scrolling to a place, `places` already contains it.
       if (holds.has(list)) return;
       const now = readPlace(list, content);
       if (now) places.set(id, now);
@@ -66,7 +69,7 @@ export function ScrollPositionKeeper({ id, ready }: ScrollPositionKeeperProps): 
   return null;
 }
 
-/** By scrolling element: a chat may stand beside a session. */
+/** The id that each list shows. There may be several lists, because a chat can be open beside a session. */
 const shownIds = new WeakMap<HTMLElement, string>();
 
 function readPlace(list: HTMLElement, content: Element): Place | undefined {
@@ -83,7 +86,7 @@ function readPlace(list: HTMLElement, content: Element): Place | undefined {
   return describePlace(row, box, edge);
 }
 
-/** `edge` is the height in the window at which the upper edge of the list is, or will be. */
+/** `edge` is the position in the window at which the list's upper edge is, or will be. */
 function describePlace(row: HTMLElement, target: Element, edge: number): Place {
   const steps: Step[] = [];
   for (let box = target; box !== row; box = box.parentElement!) {
@@ -93,13 +96,13 @@ function describePlace(row: HTMLElement, target: Element, edge: number): Place {
   return { messageId: row.dataset.messageId!, top: row.getBoundingClientRect().top - edge, steps };
 }
 
-/** For each list that is being scrolled to a place: the function that ends this. */
+/** For each list that is kept at a place: the function that ends this. */
 const holds = new WeakMap<HTMLElement, () => void>();
 const letGo = (list: HTMLElement | null) => list && holds.get(list)?.();
 
 /**
- * Scrolls to the place, and again whenever the content changes its height, until the reader does something. False if
- * there is no such place.
+ * Scrolls to the place, and again whenever the content's height changes, until the reader uses the pointer or a key.
+ * Returns false if the message doesn't exist.
  */
 function holdPlace(
   { scrollRef, contentRef, stopScroll }: MessageList,
@@ -135,30 +138,30 @@ function holdPlace(
     for (const move of MOVES) window.removeEventListener(move, end, { capture: true });
   };
   const timer = setTimeout(end, SETTLING_MS);
-  // Listens on the window, since a control beside the list may also scroll it elsewhere.
+  // Listens on the window, because controls beside the list can also scroll it.
   for (const move of MOVES) window.addEventListener(move, end, { passive: true, capture: true });
   holds.set(list, end);
   return true;
 }
 
-/** Leads the reader to a message or something in it, which is then so many pixels below the upper edge of the list. */
+/** Scrolls to a message or an element in it, so that it is `top` pixels below the list's upper edge. */
 export function goTo(messageList: MessageList, target: Element, top: number): void {
   const row = target.closest<HTMLElement>("[data-message-id]");
   if (!row) return;
   const place = describePlace(row, target, target.getBoundingClientRect().top - top);
   stopFollowing(messageList);
   const id = shownIds.get(messageList.scrollRef.current!);
-  // No smooth scrolling past empty rows: there is nothing to see, and their heights change on the way.
-  if (holdPlace(messageList, place, hasEmptyRows() ? "instant" : calmly()) && id) places.set(id, place);
+  // Doesn't scroll smoothly past rows that aren't rendered, because they are empty and their heights change.
+  if (holdPlace(messageList, place, hasEmptyRows() ? "instant" : scrollBehavior()) && id) places.set(id, place);
 }
 
-/** Call this before scrolling the list without its follower. */
+/** To be called before scrolling the list directly. */
 export function stopFollowing({ state, stopScroll }: MessageList): void {
   stopScroll();
   Object.assign(state, { animation: undefined, velocity: 0, accumulated: 0 });
 }
 
-/** Leads to the newest text, which then stays in sight. */
+/** Scrolls to the end of the list, which then follows new text. */
 export function goToEnd({ scrollRef, scrollToBottom }: MessageList): void {
   letGo(scrollRef.current);
   void scrollToBottom("instant");

@@ -1,7 +1,7 @@
-// The scroll bar at the right of a list that hides its own.
+// The scroll bar on the right of a list whose own scroll bar is hidden.
 import { type PointerEvent, useRef, useState } from "react";
 import { classNames } from "../../ui/class-names.ts";
-import { calmly, useMessageList } from "./message-list-scroller.tsx";
+import { scrollBehavior, useMessageList } from "./message-list-scroller.tsx";
 import { stopFollowing } from "./scroll-position-keeper.ts";
 import { useListLook } from "./visible-messages.ts";
 
@@ -20,7 +20,7 @@ export function ScrollTrack() {
   const press = (event: PointerEvent<HTMLElement>) => {
     const list = messageList.scrollRef.current;
     if (!list || event.button !== 0) return;
-    // No text is selected on the way.
+    // Prevents text from being selected while dragging.
     event.preventDefault();
     stopFollowing(messageList);
     if (event.target === thumb.current) {
@@ -30,7 +30,7 @@ export function ScrollTrack() {
     const { top, height } = event.currentTarget.getBoundingClientRect();
     list.scrollTo({
       top: ((event.clientY - top) / height) * (list.scrollHeight - list.clientHeight),
-      behavior: calmly(),
+      behavior: scrollBehavior(),
     });
   };
   const drag = ({ clientY, currentTarget: track }: PointerEvent<HTMLElement>) => {

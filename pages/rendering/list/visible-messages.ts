@@ -1,16 +1,16 @@
-// Which messages of a list are on the screen, and whether the list scrolls at all.
+// Finds the visible messages of a list.
 import { type RefObject, useEffect, useEffectEvent, useState } from "react";
 import { sameSet } from "../../state/collections.ts";
 import { drawNow } from "./gradual-row.tsx";
 import { EMPTY_ROW } from "./resting-rows.ts";
 
-/** The scrolling element of a list, and the column in it. */
+/** The list's scrolling element, and the column of messages in it. */
 export interface ListElements {
   scrollRef: RefObject<HTMLElement | null>;
   contentRef: RefObject<HTMLElement | null>;
 }
 
-/** Looks at the list now, and once in each frame in which it has scrolled or changed its size. */
+/** Calls `onLook` now, and once in each frame in which the list was scrolled or has changed its size. */
 export function useListLook(
   { scrollRef, contentRef }: ListElements,
   onLook: (list: HTMLElement, content: HTMLElement) => void,
@@ -63,7 +63,7 @@ export function useIsScrollable(list: RefObject<HTMLElement | null>): boolean {
   return isScrollable;
 }
 
-/** The visible message that is nearest to the middle of the list. */
+/** Returns the visible message that is nearest to the middle of the list. */
 export function findActiveMessage(list: HTMLElement, visible: ReadonlySet<string>): string | null {
   const middle = list.getBoundingClientRect().top + list.clientHeight / 2;
   let active: string | null = null;
@@ -82,7 +82,7 @@ export function findMessage(list: HTMLElement, id: string): HTMLElement | null {
   return list.querySelector(`[data-message-id="${CSS.escape(id)}"]`);
 }
 
-/** For someone who goes there or looks into it: it may have to be drawn first. */
+/** Returns the message's element, and renders its content first if necessary. */
 export function findDrawnMessage(list: HTMLElement, id: string): HTMLElement | null {
   const message = findMessage(list, id);
   if (message) drawNow(message);
@@ -91,25 +91,25 @@ export function findDrawnMessage(list: HTMLElement, id: string): HTMLElement | n
 }
 
 /**
- * The first message that reaches below the upper edge of the list. It looks at a few rows only, so it may be asked at
- * each step.
+ * Returns the first message that isn't completely above the list's upper edge. This is fast enough for every scroll
+ * event.
  */
 export function findTopMessage(list: HTMLElement, content: Element): HTMLElement | undefined {
   return findRowAt(content, list.getBoundingClientRect().top);
 }
 
-/** The first one that reaches below this line of the window. */
+/** Returns the first message that ends below `edge`, a position in the window. */
 export function findRowAt(box: Element, edge: number): HTMLElement | undefined {
   return rowsBetween(box, edge).next().value;
 }
 
-/** The one above it, which may lie in the box before. */
+/** Returns the message before this one, which may be in the previous group of rows. */
 export function findRowBefore(row: HTMLElement): HTMLElement | undefined {
   const before = row.previousElementSibling ?? row.parentElement?.previousElementSibling?.lastElementChild;
   return before instanceof HTMLElement && before.dataset.messageId ? before : undefined;
 }
 
-/** Children follow each other downwards, whatever boxes they lie in. */
+/** The rows must be ordered from top to bottom, but may be in several nested groups. */
 function* rowsBetween(box: Element, top: number, bottom = Number.POSITIVE_INFINITY): Generator<HTMLElement, undefined> {
   let [low, high] = [0, box.children.length];
   while (low < high) {

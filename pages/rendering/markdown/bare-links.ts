@@ -1,10 +1,10 @@
-// Chinese sentences have no blanks, so a bare web address seems to go on after its end, and takes the rest of the
-// sentence with it. It ends at the first full-width mark.
+// There are no blanks between Chinese words, so the parser would continue a web address to the end of the sentence.
+// This ends it at the first full-width punctuation mark.
 import { FULL_WIDTH_MARKS } from "@velmora/shared/utils/mention-tokens.ts";
 
 const ADDRESS = `(?:(?<![A-Za-z])https?://|(?<![^\\s*_~(])www\\.)[^\\s<${FULL_WIDTH_MARKS}]+(?=[${FULL_WIDTH_MARKS}])`;
 const ADDRESS_END = new RegExp(`[${FULL_WIDTH_MARKS}]`);
-/** Addresses that are marked as such already. */
+/** Addresses that are already marked as links. */
 const SETTLED = `\\]\\([^)\\n]*\\)|<[^>\\n]*>|^[ \\t>]*\\[[^\\]\\n]+\\]:.*$`;
 const PIECE = new RegExp(`${SETTLED}|(?<address>${ADDRESS})`, "gim");
 
@@ -17,14 +17,14 @@ export function closeBareLinks(text: string): string {
   });
 }
 
-/** As a link, and what stands behind it. */
+/** Returns the address as a link, and the text after it. */
 export function markAddress(address: string): [link: string, rest: string] {
   const link = trimAddress(address.split(ADDRESS_END, 1)[0]!);
   const marked = /^www/i.test(link) ? `[${link}](<http://${link}>)` : `<${link}>`;
   return [marked, address.slice(link.length)];
 }
 
-/** Without the punctuation of the sentence around it. */
+/** Removes punctuation that belongs to the surrounding sentence. */
 function trimAddress(address: string): string {
   const trimmed = address.replace(/[?!.,:*_~'"]+$/, "");
   const count = (bracket: string) => trimmed.split(bracket).length;

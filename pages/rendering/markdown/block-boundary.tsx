@@ -6,7 +6,10 @@ interface BlockBoundaryProps {
   children: ReactNode;
 }
 
-/** A block that fails while it is drawn shows its text, and the others stay. New text gets a new try. */
+/**
+ * If a block can't be rendered, its text is shown instead, and all other blocks stay. It is tried again when the text
+ * changes.
+ */
 export class BlockBoundary extends Component<BlockBoundaryProps, { failedText: string | null }> {
   override state = { failedText: null };
 
@@ -26,8 +29,8 @@ export class BlockBoundary extends Component<BlockBoundaryProps, { failedText: s
 }
 
 /**
- * The browser takes long to lay out a long line: such a text stands in pieces, each with the end of its line if that is
- * near.
+ * The browser needs much time to lay out a long line, so the text is split into pieces, if possible at the end of a
+ * line.
  */
 const PIECE = /[\s\S]{1,4000}[^\n]{0,4000}\n?/gu;
 
@@ -36,7 +39,7 @@ export const PlainBlock = ({ text }: { text: string }) => (
     {showSigns(text)
       .match(PIECE)
       ?.map((piece, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: pieces only follow one another
+        // biome-ignore lint/suspicious/noArrayIndexKey: pieces keep their order
         <span key={index} className="block">
           {piece}
         </span>

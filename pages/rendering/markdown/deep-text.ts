@@ -1,5 +1,5 @@
-// Text that the parser can't read in any time: quotes and lists within each other by the hundred, or thousands of
-// opened brackets and asterisks in one line, as in code that nobody has marked as such.
+// Recognises text that would block the parser: quotes and lists that are nested hundreds of times, or lines with
+// thousands of brackets and asterisks, such as code that isn't marked as code.
 import { findCode } from "./markdown-blocks.ts";
 
 const MARKER = "(?:>|[-+*](?=\\s)|\\d{1,9}[.)](?=\\s))";
@@ -10,7 +10,7 @@ const DEEP_LINE = new RegExp(
 
 export function isTooDeep(text: string): boolean {
   if (!DEEP_LINE.test(text)) return false;
-  // In code, such lines are nothing special.
+  // Inside code blocks, such lines are harmless.
   let done = 0;
   for (let code = findCode(text, 0); code; code = findCode(text, done)) {
     if (DEEP_LINE.test(text.slice(done, code.start))) return true;

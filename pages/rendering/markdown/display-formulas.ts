@@ -1,9 +1,8 @@
-// The parser knows a large formula only when both its "$$" stand on lines of their own. Written otherwise, it would
-// swallow the rest of the message, or shrink to a small one. So each closed pair gets its lines, within its list item
-// or quote.
+// The parser only recognises a block formula if both "$$" are on their own lines. Otherwise it would read the rest of
+// the message as a formula, or show an inline one. So each pair is put on its own lines, within its list item or quote.
 import { isLargeFormula } from "./formula-text.ts";
 
-/** Small formulas right behind one another, as in "$a$$b$". */
+/** Several inline formulas without blanks between them, as in "$a$$b$". */
 const SMALL_FORMULAS = "(?<!\\$)\\$[^\\s$](?:[^$\\n]*[^\\s$])?(?:\\$\\$[^\\s$](?:[^$\\n]*[^\\s$])?)+\\$(?!\\$)";
 const PIECE = new RegExp(`${SMALL_FORMULAS}|\\\\[\\\\$]|(?<!\\$)\\$\\$(?!\\$)`, "g");
 
@@ -20,7 +19,7 @@ export function isolateDisplayFormulas(text: string): string {
       .filter(Boolean);
     let before = text.slice(done, open);
     done = close + 2;
-    // Bold around a formula of its own would show its asterisks.
+    // Removes bold marks around a block formula, because they would be shown as asterisks.
     if (/\*\*$/.test(before) && text.startsWith("**", done)) {
       before = before.slice(0, -2);
       done += 2;
@@ -32,7 +31,7 @@ export function isolateDisplayFormulas(text: string): string {
     const lineEnd = text.indexOf("\n", done);
     const rest = text.slice(done, lineEnd < 0 ? text.length : lineEnd);
     done += rest.trim() ? rest.length - rest.trimStart().length : rest.length;
-    // At the start of a line, a dash that went on with the sentence would begin a list.
+    // Text after the formula begins a new line now, where a dash would start a list.
     if (rest.trim()) result += `\n${prefix}${/^\s*(?:[-+*#](?=\s)|>)/.test(rest) ? "\\" : ""}`;
   }
   return result + text.slice(done);
@@ -71,7 +70,10 @@ function beginsLine(text: string, index: number): boolean {
   return text.slice(readContainer(text, index).start, index).trim() === "";
 }
 
-/** What further lines need in front to stay in the same list item or quote, and where the line's own text starts. */
+/**
+ * Returns what further lines must begin with to stay in the same list item or quote, and where the line's own text
+ * starts.
+ */
 function readContainer(text: string, index: number): { prefix: string; start: number } {
   const lineStart = text.lastIndexOf("\n", index - 1) + 1;
   const [marks] = /^(?:\s*(?:>|[-*+](?=\s)|\d{1,9}[.)](?=\s)))*\s*/.exec(text.slice(lineStart, index))!;

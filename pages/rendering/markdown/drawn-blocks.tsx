@@ -1,5 +1,5 @@
-// Draws the blocks of a Markdown text, each as a piece of its own: a reply that grows changes its last one only.
-// Finished texts take the same road, so that nothing is made anew when a reply ends.
+// Renders each block of a Markdown text separately, so that only the last block changes while a reply grows. Finished
+// texts are rendered in the same way, so that nothing has to be rendered again when a reply ends.
 import type { Root } from "mdast";
 import { memo, type ReactNode, useMemo, useState } from "react";
 import Markdown, { type Components } from "react-markdown";
@@ -23,9 +23,9 @@ import { remarkHtmlParagraphs } from "./text-nodes.ts";
 
 interface DrawnBlocksProps {
   text: string;
-  /** In place of the plain HTML elements; always the same record. */
+  /** Components that replace HTML elements. Always pass the same object. */
   elements: Components;
-  /** For the Markdown tree, after the grammar; always the same list. */
+  /** Further plugins for the Markdown tree. Always pass the same array. */
   plugins?: PluggableList;
 }
 
@@ -49,8 +49,8 @@ function Sections({ text, ...settings }: DrawnBlocksProps) {
   return (
     <>
       {sections.map((section, index) => (
-        // Of a long text, one sees the beginning first, or the end.
-        // biome-ignore lint/suspicious/noArrayIndexKey: sections only follow one another, and a growing one stays itself
+        // The beginning and the end of a long text are rendered first, because readers start at one of them.
+        // biome-ignore lint/suspicious/noArrayIndexKey: sections keep their order, and only the last one grows
         <GradualPart key={index} isUrgent={index === 0 || index >= sections.length - 2}>
           <Section
             {...section}
@@ -77,9 +77,9 @@ function Sections({ text, ...settings }: DrawnBlocksProps) {
 }
 
 interface SectionProps extends DrawnBlocksProps {
-  /** What the links in it refer to. */
+  /** The definitions of the links in this section. */
   definitions: string;
-  /** The numbers of the footnotes that it refers to. */
+  /** The numbers of the footnotes that this section refers to. */
   notes: string;
   isLast: boolean;
   goesOn: boolean;
@@ -88,11 +88,11 @@ interface SectionProps extends DrawnBlocksProps {
 
 const Section = memo(({ text, definitions, notes, isLast, goesOn, isGrowing, ...settings }: SectionProps) => {
   const [cutBlocks] = useState(createBlockCutter);
-  // A section that was never the last one won't change any more, so it is drawn in one piece, which is faster.
+  // Only the last section can change. All others are rendered as a whole, which is faster.
   const [wasLast] = useState(isLast);
   const blocks = wasLast || hasLargeTable(text) ? cutBlocks(text) : [text];
   return blocks.map((block, index) => (
-    // biome-ignore lint/suspicious/noArrayIndexKey: the same goes for blocks
+    // biome-ignore lint/suspicious/noArrayIndexKey: blocks keep their order, too
     <TextIsGrowingContext key={index} value={isGrowing && index === blocks.length - 1}>
       <BlockBoundary text={block}>
         <DrawnBlock
@@ -115,14 +115,14 @@ const hasLargeTable = (text: string) => {
   return false;
 };
 
-/** Half a formula, as a growing reply has it, shows its source like any other text. */
+/** If a formula is invalid or, in a growing reply, incomplete, its source is shown in the text's colour. */
 const FORMULAS = [rehypeKatex, { errorColor: "currentcolor", strict: false, maxSize: 50 }];
 export const HTML_PLUGINS = [FORMULAS, rehypeScrollFrames] as PluggableList;
 
 interface DrawnBlockProps extends DrawnBlocksProps {
   definitions: string;
   notes?: string;
-  /** Its first element is the rest of a list or paragraph. */
+  /** The first element continues a list or paragraph of the previous section. */
   goesOn?: boolean;
 }
 
@@ -134,7 +134,7 @@ const DrawnBlock = memo((props: DrawnBlockProps) => {
 const Inside = ({ children }: { children?: ReactNode }) => children;
 const Nothing = () => null;
 
-/** Just the elements that the whole table would have. */
+/** Creates the same elements as for a table that is rendered as a whole. */
 function DrawnTable({ head, groups, elements, ...settings }: RowGroups & DrawnBlockProps) {
   const headOnly = useMemo(() => ({ ...elements, table: Inside }), [elements]);
   const rowsOnly = useMemo(() => ({ ...elements, table: Inside, thead: Nothing, tbody: Inside }), [elements]);
@@ -144,7 +144,7 @@ function DrawnTable({ head, groups, elements, ...settings }: RowGroups & DrawnBl
       {groups.length > 0 && (
         <tbody>
           {groups.map((group, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: rows only follow one another
+            // biome-ignore lint/suspicious/noArrayIndexKey: groups of rows keep their order
             <GradualPart key={index} isTableRow isUrgent={index === 0 || index >= groups.length - 2}>
               <ReadBlock {...settings} text={group} elements={rowsOnly} />
             </GradualPart>
@@ -156,7 +156,7 @@ function DrawnTable({ head, groups, elements, ...settings }: RowGroups & DrawnBl
 }
 
 interface ReadBlockProps extends DrawnBlockProps {
-  /** For the HTML tree. */
+  /** A further plugin for the HTML tree. */
   plugin?: Pluggable;
 }
 
@@ -193,7 +193,7 @@ function rehypeGoesOn() {
   };
 }
 
-/** Puts the code into its block: the parser only gets the first line, to save time. */
+/** Inserts the code into its block. To save time, the parser only gets the first line. */
 function remarkFillCode(code: string | undefined) {
   return ({ children: [block] }: Root) => {
     if (code !== undefined && block?.type === "code") block.value = code;

@@ -1,8 +1,8 @@
-// Names of files often have blanks. Models write them into links as they are, where Markdown wants angle brackets
-// around them.
+// Names of files often contain blanks. In links, Markdown requires angle brackets around them, which models often omit.
+// They are added here.
 import { isAbsoluteFilePath, isRelativeLink, splitLineSuffix } from "./file-paths.ts";
 
-/** Brackets in a name come in pairs. */
+/** A name may contain pairs of parentheses. */
 const TARGET = /\]\(((?:[^()<>\n]|\([^()<>\n]*\))+)\)/g;
 const TITLE = /\s(?:"[^"]*"|'[^']*')\s*$/;
 

@@ -1,4 +1,4 @@
-// Which pieces of a message name a file. Agents write paths in many forms, some with a line number behind.
+// Recognises paths of files in messages. Agents write them in many forms, some with a line number at the end.
 
 const EXTENSIONS = {
   images: "png jpg jpeg gif webp svg bmp ico",
@@ -13,7 +13,7 @@ export const PREVIEWABLE_EXTENSIONS: ReadonlySet<string> = new Set(Object.values
 
 export interface PathWithLine {
   path: string;
-  /** Such as ":12" or ":12:5"; empty without one. */
+  /** The line number, such as ":12" or ":12:5". May be empty. */
   suffix: string;
 }
 
@@ -27,14 +27,14 @@ export function isImagePath(path: string): boolean {
   return IMAGE_EXTENSIONS.has(extensionOf(path));
 }
 
-/** A bare folder, or a single name below the root, is none. */
+/** A folder with a slash at its end, or a single name in the root folder, doesn't count as a file. */
 export function isAbsoluteFilePath(text: string): boolean {
   const { path } = splitLineSuffix(text);
   if (path.startsWith("/")) return /^\/[^/\r\n]+\/[^\r\n]+$/.test(path) && (!path.endsWith("/") || path.includes("."));
   return /^(?:[A-Za-z]:[/\\]|\\\\[^/\\]+[/\\][^/\\]+)/.test(path);
 }
 
-/** Strict, for inline code: most of what stands there is no file. */
+/** Strict, because most inline code isn't a path. */
 export function isRelativeFilePath(text: string): boolean {
   const { path } = splitLineSuffix(text);
   const isHidden = path.startsWith(".") && !/[/\\]/.test(path);
@@ -46,7 +46,7 @@ export function isRelativeFileLink(target: string): boolean {
   return isRelativeLink(target) && isPreviewable(splitLineSuffix(target).path);
 }
 
-/** Leads neither to the web nor to another place of the text. */
+/** Whether the target is neither a web address nor a place in the same text. */
 export function isRelativeLink(target: string): boolean {
   const { path } = splitLineSuffix(target);
   const leadsElsewhere = /^(?:[a-z][a-z0-9+.-]*:|\/\/|#)/i.test(path);
@@ -61,7 +61,7 @@ function extensionOf(path: string): string {
   return path.slice(path.lastIndexOf(".") + 1).toLowerCase();
 }
 
-/** The last part of a path with either slash; empty when the path ends in one. */
+/** The last part of a path, with both kinds of slashes. Empty if the path ends with one. */
 export function lastSegment(path: string): string {
   return path.split(/[/\\]/).at(-1)!;
 }

@@ -1,5 +1,5 @@
-// Footnotes are numbered through the whole text, and stand below it. What is drawn by itself gets the numbers of those
-// that it refers to, and the notes are drawn once, behind everything else.
+// Footnotes are numbered across the whole text, and shown after it. Each block is rendered separately, so it gets the
+// numbers of the footnotes that it refers to.
 import { decodePercent } from "@velmora/shared/utils/mention-tokens.ts";
 import { type BlockCutter, hasFarReferences } from "./markdown-blocks.ts";
 import { changeProse } from "./prose.ts";
@@ -10,15 +10,15 @@ const REFERENCE = /(?<!\\)\[\^([^\]\s]+)\]/g;
 const ADDRESS = /^#user-content-fn-/;
 
 export interface Footnotes {
-  /** Each name behind its number, with blanks between them: "1:a 2:b". */
+  /** The numbers and names, separated by blanks: "1:a 2:b". */
   numbers: string;
-  /** What is read to draw them below the text. */
+  /** The Markdown from which the footnotes are rendered. */
   source: string;
 }
 
 const NO_NOTES: Footnotes = { numbers: "", source: "" };
 
-/** The cutter remembers a text that grows, so it must always be the same. */
+/** `cutBlocks` remembers the previous text, so always pass the same function for the same text. */
 export function readFootnotes(text: string, cutBlocks: BlockCutter): Footnotes {
   const start = text.includes("[^") ? text.search(FIRST_NOTE) : -1;
   if (start < 0 || hasFarReferences(text)) return NO_NOTES;
@@ -40,7 +40,7 @@ export function readFootnotes(text: string, cutBlocks: BlockCutter): Footnotes {
 const nameIn = ([, name]: RegExpMatchArray) => name!.toLowerCase();
 const nameOf = (entry: string) => entry.slice(entry.indexOf(":") + 1);
 
-/** Those that this piece of the text refers to. */
+/** Returns the numbers that this piece of the text refers to. */
 export function numbersFor(piece: string, numbers: string): string {
   if (!numbers || !piece.includes("[^") || NOTE.test(piece)) return "";
   const used = new Set(Array.from(piece.matchAll(REFERENCE), nameIn));
@@ -50,7 +50,7 @@ export function numbersFor(piece: string, numbers: string): string {
     .join(" ");
 }
 
-/** A reference is one only where its note is. */
+/** The parser only recognises a reference if its footnote is in the same text, so this adds empty ones. */
 export const standInNotes = (numbers: string) =>
   numbers
     .split(" ")
@@ -65,7 +65,7 @@ interface HtmlNode {
 
 const areNotes = ({ properties }: HtmlNode) => properties?.dataFootnotes !== undefined;
 
-/** For what was read with such notes: removes them, and puts the right numbers. */
+/** Removes the empty footnotes that `standInNotes` has added, and sets the correct numbers. */
 export function rehypeNumbers(numbers: string) {
   const known = new Map(numbers.split(" ").map((entry) => [nameOf(entry), entry.split(":", 1)[0]]));
   const visit = ({ properties, children = [] }: HtmlNode) => {

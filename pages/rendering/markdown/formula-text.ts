@@ -1,31 +1,31 @@
-// Dollar signs stand around formulas, but also before prices, in spreadsheets and in scripts: "从 $5 涨到 $10",
-// "=SUM($B$2:$B$9)", "$HOME/bin:$PATH". What can't be told from those stays as it was written.
+// Dollar signs enclose formulas, but are also used in prices, spreadsheets and scripts: "从 $5 涨到 $10",
+// "=SUM($B$2:$B$9)", "$HOME/bin:$PATH". If a text could be one of these, it isn't changed.
 import { NOTHING, showSigns } from "./plain-signs.ts";
 
-/** The text on either side of the two signs. */
+/** The text before the first dollar sign and after the second one. */
 interface Surroundings {
   before: string;
   after: string;
 }
 
-/** "The $n$th" is a formula, "$a$b" isn't. */
+/** Whether text that follows directly belongs to the formula: "The $n$th" contains a formula, "$a$b" doesn't. */
 const GOES_ON = /^(?!(?:th|st|nd|rd)(?![A-Za-z0-9]))[A-Za-z0-9_{$]/;
 
-/** Whether what stands between two single dollar signs is a formula. */
+/** Whether the text between two single dollar signs is a formula. */
 export function isFormula(between: string, { before, after }: Surroundings): boolean {
   if (between.startsWith(NOTHING)) return true;
   if (/[A-Za-z0-9$\\]$/.test(before) || GOES_ON.test(showSigns(after))) return false;
   return !/^\s|\s$|[`\0]/.test(between) && isMathematics(showSigns(between));
 }
 
-/** Between two double signs, which are rarely meant otherwise. */
+/** Whether the text between two "$$" is a formula. These rarely mean anything else. */
 export function isLargeFormula(between: string): boolean {
   const text = showSigns(between).trim();
   return /\p{Script=Han}/u.test(text) ? /[=+×\\]/.test(text) : LATEX.test(text) || isMathematics(text);
 }
 
 const FUNCTIONS = /^(?:a?(?:sin|cos|tan)h?|cot|sec|csc|log|ln|lg|exp|lim|max|min|sup|inf|mod|gcd|lcm|det|dim|arg|deg)$/;
-/** What no script has, unless it is a folder's name behind another: "$HOME\bin". */
+/** LaTeX that doesn't occur in scripts, except for folders after a variable, such as "$HOME\bin". */
 const LATEX = /(?<![A-Za-z]{2})\\(?:[A-Za-z]{2,}|[{}|,;!%])|\^[\w{*+-]|[_^]\{|(?<![A-Za-z])[A-Za-z]_\w/;
 
 function isMathematics(text: string): boolean {
@@ -38,7 +38,7 @@ function isMathematics(text: string): boolean {
   return words.every((word) => FUNCTIONS.test(word) || /^[A-Z]{3,4}$/.test(word));
 }
 
-/** An interval may open with one bracket and close with another. */
+/** Only counts brackets, because an interval may begin and end with different ones. */
 function isBalanced(text: string): boolean {
   let depth = 0;
   for (const [sign] of text.replace(/\\./g, "").matchAll(/[()[\]{}]/g)) {

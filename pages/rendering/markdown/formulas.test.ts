@@ -22,8 +22,8 @@ test.each([
 test.each([
   "从 $5 涨到 $10，从$5涨到$10，付了 $5，见 `$price`",
   "=SUM($B$2:$B$9)+VLOOKUP($A2,$D:$E,2)",
-  // biome-ignore lint/suspicious/noTemplateCurlyInString: as a shell has it
+  // biome-ignore lint/suspicious/noTemplateCurlyInString: shell syntax
   "变量$a和$b，$HOME/bin:$PATH，$PATH:$(pwd)，${A}/${B}，${A}${B}",
   "$x==$y && $x == $(id)，$a->b($c)，$a[$i]，$HOME\\bin;$(x)",
   "$('#a').val($('#b'))，$key$，共享 C$ 和 D$，100$-200$，ADMIN$,IPC$",
-])("leaves the signs in %s", (text) => expect(findFormulas(text)).toEqual([]));
+])("finds no formula in %s", (text) => expect(findFormulas(text)).toEqual([]));

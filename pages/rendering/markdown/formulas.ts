@@ -1,10 +1,10 @@
-// Formulas between dollar signs, but nothing else that stands between two of them.
+// Reads formulas between dollar signs, and leaves out other text between two of them.
 import remarkMath from "remark-math";
 import type { Processor } from "unified";
 import { isFormula } from "./formula-text.ts";
 
 const DOLLAR = 36;
-/** The longest ending of an ordinal, and the sign behind it. */
+/** The length of the longest ordinal ending, such as "th", and one character after it. */
 const LOOK_AHEAD = 3;
 
 export function remarkFormulas(this: Processor): void {

@@ -1,4 +1,5 @@
-// A reply is read piece by piece while it streams in. In the end it must stand there as if it had been read at once.
+// A reply is rendered in pieces while it arrives. The final result must be the same as if the whole text had been
+// rendered at once.
 import { parseHTML } from "linkedom";
 import { act, type ReactNode } from "react";
 import { createRoot } from "react-dom/client";
@@ -20,14 +21,14 @@ beforeEach(() => {
   onTestFinished(() => void vi.unstubAllGlobals());
 });
 
-/** Draws one after the other in the same place. */
+/** Renders one step after another in the same place. */
 async function drawAll(steps: ReactNode[]): Promise<string> {
   const box = document.createElement("div");
   const root = createRoot(box);
   for (const step of steps) await act(async () => root.render(step));
   const html = box.querySelector(".markdown")!.innerHTML;
   await act(async () => root.unmount());
-  // This document keeps an empty style where a real one has none.
+  // Unlike a browser, this document keeps an empty style attribute.
   return html.replace(/>\n+</g, "><").replaceAll(' style="color:"', "");
 }
 
@@ -48,20 +49,26 @@ const lines = (count: number, line: (number: number) => string) =>
 
 it.each([
   [
-    "a link whose address comes last",
+    "a link whose address comes at the end",
     '看[这里][1]、[那里]和[1]。\n\n- [项][那里]\n\n# 来源\n[1]: /a\n[那里]: </b> "题"\n\n后文',
   ],
-  ["what only looks like an address", "看[1]\n[1]: /a\n\n```\n[2]: /b\n```\n[2]\n\n[3]: 一句 话\n\n[3]"],
+  [
+    "text that only looks like the address of a link",
+    "看[1]\n[1]: /a\n\n```\n[2]: /b\n```\n[2]\n\n[3]: 一句 话\n\n[3]",
+  ],
   ["footnotes", "一[^1]\n\n二[^b]\n\n[^1]: 注\n\n    又\n[^b]: 另一注\n\n后文"],
   [
-    "footnotes in another order than their references",
+    "footnotes in a different order than their references",
     "| a[^c] |\n| - |\n| `[^x]` |\n\n[^x]: 见[^b]\n还有\n\n```\n[^b]\n```\n- 项[^a]和[^C]\n\n> 引[^没有][^x]\n\n[^a]: 甲\n[^b]: 乙[1]\n[^c]: 丙\n[^d]: 丁\n\n[1]: /a",
   ],
-  ["code without an end", "看：\n\n```js\nlet a;\n\n| a |\n| - |\n# b"],
-  ["a table behind a line", `前文\n| a | b |\n|:-:|---|\n${lines(120, (number) => `| **${number}** | x |`)}\n\n后文`],
-  ["a table with other lines", "| a |\n| - |\n| b |\nc\n\n| d |\n| - | - |\n| e |\n> f"],
+  ["code without a closing fence", "看：\n\n```js\nlet a;\n\n| a |\n| - |\n# b"],
   [
-    "a list that goes on",
+    "a table directly after a line of text",
+    `前文\n| a | b |\n|:-:|---|\n${lines(120, (number) => `| **${number}** | x |`)}\n\n后文`,
+  ],
+  ["tables followed by other lines", "| a |\n| - |\n| b |\nc\n\n| d |\n| - | - |\n| e |\n> f"],
+  [
+    "a list that continues",
     "1. 一\n\n   二\n   - 三\n\n     | a |\n     | - |\n2. 四\n五\n\n   ```\n   六\n\n   ```\n7. 八",
   ],
   [

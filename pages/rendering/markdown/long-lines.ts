@@ -1,12 +1,12 @@
-// Neither the parser nor the browser can take a line of hundreds of thousands of characters at once. It is broken into
-// lines of the same paragraph, which can be drawn by themselves (see "markdown-sections").
+// A line with hundreds of thousands of characters would block the parser and the browser. It is split into several
+// lines of the same paragraph, which can be rendered separately (see "markdown-sections").
 import { findCode } from "./markdown-blocks.ts";
 
-/** In characters. */
+/** The longest allowed line, in characters. */
 const LONGEST = 16_000;
-/** As long as a section at the least. */
+/** At least as long as a section. */
 const PIECE = 8000;
-/** Behind a full-width mark, or in place of a blank. In a list of data, a comma will do. */
+/** Places to split a line: after a full-width punctuation mark, at a blank, or after a comma in a list of data. */
 const GAP = /[。！？；，、](?=[\p{L}\p{N}])|(?<=[^\s]) (?=[\p{L}\p{N}])|,(?=["{[])/gu;
 
 export function breakLongLines(text: string): string {

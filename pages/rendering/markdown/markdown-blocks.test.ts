@@ -34,7 +34,7 @@ $$
 
  的代码`;
 
-it("cuts a text that grows just as it cuts the whole", () => {
+it("splits a growing text in the same way as the complete one", () => {
   const growing = createBlockCutter();
   for (let length = 1; length <= REPLY.length; length++) {
     const text = REPLY.slice(0, length);
@@ -50,7 +50,7 @@ it.each([
   "$$\n```\na\n$$\n\n```\nb\r\n```\r\nc",
   "| a |\n| - |\n```\nb\n    ```\n```",
   " ```js\na\n```\n\n```\nb\n",
-])("finds code as the parser does: %j", (text) => {
+])("recognises the same code as the parser: %j", (text) => {
   const parsed = unified().use(remarkParse).use(MARKDOWN_GRAMMAR).parse(text);
   const blocks = createBlockCutter()(text);
   const sources = parsed.children.map(({ position }) => text.slice(position!.start.offset, position!.end.offset));
@@ -62,7 +62,7 @@ it.each([
   }
 });
 
-it("keeps the finished blocks themselves, and starts anew with another text", () => {
+it("keeps the strings of finished blocks, and starts again for a different text", () => {
   const cut = createBlockCutter();
   const before = cut("a\n\nb\n\nc");
   expect(cut("a\n\nb\n\ncd\n\ne")).toEqual(["a", "b", "cd", "e"]);
@@ -70,7 +70,7 @@ it("keeps the finished blocks themselves, and starts anew with another text", ()
   expect(before).toEqual(["a", "b", "c"]);
 });
 
-it("leaves texts whole whose blocks refer to each other", () => {
+it("doesn't split a text whose blocks refer to each other", () => {
   for (const text of ["看[这里][1]。\n\n后文\n\n> [1]: https://a.cn", "注[^1]\n\n- [^1]: 脚注"]) {
     expect(createBlockCutter()(text)).toEqual([text]);
   }

@@ -1,5 +1,5 @@
-// Cuts a text into its top-level blocks. Each is drawn by itself, so that a reply which grows changes its last block
-// only, and only that one is read again.
+// Splits a text into its top-level blocks. Each is rendered separately, so that only the last block has to be parsed
+// and rendered again while a reply grows.
 
 import remarkCjkFriendly from "remark-cjk-friendly";
 import remarkGfm from "remark-gfm";
@@ -8,26 +8,26 @@ import { type PluggableList, unified } from "unified";
 import { remarkFormulas } from "./formulas.ts";
 import { findTable } from "./tables.ts";
 
-/** The grammar of messages. A single tilde strikes nothing out: "3~5天，10~20元" is no deletion. */
+/** The Markdown syntax of messages. A single tilde doesn't strike out text, because "3~5天，10~20元" is a range. */
 export const MARKDOWN_GRAMMAR: PluggableList = [[remarkGfm, { singleTilde: false }], remarkFormulas, remarkCjkFriendly];
 
 const parser = unified().use(remarkParse).use(MARKDOWN_GRAMMAR).freeze();
 
-/** A footnote or the address of a link may stand in a quote or list, too, and the address on two lines. */
+/** Definitions of footnotes and links inside quotes or lists, or on two lines. Texts with these can't be split. */
 const FAR_REFERENCES =
   /^(?!\[)[ \t>]*(?:(?:[-*+]|\d+[.)])[ \t]+)*\[\^[^\]\n]+\]:|^[ \t]*(?:>|[-*+][ \t]|\d+[.)][ \t])[ \t>]*\[[^\]\n]+\]:|^ {0,3}\[[^\]\n]+\]:[ \t]*\n/m;
 export const hasFarReferences = (text: string) => FAR_REFERENCES.test(text);
 
 export type BlockCutter = (text: string) => readonly string[];
 
-/** What may still become the next item of the list before it. */
+/** An incomplete line that may become the next item of the list before it. */
 const HALF_ITEM = /^(?:[-+*]|\d{1,9}[.)]?)?[ \t]*$/;
 
-/** It remembers the last text: what stands before the last block of a text that goes on is final. */
+/** Remembers the last text. If it has only grown, all blocks before the last one are final and aren't parsed again. */
 export function createBlockCutter(): BlockCutter {
   let text = "";
   let blocks: readonly string[] = [];
-  /** Of the first block that isn't final. */
+  /** The start of the first block that isn't final. */
   let lastStart = 0;
   let lastCount = 1;
   return (next) => {
@@ -55,21 +55,20 @@ interface Cut {
 }
 
 /**
- * Code and tables may be very long. They are told from the rest without the parser, which would take its time over
- * them.
+ * Code blocks and tables may be very long, and parsing them would take much time, so they are recognised by patterns.
  */
 function cutBlocks(text: string): Cut[] {
   const cuts: Cut[] = [];
   let done = 0;
   for (let large = findLarge(text, 0); large; large = findLarge(text, done)) {
     const before = text.slice(done, large.start);
-    // In HTML and in a large formula, such a line is nothing special.
+    // Inside HTML or a block formula, such a line doesn't start code or a table.
     if (/^[ \t>]*(?:<|\$\$)/m.test(before)) break;
     const cutsBefore = parseBlocks(before, done);
     const last = cutsBefore.at(-1)?.type;
-    // It may be indented code that this line ends.
+    // The text may end with indented code, which this line could continue.
     if (last === "code") break;
-    // To a list or quote, such lines may belong.
+    // In a list or quote, the lines may belong to it.
     const endsBefore = !last || last === "paragraph" || last === "heading" || /\n[ \t]*\n$/.test(before);
     if (large.type === "table" && !endsBefore) break;
     cuts.push(...cutsBefore, large);
@@ -86,23 +85,23 @@ function findLarge(text: string, from: number): Cut | undefined {
 function parseBlocks(text: string, offset: number): Cut[] {
   if (!text.trim()) return [];
   return parser.parse(text).children.map(({ type, position }) => {
-    // With its indentation: what follows in the block is indented by as much.
+    // Includes the indentation, because the other lines of the block are indented in the same way.
     const start = text.lastIndexOf("\n", position!.start.offset! - 1) + 1;
     return { type, start: offset + start, text: text.slice(start, position!.end.offset!) };
   });
 }
 
 interface Code extends Cut {
-  /** The line that opens it, without the newline. */
+  /** The line that opens the code, without its newline. */
   opening: string;
   code: string;
 }
 
 const CODE_START = /^(?:(`{3,})[^`\n]*|(~{3,}).*)$/gm;
-/** Patterns see the end of a line in each of them, and Markdown in fewer. */
+/** Regular expressions also treat these characters as line ends, but Markdown doesn't. */
 export const ODD_LINE_ENDS = /[\r\u2028\u2029]/;
 
-/** The next block of fenced code that stands in no list or quote. The last one may have no end yet. */
+/** Returns the next fenced code block that isn't in a list or quote. The last one of a text may have no end yet. */
 export function findCode(text: string, from: number): Code | undefined {
   CODE_START.lastIndex = from;
   const found = CODE_START.exec(text);
@@ -123,7 +122,7 @@ export function findCode(text: string, from: number): Code | undefined {
   };
 }
 
-/** What such a block consists of; undefined for any other. */
+/** Splits a block of fenced code into its parts. Returns undefined for all other blocks. */
 export function readCode(block: string): Code | undefined {
   const code = findCode(block, 0);
   return code?.text.length === block.length ? code : undefined;

@@ -1,4 +1,4 @@
-// What links and code of a message become: chips for files and mentions, code blocks, diagrams.
+// The components for links and code in a message: chips for files and mentions, code blocks and diagrams.
 import { decodePercent } from "@velmora/shared/utils/mention-tokens.ts";
 import {
   Children,
@@ -42,7 +42,7 @@ export function MarkdownLink({ href = "", children }: ComponentProps<"a">) {
   return isRelativeLink(target) ? <PossibleFile path={target}>{link}</PossibleFile> : link;
 }
 
-/** Web addresses open in the system's browser. No link ever takes the page elsewhere, whichever way it is pressed. */
+/** Opens web addresses in the system's browser. A link never replaces the page, with any mouse button. */
 export function WebLink({ target, children }: { target: string; children: ComponentProps<"a">["children"] }) {
   const isWeb = /^https?:\/\//i.test(target);
   const open = (event: MouseEvent) => {
@@ -96,7 +96,7 @@ export function MarkdownInlineCode({ className, children }: ComponentProps<"code
   }
   if (basePaths.length > 0 && isRelativeFilePath(children)) {
     const { path, suffix } = splitLineSuffix(children);
-    // A path means what it says. Only a bare name is looked for among the files of the turn.
+    // Only a name without a folder is looked up among the files of the turn. All other paths are used as they are.
     const fullPath = fileNames?.get(path);
     return <FileLinkChip filePath={fullPath ? fullPath + suffix : children.trim()} />;
   }
@@ -104,7 +104,8 @@ export function MarkdownInlineCode({ className, children }: ComponentProps<"code
 }
 
 /**
- * A folder, or an address such as "/api/users", stays as it was written: its last part alone would say something else.
+ * For text that may be a path. If no such file exists, as for a folder or an address such as "/api/users", the whole
+ * text is shown, because its last part alone would be misleading.
  */
 function PossibleFile({ path, children }: { path: string; children: ReactElement }) {
   const place = useRef<HTMLElement>(null);

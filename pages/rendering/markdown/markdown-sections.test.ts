@@ -4,7 +4,7 @@ import { cutSections } from "./markdown-sections.ts";
 
 const textsOf = (text: string) => cutSections(text).map((section) => section.text);
 
-/** Each holds empty lines behind which nothing new begins. */
+/** Each piece contains empty lines that don't end its block. */
 const PIECES = [
   "一段文字。\n\n**重要**的另一段",
   "1. 一\n\n2. 二\n\n   还是二\n\n- 点\n\n  ```\n  a\n\n  b\n  ```",
@@ -14,7 +14,7 @@ const PIECES = [
   "<!-- 一句 -->\n\n    缩进\n\n    代码\n\n| a |\n| - |\n| b |",
 ];
 
-it("cuts a long text only where its blocks end, and a text that grows just as the whole", () => {
+it("splits a long text only between blocks, and a growing text in the same way as the complete one", () => {
   const text = Array.from({ length: 1500 }, (_, index) => PIECES[index % PIECES.length]).join("\n\n");
   const sections = textsOf(text);
   expect(sections.length).toBeGreaterThan(4);
@@ -25,7 +25,7 @@ it("cuts a long text only where its blocks end, and a text that grows just as th
   }
 });
 
-it("cuts long lists and paragraphs between their lines, and no paragraph that only looks like a list", () => {
+it("splits long lists and paragraphs between lines, but not paragraphs that only look like lists", () => {
   const list = (item: (number: number) => string) =>
     Array.from({ length: 3000 }, (_, index) => item(index + 1)).join("\n");
   const bullets = list((number) => (number % 9 === 0 ? "  - 内项" : `- 第 ${number} 项`));
@@ -42,7 +42,7 @@ it("cuts long lists and paragraphs between their lines, and no paragraph that on
   }
 });
 
-it("leaves HTML and code whole that go on behind empty lines", () => {
+it("doesn't split HTML and code that continue after empty lines", () => {
   const lines = "一行\n\n".repeat(10_000);
   for (const text of [`<pre>\n${lines}</pre>`, `前文\n\n\`\`\`\n${lines}`, `${lines}- [^1]: 脚注`]) {
     expect(textsOf(text)).toEqual([text]);

@@ -1,35 +1,36 @@
-// Cuts a long text into sections that can be read and drawn by themselves, without a look at what they hold: a page
-// that shows it begins with those in sight.
+// Splits a long text into sections without parsing it. Each section can be parsed and rendered separately, so that a
+// page can begin with the visible ones.
 import { findCode, hasFarReferences, ODD_LINE_ENDS } from "./markdown-blocks.ts";
 
-/** In characters, at the least. */
+/** The minimum length of a section, in characters. */
 const SECTION = 8000;
-/** A text of fewer sections is cut between its blocks only. */
+/** If the text is shorter than this number of sections, it is only split between blocks. */
 const FEWEST = 3;
 
 /**
- * Behind an empty line, text that is neither indented nor an item ends every list and quote. Items are looked at more
- * closely.
+ * After an empty line, a line that is neither indented nor a list item ends all lists and quotes. List items are
+ * checked by `findPlace`.
  */
 const BREAK =
   /\n(?:[ \t]*\n(?=[^\s>])(?!(?:[-+*]|\d{1,9}[.)])?(?:\s|$)|\d{1,9}$)|(?=(?:(?:[-+*]|\d{1,9}[.)]) )?[^\s>]))/g;
-/** A line of a paragraph, whatever stands around it. */
+/** A line that can only belong to a paragraph. */
 const PLAIN_LINE = /^(?!\d{1,9}(?:[.)]|$)|\[\^)[\p{L}\p{N}[({"'“《][^|\n]*$/u;
 const ITEM = /^(?:[-+*]|(\d{1,9})[.)]) (?=\S)/;
-/** HTML that may go on behind an empty line. */
+/** HTML that may continue after an empty line. */
 const OPEN_HTML = /^ {0,3}<(?:pre|script|style|textarea|\?|!)(?!.*(?:<\/(?:pre|script|style|textarea)>|-->|\?>))/im;
 const FORMULA_MARK = /^[ \t>]*\$\$[^$\n]*$/gm;
-/** Code that `findCode` doesn't see. */
+/** Indented code fences, which `findCode` doesn't find. */
 const INDENTED_CODE_MARK = /^ {1,3}(?:`{3}|~{3})/gm;
 
 export interface Section {
   text: string;
-  /** It begins with the rest of a list or paragraph. */
+  /** Whether the section begins in the middle of a list or paragraph. */
   goesOn: boolean;
 }
 
 /**
- * Together they are the text, but for the empty lines in between. A text that goes on keeps all but its last section.
+ * The sections contain the whole text except for the empty lines between them. If a text grows, only its last section
+ * changes.
  */
 export function cutSections(text: string): readonly Section[] {
   if (text.length < SECTION || ODD_LINE_ENDS.test(text) || hasFarReferences(text)) return [{ text, goesOn: false }];
@@ -64,8 +65,9 @@ function hasOpenMark(section: string, mark: RegExp): boolean {
 }
 
 /**
- * Whether the line behind this newline begins a new block, or goes on within one: after a line of a paragraph, or as a
- * further item of a list. The numbers of a list that is cut begin with that of its first item. Undefined for all else.
+ * Whether the text can be split at this newline: "new" if a new block begins there, "within" if it is between two lines
+ * of a paragraph or two items of a list. Numbered lists are only split if all their numbers are consecutive, because
+ * each part starts with the number of its first item.
  */
 function findPlace(text: string, newline: number, sectionStart: number): "new" | "within" | undefined {
   const nextEnd = text.indexOf("\n", newline + 1);
@@ -74,12 +76,13 @@ function findPlace(text: string, newline: number, sectionStart: number): "new" |
   const next = ITEM.exec(text.slice(newline + 1, newline + 20));
   let above = next && findItemAbove(text, newline);
   if (!next || !above) return undefined;
-  // What isn't indented as far as the item's text has ended the list, and this item begins another one.
+  // A line between the items is indented less than the first one's text. So that list has ended, and this item begins a
+  // new one.
   if (above.outside) return above.isApart || ITEM.test(above.outside.trimStart()) ? "new" : undefined;
   if (next[0].at(-2) !== above.item[0].at(-2)) return undefined;
   if (next[1] === undefined) return "within";
   if (Number(next[1]) !== Number(above.item[1]) + 1) return undefined;
-  // Within a paragraph, only the number 1 begins a list.
+  // A numbered list can only interrupt a paragraph if it begins with 1.
   while (above && above.item[1] !== "1" && !above.isApart && above.start > sectionStart) {
     const start: number = above.start;
     if (!text.slice(text.lastIndexOf("\n", start - 2) + 1, start).trim()) break;
@@ -91,13 +94,13 @@ function findPlace(text: string, newline: number, sectionStart: number): "new" |
 interface ItemAbove {
   item: RegExpExecArray;
   start: number;
-  /** An empty line stands between, so that the next item is no line of a paragraph. */
+  /** Whether there is an empty line between the two items. If not, the next one may be a line of a paragraph. */
   isApart: boolean;
-  /** The line between that is indented least, if that is less than the item's own text. */
+  /** The least indented line between the two items, if it isn't part of the first one. */
   outside?: string;
 }
 
-/** The nearest list item at or above the line that ends at `end`, if all lines between them are indented. */
+/** Returns the nearest list item at or above the line that ends at `end`, if all lines after it are indented. */
 function findItemAbove(text: string, end: number): ItemAbove | undefined {
   let isApart = false;
   let [indent, outermost] = [Number.POSITIVE_INFINITY, ""];

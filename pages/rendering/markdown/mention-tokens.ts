@@ -1,4 +1,4 @@
-// Finds the tokens that stand for chips in what a person wrote: "@file:…", "/skill:…", "&session:…" and the others.
+// Finds the tokens for chips in a person's message: "@file:…", "/skill:…", "&session:…" and others.
 import { FULL_WIDTH_MARKS, hasPercentEscape, type MentionKind } from "@velmora/shared/utils/mention-tokens.ts";
 import type { PhrasingContent, Root } from "mdast";
 import { makeMentionUrl } from "./message-urls.ts";
@@ -41,7 +41,7 @@ function splitMentionTokens(text: string): PhrasingContent[] | null {
   return end < text.length ? [...pieces, textNode(text.slice(end))] : pieces;
 }
 
-/** An encoded path holds no Chinese, so Chinese text right behind it is no part of it. */
+/** An encoded path contains no Chinese characters, so Chinese text directly after it isn't part of it. */
 function cutFileValue(value: string): string {
   return hasPercentEscape(value) ? LABEL_START.exec(value)![0] : value;
 }

@@ -27,13 +27,13 @@ const chips = (html: string) =>
   Array.from(html.matchAll(/<button[^>]*>(.*?)<span aria-hidden/g), ([, name]) => wordsOf(name!));
 
 it.each([
-  ["a single tilde strikes nothing out", "3~5天，10~20元，~~旧价~~", "3~5天，10~20元，<del>旧价</del>"],
+  ["a single tilde doesn't strike out text", "3~5天，10~20元，~~旧价~~", "3~5天，10~20元，<del>旧价</del>"],
   ["bold works beside Chinese punctuation", "**注意：**请先备份", "<strong>注意：</strong>请先备份"],
-  ["HTML is only text", "<b>x</b><script>1</script>", "&lt;b&gt;x&lt;/b&gt;&lt;script&gt;1&lt;/script&gt;"],
-  ["a block of HTML keeps its lines", "a\n\n<div>\nb\n</div>", "&lt;div&gt;<br/>\nb<br/>\n&lt;/div&gt;"],
+  ["HTML is shown as text", "<b>x</b><script>1</script>", "&lt;b&gt;x&lt;/b&gt;&lt;script&gt;1&lt;/script&gt;"],
+  ["a block of HTML keeps its line breaks", "a\n\n<div>\nb\n</div>", "&lt;div&gt;<br/>\nb<br/>\n&lt;/div&gt;"],
 ])("%s", (_what, text, html) => expect(draw(text)).toContain(`<p>${html}</p>`));
 
-it("keeps HTML in a table within its line, and breaks that where it says so", () =>
+it("keeps HTML in a table on its line, except for line breaks", () =>
   expect(draw("|a|\n|-|\n|<i>b**c<br>d**|")).toMatch(/<td>&lt;i&gt;b<strong>c<br\/>\s*d<\/strong><\/td>/));
 
 describe("links", () => {
@@ -60,7 +60,7 @@ it.each<[text: string, found: string[], basePaths?: string[]]>([
   ["`src/a.ts:12` `.env` `notes.md:4` `a/notes.md`", ["src/a.ts:12", "docs/notes.md:4", "a/notes.md"], ["/data"]],
 ])("finds the files in %s", (text, found, basePaths) => expect(chips(draw(text, { basePaths }))).toEqual(found));
 
-describe("what people write", () => {
+describe("messages of people", () => {
   const drawMessage = (text: string) => wordsOf(draw(text, { plugins: [remarkMentionTokens, remarkSoftBreaks] }));
   it.each([
     ["看 @file:%E6%8A%A5%E5%91%8A.pdf，再说", "看 报告.pdf，再说"],
@@ -69,7 +69,7 @@ describe("what people write", () => {
     ["/skill:pdf #mcp:files `/skill:x`", "pdf files /skill:x"],
   ])("%s", (text, words) => expect(drawMessage(text)).toBe(words));
 
-  it("formats what can hardly be meant otherwise, and keeps all else", () => {
+  it("formats only what is certainly meant as formatting", () => {
     const text = "for i in a:\n    # 求和\n\n1. 甲\n3. 乙\n- **丙**\n- 见 https://a.cn/b_c，`d`\n\n|a|\n|-|\n|b*c*d|";
     const html = renderToStaticMarkup(
       <TooltipProvider>
@@ -87,7 +87,7 @@ describe("what people write", () => {
   });
 });
 
-it("sets formulas with the signs that they have", () => {
+it("shows formulas with all their characters", () => {
   const sources = Array.from(
     draw("$a^2*3$ 和 \\(n\\)th\n\n$$\n2*3*x\n$$").matchAll(/x-tex">(.*?)</g),
     ([, latex]) => latex,
@@ -95,7 +95,7 @@ it("sets formulas with the signs that they have", () => {
   expect(sources).toEqual(["a^2*3", "n", "2*3*x"]);
 });
 
-it("shows the source of a formula that can't be set, and what follows it", () => {
+it("shows the source of an invalid formula, and the text after it", () => {
   expect(wordsOf(draw("先 $\\frac$ 后"))).toBe("先 \\frac 后");
 });
 
@@ -103,11 +103,11 @@ it.each([
   ["quotes", ">".repeat(5000)],
   ["lists", Array.from({ length: 400 }, (_, level) => `${"  ".repeat(level)}- a`).join("\n")],
   ["asterisks", "*a_".repeat(20_000)],
-])("shows a text as it was written that holds thousands of %s", (_what, text) => {
+])("shows the source of a text with thousands of nested %s", (_what, text) => {
   expect(wordsOf(draw(`先\n\n${text}`))).toBe(`先\n\n${text}`);
 });
 
-it("draws no more than the beginning and the end of a long text at first", () => {
+it("renders only the beginning and the end of a long text at first", () => {
   const html = draw(Array.from({ length: 4000 }, (_, index) => `第 ${index} 段文字`).join("\n\n"));
   expect(html).toContain("<p>第 0 段文字</p>");
   expect(html).toContain("<p>第 3999 段文字</p>");

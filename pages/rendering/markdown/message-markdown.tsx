@@ -1,4 +1,4 @@
-// The one way in which pages show a formatted text: replies, what people wrote, and results that hold Markdown.
+// Renders all formatted texts on pages: replies, messages of people, and results that contain Markdown.
 import "katex/dist/katex.min.css";
 import "./markdown.css";
 import { memo, useMemo } from "react";
@@ -13,10 +13,13 @@ import { MarkdownInlineCode, MarkdownLink, MarkdownPre } from "./markdown-elemen
 export interface MessageMarkdownProps {
   text: string;
   className?: string;
-  /** Where the relative paths of the text start, before and in place of what the surroundings say. */
+  /**
+   * Where the text's relative paths start. `basePath` is tried first, and both are used instead of the surrounding
+   * provider's.
+   */
   basePath?: string;
   basePaths?: readonly string[];
-  /** Further plugins for the Markdown tree; always the same list. */
+  /** Further plugins for the Markdown tree. Always pass the same array. */
   plugins?: PluggableList;
 }
 

@@ -1,4 +1,4 @@
-// Which addresses of a message survive, and how mentions travel as addresses.
+// Which addresses in a message are allowed, and how mentions are written as addresses.
 import {
   decodePercent,
   hasPercentEscape,
@@ -19,8 +19,7 @@ export function parseMentionUrl(url: string): { kind: MentionKind; value: string
 }
 
 /**
- * Scripts and other schemes become empty. A drive letter only looks like a scheme, and so does a file name before a
- * line.
+ * Removes addresses with unsafe schemes. A drive letter, or a file name before a line number, only looks like a scheme.
  */
 export function transformMessageUrl(url: string): string {
   if (url.startsWith("mention://")) return url;

@@ -1,4 +1,4 @@
-// Markdown without chips, pictures and code blocks of their own: for thinking texts.
+// Markdown without chips, pictures and special code blocks, for the model's thinking.
 import "katex/dist/katex.min.css";
 import "./markdown.css";
 import { memo } from "react";

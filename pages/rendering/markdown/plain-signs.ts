@@ -1,6 +1,6 @@
-// Markdown takes signs for formatting that were meant as they stand: the stars of a calculation, the backslashes of a
-// Windows path, the name in "[ERROR]: ECONNREFUSED". On their way through the parser, others stand in for them: characters
-// that no text may hold, one for one, so that all places stay the same.
+// Some characters look like Markdown but are meant literally: the asterisks of a calculation, the backslashes of a
+// Windows path, the brackets in "[ERROR]: ECONNREFUSED". While the text is parsed, each is replaced by a character that
+// never occurs in texts. The length stays the same, so positions don't change.
 import { FULL_WIDTH_MARKS } from "@velmora/shared/utils/mention-tokens.ts";
 import type { Nodes, PhrasingContent, Root } from "mdast";
 import { changeProse } from "./prose.ts";
@@ -10,10 +10,10 @@ const SIGNS = " \t\\*_~#>&<[|$-+=.):";
 const FIRST = 0xfdd0;
 const STAND_INS = /[\uFDD0-\uFDEF]/g;
 const BLANKS = /([\uFDD0\uFDD1]+)/;
-/** Stands for nothing. */
+/** A replacement character that stands for nothing, and is removed after parsing. */
 export const NOTHING = "\uFDEF";
 
-/** With a stand-in for each sign that the pattern finds. */
+/** Replaces the characters that the pattern matches. */
 export const hideSigns = (text: string, pattern: RegExp): string =>
   text.replace(pattern, (signs) =>
     Array.from(signs, (sign) => {
@@ -25,14 +25,14 @@ export const hideSigns = (text: string, pattern: RegExp): string =>
 export const showSigns = (text: string): string =>
   text.replace(STAND_INS, (standIn) => SIGNS.charAt(standIn.charCodeAt(0) - FIRST));
 
-/** Puts the signs back. Blanks that were meant as they stand keep their width. */
+/** Restores the replaced characters. Blanks keep their width. */
 export function remarkShowSigns() {
   return (tree: Root, file: { toString(): string }) => {
     if (/[\uFDD0-\uFDEF]/.test(file.toString())) showIn(tree);
   };
 }
 
-/** Whatever a node or what becomes of it may hold. */
+/** All texts that a node, or the element for it, may contain. */
 interface Texts {
   value?: string;
   url?: string;
@@ -60,7 +60,7 @@ function showTexts(texts: Texts): void {
   for (const key of ["value", "url", "alt", "title"] as const) {
     if (texts[key]) texts[key] = showSigns(texts[key]);
   }
-  // What a formula is drawn from.
+  // The text from which a formula is rendered.
   texts.data?.hChildren?.forEach(showDrawn);
 }
 
@@ -74,23 +74,24 @@ const splitBlanks = (text: string): PhrasingContent[] =>
     if (!piece) return [];
     const shown = textNode(showSigns(piece));
     const data = { hName: "span", hProperties: { className: ["whitespace-pre-wrap"] } };
-    // Behind a line break, the first text of an element would lose its blanks.
+    // After a line break, the blanks at the start of an element's text would be lost, so they are put into their own
+    // element.
     return [index % 2 === 0 ? shown : { type: "emphasis", children: [textNode(""), shown], data }];
   });
 
-/** "2*3*4", "(1+D2)*C2" */
+/** Calculations such as "2*3*4" and "(1+D2)*C2". */
 const STARS = /(?<=[0-9)%]|[$A-Z]\d*)\*(?=[A-Za-z0-9($])|(?<=[A-Za-z0-9)%])\*(?=[0-9($])/g;
-/** "a*b*c" is hardly meant as an italic letter. */
+/** In "a*b*c", the "b" is hardly meant to be italic. */
 const STARS_OF_LETTERS = /(?<=[A-Za-z])\*(?=[A-Za-z])/g;
-/** Between the marks of a sentence, there may be "总价=单价*数量*折扣". */
+/** The text between punctuation marks, which may be a formula such as "总价=单价*数量*折扣". */
 const CLAUSES = /[^\n，。；、,;]+/g;
 const STARS_OF_WORDS = /(?<=[\p{L}\p{N})）])\*(?=[\p{L}\p{N}(（])/gu;
-/** "src/**\/*.ts", "COUNT(*)" */
+/** File patterns such as "src/**\/*.ts", and "COUNT(*)". */
 const GLOBS = /(?<=^|[\s/(（，、])\*{1,2}(?=\/|\.\w)|(?<=\()\*(?=\))/gm;
-/** "__init__.py" */
+/** Names such as "__init__.py". */
 const PYTHON_NAMES = /(?<![\w*])__[a-z][a-z0-9]+(?:_[a-z0-9]+)*__(?!\w)/g;
 const IN_PATH = `[^\\s<>|"'\`\\0${FULL_WIDTH_MARKS}]`;
-/** Where backslashes are doubled, the writer had Markdown in mind. A folder's name may hold blanks. */
+/** If the backslashes are doubled, they are already escaped. Names of folders may contain blanks. */
 const WINDOWS_PATHS = new RegExp(
   `(?<![\\w\\\\])(?:[A-Za-z]:|\\\\\\\\[\\w.-]+(?=\\\\[^\\\\\\s]))\\\\(?!\\\\)${IN_PATH}*` +
     `(?:(?: (?![\\\\:])(?:(?![\\\\:])${IN_PATH})+){1,3}\\\\${IN_PATH}*)*`,
@@ -98,7 +99,7 @@ const WINDOWS_PATHS = new RegExp(
 );
 const MAY_HOLD_ONE = /[\p{L}\p{N})）%]\*[\p{L}\p{N}(（$]|\*\/|\*\.\w|\(\*\)|__[a-z]|:\\|\\\\\w|\]:/u;
 
-/** For any Markdown. An editor can put emphasis on a part of a word. */
+/** Keeps these characters in any Markdown. In text from an editor, emphasis on a part of a word is allowed. */
 export function keepPlainSigns(text: string, isFromEditor = false): string {
   if (!MAY_HOLD_ONE.test(text)) return text;
   return changeProse(text, (prose) => {

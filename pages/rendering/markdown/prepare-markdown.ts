@@ -1,5 +1,5 @@
-// What happens to a message's text before it is read as Markdown: hidden marks go, and formulas, web addresses and
-// links to files get the form that the parser knows. Nothing in code changes.
+// Changes a message's text before it is parsed as Markdown: removes hidden marks, and writes formulas, web addresses
+// and links to files in the form that the parser supports. Code doesn't change.
 import { closeBareLinks } from "./bare-links.ts";
 import { isolateDisplayFormulas } from "./display-formulas.ts";
 import { bracketFileLinks } from "./file-links.ts";
@@ -21,12 +21,12 @@ export function prepareMarkdown(text: string): string {
   );
 }
 
-/** Formulas between `\(` and `\)` or `\[` and `\]` get dollar signs instead. */
+/** Replaces `\(` and `\)`, or `\[` and `\]`, around formulas by dollar signs. */
 function normalizeLatexDelimiters(text: string): string {
   return text
     .replace(/\\\[([\s\S]+?)\\\]/g, (_all, formula: string) => `$$${formula}$$`)
     .replace(/\\\(([\s\S]+?)\\\)/g, (all, formula: string) => (formula.trim() ? markFormula(formula.trim()) : all));
 }
 
-/** These delimiters leave no doubt, whatever stands between and around them. */
+/** These delimiters always enclose formulas, so the marks prevent further checks of the text in and around them. */
 const markFormula = (formula: string) => `${NOTHING}$${NOTHING}${formula}$${NOTHING}`;

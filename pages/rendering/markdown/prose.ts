@@ -1,12 +1,11 @@
-// A message's text is changed in places before it is read as Markdown, and code never is. What is code is decided here
-// alone.
+// Changes a message's text before it is parsed as Markdown, but never its code. Only this module decides what is code.
 
-/** `change` sees names in place of all code. */
+/** `change` gets the text with placeholders instead of code. */
 export function changeProse(text: string, change: (prose: string) => string): string {
   const code: string[] = [];
   const hide = (piece: string) => `\0${code.push(piece) - 1}\0`;
   const prose = hideFences(text.replaceAll("\0", "\uFFFD"), hide)
-    // A span of code ends with its paragraph at the latest.
+    // Inline code ends with its paragraph at the latest.
     .split(/(\n\s*\n|\0\d+\0)/)
     .map((piece, index) => (index % 2 === 0 ? hideSpans(piece, hide) : piece));
   return change(prose.join("")).replace(/\0(\d+)\0/g, (_all, index: string) => code[Number(index)]!);
@@ -14,7 +13,7 @@ export function changeProse(text: string, change: (prose: string) => string): st
 
 type Hide = (code: string) => string;
 
-/** Fenced code, also when its end hasn't arrived yet. */
+/** Finds fenced code, even if its closing fence hasn't arrived yet. */
 function hideFences(text: string, hide: Hide): string {
   const pieces: string[] = [];
   let code: string[] = [];
@@ -35,7 +34,7 @@ function hideFences(text: string, hide: Hide): string {
   return [...pieces, ...(code.length > 0 ? [hide(code.join("\n"))] : [])].join("\n");
 }
 
-/** A span goes from some backticks to the next that are as many. */
+/** Inline code starts with some backticks and ends at the next sequence of the same length. */
 function hideSpans(text: string, hide: Hide): string {
   const marks = Array.from(text.matchAll(/`+/g), ({ 0: { length }, index }) => ({
     length,

@@ -1,14 +1,14 @@
-// Links may take their address from another place of the text: "[1]: https://…". What is drawn by itself gets the lines
-// that it needs.
+// The address of a link may be defined elsewhere in the text: "[1]: https://…". Each block is rendered separately, so
+// it gets the definitions that it needs.
 import { findCode } from "./markdown-blocks.ts";
 import { hideSigns } from "./plain-signs.ts";
 
 const DEFINITION =
   /^ {0,3}\[([^\]^][^\]]*)\]:[ \t]*(?:<[^>]*>|[^\s<]\S*)(?:[ \t]+(?:"[^"]*"|'[^']*'|\([^)]*\)))?[ \t]*$/;
-/** A line of a paragraph can't be followed by one. */
+/** A definition can't follow a line of a paragraph, only an empty line or a heading. */
 const MAY_STAND_BELOW = /^(?:[ \t]*|#{1,6}[ \t].*)$/;
 
-/** All such lines of a text, the first of each name. */
+/** Returns all definitions in a text. If a name is defined several times, the first one counts. */
 export function readDefinitions(text: string): string {
   if (!text.includes("]:")) return "";
   const found: string[] = [];
@@ -29,7 +29,7 @@ export function readDefinitions(text: string): string {
   return found.join("\n");
 }
 
-/** Those that this piece of the text refers to. */
+/** Returns the definitions that this piece of the text needs. */
 export function definitionsFor(piece: string, definitions: string): string {
   if (!definitions || !piece.includes("[")) return "";
   const lowerCase = piece.toLowerCase();
@@ -37,7 +37,7 @@ export function definitionsFor(piece: string, definitions: string): string {
   return definitions.split("\n").filter(isUsed).join("\n");
 }
 
-/** Also within lists and quotes. */
+/** Also finds definitions within lists and quotes. */
 const BEGINNING =
   /^((?:[ \t]*(?:>|(?:[-*+]|\d{1,9}[.)])(?=[ \t])))*[ \t]*)\[([^\]^\n][^\]\n]*)\]:\s*(<[^>\n]*>|\S+)(?:\s+(?:"[^"]*"|'[^']*'|\([^)]*\)))?[ \t]*$/gm;
 const REFERENCE = /\[([^[\]\n]+)\](\[\])?/g;
@@ -46,13 +46,13 @@ const ADDRESS = /^(?:[</#]|\.\.?\/|mailto:|[\w+.-]+:\/\/|[^\s/]+(?:\/|\.\w))/;
 const COMMENT = /^(?:#|<>)$/;
 
 /**
- * "[ERROR]: ECONNREFUSED" looks like the address of a link, but is none. With `showsUnused`, an address that no link
- * takes is text as well.
+ * Text such as "[ERROR]: ECONNREFUSED" looks like the definition of a link. This makes sure that it is shown. With
+ * `showsUnused`, all definitions that no link uses are shown too.
  */
 export function keepPlainDefinitions(text: string, showsUnused = false): string {
   if (!text.includes("]:")) return text;
   const nameOf = (label: string) => label.trim().replace(/\s+/g, " ").toLowerCase();
-  /** By their names, whether they can be nothing but links. */
+  /** For each name that is referred to: whether the reference can only be a link. */
   const references = new Map<string, boolean>();
   const others = text.replace(BEGINNING, "");
   for (const { 1: label, 2: brackets, index } of others.matchAll(REFERENCE)) {

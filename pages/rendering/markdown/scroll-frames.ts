@@ -1,5 +1,5 @@
-// Wide tables and long formulas scroll in frames of their own, which take the focus for it. Here they get the names
-// that a screen reader then says.
+// Wide tables and long formulas scroll within their own frames, which can get the focus. This adds labels for screen
+// readers.
 
 export const TABLE_NAME = "表格";
 

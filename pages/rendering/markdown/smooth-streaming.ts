@@ -1,16 +1,16 @@
-// Lets the text of a reply grow evenly, though it arrives in bursts.
+// Lets the text of a reply grow evenly, even though it arrives in bursts.
 import { useEffect, useRef, useState } from "react";
 
 const LOCALES = ["en-US", "zh-CN", "zh-TW", "ja-JP", "ko-KR", "de-DE", "fr-FR", "es-ES", "pt-PT", "ru-RU"];
-/** Made for the first stream: it takes the browser 30 ms, which a start can do without. */
+/** Created for the first stream, because this takes 30 ms, which would delay the start. */
 let characters: Intl.Segmenter | undefined;
 
-/** How much of what waits is shown in the time of a frame. */
+/** The share of the waiting text that is shown in each frame. */
 const SHARE = { streaming: 1 / 8, ended: 1 / 4 };
 const FRAME_MS = 1000 / 60;
 /**
- * A long text takes longer than that to draw. So many times as long the page then has for all else, such as what a
- * person types.
+ * If rendering a long text takes longer than a frame, the next step waits for this many times as long. So the page has
+ * time for other things, such as typing.
  */
 const REST = 3;
 const LONGEST_REST_MS = 500;
@@ -19,11 +19,11 @@ export interface SmoothStreamingInput {
   /** Everything received so far. */
   content: string;
   isStreaming: boolean;
-  /** Between two steps, in milliseconds. */
+  /** The minimum time between two steps, in milliseconds. */
   minDelay?: number;
 }
 
-/** Shows a text at once that doesn't go on from the last one, and everything that arrives outside a stream. */
+/** If the new text doesn't continue the last one, or isn't part of a stream, it is shown immediately. */
 export function useSmoothStreamingText({ content, isStreaming, minDelay = 10 }: SmoothStreamingInput): {
   displayedContent: string;
 } {
@@ -66,7 +66,7 @@ export function useSmoothStreamingText({ content, isStreaming, minDelay = 10 }: 
     }
   }, [content, isStreaming, state]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: it is drawn now
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs after each rendering of new text
   useEffect(() => {
     const now = performance.now();
     const tooLong = Math.max(0, now - state.lastStep - FRAME_MS);
@@ -77,10 +77,10 @@ export function useSmoothStreamingText({ content, isStreaming, minDelay = 10 }: 
   return { displayedContent: displayed };
 }
 
-/** Where the character ends that stands so far behind the start. */
+/** Returns the end of the character that is `count` code units after the start. */
 function endOfCharacter(text: string, start: number, count: number): number {
   characters ??= new Intl.Segmenter(LOCALES, { granularity: "grapheme" });
-  // Longer than any single character that people see.
+  // More code units than any visible character has.
   const margin = 64;
   const from = start + Math.max(0, count - margin);
   const found = characters.segment(text.slice(from, start + count + margin)).containing(start + count - 1 - from)!;

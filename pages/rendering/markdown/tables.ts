@@ -1,7 +1,7 @@
-// Tables may be very long. Like code, they are told from the rest without the parser, and drawn in groups of rows: a
-// table that grows is read again in its last group only.
+// Tables may be very long. They are recognised without the parser, and rendered in groups of rows. While a table grows,
+// only its last group is parsed again.
 
-/** With a stroke at the start of each line, and nothing right behind it. */
+/** A table whose lines all begin with "|" and that ends with an empty line or the text. */
 const TABLE =
   /(?<![^\n])\|[^\n]*\n\|[ \t]*:?-+:?[ \t]*(?:\|[ \t]*:?-+:?[ \t]*)*\|?[ \t]*(?:\n\|[^\n]*)*(?=\n?$|\n[ \t]*\n)/g;
 
@@ -10,7 +10,7 @@ export interface Table {
   text: string;
 }
 
-/** The next one; whether it stands in HTML or the like, the text before it tells. */
+/** Returns the next table. Callers have to check whether it is inside HTML or another block. */
 export function findTable(text: string, from: number): Table | undefined {
   TABLE.lastIndex = from;
   for (let found = TABLE.exec(text); found; found = TABLE.exec(text)) {
@@ -30,11 +30,11 @@ const GROUP = 50;
 
 export interface RowGroups {
   head: string;
-  /** Each with the head before it, without which it would be no table. */
+  /** Groups of rows, each with the table's head, without which it wouldn't be parsed as a table. */
   groups: readonly string[];
 }
 
-/** Undefined for any other block. */
+/** Returns undefined for blocks that aren't tables. */
 export function readTable(block: string): RowGroups | undefined {
   if (!block.startsWith("|") || findTable(block, 0)?.text.length !== block.length) return undefined;
   const head = block.split("\n", 2).join("\n");

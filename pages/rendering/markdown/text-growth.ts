@@ -1,12 +1,12 @@
-// Tells the parts of a text whether it is still being written. What takes long, such as guessing a language, waits for
-// the end.
+// Tells the parts of a text whether it is still being written. Slow work, such as guessing a programming language,
+// waits until the end.
 import { createContext, useEffect, useRef, useState } from "react";
 
 export const TextIsGrowingContext = createContext(false);
 
 const REST_MS = 300;
 
-/** False at first: a text from history is complete. */
+/** False at first, because a text from the history is complete. */
 export function useIsGrowing(text: string): boolean {
   const [restingText, setRestingText] = useState(text);
   const latest = useRef(text);

@@ -1,10 +1,10 @@
-// Plugins that replace pieces of plain text in a Markdown tree. Code keeps its text.
+// Plugins that replace parts of the plain text in a Markdown tree. Code doesn't change.
 import type { Link, Nodes, Paragraph, Parents, PhrasingContent, Root, Text } from "mdast";
 
-/** What stands in place of a text node; null leaves it alone. */
+/** Returns the nodes that replace a text node, or null to keep it. */
 export type SplitText = (node: Text) => PhrasingContent[] | null;
 
-/** Link texts are visited like any other text. */
+/** The texts of links are replaced too. */
 export function replaceTexts(tree: Root, split: SplitText): void {
   const visit = (node: Nodes) => {
     if ("children" in node) visitChildren(node);
@@ -25,7 +25,7 @@ export const textNode = (value: string): Text => ({ type: "text", value });
 
 export const linkNode = (url: string, text: string): Link => ({ type: "link", url, children: [textNode(text)] });
 
-/** A single newline in what a person wrote is meant as one. */
+/** Keeps single newlines in messages of people, which Markdown would ignore. */
 export function remarkSoftBreaks() {
   return (tree: Root) => replaceTexts(tree, ({ value }) => (value.includes("\n") ? withBreaks(value) : null));
 }
@@ -38,14 +38,14 @@ const withBreaks = (text: string) =>
       ...(piece ? [textNode(piece)] : []),
     ]);
 
-/** In these, raw HTML is a part of the text. */
+/** In these nodes, raw HTML is part of the text. */
 const LINES_OF_TEXT = ["paragraph", "heading", "tableCell"];
 
 const isLineBreak = (node: Nodes) => node.type === "html" && /^<br\s*\/?>$/i.test(node.value);
 
 /**
- * Raw HTML is shown as it was written. A block of it gets a paragraph, or it would stick to the text around it. A
- * table's cell has no other way to break its line.
+ * Shows raw HTML as text. A block of HTML gets its own paragraph, to separate it from other text. `<br>` still breaks
+ * lines, because it is the only way to do so in a table cell.
  */
 export function remarkHtmlParagraphs() {
   const breakLines = (parent: Parents) => {

@@ -1,4 +1,4 @@
-// A file that goes along with the next message, above the composer.
+// A file above the composer that will be sent with the next message.
 import { Paperclip, X } from "lucide-react";
 import { type MouseEvent, type ReactNode, useState } from "react";
 import { classNames } from "../../ui/class-names.ts";
@@ -17,9 +17,9 @@ interface AttachmentChipProps {
   previewUrl?: string;
   onRemove(): void;
   onClick?(): void;
-  /** Offers to edit a picture, and gets the result as a PNG data address. */
+  /** If given, pictures can be edited. Called with the result as a PNG data address. */
   onEditComplete?: (dataUrl: string) => void;
-  /** The pictures of the same row, to look at them one after the other. */
+  /** All pictures in the same row, so that the preview can go from one to the next. */
   imageSiblings?: readonly AttachmentSibling[];
   siblingIndex?: number;
 }

@@ -9,13 +9,13 @@ export function truncateFileName(name: string, limit = 20): string {
   return letters.length > limit ? `${letters.slice(0, limit - 3).join("")}...` : name;
 }
 
-/** The first names, and how many there are when some are left out. */
+/** Lists the first names and, if there are more, the total number. */
 export function formatFileList(names: readonly string[], limit = 3): string {
   const shown = names.slice(0, limit).join("、");
   return names.length > limit ? `${shown} 等 ${names.length} 个文件` : shown;
 }
 
-/** Null for a bare name; a root keeps its slash. */
+/** Returns null for a name without a folder. The root folder keeps its slash. */
 export function getDirectoryName(path: string): string | null {
   const end = Math.max(path.lastIndexOf("/"), path.lastIndexOf("\\"));
   if (end < 0) return null;

@@ -5,7 +5,9 @@ import { LoadingSpinner, type LoadingSpinnerProps } from "../../ui/spinner.tsx";
 interface ElapsedSpinnerProps {
   label?: string;
   animated?: boolean;
-  /** Counts from the moment it is first shown, or from the given one, in epoch milliseconds. */
+  /**
+   * With `true`, the time is counted from the first rendering, with a number from that time (in epoch milliseconds).
+   */
   showElapsed?: boolean | number;
   size?: LoadingSpinnerProps["size"];
   spinnerClassName?: string;
@@ -29,7 +31,7 @@ export function ElapsedSpinner(props: ElapsedSpinnerProps) {
 const TICK_MS = 100;
 const SHOWN_AFTER_MS = 1000;
 
-/** A clock of its own, so that only the digits are drawn again. */
+/** Has its own timer, so that only the time is rendered again. */
 export function ElapsedTime({ since, className }: { since: boolean | number; className?: string }) {
   const [firstShown, setFirstShown] = useState<number>();
   const [now, setNow] = useState(Date.now);
@@ -45,7 +47,7 @@ export function ElapsedTime({ since, className }: { since: boolean | number; cla
   return <span className={classNames("tabular-nums", className)}>({formatElapsed(elapsed)})</span>;
 }
 
-/** "12.3s", and from a minute on "1:05". */
+/** For example "12.3s", and "1:05" from one minute on. */
 export function formatElapsed(milliseconds: number): string {
   const seconds = milliseconds / 1000;
   if (seconds < 60) return `${seconds.toFixed(1)}s`;

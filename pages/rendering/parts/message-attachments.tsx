@@ -15,7 +15,7 @@ const saveImage = ({ localPath, filename }: AttachmentRecord) => {
 
 interface MessageAttachmentsProps {
   attachments: readonly AttachmentRecord[];
-  /** Offers to edit the pictures, and gets a result as a PNG data address. */
+  /** If given, pictures can be edited. Called with the result as a PNG data address. */
   onImageEditComplete?: (dataUrl: string) => void;
 }
 
@@ -68,7 +68,7 @@ export function MessageAttachments({ attachments, onImageEditComplete }: Message
 
 interface MessageAttachmentImageProps {
   attachment: AttachmentRecord;
-  /** The only thing attached: shown whole instead of as a square. */
+  /** The message has no other picture. It is shown completely instead of as a square. */
   isSingle: boolean;
   index: number;
   onOpen(index: number): void;

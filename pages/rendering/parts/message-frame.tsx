@@ -1,4 +1,4 @@
-// The frame of a message: who speaks, with which model and when; the body; and the buttons under it.
+// The frame of a message: who wrote it, with which model and when, the content, and the buttons below it.
 
 import { Check, Copy } from "lucide-react";
 import type { ComponentProps, ReactNode } from "react";
@@ -23,7 +23,7 @@ export function MessageItem({ from, className, ...props }: MessageItemProps) {
 
 interface MessageHeaderProps {
   model?: ReactNode;
-  /** Fills a square of 35 pixels. */
+  /** Should fill a square of 35 pixels. */
   logo?: ReactNode;
   time?: ReactNode;
   children?: ReactNode;
@@ -42,7 +42,7 @@ export function MessageHeader({ model, logo, time, children }: MessageHeaderProp
   );
 }
 
-/** Begins under the text of the header. */
+/** Aligned with the text of the header. */
 export function MessageContent({ className, ...props }: ComponentProps<"div">) {
   return (
     <div
@@ -56,7 +56,7 @@ export function MessageContent({ className, ...props }: ComponentProps<"div">) {
   );
 }
 
-/** Muted until somebody looks at them. */
+/** Pale until the pointer or the focus is on them. */
 export function MessageActions({ className, ...props }: ComponentProps<"div">) {
   return (
     <div
@@ -69,14 +69,14 @@ export function MessageActions({ className, ...props }: ComponentProps<"div">) {
   );
 }
 
-/** Says beside the actions how the run has ended. */
+/** Shows beside the actions how the run has ended. */
 export function MessageEnding({ children }: { children: string }) {
   return <span className="ml-1.5 rounded-md border border-line px-1.5 py-0.5 text-ink-soft text-xs">{children}</span>;
 }
 
 interface MessageActionProps extends ButtonProps {
   tooltip?: string;
-  /** What a screen reader says, in place of the tooltip. */
+  /** The label for screen readers, if it should differ from the tooltip. */
   label?: string;
 }
 

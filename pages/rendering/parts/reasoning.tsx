@@ -1,4 +1,4 @@
-// The thinking of a reply: a line that says how long it took, and opens to the text.
+// The model's thinking in a reply: a line with its duration, which expands to the text.
 import { Brain, ChevronDown } from "lucide-react";
 import { Collapsible } from "radix-ui";
 import {
@@ -20,7 +20,7 @@ interface ReasoningState {
   isStreaming: boolean;
   isOpen: boolean;
   setIsOpen(open: boolean): void;
-  /** In whole seconds; undefined when nobody measured. */
+  /** In whole seconds, or undefined if it wasn't measured. */
   duration: number | undefined;
 }
 
@@ -64,8 +64,8 @@ export function Reasoning(props: ReasoningProps) {
 function useThinkingTime(isStreaming: boolean, given: number | undefined): number | undefined {
   const [measured, setMeasured] = useState<number>();
   const startedAt = useRef<number>(undefined);
-  // A new value from outside goes before what was measured here.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
+  // A duration that is passed in takes precedence over the one that was measured here.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs when the given duration changes
   useEffect(() => setMeasured(undefined), [given]);
   useEffect(() => {
     if (isStreaming) {

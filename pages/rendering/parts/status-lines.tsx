@@ -1,4 +1,4 @@
-// Small signs of how a reply stands: it is being thought about, it grows, or it was stopped.
+// Small signs for the state of a reply: the model is thinking, the text is growing, or it was stopped.
 import "./parts.css";
 import { type ReactNode, useEffect, useState } from "react";
 import { classNames } from "../../ui/class-names.ts";
@@ -8,10 +8,10 @@ export function ThinkingIndicator({ startedAt }: { startedAt?: number }) {
   return <ElapsedSpinner label="正在思考..." size="sm" showElapsed={startedAt ?? true} />;
 }
 
-/** On a reply that the model couldn't finish. */
+/** Shown if the model couldn't finish the reply. */
 export const CUT_SHORT = "到了模型的长度上限，没有写完";
 
-/** The model's provider is busy, and is asked again by itself. */
+/** Shown while the model's provider is busy, with the time until the next attempt. */
 export function BusyNotice({ message, until }: { message: string; until: number }) {
   const [now, setNow] = useState(Date.now);
   useEffect(() => {
@@ -38,7 +38,7 @@ export function StoppedNotice() {
   );
 }
 
-/** Behind the last text of a reply that is still being written. */
+/** Shown after the text of a reply that is still being written. */
 export function StreamingCursor() {
   return <span aria-hidden className="ml-1 inline-block size-2 animate-breathe rounded-full bg-accent align-middle" />;
 }
@@ -49,7 +49,7 @@ interface ShimmerTextProps {
   children: ReactNode;
 }
 
-/** A light runs over the text while something is under way. */
+/** The text has a shimmering effect while something is in progress. */
 export function ShimmerText({ active = false, className, children }: ShimmerTextProps) {
   return <span className={classNames(active && "shimmer", className)}>{children}</span>;
 }

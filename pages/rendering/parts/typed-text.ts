@@ -1,6 +1,6 @@
-// People don't write Markdown, they type and paste: code, logs, formulas of a spreadsheet. Formatted is only what can
-// hardly be meant otherwise: code in backticks, lists, tables, links, formulas and bold words. All other signs and blanks
-// stay as they are.
+// People don't write Markdown, but type and paste texts such as code, logs and spreadsheet formulas. So only what is
+// certainly meant as formatting is formatted: code in backticks, lists, tables, links, formulas and bold words. All
+// other characters and blanks are shown unchanged.
 import type { List, Nodes, Root } from "mdast";
 import { markAddress } from "../markdown/bare-links.ts";
 import { isAbsoluteFilePath, isRelativeFileLink } from "../markdown/file-paths.ts";
@@ -9,10 +9,10 @@ import { removeHiddenMarks } from "../markdown/prepare-markdown.ts";
 import { changeProse } from "../markdown/prose.ts";
 import { findTable } from "../markdown/tables.ts";
 
-/** Keeps a piece of Markdown from being taken for text. */
+/** Marks a piece of Markdown as formatting, so that it isn't escaped. */
 type Keep = (syntax: string) => string;
 
-/** As Markdown that means just this. */
+/** Converts typed text to Markdown that is displayed in the same way. */
 export function typedToMarkdown(text: string): string {
   const shown = removeHiddenMarks(text).replace(/\r\n?/g, "\n").replaceAll("\x01", "\uFFFD");
   return changeProse(hideSigns(shown, WAVES), (prose) => {
@@ -25,7 +25,7 @@ export function typedToMarkdown(text: string): string {
   });
 }
 
-/** "~~~谢谢~~~" begins no code. */
+/** Text such as "~~~谢谢~~~" doesn't start a code block. */
 const WAVES = /^[ \t]*~{3,}(?=[^~\n].*~[ \t]*$)/gm;
 const SIGNS = /[\\*_~#>&<[|]|^[ \t]+|[ \t]+$|[ \t]{2,}|\t/g;
 const LINE_STARTS = /(?<=^[ \t]*)[-+=:]|(?<=^[ \t]*\d{1,9})[.)]/g;
@@ -33,7 +33,7 @@ const LINE_STARTS = /(?<=^[ \t]*)[-+=:]|(?<=^[ \t]*\d{1,9})[.)]/g;
 const LINK = /(?<![\w\])])(!?\[)([^[\]\n]*)\]\(((?:[^\0\n()]|\([^\0\n()]*\))+)\)/g;
 const ADDRESS = /(?<![A-Za-z])(?:https?:\/\/|www\.)[^\s<>*\0\x01]+/gi;
 const MAIL = /(?<![\w.+-])[\w.+-]+@[\w-]+(?:\.[\w-]+)+/g;
-/** Chinese has no blanks, so that bold words touch others. */
+/** There are no blanks between Chinese words, so bold text may be directly beside other words. */
 const WORD = "(?![\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Hangul}])[\\p{L}\\p{N}/]";
 const BOLD = new RegExp(
   `(?<!\\*|${WORD}\\.?)\\*\\*(?=[^\\s*/])((?:[^*\\n]|(?<!\\*)\\*(?!\\*))+)(?<=[^\\s/])\\*\\*(?!\\*|\\.?${WORD})`,
@@ -53,7 +53,7 @@ function markWords(text: string, keep: Keep): string {
     .replace(BOLD, (_piece, words: string) => `${keep("**")}${words}${keep("**")}`);
 }
 
-/** "handlers[0](event)" is none. */
+/** Not a link, for example: "handlers[0](event)". */
 const isTarget = (target: string) =>
   /^(?:https?:\/\/|www\.|mailto:|<)/i.test(target) || isAbsoluteFilePath(target) || isRelativeFileLink(target);
 
@@ -75,10 +75,10 @@ function markTables(text: string, keep: Keep): string {
 
 const ITEM = /^([ \t]*)([-*]|\d{1,9}\.) +(?=\S)/;
 
-/** A single line with a dash or number is no list, and neither are lines that begin indented, as pasted code does. */
+/** A single line with a dash or number isn't a list, and neither are indented lines, as in pasted code. */
 function markLists(lines: string[], keep: Keep): string[] {
   const marked: string[] = [];
-  /** Where the text of the last item begins; 0 outside of lists. */
+  /** The column where the text of the last item begins. 0 outside of lists. */
   let offset = 0;
   lines.forEach((line, index) => {
     const [marks, indent, sign] = ITEM.exec(line) ?? [];
@@ -93,7 +93,7 @@ function markLists(lines: string[], keep: Keep): string[] {
         marked.push(keep(line.slice(0, offset)) + line.slice(offset));
         return;
       }
-      // Otherwise the line would join the item above it.
+      // Without an empty line, this line would belong to the item above it.
       if (marked.at(-1)!.trim()) marked.push("");
       offset = 0;
     }
@@ -112,7 +112,7 @@ function hasNext(lines: string[], index: number, sign: string): boolean {
   return false;
 }
 
-/** Lists have the numbers that they were given. */
+/** Keeps the numbers that were typed for the items of a list. */
 export function remarkTypedNumbers() {
   return (tree: Root, file: { toString(): string }) => {
     const source = file.toString();

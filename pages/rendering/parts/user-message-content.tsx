@@ -13,29 +13,29 @@ const TOLERANCE_PX = 10;
 
 interface UserMessageContentProps {
   text: string;
-  /** An agent has written it, and in Markdown. */
+  /** The message was written by an agent, as Markdown. */
   isFromAgent?: boolean;
 }
 
-/** What a person wrote, with its mentions. A long text shows its beginning until it is opened. */
+/** A person's message with its mentions. If it is long, only the beginning is shown until it is expanded. */
 export const UserMessageContent = memo(({ text, isFromAgent }: UserMessageContentProps) => {
   const body = useRef<HTMLDivElement>(null);
   const markdown = useMemo(() => (isFromAgent ? text : typedToMarkdown(text)), [text, isFromAgent]);
   const [isLong, setIsLong] = useState(false);
   const [isExpanded, setIsExpanded] = useState(false);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another text has another height
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the height depends on the text
   useLayoutEffect(() => {
     const element = body.current!;
     const lineHeight = Number.parseFloat(getComputedStyle(element).lineHeight);
     setIsLong(element.scrollHeight > COLLAPSED_LINES * lineHeight + TOLERANCE_PX);
   }, [text]);
-  /** Someone may reach a link in the part that is cut off. */
+  /** A link in the hidden part may get the focus, so the message is expanded. */
   const showFocused = (event: FocusEvent) => {
     if (isLong && event.target.matches(":focus-visible")) setIsExpanded(true);
   };
   return (
     <div data-user-message-content className="min-w-0">
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: it is no control, it only looks where the focus goes */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: not a control, only observes the focus */}
       <div
         onFocus={showFocused}
         className={classNames(

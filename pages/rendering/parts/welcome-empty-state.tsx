@@ -2,12 +2,12 @@ import { MessagesSquare } from "lucide-react";
 import { classNames } from "../../ui/class-names.ts";
 
 interface WelcomeEmptyStateProps {
-  /** Who listens in place of the main agent. */
+  /** Shown instead of the main agent. */
   specialist?: { name: string; avatar: string };
   className?: string;
 }
 
-/** Stands in a conversation that has no message yet. */
+/** Shown in a conversation without messages. */
 export function WelcomeEmptyState({ specialist, className }: WelcomeEmptyStateProps) {
   return (
     <div

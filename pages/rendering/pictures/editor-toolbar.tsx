@@ -17,7 +17,7 @@ interface EditorToolbarProps {
   onTool(tool: Tool): void;
   onPen(pen: Pen): void;
   onRotate(): void;
-  /** Given while there is something to crop to. */
+  /** Undefined unless an area is selected. */
   onCrop?: () => void;
   onReset(): void;
   onCancel(): void;

@@ -1,4 +1,4 @@
-// Crops, turns and marks up one picture. It writes no file: the result goes to whoever opened it.
+// Crops, rotates and draws on a picture. It doesn't write a file: the result is passed to `onSave`.
 import { type PointerEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
@@ -17,12 +17,12 @@ import {
 
 const SMALLEST_CROP = 4;
 const SMALLEST_RECTANGLE = 2;
-/** Shows through where the picture is transparent. */
+/** Visible where the picture is transparent. */
 const CHECKERBOARD = "repeating-conic-gradient(#ffffff 0 25%, #e0e0e0 0 50%) 0 0 / 16px 16px";
 
 interface ImageEditorProps {
   src: string;
-  /** Gets the result as a PNG data address. */
+  /** Called with the result as a PNG data address. */
   onSave(dataUrl: string): void;
   onCancel(): void;
 }
@@ -30,7 +30,7 @@ interface ImageEditorProps {
 export function ImageEditor({ src, onSave, onCancel }: ImageEditorProps) {
   const canvas = useRef<HTMLCanvasElement>(null);
   const opened = useRef<HTMLImageElement>(null);
-  /** Where a selection began, or where the brush is. */
+  /** Where the current selection began, or the last point of the brush. */
   const pressed = useRef<Point>(null);
   const frame = useRef(0);
   const [layers, setLayers] = useState<Layers | null>(null);
@@ -101,7 +101,7 @@ export function ImageEditor({ src, onSave, onCancel }: ImageEditorProps) {
   const release = (event: PointerEvent) => {
     const start = pressed.current;
     if (!layers || !start || !event.isPrimary) return;
-    // A quick pointer has left the picture before it was seen at its edge.
+    // A fast pointer may have left the picture without an event at its edge.
     if (event.type !== "pointercancel") move(event);
     pressed.current = null;
     if (tool === "draw") show();

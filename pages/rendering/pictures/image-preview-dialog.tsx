@@ -1,5 +1,4 @@
-// Shows a picture, or several in turn, over the whole window, and lets the person edit it where the caller takes the
-// result.
+// Shows one or several pictures over the whole window. They can be edited if the caller accepts the result.
 import { ChevronLeft, ChevronRight, Download, Pencil, X } from "lucide-react";
 import { Dialog as Kit } from "radix-ui";
 import { type KeyboardEvent, lazy, type MouseEvent, Suspense, useState } from "react";
@@ -16,16 +15,16 @@ const LAYER = "col-start-1 row-start-1 flex flex-col items-center justify-center
 export interface GalleryItem {
   src: string;
   alt?: string;
-  /** Offers to save the picture. */
+  /** If given, the picture can be saved. */
   onSave?: () => void;
-  /** Offers to edit it, and gets the result as a PNG data address. */
+  /** If given, the picture can be edited. Called with the result as a PNG data address. */
   onEditComplete?: (dataUrl: string) => void;
 }
 
 interface ImagePreviewDialogProps extends Partial<GalleryItem> {
   open: boolean;
   onOpenChange(open: boolean): void;
-  /** In place of a single picture. */
+  /** If given, these are shown instead of a single picture. */
   images?: readonly GalleryItem[];
   index?: number;
   onIndexChange?: (index: number) => void;
@@ -58,7 +57,8 @@ export function ImagePreviewDialog(props: ImagePreviewDialogProps) {
     event.preventDefault();
     go(steps);
   };
-  // By the press, not by the click: a stroke that ends beside the picture must not throw the work away.
+  // Reacts to the press, not to the click: a stroke that ends beside the picture would otherwise close the dialog and
+  // lose the changes.
   const closeFromOutside = (event: MouseEvent) => {
     if (event.button === 0 && !(event.target as Element).closest("img, button, [data-stays-open]")) onOpenChange(false);
   };

@@ -1,5 +1,5 @@
-// Where things lie in a picture that is being edited. The picture itself is never turned: only what is shown and
-// delivered is.
+// Positions in a picture that is being edited. The edited picture itself is never rotated, only its display and the
+// result.
 
 export interface Size {
   width: number;
@@ -20,14 +20,14 @@ export function workingSize({ width, height }: Size): Size {
   return { width: Math.max(1, Math.round(width * factor)), height: Math.max(1, Math.round(height * factor)) };
 }
 
-/** Rotations are in degrees, clockwise, by quarter turns. */
+/** Rotations are in degrees, clockwise, and multiples of 90. */
 export function turnedSize({ width, height }: Size, rotation: number): Size {
   return rotation % 180 === 0 ? { width, height } : { width: height, height: width };
 }
 
 /**
- * `shown` is given in shares of the turned picture's width and height, so that neither zoom nor pixel ratio comes into
- * it.
+ * `shown` is a point in the rotated picture, as fractions of its width and height, so that neither the zoom nor the
+ * screen's resolution matters.
  */
 export function pointInPicture(shown: Point, picture: Size, rotation: number): Point {
   let { x, y } = shown;

@@ -1,5 +1,5 @@
-// The surfaces of the image editor: the picture, and above it what was drawn on it. A step that gets no surface is
-// given up.
+// The canvases of the image editor: the picture, and above it the drawing. A step is cancelled if the browser can't
+// create a canvas.
 import { type Area, type Point, type Size, turnedSize, workingSize } from "./picture-geometry.ts";
 
 type Surface = CanvasRenderingContext2D;
@@ -14,17 +14,17 @@ export interface Pen {
   width: number;
 }
 
-/** What the log says when a step cannot get the surface for the picture, or the one for the strokes. */
+/** The log messages if the canvas for the picture, or the one for the drawing, can't be created. */
 const FAILURES = {
   load: ["failed to get offscreen 2D context", "failed to get draw layer 2D context"],
   reset: ["handleReset failed to get 2D context", "handleReset failed to get draw layer 2D context"],
   crop: ["applyCrop failed to get 2D context", "applyCrop failed to get new draw layer 2D context"],
 } as const;
 
-/** Rejects also for a picture whose pixels the page may not read. */
+/** Also rejects if the page isn't allowed to read the picture's pixels. */
 export async function loadPicture(src: string): Promise<HTMLImageElement> {
   const picture = new Image();
-  // Local files have an origin of their own.
+  // Local files have a different origin than the page.
   picture.crossOrigin = "anonymous";
   picture.src = src;
   await picture.decode();
@@ -37,7 +37,7 @@ export function openLayers(picture: HTMLImageElement, step: "load" | "reset"): L
   return layers;
 }
 
-/** The strokes become a part of the picture. */
+/** The drawing becomes part of the cropped picture. */
 export function cropLayers(layers: Layers, area: Area): Layers | null {
   const cropped = createLayers({ width: Math.round(area.width), height: Math.round(area.height) }, "crop");
   const start = (wanted: number, room: number) => -Math.min(Math.round(wanted), room);
@@ -61,7 +61,7 @@ export function strokeRectangle({ strokes }: Layers, { x, y, width, height }: Ar
   strokes.strokeRect(x, y, width, height);
 }
 
-/** As a PNG data address. */
+/** Returns the result as a PNG data address. */
 export function exportLayers(layers: Layers, rotation: number): string | null {
   const result = createSurface(turnedSize(layers, rotation), "handleExport failed to get 2D context");
   if (result) drawTurned(result, layers, rotation);
@@ -72,11 +72,11 @@ export interface EditorView {
   layers: Layers;
   rotation: number;
   selection: Area | null;
-  /** What lies outside the selection is darkened. */
+  /** Darkens everything outside of the selection. */
   isCropping: boolean;
 }
 
-/** As large as the window allows, but never larger than the picture is. */
+/** The picture is shown as large as the window allows, but never enlarged. */
 export function showLayers(canvas: HTMLCanvasElement, { layers, rotation, selection, isCropping }: EditorView): void {
   const turned = turnedSize(layers, rotation);
   const { clientWidth, clientHeight } = document.documentElement;
@@ -106,7 +106,7 @@ export function showLayers(canvas: HTMLCanvasElement, { layers, rotation, select
   display.strokeRect(...box);
 }
 
-/** Leaves the target in the picture's own coordinates. */
+/** Draws the rotated picture. Afterwards, the target's coordinates are those of the unrotated picture. */
 function drawTurned(target: Surface, layers: Layers, rotation: number): void {
   const turned = turnedSize(layers, rotation);
   target.translate(turned.width / 2, turned.height / 2);

@@ -1,6 +1,6 @@
 import type { SyntheticEvent } from "react";
 
-/** For `onLoad`: a drawing without a size of its own takes the room that there is. */
+/** For `onLoad`: an SVG without a size fills the available width. */
 export function giveWidth({ currentTarget }: SyntheticEvent<HTMLImageElement>): void {
   if (currentTarget.width === 0) currentTarget.style.width = "100%";
 }

@@ -9,13 +9,13 @@ export function classifyOutputLine(line: string): "normal" | "error" {
   return ERROR_START.test(line) || ERROR_WORD.test(line) ? "error" : "normal";
 }
 
-/** Colours, movements of the cursor and window titles. */
+/** Colours, cursor movements and window titles. */
 const CONTROL_SEQUENCE = /\u001b(?:\][^\u0007\u001b]*(?:\u0007|\u001b\\)|\[[0-?]*[ -/]*[@-~]|[ -/]*[0-~])/g;
 
-/** A progress bar writes each of its steps over the last one. */
+/** Lines that were overwritten, as by a progress bar. */
 const OVERWRITTEN = /^[^\n]*\r(?=[^\r\n])/gm;
 
-/** What is left to read of an output that was meant for a terminal. */
+/** Returns the text that a terminal would show in the end. */
 export function readAsTerminal(output: string): string {
   return output.replace(CONTROL_SEQUENCE, "").replace(OVERWRITTEN, "");
 }
@@ -36,7 +36,7 @@ export function BashResultView({ input, result, isError }: ToolResultProps) {
           {shown.split("\n").map((line, index) => {
             const isErrorLine = isError || classifyOutputLine(line) === "error";
             return (
-              // biome-ignore lint/suspicious/noArrayIndexKey: a line is known by its place
+              // biome-ignore lint/suspicious/noArrayIndexKey: a line is identified by its index
               <div key={index} className={isErrorLine ? "text-(--terminal-error)" : undefined}>
                 {line || "\u200b"}
               </div>

@@ -1,18 +1,18 @@
-// Excerpts of files and diffs of texts. The viewer behind them is large: it is loaded with the first one that is
-// opened, and the plain text stands in its place until then.
+// Excerpts of files, and diffs of texts. The component that shows them is large, so it is loaded when it is first
+// needed. Until then, the plain text is shown.
 import { lazy, type ReactNode, Suspense } from "react";
 import type { NumberedText } from "./numbered-lines.ts";
 import { PlainBlock } from "./result-blocks.tsx";
 import type { TextEdit } from "./tool-input.ts";
 
 export interface CodeExcerptProps extends NumberedText {
-  /** Its extension chooses the colours. */
+  /** Its extension determines the language for the colours. */
   path: string;
 }
 
 export interface TextDiffProps extends TextEdit {
   path: string;
-  /** Where the text stands in its file. */
+  /** The line of the file at which the text begins. */
   startLine?: number;
 }
 

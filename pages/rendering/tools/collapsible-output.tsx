@@ -3,10 +3,10 @@ import { type ReactNode, useState } from "react";
 
 interface CollapsibleOutputProps {
   content: string | undefined;
-  /** Longer content shows its first lines only, until the person asks for the rest. */
+  /** If the content is longer than this, only its first lines are shown until the person expands it. */
   threshold?: number;
   previewLines?: number;
-  /** Draws the whole content or its beginning. */
+  /** Renders the whole content or its first lines. */
   render(text: string): ReactNode;
 }
 

@@ -1,4 +1,4 @@
-// How many lines a call has added and removed, as its diff shows them.
+// Counts the lines that a tool call has added and removed, as in its diff.
 import { readEdits, readText, shownToolName, type ToolInput } from "./tool-input.ts";
 
 export interface DiffStats {
@@ -6,7 +6,7 @@ export interface DiffStats {
   deletions: number;
 }
 
-/** Nothing where no line has changed. `textBefore` is what a new text has replaced. */
+/** Returns undefined if no line has changed. `textBefore` is the text that a new one has replaced. */
 export function getDiffStats(toolName: string, input: ToolInput, textBefore = ""): DiffStats | undefined {
   const known = counted.get(input);
   if (known?.textBefore === textBefore) return known.stats;
@@ -24,18 +24,21 @@ export function getDiffStats(toolName: string, input: ToolInput, textBefore = ""
   return stats;
 }
 
-/** A row is drawn many times. */
+/** A row is rendered many times, so the results are cached. */
 const counted = new WeakMap<ToolInput, { textBefore: string; stats: DiffStats | undefined }>();
 
-/** Beyond that, a text counts as written anew: to compare it would take too long. */
+/** If there are more changes, the whole text counts as replaced, because comparing it would take too long. */
 const MOST_CHANGES = 2000;
 
-/** The last line feed ends the last line, and begins none. */
+/** The last newline only ends the last line. */
 function linesOf(text: string): string[] {
   return text === "" ? [] : text.replace(/\r?\n$/, "").split(/\r?\n/);
 }
 
-/** By the shortest way from one text to the other: how far each diagonal comes with so many changes. */
+/**
+ * Finds the smallest number of changes between the two texts. For each number of changes, it computes how far each
+ * diagonal reaches.
+ */
 function countChangedLines(before: string[], after: string[]): DiffStats {
   let start = 0;
   while (start < before.length && start < after.length && before[start] === after[start]) start++;

@@ -1,7 +1,9 @@
-// Where in its file an edit was made, so that its diff can carry the file's own line numbers.
+// Finds the place of an edit in its file, so that the diff can show the file's line numbers.
 import type { FileDiffMetadata } from "@pierre/diffs";
 
-/** The line at which the new text stands, else the old one. Undefined unless the place is the only one. */
+/**
+ * Returns the line at which the new text, or else the old one, begins. Undefined if it occurs several times or never.
+ */
 export function locateEditLine(fileText: string, oldText: string, newText: string): number | undefined {
   const [file, before, after] = [fileText, oldText, newText].map((text) => text.replace(/\r\n?/g, "\n"));
   const place = onlyPlace(file!, after!) ?? onlyPlace(file!, before!);
@@ -13,7 +15,7 @@ function onlyPlace(text: string, part: string): number | undefined {
   return place >= 0 && text.indexOf(part, place + 1) < 0 ? place : undefined;
 }
 
-/** The diff as it looks when its first line is this one of the file. */
+/** Changes the diff's line numbers as if its first line were `line`. */
 export function shiftDiffLines(diff: FileDiffMetadata, line: number): FileDiffMetadata {
   const by = line - 1;
   if (by === 0) return diff;
@@ -25,11 +27,11 @@ export function shiftDiffLines(diff: FileDiffMetadata, line: number): FileDiffMe
       return `${minus}${Number(from) + by}${plus}${Number(to) + by}`;
     }),
   }));
-  // The viewer would show what it has kept for the same texts at another line.
+  // Without a different key, the viewer would reuse its cached result with the old line numbers.
   return { ...diff, hunks, cacheKey: `${diff.cacheKey}:${line}` };
 }
 
-/** Names a text in the keys of the diff viewer's cache. */
+/** Identifies a text in the keys of the diff viewer's cache. */
 export function hashText(text: string): string {
   let hash = 0;
   for (let index = 0; index < text.length; index++) hash = (Math.imul(hash, 31) + text.charCodeAt(index)) | 0;

@@ -7,7 +7,7 @@ import { getEditStartLine } from "./numbered-lines.ts";
 import { ErrorBlock, type ToolResultProps } from "./result-blocks.tsx";
 import { readEdits, readText, type TextEdit } from "./tool-input.ts";
 
-/** What an edit changed, at the lines where it stands in the file. Several replacements make several diffs. */
+/** The changes of an edit, with the file's line numbers. Each replacement has its own diff. */
 export function EditResultView({ input, result, isError, basePath }: ToolResultProps) {
   const path = readText(input, "file_path", "filePath", "path") ?? "file";
   const edits = readEdits(input);
@@ -18,7 +18,7 @@ export function EditResultView({ input, result, isError, basePath }: ToolResultP
   return (
     <div className="flex flex-col gap-2">
       {edits.map((edit, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: an edit is known by its place in the call
+        // biome-ignore lint/suspicious/noArrayIndexKey: an edit is identified by its index in the call
         <TextDiff key={index} path={path} {...edit} startLine={lines[index]} />
       ))}
     </div>
@@ -26,7 +26,8 @@ export function EditResultView({ input, result, isError, basePath }: ToolResultP
 }
 
 /**
- * Looks into the file for the edits' places, unless the call names its line. Without an answer a diff counts from 1.
+ * Returns the line at which each edit begins, from the call or else by searching the file. If it isn't found, the
+ * diff's numbers start at 1.
  */
 function useEditLines(
   edits: readonly TextEdit[],
@@ -38,7 +39,7 @@ function useEditLines(
   const [found, setFound] = useState<{ key: string; lines: (number | undefined)[] }>();
   const key = JSON.stringify([path, sessionId, basePath, edits]);
   const isAsked = givenLine === undefined && edits.length > 0;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for all that is read
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the key contains everything that is used
   useEffect(() => {
     if (!isAsked) return;
     let isWanted = true;
@@ -52,7 +53,7 @@ function useEditLines(
         if (!file || !isWanted) return;
         setFound({ key, lines: edits.map(({ oldText, newText }) => locateEditLine(file.content, oldText, newText)) });
       })
-      // An unreadable file only leaves the diffs without their place.
+      // If the file can't be read, the diffs have no line numbers of the file.
       .catch(() => {});
     return () => {
       isWanted = false;

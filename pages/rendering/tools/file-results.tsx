@@ -1,4 +1,4 @@
-// What searches in files gave: matches grouped by file, or a list of files.
+// The results of searches in files: matches grouped by file, or a list of files.
 import { baseName } from "../../rules/paths.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
 import { FileIcon } from "../chips/file-icon.tsx";
@@ -70,7 +70,7 @@ export function GlobResultView({ result, isError }: ToolResultProps) {
         previewLines={20}
         render={(shown) =>
           listed(shown).map((path, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: a path may stand there twice
+            // biome-ignore lint/suspicious/noArrayIndexKey: a path may occur twice
             <div key={index} className="flex items-center gap-1.5 py-px font-mono text-[12px]">
               <FileIcon name={baseName(path.replace(/\/$/, ""))} isDirectory={path.endsWith("/")} size={12} />
               <span className="select-text truncate" title={path}>

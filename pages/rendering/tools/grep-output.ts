@@ -1,4 +1,4 @@
-// The matches of a search in files, and the marks on what was found.
+// Reads the matches of a search in files, and highlights the matching text.
 import type { TextPiece } from "../marked-text.tsx";
 
 export interface GrepMatch {
@@ -12,7 +12,7 @@ export interface GrepGroup {
   matches: GrepMatch[];
 }
 
-/** Null when no line is a match. */
+/** Returns null if no line is a match. */
 export function parseGrepOutput(text: string): GrepGroup[] | null {
   const groups = new Map<string, GrepMatch[]>();
   for (const line of text.split("\n")) {
@@ -26,7 +26,7 @@ export function parseGrepOutput(text: string): GrepGroup[] | null {
 
 const LONGEST_LINE = 1000;
 
-/** The whole text in pieces, every match of the pattern marked. Patterns that could take for ever mark nothing. */
+/** Splits the text at the matches of the pattern. Patterns that could take very long aren't searched. */
 export function highlightPattern(text: string, pattern: string): TextPiece[] {
   const plain = [{ text, isMatch: false }];
   if (!pattern || text.length > LONGEST_LINE || isSlowPattern(pattern)) return plain;
@@ -48,7 +48,8 @@ export function highlightPattern(text: string, pattern: string): TextPiece[] {
 }
 
 /**
- * It repeats a group that itself holds a repetition or an alternative: there are too many ways to match the same text.
+ * Whether the pattern repeats a group that itself contains a repetition or an alternative. Such a pattern can match the
+ * same text in too many ways.
  */
 function isSlowPattern(pattern: string): boolean {
   // One entry for each open group: whether it can match in several ways.

@@ -1,7 +1,7 @@
 import { parseJsonObjectRows } from "./key-value-rows.ts";
 import { ErrorBlock, PlainOutput, RESULT_TEXT, type ToolResultProps } from "./result-blocks.tsx";
 
-/** For every tool without a view of its own: a table of what it answered, or the text. */
+/** For all tools without their own view. Shows a JSON object as a table, and everything else as text. */
 export function KeyValueResultView({ result, isError }: ToolResultProps) {
   if (isError) return <ErrorBlock text={result} />;
   const rows = parseJsonObjectRows(result);

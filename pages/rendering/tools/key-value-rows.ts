@@ -5,7 +5,7 @@ export interface KeyValueRow {
   value: string;
 }
 
-/** One row for each member, when the text is a JSON record. */
+/** Returns a row for each member of a JSON object, or null if the text isn't one. */
 export function parseJsonObjectRows(text: string): KeyValueRow[] | null {
   const record = parseJsonRecord(text);
   if (!record) return null;

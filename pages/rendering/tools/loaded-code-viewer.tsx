@@ -1,5 +1,5 @@
-// The viewer for excerpts and diffs, set up for the page's looks. Only what is in sight is drawn, and long texts are
-// coloured in workers, so that a file of thousands of lines opens at once.
+// The viewer for excerpts and diffs, with the page's styles. It only renders visible lines, and colours long texts in
+// workers, so that a file with thousands of lines opens immediately.
 import { type FileDiffMetadata, i18n, parseDiffFromFile } from "@pierre/diffs";
 import { File, FileDiff, Virtualizer, WorkerPoolContextProvider } from "@pierre/diffs/react";
 import { useAtomValue } from "jotai";
@@ -26,7 +26,7 @@ const WORKERS = {
   poolSize: 2,
   /** Shorter texts are coloured faster without a worker. */
   mainThreadMaxCharacters: 8000,
-  /** Their script is large: a busy computer needs more than the usual five seconds to start it. */
+  /** The worker's script is large, so a busy computer may need longer than the default of five seconds to start it. */
   workerInitializationTimeout: 30_000,
   workerFactory: () => new Worker(new URL("@pierre/diffs/worker/worker.js", import.meta.url), { type: "module" }),
 };
@@ -41,14 +41,16 @@ export function ViewerFrame({ children }: { children: ReactNode }) {
   );
 }
 
-/** Whoever scrolls it by keyboard hears what it is. The frame itself takes no attributes. */
+/**
+ * Adds a label for screen readers, because the frame can get the focus. The component itself doesn't accept attributes.
+ */
 function nameFrame(content: HTMLElement | null): void {
   const frame = content?.closest(".code-viewer");
   frame?.setAttribute("role", "group");
   frame?.setAttribute("aria-label", "文件内容");
 }
 
-/** Some colours of the themes are too close to the background to be read. */
+/** Some of the theme's colours have too little contrast with the background. */
 const COMMON_STYLES = `
   [data-line] span {
     color: light-dark(
@@ -59,7 +61,7 @@ const COMMON_STYLES = `
   [data-code]:focus-visible { outline: 2px solid var(--accent); outline-offset: -2px; }
 `;
 
-/** The viewer itself always counts from 1. Where only a part is drawn, its first row says which one it is. */
+/** The viewer always counts from 1. If it only renders a part, the first row contains its own number. */
 const countFrom = (line: number, digits: number) => `
   [data-gutter] { counter-reset: line ${line - 1}; }
   [data-column-number] { counter-increment: line; }
@@ -73,7 +75,7 @@ const countFrom = (line: number, digits: number) => `
   [data-column-number]::after { content: counter(line); display: inline-block; min-width: ${digits}ch; }
 `;
 
-/** The colours of changed lines are those of all diffs in the program. */
+/** Changed lines have the same colours as in all other diffs of the program. */
 export const CHANGES = `
   [data-line-type="change-addition"] { background-color: var(--added); }
   [data-line-type="change-deletion"] { background-color: var(--removed); }
@@ -120,7 +122,8 @@ export function LoadedDiff({ path, oldText, newText, startLine = 1 }: TextDiffPr
 function makeDiff(path: string, oldText: string, newText: string): FileDiffMetadata {
   const side = (version: string, contents: string) => ({
     name: path,
-    // Pieces of a file end anywhere. Nobody needs to be told that it isn't a newline.
+    // The excerpt may end within the file. Without a newline, the viewer would show a note that the file has none at
+    // its end.
     contents: contents && !contents.endsWith("\n") ? `${contents}\n` : contents,
     cacheKey: `${version}:${path}:${hashText(contents)}`,
   });

@@ -1,4 +1,4 @@
-// The excerpt that reading a file gave, with the line numbers of the file itself.
+// Reads the result of a tool that reads files, with the line numbers of the file.
 import { firstPresent, type ToolInput } from "./tool-input.ts";
 
 export interface NumberedText {
@@ -9,13 +9,13 @@ export interface NumberedText {
 
 const START_KEYS = ["offset", "start_line", "startLine", "line_number", "lineNumber"];
 
-/** A text counts when it reads as a number. */
+/** Also accepts numbers that are given as text. */
 export function getReadStartLine(input: ToolInput): number {
   const value = firstPresent(input, START_KEYS);
   return toLine(typeof value === "string" && value.trim() ? Number(value) : value) ?? 1;
 }
 
-/** Only what was given as a number: anything else makes the view look for the place itself. */
+/** Only accepts a number. For anything else, the view searches the file for the line. */
 export function getEditStartLine(input: ToolInput): number | undefined {
   return toLine(firstPresent(input, START_KEYS));
 }
@@ -24,7 +24,7 @@ function toLine(value: unknown): number | undefined {
   return Number.isFinite(value) ? Math.max(1, Math.floor(value as number)) : undefined;
 }
 
-/** Lines that all begin with their number, one after the other. Null for any other text. */
+/** Reads lines that begin with consecutive numbers. Returns null for any other text. */
 export function parseNumberedReadOutput(text: string, startLine: number): NumberedText | null {
   const lines = text.split("\n");
   const endsInNewline = lines.length > 1 && lines.at(-1) === "";
@@ -38,7 +38,7 @@ export function parseNumberedReadOutput(text: string, startLine: number): Number
     if (!match || !Number.isSafeInteger(number) || number < 1 || number !== first + index) return null;
     contents.push(match[2]!);
   }
-  // Some tools count the excerpt instead of the file.
+  // Some tools count from the start of the excerpt instead of the file.
   const raise = first === 1 && startLine > 1 ? startLine - 1 : 0;
   return {
     contents: [...contents, ...(endsInNewline ? [""] : [])].join("\n"),

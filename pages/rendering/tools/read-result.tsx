@@ -4,10 +4,10 @@ import { buildReadViewContent, getReadStartLine } from "./numbered-lines.ts";
 import { ErrorBlock, type ToolResultProps } from "./result-blocks.tsx";
 import { readText } from "./tool-input.ts";
 
-/** What the tool says about the rest of the file is no line of it. */
+/** A remark about the rest of the file that the tool adds at the end. */
 const REMARK = /\n\n\[(?:Showing lines|\d+ more lines) [^\]]*\]$/;
 
-/** A piece of a file, with its own line numbers. */
+/** A part of a file, with the file's line numbers. */
 export function ReadResultView({ input, result, isError }: ToolResultProps) {
   const path = readText(input, "file_path", "filePath") ?? "file";
   const startLine = getReadStartLine(input);

@@ -1,19 +1,19 @@
-// The plain forms in which the result of a tool can always be shown.
+// Simple components that can show the result of any tool.
 import type { ComponentProps } from "react";
 import { classNames } from "../../ui/class-names.ts";
 import { CollapsibleOutput } from "./collapsible-output.tsx";
 import type { ToolInput } from "./tool-input.ts";
 
-/** What every view of a result gets. */
+/** The properties of all components for results. */
 export interface ToolResultProps {
   toolName: string;
   input: ToolInput;
   result: string;
-  /** What the call itself says: the text is never searched for errors. */
+  /** Whether the call itself reports an error. The text isn't searched for errors. */
   isError: boolean;
-  /** What a new text has replaced. */
+  /** The file's previous content, if the call has replaced it. */
   textBefore?: string;
-  /** Where the relative paths of the session start. */
+  /** The folder where the session's relative paths start. */
   basePath?: string;
 }
 

@@ -1,4 +1,4 @@
-// The results of a web search, in whichever form the tool wrote them.
+// Reads the results of a web search in several formats.
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 
 export interface SearchResult {
@@ -9,7 +9,7 @@ export interface SearchResult {
 
 const SNIPPET_LENGTH = 200;
 
-/** Null for a text in no known form. The first form that fits decides. */
+/** Tries one format after another. Returns null if none fits. */
 export function parseWebSearchResults(text: string): SearchResult[] | null {
   return parseJsonResults(text) ?? parseNumberedLinks(text) ?? parseBlocks(text);
 }
@@ -34,7 +34,7 @@ function parseJsonResults(text: string): SearchResult[] | null {
 
 const NUMBERED_LINK = /^[ \t]*\d+\.[ \t]+\[(.*?)\]\((https?:\/\/\S+)\)[ \t\r]*$/gm;
 
-/** Links with a number, each followed by an excerpt and a score. */
+/** Reads numbered links, each followed by an excerpt and a score. */
 function parseNumberedLinks(text: string): SearchResult[] | null {
   const links = [...text.matchAll(NUMBERED_LINK)];
   if (links.length === 0) return null;
@@ -47,7 +47,7 @@ function parseNumberedLinks(text: string): SearchResult[] | null {
   });
 }
 
-/** Paragraphs, each with a title and an address on lines of their own. */
+/** Reads paragraphs that each have a title and an address on separate lines. */
 function parseBlocks(text: string): SearchResult[] | null {
   const blocks = text.split(/\n{2,}/).filter((block) => block.trim());
   if (blocks.length < 2) return null;

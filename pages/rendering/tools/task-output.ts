@@ -1,4 +1,4 @@
-// What the task tools answer: one task with its details, or the list of all. They write it as JSON or as text.
+// Reads the results of the task tools, which are JSON or text: one task with its details, or a list of tasks.
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { parseJson } from "@velmora/shared/utils/parse-json.ts";
 import { firstPresent, type ToolInput } from "./tool-input.ts";

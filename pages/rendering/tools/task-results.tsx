@@ -6,7 +6,7 @@ import { getTaskStatusLabel, parseTaskDetailsResult, parseTaskListResult } from 
 
 export interface TaskStatusStyle {
   label: string;
-  /** Text and background. */
+  /** Classes for the colours of the text and the background. */
   colour: string;
   icon: LucideIcon;
 }
@@ -65,7 +65,7 @@ export function TaskDetailsResultView(props: ToolResultProps) {
           <Link2 aria-hidden className="size-3.5" />
           关联块
           {blocks.map((block, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: a block may be named twice
+            // biome-ignore lint/suspicious/noArrayIndexKey: a reference may occur twice
             <Reference key={index}>{block}</Reference>
           ))}
         </p>
@@ -93,7 +93,7 @@ export function TaskListResultView(props: ToolResultProps) {
       </h4>
       <ul className="mt-1.5 flex flex-col gap-1">
         {tasks.map(({ id, status, subject }, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: nothing says that ids differ
+          // biome-ignore lint/suspicious/noArrayIndexKey: the ids may not be unique
           <li key={index} className="flex items-center gap-2 text-sm">
             <Reference>{`#${id}`}</Reference>
             <StatusPill status={status} isPulsing={status === "in_progress"} />

@@ -1,4 +1,4 @@
-// One tool call of a reply as a row that opens to what the call gave.
+// A tool call of a reply, as a row that expands to the call's result.
 import { ChevronRight, CircleX } from "lucide-react";
 import { useState } from "react";
 import { classNames } from "../../ui/class-names.ts";
@@ -15,7 +15,7 @@ interface ToolActivityItemProps {
   result?: string;
   isError?: boolean;
   isCompleted: boolean;
-  /** Lets the row slide in. The first rows of a list come in one after the other. */
+  /** Lets the row slide in. The first rows of a list appear one after another. */
   animate?: boolean;
   index?: number;
 }

@@ -1,4 +1,4 @@
-// The short remark behind a finished tool call.
+// The short remark after a finished tool call.
 import { shownToolName } from "./tool-input.ts";
 
 const FIXED = new Map([
@@ -8,7 +8,7 @@ const FIXED = new Map([
   ["Write", "已更新"],
 ]);
 
-/** Whether it failed is the caller's knowledge: the text is never searched for it. */
+/** `isError` comes from the caller, because the text isn't searched for errors. */
 export function getToolResultSummary(
   toolName: string,
   result: string | undefined,

@@ -1,4 +1,4 @@
-// What each tool is called, and its picture.
+// The name and icon of each tool.
 import {
   AppWindow,
   Bot,
@@ -137,7 +137,7 @@ const FACES = new Map<string, [label: string, icon: LucideIcon]>(
   }),
 );
 
-/** Names a tool whose picture stands alone. */
+/** The name of a tool, for places that only show its icon. */
 export function formatToolLabel(toolName: string): string {
   const face = FACES.get(shownToolName(toolName));
   if (face) return face[0];

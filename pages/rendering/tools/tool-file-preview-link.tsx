@@ -5,11 +5,11 @@ import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
 import { Tooltip } from "../../ui/tooltip.tsx";
 import { useBasePaths } from "../chips/base-paths.tsx";
 
-/** Opens the file of a tool call. It stands inside the call's row, which is a button itself and must not notice. */
+/** Opens the file of a tool call. It is inside the call's row, which is a button too and must not get the event. */
 export function ToolFilePreviewLink({ filePath }: { filePath: string | undefined }) {
   const sessionId = useAtomValue(currentAgentSessionIdAtom);
   const openFilePreview = useOpenFilePreview();
-  // The model may name the file from its working folder on.
+  // The model may give a path that is relative to its working folder.
   const basePaths = useBasePaths();
   if (!sessionId || !filePath) return null;
   const open = (event: SyntheticEvent) => {
@@ -22,7 +22,7 @@ export function ToolFilePreviewLink({ filePath }: { filePath: string | undefined
   };
   return (
     <Tooltip content="预览文件">
-      {/* biome-ignore lint/a11y/useSemanticElements: a button must not stand inside another */}
+      {/* biome-ignore lint/a11y/useSemanticElements: a button can't contain another button */}
       <span
         role="button"
         tabIndex={0}

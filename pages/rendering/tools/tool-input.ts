@@ -1,10 +1,9 @@
-// Reading the input of a tool call. It comes from a model: any member may be missing, or hold something else than it
-// should.
+// Reads the input of a tool call. A model has written it, so any member may be missing or have the wrong type.
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 
 export type ToolInput = Readonly<Record<string, unknown>>;
 
-/** Tools that are shown as others are. */
+/** Tools that are shown in the same way as another tool. */
 const SHOWN_AS = new Map([
   ["MultiEdit", "Edit"],
   ["PowerShell", "Bash"],
@@ -15,7 +14,9 @@ export function shownToolName(toolName: string): string {
   return SHOWN_AS.get(toolName) ?? toolName;
 }
 
-/** The first of the members that is there at all; one that holds no text hides those behind it. */
+/**
+ * Reads the first of these members that exists. Returns undefined if it isn't a text, even if a later member is one.
+ */
 export function readText(input: ToolInput, ...keys: string[]): string | undefined {
   const value = firstPresent(input, keys);
   return typeof value === "string" && value !== "" ? value : undefined;
@@ -31,17 +32,17 @@ export function firstPresent(input: ToolInput, keys: readonly string[]): unknown
   return key === undefined ? undefined : input[key];
 }
 
-/** Longer texts end in an ellipsis. */
+/** Longer texts are cut and end with an ellipsis. */
 export function cutText(text: string, length: number): string {
   return text.length > length ? `${text.slice(0, length)}…` : text;
 }
 
-/** The file that the call works on. */
+/** The file that the call reads or changes. */
 export function getToolInputPath(input: ToolInput): string | undefined {
   return readText(input, "file_path", "filePath", "path", "notebook_path");
 }
 
-/** The folder of a skill whose description the path leads to. */
+/** If the path is a skill's SKILL.md, returns the name of the skill's folder. */
 export function getSkillNameFromPath(path: string): string | undefined {
   return /(?:^|\/)skills\/([^/]+)\/SKILL\.md$/i.exec(path.replaceAll("\\", "/"))?.[1];
 }
@@ -51,7 +52,7 @@ export interface TextEdit {
   newText: string;
 }
 
-/** What an edit replaces: one text, or several in turn. */
+/** The replacements of an edit. */
 export function readEdits(input: ToolInput): TextEdit[] {
   const entries = Array.isArray(input.edits) ? input.edits.filter(isRecord) : [];
   const edits = (entries.length > 1 ? entries : [input]).flatMap((entry): TextEdit[] => {

@@ -27,7 +27,7 @@ const VIEWS = new Map<string, ComponentType<ToolResultProps>>([
   ["TaskList", TaskListResultView],
 ]);
 
-/** What a tool call gave, in the form that suits the tool. */
+/** The result of a tool call, shown by the tool's own component if there is one. */
 export function ToolResultContent(props: Omit<ToolResultProps, "isError"> & { isError?: boolean }) {
   const View = VIEWS.get(shownToolName(props.toolName)) ?? KeyValueResultView;
   return <View {...props} isError={props.isError ?? false} />;

@@ -14,31 +14,31 @@ describe("an excerpt of a file", () => {
     ["  98→def\n  99→  x", 98, ["def\n x", 98, 99]],
     ["1\ta\n2\tb", 100, ["a\nb", 100, 101]],
     ["100\ta", 100, ["a", 100, 100]],
-  ])("reads the numbers of %j from line %i on", (text, start, [contents, first, last]) => {
+  ])("reads the numbers in %j for a call that starts at line %i", (text, start, [contents, first, last]) => {
     const expected = { contents, lineNumberStart: first, maxLineNumber: last };
     expect(parseNumberedReadOutput(text, start)).toEqual(expected);
   });
 
-  it.each(["1\ta\n3\tb", "1\ta\nremark", "", "0\ta"])("takes %j for plain text", (text) => {
+  it.each(["1\ta\n3\tb", "1\ta\nremark", "", "0\ta"])("treats %j as plain text", (text) => {
     expect(parseNumberedReadOutput(text, 5)).toBeNull();
     expect(buildReadViewContent(text, 5)).toMatchObject({ contents: text, lineNumberStart: 5 });
   });
 
-  it("starts where the call says", () => {
+  it("starts at the line that is given in the call", () => {
     expect(getReadStartLine({ offset: "7.9", line_number: 3 })).toBe(7);
     expect([getReadStartLine({ offset: "x" }), getReadStartLine({ offset: -2 })]).toEqual([1, 1]);
     expect([getEditStartLine({ offset: 57 }), getEditStartLine({ offset: "57" })]).toEqual([57, undefined]);
   });
 });
 
-it("finds the place of an edit only where there is no other", () => {
+it("finds the place of an edit only if its text occurs once", () => {
   const file = "one\r\ntwo\r\nthree\r\ntwo";
   expect(locateEditLine(file, "x", "three")).toBe(3);
   expect(locateEditLine(file, "one\ntwo", "gone")).toBe(1);
   expect([locateEditLine(file, "gone", "two"), locateEditLine(file, "", "")]).toEqual([undefined, undefined]);
 });
 
-it("moves a diff to its line, hunk headers included", () => {
+it("moves a diff to its line in the file, including the headers of its hunks", () => {
   const side = (contents: string) => ({ name: "a", contents });
   const diff = parseDiffFromFile(side("a\nb\n"), side("a\nc\nd\n"));
   const [hunk] = shiftDiffLines(diff, 10).hunks;
@@ -46,7 +46,7 @@ it("moves a diff to its line, hunk headers included", () => {
   expect(hunk!.hunkSpecs).toMatch(/^@@ -10,2 \+10,3 @@/);
 });
 
-describe("matches", () => {
+describe("search matches", () => {
   it("are grouped by their file", () => {
     const text = "C:\\a b.ts:3: x:y\nsrc/b.ts:1-\nC:\\a b.ts:12:z\n2 matches";
     expect(parseGrepOutput(text)).toEqual([
@@ -76,7 +76,7 @@ describe("matches", () => {
     ["a+b", "[(+]+b", "a[+b]"],
   ])("in %s, %s marks %s", (text, pattern, result) => expect(marked(text, pattern).join("")).toBe(result));
 
-  it.each(["(\\w+\\s?)+$", "((a|b)c)*", "(?:x(?<y>a{2,}))+", "(a?a?){20}"])("%s never takes long", (pattern) => {
+  it.each(["(\\w+\\s?)+$", "((a|b)c)*", "(?:x(?<y>a{2,}))+", "(a?a?){20}"])("never take long for %s", (pattern) => {
     const text = "a".repeat(40);
     expect(marked(`${text}!`, pattern)).toEqual([`${text}!`]);
   });
@@ -84,7 +84,7 @@ describe("matches", () => {
   it("aren't marked in very long lines", () => expect(marked("a".repeat(1001), "a")).toHaveLength(1));
 });
 
-it("tells the lines of an error", () => {
+it("recognises the lines of an error", () => {
   const lines = ["Warning: old", "x exception y", "Traceback (most recent call last)", "errors: 0", " error: x"];
   expect(lines.map(classifyOutputLine)).toEqual(["error", "error", "error", "normal", "normal"]);
 });
@@ -97,7 +97,7 @@ it.each([
   expect(readAsTerminal(output)).toBe(shown);
 });
 
-describe("search results", () => {
+describe("web search results", () => {
   it.each([
     [
       'Results for "x"\n\n## Links\n1. [A](https://a.cn/1)\n   first\n   second\n   score: 0.9\n2. [ ](https://b.cn)\r\n',
@@ -117,7 +117,7 @@ describe("search results", () => {
   ])("are read from %j", (text, results) => expect(parseWebSearchResults(text)).toEqual(results));
 });
 
-describe("tasks", () => {
+describe("reading task results", () => {
   it.each([
     ['{"task":{"taskId":7,"title":"写","blocks":[12,"#13"," "]}}', { id: "7", subject: "写", blocks: ["#12", "#13"] }],
     ["{}", { blocks: [] }],
@@ -126,7 +126,7 @@ describe("tasks", () => {
       { id: "7", subject: "写文档", status: "in_progress", blocks: [] },
     ],
     ["nothing of the kind", null],
-  ])("have the details of %j", (text, task) => expect(parseTaskDetailsResult(text)).toEqual(task));
+  ])("finds the details in %j", (text, task) => expect(parseTaskDetailsResult(text)).toEqual(task));
 
   it.each([
     ['{"tasks":[{"id":1,"name":"a"},{"id":2},7]}', [{ id: "1", subject: "a", status: "pending" }]],
@@ -138,14 +138,14 @@ describe("tasks", () => {
       ],
     ],
     ['[{"id":1}]', null],
-  ])("are listed in %j", (text, tasks) => expect(parseTaskListResult(text)).toEqual(tasks));
+  ])("finds the list in %j", (text, tasks) => expect(parseTaskListResult(text)).toEqual(tasks));
 
-  it("refer to others in several ways", () => {
+  it("accepts references to other tasks in several forms", () => {
     expect(["12, #13", " N/A ", 5, true].map(normalizeTaskBlocks)).toEqual([["#12", "#13"], [], ["#5"], []]);
   });
 });
 
-it("makes rows of a record only", () => {
+it("makes rows only of a JSON object", () => {
   expect(parseJsonObjectRows('{"a":"x","b":{"c":1}}')).toEqual([
     { key: "a", value: "x" },
     { key: "b", value: '{\n  "c": 1\n}' },

@@ -49,11 +49,11 @@ it.each<[toolName: string, input: ToolInput, label: string]>([
   ["mcp__s1", { query: "x" }, "mcp__s1 x"],
   ["BrowserNavigate", { url: "https://a.cn" }, "BrowserNavigate https://a.cn"],
   ["constructor", { __proto__: null, _id: "x" }, "constructor"],
-])("titles %s with %j", (toolName, input, label) => {
+])("shows a title for %s with the input %j", (toolName, input, label) => {
   expect(getToolCallTitle(toolName, input)).toMatchObject({ label, loadingLabel: `正在${label}...` });
 });
 
-it("counts the lines that edits and new texts change, and no others", () => {
+it("counts only the lines that have changed", () => {
   expect(getDiffStats("Edit", { old_string: "a\nb\nc", new_string: "a\nB\nc\nd\n", _intent: "x" })).toEqual({
     additions: 2,
     deletions: 1,
@@ -86,13 +86,13 @@ it.each<[toolName: string, result: string, badge: string | undefined]>([
   ["Bash", " \n", undefined],
   ["MultiEdit", "ok", "已更新"],
   ["TaskGet", "x", undefined],
-])("remarks on %s: %s", (toolName, result, badge) => {
+])("marks %s with the result %j as %s", (toolName, result, badge) => {
   expect(getToolResultSummary(toolName, result)).toBe(badge);
   expect(getToolResultSummary(toolName, result, true)).toBe("失败");
 });
 
-describe("names and files", () => {
-  it("labels tools, those of MCP servers in capitals", () => {
+describe("names and files of tools", () => {
+  it("shows the names of tools, and those of MCP servers in capitals", () => {
     expect(["Read", "mcp__files__read_text", "mcp__files", "x"].map(formatToolLabel)).toEqual([
       "读取文件",
       "FILES / READ_TEXT",
@@ -103,7 +103,7 @@ describe("names and files", () => {
     expect(getToolIcon("mcp__files")).not.toBe(getToolIcon("x"));
   });
 
-  it("takes the first path member that is there", () => {
+  it("takes the first member for a path that exists", () => {
     expect(getToolInputPath({ file_path: null, path: "a" })).toBe("a");
     expect(getToolInputPath({ file_path: 1, path: "a" })).toBeUndefined();
   });
@@ -114,7 +114,7 @@ describe("names and files", () => {
     ["mcp__a__b", { x: 1 }, "a / b", "上线", false],
     ["BrowserClose", { tab: 1 }, "Browser Close", "browser_close", false],
     ["Deploy", { x: 0 }, " ", "上线", false],
-  ])("says whether %s %j needs its label", (toolName, input, label, title, shown) => {
+  ])("decides whether %s %j needs the tool's name before its title", (toolName, input, label, title, shown) => {
     expect(shouldShowToolIntent(toolName, input, label, title)).toBe(shown);
   });
 });

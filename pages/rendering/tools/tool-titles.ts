@@ -1,16 +1,15 @@
-// The one line that says what a tool call does: the agent's own words for it when there are any, else the tool and what
-// it works on.
+// The title of a tool call: the agent's own description if there is one, otherwise the tool and what it is used on.
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
 import { lastSegment } from "../markdown/file-paths.ts";
 import { cutText, getSkillNameFromPath, readNumber, readText, shownToolName, type ToolInput } from "./tool-input.ts";
 
-/** A path that ends in a slash stays whole. */
+/** The last part of a path. A path that ends with a slash isn't shortened. */
 const nameOf = (path: string) => lastSegment(path) || path;
 
 export interface ToolCallTitle {
   label: string;
-  /** While the call runs. */
+  /** Shown while the call is running. */
   loadingLabel: string;
 }
 
@@ -22,7 +21,7 @@ export function getToolCallTitle(toolName: string, input: ToolInput): ToolCallTi
   return { label, loadingLabel: `正在${label}...` };
 }
 
-/** As a search for the folder; the session's own folder needs no name. */
+/** Describes the listing of a folder like a search for it. The session's own folder isn't named. */
 function listedFolder(input: ToolInput): ToolInput {
   const folder = readText(input, "path", "file_path");
   return folder === "." ? {} : { pattern: folder };
@@ -30,14 +29,14 @@ function listedFolder(input: ToolInput): ToolInput {
 
 const INTENT_LENGTH = 96;
 
-/** What the agent itself says the call is for. Shell commands may say it in their description. */
+/** The agent's own description of the call. For shell commands, it may be in the member "description". */
 export function getToolIntent(toolName: string, input: ToolInput): string | undefined {
   const keys = ["_intent", ...(shownToolName(toolName) === "Bash" ? ["description"] : [])];
   const intent = keys.map((key) => readText(input, key)?.trim()).find(Boolean);
   return intent && cutText(intent, INTENT_LENGTH);
 }
 
-/** A title with what is known, else without it. */
+/** Adds the value to the title, or returns `fallback` if there is none. */
 const titled = (prefix: string, value: string | undefined, fallback: string, length = Number.POSITIVE_INFINITY) =>
   value === undefined ? fallback : prefix + cutText(value, length);
 
@@ -189,7 +188,7 @@ function describeRead(input: ToolInput): string {
 
 const SUMMARY_LENGTH = 60;
 
-/** Tools without a title of their own, those of MCP servers among them. */
+/** For tools without their own title, including those of MCP servers. */
 function describeOther(toolName: string, input: ToolInput): string {
   const mcp = splitMcpName(toolName);
   const name = mcp ? `${mcp.server.toUpperCase()} / ${mcp.tool}` : toolName;
@@ -204,7 +203,7 @@ export function splitMcpName(toolName: string): { server: string; tool: string }
 
 const TELLING_KEYS = ["description", "prompt", "query", "command", "name", "subject", "path", "file_path", "url"];
 
-/** The text of the input that says most about the call. */
+/** The text in the input that describes the call best. */
 export function pickInputSummary(input: ToolInput): string | undefined {
   const telling = TELLING_KEYS.map((key) => readText(input, key)).find(Boolean);
   if (telling) return telling;
@@ -214,7 +213,7 @@ export function pickInputSummary(input: ToolInput): string | undefined {
     | undefined;
 }
 
-/** Whether the tool's own label stands before the title: only where it adds something. */
+/** Whether to show the tool's name before the title. It is left out if it adds nothing. */
 export function shouldShowToolIntent(toolName: string, input: ToolInput, toolLabel: string, title: string): boolean {
   if (toolName.startsWith("mcp__") || !Object.entries(input).some(isMeaningful)) return false;
   if (!toolLabel.trim() || !title.trim()) return false;

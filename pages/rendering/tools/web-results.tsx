@@ -28,7 +28,7 @@ export function WebSearchResultView({ result, isError }: ToolResultProps) {
   );
 }
 
-/** The page as Markdown. */
+/** The content of a web page, as Markdown. */
 export function WebFetchResultView({ result, isError }: ToolResultProps) {
   if (isError) return <ErrorBlock text={result} />;
   return (

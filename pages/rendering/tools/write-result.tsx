@@ -4,7 +4,7 @@ import { TextDiff } from "./code-viewer.tsx";
 import { ErrorBlock, type ToolResultProps } from "./result-blocks.tsx";
 import { readText } from "./tool-input.ts";
 
-/** In a new file every line is an added one. */
+/** The written text as a diff with the previous one. For a new file, all lines are added. */
 export function WriteResultView({ input, result, isError, textBefore = "" }: ToolResultProps) {
   const [path, content] = [readText(input, "file_path"), readText(input, "content")];
   if (isError) return <ErrorBlock text={result} />;
