@@ -152,7 +152,7 @@ function NewSideQuestion({ sessionId }: { sessionId: string }) {
   useEffect(() => startButton.current?.focus(), []);
   const start = () => {
     setIsStarting(true);
-    create(sessionId, NEW_CHAT_TITLES.besideWork)
+    create(sessionId, NEW_CHAT_TITLES.besideSession)
       .catch((error) => toast.error(`问答没能打开：${getIpcErrorMessage(error, "请稍后再试")}`))
       .finally(() => setIsStarting(false));
   };

@@ -154,7 +154,7 @@ type UsageEvent = PersonalUsageSnapshot["events"][number];
 
 async function summarize(lines: AsyncIterable<string> | Iterable<string>) {
   const sums = { bytes: 0, count: 0, runsStarted: 0, runsFinished: 0, unreadableLines: 0 };
-  const works = new Set<string>();
+  const sessions = new Set<string>();
   const events: UsageEvent[] = [];
   for await (const line of lines) {
     sums.bytes += Buffer.byteLength(line) + 1;
@@ -165,12 +165,12 @@ async function summarize(lines: AsyncIterable<string> | Iterable<string>) {
       continue;
     }
     sums.count++;
-    if (event.sessionId) works.add(event.sessionId);
+    if (event.sessionId) sessions.add(event.sessionId);
     if (event.type === "run.started") sums.runsStarted++;
     if (event.type === "run.finished") sums.runsFinished++;
     if (events.push(event) > SHOWN_EVENTS) events.shift();
   }
-  return { ...sums, workCount: works.size, events: events.reverse() };
+  return { ...sums, workCount: sessions.size, events: events.reverse() };
 }
 
 /** Undefined if the line isn't a valid record. */

@@ -11,9 +11,9 @@ import {
   toggleWorkspaceSkill,
 } from "../lib/skills/workspace-skills.ts";
 import { getSessionCapabilities } from "../lib/specialists/session-capabilities.ts";
-import { projectHolder } from "../lib/tools/mcp-config.ts";
+import { workspaceHolder } from "../lib/tools/mcp-config.ts";
 import { getWorkspaceCapabilities } from "../lib/tools/workspace-capabilities.ts";
-import { getProjectFilesPath } from "../lib/workspaces/workspace-index.ts";
+import { getWorkspaceFilesPath } from "../lib/workspaces/workspace-index.ts";
 import {
   getEditableWorkspaceMcpConfig,
   getWorkspaceMcpConfig,
@@ -33,8 +33,8 @@ export const agentCapabilityHandlers = ({ services }: IpcContext) =>
     "agent:get-mcp-config": (_from, slug) => getEditableWorkspaceMcpConfig(slug),
     async "agent:save-mcp-config"(_from, slug, config, expected) {
       if (!saveWorkspaceMcpConfig(slug, config, expected)) return false;
-      const servers = buildMcpServers(getWorkspaceMcpConfig(slug).servers, { cwd: getProjectFilesPath(slug) });
-      await services.mcpServers.hold(projectHolder(slug), servers, await getEffectiveProxyUrl());
+      const servers = buildMcpServers(getWorkspaceMcpConfig(slug).servers, { cwd: getWorkspaceFilesPath(slug) });
+      await services.mcpServers.hold(workspaceHolder(slug), servers, await getEffectiveProxyUrl());
       return true;
     },
     async "agent:set-builtin-mcp-enabled"(_from, slug, id, enabled) {
@@ -44,7 +44,7 @@ export const agentCapabilityHandlers = ({ services }: IpcContext) =>
     },
     async "agent:test-mcp-server"(_from, name, entry, slug) {
       // The folder in which a run would start the server.
-      const cwd = slug === undefined ? undefined : getProjectFilesPath(slug);
+      const cwd = slug === undefined ? undefined : getWorkspaceFilesPath(slug);
       const [launch = entry] = Object.values(buildMcpServers({ [name]: { ...entry, enabled: true } }, { cwd }));
       return services.mcpServers.test(name, launch, await getEffectiveProxyUrl());
     },

@@ -1,8 +1,8 @@
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { setActiveWorktree } from "../lib/access/active-worktree.ts";
 import { resolveAttachableFile } from "../lib/files/attachable-file.ts";
-import { createProject } from "../lib/orchestrator/create-project.ts";
-import { deleteProject } from "../lib/orchestrator/delete-project.ts";
+import { createWorkspaceWithSession } from "../lib/orchestrator/create-workspace.ts";
+import { deleteWorkspaceWithSessions } from "../lib/orchestrator/delete-workspace.ts";
 import { toSessionView } from "../lib/sessions/session-view.ts";
 import * as lifecycle from "../lib/workspace-setup/workspace-lifecycle.ts";
 import * as attachedPaths from "../lib/workspaces/attached-paths.ts";
@@ -12,7 +12,7 @@ import {
   listAgentWorkspacesWithProjectRootStatus,
   withProjectRootStatus,
 } from "../lib/workspaces/project-root-status.ts";
-import { getAgentWorkspace, getProjectFilesPath } from "../lib/workspaces/workspace-index.ts";
+import { getAgentWorkspace, getWorkspaceFilesPath } from "../lib/workspaces/workspace-index.ts";
 import type { IpcContext, SomeHandlers } from "./handlers.ts";
 
 export function agentWorkspaceHandlers({ services }: IpcContext) {
@@ -30,7 +30,7 @@ export function agentWorkspaceHandlers({ services }: IpcContext) {
     },
     "agent:create-workspace": async (_from, input) => watched(await lifecycle.createAgentWorkspace(input)),
     async "agent:create-project"(_from, input, channelId, modelId) {
-      const { workspace, session } = await createProject(input, { channelId, modelId }, services);
+      const { workspace, session } = await createWorkspaceWithSession(input, { channelId, modelId }, services);
       return { workspace, session: toSessionView(session) };
     },
     "agent:update-workspace": async (_from, id, updates) =>
@@ -43,7 +43,7 @@ export function agentWorkspaceHandlers({ services }: IpcContext) {
     },
     "agent:restore-workspace-project-root": async (_from, id) =>
       watched(await lifecycle.restoreAgentWorkspaceProjectRoot(id)),
-    "agent:delete-workspace": (_from, id) => deleteProject(id, services),
+    "agent:delete-workspace": (_from, id) => deleteWorkspaceWithSessions(id, services),
     "agent:reorder-workspaces": (_from, orderedIds) => lifecycle.reorderAgentWorkspaces(orderedIds),
 
     "agent:get-workspace-memory-summary": (_from, slug) => autoMemory.getWorkspaceMemorySummary(slug),
@@ -71,7 +71,7 @@ export function agentWorkspaceHandlers({ services }: IpcContext) {
       attachedPaths.detachWorkspaceFile(workspaceSlug, filePath),
     "agent:get-workspace-directories": (_from, slug) => attachedPaths.getWorkspaceAttachedDirectories(slug),
     "agent:get-workspace-attached-files": (_from, slug) => attachedPaths.getWorkspaceAttachedFiles(slug),
-    "agent:get-workspace-files-path": (_from, slug) => getProjectFilesPath(slug),
+    "agent:get-workspace-files-path": (_from, slug) => getWorkspaceFilesPath(slug),
 
     "agent:get-worktree-repos": (_from, slug) => attachedPaths.getWorktreeRepos(slug),
     "agent:add-worktree-repo": (_from, slug, repo) => attachedPaths.addWorktreeRepo(slug, repo),

@@ -5,7 +5,7 @@ import type { CoreServices } from "../ipc/handlers.ts";
 import { isNamedFolder } from "../lib/access/named-folders.ts";
 import { createPathGuard } from "../lib/access/path-guard.ts";
 import { requestTitle } from "../lib/adapters/models/direct-requests.ts";
-import { bringBackAskingWorks } from "../lib/approvals/put-away-works.ts";
+import { bringBackAskingSessions } from "../lib/approvals/put-away-sessions.ts";
 import { onBotsChanged } from "../lib/bridges/bot-store.ts";
 import { ManagedBrowser } from "../lib/browser/managed-browser.ts";
 import { listConversations, onConversationsChanged } from "../lib/chat/conversation-index.ts";
@@ -86,7 +86,7 @@ export async function connectServices({
   });
   agent.onRunEnded(watcher.flush);
   agent.onRunEnded(({ sessionId }) => void mcpServers.release(runHolder(sessionId)));
-  agents.events.on(bringBackAskingWorks(sessions));
+  agents.events.on(bringBackAskingSessions(sessions));
   const bots = createBots({ agents, getMainWindow }, host.power);
   const automations = createAutomations(agents, bots, host.app.test);
   const delegations = new Delegations(agents);
@@ -97,8 +97,8 @@ export async function connectServices({
     workflows,
     bots: bots.hooks,
     teams: createTeamEdition(),
-    deleteProjectAutomations(projectId) {
-      automations.store.deleteAutomations(({ workspaceId }) => workspaceId === projectId);
+    deleteWorkspaceAutomations(id) {
+      automations.store.deleteAutomations(({ workspaceId }) => workspaceId === id);
     },
     cancelBrowserSession: (sessionId) => browser.cancelSession(sessionId),
     hideComputerUseOverlay: (sessionId) => computerUse.hideOverlay(sessionId),

@@ -9,11 +9,11 @@ const DAY_MS = 24 * 60 * 60 * 1000;
 
 /** Runs now, and then once a day. */
 export function startAutoArchive(context: StartContext): void {
-  archiveOldWork(context);
-  setInterval(archiveOldWork, DAY_MS, context).unref();
+  archiveOldSessions(context);
+  setInterval(archiveOldSessions, DAY_MS, context).unref();
 }
 
-function archiveOldWork({ services }: StartContext): void {
+function archiveOldSessions({ services }: StartContext): void {
   try {
     const archiveAfterDays = getSetting("archiveAfterDays");
     if (archiveAfterDays <= 0) return;
@@ -33,7 +33,7 @@ export function startStorageCleanup({ services }: StartContext): void {
 }
 
 /** Tells the person that the list of projects was restored, since some data, such as names, may be missing. */
-export function tellOfRebuiltProjects({ host: { notify } }: StartContext): void {
+export function tellOfRebuiltWorkspaces({ host: { notify } }: StartContext): void {
   if (!wasWorkspaceListRebuilt() || !notify.available()) return;
   notify.show({
     title: "Velmora已修复项目列表",

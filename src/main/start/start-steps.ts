@@ -27,7 +27,12 @@ import { startAllBridges } from "./bots.ts";
 import { watchChatTools } from "./chat-tools.ts";
 import { connectServices } from "./connect-services.ts";
 import { openHandedFile } from "./handed-file.ts";
-import { removeDeadAttachments, startAutoArchive, startStorageCleanup, tellOfRebuiltProjects } from "./housekeeping.ts";
+import {
+  removeDeadAttachments,
+  startAutoArchive,
+  startStorageCleanup,
+  tellOfRebuiltWorkspaces,
+} from "./housekeeping.ts";
 import { openInvitation } from "./invitation-link.ts";
 import { importOlderEdition } from "./older-edition.ts";
 import { revokeRemoteControl, setupRemoteControl } from "./remote-control.ts";
@@ -133,7 +138,7 @@ export const START_STEPS: readonly StartStep[] = [
     run: ({ services }) => services.automations.scheduler.startScheduler(),
   },
   { name: "initAutoUpdater", isolated: true, channels: true, when: ({ host }) => host.app.packaged, run: startUpdater },
-  { name: "tellOfRebuiltProjects", isolated: true, run: tellOfRebuiltProjects },
+  { name: "tellOfRebuiltWorkspaces", isolated: true, run: tellOfRebuiltWorkspaces },
   { name: "startAutoArchive", isolated: true, run: startAutoArchive },
   { name: "removeDeadAttachments", isolated: true, run: removeDeadAttachments },
 ];

@@ -20,7 +20,7 @@ export function isDefaultAgentSessionTitle(title: string): boolean {
 /** A chat's says how it was begun. */
 export const NEW_CHAT_TITLES = {
   plain: "新对话",
-  besideWork: "工作旁的问答",
+  besideSession: "工作旁的问答",
   aboutHistory: "历史选区问答",
   aboutFile: "预览选区问答",
   aboutNotes: "草稿选区问答",

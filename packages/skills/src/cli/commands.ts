@@ -2,9 +2,9 @@
 import { holdsAllWords, searchWords } from "@velmora/shared/utils/search-words.ts";
 import { type Command, type Options, Problem, requireNames } from "../shared/commands.ts";
 import { readRange } from "../shared/ranges.ts";
-import { isSession, listProjects, listSessions, mayHold, openSession, type Session } from "./sessions.ts";
+import { isSession, listSessions, listWorkspaces, mayHold, openSession, type Session } from "./sessions.ts";
 import { shorten, type Turn } from "./turns.ts";
-import { exportText, outlineLine, projectName, searchLines, timeText } from "./views.ts";
+import { exportText, outlineLine, searchLines, timeText, workspaceName } from "./views.ts";
 
 /** In characters. A longer export would fill a good part of the agent's context unasked. */
 const LONGEST_EXPORT = 40_000;
@@ -21,7 +21,7 @@ export const SESSION_COMMANDS: Record<string, Command> = {
       const { length } = exportText(session, session.turns);
       return [
         `标题：${session.title}`,
-        `项目：${projectName(session)}`,
+        `项目：${workspaceName(session)}`,
         `创建：${timeText(session.createdAt)}`,
         `更新：${timeText(session.updatedAt)}`,
         `轮数：${session.turns.length}`,
@@ -68,14 +68,14 @@ export const SESSION_COMMANDS: Record<string, Command> = {
   list: {
     usage: "[--project 项目的 slug]",
     options: { project: { type: "string" } },
-    run(names, { project }) {
+    run(names, { project: workspace }) {
       requireNames(names, []);
-      const slugs = listProjects().map(({ slug }) => slug);
-      if (typeof project === "string" && !slugs.includes(project)) {
-        throw new Problem(`没有项目 ${project}。现有：${slugs.join("、") || "无"}。`);
+      const slugs = listWorkspaces().map(({ slug }) => slug);
+      if (typeof workspace === "string" && !slugs.includes(workspace)) {
+        throw new Problem(`没有项目 ${workspace}。现有：${slugs.join("、") || "无"}。`);
       }
       const sessions = listSessions()
-        .filter((session) => project === undefined || session.project?.slug === project)
+        .filter((session) => workspace === undefined || session.workspace?.slug === workspace)
         .sort(newestFirst);
       const lines = sessions.slice(0, LISTED_SESSIONS).map(sessionLine);
       if (sessions.length > lines.length) lines.push(`共 ${sessions.length} 个会话，以上是最近的 ${lines.length} 个。`);
@@ -87,7 +87,7 @@ export const SESSION_COMMANDS: Record<string, Command> = {
 const newestFirst = (one: Session, other: Session) => (other.updatedAt ?? 0) - (one.updatedAt ?? 0);
 
 const sessionLine = (one: Session) =>
-  [one.id, shorten(one.title ?? "", 60), projectName(one), timeText(one.updatedAt)].join(" ｜ ");
+  [one.id, shorten(one.title ?? "", 60), workspaceName(one), timeText(one.updatedAt)].join(" ｜ ");
 
 /** The sessions whose title and talk together hold all the words, with the first turns that do. */
 function searchAll(sessions: readonly Session[], text: string): string {

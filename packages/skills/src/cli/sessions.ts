@@ -9,23 +9,23 @@ import { Problem } from "../shared/commands.ts";
 import { toPath } from "../shared/files.ts";
 import { splitTurns, type Turn } from "./turns.ts";
 
-export interface Project {
+export interface Workspace {
   id: string;
   slug: string;
   name: string;
 }
 
 export type Session = Pick<AgentSessionMeta, "id" | "title"> &
-  Partial<Pick<AgentSessionMeta, "createdAt" | "updatedAt">> & { project?: Project };
+  Partial<Pick<AgentSessionMeta, "createdAt" | "updatedAt">> & { workspace?: Workspace };
 
-export function listProjects(): Project[] {
-  return readIndex<Project>("agent-workspaces.json", "workspaces");
+export function listWorkspaces(): Workspace[] {
+  return readIndex<Workspace>("agent-workspaces.json", "workspaces");
 }
 
 export function listSessions(): Session[] {
-  const projects = new Map(listProjects().map((project) => [project.id, project]));
+  const workspaces = new Map(listWorkspaces().map((workspace) => [workspace.id, workspace]));
   const records = readIndex<AgentSessionMeta>("agent-sessions.json", "sessions");
-  return records.map((record) => ({ ...record, project: projects.get(record.workspaceId ?? "") }));
+  return records.map((record) => ({ ...record, workspace: workspaces.get(record.workspaceId ?? "") }));
 }
 
 export function isSession(name: string, sessions: readonly Session[]): boolean {

@@ -8,8 +8,8 @@ const REQUEST_START = 60;
 const AROUND_MATCH = 40;
 const ATTACHED_FILES = /^<attached_files>[\s\S]*?<\/attached_files>/;
 
-export function projectName({ project }: Session): string {
-  return project ? `${project.name}（${project.slug}）` : "无项目";
+export function workspaceName({ workspace }: Session): string {
+  return workspace ? `${workspace.name}（${workspace.slug}）` : "无项目";
 }
 
 export const timeText = (time: number | undefined) => minuteText(time ?? Number.NaN);

@@ -3,8 +3,8 @@
 import type { RemoteEvent } from "@velmora/shared/types/remote-control.ts";
 import { Connection, STATE_TEXTS } from "./connection.page.ts";
 import { element } from "./dom.page.ts";
-import { createWorkList } from "./work-list.page.ts";
-import { createWorkScreen } from "./work-screen.page.ts";
+import { createSessionList } from "./session-list.page.ts";
+import { createSessionScreen } from "./session-screen.page.ts";
 
 export interface Screen {
   root: HTMLElement;
@@ -37,8 +37,8 @@ const connection = new Connection(pairing.get("sid") ?? "", pairing.get("key") ?
 function show(): void {
   const { sessionId, title = "" } = history.state ?? {};
   screen = sessionId
-    ? createWorkScreen(connection, sessionId, title)
-    : createWorkList(connection, pairing.get("name") ?? "", ({ id, title }) => {
+    ? createSessionScreen(connection, sessionId, title)
+    : createSessionList(connection, pairing.get("name") ?? "", ({ id, title }) => {
         history.pushState({ sessionId: id, title }, "");
         show();
       });

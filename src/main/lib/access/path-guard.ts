@@ -15,7 +15,7 @@ import {
   getWorkspaceAttachedFiles,
   getWorktreeRepos,
 } from "../workspaces/attached-paths.ts";
-import { getAgentWorkspace, listAgentWorkspaces, resolveProjectFilesPath } from "../workspaces/workspace-index.ts";
+import { getAgentWorkspace, listAgentWorkspaces, resolveWorkspaceFilesPath } from "../workspaces/workspace-index.ts";
 
 export interface PathGuard {
   /** Links are resolved first. False if the path doesn't exist. */
@@ -60,7 +60,7 @@ export function createPathGuard(sessions: Sessions): PathGuard {
       ...attachedFiles,
       ...(activeWorktree ? [activeWorktree.path] : []),
       ...slugsOf(access).flatMap((slug) => [
-        resolveProjectFilesPath(slug),
+        resolveWorkspaceFilesPath(slug),
         ...getWorkspaceAttachedDirectories(slug),
         ...getWorkspaceAttachedFiles(slug),
       ]),
@@ -84,11 +84,11 @@ export function createPathGuard(sessions: Sessions): PathGuard {
     const isWithin = (root: string) => entry !== undefined && isUnder(entry, root);
     if (!entry || !roots(access).some(isWithin) || shownFolders().some(isWithin)) return "outside";
     const workspaces = realPath(getAgentWorkspacesDir())!;
-    const projects = listAgentWorkspaces().map(({ slug }) => resolveProjectFilesPath(slug));
-    const holdsProject = [workspaces, sessionFolder(access), ...projects].some(
+    const folders = listAgentWorkspaces().map(({ slug }) => resolveWorkspaceFilesPath(slug));
+    const holdsWorkspace = [workspaces, sessionFolder(access), ...folders].some(
       (folder) => folder && isPathWithinRoot(realPath(folder) ?? folder, entry),
     );
-    return holdsProject || dirname(entry) === workspaces ? "whole-project" : "allowed";
+    return holdsWorkspace || dirname(entry) === workspaces ? "whole-project" : "allowed";
   }
 
   async function isAllowedWithWorktrees(path: string, access: FileAccess = {}): Promise<boolean> {

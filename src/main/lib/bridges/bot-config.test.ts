@@ -36,10 +36,10 @@ afterEach(() => {
 
 test("tells when a chat chooses its bot's project, so that an open form doesn't put the old one back", () => {
   const { id } = saveDingTalkBotConfig(DINGTALK);
-  const projects: unknown[] = [];
-  onTestFinished(onBotsChanged(() => projects.push(dingTalkBots.find(id)?.defaultWorkspaceId)));
+  const workspaces: unknown[] = [];
+  onTestFinished(onBotsChanged(() => workspaces.push(dingTalkBots.find(id)?.defaultWorkspaceId)));
   dingTalkBots.setDefaultWorkspace(id, "chosen");
-  expect(projects).toEqual(["chosen"]);
+  expect(workspaces).toEqual(["chosen"]);
 });
 
 test("a save keeps the secret and the admitted senders that it doesn't name; its defaults only for Feishu", () => {

@@ -10,7 +10,7 @@ import { resolveAgentSessionWorkspacePath } from "../storage/config-paths.ts";
 import {
   getAgentWorkspace,
   listAgentWorkspacesByUpdatedAt,
-  resolveProjectFilesPath,
+  resolveWorkspaceFilesPath,
 } from "../workspaces/workspace-index.ts";
 import { getWorkspaceMcpConfig } from "../workspaces/workspace-mcp.ts";
 import type { BridgeNeeds } from "./bridge-needs.ts";
@@ -217,7 +217,7 @@ export interface ChatState {
     mcpServers: Switchable[];
     skills: Switchable[];
     folder: string;
-    projectFiles: string[];
+    workspaceFiles: string[];
     sessionFiles: string[];
   };
 }
@@ -240,7 +240,7 @@ export function lookUpChatState(
   const { name, slug } = workspace;
   const { servers } = getWorkspaceMcpConfig(slug);
   const indentedTree = (root: string) => buildFileTree(root, tree).map((line) => `  ${line}`);
-  const folder = resolveProjectFilesPath(slug);
+  const folder = resolveWorkspaceFilesPath(slug);
   return {
     session,
     workspace: {
@@ -250,7 +250,7 @@ export function lookUpChatState(
       mcpServers: Object.entries(servers).map(([name, { enabled }]) => ({ name, enabled: enabled !== false })),
       skills: getAllWorkspaceSkills(slug).map(({ name, enabled }) => ({ name, enabled })),
       folder,
-      projectFiles: indentedTree(folder),
+      workspaceFiles: indentedTree(folder),
       sessionFiles: indentedTree(resolveAgentSessionWorkspacePath(slug, sessionId)),
     },
   };

@@ -79,7 +79,7 @@ export function chatStateReply({ session, workspace }: ChatState): string {
         `项目: ${workspace.name} (${workspace.slug})`,
         ...section("MCP Servers:", workspace.mcpServers.map(switchLine)),
         ...section("Skills:", workspace.skills.map(switchLine)),
-        ...section(`项目文件（项目根目录: ${workspace.folder}）:`, workspace.projectFiles),
+        ...section(`项目文件（项目根目录: ${workspace.folder}）:`, workspace.workspaceFiles),
         ...section("工作文件:", workspace.sessionFiles),
       ]
     : ["项目: 未设置"];

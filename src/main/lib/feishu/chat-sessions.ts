@@ -9,13 +9,13 @@ import {
 import { DEFAULT_WORKSPACE_SLUG } from "../workspaces/workspace-paths.ts";
 import { type FeishuContext, type FeishuMessageContext, resolveDefaults } from "./feishu-context.ts";
 
-type Work = Pick<FeishuChatBinding, "sessionId" | "workspaceId" | "channelId" | "modelId">;
+type SessionOfChat = Pick<FeishuChatBinding, "sessionId" | "workspaceId" | "channelId" | "modelId">;
 type Chat = Pick<FeishuMessageContext, "chatId" | "chatType" | "senderOpenId" | "groupName">;
 
 export function bindChat(
   context: FeishuContext,
   chat: Chat,
-  work: Work,
+  session: SessionOfChat,
   source: FeishuChatBinding["source"] = "feishu",
 ) {
   const { chatId, senderOpenId: userId, chatType, groupName } = chat;
@@ -25,7 +25,7 @@ export function bindChat(
     chatId,
     botId,
     userId,
-    ...work,
+    ...session,
     source,
     chatType,
     groupName,

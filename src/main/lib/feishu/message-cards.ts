@@ -131,7 +131,7 @@ export function buildChatStateCard({ session, workspace }: ChatState): FeishuCar
         `**项目**: ${workspace.name} (\`${workspace.slug}\`)`,
         ...switches("**MCP Servers**:", workspace.mcpServers),
         ...switches("**Skills**:", workspace.skills),
-        ...section(`**项目文件**（项目根目录: \`${workspace.folder}\`）:`, workspace.projectFiles),
+        ...section(`**项目文件**（项目根目录: \`${workspace.folder}\`）:`, workspace.workspaceFiles),
         ...section("**工作文件**:", workspace.sessionFiles),
       ]
     : ["**项目**: 未设置"];

@@ -147,7 +147,7 @@ export class RunOutput {
 
   async #sendReply(chatId: string, duration: number): Promise<void> {
     const { messenger, directory } = this.#context;
-    const subtitle = nameChatWork(this.#context, chatId, this.sessionId)?.join(" · ") ?? "";
+    const subtitle = nameChatSession(this.#context, chatId, this.sessionId)?.join(" · ") ?? "";
     if (!this.#text.trim()) {
       return messenger.answer(chatId, [subtitle, "Agent 已完成（无文本输出）"].filter(Boolean).join(" | "));
     }
@@ -184,13 +184,13 @@ function toEndState(state: CardRunState, how: OutputEnd): CardRunState {
 
 /** Names the session that a message is about. Empty if the chat uses another one now. */
 export function resolveContextPrefix(context: FeishuContext, chatId: string, sessionId: string): string {
-  const names = nameChatWork(context, chatId, sessionId);
+  const names = nameChatSession(context, chatId, sessionId);
   return names ? `[${names[0]}]->[${names[1]}]：` : "";
 }
 
-function nameChatWork({ bindings, needs }: FeishuContext, chatId: string, sessionId: string) {
+function nameChatSession({ bindings, needs }: FeishuContext, chatId: string, sessionId: string) {
   const binding = bindings.get(chatId);
   if (binding?.sessionId !== sessionId) return undefined;
-  const project = getAgentWorkspace(binding.workspaceId)?.name ?? "默认项目";
-  return [project, needs.agents.sessions.getAgentSessionMeta(sessionId)?.title || shortId(sessionId)] as const;
+  const workspace = getAgentWorkspace(binding.workspaceId)?.name ?? "默认项目";
+  return [workspace, needs.agents.sessions.getAgentSessionMeta(sessionId)?.title || shortId(sessionId)] as const;
 }

@@ -124,8 +124,8 @@ export class SessionMirror {
     const groupName = buildSessionMirrorGroupName(session);
     const chatId = await context.api.createGroup(groupName, senderOpenId);
     if (context.stopped.aborted) return;
-    const work = { sessionId, workspaceId, channelId, modelId: modelForSession(session, channelId, defaults.modelId) };
-    bindChat(context, { chatId, chatType: "group", senderOpenId, groupName }, work, "session-mirror");
+    const bound = { sessionId, workspaceId, channelId, modelId: modelForSession(session, channelId, defaults.modelId) };
+    bindChat(context, { chatId, chatType: "group", senderOpenId, groupName }, bound, "session-mirror");
     log.info(`已创建镜像群 "${groupName}": session=${shortId(sessionId)}`);
   }
 

@@ -35,7 +35,7 @@ export interface WatchRule {
 }
 
 /** For a project's folder and for attached ones. */
-export const projectRule: WatchRule = {
+export const folderRule: WatchRule = {
   entersFolder: (name) => !isNoise(name) || isGitFolder(name),
   isNews: (name) => !isNoise(name) || GIT_STATE.test(name),
 };

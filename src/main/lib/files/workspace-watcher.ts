@@ -7,7 +7,7 @@ import type { HostWindow } from "../../../host/host.ts";
 import { getAgentWorkspacesDir } from "../storage/config-paths.ts";
 import { tellOfChange } from "./changed-files.ts";
 import { type TreeWatch, watchTree } from "./tree-watch.ts";
-import { changesCapabilities, projectRule, type WatchRule, workspacesRule } from "./watch-rules.ts";
+import { changesCapabilities, folderRule, type WatchRule, workspacesRule } from "./watch-rules.ts";
 
 const DEBOUNCE_MS = 300;
 /** Changes are sent after this time at the latest, even if a program writes a log file without a pause. */
@@ -97,7 +97,7 @@ export function createWorkspaceWatcher(options: WorkspaceWatcherOptions): Worksp
     try {
       watchBelow(
         path,
-        projectRule,
+        folderRule,
         (name) => tell(files, join(path, name)),
         (reason) => {
           console.warn(`[附加目录监听] 监听中断，等待目录恢复: ${path} (${errorMessage(reason)})`);

@@ -155,8 +155,8 @@ async function* findLoopRecords(owners: Owners): AsyncGenerator<Orphan> {
 }
 
 async function* findSessionFolders(owners: Owners): AsyncGenerator<Orphan> {
-  for (const project of (await listEntries(getAgentWorkspacesDir())).filter(isFolder)) {
-    for (const entry of (await listQuietly(pathOf(project))).filter(isFolder)) {
+  for (const workspace of (await listEntries(getAgentWorkspacesDir())).filter(isFolder)) {
+    for (const entry of (await listQuietly(pathOf(workspace))).filter(isFolder)) {
       const { name } = entry;
       const isOwned = ({ sessionIds, slugs }: Owners) => sessionIds.has(name) || slugs.has(name);
       if (name.startsWith(".") || WORKSPACE_METADATA_DIRS.has(name) || isOwned(owners)) continue;

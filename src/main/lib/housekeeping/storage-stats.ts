@@ -45,7 +45,7 @@ const CATEGORIES: readonly Category[] = [
     key: "workspaces",
     label: "项目与会话数据",
     measure: () =>
-      sizeOfSubfolders(getAgentWorkspacesDir(), async (project) => sizeOfEntries(await listQuietly(project))),
+      sizeOfSubfolders(getAgentWorkspacesDir(), async (workspace) => sizeOfEntries(await listQuietly(workspace))),
   },
   { key: "conversations", label: "对话记录", measure: () => getDirSize(getConversationsDir()) },
   { key: "attachments", label: "附件文件", measure: () => getDirSize(getAttachmentsDir()) },

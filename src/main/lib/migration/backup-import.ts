@@ -25,7 +25,7 @@ import { workspacePath } from "../workspaces/workspace-paths.ts";
 import { ENTRIES, listOf, type MigrationWorkspaceEntry, stripDeviceBoundSessionFields } from "./archive-format.ts";
 import type { MigrationNeeds } from "./migration-needs.ts";
 import { importAgents, importLibrarySkills, importMemories } from "./personal-import.ts";
-import { renameProjectFolder } from "./renamed-paths.ts";
+import { renameWorkspaceFolder } from "./renamed-paths.ts";
 import {
   checkAttachedPaths,
   findLocalMatch,
@@ -187,7 +187,7 @@ async function importSessions(
     const transcript = join(archive.tempDir, ENTRIES.transcript(id));
     if (!target || known.has(id) || !(await statusOf(transcript))?.isFile()) continue;
     known.add(id);
-    await renameProjectFolder(transcript, slug, workspacePath(target.slug), archive.manifest.sourceHomeDir);
+    await renameWorkspaceFolder(transcript, slug, workspacePath(target.slug), archive.manifest.sourceHomeDir);
     await copyWholeFile(transcript, getAgentSessionMessagesPath(id), { move: true });
     const folder = join(archive.tempDir, ENTRIES.sessionFolder(id));
     if (await isFolder(folder)) await copyFiles(folder, workspacePath(target.slug, id), { move: true });

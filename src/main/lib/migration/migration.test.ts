@@ -450,9 +450,9 @@ describe("import", () => {
     });
     await expect(importFile(filePath).finally(mend)).rejects.toThrow();
     for (const sessions of [1, 0]) expect(await importFile(filePath)).toMatchObject({ sessions });
-    const [project, ...others] = listAgentWorkspaces();
-    expect([project!.name, others]).toEqual(["账本", []]);
-    expect(readFiles(workspacePath(project!.slug, "workspace-files"))).toMatchObject({ "一月.txt": "一" });
+    const [workspace, ...others] = listAgentWorkspaces();
+    expect([workspace!.name, others]).toEqual(["账本", []]);
+    expect(readFiles(workspacePath(workspace!.slug, "workspace-files"))).toMatchObject({ "一月.txt": "一" });
   });
 
   test("a waiting import outlives the clean-up and a late cancel, but not the loss of its folder or its account", async () => {

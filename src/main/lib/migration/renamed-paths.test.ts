@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { findProjectFolder } from "./renamed-paths.ts";
+import { findWorkspaceFolder } from "./renamed-paths.ts";
 
 test.each([
   ["below a home with a blank", "/Users/lin wang/.velmora/a", "/Users/lin wang", "/", "图.png: "],
@@ -9,6 +9,6 @@ test.each([
 ])("the project's folder is found %s", (_, root, home, separator, before) => {
   const folder = [root, "agent-workspaces", "shop"].join(separator);
   const json = JSON.stringify({ text: `${before}${folder}${separator}s1${separator}图.png` });
-  expect(findProjectFolder(json, "shop", home)).toBe(folder);
-  expect(findProjectFolder(json, "sho", home)).toBeUndefined();
+  expect(findWorkspaceFolder(json, "shop", home)).toBe(folder);
+  expect(findWorkspaceFolder(json, "sho", home)).toBeUndefined();
 });

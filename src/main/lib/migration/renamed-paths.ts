@@ -4,14 +4,14 @@ import { readFile, writeFile } from "node:fs/promises";
 import { rewriteSourceToDest } from "@velmora/shared/utils/moved-folder.ts";
 
 /** Changes the unpacked transcript. `folder` is the project's folder on this machine. */
-export async function renameProjectFolder(
+export async function renameWorkspaceFolder(
   transcript: string,
   slug: string,
   folder: string,
   home: string,
 ): Promise<void> {
   const text = await readFile(transcript, "utf8");
-  const source = findProjectFolder(text, slug, home);
+  const source = findWorkspaceFolder(text, slug, home);
   if (source) await writeFile(transcript, rewriteSourceToDest(text, source, folder));
 }
 
@@ -21,7 +21,7 @@ const LONGEST_PATH = 1000;
  * Finds the project's folder in the first path of a JSON text. Below the home folder, its beginning is known;
  * elsewhere, it is only found if it contains no spaces.
  */
-export function findProjectFolder(json: string, slug: string, home: string): string | undefined {
+export function findWorkspaceFolder(json: string, slug: string, home: string): string | undefined {
   for (const separator of ["/", "\\"]) {
     const inJson = separator.replace("\\", "\\\\");
     const end = json.indexOf(["", "agent-workspaces", slug, ""].join(inJson));

@@ -19,7 +19,7 @@ import { createSessionTitles } from "../sessions/title-generation.ts";
 import { getSettings } from "../settings/settings-service.ts";
 import { createAgentEventBus } from "../streams/event-bus.ts";
 import { tellTogether } from "../streams/record-changes.ts";
-import { getAgentWorkspace, getProjectFilesPath, listAgentWorkspaces } from "../workspaces/workspace-index.ts";
+import { getAgentWorkspace, getWorkspaceFilesPath, listAgentWorkspaces } from "../workspaces/workspace-index.ts";
 import { RunningAgentService } from "./agent-service.ts";
 import type { OrchestratorNeeds } from "./run-stages/order.ts";
 
@@ -60,7 +60,7 @@ export function connectAgentServices(needs: AgentServicesNeeds): AgentServices {
   const sessions = createSessionStore({
     getAgentWorkspace,
     listAgentWorkspaces,
-    getProjectFilesPath,
+    getWorkspaceFilesPath,
     defaultReasoningLevel() {
       const settings = getSettings();
       return settings.defaultOpenAIThinkingLevel ?? resolvePiThinkingLevel(settings, undefined, "openai-codex");

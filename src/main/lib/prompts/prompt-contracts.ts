@@ -56,7 +56,7 @@ export interface DynamicContextInput {
 export interface PromptBuilderDependencies {
   getUserProfile(): UserProfile;
   getAgentWorkspaceBySlug(slug: string): AgentWorkspace | undefined;
-  getProjectFilesPath(slug: string): string;
+  getWorkspaceFilesPath(slug: string): string;
   getWorkspaceMcpConfig(slug: string): WorkspaceMcpConfig;
   readWorkspaceProjectFile(slug: string): string | undefined;
   getAgentWorkspacesRoot(): string;

@@ -89,9 +89,9 @@ test("what only serves the task is kept out of the project's files, wherever the
   const session = build(managed);
   expect(session).toContain("会话级（当前工作目录）");
   expect(session).not.toContain("会话级（会话工作台目录）");
-  const project = build({ ...managed, agentCwd: "/data/agent-workspaces/weekly/workspace-files" });
-  expect(project).toContain("会话级（会话工作台目录）");
-  expect(project).not.toMatch(/会话级（当前工作目录）|不在当前工作目录中/);
+  const workspace = build({ ...managed, agentCwd: "/data/agent-workspaces/weekly/workspace-files" });
+  expect(workspace).toContain("会话级（会话工作台目录）");
+  expect(workspace).not.toMatch(/会话级（当前工作目录）|不在当前工作目录中/);
 });
 
 test("a project in the user's own folder keeps its knowledge in its AGENTS.md", () => {
@@ -155,8 +155,8 @@ test("a run without anybody in front of it isn't told to plan, install or switch
 
 test("a specialist has one name, and no rules for what it can't do", () => {
   const specialist = { id: "s", name: "英语写作老师", avatar: "", instructions: "", skills: [], personaUpdatedAt: 1 };
-  for (const project of [managed, local]) {
-    const prompt = build({ ...project, specialist, currentModelId: "m" });
+  for (const workspace of [managed, local]) {
+    const prompt = build({ ...workspace, specialist, currentModelId: "m" });
     expect(prompt).toMatch(/^# Velmora 专员\n\n你是专员「英语写作老师」/);
     expect(prompt).toContain("你的自称是 英语写作老师。");
     expect(prompt).not.toMatch(

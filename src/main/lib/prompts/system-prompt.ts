@@ -10,7 +10,6 @@ import { COMPUTER_USE, COMPUTER_USE_ELSEWHERE, COMPUTER_USE_OFF } from "./sectio
 import { AUTONOMY, interactionRules, REPLY_STYLE, toolUsage } from "./sections/conduct.ts";
 import { collaboration, DELEGATION_STRATEGY, WORKFLOW } from "./sections/delegation.ts";
 import { knowledgeManagement, type WorkPlace } from "./sections/knowledge.ts";
-import { cloudProject, externalWorkspace, localProject, managedProject, sessionFolders } from "./sections/project.ts";
 import {
   agentRuntime,
   childModel,
@@ -23,13 +22,20 @@ import {
 } from "./sections/run.ts";
 import { type SkillLibrary, skillLibrary } from "./sections/skill-library.ts";
 import { specialistRole } from "./sections/specialist.ts";
+import {
+  cloudProject,
+  externalWorkspace,
+  localWorkspace,
+  managedWorkspace,
+  sessionFolders,
+} from "./sections/workspace.ts";
 import { buildWorkspacePromptPaths, type WorkspacePromptPaths } from "./workspace-prompt-paths.ts";
 
 interface Facts extends SystemPromptContext {
   userName: string;
   /** The session's workspace, if it has one. */
-  project?: { name: string; paths: WorkspacePromptPaths };
-  isLocalProject: boolean;
+  workspace?: { name: string; paths: WorkspacePromptPaths };
+  isLocalWorkspace: boolean;
   workPlace: WorkPlace;
   isPlanning: boolean;
   planDir: string;
@@ -63,18 +69,21 @@ const SECTIONS: readonly Section[] = [
   ["## 工作流（Workflow）", (facts) => facts.workflowAvailable && WORKFLOW],
   ["## 用户信息", (facts) => `- 用户名: ${facts.userName}`],
   ["## Velmora协作会话", (facts) => facts.delegates && collaboration(facts.isChief && !facts.teamAgent)],
-  ["## 工作区", ({ project, externalWorkspacePath: path }) => project && path && externalWorkspace(project.name, path)],
+  [
+    "## 工作区",
+    ({ workspace, externalWorkspacePath: path }) => workspace && path && externalWorkspace(workspace.name, path),
+  ],
   [
     "## 当前项目",
-    ({ project, externalWorkspacePath: path, projectContext }) =>
-      project && path && projectContext && cloudProject(projectContext),
+    ({ workspace, externalWorkspacePath: path, projectContext }) =>
+      workspace && path && projectContext && cloudProject(projectContext),
   ],
   [
     "## 项目",
-    ({ project, externalWorkspacePath, isLocalProject, specialist, library }) => {
-      if (!project || externalWorkspacePath) return undefined;
-      const describe = isLocalProject ? localProject : managedProject;
-      return describe(project.name, project.paths, specialist ? undefined : library);
+    ({ workspace, externalWorkspacePath, isLocalWorkspace, specialist, library }) => {
+      if (!workspace || externalWorkspacePath) return undefined;
+      const describe = isLocalWorkspace ? localWorkspace : managedWorkspace;
+      return describe(workspace.name, workspace.paths, specialist ? undefined : library);
     },
   ],
   ["## 技能库", (facts) => !facts.teamAgent && !facts.specialist && skillLibrary(facts.library)],
@@ -86,11 +95,11 @@ const SECTIONS: readonly Section[] = [
       return legacy.length > 0 && legacyInstructions(legacy, isPlanning);
     },
   ],
-  ["## 文档输出与知识管理", (facts) => !facts.isLocalProject && knowledgeManagement(facts.workPlace)],
+  ["## 文档输出与知识管理", (facts) => !facts.isLocalWorkspace && knowledgeManagement(facts.workPlace)],
   [
     "## 交互规范",
-    ({ isLocalProject, workPlace, specialist, isChief, automationAvailable }) =>
-      interactionRules(isLocalProject, workPlace, {
+    ({ isLocalWorkspace, workPlace, specialist, isChief, automationAvailable }) =>
+      interactionRules(isLocalWorkspace, workPlace, {
         specialist: specialist?.name,
         makesAutomations: isChief && automationAvailable,
       }),
@@ -112,8 +121,8 @@ const CHANGING = {
   session_folders: [
     [
       "## 会话目录",
-      ({ project, externalWorkspacePath, isLocalProject }) =>
-        project && !externalWorkspacePath && !isLocalProject && sessionFolders(project.paths),
+      ({ workspace, externalWorkspacePath, isLocalWorkspace }) =>
+        workspace && !externalWorkspacePath && !isLocalWorkspace && sessionFolders(workspace.paths),
     ],
   ],
   child_model: [["## 派生子会话的模型", (facts) => facts.delegates && childModel(facts.currentModelId?.trim())]],
@@ -161,9 +170,9 @@ function gatherFacts(context: SystemPromptContext, dependencies: PromptBuilderDe
   return {
     ...context,
     userName: dependencies.getUserProfile().userName || DEFAULT_USER_NAME,
-    project: workspaceName && paths ? { name: workspaceName, paths } : undefined,
-    isLocalProject: paths?.isLocalProject ?? false,
-    workPlace: !paths ? "outside" : paths.isProjectCwd ? "project" : "session",
+    workspace: workspaceName && paths ? { name: workspaceName, paths } : undefined,
+    isLocalWorkspace: paths?.isLocalWorkspace ?? false,
+    workPlace: !paths ? "outside" : paths.worksInFiles ? "workspace" : "session",
     delegates,
     isChief,
     isPlanning: context.permissionMode === "plan",

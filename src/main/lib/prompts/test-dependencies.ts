@@ -12,7 +12,7 @@ export function testDependencies(changes: Partial<PromptBuilderDependencies> = {
       updatedAt: 0,
       ...(slug === "local" && { projectRootPath: "/home/lin/site" }),
     }),
-    getProjectFilesPath: (slug) =>
+    getWorkspaceFilesPath: (slug) =>
       slug === "local" ? "/home/lin/site" : `/data/agent-workspaces/${slug}/workspace-files`,
     getWorkspaceMcpConfig: () => ({ servers: {} }),
     readWorkspaceProjectFile: () => undefined,

@@ -7,12 +7,12 @@ export interface WorkspacePromptPaths {
   sessionDir: string;
   /** For the session's plans and other notes. */
   sessionContextDir: string;
-  projectRoot: string;
+  filesPath: string;
   agentCwd: string;
   /** True if the agent works in the project's files, and not in the session's own folder. */
-  isProjectCwd: boolean;
+  worksInFiles: boolean;
   /** True if the project is in a folder of the person's own. */
-  isLocalProject: boolean;
+  isLocalWorkspace: boolean;
   mcpConfig: string;
   skillsDir: string;
   claudeMd: string;
@@ -29,16 +29,16 @@ export function buildWorkspacePromptPaths(
 ): WorkspacePromptPaths {
   const workspaceRoot = join(dependencies.getAgentWorkspacesRoot(), workspaceSlug);
   const sessionDir = join(workspaceRoot, sessionId);
-  const projectRoot = dependencies.getProjectFilesPath(workspaceSlug);
+  const filesPath = dependencies.getWorkspaceFilesPath(workspaceSlug);
   const autoMemoryDir = join(workspaceRoot, ".claude", "memory");
   return {
     workspaceRoot,
     sessionDir,
     sessionContextDir: join(sessionDir, ".context"),
-    projectRoot,
-    agentCwd: agentCwd ?? projectRoot,
-    isProjectCwd: resolve(agentCwd ?? projectRoot) === resolve(projectRoot),
-    isLocalProject: Boolean(dependencies.getAgentWorkspaceBySlug(workspaceSlug)?.projectRootPath),
+    filesPath,
+    agentCwd: agentCwd ?? filesPath,
+    worksInFiles: resolve(agentCwd ?? filesPath) === resolve(filesPath),
+    isLocalWorkspace: Boolean(dependencies.getAgentWorkspaceBySlug(workspaceSlug)?.projectRootPath),
     mcpConfig: join(workspaceRoot, "mcp.json"),
     skillsDir: join(workspaceRoot, "skills"),
     claudeMd: join(workspaceRoot, "AGENTS.md"),

@@ -118,7 +118,7 @@ export interface RunHooks {
   bots: BotServices;
   teams: TeamEdition;
   /** Deletes the scheduled tasks of a project that is being deleted. */
-  deleteProjectAutomations(workspaceId: string): void;
+  deleteWorkspaceAutomations(workspaceId: string): void;
   /** Stops what the session's agent is doing in the browser. */
   cancelBrowserSession(sessionId: string): void;
   /** Hides the hint for all sessions if none is given. */

@@ -30,7 +30,7 @@ export function createQuietHooks(): RunHooks {
       removeChatBindings() {},
     },
     teams: createTeamEdition(),
-    deleteProjectAutomations() {},
+    deleteWorkspaceAutomations() {},
     cancelBrowserSession() {},
     hideComputerUseOverlay() {},
     personalMemoryTurn: async () => undefined,

@@ -16,7 +16,7 @@ import { getAgentSessionWorkspacePath } from "../storage/config-paths.ts";
 import { requireFolderName } from "../storage/folder-name.ts";
 import { isPathWithinRoot, resolveGuardedRealPath } from "../storage/real-path.ts";
 import { getLocalProjectRootStatus } from "../workspaces/project-root-status.ts";
-import { getAgentWorkspaceBySlug, getProjectFilesPath } from "../workspaces/workspace-index.ts";
+import { getAgentWorkspaceBySlug, getWorkspaceFilesPath } from "../workspaces/workspace-index.ts";
 import { createLocalProjectRootUnavailableError } from "./project-root-error.ts";
 
 /** Saves files to the session's own folder. If a file is too large, only its name is returned. */
@@ -51,7 +51,7 @@ export async function saveFilesToWorkspaceFiles({
     const status = await getLocalProjectRootStatus(projectRootPath);
     if (status !== "available") throw createLocalProjectRootUnavailableError(projectRootPath, status);
   }
-  const folder = projectRootPath ?? getProjectFilesPath(workspaceSlug);
+  const folder = projectRootPath ?? getWorkspaceFilesPath(workspaceSlug);
   for (const { filename } of files) resolveSafeWorkspaceFilePath(folder, filename);
   const saved: SavedFile[] = [];
   for (const file of files) {

@@ -20,7 +20,7 @@ import { transcriptPath } from "./transcripts.ts";
 
 export interface MoveNeeds {
   index: SessionIndex;
-  getProjectFilesPath(slug: string): string;
+  getWorkspaceFilesPath(slug: string): string;
   getAgentWorkspace(id: string): AgentWorkspace | undefined;
   /** Called after a folder was moved, for features that have stored paths of the session's files. */
   onFolderMoved(sessionId: string, source: string, target: string): void;
@@ -29,7 +29,7 @@ export interface MoveNeeds {
 export function moveSessionToWorkspace(
   sessionId: string,
   targetWorkspaceId: string,
-  { index, getAgentWorkspace, getProjectFilesPath, onFolderMoved }: MoveNeeds,
+  { index, getAgentWorkspace, getWorkspaceFilesPath, onFolderMoved }: MoveNeeds,
 ): AgentSessionMeta {
   const session = index.getAgentSessionMeta(sessionId);
   if (!session) throw new Error(`工作不存在: ${sessionId}`);
@@ -41,7 +41,7 @@ export function moveSessionToWorkspace(
   const moving = tree.filter(({ workspaceId }) => workspaceId !== target.id);
   for (const moved of moving) {
     const source = moved.workspaceId ? getAgentWorkspace(moved.workspaceId)?.slug : undefined;
-    const left = source === undefined ? [] : [getProjectFilesPath(source), moved.activeWorktree?.path ?? ""];
+    const left = source === undefined ? [] : [getWorkspaceFilesPath(source), moved.activeWorktree?.path ?? ""];
     const hasOtherFolder = source !== undefined && source !== target.slug;
     if (hasOtherFolder) moveFolder(moved.id, source, target.slug, onFolderMoved);
     getAgentSessionWorkspacePath(requireFolderName(target.slug), requireFolderName(moved.id));

@@ -55,7 +55,7 @@ async function openTalk() {
     ...store,
     id,
     folder,
-    projectFolder: place.workspaces.getProjectFilesPath(),
+    workspaceFolder: place.workspaces.getWorkspaceFilesPath(),
     uuids: (sessionId = id) => store.getAgentSessionSDKMessages(sessionId).map((message) => message.uuid),
     /** What the model would get of the conversation. */
     remembers: (sessionId = id) => readMemory(loop, store.getAgentSessionMeta(sessionId)!.piSessionFile!),
@@ -208,14 +208,14 @@ test("a move takes delegated sessions along, and keeps what stands in the way", 
   const file = { sha256: "f", size: 5 };
   remember({ sessionId: talk.id }, join(talk.folder, "a.txt"), "image/png", file, { error: "offline" });
 
-  const changed = { type: "system", subtype: "files_changed", files: [{ path: join(talk.projectFolder, "b.txt") }] };
+  const changed = { type: "system", subtype: "files_changed", files: [{ path: join(talk.workspaceFolder, "b.txt") }] };
   talk.appendSDKMessages(talk.id, [changed as unknown as SDKMessage]);
 
   const moved = talk.moveSessionToWorkspace(talk.id, OTHER_WORKSPACE.id);
   expect(moved.sdkSessionId).toBeUndefined();
   expect(moved).toMatchObject({
     attachedFiles: [join(target, "a.txt"), "/else/b.txt"],
-    attachedDirectories: [target, talk.projectFolder],
+    attachedDirectories: [target, talk.workspaceFolder],
   });
   expect(talk.getAgentSessionMeta(child.id)!.activeWorktree).toBeUndefined();
   const stayed = talk.listAgentSessions().filter(({ workspaceId }) => workspaceId === workspace.id);

@@ -7,7 +7,7 @@ import { requireFolderName } from "../storage/folder-name.ts";
 import type { SessionFolders } from "./session-store.ts";
 
 /** `getProjectFilesPath` returns the project's folder of a workspace. */
-export function createSessionFolders(getProjectFilesPath: (slug: string) => string): SessionFolders {
+export function createSessionFolders(getWorkspaceFilesPath: (slug: string) => string): SessionFolders {
   return {
     getAgentCwdMode: (meta) => meta?.agentCwdMode ?? "session",
     getActiveWorktreePath,
@@ -17,7 +17,7 @@ export function createSessionFolders(getProjectFilesPath: (slug: string) => stri
       const worktree = getActiveWorktreePath({ activeWorktree });
       if (worktree) return worktree;
       return agentCwdMode === "project"
-        ? getProjectFilesPath(workspace.slug)
+        ? getWorkspaceFilesPath(workspace.slug)
         : resolveAgentWorkbenchDir(workspace, sessionId);
     },
   };

@@ -24,9 +24,9 @@ test("a session is made, found and changed, and the next start finds it again", 
   expect(readIndex().sessions[0]).toMatchObject({ id, title: "新工作", channelId: "c1", reasoningLevel: "high" });
   expect(readIndex().sessions[0]).not.toHaveProperty("agentCwdMode");
 
-  const inProject = sessions.createAgentSession({ workspaceId: workspace.id, title: "A" });
-  expect(inProject.agentCwdMode).toBe("project");
-  expect(existsSync(join(sessions.root, "agent-workspaces/site", inProject.id, ".context"))).toBe(true);
+  const inWorkspace = sessions.createAgentSession({ workspaceId: workspace.id, title: "A" });
+  expect(inWorkspace.agentCwdMode).toBe("project");
+  expect(existsSync(join(sessions.root, "agent-workspaces/site", inWorkspace.id, ".context"))).toBe(true);
 
   sessions.updateAgentSessionMeta(id, { title: "B", channelId: undefined });
   const next = createSessionIndex(NO_WORKSPACE);

@@ -25,7 +25,7 @@ export interface SessionStoreNeeds {
   getAgentWorkspace(id: string): AgentWorkspace | undefined;
   listAgentWorkspaces(): AgentWorkspace[];
   /** The project's folder of a workspace. */
-  getProjectFilesPath(slug: string): string;
+  getWorkspaceFilesPath(slug: string): string;
   /** The reasoning level for new sessions. */
   defaultReasoningLevel(): ReasoningLevel;
   /** Returns the model's id if the channel offers it, and fails otherwise. */
@@ -37,7 +37,7 @@ export interface SessionStoreNeeds {
 
 export function createSessionStore(needs: SessionStoreNeeds): SessionStore {
   const index = createSessionIndex(needs);
-  const folders = createSessionFolders(needs.getProjectFilesPath);
+  const folders = createSessionFolders(needs.getWorkspaceFilesPath);
   const branches = { ...needs, index, folders };
   return {
     ...index,

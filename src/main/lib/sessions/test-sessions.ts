@@ -18,7 +18,7 @@ export function openTestSessions() {
   const workspaces = {
     getAgentWorkspace: (id: string) => (id === workspace.id ? workspace : undefined),
     listAgentWorkspaces: () => [workspace],
-    getProjectFilesPath: () => project,
+    getWorkspaceFilesPath: () => project,
   };
   const index = createSessionIndex({ ...workspaces, defaultReasoningLevel: () => "high" });
   const usage: unknown[][] = [];

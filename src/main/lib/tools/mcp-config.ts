@@ -54,4 +54,4 @@ export function isLocalMcpUrl(url: unknown): boolean {
 export const runHolder = (sessionId: string) => `run ${sessionId} `;
 /** Without a project, this stands for all runs of the specialist. */
 export const specialistHolder = (id: string, workspaceSlug = "") => `specialist ${id} ${workspaceSlug}`;
-export const projectHolder = (workspaceSlug: string) => `project ${workspaceSlug} `;
+export const workspaceHolder = (workspaceSlug: string) => `project ${workspaceSlug} `;

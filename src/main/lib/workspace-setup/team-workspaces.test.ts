@@ -2,7 +2,7 @@ import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
-import { getProjectFilesPath, listAgentWorkspaces } from "../workspaces/workspace-index.ts";
+import { getWorkspaceFilesPath, listAgentWorkspaces } from "../workspaces/workspace-index.ts";
 import {
   ensureProjectCapabilityWorkspace,
   registerExternalAgentWorkspace,
@@ -28,7 +28,7 @@ test("a cloud project has one workspace, with and without its folder", () => {
   mkdirSync(join(root, "mirror"));
   const mirror = { name: "官网", externalPath: join(root, "mirror"), sourceKind: "project" as const };
   expect(registerExternalAgentWorkspace({ ...project, ...mirror })).toMatchObject({ id, slug, projectId: "7" });
-  expect(getProjectFilesPath(slug)).toBe(join(root, "mirror"));
+  expect(getWorkspaceFilesPath(slug)).toBe(join(root, "mirror"));
   unregisterExternalAgentWorkspace(id);
   expect(listAgentWorkspaces()).toMatchObject([{ id, sourceKind: "project" }]);
   expect(listAgentWorkspaces()[0]).not.toHaveProperty("externalPath");

@@ -8,7 +8,7 @@ import {
   getAgentWorkspaceBySlug,
   listAgentWorkspaces,
   listAgentWorkspacesByUpdatedAt,
-  resolveProjectFilesPath,
+  resolveWorkspaceFilesPath,
   slugify,
 } from "../workspaces/workspace-index.ts";
 import {
@@ -151,7 +151,7 @@ test("looking at a project creates no folder", async () => {
   const { id } = await createAgentWorkspace("A");
   expect(getAgentWorkspaceBySlug("a")?.id).toBe(id);
   rmSync(folder("a"), { recursive: true });
-  expect(resolveProjectFilesPath("a")).toBe(join(folder("a"), "workspace-files"));
-  expect(() => resolveProjectFilesPath("../a")).toThrow("名称不合法: ../a");
+  expect(resolveWorkspaceFilesPath("a")).toBe(join(folder("a"), "workspace-files"));
+  expect(() => resolveWorkspaceFilesPath("../a")).toThrow("名称不合法: ../a");
   expect(existsSync(folder("a"))).toBe(false);
 });

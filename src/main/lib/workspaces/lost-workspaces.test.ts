@@ -23,13 +23,13 @@ test.each(["{", "[]", ""])(
   "a list that holds only %j gets the newest project too, which its backup lacks",
   (damaged) => {
     const at = (path: string) => join(data.root, path);
-    const project = (slug: string, name: string) => ({ id: slug, name, slug, createdAt: 1, updatedAt: 1 });
+    const workspace = (slug: string, name: string) => ({ id: slug, name, slug, createdAt: 1, updatedAt: 1 });
     for (const slug of ["books", "new"]) mkdirSync(at(`agent-workspaces/${slug}`), { recursive: true });
     mkdirSync(at("agent-workspaces/new/session-1"));
     const session = { id: "session-1", workspaceId: "w9", createdAt: 1 };
     writeFileSync(at("agent-sessions.json"), JSON.stringify({ sessions: [session] }));
-    writeWorkspaces([project("books", "账本"), project("gone", "已删除")]);
-    writeWorkspaces([project("new", "新"), project("books", "账本")]);
+    writeWorkspaces([workspace("books", "账本"), workspace("gone", "已删除")]);
+    writeWorkspaces([workspace("new", "新"), workspace("books", "账本")]);
     writeFileSync(at("agent-workspaces.json"), damaged);
     expect(listAgentWorkspaces()).toMatchObject([
       { id: "books", name: "账本" },

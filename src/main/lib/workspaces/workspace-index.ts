@@ -66,14 +66,14 @@ export function getAgentWorkspaceBySlug(slug: string): AgentWorkspace | undefine
 }
 
 /** The folder with the project's files: one of the person's, or the workspace's own, which is created if necessary. */
-export function getProjectFilesPath(slug: string): string {
-  const folder = resolveProjectFilesPath(slug);
+export function getWorkspaceFilesPath(slug: string): string {
+  const folder = resolveWorkspaceFilesPath(slug);
   if (folder === ownFilesPath(slug)) mkdirSync(folder, { recursive: true });
   return folder;
 }
 
 /** The same, but doesn't create the folder. */
-export function resolveProjectFilesPath(slug: string): string {
+export function resolveWorkspaceFilesPath(slug: string): string {
   const workspace = getAgentWorkspaceBySlug(slug);
   return workspace?.externalPath ?? workspace?.projectRootPath ?? ownFilesPath(slug);
 }

@@ -6,7 +6,7 @@ import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { getAgentSessionWorkspacePath } from "../../storage/config-paths.ts";
 import { getWorkspaceAttachedDirectories, getWorkspaceAttachedFiles } from "../../workspaces/attached-paths.ts";
-import { getProjectFilesPath, listAgentWorkspaces } from "../../workspaces/workspace-index.ts";
+import { getWorkspaceFilesPath, listAgentWorkspaces } from "../../workspaces/workspace-index.ts";
 
 interface Attaching {
   session?: AgentSessionMeta;
@@ -28,7 +28,7 @@ export function collectAttachedDirectories({
     folders.push(
       ...getWorkspaceAttachedDirectories(workspace.slug),
       ...getWorkspaceAttachedFiles(workspace.slug).map((file) => dirname(file)),
-      getProjectFilesPath(workspace.slug),
+      getWorkspaceFilesPath(workspace.slug),
     );
   }
   return [...new Set(folders.filter(Boolean))];
@@ -52,19 +52,19 @@ export function buildPiAdditionalDirectoriesPrompt(
 ): string {
   if (directories.length === 0) return "";
   const others = listAgentWorkspaces().filter(({ id }) => id !== workspace?.id);
-  const projects = directories.map((path) => others.find(({ slug }) => getProjectFilesPath(slug) === path)?.name);
+  const owners = directories.map((path) => others.find(({ slug }) => getWorkspaceFilesPath(slug) === path)?.name);
   const own = workspace && session ? directories.indexOf(getAgentSessionWorkspacePath(workspace.slug, session.id)) : -1;
   return [
     "\n\n<attached_directories>",
     "这些目录已由Velmora授权给当前会话，和当前工作目录同属于用户允许访问的范围。",
     "如需读取或修改这些目录中的内容，请直接使用绝对路径，不要先复制到当前工作目录。",
     ...(own >= 0 ? [`第 ${own + 1} 个是本会话自己的目录：草稿、临时脚本和中间文件放在那里，不要放进项目。`] : []),
-    ...(projects.some(Boolean)
+    ...(owners.some(Boolean)
       ? ["标有 project 的目录属于另一个项目。本工作若是从那里移来的，此前写的文件仍在那里，可以直接继续修改。"]
       : []),
     ...directories.map((path, index) => {
-      const project = projects[index] ? ` project="${escapeMarkup(projects[index])}"` : "";
-      return `  <directory index="${index + 1}"${project}>${escapeMarkup(path)}</directory>`;
+      const attribute = owners[index] ? ` project="${escapeMarkup(owners[index])}"` : "";
+      return `  <directory index="${index + 1}"${attribute}>${escapeMarkup(path)}</directory>`;
     }),
     ...(attachments.length > 0 ? ["用户附上了这些文件和文件夹。他说到附件或“这个文件”时，指的就是它们："] : []),
     ...attachments.map((path) => `  <attachment>${escapeMarkup(path)}</attachment>`),

@@ -9,7 +9,7 @@ import type { AgentQuery } from "../../run/agent-adapter.ts";
 import type { ProjectInstructions, RunServices } from "../../run/run-needs.ts";
 import type { SessionStore } from "../../sessions/session-store.ts";
 import { getBundledOfficePythonPath } from "../../storage/installation-paths.ts";
-import { getProjectFilesPath } from "../../workspaces/workspace-index.ts";
+import { getWorkspaceFilesPath } from "../../workspaces/workspace-index.ts";
 import { workspacePath } from "../../workspaces/workspace-paths.ts";
 import type { OrchestratorNeeds, RunOrder } from "../run-stages/order.ts";
 import { buildPiAdditionalDirectoriesPrompt, collectAttachments } from "./attached-directories.ts";
@@ -144,7 +144,7 @@ interface Instructions {
 
 export async function readInstructions(workspace: AgentWorkspace, services: RunServices): Promise<Instructions> {
   return {
-    project: await readInstructionsIn(getProjectFilesPath(workspace.slug), services),
+    project: await readInstructionsIn(getWorkspaceFilesPath(workspace.slug), services),
     workspace: await readInstructionsIn(workspacePath(workspace.slug), services),
   };
 }

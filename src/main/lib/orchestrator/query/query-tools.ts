@@ -78,7 +78,7 @@ async function connectServers(
   needs: OrchestratorNeeds,
 ): Promise<CustomToolDefinition[]> {
   const { run, session, workspace, binding } = order;
-  const entries = { specialist: specialistServers, project: mcpConfig?.servers };
+  const entries = { specialist: specialistServers, workspace: mcpConfig?.servers };
   const { servers, owner } = launchSessionServers(session, workspace, entries, binding);
   const count = Object.keys(servers).length;
   if (count > 0) {

@@ -5,8 +5,8 @@ import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import type { McpServerLaunchConfig, SpecialistServices } from "../../run/run-needs.ts";
 import type { RunBinding } from "../../run/team-edition.ts";
 import { resolveSessionSpecialist } from "../../sessions/session-specialist.ts";
-import { projectHolder, specialistHolder } from "../../tools/mcp-config.ts";
-import { getAgentWorkspace, getProjectFilesPath } from "../../workspaces/workspace-index.ts";
+import { specialistHolder, workspaceHolder } from "../../tools/mcp-config.ts";
+import { getAgentWorkspace, getWorkspaceFilesPath } from "../../workspaces/workspace-index.ts";
 import { getWorkspaceMcpConfig } from "../../workspaces/workspace-mcp.ts";
 import { buildMcpServers } from "./mcp-servers.ts";
 
@@ -21,16 +21,16 @@ type Entries = Readonly<Record<string, McpServerEntry>>;
 export function launchSessionServers(
   session: AgentSessionMeta,
   workspace: AgentWorkspace | undefined,
-  entries: { specialist?: Entries; project?: Entries },
+  entries: { specialist?: Entries; workspace?: Entries },
   binding: RunBinding = {},
 ): SessionServers {
-  const servers = buildMcpServers(entries.specialist ?? entries.project ?? {}, {
-    cwd: workspace && getProjectFilesPath(workspace.slug),
+  const servers = buildMcpServers(entries.specialist ?? entries.workspace ?? {}, {
+    cwd: workspace && getWorkspaceFilesPath(workspace.slug),
     allowedNames: binding.mcpServers?.names,
   });
   const owner = entries.specialist
     ? specialistHolder(session.specialistId ?? "", workspace?.slug)
-    : (binding.mcpServers?.holder ?? projectHolder(workspace?.slug ?? ""));
+    : (binding.mcpServers?.holder ?? workspaceHolder(workspace?.slug ?? ""));
   return { servers, owner };
 }
 
@@ -43,6 +43,6 @@ export function findSessionServers(
   const specialist = resolveSessionSpecialist(session);
   return launchSessionServers(session, workspace, {
     specialist: specialist && getSpecialistMcpServers(specialist),
-    project: workspace && getWorkspaceMcpConfig(workspace.slug).servers,
+    workspace: workspace && getWorkspaceMcpConfig(workspace.slug).servers,
   });
 }

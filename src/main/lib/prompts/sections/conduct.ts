@@ -70,12 +70,12 @@ const AUTOMATION_RULE = lines(
 
 /** Specialists have their own names, and don't create skills. */
 export function interactionRules(
-  isLocalProject: boolean,
+  isLocalWorkspace: boolean,
   place: WorkPlace,
   { specialist, makesAutomations }: { specialist?: string; makesAutomations?: boolean },
 ): string {
   const { knowledge, skills, resume, check } =
-    KNOWLEDGE_RULES[place === "outside" ? "none" : isLocalProject ? "local" : "managed"];
+    KNOWLEDGE_RULES[place === "outside" ? "none" : isLocalWorkspace ? "local" : "managed"];
   return numbered(
     "优先使用中文回复，保留技术术语。",
     "破坏性操作在执行前先与用户确认。",

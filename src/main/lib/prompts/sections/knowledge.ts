@@ -2,14 +2,14 @@
 import { items, lines, paragraphs } from "./markdown.ts";
 
 /** The folder in which the run works: the project's files, the session's own folder, or one outside of all projects. */
-export type WorkPlace = "project" | "session" | "outside";
+export type WorkPlace = "workspace" | "session" | "outside";
 
 /** The folder for files that are only needed for the present task. */
-export const sessionFolder = (place: WorkPlace) => (place === "project" ? "会话工作台目录" : "当前工作目录");
+export const sessionFolder = (place: WorkPlace) => (place === "workspace" ? "会话工作台目录" : "当前工作目录");
 
 /** Explains what the paths in the table refer to. */
 const PATH_NOTES = {
-  project:
+  workspace:
     "`workspace-files/` 就是项目根目录，也就是当前工作目录：`workspace-files/notes/…` 的相对路径是 `notes/…`，不要在里面再建一层 `workspace-files/`。会话级文件要使用会话工作台目录下的绝对路径，相对路径会落到项目里。",
   session:
     "`workspace-files/` 位于上文给出的工作区目录下，不在当前工作目录中。写入工作区级文件时要使用该目录下的绝对路径，相对路径会落到会话目录里。",
@@ -18,9 +18,9 @@ const PATH_NOTES = {
 const OUTSIDE =
   "本会话不属于任何项目，没有 `workspace-files/`，也没有 PROJECT.md：值得保留的文件写入当前工作目录，并把路径告诉用户。";
 
-export const knowledgeManagement = (place: WorkPlace): string => (place === "outside" ? OUTSIDE : inProject(place));
+export const knowledgeManagement = (place: WorkPlace): string => (place === "outside" ? OUTSIDE : inWorkspace(place));
 
-const inProject = (place: "project" | "session"): string =>
+const inWorkspace = (place: "workspace" | "session"): string =>
   paragraphs(
     "**核心原则：有价值的产出要落成文件，不要消失在聊天里。记忆是标准化的，项目不是；根文件负责导航和索引，细节写入独立文件。**",
     "### PROJECT.md — 项目必读文件（工作区级，自动注入）",

@@ -6,16 +6,16 @@ import type { AgentServices } from "../run/contracts.ts";
 import type { RunHooks } from "../run/run-needs.ts";
 import { createAgentWorkspace, deleteAgentWorkspace } from "../workspace-setup/workspace-lifecycle.ts";
 
-interface ProjectCreationNeeds {
+interface CreationNeeds {
   agents: Pick<AgentServices, "sessions">;
   hooks: Pick<RunHooks, "bots">;
   watcher: Pick<WorkspaceWatcher, "watchFolder" | "releaseFolder">;
 }
 
-export async function createProject(
+export async function createWorkspaceWithSession(
   input: CreateWorkspaceInput,
   model: { channelId?: string; modelId?: string },
-  { agents, hooks, watcher }: ProjectCreationNeeds,
+  { agents, hooks, watcher }: CreationNeeds,
 ): Promise<{ workspace: AgentWorkspace; session: AgentSessionMeta }> {
   const workspace = await createAgentWorkspace(input);
   const { id, projectRootPath } = workspace;

@@ -2,38 +2,38 @@
 import { setImmediate } from "node:timers/promises";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import type { RunHooks } from "../run/run-needs.ts";
-import { projectHolder } from "../tools/mcp-config.ts";
+import { workspaceHolder } from "../tools/mcp-config.ts";
 import type { McpServers } from "../tools/mcp-tools.ts";
 import { deleteAgentWorkspace, requireDeletableWorkspace } from "../workspace-setup/workspace-lifecycle.ts";
 import { getWorkspaceAttachedDirectories } from "../workspaces/attached-paths.ts";
 import { deleteSession, type SessionDeletionNeeds } from "./delete-session.ts";
 
-type ProjectDeletionNeeds = SessionDeletionNeeds & { hooks: RunHooks; mcpServers: McpServers };
+type DeletionNeeds = SessionDeletionNeeds & { hooks: RunHooks; mcpServers: McpServers };
 
 /** In this order. What is done stays done when a later step fails. */
-const STEPS: readonly ((project: AgentWorkspace, needs: ProjectDeletionNeeds) => unknown)[] = [
-  (project, needs) => needs.hooks.bots.removeChatBindings(project.id, sessionsOf(project, needs)),
+const STEPS: readonly ((workspace: AgentWorkspace, needs: DeletionNeeds) => unknown)[] = [
+  (workspace, needs) => needs.hooks.bots.removeChatBindings(workspace.id, sessionsOf(workspace, needs)),
   deleteSessions,
-  ({ id }, needs) => needs.hooks.deleteProjectAutomations(id),
-  ({ slug }, { mcpServers }) => mcpServers.release(projectHolder(slug)),
+  ({ id }, needs) => needs.hooks.deleteWorkspaceAutomations(id),
+  ({ slug }, { mcpServers }) => mcpServers.release(workspaceHolder(slug)),
   ({ id }) => deleteAgentWorkspace(id),
 ];
 
-export async function deleteProject(workspaceId: string, needs: ProjectDeletionNeeds): Promise<void> {
-  const project = requireDeletableWorkspace(workspaceId);
+export async function deleteWorkspaceWithSessions(workspaceId: string, needs: DeletionNeeds): Promise<void> {
+  const workspace = requireDeletableWorkspace(workspaceId);
   const { agent } = needs.agents;
-  if (sessionsOf(project, needs).some((id) => agent.isAgentSessionActive(id))) {
+  if (sessionsOf(workspace, needs).some((id) => agent.isAgentSessionActive(id))) {
     throw new Error("请先停止项目里的工作，再删除本机和云端记录");
   }
-  const folders = getWorkspaceAttachedDirectories(project.slug);
-  if (project.projectRootPath) folders.push(project.projectRootPath);
-  for (const step of STEPS) await step(project, needs);
+  const folders = getWorkspaceAttachedDirectories(workspace.slug);
+  if (workspace.projectRootPath) folders.push(workspace.projectRootPath);
+  for (const step of STEPS) await step(workspace, needs);
   for (const folder of folders) needs.watcher.releaseFolder(folder);
 }
 
 /** Looks for sessions anew after each deletion, because a task, a chat or a workflow may create more meanwhile. */
-async function deleteSessions(project: AgentWorkspace, needs: SessionDeletionNeeds): Promise<void> {
-  for (let [id] = sessionsOf(project, needs); id; [id] = sessionsOf(project, needs)) {
+async function deleteSessions(workspace: AgentWorkspace, needs: SessionDeletionNeeds): Promise<void> {
+  for (let [id] = sessionsOf(workspace, needs); id; [id] = sessionsOf(workspace, needs)) {
     await deleteSession(id, needs);
     // Lets other work run in between, since there may be hundreds of sessions.
     await setImmediate();

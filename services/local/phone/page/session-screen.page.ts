@@ -9,7 +9,7 @@ import { Transcript } from "./transcript.page.ts";
 /** The page only follows new text if the reader is this close to its end. */
 const FOLLOW_PIXELS = 80;
 
-export function createWorkScreen(connection: Connection, sessionId: string, title: string): Screen {
+export function createSessionScreen(connection: Connection, sessionId: string, title: string): Screen {
   const transcript = new Transcript();
   const cards = new Map<string, HTMLElement>();
   /** The queued messages, by the id that their item will have. */
@@ -68,15 +68,15 @@ export function createWorkScreen(connection: Connection, sessionId: string, titl
    * kept then.
    */
   async function load(takesRunning: boolean): Promise<void> {
-    const work = await connection.request("get_transcript", { sessionId });
+    const session = await connection.request("get_transcript", { sessionId });
     update(() => {
-      heading.textContent = work.title;
-      if (takesRunning) running = work.running;
-      transcript.replace(work.items);
+      heading.textContent = session.title;
+      if (takesRunning) running = session.running;
+      transcript.replace(session.items);
       // The message has arrived, but its answer was lost.
       if (transcript.has(`user:${box.sendingId()}`)) box.endSending();
-      for (const id of cards.keys()) if (!work.pending.some(({ requestId }) => requestId === id)) removeCard(id);
-      for (const request of work.pending) addCard(request);
+      for (const id of cards.keys()) if (!session.pending.some(({ requestId }) => requestId === id)) removeCard(id);
+      for (const request of session.pending) addCard(request);
     });
   }
 

@@ -13,10 +13,10 @@ const MADE_LATER = "第一次写入时才创建";
  * A project in a folder of the person's own. Without `library`, the agent doesn't manage the workspace's skills and
  * servers.
  */
-export function localProject(name: string, paths: WorkspacePromptPaths, library?: SkillLibrary): string {
+export function localWorkspace(name: string, paths: WorkspacePromptPaths, library?: SkillLibrary): string {
   return items(
     `项目名称: ${name}`,
-    `项目根目录（工作目录）: ${paths.projectRoot}——本项目的所有会话都直接在这个目录中工作；项目知识和约定以项目根目录的 AGENTS.md 为准，它与 Codex、OpenCode、Pi CLI 等工具共用；长期有效的项目知识写入这份 AGENTS.md，还没有就新建`,
+    `项目根目录（工作目录）: ${paths.filesPath}——本项目的所有会话都直接在这个目录中工作；项目知识和约定以项目根目录的 AGENTS.md 为准，它与 Codex、OpenCode、Pi CLI 等工具共用；长期有效的项目知识写入这份 AGENTS.md，还没有就新建`,
     `Velmora工作区目录: ${paths.workspaceRoot}（只存放 MCP、技能等 Velmora 配置，不是项目记忆）`,
     `实际工作目录（cwd）: ${paths.agentCwd}（${CWD_NOTE}）`,
     ...(library ? abilityLines(paths, library, "Velmora 只从这个目录加载技能") : []),
@@ -24,12 +24,12 @@ export function localProject(name: string, paths: WorkspacePromptPaths, library?
 }
 
 /** A project whose files are in the program's folder. */
-export function managedProject(name: string, paths: WorkspacePromptPaths, library?: SkillLibrary): string {
+export function managedWorkspace(name: string, paths: WorkspacePromptPaths, library?: SkillLibrary): string {
   return paragraphs(
     items(
       `项目名称: ${name}`,
       `Velmora工作区目录: ${paths.workspaceRoot}（存放 MCP、技能、Velmora 的 AGENTS.md 和记忆）`,
-      `项目根目录: ${paths.projectRoot}（Velmora托管的空白项目目录）`,
+      `项目根目录: ${paths.filesPath}（Velmora托管的空白项目目录）`,
       `Velmora工作区 AGENTS.md: ${paths.claudeMd}（${MADE_LATER}）`,
       `Velmora工作区 Auto Memory 目录: ${paths.autoMemoryDir}（${MADE_LATER}）`,
       `Velmora工作区 Auto Memory 索引: ${paths.autoMemoryIndex}`,
@@ -39,15 +39,15 @@ export function managedProject(name: string, paths: WorkspacePromptPaths, librar
     "### 文件归宿",
     items(
       "**工作区级（`workspace-files/`）**：跨会话长期有用的产出，例如 PROJECT.md、调研与分析文件、PITFALLS.md。具体存放位置见下文「文档输出与知识管理」中的路由表。",
-      `**会话级（${sessionFolder(paths.isProjectCwd ? "project" : "session")}）**：只放本次任务的临时草稿、进度清单和计划草稿，任务结束即可丢弃。`,
+      `**会话级（${sessionFolder(paths.worksInFiles ? "workspace" : "session")}）**：只放本次任务的临时草稿、进度清单和计划草稿，任务结束即可丢弃。`,
       "**默认写工作区级**：只有仅服务于本次任务的内容才写会话级。",
     ),
   );
 }
 
 /** Where a session of a managed project works. */
-export function sessionFolders({ sessionDir, agentCwd, isProjectCwd }: WorkspacePromptPaths): string {
-  const cwdNote = isProjectCwd ? "本会话直接在项目根目录中工作" : "本会话仍使用自己的私有工作台，它不是项目根目录";
+export function sessionFolders({ sessionDir, agentCwd, worksInFiles }: WorkspacePromptPaths): string {
+  const cwdNote = worksInFiles ? "本会话直接在项目根目录中工作" : "本会话仍使用自己的私有工作台，它不是项目根目录";
   return items(
     `会话工作台目录: ${sessionDir}（存放本会话的私有临时文件和会话级上下文）`,
     `实际工作目录（cwd）: ${agentCwd}（${cwdNote}；${CWD_NOTE}）`,

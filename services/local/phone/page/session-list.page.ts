@@ -6,16 +6,16 @@ import type { Screen } from "./main.page.ts";
 
 const UNTIL_CONNECTED = "连上电脑后，工作会显示在这里。连不上时，请打开电脑上的Velmora，在“手机连接”里重新扫码。";
 
-export function createWorkList(
+export function createSessionList(
   connection: Connection,
   deviceName: string,
-  open: (work: RemoteSessionItem) => void,
+  open: (session: RemoteSessionItem) => void,
 ): Screen {
   const list = element("main", {}, element("p", { className: "empty late" }, UNTIL_CONNECTED));
-  const project = element("select", { ariaLabel: "新工作的项目" });
+  const workspace = element("select", { ariaLabel: "新工作的项目" });
   const { line, attempt } = failureLine();
   const create = async () => {
-    const { session } = await connection.request("create_session", { workspaceId: project.value || undefined });
+    const { session } = await connection.request("create_session", { workspaceId: workspace.value || undefined });
     open(session);
   };
   const root = element(
@@ -28,26 +28,26 @@ export function createWorkList(
   const footer = element(
     "footer",
     {},
-    project,
+    workspace,
     button("新工作", "primary", () => attempt(create)),
   );
 
   function draw({ sessions, workspaces }: RemoteListing): void {
     // The form needs the list of projects.
     if (!footer.isConnected) root.append(footer);
-    const chosen = project.value || sessions[0]?.workspaceId;
-    project.replaceChildren(...workspaces.map(({ id, name }) => new Option(name, id, false, id === chosen)));
-    const rows = sessions.map((work) =>
+    const chosen = workspace.value || sessions[0]?.workspaceId;
+    workspace.replaceChildren(...workspaces.map(({ id, name }) => new Option(name, id, false, id === chosen)));
+    const rows = sessions.map((session) =>
       element(
         "button",
-        { type: "button", className: "work", onclick: () => open(work) },
+        { type: "button", className: "work", onclick: () => open(session) },
         element(
           "span",
           { className: "lines" },
-          element("span", { className: "one-line" }, work.title),
-          element("small", { className: "one-line" }, workspaces.find(({ id }) => id === work.workspaceId)?.name),
+          element("span", { className: "one-line" }, session.title),
+          element("small", { className: "one-line" }, workspaces.find(({ id }) => id === session.workspaceId)?.name),
         ),
-        runMark(work.running, work.waiting),
+        runMark(session.running, session.waiting),
       ),
     );
     list.replaceChildren(...(rows.length > 0 ? rows : [element("p", { className: "empty" }, "还没有工作")]));
