@@ -1,4 +1,4 @@
-// The line above a conversation: what the session is called, and who does it.
+// The header of a session: its title, and the specialist if one is at work.
 
 import { useAtomValue, useStore } from "jotai";
 import { Check, Pencil, Workflow, X } from "lucide-react";
@@ -18,9 +18,9 @@ const TITLE_LENGTH = 100;
 
 interface AgentHeaderProps {
   sessionId: string;
-  /** The frame's own button, among those at the right. */
+  /** The button that shows or hides the rail. The component around this view provides it. */
   railToggle: ReactNode;
-  /** At the right end. */
+  /** Shown at the right end. */
   children: ReactNode;
 }
 
@@ -28,7 +28,7 @@ export function AgentHeader({ sessionId, railToggle, children }: AgentHeaderProp
   const store = useStore();
   const record = useAtomValue(sessionsByIdAtom).get(sessionId);
   const [draft, setDraft] = useState<string | null>(null);
-  // Enter saves, and so does the focus that leaves the field just after it.
+  // Enter saves the title, and then the field loses the focus, which would save it again.
   const isSaving = useRef(false);
   const isEditing = draft !== null;
   useEffect(() => {
@@ -54,7 +54,7 @@ export function AgentHeader({ sessionId, railToggle, children }: AgentHeaderProp
     }
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    // The Enter that takes a candidate of the input method ends nothing.
+    // This Enter only selects a suggestion of the input method.
     if (event.nativeEvent.isComposing) return;
     if (event.key === "Enter") {
       event.preventDefault();
@@ -96,7 +96,8 @@ export function AgentHeader({ sessionId, railToggle, children }: AgentHeaderProp
             onBlur={() => void save()}
             className="h-8 max-w-96"
           />
-          {/* The click must not take the focus from the field, since leaving the field saves the title. */}
+          {/* A click on this button must not remove the focus from the field, because that would save the title too.
+           */}
           <Button
             variant="ghost"
             size="icon-sm"

@@ -1,4 +1,4 @@
-// A session as a conversation: what was said and done, what the agent asks, and where the person goes on.
+// A session as a conversation: the messages, the agent's questions and the composer.
 import "./low-window.css";
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { type ReactNode, useEffect, useMemo, useState } from "react";
@@ -49,7 +49,8 @@ import { type ConversationActions, ConversationActionsProvider } from "./turns/c
 import { WaitingCards } from "./waiting-cards.tsx";
 
 /**
- * The message list is as wide as the view, so that the wheel scrolls it everywhere. All else is as wide as its text.
+ * The message list is as wide as the view, so that the mouse wheel scrolls it everywhere. All other parts have the
+ * width of the text.
  */
 const COLUMN = [
   "flex h-full flex-col [--agent-content-width:880px]",
@@ -59,7 +60,7 @@ const COLUMN = [
 
 interface ConversationProps {
   sessionId: string;
-  /** The frame's own button for the header. */
+  /** The button that shows or hides the rail, for the header. */
   railToggle: ReactNode;
 }
 
@@ -137,7 +138,7 @@ function Conversation({ sessionId, railToggle }: ConversationProps) {
   );
 }
 
-/** What the agent waits for, in words. */
+/** Returns what the agent is waiting for, as a text for the person. */
 function useWaitingFor(sessionId: string): string | undefined {
   const question = useAtomValue(pendingAskUserRequestsAtom).has(sessionId);
   const permission = useAtomValue(pendingPermissionRequestsAtom).has(sessionId);
@@ -168,7 +169,7 @@ function useConversationActionsOf(sessionId: string, requestRewind: (uuid: strin
   }, [store, sessionId, isReadOnly, isLegacy, requestRewind]);
 }
 
-/** Reads the history when the session is shown, and after each run. */
+/** Loads the history when the session is opened, and after each run. */
 function useSessionHistory(sessionId: string): void {
   const store = useStore();
   const version = useAtomValue(sessionSendCounterAtom).get(sessionId);
@@ -197,7 +198,7 @@ function HistoryNotice({ sessionId }: { sessionId: string }) {
   );
 }
 
-/** Tells the frame around this view that the session is unused: it looks different then. */
+/** Tells the frame of the window that the session is unused, because the frame looks different then. */
 function useNewSessionMark(sessionId: string, isNewSession: boolean): void {
   const setNewSession = useSetAtom(newSessionIdAtom);
   useEffect(() => {

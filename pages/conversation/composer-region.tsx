@@ -6,7 +6,10 @@ import { CancelButton, RunControls } from "./controls/run-controls.tsx";
 import { BackgroundTaskControls } from "./delegation/background-task-controls.tsx";
 import { SessionMediaHistory } from "./session-media-history.tsx";
 
-/** While a card asks the person something, it replaces the composer. Only the button that stops the run stays. */
+/**
+ * While the agent asks a question or waits for a plan to be approved, the composer is hidden. Only the button that
+ * stops the run is left.
+ */
 export function ComposerRegion({ sessionId }: { sessionId: string }) {
   const isQuestionOpen = useAtomValue(pendingAskUserRequestsAtom).has(sessionId);
   const isPlanOpen = useAtomValue(pendingPlanApprovalsAtom).has(sessionId);

@@ -13,13 +13,13 @@ import { ReasoningLevelMenu } from "./models/reasoning-level-menu.tsx";
 
 interface ComposerFooterProps {
   sessionId: string;
-  /** Manages the attachments, unless that stands elsewhere. */
+  /** The button for the attachments. Empty if it is shown elsewhere. */
   attachments: ReactNode;
   runControls: ReactNode;
   onOpenCommands(): void;
 }
 
-/** How the session is to be done, and the buttons that start and steer it. */
+/** The settings for the next run, and the buttons that start and control it. */
 export function ComposerFooter({ sessionId, attachments, runControls, onOpenCommands }: ComposerFooterProps) {
   const { channelId, hasUsableModel, isReadOnly, modelId } = useAtomValue(sessionAtomFamily(sessionId));
   useReasoningCapability(sessionId);

@@ -1,5 +1,5 @@
-// The text field of the composer that is on the screen, for the rest of the conversation: a quote goes into it, and a
-// place in it can be shown.
+// Gives other parts of the conversation access to the text field of a session's composer, for instance to insert a
+// quote.
 import type { Ref } from "react";
 import { FOCUS_INPUT_EVENT } from "../../state/composer-focus.ts";
 import { isFocusFree } from "../../ui/focus-return.ts";
@@ -8,12 +8,12 @@ import type { RichTextInputHandle } from "./input/input-handle.ts";
 
 const inputs = new Map<string, RichTextInputHandle>();
 
-/** Undefined while the session's composer isn't there. */
+/** Undefined if the session's composer isn't shown. */
 export function getComposerInput(sessionId: string): RichTextInputHandle | undefined {
   return inputs.get(sessionId);
 }
 
-/** For the text field itself. */
+/** To be called only by the text field itself. */
 export function publishComposerInput(sessionId: string): Ref<RichTextInputHandle> {
   return (input) => {
     if (!input) return;
@@ -23,8 +23,8 @@ export function publishComposerInput(sessionId: string): Ref<RichTextInputHandle
 }
 
 /**
- * Something that had the focus has gone. The person goes on writing, unless they have gone elsewhere already, or are
- * selecting a text: that would be undone.
+ * Called when an element that had the focus was removed. The composer gets the focus, unless another element has it, or
+ * text is selected, because the selection would be lost.
  */
 export function returnFocusToComposer(event?: Event): void {
   event?.preventDefault();

@@ -1,4 +1,4 @@
-// What the composer says above its text before the person has written anything.
+// Notices above the composer's text, shown before the person has written anything.
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { Lightbulb, X } from "lucide-react";
 import { removeMapKey } from "../../state/collections.ts";
@@ -23,7 +23,7 @@ export function ChooseModelNotice({ sessionId }: { sessionId: string }) {
   );
 }
 
-/** What could come next. A click sends it. */
+/** A suggestion for the next message. A click sends it. */
 export function SuggestedMessage({ sessionId }: { sessionId: string }) {
   const store = useStore();
   const suggestion = useAtomValue(sessionInitialMessageAtom).get(sessionId);

@@ -1,4 +1,4 @@
-// The composer's text field, bound to the draft of a session.
+// The composer's text field, which shows and changes the draft of a session.
 
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { useMemo } from "react";
@@ -31,15 +31,18 @@ const PLACEHOLDERS = {
   chooseModel: "先选一个Velmora模型，再开始工作。",
 };
 
-/** In characters. If the person has chosen so in the settings, a longer text is pasted as a file. */
+/** In characters. Longer texts are pasted as files if the person has chosen this in the settings. */
 const LONG_TEXT = 2000;
-/** In characters. Texts longer than this always become files: in the text field they would slow down typing. */
+/** In characters. Longer texts are always pasted as files, because they would slow down typing. */
 const HUGE_TEXT = 50_000;
 
 const PREPARE_EVERY_MS = 1000;
 let preparedAt = Number.NEGATIVE_INFINITY;
 
-/** The core starts the agent while the person still writes. If it can't, their message only takes longer. */
+/**
+ * The core starts the agent process while the person is still typing. If this fails, the run only takes longer to
+ * start.
+ */
 function prepareRun(sessionId: string): void {
   if (performance.now() - preparedAt < PREPARE_EVERY_MS) return;
   preparedAt = performance.now();

@@ -1,5 +1,4 @@
-// What goes along with the next message: the files that wait for it, a quote, and the paths that the whole session may
-// use.
+// Shows what will be sent with the next message: its files and a quote, and the paths that are attached to the session.
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { type ReactNode, useEffect } from "react";
 import { AttachmentChip } from "../../rendering/parts/attachment-chip.tsx";
@@ -23,10 +22,10 @@ import {
 import { attachedPathsAtomFamily } from "./attachments/session-attachments.ts";
 import { QuoteChip } from "./quotes/quote-chip.tsx";
 
-/** With more files than this, the tray says how many there are. */
+/** If there are more files than this, the tray shows their number. */
 const MANY = 4;
 
-/** How many things stand in the tray. */
+/** Returns the number of items in the tray. */
 export function useTraySize(sessionId: string): number {
   const quotes = useAtomValue(quotedSelectionAtom).has(sessionId) ? 1 : 0;
   const pending = useAtomValue(sessionPendingAttachmentsAtomFamily(sessionId)).length;

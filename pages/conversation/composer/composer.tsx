@@ -1,4 +1,4 @@
-// Where the person writes to the agent: the text, what goes along with it, and how the agent shall work on it.
+// The composer: the text field for messages to the agent, the attachments, and the settings for the next run.
 import { useAtomValue, useStore } from "jotai";
 import { type DragEvent, type ReactNode, useEffect, useState } from "react";
 import { type FileDragEntry, INSERT_FILE_MENTION_EVENT } from "../../rules/file-drag.ts";
@@ -27,7 +27,7 @@ import { ComposerTray, useTraySize } from "./composer-tray.tsx";
 import { QUEUE, QueuedMessageList } from "./queue/queued-message-list.tsx";
 import { ContextUsageMeter } from "./usage/context-usage-meter.tsx";
 
-/** As wide as the composer, but it leaves the window's corner to the guide's button. */
+/** The line is as wide as the composer, but leaves space for the guide's button in the corner of the window. */
 const LINE_BESIDE_GUIDE = [
   "fixed top-[anchor(--composer-line_top)] bottom-[anchor(--composer-line_bottom)] left-[anchor(--composer-line_left)]",
   "right-[max(anchor(--composer-line_right),var(--spacing-corner-side))] flex items-center justify-end gap-2 pb-4",
@@ -35,11 +35,11 @@ const LINE_BESIDE_GUIDE = [
 
 interface ComposerProps {
   sessionId: string;
-  /** The buttons at its end, which send or steer the run. */
+  /** The buttons that send the message and control the run. */
   runControls: ReactNode;
-  /** Stands above the text, when something has to be said about it. */
+  /** A notice above the text. */
   notice?: ReactNode;
-  /** Stands above the whole composer. */
+  /** Shown above the composer. */
   children?: ReactNode;
 }
 
@@ -118,15 +118,13 @@ function Queue({ sessionId }: { sessionId: string }) {
   );
 }
 
-/** Brings the focus back to the text when a list changes: the focused entry may have been removed. */
+/** Returns the focus to the text when the length of a list changes, because the focused entry may have been removed. */
 function useFocusReturns(listLength: number): void {
-  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs when the length changes
   useEffect(() => returnFocusToComposer(), [listLength]);
 }
 
-/**
- * An unused session isn't listed. If the person leaves one with something in its composer, it is listed from then on.
- */
+/** Unused sessions aren't listed. If a session is left with text or attachments in its composer, this lists it. */
 function useUnsentStaysReachable(sessionId: string): void {
   const store = useStore();
   useEffect(
@@ -149,7 +147,8 @@ function useDrop(onDrop: (data: DataTransfer) => Promise<void>) {
   return {
     isOver,
     events: {
-      // The queue handles drags over it itself. Only here does the composer learn that a drag has moved on to it.
+      // The queue handles drags over itself, so there are no other events when a drag moves from the composer to the
+      // queue.
       onDragEnterCapture: ({ target }: DragEvent) => {
         if ((target as Element).closest(QUEUE)) setIsOver(false);
       },

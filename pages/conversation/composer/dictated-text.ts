@@ -4,8 +4,8 @@ import { getVoiceInsertTarget, setVoiceInsertTarget } from "../../files/voice-in
 export const DICTATED_TEXT_EVENT = "velmora:insert-voice-dictation-text";
 
 /**
- * Lets a text field take dictated text: the one that had the focus last gets it. Returns what the field calls when it
- * gets the focus. Cancelling the event tells the sender that the text has found its place.
+ * Lets a text field receive dictated text if it was the last one with the focus. Returns a function that the field has
+ * to call when it gets the focus. The event is cancelled to tell its sender that the text was inserted.
  */
 export function useDictatedText(isEnabled: boolean, insert: (text: string) => void): () => void {
   const id = useId();

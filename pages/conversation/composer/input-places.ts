@@ -1,5 +1,5 @@
-// What every text field of a session shares: where its command menu finds files, skills and the like, and how its chips
-// answer.
+// The properties that all text fields of a session share: the folders for their command menus, and the functions for
+// their chips.
 import { useAtomValue, useSetAtom } from "jotai";
 import { useMemo } from "react";
 import { sessionPathAtom } from "../../state/sessions.ts";

@@ -1,4 +1,4 @@
-// A message text as the composer's own content, for texts that come without it: the tokens in them become chips again.
+// Converts a message text to the composer's HTML. Its tokens become chips.
 
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { decodePercent, type MentionKind, splitMentionSegments } from "@velmora/shared/utils/mention-tokens.ts";
@@ -10,7 +10,7 @@ const QUOTE_TOKEN = /(&quote:[^\s]+)/;
 const TRIGGERS: Partial<Record<MentionKind, string>> = { file: "@", skill: "/", mcp: "#" };
 const TYPED = ["todo", "calendar_event", "agent"] as const;
 
-/** Pieces of text, and the chips between them. */
+/** Splits a text into pieces of text and chips. */
 export function splitChips(text: string): (string | MentionAttributes)[] {
   return splitMentionSegments(text).flatMap((segment) => {
     if (segment.type === "text") return segment.value.split(QUOTE_TOKEN).map(readQuote);

@@ -17,7 +17,7 @@ interface AttachedPathProps {
   attached: AttachedPath;
 }
 
-/** `onOpenList` shows where folders are managed: there is nothing to see in a folder itself. */
+/** `onOpenList` opens the list of attachments. A click on a folder does this, because folders have no preview. */
 export function AttachedPathChip({ sessionId, attached, onOpenList }: AttachedPathProps & { onOpenList(): void }) {
   const { path, kind } = attached;
   const { workspace, basePaths, detach, saveToWorkspace } = useSessionAttachments(sessionId);
@@ -50,7 +50,7 @@ export function AttachedPathChip({ sessionId, attached, onOpenList }: AttachedPa
   );
 }
 
-/** For the folder of a workspace without a folder of the person's own: it has the same name in all of them. */
+/** Returns the workspace's name if the path is its own folder, which is named "workspace-files" in every workspace. */
 function useWorkspaceName(path: string): string | undefined {
   const parts = path.split(/[/\\]/);
   const slug = parts.at(-1) === "workspace-files" ? parts.at(-2) : undefined;

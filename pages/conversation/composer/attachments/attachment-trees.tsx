@@ -1,4 +1,4 @@
-// What is attached to a session, and below it what lies in the session's own folder.
+// The files and folders that are attached to a session and, below them, those in the session's own folder.
 import { ChevronRight } from "lucide-react";
 import { FileBrowser } from "../../../files/tree/file-browser.tsx";
 import type { FileTreeEntry, FileTreeRoot } from "../../../files/tree/tree-model.ts";
@@ -17,7 +17,7 @@ interface AttachmentTreesProps {
   paths: AttachedPath[];
   showsSaved: boolean;
   onShowsSavedChange(showsSaved: boolean): void;
-  /** Called when an action leads the person somewhere else. */
+  /** Called when an action shows something outside of this list. */
   onLeave(): void;
 }
 
@@ -35,7 +35,10 @@ export default function AttachmentTrees({
     onLeave();
     insertFileMention([{ path, name, isDirectory, scope: "session" }]);
   };
-  /** When a file was renamed, moved or deleted, its attachment is changed too: it would name a path that is gone. */
+  /**
+   * If an attached file was renamed, moved or deleted, its attachment is changed too, because the old path no longer
+   * exists.
+   */
   const follow = (left: string, newPath?: string) =>
     runAttachmentStep(async () => {
       if (left === newPath) return;

@@ -1,5 +1,5 @@
-// Manages what is attached to a session: files and folders that stay where they are, and that every message of the
-// session may use.
+// Manages a session's attached files and folders. They stay where they are on the disk, and can be used in all messages
+// of the session.
 import { useAtomValue } from "jotai";
 import { FilePlus, FolderPlus, Paperclip, X } from "lucide-react";
 import { lazy, Suspense, useRef, useState } from "react";
@@ -49,7 +49,7 @@ export function AttachmentsPopover({ sessionId, isOpen, onOpenChange }: Attachme
         className="flex w-88 flex-col p-3"
         onEscapeKeyDown={(event) => (event.target as HTMLElement).matches("[data-renaming]") && event.preventDefault()}
         onCloseAutoFocus={(event) => {
-          // An action has already moved the focus elsewhere.
+          // If an action has moved the focus, it must not return to the button.
           if (hasLeft.current) event.preventDefault();
           hasLeft.current = false;
         }}

@@ -7,7 +7,7 @@ it.each([
   ["a.png", ["a.png", "a-1.png"], "a-2.png"],
   [".env", [".env"], ".env-1"],
   ["notes", [], "notes"],
-])("names %j beside %j", (name, taken, expected) => {
+])("renames %j if %j are taken", (name, taken, expected) => {
   expect(uniqueAttachmentName(name, taken)).toBe(expected);
 });
 
@@ -16,12 +16,12 @@ it.each([
   ["| a | b |\n|---|---|\n| 1 | 2 |", "md"],
   ["见 [这里](a.md)", "md"],
   ["第一段。\n\n第二段：3.5 元 - 便宜", "txt"],
-])("keeps %j as a .%s file", (text, extension) => {
+])("saves %j as a .%s file", (text, extension) => {
   const file = createClipboardFile(text, [], new Date(2026, 3, 12, 9, 5, 7));
   expect(file).toMatchObject({ filename: `clipboard-20260412-090507.${extension}`, size: Buffer.byteLength(text) });
 });
 
-it("copies dropped folders with everything in them, however the browser hands it out", async () => {
+it("copies dropped folders with all their files, in each form that browsers use", async () => {
   const fileEntry = (name: string) => ({
     name,
     isFile: true,

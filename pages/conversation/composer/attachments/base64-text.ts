@@ -1,4 +1,4 @@
-// Texts as base64, in UTF-8.
+// Converts texts to base64 and back, as UTF-8.
 
 export function encodeBase64Text(text: string): string {
   let binary = "";

@@ -1,4 +1,4 @@
-// A long text from the clipboard becomes a file beside the message.
+// Long texts from the clipboard become attached files.
 import { formatStamp } from "@velmora/shared/utils/time-stamp.ts";
 
 export interface ClipboardFile {
@@ -8,7 +8,7 @@ export interface ClipboardFile {
   size: number;
 }
 
-/** The name itself, or with the first free number before its extension. */
+/** Returns the name or, if it is taken, the name with the first free number before its extension. */
 export function uniqueAttachmentName(name: string, taken: readonly string[]): string {
   const dot = name.lastIndexOf(".");
   const [base, extension] = dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, ""];

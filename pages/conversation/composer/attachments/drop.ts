@@ -1,4 +1,5 @@
-// What is dropped on the composer: files become chips in the text, and folders are opened to the session.
+// Handles files and folders that are dropped on the composer: files become chips in the text, and folders are attached
+// to the session.
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
 import { MAX_ATTACHMENT_BYTES, readFileAsBase64 } from "../../../rendering/parts/attachment-files.ts";
@@ -15,7 +16,7 @@ import { addAttachmentFiles } from "./pending-attachments.ts";
 import { attachPath } from "./session-attachments.ts";
 
 export async function takeDrop(store: Store, sessionId: string, data: DataTransfer): Promise<void> {
-  // The browser empties the drop as soon as this function waits for anything.
+  // The browser removes the dropped data as soon as this function awaits anything.
   const entries = readFileDragData(data);
   const files = Array.from(data.files);
   if (entries) {
@@ -47,7 +48,7 @@ export async function takeDrop(store: Store, sessionId: string, data: DataTransf
   await addAttachmentFiles(store, sessionId, left, paths);
 }
 
-/** The person may have gone to another session meanwhile: then the chips wait in the draft. */
+/** If the person has opened another session meanwhile, the chips are added to the draft. */
 export function mention(store: Store, sessionId: string, files: FileToMention[]): void {
   const input = getComposerInput(sessionId);
   if (input) {
@@ -58,7 +59,7 @@ export function mention(store: Store, sessionId: string, files: FileToMention[])
   }
 }
 
-/** Only of files that lie on this computer. */
+/** Only returns files that are on this computer. */
 async function findPaths(files: readonly File[]): Promise<Map<File, string>> {
   const paths = new Map<File, string>();
   for (const file of files) {
@@ -102,7 +103,7 @@ async function attachFolders<Folder extends FileToMention>(
   return attached;
 }
 
-/** A copy in the session's folder is there for the agent whatever happens to the file. */
+/** Copies the files into the session's folder, so that the agent can read them even if the originals change. */
 async function copyIntoSession(
   store: Store,
   sessionId: string,

@@ -1,5 +1,5 @@
-// The files that wait above the composer for the next message. Those without a path exist only here: their content is
-// kept beside the list, and pictures have an address that must be given back.
+// The files above the composer that will be sent with the next message. The content of those without a path is stored
+// separately, and the previews of pictures have object URLs that must be revoked.
 import type { FilePickResult, LargeFileRef } from "@velmora/shared/types/files.ts";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
@@ -33,7 +33,7 @@ function add(store: Store, sessionId: string, { data, ...attachment }: NewAttach
   return id;
 }
 
-/** So that it is still there when the window is closed and opened again. */
+/** Stores the content, so that it is still available after the window was closed and opened again. */
 export function keepContent(id: string, filename: string, data: string | Promise<string>): void {
   keepAttachmentData(id, data).catch((error) => {
     console.error("[AgentView] 附件没能存下来:", error);
@@ -48,8 +48,8 @@ const tell = (show: (text: string) => unknown, text: string, names: readonly str
   names.length > 0 && show(text + formatFileList(names));
 
 /**
- * Adds pasted or dropped files. They go along with the message even if it is sent before they have been read. Large
- * files are named by their path, where it is known, instead of being read.
+ * Adds pasted or dropped files. They are sent with the message even if it is sent before they have been read. Large
+ * files aren't read: if their path is known, it is sent instead.
  */
 export async function addAttachmentFiles(
   store: Store,
@@ -94,7 +94,7 @@ export async function addAttachmentFiles(
   tell(toast.error, "以下文件无法读取，已跳过：", failed);
 }
 
-/** Lets the person choose in the system's dialog. */
+/** Lets the person choose files in the system's dialog. */
 export async function pickAttachmentFiles(store: Store, sessionId: string): Promise<void> {
   let picked: FilePickResult;
   try {
@@ -133,7 +133,10 @@ async function attachLargeFiles(store: Store, sessionId: string, files: readonly
   tell(toast.error, "以下文件附加失败，已跳过：", failed);
 }
 
-/** Looks for what an earlier page has left in the composer: pictures show again, and files that are gone leave it. */
+/**
+ * Restores the attachments that were in the composer when the page was closed. Pictures get their previews again, and
+ * files that no longer exist are removed.
+ */
 export async function findEarlierAttachments(store: Store, sessionId: string): Promise<void> {
   const cell = sessionPendingAttachmentsAtomFamily(sessionId);
   const earlier = store.get(cell).filter((attachment) => attachment.isFromEarlier);
@@ -148,7 +151,7 @@ export async function findEarlierAttachments(store: Store, sessionId: string): P
         found.set(id, { ...attachment, sourcePath, isClipboardDraft });
         continue;
       }
-      // A pasted text that was looked at lies among the temporary files, which the next start removes.
+      // A pasted text that was opened is a temporary file, which is deleted at the next start.
       const data = sourcePath && !isClipboardDraft ? undefined : await readAttachmentData(id);
       if (data === undefined) continue;
       if (isClipboardDraft) restored.push(filename);
@@ -167,7 +170,7 @@ export async function findEarlierAttachments(store: Store, sessionId: string): P
   tell(toast.info, "以下附件恢复为粘贴时的文本：", restored);
 }
 
-/** A long text stands beside the message, and not in it. */
+/** A long text isn't inserted into the message, but attached as a file. */
 export function attachLongPaste(store: Store, sessionId: string, text: string): void {
   const taken = store.get(sessionPendingAttachmentsAtomFamily(sessionId)).map((file) => file.filename);
   const file = createClipboardFile(text, taken);
@@ -176,7 +179,7 @@ export function attachLongPaste(store: Store, sessionId: string, text: string): 
 }
 
 /**
- * A text from the clipboard, which may still be changed: from now on it lies in a file, and is read again when it is
+ * Writes a pasted text to a temporary file, so that the person can edit it. The file is read again when the message is
  * sent.
  */
 export async function writeClipboardDraft(
@@ -213,7 +216,7 @@ export async function pickAttachmentFolder(store: Store, sessionId: string): Pro
   }
 }
 
-/** The edited picture takes the place of the one that it was made from. */
+/** Replaces a picture with its edited version. */
 export function replaceWithEditedImage(store: Store, sessionId: string, id: string, dataUrl: string): void {
   const cell = sessionPendingAttachmentsAtomFamily(sessionId);
   const old = store.get(cell).find((attachment) => attachment.id === id);
@@ -226,7 +229,7 @@ export function replaceWithEditedImage(store: Store, sessionId: string, id: stri
   store.set(cell, (present) => present.map((other) => (other.id === id ? { ...picture, id, filename } : other)));
 }
 
-/** A picture of a sent message, edited, goes along with the next one. */
+/** Attaches the edited version of a picture from a sent message to the next message. */
 export function attachEditedImage(store: Store, sessionId: string, dataUrl: string): void {
   const edited = readEditedImage(dataUrl);
   if (edited) add(store, sessionId, { ...edited, filename: `edited_image_${Date.now()}.png` });

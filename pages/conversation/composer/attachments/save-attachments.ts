@@ -1,5 +1,5 @@
-// Makes the attachments of a message readable for the agent: files that exist only on this page are saved into the
-// session's folder, all others are named by their path.
+// Makes a message's attachments readable for the agent. Files that only exist on this page are saved in the session's
+// folder, for all others the path is sent.
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { toast } from "sonner";
 import { getUnsavedText } from "../../../files/unsaved-drafts.ts";
@@ -12,16 +12,18 @@ import { placeInSession } from "../../../state/placed-files.ts";
 import { encodeBase64Text } from "./base64-text.ts";
 
 export interface SavedAttachments {
-  /** Names each file and its path, for the model. */
+  /** The names and paths of all files, for the model. */
   fileReferenceBlock: string;
   attachments: SentAttachment[];
-  /** The folders of files that stay where they are. */
+  /** The folders that contain the files that weren't copied. */
   additionalDirectories: string[];
 }
 
 const NOTHING: SavedAttachments = { fileReferenceBlock: "", attachments: [], additionalDirectories: [] };
 
-/** Null when the message can't be sent: the person has been told why, and nothing has changed. */
+/**
+ * Returns null if the message can't be sent. In this case the person has already been told, and nothing has changed.
+ */
 export async function saveAttachments(
   sessionId: string,
   workspace: AgentWorkspace | undefined,
@@ -61,7 +63,7 @@ interface FileContent {
   data: string;
 }
 
-/** A draft may have been edited since it was pasted, so its file is read again. */
+/** Reads pasted texts from their files, because they may have been edited. */
 async function readContents(files: PendingAttachment[]): Promise<FileContent[] | null> {
   const contents = await Promise.all(
     files.map(async (file) => ({
@@ -80,7 +82,7 @@ async function readPending({ id }: PendingAttachment): Promise<string | undefine
   try {
     return await readAttachmentData(id);
   } catch {
-    // The error was reported where the file was read.
+    // The function that has read the file has already reported the error.
     return undefined;
   }
 }
@@ -101,7 +103,7 @@ async function saveFiles(sessionId: string, workspaceSlug: string, contents: Fil
   if (contents.length === 0) return [];
   const files = contents.map(({ file, data }) => ({ filename: file.filename, data }));
   const saved = await placeInSession({ workspaceSlug, sessionId, files });
-  // The answer has no ids: with one file missing, the others would get each other's names.
+  // The answer has no ids. If one file were missing, the others would get wrong names.
   if (saved.length !== files.length) throw new Error(`${saved.length} of ${files.length} files were saved`);
   return saved.map(({ filename, targetPath }, index) => toSent(contents[index]!.file, filename, targetPath));
 }

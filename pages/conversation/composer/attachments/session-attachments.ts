@@ -1,4 +1,4 @@
-// The files and folders that stay where they are on the disk, and that a session may use.
+// The files and folders that a session may use without copying them.
 import type { FilePickResult, FileUpload } from "@velmora/shared/types/files.ts";
 import { atom } from "jotai";
 import type { Store } from "jotai/vanilla";
@@ -20,7 +20,7 @@ export interface AttachedPath {
   kind: PathKind;
 }
 
-/** Each path once, the folders first. */
+/** All attached paths without duplicates, folders first. */
 export const attachedPathsAtomFamily = sessionFamily((sessionId) =>
   atom((get): AttachedPath[] => {
     const { sessionFolders, sessionFiles } = get(sessionFoldersAtomFamily(sessionId));
@@ -31,18 +31,18 @@ export const attachedPathsAtomFamily = sessionFamily((sessionId) =>
   }),
 );
 
-/** Rejects with the core's refusal. */
+/** Rejects with the core's error. */
 export async function attachPath(store: Store, sessionId: string, path: string, kind: PathKind): Promise<void> {
   const paths =
     kind === "folder"
       ? await pageBridge.attachDirectory({ sessionId, directoryPath: path })
       : await pageBridge.attachFile({ sessionId, filePath: path });
   showPaths(store, sessionId, kind, paths);
-  // A session that was given something counts as used.
+  // A session with attachments counts as used.
   if (paths.length > 0) store.set(draftSessionIdsAtom, (ids) => setMember(ids, sessionId, false));
 }
 
-/** The file or folder itself stays as it is. */
+/** Removes the attachment. The file or folder itself isn't changed. */
 export async function detachPath(store: Store, sessionId: string, path: string, kind: PathKind): Promise<void> {
   const paths =
     kind === "folder"
@@ -59,7 +59,7 @@ function showPaths(store: Store, sessionId: string, kind: PathKind, paths: strin
   });
 }
 
-/** Copies of the chosen files go into the session's folder. What is too large for that stays where it is. */
+/** Copies the chosen files into the session's folder. Files that are too large are attached instead. */
 export async function uploadToSession(
   store: Store,
   sessionId: string,
@@ -73,7 +73,7 @@ export async function uploadToSession(
   if (saved.length < uploads.length) throw new Error("有文件没能保存");
 }
 
-/** The attached file itself stays where it is, and attached. */
+/** Copies an attached file into the workspace. The original isn't changed, and stays attached. */
 export async function copyToWorkspace(
   store: Store,
   sessionId: string,

@@ -1,5 +1,4 @@
-// A session's files and its workspace's, and the ways to add to them: one model for the composer's attachments and the
-// rail.
+// The attachments of a session and its workspace, with the functions to change them. Used by the composer and the rail.
 import type { FilePickResult } from "@velmora/shared/types/files.ts";
 import { useAtomValue, useStore } from "jotai";
 import { toast } from "sonner";
@@ -19,8 +18,8 @@ import { saveDropToWorkspace } from "./workspace-drop.ts";
 type Scope = FileDragEntry["scope"];
 
 /**
- * Without a session it is about the current workspace. `useSessionFolders` does the loading. Every action rejects when
- * it fails.
+ * Without a session, this returns the attachments of the current workspace. `useSessionFolders` loads them. All
+ * functions reject if they fail.
  */
 export function useSessionAttachments(sessionId = "") {
   const store = useStore();
@@ -41,7 +40,7 @@ export function useSessionAttachments(sessionId = "") {
     else if (workspace) await attachToWorkspace(store, workspace, path, kind);
   }
 
-  /** The file or folder itself stays as it is. */
+  /** Removes the attachment. The file or folder itself isn't changed. */
   async function detach(path: string, kind: PathKind, scope: Scope): Promise<void> {
     if (scope === "session") await detachPath(store, sessionId, path, kind);
     else if (workspace) await detachFromWorkspace(store, workspace, path, kind);

@@ -1,4 +1,4 @@
-// The files and folders that stay where they are on the disk, and that every session of a workspace may use.
+// The files and folders that all sessions of a workspace may use without copying them.
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import type { Store } from "jotai/vanilla";
 import { setMapKey } from "../../../state/collections.ts";
@@ -6,10 +6,15 @@ import { workspaceAttachedDirsAtom, workspaceAttachedFilesAtom } from "../../../
 import { workspaceFilesVersionAtom } from "../../../state/files.ts";
 import type { PathKind } from "./session-attachments.ts";
 
-type Project = Pick<AgentWorkspace, "id" | "slug">;
+type WorkspaceKey = Pick<AgentWorkspace, "id" | "slug">;
 
-/** Rejects with the core's refusal. */
-export async function attachToWorkspace(store: Store, workspace: Project, path: string, kind: PathKind): Promise<void> {
+/** Rejects with the core's error. */
+export async function attachToWorkspace(
+  store: Store,
+  workspace: WorkspaceKey,
+  path: string,
+  kind: PathKind,
+): Promise<void> {
   const paths =
     kind === "folder"
       ? await pageBridge.attachWorkspaceDirectory({ workspaceSlug: workspace.slug, directoryPath: path })
@@ -17,10 +22,10 @@ export async function attachToWorkspace(store: Store, workspace: Project, path: 
   showPaths(store, workspace, kind, paths);
 }
 
-/** The file or folder itself stays as it is. */
+/** Removes the attachment. The file or folder itself isn't changed. */
 export async function detachFromWorkspace(
   store: Store,
-  workspace: Project,
+  workspace: WorkspaceKey,
   path: string,
   kind: PathKind,
 ): Promise<void> {
@@ -31,7 +36,7 @@ export async function detachFromWorkspace(
   showPaths(store, workspace, kind, paths);
 }
 
-function showPaths(store: Store, { id }: Project, kind: PathKind, paths: string[]): void {
+function showPaths(store: Store, { id }: WorkspaceKey, kind: PathKind, paths: string[]): void {
   const cell = kind === "folder" ? workspaceAttachedDirsAtom : workspaceAttachedFilesAtom;
   store.set(cell, (all) => setMapKey(all, id, paths));
   store.set(workspaceFilesVersionAtom, (version) => version + 1);

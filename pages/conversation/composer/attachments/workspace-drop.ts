@@ -1,13 +1,13 @@
-// Files and folders that are dropped into a workspace: copies of them go into its folder, with the folders they lie in.
+// Copies files and folders that are dropped on a workspace into its folder. The structure of the folders is kept.
 import type { FileUpload } from "@velmora/shared/types/files.ts";
 import type { Store } from "jotai/vanilla";
 import { readFileAsBase64 } from "../../../rendering/parts/attachment-files.ts";
 import { workspaceFilesVersionAtom } from "../../../state/files.ts";
 import { placeInWorkspace } from "../../../state/placed-files.ts";
 
-/** Rejects when one of the files can't be read; then nothing is saved. */
+/** Rejects if one of the files can't be read. Then none of them are saved. */
 export async function saveDropToWorkspace(store: Store, workspaceSlug: string, data: DataTransfer): Promise<void> {
-  // The browser empties the drop as soon as this function waits for anything.
+  // The browser removes the dropped data as soon as this function awaits anything.
   const entries = Array.from(data.items, (item) => item.webkitGetAsEntry()).filter((entry) => entry !== null);
   const loose = Array.from(data.files);
   const files =
@@ -31,7 +31,7 @@ async function readEntry(entry: FileSystemEntry, folder = ""): Promise<FileUploa
   return (await Promise.all(children.map((child) => readEntry(child, `${filename}/`)))).flat();
 }
 
-/** They come in batches. Only an empty one is the last. */
+/** The browser returns the children in several batches, until one is empty. */
 async function listChildren(folder: FileSystemDirectoryEntry): Promise<FileSystemEntry[]> {
   const reader = folder.createReader();
   const children: FileSystemEntry[] = [];

@@ -1,4 +1,4 @@
-// Chooses the workspace of a new session, or makes one. What has been written and attached stays.
+// Selects the workspace of a new session, or creates one. The composer's text and attachments are kept.
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { Blocks, Check, ChevronDown, Folder, FolderPlus } from "lucide-react";
@@ -63,7 +63,7 @@ export function WorkspacePicker({ sessionId }: { sessionId: string }) {
           onCloseAutoFocus={returnFocusToComposer}
         >
           <p className="px-2 pt-1.5 pb-1 font-medium text-sm">选择项目</p>
-          {/* biome-ignore lint/a11y/useSemanticElements: a group of buttons, no fields */}
+          {/* biome-ignore lint/a11y/useSemanticElements: contains buttons, not form fields */}
           <div role="group" aria-label="可用项目" className="max-h-72 overflow-y-auto">
             {workspaces.map((workspace) => (
               <button
@@ -117,7 +117,7 @@ export function WorkspacePicker({ sessionId }: { sessionId: string }) {
 
 const folderOf = ({ projectRootPath, externalPath }: AgentWorkspace) => projectRootPath ?? externalPath;
 
-/** Where the files of the session will lie. */
+/** Shows the folder in which the session's files will be saved. */
 function SaveFolder({ workspace }: { workspace: AgentWorkspace }) {
   const [filesPath, setFilesPath] = useState<string>();
   const { slug } = workspace;

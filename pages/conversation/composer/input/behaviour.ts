@@ -1,5 +1,5 @@
-// How the composer's editor answers keys, the clipboard, drops and clicks. It comes before everything else in the
-// editor, the command menu included.
+// Handles keys, the clipboard, drops and clicks in the composer's editor, before all other extensions and the command
+// menu.
 import { Extension } from "@tiptap/core";
 import { Plugin } from "@tiptap/pm/state";
 import { readFileDragData } from "../../../rules/file-drag.ts";
@@ -11,15 +11,15 @@ import { keepOneSpecialist } from "./one-specialist.ts";
 
 export interface InputRules extends Omit<PasteRules, "isFormatted"> {
   onSubmit(): void;
-  /** The editor keeps Escape to itself, so that nothing around it hears the key. */
+  /** Called for Escape. The event doesn't reach other elements. */
   onEscape?(): void;
-  /** Cmd or Ctrl+Enter sends, and Enter alone makes a new paragraph. */
+  /** If set, Ctrl+Enter (or Cmd+Enter) sends the message, and Enter creates a new paragraph. */
   sendWithCmdEnter?: boolean;
   onAgentHistoryQuoteClick?: (quote: QuotedSelection) => void;
   onImageClick?: (path: string) => void;
 }
 
-/** `getRules` is called at each event, since the rules may change. */
+/** `getRules` is called for each event, because the rules may change. */
 export function createBehaviour(isFormatted: boolean, getRules: () => InputRules): Extension {
   return Extension.create({
     name: "composerBehaviour",

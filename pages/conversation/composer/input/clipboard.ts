@@ -1,4 +1,4 @@
-// What the composer takes from the clipboard, and what it puts there.
+// Copies and pastes text and chips in the composer.
 import type { Editor } from "@tiptap/core";
 import { Fragment, type Node, type Schema, Slice } from "@tiptap/pm/model";
 import { htmlToMarkdown } from "../../../rendering/html-to-markdown.ts";
@@ -8,11 +8,11 @@ export interface PasteRules {
   isFormatted: boolean;
   onPasteFiles?: (files: File[]) => void;
   onPasteLongText?: (text: string) => void;
-  /** From this many characters on, a text is no longer inserted but handed over. */
+  /** Texts with at least this number of characters aren't inserted, but passed to `onPasteLongText`. */
   longTextPasteThreshold?: number;
 }
 
-/** True when nothing is left for the editor to do. */
+/** Returns true if the editor has nothing more to do. */
 export function handlePaste(editor: Editor, clipboard: DataTransfer | null, rules: PasteRules): boolean {
   const { isFormatted, onPasteFiles, onPasteLongText, longTextPasteThreshold = 0 } = rules;
   const files = Array.from(clipboard?.files ?? []);
@@ -37,7 +37,7 @@ function toMarkdown(html: string): string {
   return htmlToMarkdown(html.replace(/<div\b/gi, "<p").replace(/<\/div\s*>/gi, "</p>"));
 }
 
-/** Every line break is kept as it is, so that the message says just what was copied. */
+/** Keeps every line break, so that the message contains exactly the copied text. */
 export function insertPlainText(editor: Editor, text: string): void {
   const { schema } = editor;
   const lines = withPlainBreaks(text).split("\n");
@@ -55,7 +55,7 @@ function pasteSlice({ view }: Editor, slice: Slice): void {
   view.dispatch(change.setMeta("paste", true).setMeta("uiEvent", "paste"));
 }
 
-/** The tokens of chips that were copied somewhere else, as in a message, are chips again. */
+/** Converts tokens to chips, for text that was copied elsewhere, for instance from a message. */
 function textWithChips(schema: Schema, text: string): Node[] {
   const { mention } = schema.nodes;
   const pieces = mention ? splitChips(text) : [text];
@@ -79,8 +79,8 @@ export function findPastedChips({ content, openStart, openEnd }: Slice, schema: 
 }
 
 /**
- * The last content that was copied from a composer. It is kept because chips hold more than the tokens in the copied
- * text.
+ * The last content that was copied from a composer. It is kept because chips contain more information than their tokens
+ * in the copied text.
  */
 let lastCopied: { text: string; isFormatted: boolean; content: unknown } | undefined;
 
@@ -92,7 +92,7 @@ function pasteCopied(editor: Editor, text: string, isFormatted: boolean): boolea
   return true;
 }
 
-/** Chips are copied as the tokens that stand for them. */
+/** Chips are copied as tokens. */
 export function handleCut(editor: Editor, event: ClipboardEvent, isFormatted: boolean): boolean {
   if (!editor.isEditable || !handleCopy(editor, event, isFormatted)) return false;
   editor.view.dispatch(editor.state.tr.deleteSelection().scrollIntoView().setMeta("uiEvent", "cut"));

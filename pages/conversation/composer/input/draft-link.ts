@@ -1,5 +1,5 @@
-// Keeps an editor and the draft that its host holds the same. The host hands back every text that the editor has
-// reported; such an echo must not touch the editor, or the caret would jump.
+// Synchronises an editor with the draft that its host stores. The host passes every reported text back to the editor,
+// which must ignore it, because the caret would move otherwise.
 import type { Editor } from "@tiptap/core";
 import { plainTextToParagraphHtml } from "../message-html.ts";
 import { writeDraft } from "./write-draft.ts";
@@ -7,23 +7,23 @@ import { writeDraft } from "./write-draft.ts";
 export interface Draft {
   value: string;
   onChange(text: string): void;
-  /** The text as HTML, with its chips. */
+  /** The text as HTML, which includes the chips. */
   htmlValue?: string;
   onHtmlChange?: (html: string) => void;
   /** The session or chat that the draft belongs to. */
   draftScopeKey?: string;
-  /** Grows whenever someone else has changed the draft. */
+  /** Increased whenever the draft was changed outside of the editor. */
   draftSyncVersion?: number;
 }
 
 const EMPTY = "<p></p>";
 
 export interface DraftLink {
-  /** Hands the editor's content to the host. */
+  /** Passes the editor's content to the host. */
   report(host: Pick<Draft, "onChange" | "onHtmlChange">): void;
-  /** Called when the editor is removed: hands over what it has not reported yet. */
+  /** Called when the editor is removed. Passes its content to the host if it wasn't reported yet. */
   reportRest(host: Pick<Draft, "onChange" | "onHtmlChange">): void;
-  /** Shows the host's text, unless it is only an echo of what the editor has reported. */
+  /** Shows the host's text, unless it is one that the editor itself has reported. */
   show(draft: Draft): void;
 }
 
@@ -52,7 +52,7 @@ export function linkDraft(editor: Editor, isFormatted: boolean): DraftLink {
       }
       source = [draftScopeKey, draftSyncVersion];
       echoes = [];
-      // Undoing must not bring back a message that was sent, nor empty a draft that was there before.
+      // Not added to the history: undo must not restore a sent message, or remove a draft that was there before.
       editor
         .chain()
         .setMeta("addToHistory", false)
@@ -63,7 +63,7 @@ export function linkDraft(editor: Editor, isFormatted: boolean): DraftLink {
         .run();
       const shown = writeDraft(editor, isFormatted);
       last = { html: shown.html, text: value };
-      // A draft that was written as formatted text reads differently in a plain field, and the other way round.
+      // The text changes if a formatted draft is shown in a plain field, or the other way round.
       if (value && htmlValue && shown.text !== value) link.report(draft);
     },
   };

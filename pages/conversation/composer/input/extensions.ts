@@ -1,5 +1,5 @@
-// What the composer's editor can hold. Plain input knows paragraphs, line breaks and chips; formatted input also knows
-// what Markdown can say.
+// The extensions of the composer's editor. Plain text consists of paragraphs, line breaks and chips, formatted text
+// also supports Markdown.
 import type { AnyExtension } from "@tiptap/core";
 import CodeBlockLowlight from "@tiptap/extension-code-block-lowlight";
 import Link from "@tiptap/extension-link";
@@ -8,7 +8,7 @@ import Underline from "@tiptap/extension-underline";
 import StarterKit, { type StarterKitOptions } from "@tiptap/starter-kit";
 import { common, createLowlight } from "lowlight";
 
-/** Parts of the kit that we replace by our own extensions, or don't want. */
+/** Parts of the kit that are replaced by other extensions or aren't needed. */
 const NEVER: Partial<StarterKitOptions> = { codeBlock: false, link: false, underline: false, dropcursor: false };
 
 const PLAIN: Partial<StarterKitOptions> = {

@@ -1,4 +1,5 @@
-// What others do with the composer's text: put chips into it, select something in it, open its command menu.
+// The functions with which other components can change the composer's text, select a part of it, or open its command
+// menu.
 import type { Editor } from "@tiptap/core";
 import type { Node } from "@tiptap/pm/model";
 import {
@@ -18,12 +19,12 @@ export interface FileToMention {
 
 export interface RichTextInputHandle {
   focus(): void;
-  /** Selects the text where it occurs for the nth time, counted from 0. */
+  /** Selects an occurrence of the text, starting from 0. */
   selectText(text: string, occurrence?: number): void;
   insertFileMentions(files: FileToMention[]): void;
-  /** False when the quote doesn't say where it stood. */
+  /** Returns false if the quote's position in the conversation isn't known. */
   insertAgentHistoryQuoteMention(quote: QuotedSelection): boolean;
-  /** Names the specialist in place of any other one. */
+  /** Replaces a specialist that is already mentioned. */
   insertSpecialistMention(agentId: string, name: string): void;
   openCommandMenu(): void;
 }
@@ -81,7 +82,7 @@ export function chipAndBlank(chip: MentionAttributes) {
   ];
 }
 
-/** Looks through the text as one piece, across chips and paragraphs. */
+/** Searches the whole text, across chips and paragraphs. */
 function findText(doc: Node, text: string, occurrence: number): { from: number; to: number } | undefined {
   let all = "";
   const positions: number[] = [];

@@ -2,7 +2,7 @@ import type { Node } from "@tiptap/pm/model";
 
 const LINE_LENGTH = 50;
 
-/** About how many lines the text takes, without measuring it. */
+/** Estimates the number of lines without measuring the layout. */
 export function estimateInputLines(doc: Node): number {
   let lines = 0;
   doc.descendants((node) => {

@@ -1,4 +1,4 @@
-// Enter and its relatives in the composer.
+// Handles Enter, Backspace and shortcuts for formatting in the composer.
 import type { Editor } from "@tiptap/core";
 import { isMacPlatform } from "../../../rules/platform.ts";
 import { isCommandMenuOpen } from "../menu/command-suggestion.ts";
@@ -12,7 +12,7 @@ interface KeyRules {
   onEscape?(): void;
 }
 
-/** True when the key has been used. All others go on to the command menu and to the editor. */
+/** Returns true if the key was handled. Otherwise the command menu and the editor get it. */
 export function handleComposerKey(editor: Editor, event: KeyboardEvent, rules: KeyRules): boolean {
   const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
   if (rules.isFormatted && isMacPlatform() && ctrlKey && !metaKey && !altKey && !shiftKey) {
@@ -35,7 +35,7 @@ export function handleComposerKey(editor: Editor, event: KeyboardEvent, rules: K
   return true;
 }
 
-/** True if the key is meant for an input method, a block of code or the command menu. */
+/** Returns true if the key is for an input method, a code block or the command menu. */
 function belongsElsewhere(editor: Editor, event: KeyboardEvent): boolean {
   const { view, state } = editor;
   return (

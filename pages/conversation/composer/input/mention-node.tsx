@@ -1,5 +1,5 @@
-// Chips in the composer's text: files, skills, other sessions and the like. Each is one character wide for the caret.
-// Its HTML form is what drafts keep and what the message text is made of.
+// The chips in the composer's text for files, skills, other sessions and so on. For the caret, each is a single
+// character. Drafts are stored with the chips' HTML, and the message text is created from it.
 import Mention from "@tiptap/extension-mention";
 import { NodeViewWrapper, ReactNodeViewRenderer } from "@tiptap/react";
 import type { SuggestionOptions } from "@tiptap/suggestion";
@@ -14,16 +14,16 @@ const REFERENCE_TYPES = ["todo", "calendar_event", "agent"] as const;
 type ReferenceType = (typeof REFERENCE_TYPES)[number];
 
 export interface MentionAttributes {
-  /** A path, a skill's slug, the name of an MCP server, or the id of a session or a specialist. */
+  /** The path, the skill's slug, the name of the MCP server, or the id of the session or specialist. */
   id: string;
   label?: string | null;
-  /** "@" a file or folder, "/" a skill, "#" an MCP server, "&" everything else. */
+  /** "@" for files and folders, "/" for skills, "#" for MCP servers, "&" for everything else. */
   mentionSuggestionChar?: string;
   referenceType?: ReferenceType | null;
   isDirectory?: boolean;
-  /** It was chosen in the command menu. */
+  /** Whether it was selected in the command menu. */
   commandMenuMention?: boolean;
-  /** A quote from the conversation: what follows "&quote:" in the text. */
+  /** Only for a quote from the conversation: the part of its token after "&quote:". */
   agentHistoryQuote?: string | null;
 }
 
@@ -47,7 +47,7 @@ function lookOf(chip: MentionAttributes) {
 
 function MentionView({ node }: { node: { attrs: object } }) {
   const attributes = node.attrs as MentionAttributes;
-  // A chip that was made from a token alone knows no title.
+  // A chip that was created from a token has no title, so it is looked up.
   const title = useAtomValue(sessionsByIdAtom).get(attributes.id)?.title;
   const chip = title && kindOf(attributes) === "session" ? { ...attributes, label: title } : attributes;
   return (
@@ -59,7 +59,7 @@ function MentionView({ node }: { node: { attrs: object } }) {
 
 type Attributes = Record<string, string>;
 
-/** One attribute of the chip and its place in the HTML. An empty value is not written. */
+/** Defines an attribute of the chip, and how it is written to HTML. Empty values are left out. */
 function inHtml(
   name: keyof MentionAttributes,
   attribute: string,

@@ -1,4 +1,4 @@
-// A message goes to one specialist only. When another one is named, the earlier name is removed from the text.
+// A message can only be sent to one specialist. If a second one is mentioned, the first one is removed from the text.
 import type { Node } from "@tiptap/pm/model";
 import type { EditorState, Transaction } from "@tiptap/pm/state";
 import { MENTION } from "./mention-node.tsx";

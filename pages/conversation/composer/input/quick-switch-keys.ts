@@ -1,9 +1,10 @@
-// An editor swallows keys. Those with which someone switches between sessions are told to the window as well.
+// The window doesn't get the keys that are pressed in an editor. So the keys for switching between sessions are sent to
+// it as events.
 import { isMacPlatform } from "../../../rules/platform.ts";
 
 type Key = Pick<KeyboardEvent, "key" | "code" | "metaKey" | "ctrlKey" | "shiftKey" | "altKey">;
 
-/** The system's own modifier, or a digit from 1 to 9 together with it alone. */
+/** Whether the key is Ctrl (Cmd on macOS), or a digit from 1 to 9 pressed together with it and no other modifier. */
 function isQuickSwitchKey(event: Key, isMac = isMacPlatform()): boolean {
   const { key, code, metaKey, ctrlKey, shiftKey, altKey } = event;
   const [keys, codes] = isMac

@@ -1,5 +1,5 @@
-// The text field of the composers. What is typed becomes the message text after every change; files, skills and the
-// like stand in it as chips, and as tokens in the text.
+// The text field of all composers. The message text is updated after every change. Files, skills and the like are chips
+// in the field, and tokens in the message text.
 import { insertPlainText } from "./clipboard.ts";
 import "./rich-text-input.css";
 import { type Editor, EditorContent, useEditorState } from "@tiptap/react";
@@ -25,20 +25,22 @@ import { type ComposerEditor, useComposerEditor } from "./use-composer-editor.ts
 
 export interface RichTextInputProps extends Draft, Omit<InputRules, "onImageClick">, CommandMenuPlaces {
   ref?: Ref<RichTextInputHandle>;
-  /** Its name for those who can't see it. */
+  /** The label for screen readers. */
   label: string;
   placeholder?: string;
-  /** The placeholder is a suggestion. */
+  /** Whether the placeholder is a suggested message. */
   suggestionActive?: boolean;
   className?: string;
   disabled?: boolean;
-  /** Each new value brings the focus here. */
+  /** Whenever this value changes, the field gets the focus. */
   autoFocusTrigger?: unknown;
-  /** A long text can be folded. */
+  /** Whether a long text can be collapsed. */
   collapsible?: boolean;
-  /** Whether there are chips and the command menu. By default, if there is a workspace or a folder. */
+  /**
+   * Whether chips and the command menu are available. By default, this is the case if there is a workspace or a folder.
+   */
   enableMentions?: boolean;
-  /** For a text that is Markdown already: it stays as it is written. */
+  /** For a text that is already Markdown. It isn't converted. */
   isPlain?: boolean;
   commandActions?: CommandActions;
 }
@@ -57,10 +59,10 @@ const TALL_LINES = 5;
 function EditorField({ editor, draft, typedCommand, menuKeys, ...props }: RichTextInputProps & ComposerEditor) {
   const { ref, disabled = false, placeholder, collapsible, className, suggestionActive } = props;
   const { value, draftScopeKey, draftSyncVersion } = props;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the HTML belongs to the text, and comes with it
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the HTML changes only together with the text
   useLayoutEffect(() => draft.show(props), [draft, value, draftScopeKey, draftSyncVersion]);
   useLayoutEffect(() => editor.setEditable(!disabled, false), [editor, disabled]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: an empty change draws the new placeholder
+  // biome-ignore lint/correctness/useExhaustiveDependencies: an empty transaction renders the new placeholder
   useEffect(() => editor.view.dispatch(editor.state.tr), [editor, placeholder, disabled]);
   useAutoFocus(editor, !disabled, props.autoFocusTrigger);
   useImperativeHandle(ref, () => createInputHandle(editor), [editor]);
@@ -75,7 +77,7 @@ function EditorField({ editor, draft, typedCommand, menuKeys, ...props }: RichTe
   if (isCollapsed && !isTall) setIsCollapsed(false);
   const height = isCollapsed ? "max-h-[101px]" : isTall ? "max-h-[min(500px,100vh-300px)]" : "max-h-[200px]";
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: it only listens to what happens in the text
+    // biome-ignore lint/a11y/noStaticElementInteractions: only observes events in the text
     <div
       className={classNames(
         "rich-text-input relative flex min-h-0 flex-col",
@@ -105,7 +107,7 @@ function EditorField({ editor, draft, typedCommand, menuKeys, ...props }: RichTe
   );
 }
 
-/** For handlers that live longer than one drawing of the component. */
+/** For event handlers that need the latest properties. */
 function useLatest<Value>(value: Value): RefObject<Value> {
   const latest = useRef(value);
   useLayoutEffect(() => {
@@ -114,7 +116,7 @@ function useLatest<Value>(value: Value): RefObject<Value> {
   return latest;
 }
 
-/** Undefined where no session is there, since files open in the name of one. */
+/** Returns undefined without a session, because files can only be opened for a session. */
 function useImagePreview({ sessionId, workspacePath, attachedDirs = [], sessionAttachedDirs = [] }: CommandMenuPlaces) {
   const openFilePreview = useOpenFilePreview();
   if (!sessionId) return undefined;
@@ -132,13 +134,13 @@ const FOCUS_DELAY_MS = 100;
 const HAS_THE_FOCUS =
   "input, textarea, [contenteditable=true], [role=dialog], [role=alertdialog], [role=menu], [data-radix-popper-content-wrapper]";
 
-/** Focuses the field, unless the person is writing elsewhere, or a dialog or menu is open. */
+/** Gives the field the focus, unless the person is typing elsewhere or a dialog or menu is open. */
 function useAutoFocus(editor: Editor, isEnabled: boolean, trigger: unknown): void {
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each new trigger asks for the focus
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs for each new trigger
   useEffect(() => {
     if (!isEnabled) return;
     const timer = setTimeout(() => {
-      // Not by the editor's own command: that waits for the next frame, and would close a menu opened meanwhile.
+      // The editor's own command waits for the next frame, which could close a menu that was opened meanwhile.
       if (!document.activeElement?.closest(HAS_THE_FOCUS)) editor.view.focus();
     }, FOCUS_DELAY_MS);
     return () => clearTimeout(timer);

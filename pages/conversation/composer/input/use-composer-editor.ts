@@ -10,9 +10,9 @@ import { createMentionNode } from "./mention-node.tsx";
 export interface ComposerEditor {
   editor: Editor;
   draft: DraftLink;
-  /** The typed "/" for which the command menu is open. */
+  /** The "/" and the text after it, if the command menu is open. */
   typedCommand: CommandQuery | null;
-  /** The open menu takes its keys from here. */
+  /** Handles the keys that are pressed while the menu is open. */
   menuKeys: RefObject<MenuKeys | null>;
 }
 
@@ -22,8 +22,8 @@ interface EditorRules extends InputRules, Draft {
 }
 
 /**
- * Makes the editor when the field appears, and destroys it with the field. Whether it holds formatted text and chips
- * can't change later; everything else is read from the latest properties.
+ * Creates the editor for a text field, and destroys it together with the field. Whether it supports formatting and
+ * chips can't be changed later. All other properties are read from `latest`.
  */
 export function useComposerEditor(
   latest: RefObject<EditorRules>,
@@ -33,7 +33,7 @@ export function useComposerEditor(
   const [typedCommand, setTypedCommand] = useState<CommandQuery | null>(null);
   const menuKeys = useRef<MenuKeys>(null);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: chips stay as they were when the field appeared
+  // biome-ignore lint/correctness/useExhaustiveDependencies: support for chips can't be changed later
   useLayoutEffect(() => {
     const suggestion = createCommandSuggestion({
       onChange: setTypedCommand,

@@ -1,4 +1,4 @@
-// The composer's text as HTML, which shows it again with its chips, and as the text that is sent.
+// Converts the composer's content to HTML, from which it can be restored with its chips, and to the message text.
 
 import type { Editor } from "@tiptap/core";
 import { DOMSerializer, type Node } from "@tiptap/pm/model";
@@ -11,14 +11,14 @@ export interface WrittenDraft {
   text: string;
 }
 
-/** At each letter, all of it is written anew. So plain text doesn't take the slow way through HTML and back. */
+/** This is called for every typed character, so plain text isn't converted by way of HTML, which is slower. */
 export function writeDraft(editor: Editor, isFormatted: boolean): WrittenDraft {
   if (!isFormatted) return writeParagraphs(editor);
   const html = editor.getHTML();
   return { html, text: htmlToMarkdown(html) };
 }
 
-/** Without formats, there is nothing but paragraphs with text, line breaks and chips. */
+/** For plain text, which consists only of paragraphs with text, line breaks and chips. */
 function writeParagraphs({ state: { doc, schema } }: Editor): WrittenDraft {
   const serializer = DOMSerializer.fromSchema(schema);
   let [html, text] = ["", ""];
@@ -43,7 +43,7 @@ function writeParagraphs({ state: { doc, schema } }: Editor): WrittenDraft {
   return { html, text: trimMessage(text) };
 }
 
-/** What follows a chip would become a part of its token. */
+/** Whether a blank is needed after a chip, because the text after it would become part of its token. */
 function isJoined(next: Node | null): boolean {
   return next !== null && next.type.name !== "hardBreak" && !/^\s/.test(next.text ?? "");
 }

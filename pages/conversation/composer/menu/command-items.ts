@@ -1,4 +1,4 @@
-// What the command menu offers: its first page, and the entries of the pages behind it.
+// The entries of the command menu's pages.
 import type { SessionReferenceResult } from "@velmora/shared/types/agent-session.ts";
 import type { FileSearchEntry } from "@velmora/shared/types/files.ts";
 import type { AgentPersona } from "@velmora/shared/types/specialist.ts";
@@ -53,9 +53,9 @@ export const ROOT_ITEMS: readonly RootItem[] = [
 interface PageFace {
   title: string;
   empty: string;
-  /** The icon of every entry. Entries of the first page have icons of their own. */
+  /** The icon of all entries. On the first page, each entry has its own. */
   icon?: LucideIcon;
-  /** Marks the kind of chip that an entry becomes. */
+  /** The character that determines the kind of chip for the entries. */
   trigger: string;
 }
 
@@ -87,7 +87,7 @@ export function listSpecialistItems(agents: readonly AgentPersona[]): CommandIte
     }));
 }
 
-/** The id holds the name too, so that a message can still show it after the specialist was deleted. */
+/** The id also contains the name, so that messages can show it after the specialist was deleted. */
 export const specialistChipId = (agentId: string, name: string) => `${agentId}~${encodeURIComponent(name)}`;
 
 export function listSkillItems({ skills, librarySkills = [] }: WorkspaceCapabilities): CommandItem[] {
@@ -118,18 +118,18 @@ export function toSessionItem(found: SessionReferenceResult): CommandItem {
   };
 }
 
-/** Where the entries come from. */
+/** The folders and the workspace in which the menu looks for entries. */
 export interface CommandMenuPlaces {
-  /** The folder in which the session's agent works. */
+  /** The working folder of the session's agent. */
   workspacePath?: string;
   workspaceSlug?: string;
   sessionId?: string;
-  /** Further folders and files of the workspace, and of the session. */
+  /** Folders and files that are attached to the workspace and to the session. */
   attachedDirs?: string[];
   sessionAttachedDirs?: string[];
 }
 
-/** A file of the session itself is found relative to the session's folder. */
+/** The paths of the session's own files are relative to the session's folder. */
 export function resolveMentionFilePath(
   { path, source }: Pick<FileSearchEntry, "path" | "source">,
   base?: string,

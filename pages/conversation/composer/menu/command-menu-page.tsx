@@ -1,4 +1,4 @@
-// One page of the command menu: its heading, its entries, and the keys that move through them.
+// One page of the command menu, with its title, its entries and its keyboard navigation.
 
 import type { FileSearchEntry } from "@velmora/shared/types/files.ts";
 import { ArrowLeft, ChevronRight, type LucideIcon } from "lucide-react";
@@ -23,13 +23,13 @@ interface CommandMenuPageProps {
   ref: Ref<MenuKeys>;
   page: CommandPage;
   rootItems: readonly RootItem[];
-  /** What has been typed since the page was opened. */
+  /** The text that was typed after the page was opened. */
   query: string;
   places: CommandMenuPlaces;
   onChoose(id: string, label: string): void;
   onChooseFile(file: FileSearchEntry): void;
   onBack(): void;
-  /** Called for Enter when no command matches: the "/" was only text, as in "是/否". */
+  /** Called for Enter if no command matches. In this case the "/" was only text, as in "是/否". */
   onNoCommand: MenuKeys;
 }
 
@@ -58,7 +58,7 @@ export function CommandMenuPage({
 
   const fileKeys = useRef<MenuKeys>(null);
   useImperativeHandle(ref, () => (event) => {
-    // Ignores Enter until the search has ended: the files that are still shown are those of an earlier one.
+    // Ignores Enter until the search has finished, because the files that are shown may belong to an earlier search.
     if (page === "files" && event.key === "Enter" && (entries.isLoading || !hasFiles)) return true;
     if (fileKeys.current?.(event)) return true;
     if (isRoot && items.length === 0 && event.key === "Enter") return onNoCommand(event);

@@ -14,7 +14,7 @@ it.each([
   ["a/b", "/", false],
   ["https:/", "/", false],
   ["", "/a b", false],
-])("after %j, %j opens the menu: %j", (before, typed, opens) => {
+])("after %j, typing %j opens the menu: %j", (before, typed, opens) => {
   expect(isCommandTrigger(before, typed)).toBe(opens);
 });
 
@@ -27,7 +27,7 @@ it.each([
   expect(resolveMentionFilePath({ source, path }, base)).toBe(expected);
 });
 
-it("shows folders first, unfolds them, and keeps a file whose folder was not found", () => {
+it("shows folders first, expands them, and keeps files whose folders weren't found", () => {
   const entry = (
     path: string,
     type: FileSearchEntry["type"] = "file",

@@ -1,5 +1,5 @@
-// The "/" menu of the composer, at the caret. Its first page lists commands; those behind it hold what can be
-// mentioned. The focus stays in the text, so that one can go on typing to search.
+// The command menu, which opens at the caret when "/" is typed. The first page lists commands, the other pages list
+// what can be mentioned. The text keeps the focus, so that people can continue typing to search.
 import type { Editor } from "@tiptap/core";
 import { type Ref, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
@@ -26,7 +26,7 @@ export interface CommandActions {
 }
 
 interface CommandMenuProps {
-  /** Gets the keys that are pressed in the text. */
+  /** Handles the keys that are pressed in the text. */
   ref: Ref<MenuKeys>;
   editor: Editor;
   typed: CommandQuery;
@@ -37,7 +37,7 @@ interface CommandMenuProps {
 
 export function CommandMenu({ ref, editor, typed, rootItems, places, actions }: CommandMenuProps) {
   const { query, range } = typed;
-  // `base` is what had been typed when the page was opened. Only what follows it is searched for on that page.
+  // `base` is the text that was typed before the page was opened. Only the text after it is searched for.
   const [{ page, base }, setPlace] = useState<{ page: CommandPage; base: string }>({ page: "root", base: "" });
   const box = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
@@ -101,7 +101,10 @@ export function CommandMenu({ ref, editor, typed, rootItems, places, actions }: 
 
 const BLUR_MS = 100;
 
-/** A short moment without the focus, as when a window comes to the front again, doesn't count. */
+/**
+ * Closes the menu when the editor loses the focus for longer than a moment. It briefly loses it when a window comes to
+ * the front.
+ */
 function useCloseOnBlur(editor: Editor): void {
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout>;

@@ -1,11 +1,11 @@
-// Watches the composer for a "/" that opens the command menu: at the start of a word, or right after Chinese text, but
-// not inside an English word, a path or an address.
+// Opens the command menu when "/" is typed at the start of a word or directly after Chinese text, but not inside an
+// English word, a path or an address.
 import { type Editor, Extension, InputRule, type Range } from "@tiptap/core";
 import { PluginKey } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
 import { exitSuggestion, type SuggestionOptions } from "@tiptap/suggestion";
 
-/** The typed "/" and what follows it, while the menu is open. */
+/** The "/" and the text after it, while the menu is open. */
 export interface CommandQuery {
   query: string;
   range: Range;
@@ -14,14 +14,14 @@ export interface CommandQuery {
 
 export interface CommandMenuListener {
   onChange(query: CommandQuery | null): void;
-  /** True when the menu has used the key. */
+  /** Returns true if the menu has handled the key. */
   onKeyDown(event: KeyboardEvent): boolean;
 }
 
 const PLUGIN = new PluginKey("command-menu");
 const QUERY_CLASS = "command-query";
 
-/** How many characters before the "/" are looked at. */
+/** How many characters before the "/" are checked. */
 const CONTEXT_LENGTH = 512;
 const WORD_END = /[\s,.;!?，。！？；、]/;
 
@@ -71,21 +71,27 @@ export function createCommandSuggestion({
   };
 }
 
-/** What the "/" key writes while a Chinese input method is on. It opens the menu only where nothing else is written. */
+/**
+ * With a Chinese input method, the "/" key types one of these characters. They open the menu only if the field is
+ * otherwise empty.
+ */
 export const chineseCommandSign = Extension.create({
   name: "chineseCommandSign",
   addInputRules: () => [
     new InputRule({
       find: /^[、／]$/,
       handler({ state: { doc, tr }, range: { from, to } }) {
-        // An input method has written its sign already.
+        // The input method may have inserted the character already.
         if (doc.childCount === 1 && doc.textContent.length === to - from) tr.insertText("/", from, to);
       },
     }),
   ],
 });
 
-/** Where the menu's button has inserted a "/", with the blank before it. It is removed when the menu closes. */
+/**
+ * The range of a "/" that was inserted by the menu's button, including the blank before it. It is removed when the menu
+ * closes.
+ */
 const insertedMarks = new WeakMap<EditorView, Range>();
 
 export function openCommandMenu(editor: Editor): void {
@@ -100,7 +106,7 @@ export function isCommandMenuOpen({ state }: Editor): boolean {
   return PLUGIN.getState(state)?.active === true;
 }
 
-/** It stays closed until the next "/". */
+/** The menu stays closed until the next "/" is typed. */
 export function closeCommandMenu({ view }: Editor): void {
   exitSuggestion(view, PLUGIN);
 }

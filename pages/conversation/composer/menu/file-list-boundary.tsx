@@ -1,6 +1,6 @@
 import { Component, type ReactNode } from "react";
 
-/** A list of files that can't be drawn must not take the composer, and what was typed, with it. */
+/** If the list of files can't be rendered, the composer and its text must not be lost. */
 export class FileListBoundary extends Component<{ children: ReactNode }, { hasFailed: boolean }> {
   override state = { hasFailed: false };
 

@@ -1,5 +1,5 @@
-// The files of a session and its workspace, to mention one of them. The keys come from the composer, which keeps the
-// focus.
+// The files of a session and its workspace, to mention one of them. The composer keeps the focus and passes on the
+// keys.
 import type { FileSearchEntry } from "@velmora/shared/types/files.ts";
 import { ChevronRight } from "lucide-react";
 import { type Ref, useEffect, useImperativeHandle, useMemo, useRef, useState } from "react";
@@ -18,7 +18,7 @@ interface FileMentionListProps {
   onBack(): void;
 }
 
-/** A folder unfolds only when no second click follows, since a double click picks it. */
+/** A click expands a folder after this delay, because a double click selects it. */
 const DOUBLE_CLICK_MS = 180;
 
 export function FileMentionList({ ref, sessionEntries, workspaceEntries, onSelect, onBack }: FileMentionListProps) {
@@ -131,7 +131,8 @@ function FileRowButton({ node, depth, isSelected, isExpanded, onPress, onDoubleC
       {source === "session" && (
         <span className="shrink-0 rounded bg-page px-1 text-ink-soft text-xs">{uiCopy.mentionedSessionFile}</span>
       )}
-      {/* Cut at its beginning, since its end tells files of one name apart. */}
+      {/* If the path is too long, its beginning is cut off, because files with the same name differ in their folders.
+       */}
       {path !== name && (
         <span className="min-w-0 truncate text-ink-soft text-xs [direction:rtl]">
           <bdi>{path}</bdi>

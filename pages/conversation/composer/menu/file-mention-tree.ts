@@ -1,4 +1,4 @@
-// The result of a file search as a tree that can be unfolded.
+// Converts the results of a file search to a tree.
 import type { FileSearchEntry } from "@velmora/shared/types/files.ts";
 import { compareNames } from "@velmora/shared/utils/compare-names.ts";
 
@@ -7,7 +7,7 @@ export interface FileNode extends FileSearchEntry {
   children: FileNode[];
 }
 
-/** A file whose folder was not found stands at the top, with its path. */
+/** If a file's folder wasn't found, the file is put at the top level, with its path. */
 export function buildFileMentionTree(entries: readonly FileSearchEntry[]): FileNode[] {
   const nodes = new Map(
     entries.map((entry) => {
@@ -36,7 +36,9 @@ function inOrder(a: FileNode, b: FileNode): number {
   );
 }
 
-/** A folder that stands alone at the top, as a workspace does, is open at first: the person looks for a file in it. */
+/**
+ * Returns the folder if it is the only top-level entry. It is expanded at first, because people look for a file in it.
+ */
 export const soleFolder = ([first, ...others]: readonly FileNode[]) =>
   first && first.children.length > 0 && others.length === 0 ? first : undefined;
 
@@ -45,7 +47,7 @@ export interface FileRow {
   depth: number;
 }
 
-/** From top to bottom, as they are shown: a folder's content only while it is unfolded. */
+/** Lists the rows from top to bottom. The content of a folder is only included if it is expanded. */
 export function listVisibleRows(nodes: readonly FileNode[], expanded: ReadonlySet<string>, depth = 0): FileRow[] {
   return nodes.flatMap((node) => [
     { node, depth },

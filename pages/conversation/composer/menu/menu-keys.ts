@@ -1,2 +1,2 @@
-/** What an open menu does with a key that was pressed in the composer. True when it has used it. */
+/** Handles a key that was pressed in the composer while a menu is open. Returns true if the menu has used it. */
 export type MenuKeys = (event: KeyboardEvent) => boolean;

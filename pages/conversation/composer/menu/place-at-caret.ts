@@ -1,7 +1,10 @@
 const MARGIN = 8;
 const GAP = 4;
 
-/** Puts a floating box above the caret, or below it where only there is room. In a low window it takes what room there is. */
+/**
+ * Places a menu above the caret, or below it if there is more space. If it is too high for the window, it becomes
+ * smaller.
+ */
 export function placeAtCaret(box: HTMLElement, caret: DOMRect | null): void {
   if (!caret) return;
   box.style.maxHeight = "";

@@ -20,7 +20,7 @@ const SETTLE_MS = 250;
 const SESSION_LIMIT = { found: 20, recent: 200 };
 const FILE_LIMIT = 200;
 
-/** Reads what stands on a page of the menu. Sessions and files are searched for by the core, once the typing pauses. */
+/** Loads the entries of a page of the menu. Sessions and files are searched for by the core when typing pauses. */
 export function useCommandEntries(page: CommandPage, query: string, places: CommandMenuPlaces) {
   const [entries, setEntries] = useState(NOTHING);
   const [isLoading, setIsLoading] = useState(page !== "root");
@@ -29,9 +29,9 @@ export function useCommandEntries(page: CommandPage, query: string, places: Comm
   const searched = useSettled(isSearch ? query.trim() : "");
   const { workspacePath } = places;
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the folder may become known only while the menu is open
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the folder may be loaded after the menu was opened
   useEffect(() => {
-    // The list of files waits for the folder.
+    // Files can only be listed once the folder is known.
     if (page === "root" || (page === "files" && !workspacePath)) return;
     let isWanted = true;
     setIsLoading(true);
@@ -81,7 +81,7 @@ async function load(page: CommandPage, query: string, places: CommandMenuPlaces)
   return { ...NOTHING, items: page === "skills" ? listSkillItems(capabilities) : listToolItems(capabilities) };
 }
 
-/** The text as it was when the typing last paused. An empty one holds at once. */
+/** Returns the text after typing has paused. An empty text is returned immediately. */
 function useSettled(text: string): string {
   const [settled, setSettled] = useState(text);
   useEffect(() => {

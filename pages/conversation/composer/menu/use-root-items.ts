@@ -3,7 +3,7 @@ import { ROOT_ITEMS, type RootItem } from "./command-items.ts";
 
 const WITHOUT_SPECIALISTS = ROOT_ITEMS.filter(({ id }) => id !== "agents");
 
-/** Asked once for each load of the page. */
+/** Requested only once after the page was loaded. */
 let specialistsAreOn: Promise<boolean> | undefined;
 
 async function askForSpecialists(): Promise<boolean> {
@@ -15,7 +15,10 @@ async function askForSpecialists(): Promise<boolean> {
   }
 }
 
-/** The first page of the command menu. The text field calls this, so that the page is known before the menu opens. */
+/**
+ * Returns the entries of the menu's first page. The text field calls this, so that they are loaded before the menu
+ * opens.
+ */
 export function useRootItems(): readonly RootItem[] {
   const [items, setItems] = useState<readonly RootItem[]>(WITHOUT_SPECIALISTS);
   useEffect(() => {

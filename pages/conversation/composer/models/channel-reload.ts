@@ -2,7 +2,7 @@ import { useSetAtom } from "jotai";
 import { useEffect } from "react";
 import { readChannelsAtom } from "../../../state/read-channels.ts";
 
-/** Reads the model connections again: when their list opens, or when the chosen one is missing and may be new. */
+/** Loads the model channels again when their list is opened, or when the selected one is missing and may be new. */
 export function useChannelReload(isWanted: boolean): void {
   const readChannels = useSetAtom(readChannelsAtom);
   useEffect(() => {

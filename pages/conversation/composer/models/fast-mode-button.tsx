@@ -9,7 +9,7 @@ import { sessionAtomFamily } from "../../session.ts";
 import { isFastModeOfferedAtomFamily } from "./reasoning.ts";
 import { toggleCodexFastMode } from "./run-settings.ts";
 
-/** Shown only for models that can answer faster. */
+/** Only shown for models with a fast mode. */
 export function FastModeButton({ sessionId }: { sessionId: string }) {
   const store = useStore();
   const isOffered = useAtomValue(isFastModeOfferedAtomFamily(sessionId));

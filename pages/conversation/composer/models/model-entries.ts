@@ -1,4 +1,4 @@
-// The models that the person can choose from, and the groups in which the picker shows them.
+// The models that can be selected, and the groups in which they are shown.
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 
 export interface ModelEntry {
@@ -8,11 +8,11 @@ export interface ModelEntry {
   provider: string;
   /** A key of `MODEL_FAMILY_LABELS`. */
   family: string;
-  /** Shown below the model. */
+  /** A text about a discount, shown below the model. */
   discount?: string;
 }
 
-/** In the order in which the picker shows them. */
+/** The order determines the order on the screen. */
 export const MODEL_FAMILY_LABELS: Record<string, string> = {
   gpt: "GPT",
   claude: "Claude",
@@ -24,7 +24,7 @@ export const MODEL_FAMILY_LABELS: Record<string, string> = {
   other: "其他",
 };
 
-/** Every enabled model of every enabled connection. */
+/** Lists all enabled models of all enabled channels. */
 export function listEnabledModelEntries(channels: readonly ModelChannel[]): ModelEntry[] {
   return channels
     .filter((channel) => channel.enabled)

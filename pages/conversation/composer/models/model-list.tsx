@@ -1,4 +1,4 @@
-// The models to choose from: those that we recommend first, then all of them by their makers.
+// The list of models: the recommended ones first, then all models by family.
 import {
   getModelRecommendation,
   listRecommendedModels,
@@ -45,8 +45,8 @@ function ModelList({ models, search, selectedId, onSelect }: ModelListProps) {
   const [family, setFamily] = useState(ALL);
   const [isComplete, setIsComplete] = useState(false);
   const section = useRef<HTMLElement>(null);
-  // The list never gets shorter while it is open: it stands above its button, so the search field at its top would
-  // move.
+  // The list doesn't get shorter while it is open. It is above its button, so otherwise the search field at its top
+  // would move.
   useLayoutEffect(() => {
     const { style, offsetHeight } = section.current!;
     style.minHeight = `${offsetHeight}px`;
@@ -64,7 +64,7 @@ function ModelList({ models, search, selectedId, onSelect }: ModelListProps) {
 
   const group = (label: string, name: string, entries: readonly ModelEntry[]) =>
     entries.length > 0 && (
-      // biome-ignore lint/a11y/useSemanticElements: a group of buttons, no fields
+      // biome-ignore lint/a11y/useSemanticElements: contains buttons, not form fields
       <div key={label} role="group" aria-label={name}>
         <p aria-hidden className="px-2 pt-2 pb-1 text-ink-soft text-xs">
           {label}
@@ -82,7 +82,7 @@ function ModelList({ models, search, selectedId, onSelect }: ModelListProps) {
   return (
     <section ref={section} aria-label="个人Velmora云模型" onKeyDown={moveBetweenModels}>
       <p className="px-2 text-ink-soft text-xs">使用个人额度 · 按实际用量计费</p>
-      {/* biome-ignore lint/a11y/useSemanticElements: a group of buttons, no fields */}
+      {/* biome-ignore lint/a11y/useSemanticElements: contains buttons, not form fields */}
       <div role="group" aria-label="模型系列" className="flex flex-wrap gap-1 px-1 pt-2 pb-1">
         {[[ALL, "全部"], ...families].map(([key = ALL, label]) => (
           <button
@@ -128,7 +128,7 @@ function ModelList({ models, search, selectedId, onSelect }: ModelListProps) {
 
 const MODEL_BUTTON = "button[data-model]:not(:disabled)";
 
-/** Up and down among the models, round and round. */
+/** Moves the focus to the next or previous model. After the last one comes the first one. */
 function moveBetweenModels(event: KeyboardEvent<HTMLElement>): void {
   const steps = { ArrowDown: 1, ArrowUp: -1 }[event.key];
   const buttons = [...event.currentTarget.querySelectorAll<HTMLElement>(MODEL_BUTTON)];
@@ -138,7 +138,7 @@ function moveBetweenModels(event: KeyboardEvent<HTMLElement>): void {
   buttons[(index + steps + buttons.length) % buttons.length]!.focus();
 }
 
-/** From the search field, the keys lead to the first model that was found. */
+/** In the search field, the down arrow moves the focus to the first model that was found, and Enter selects it. */
 function handleModelSearchKey(event: KeyboardEvent<HTMLInputElement>): void {
   if (event.nativeEvent.isComposing || (event.key !== "ArrowDown" && event.key !== "Enter")) return;
   event.preventDefault();

@@ -1,5 +1,4 @@
-// The composer's button for the model: it opens the models to choose from, and behind them the other settings of the
-// run.
+// The composer's button for the model. It opens the list of models, and from there the other settings for the run.
 import { VELMORA_PERMISSION_MODE_CONFIG } from "@velmora/shared/config/permission-modes.ts";
 import { getModelRecommendation } from "@velmora/shared/utils/models/model-recommendations.ts";
 import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
@@ -28,9 +27,9 @@ export function ModelPicker({ sessionId }: { sessionId: string }) {
   const reasoning = useAtomValue(reasoningAtomFamily(sessionId));
   const { trigger, expensive } = getModelRecommendation(modelId) ?? {};
   useChannelReload(isOpen || (channelId !== undefined && !channel));
-  // A new session begins with what is offered now.
+  // Loads the current models for a new session.
   useChannelReload(useAtomValue(isNewSessionAtomFamily(sessionId)));
-  // A question of the agent may take the composer's place. The list must not come back with the composer.
+  // A question from the agent may replace the composer. The list must be closed when the composer comes back.
   useEffect(() => () => setIsOpen(false), [setIsOpen]);
   return (
     <Popover open={isOpen} onOpenChange={setIsOpen}>
@@ -62,7 +61,7 @@ export function ModelPicker({ sessionId }: { sessionId: string }) {
   );
 }
 
-/** While the list is being read again, the model keeps its name. */
+/** Returns the model's name. While the channels are loaded again, the last known name is kept. */
 function useModelName(sessionId: string): string | undefined {
   const { channelId, modelId, channel } = useAtomValue(sessionAtomFamily(sessionId));
   const [last, setLast] = useState<{ key: string; name: string }>();
@@ -73,7 +72,7 @@ function useModelName(sessionId: string): string | undefined {
   return name ?? (last?.key === key ? last.name : undefined);
 }
 
-/** It begins with the models each time. */
+/** Always shows the models first. */
 function PickerPanels({ sessionId }: { sessionId: string }) {
   const [showsSettings, setShowsSettings] = useState(false);
   return showsSettings ? (

@@ -1,4 +1,4 @@
-// Switches between planning first and working at once.
+// The button that switches between plan mode and working without a plan.
 import { VELMORA_PERMISSION_MODE_CONFIG } from "@velmora/shared/config/permission-modes.ts";
 import { useAtomValue, useStore } from "jotai";
 import { ListChecks, Zap } from "lucide-react";
@@ -12,7 +12,7 @@ export function PermissionModeSelector({ sessionId }: { sessionId: string }) {
   const store = useStore();
   const { isPlanning, permissionMode } = useAtomValue(sessionAtomFamily(sessionId));
   const { label } = VELMORA_PERMISSION_MODE_CONFIG[isPlanning ? "plan" : "bypassPermissions"];
-  // An agent may also plan by itself, while nothing holds it back.
+  // The agent may also enter plan mode by itself, without any restriction on its tools.
   const { description } = VELMORA_PERMISSION_MODE_CONFIG[permissionMode];
   const onClick = () => {
     void cyclePermissionMode(store, sessionId);

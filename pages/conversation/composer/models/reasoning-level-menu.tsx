@@ -1,4 +1,4 @@
-// The composer's button for how hard the model thinks.
+// The composer's button for the model's reasoning level.
 import { useAtomValue, useStore } from "jotai";
 import { Brain } from "lucide-react";
 import { Button } from "../../../ui/button.tsx";

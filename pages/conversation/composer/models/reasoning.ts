@@ -1,4 +1,4 @@
-// How hard the model of a session thinks: the levels that it offers, and the one in force.
+// The reasoning levels that a session's model supports, and the current one.
 import { isCodexFastModeSupportedModel } from "@velmora/shared/config/codex-fast-mode.ts";
 import type { ReasoningCapability, ReasoningLevel } from "@velmora/shared/types/model-channel.ts";
 import {
@@ -28,10 +28,10 @@ export const REASONING_LEVEL_LABELS: Record<ReasoningLevel, string> = {
   max: "最大",
 };
 
-/** For a model that doesn't say what it offers. */
+/** For models that don't report their levels. */
 const DEFAULT_REASONING_LEVELS: ReasoningLevel[] = ["off", "low", "medium", "high", "xhigh"];
 
-/** What the core has said about each model. An answer holds until its connection changes. */
+/** The core's answer for each model. It is valid until the model's channel changes. */
 const capabilitiesAtom = atom(new Map<string, ReasoningCapability | null>());
 
 function capabilityKey({ record, channelId, channel, modelId }: Session): string | undefined {
@@ -39,11 +39,11 @@ function capabilityKey({ record, channelId, channel, modelId }: Session): string
 }
 
 export interface Reasoning {
-  /** The model can think. */
+  /** Whether the model supports reasoning. */
   isAvailable: boolean;
   levels: ReasoningLevel[];
   level: ReasoningLevel;
-  /** What is chosen when thinking is switched on. */
+  /** The level that is set when reasoning is switched on. */
   defaultLevel: ReasoningLevel;
   mode?: ReasoningCapability["mode"];
 }
@@ -75,14 +75,14 @@ export const reasoningAtomFamily = sessionFamily((sessionId) =>
   }),
 );
 
-/** The setting in a word. A model that can only think or not has no levels to name. */
+/** Returns the current setting as a text. Some models can only switch reasoning on or off. */
 export function describeReasoning({ isAvailable, level, mode }: Reasoning): string {
   if (!isAvailable) return "不支持思考";
   if (mode === "toggle") return level === "off" ? uiCopy.reasoningOff : "开启";
   return REASONING_LEVEL_LABELS[level];
 }
 
-/** Asks the core what the session's model offers, whenever that is not known yet. */
+/** Requests the reasoning levels of the session's model if they aren't known yet. */
 export function useReasoningCapability(sessionId: string): void {
   const session = useAtomValue(sessionAtomFamily(sessionId));
   const { channelId, modelId } = session;

@@ -31,7 +31,7 @@ beforeEach(() => {
 });
 const record = () => store.get(sessionAtomFamily(ID)).record!;
 
-it("takes back a refused change, but nothing that was changed meanwhile", async () => {
+it("reverts a refused change, but not a newer one", async () => {
   core.refuseNext("updateSessionReasoningLevel", "没有这一级");
   await Promise.all([setSessionReasoningLevel(store, ID, "low"), setSessionReasoningLevel(store, ID, "medium")]);
   expect(record().reasoningLevel).toBe("medium");
@@ -44,18 +44,18 @@ it("takes back a refused change, but nothing that was changed meanwhile", async 
   expect(record()).toMatchObject({ reasoningLevel: "medium", modelId: "claude-opus-5-5" });
 });
 
-it("shows full auto when the run has left plan mode, although an earlier click was refused", async () => {
+it("shows full auto mode when the run has left plan mode, even if an earlier change is refused", async () => {
   core.refuseNext("updateSessionPermissionMode", "正在收尾");
   const refused = cyclePermissionMode(store, ID);
   expect(store.get(sessionAtomFamily(ID)).isPlanning).toBe(true);
-  // The run reports its own change before the refusal arrives.
+  // The run reports its own change before the core refuses the first one.
   store.set(sessionPermissionModeAtom, new Map([[ID, "bypassPermissions"]]));
   store.set(planModeSessionsAtom, new Set());
   await refused;
   expect(store.get(sessionAtomFamily(ID)).isPlanning).toBe(false);
 });
 
-it("goes round the levels that the model offers", () => {
+it("switches through the levels that the model supports", () => {
   expect(store.get(reasoningAtomFamily(ID))).toMatchObject({ isAvailable: true, level: "high" });
   const seen = Array.from({ length: 4 }, () => {
     cycleReasoningLevel(store, ID);

@@ -1,6 +1,5 @@
-// What the person changes about how a session is done: its model, how hard it thinks, and whether it plans first. Each
-// change is shown at once. When the core refuses it, just this change is taken back, and only if nothing newer has
-// taken its place.
+// Changes a session's model, reasoning level and mode. Each change is shown immediately. If the core refuses it, only
+// this change is reverted, and only if there is no newer one.
 import { VELMORA_PERMISSION_MODES, type VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import type { ReasoningLevel } from "@velmora/shared/types/model-channel.ts";
 import type { AppSettings } from "@velmora/shared/types/settings.ts";
@@ -22,7 +21,7 @@ import { showChangeAtom } from "../../../state/sessions.ts";
 import { sessionAtomFamily } from "../../session.ts";
 import { isFastModeOfferedAtomFamily, reasoningAtomFamily } from "./reasoning.ts";
 
-/** True while the agent is at work: then a change only holds from the next turn on. */
+/** While the agent is working, a change only applies from the next turn on. */
 function isDeferred(store: Store, sessionId: string): boolean {
   const { running, backgroundWaiting } = store.get(sessionRunningAtomFamily(sessionId));
   return running || backgroundWaiting === true;
@@ -41,7 +40,8 @@ export function selectSessionModel(store: Store, sessionId: string, { channelId,
   } else {
     store.set(runStateAtomFamily(sessionId), (state) => state && { ...state, contextWindow: undefined });
   }
-  // A failure is only reported: the model is sent with every message, so the choice holds even if it isn't stored.
+  // An error is only reported. The model is sent with every message, so the selection is used even if it couldn't be
+  // saved.
   const report = (error: unknown) => {
     console.error("[AgentView] 保存模型选择失败:", error);
     toast.error("模型选择没能保存", {

@@ -1,12 +1,15 @@
 import { type MouseEvent, useEffect, useRef, useState } from "react";
 
 const CLOSE_DELAY_MS = 150;
-/** Someone who wants to open the popover by a click finds it open already. A click this soon doesn't close it. */
+/**
+ * The popover opens under the pointer, so it is already open when the person clicks to open it. A click within this
+ * time doesn't close it.
+ */
 const OPENING_CLICK_MS = 600;
 
 /**
- * A popover that opens under the pointer and stays while the pointer is on it or its button. `onDismiss` is called when
- * it is closed on purpose: by a click on the button or outside, or by Escape.
+ * For a popover that opens when the pointer enters its button, and stays open while the pointer is on one of the two.
+ * `onDismiss` is called when it is closed by a click on the button or outside, or with Escape.
  */
 export function useHoverPopover(onDismiss?: () => void) {
   const [isOpen, setIsOpen] = useState(false);
@@ -43,7 +46,8 @@ export function useHoverPopover(onDismiss?: () => void) {
     contentEvents: {
       onPointerEnter: stay,
       onPointerLeave: leave,
-      // Whoever opens it by a key goes on in it; under the pointer it must not take the focus from the text.
+      // If the popover was opened with a key, it gets the focus. If it was opened with the pointer, the text keeps the
+      // focus.
       onOpenAutoFocus: (event: Event) => isPointedAt.current && event.preventDefault(),
     },
   };
