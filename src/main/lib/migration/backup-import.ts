@@ -90,7 +90,11 @@ export async function runImport(
     result.files += files;
     result.notes.push(...notes);
   }
-  if (takesLibrary) result.skills += await importLibrarySkills(archive);
+  if (takesLibrary) {
+    const { skills, notes } = await importLibrarySkills(archive);
+    result.skills += skills;
+    result.notes.push(...notes);
+  }
   const added = {
     memories: memories ? await importMemories(memories, needs) : 0,
     agents: agents.length > 0 ? importAgents(agents, knowsCommands) : 0,

@@ -292,6 +292,28 @@ describe("import", () => {
     expect([...getWorkspaceDisabledLibrarySkills(slug)]).toEqual([]);
   });
 
+  test("a changed version of a skill that comes with the program is added beside the one here", async () => {
+    const skill = { slug: "docx", enabled: true, origin: "default", contentHash: "as it came" };
+    const furnishLibrary = (text: string) =>
+      writeFiles(getConfigDir(), {
+        "skill-library/migration.json": { status: "done" },
+        "skill-library/index.json": { version: 1, skills: [skill] },
+        "skill-library/skills/docx/SKILL.md": text,
+      });
+    const skills = () => listLibrarySkills().map(({ slug, enabled }) => [slug, enabled]);
+    await furnish();
+    furnishLibrary("changed by the person");
+    const { filePath } = await exportAs("personal");
+    await importFile(filePath);
+    expect(skills()).not.toContainEqual(["docx-edited", false]);
+    moveTo("second");
+    furnishLibrary("as it came");
+    for (const _ of [1, 2]) await importFile(filePath);
+    expect(skills()).toContainEqual(["docx", true]);
+    expect(skills()).toContainEqual(["docx-edited", false]);
+    expect(readFiles(getConfigDir())["skill-library/skills/docx/SKILL.md"]).toBe("as it came");
+  });
+
   test("a skill that is switched off here is the same one", async () => {
     const file = await backupOnSecondMachine("personal");
     await createAgentWorkspace("Site");

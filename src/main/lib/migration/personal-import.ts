@@ -4,6 +4,7 @@ import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
+import { findDefaultSkill } from "@velmora/shared/config/default-skills.ts";
 import type { LibrarySkillOrigin } from "@velmora/shared/types/skill.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import {
@@ -12,7 +13,7 @@ import {
   listLibrarySkills,
   setLibrarySkillEnabled,
 } from "../skills/library-store.ts";
-import { hasSkillEntry } from "../skills/skill-folders.ts";
+import { hashSkillDir, hasSkillEntry } from "../skills/skill-folders.ts";
 import { STAGING_PREFIX } from "../skills/skill-replacement.ts";
 import { appendAgentPersonas, listAgentPersonas } from "../specialists/specialist-store.ts";
 import { getSkillLibraryDir } from "../storage/config-paths.ts";
@@ -25,16 +26,26 @@ import { withStagedSkill } from "./workspace-import.ts";
 
 const ORIGINS: readonly LibrarySkillOrigin[] = ["default", "market", "workspace", "imported"];
 
-/** Returns how many skills were new. Existing ones aren't changed. */
-export async function importLibrarySkills({ tempDir }: UnpackedArchive): Promise<number> {
+/**
+ * Returns how many skills were new, and notes for the person. Existing ones aren't changed: if the person had changed a
+ * skill that comes with the program, that version is added beside it and isn't switched on.
+ */
+export async function importLibrarySkills({ tempDir }: UnpackedArchive): Promise<{ skills: number; notes: string[] }> {
   const present = new Set(listLibrarySkills().map(({ slug }) => slug));
   const before = present.size;
+  const notes: string[] = [];
   for (const entry of listOf(await readJsonSafe(join(tempDir, ENTRIES.library)))) {
     const { slug: packed, origin, contentHash, enabled } = isRecord(entry) ? entry : {};
     if (!isSafeName(packed)) throw new Error("备份中的技能标识无效");
-    const slug = toPortableName(packed);
-    if (present.has(slug)) continue;
+    const ownSlug = toPortableName(packed);
     const source = join(tempDir, ENTRIES.librarySkill(packed));
+    const isEdited = origin === "default" && present.has(ownSlug) && wasEdited(source, contentHash, ownSlug);
+    const slug = isEdited ? `${ownSlug}-edited` : ownSlug;
+    if (present.has(slug)) continue;
+    if (isEdited)
+      notes.push(
+        `你改过的技能「${findDefaultSkill(ownSlug)?.name ?? ownSlug}」作为另一个技能放进了技能库，需要时再启用`,
+      );
     if (!hasSkillEntry(source)) throw new Error(`不是技能目录（缺少 SKILL.md）: ${source}`);
     const staging = join(getSkillLibraryDir(), STAGING_PREFIX + randomUUID());
     await withStagedSkill(source, staging, () => {
@@ -42,16 +53,22 @@ export async function importLibrarySkills({ tempDir }: UnpackedArchive): Promise
         sourceDir: staging,
         move: true,
         slug,
-        origin: ORIGINS.find((known) => known === origin) ?? "imported",
+        origin: isEdited ? "imported" : (ORIGINS.find((known) => known === origin) ?? "imported"),
         contentHash: typeof contentHash === "string" ? contentHash : undefined,
         // True if the index contains a skill whose folder is gone.
         overwrite: !existsSync(getLibrarySkillDir(slug)),
       });
-      setLibrarySkillEnabled(slug, enabled === true);
+      setLibrarySkillEnabled(slug, enabled === true && !isEdited);
     });
     present.add(slug);
   }
-  return present.size - before;
+  return { skills: present.size - before, notes };
+}
+
+/** Whether the packed skill differs both from what came with the program and from the library's skill. */
+function wasEdited(source: string, originalHash: unknown, slug: string): boolean {
+  if (typeof originalHash !== "string" || !hasSkillEntry(source)) return false;
+  return ![originalHash, hashSkillDir(getLibrarySkillDir(slug))].includes(hashSkillDir(source));
 }
 
 /**
