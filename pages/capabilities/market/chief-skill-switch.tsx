@@ -1,5 +1,6 @@
 // Switches a library skill for the main agent of one workspace.
 import type { LibrarySkillView } from "@velmora/shared/types/skill-library.ts";
+import { workspaceLabel } from "@velmora/shared/utils/workspace-label.ts";
 import { useAtomValue } from "jotai";
 import { useCallback, useState } from "react";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
@@ -10,7 +11,6 @@ import { Choice } from "../../ui/choice.tsx";
 import { MessageLine } from "../../ui/message-lines.tsx";
 import { useBusy } from "../../ui/use-busy.ts";
 import { type Outcome, OutcomeLine } from "../parts/states.tsx";
-import { workspaceLabel } from "../parts/texts.ts";
 
 export function ChiefSkillSwitch({ skill }: { skill: LibrarySkillView }) {
   const workspaces = useAtomValue(workspacesAtom);
@@ -43,9 +43,9 @@ export function ChiefSkillSwitch({ skill }: { skill: LibrarySkillView }) {
   };
   const options = workspaces.map((one) => ({
     value: one.slug,
-    label: workspaceLabel(one, "默认项目") + (one.id === currentId ? "（当前项目）" : ""),
+    label: workspaceLabel(one) + (one.id === currentId ? "（当前项目）" : ""),
   }));
-  const label = (workspace && workspaceLabel(workspace, "默认项目")) || "当前项目";
+  const label = (workspace && workspaceLabel(workspace)) || "当前项目";
   return (
     <section aria-label="Velmora Agent 的项目技能设置" className="flex flex-col gap-2.5 px-4 py-3">
       <div className="flex items-center gap-4">

@@ -1,7 +1,7 @@
 // A server is configured either for a workspace or for a specialist: that is its scope.
 import { type AgentPersona, BUILTIN_VELMORA_AGENT_ID } from "@velmora/shared/types/specialist.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
-import { workspaceLabel } from "../parts/texts.ts";
+import { workspaceLabel } from "@velmora/shared/utils/workspace-label.ts";
 import {
   describeAbilities,
   findMcpEntry,

@@ -1,5 +1,6 @@
 // The servers that a specialist brings along. It changes only the set that its owner holds; the owner saves.
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { workspaceLabel } from "@velmora/shared/utils/workspace-label.ts";
 import { Blocks, Download, Plus, Trash2 } from "lucide-react";
 import { type Ref, useState } from "react";
 import { useDraft } from "../../drafts/use-draft.ts";
@@ -11,7 +12,6 @@ import { CheckRow } from "../../ui/check-row.tsx";
 import { Choice } from "../../ui/choice.tsx";
 import { MessageLine } from "../../ui/message-lines.tsx";
 import { SettingsCard } from "../../ui/settings-layout.tsx";
-import { workspaceLabel } from "../parts/texts.ts";
 import { checkServerForm } from "./form-checks.ts";
 import { InnerForm, InnerFormButtons, type OpenInnerForm, useOpenInnerForm, withEnd } from "./inner-form.tsx";
 import {

@@ -1,16 +1,10 @@
 // Small rules about text that several of these pages share.
-import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 
 /** What a search box means by its text. */
 export const toQuery = (search: string): string => search.trim().toLowerCase();
 
 export function matchesQuery(query: string, ...texts: (string | undefined)[]): boolean {
   return texts.some((text) => text?.toLowerCase().includes(query));
-}
-
-/** The workspace "default" goes by a fixed name here. */
-export function workspaceLabel({ slug, name }: Pick<AgentWorkspace, "slug" | "name">, ofDefault = "默认项目"): string {
-  return slug === "default" ? ofDefault : name;
 }
 
 export function formatFileSize(bytes: number, megabyteDecimals = 2): string {

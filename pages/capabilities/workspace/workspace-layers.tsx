@@ -1,5 +1,6 @@
 // The sheets and dialogs of a workspace's page. They stand beside its lists, so no reload touches what is typed in
 // them.
+import { workspaceLabel } from "@velmora/shared/utils/workspace-label.ts";
 import { useSetAtom } from "jotai";
 import { useState } from "react";
 import { toast } from "sonner";
@@ -9,7 +10,6 @@ import { showFailure } from "../../ui/failures.ts";
 import { BuiltinMcpDetailsSheet, COMPUTER_USE_ID } from "../mcp/builtin-mcp-details-sheet.tsx";
 import type { NamedMcpEntry } from "../mcp/mcp-entries.ts";
 import { McpServerSheet } from "../mcp/mcp-server-sheet.tsx";
-import { workspaceLabel } from "../parts/texts.ts";
 import { SkillDetailSheet } from "../skills/skill-detail-sheet.tsx";
 import { SkillImportDialog } from "../skills/skill-import-dialog.tsx";
 import type { WorkspaceCapabilityState } from "./use-workspace-capability-state.ts";

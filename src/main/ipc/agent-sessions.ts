@@ -1,10 +1,10 @@
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { PI_EXTENDED_THINKING_LEVELS } from "@velmora/shared/utils/models/reasoning-profiles.ts";
+import { collectSessionTree } from "@velmora/shared/utils/session-tree.ts";
 import { resolvePiReasoningCapability } from "../lib/adapters/models/pi-model-defaults.ts";
 import { listSessionMedia } from "../lib/media/media-registry.ts";
 import { getChannelById } from "../lib/models/channel-manager.ts";
 import { deleteSession } from "../lib/orchestrator/delete-session.ts";
-import { collectSessionTree } from "../lib/sessions/move-session.ts";
 import { confirmDone, toggleArchive, togglePin, toggleStar } from "../lib/sessions/session-marks.ts";
 import { toSessionView } from "../lib/sessions/session-view.ts";
 import type { IpcContext, SomeHandlers } from "./handlers.ts";
@@ -43,7 +43,7 @@ export function agentSessionHandlers({ services }: IpcContext) {
       agent.rewindAgentSession(sessionId, assistantMessageUuid),
     "agent:move-session-to-workspace"(_from, { sessionId, targetWorkspaceId }) {
       // The sessions that it has created are moved too, with their folders.
-      const moving = collectSessionTree(sessions.listAgentSessions(), find(sessionId));
+      const moving = collectSessionTree(sessions.listAgentSessions(), find(sessionId).id);
       if (moving.some(({ id }) => agent.isAgentSessionBusy(id))) {
         throw new Error("工作正在启动、运行或仍有排队消息，请停止或清空队列后再迁移");
       }

@@ -4,6 +4,7 @@ import { sep } from "node:path";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { rewriteSourceToDest } from "@velmora/shared/utils/moved-folder.ts";
+import { collectSessionTree } from "@velmora/shared/utils/session-tree.ts";
 import { renameWhenFree, retryWhileBusy } from "../../../host/busy-files.ts";
 import {
   getAgentSessionWorkspacePath,
@@ -37,7 +38,7 @@ export function moveSessionToWorkspace(
   const target = getAgentWorkspace(targetWorkspaceId);
   if (!target) throw new Error(`目标项目不存在: ${targetWorkspaceId}`);
 
-  const tree = collectSessionTree(index.listAgentSessions(), session);
+  const tree = collectSessionTree(index.listAgentSessions(), sessionId);
   const moving = tree.filter(({ workspaceId }) => workspaceId !== target.id);
   for (const moved of moving) {
     const source = moved.workspaceId ? getAgentWorkspace(moved.workspaceId)?.slug : undefined;
@@ -95,18 +96,6 @@ export function attachmentsAfterMove(
     ...(attachedFiles && { attachedFiles: attachedFiles.map(follow) }),
     ...(attachedDirectories && { attachedDirectories: attachedDirectories.map(follow) }),
   };
-}
-
-/** The session and everything that was delegated from it, at any depth. */
-export function collectSessionTree(sessions: readonly AgentSessionMeta[], root: AgentSessionMeta): AgentSessionMeta[] {
-  const ids = new Set([root.id]);
-  const joins = ({ id, sourceDelegationId, parentSessionId, rootSessionId }: AgentSessionMeta) =>
-    !ids.has(id) && sourceDelegationId && (ids.has(parentSessionId ?? "") || rootSessionId === root.id);
-  for (let added = [root]; added.length > 0; ) {
-    added = sessions.filter(joins);
-    for (const { id } of added) ids.add(id);
-  }
-  return sessions.filter(({ id }) => ids.has(id));
 }
 
 function moveFolder(

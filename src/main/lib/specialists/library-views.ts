@@ -1,6 +1,6 @@
 // The skills of the library for pages, each with the specialists and projects that use it.
 import type { LibrarySkillDetail, LibrarySkillView } from "@velmora/shared/types/skill-library.ts";
-import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { workspaceLabel } from "@velmora/shared/utils/workspace-label.ts";
 import { getWorkspaceDisabledLibrarySkills, listLibrarySkillMetas } from "../skills/library-choice.ts";
 import { librarySkillBody } from "../skills/library-skill-text.ts";
 import { readLibrarySkillContent } from "../skills/library-store.ts";
@@ -34,8 +34,4 @@ export function getLibrarySkillView(slug: string): LibrarySkillView {
 
 export function getLibrarySkillDetail(slug: string): LibrarySkillDetail {
   return { ...getLibrarySkillView(slug), instructions: librarySkillBody(readLibrarySkillContent(slug)) };
-}
-
-export function workspaceLabel({ slug, name }: AgentWorkspace): string {
-  return slug === "default" ? "默认项目" : name;
 }

@@ -4,12 +4,12 @@ import {
   createAgentPersonaInputSchema,
   updateAgentPersonaInputSchema,
 } from "@velmora/shared/types/specialist.ts";
+import { workspaceLabel } from "@velmora/shared/utils/workspace-label.ts";
 import { isGiven, parseOrExplain } from "../approvals/write-preview.ts";
 import { listLibrarySkillMetas } from "../skills/library-choice.ts";
 import { isSkillLibraryMigrated } from "../skills/library-state.ts";
 import { listAgentWorkspaces } from "../workspaces/workspace-index.ts";
 import { getWorkspaceMcpConfig } from "../workspaces/workspace-mcp.ts";
-import { workspaceLabel } from "./library-views.ts";
 import { describeMcpForAgent, describeServers, NON_IMPORTABLE_MCP, pickMcpServers } from "./mcp-imports.ts";
 import { getSpecialistMcpServers } from "./specialist-runtime.ts";
 import * as store from "./specialist-store.ts";

@@ -1,0 +1,13 @@
+import type { AgentSessionMeta } from "../types/agent-session.ts";
+
+/** The session and all that were delegated from it, at any depth. They are moved together. */
+export function collectSessionTree(sessions: readonly AgentSessionMeta[], rootId: string): AgentSessionMeta[] {
+  const ids = new Set([rootId]);
+  for (let known = 0; known < ids.size; ) {
+    known = ids.size;
+    for (const { id, sourceDelegationId, parentSessionId = "", rootSessionId } of sessions) {
+      if (sourceDelegationId && (ids.has(parentSessionId) || rootSessionId === rootId)) ids.add(id);
+    }
+  }
+  return sessions.filter(({ id }) => ids.has(id));
+}
