@@ -1,5 +1,5 @@
-// Which conversation gets the commands that the whole window hears, such as the shortcut that stops a reply: the one
-// that the person last used.
+// Remembers which conversation the person used last. It receives commands for the whole window, such as the shortcut
+// that stops a reply.
 import type { TabEntry } from "../rules/tabs.ts";
 import { FOCUS_INPUT_EVENT } from "../state/composer-focus.ts";
 import { useShortcut } from "../window/shortcut-registry.ts";
@@ -19,7 +19,7 @@ export function getActiveConversationTarget(): ConversationTarget | undefined {
   return active;
 }
 
-/** Does nothing if another conversation has become the target meanwhile. */
+/** Does nothing if another conversation has been used meanwhile. */
 export function clearActiveConversationTarget({ kind, sessionId }: ConversationTarget): void {
   if (active?.kind === kind && active.sessionId === sessionId) active = undefined;
 }
@@ -28,7 +28,7 @@ export function conversationTargetFromTab(tab: TabEntry | null | undefined): Con
   return tab?.type === "agent" || tab?.type === "chat" ? { kind: tab.type, sessionId: tab.sessionId } : undefined;
 }
 
-/** Focuses the session or the chat beside it, whichever the person used last. */
+/** Moves the focus to the session or to the chat beside it, whichever was used last. */
 export function focusConversationInput(tab: TabEntry | null | undefined): void {
   window.dispatchEvent(new CustomEvent(FOCUS_INPUT_EVENT, { detail: active ?? conversationTargetFromTab(tab) }));
 }
@@ -41,7 +41,7 @@ export function parseConversationTargetEvent(event: Event): ConversationTarget |
   return isTarget ? { kind, sessionId } : undefined;
 }
 
-// The shortcut for searching goes to the session or to the chat beside it, whichever the person used last.
+// The shortcut for searching applies to the session or to the chat beside it, whichever was used last.
 export function useFindInSession(search: () => void): void {
   useShortcut("file-find", () => active?.kind !== "chat" && search());
 }

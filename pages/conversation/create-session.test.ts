@@ -7,7 +7,7 @@ import { settingsAtom } from "../state/settings.ts";
 import { createFakeCore, publishFakeCore } from "../testing/fake-core.ts";
 import { createSessionAtom } from "./create-session.ts";
 
-test("a new session takes the unused one of the workspace again, which no list shows, unless something was begun in it", async () => {
+test("the unused session of a workspace isn't listed, and is reused as a new one unless it has a draft", async () => {
   publishFakeCore(createFakeCore());
   const store = createStore();
   followSessions(store);
@@ -22,9 +22,9 @@ test("a new session takes the unused one of the workspace again, which no list s
 
 test.each([
   ["used by phone", { stoppedByUser: false }],
-  ["set to planning", { permissionMode: "plan" as const }],
-  ["set to another depth than new ones", { reasoningLevel: "max" as const }],
-])("an unused session that was %s is not taken for a new one", async (_, changes) => {
+  ["set to plan mode", { permissionMode: "plan" as const }],
+  ["set to another reasoning level than new ones", { reasoningLevel: "max" as const }],
+])("an unused session that was %s isn't reused as a new one", async (_, changes) => {
   const core = createFakeCore();
   publishFakeCore(core);
   const store = createStore();
@@ -35,7 +35,7 @@ test.each([
   expect(await store.set(createSessionAtom, { draft: true })).not.toBe(first);
 });
 
-test("what waits in a session that the core has hidden since goes on in the new one, but not beside another page's wish", async () => {
+test("the unsent content of a hidden session is moved to the next new one, unless that is created with a text", async () => {
   publishFakeCore(createFakeCore());
   const store = createStore();
   const text = { id: "file", filename: "clipboard-1.txt", mediaType: "text/plain", size: 60_000 };
@@ -46,7 +46,7 @@ test("what waits in a session that the core has hidden since goes on in the new 
   expect(store.get(sessionPendingAttachmentsAtom)).toEqual(new Map([[id, [text]]]));
 });
 
-test("a session whose specialist is refused is removed again", async () => {
+test("a new session is deleted again if the core refuses its specialist", async () => {
   const deleteAgentSession = vi.fn(async () => {});
   vi.spyOn(console, "error").mockImplementation(() => {});
   vi.stubGlobal("pageBridge", {

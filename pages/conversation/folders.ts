@@ -1,5 +1,5 @@
-// The folders and files that a session may use beside its own: what the person attached to it or to its workspace. They
-// are the places where a path in the conversation is looked for, and what a run is told of.
+// The folders and files that a session may use, including those that are attached to it or to its workspace. Paths in
+// the conversation are looked for there, and each run gets the list.
 import { atom, useAtomValue, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
@@ -16,13 +16,13 @@ import { sessionFamily } from "../state/session-cells.ts";
 import { sessionPathAtom } from "../state/sessions.ts";
 import { sessionAtomFamily } from "./session.ts";
 
-/** Where each workspace keeps its files, by the workspace's id. */
+/** The folder with the workspace's files, by the workspace's id. */
 export const workspaceFilesPathsAtom = atom(new Map<string, string>());
 
 export interface SessionFolders {
-  /** The folder in which the session's agent works: the base of relative paths. */
+  /** The working folder of the session's agent, to which relative paths refer. */
   workingFolder: string | undefined;
-  /** The workspace's files, then the folders attached to it. */
+  /** The folder with the workspace's files, then the folders attached to the workspace. */
   workspaceFolders: string[];
   workspaceFiles: string[];
   sessionFolders: string[];
@@ -56,14 +56,14 @@ export const sessionFoldersAtomFamily = sessionFamily((sessionId) =>
 );
 
 /**
- * What a run gets in addition to its workspace: the folders attached to the session, and those that hold attached
- * files.
+ * The folders that a run gets in addition to its workspace: those attached to the session, and those that contain
+ * attached files.
  */
 export function listExtraFolders({ sessionFolders, sessionFiles, workspaceFiles }: SessionFolders): string[] {
   return uniqueNonEmptyStrings([...sessionFolders, ...[...sessionFiles, ...workspaceFiles].map(parentDirectory)]);
 }
 
-/** Where the paths of a message are looked for, the likeliest place first. */
+/** The folders in which a message's relative paths are looked for, most likely first. */
 export function listBasePaths(folders: SessionFolders): string[] {
   const { workingFolder, sessionFolders, workspaceFolders, sessionFiles, workspaceFiles } = folders;
   const files = [...sessionFiles, ...workspaceFiles].flatMap((file) => [file, parentDirectory(file)]);
@@ -71,8 +71,8 @@ export function listBasePaths(folders: SessionFolders): string[] {
 }
 
 /**
- * Reads the folders of the session that is shown. A place that can't be read stays unknown, and the conversation goes
- * on.
+ * Reads the folders of the session that is shown. If a folder can't be read, it stays unknown, and the conversation
+ * still works.
  */
 export function useSessionFolders(sessionId: string): void {
   const store = useStore();
@@ -109,7 +109,7 @@ export function useSessionFolders(sessionId: string): void {
     };
   }, [store, sessionId, workspaceId]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a workspace whose folder has moved keeps its files elsewhere
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the path of the workspace's files depends on its folder
   useEffect(() => {
     if (workspaceId && slug) void loadWorkspacePaths(store, workspaceId, slug);
   }, [store, workspaceId, slug, projectRoot]);

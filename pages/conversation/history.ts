@@ -1,6 +1,5 @@
-// The stored messages of a session, as far as this page has read them. They live in cells, not in the view: a session
-// that is shown again is there at once, and a change made for a session that is no longer on the screen still reaches
-// it.
+// The stored messages of a session, as far as this page has read them. They are stored in cells, not in the view. So a
+// session that is opened again is shown immediately, and its messages can change even while it isn't open.
 import type { SDKMessage, SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
 import { isFromPerson } from "@velmora/shared/utils/user-message.ts";
 import { atom, type Getter, type Setter } from "jotai";
@@ -21,15 +20,18 @@ interface LoadState {
 
 const loadStatesAtom = sessionMapAtom<LoadState>();
 const NO_MESSAGES: SDKMessage[] = [];
-/** Messages from the third-last user message on may still change: an answer may be added, or a failure removed. */
+/**
+ * The last messages may still change: an answer may be added, or an error removed. This is the number of user messages
+ * at the end from which on all messages are read again.
+ */
 const SAID_IN_FLUX = 3;
 
 export interface SessionHistory {
   messages: SDKMessage[];
-  /** False while nothing is known yet. */
+  /** False until the messages have been read for the first time. */
   isLoaded: boolean;
   isLoading: boolean;
-  /** The last load failed: there may be more messages, or other ones. */
+  /** The last attempt to read the messages has failed, so they may be incomplete or outdated. */
   hasFailed: boolean;
 }
 
@@ -61,7 +63,7 @@ export async function loadSessionHistory(store: Store, sessionId: string): Promi
     const earlier = since && loaded[0]?.uuid === since ? known.slice(0, settled) : NO_MESSAGES;
     batch(store, (get, set) => {
       setState(set, { hasFailed: false });
-      // The page has changed its messages meanwhile, so this answer is outdated.
+      // The page has changed its messages while they were read, so this answer is outdated.
       if (get(sessionMessageCacheAtom).get(sessionId) !== before) return;
       const later = known.slice(earlier.length);
       const read = [...keepKnownMessages(loaded, later), ...notStoredYet(later, loaded)];
@@ -75,15 +77,15 @@ export async function loadSessionHistory(store: Store, sessionId: string): Promi
 }
 
 /**
- * How many messages at the beginning won't change any more. They are not read again after each run, which would keep
- * the core busy for seconds in a long session.
+ * Returns the number of messages at the beginning that can't change any more. They aren't read again after each run,
+ * because this would block the core for seconds in a long session.
  */
 function countSettled(messages: SDKMessage[]): number {
   const said = messages.flatMap((message, index) => (isFromPerson(message) ? [index] : []));
   return said.at(-SAID_IN_FLUX) ?? 0;
 }
 
-/** Changes the messages on this page, ahead of the core. */
+/** Changes the messages on this page before the core has stored the change. */
 export function changeHistory(
   { get, set }: { get: Getter; set: Setter },
   sessionId: string,
@@ -97,7 +99,7 @@ export function changeHistory(
 /** The ids of messages that the person has just sent, and that the core may not have stored yet. */
 const sentAhead = new Set<string>();
 
-/** How many messages the person has sent from this page. When this grows, the list scrolls to its end. */
+/** The number of messages that the person has sent from this page. When it increases, the list scrolls to its end. */
 export const spokenCountsAtom = sessionMapAtom<number>();
 
 export function showAhead(cells: { get: Getter; set: Setter }, sessionId: string, message: SDKUserMessage): void {
@@ -106,7 +108,7 @@ export function showAhead(cells: { get: Getter; set: Setter }, sessionId: string
   changeHistory(cells, sessionId, (messages) => [...messages, message]);
 }
 
-/** The core has not taken the message. */
+/** Removes a message that the core hasn't accepted. */
 export function takeBack(cells: { get: Getter; set: Setter }, sessionId: string, uuid: string): void {
   sentAhead.delete(uuid);
   changeHistory(cells, sessionId, (messages) => {
@@ -125,7 +127,7 @@ function writeHistory(set: Setter, sessionId: string, messages: SDKMessage[]): v
   set(sessionMessageCacheAtom, (cache) => setBoundedMapEntry(cache, sessionId, messages));
 }
 
-/** Drops the live messages of a finished run, since they are part of the history now. */
+/** Deletes the live messages of a finished run, because they are part of the history now. */
 function tidyFinishedRun(get: Getter, set: Setter, sessionId: string): void {
   const runState = runStateAtomFamily(sessionId);
   const state = get(runState);

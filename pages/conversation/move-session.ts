@@ -1,5 +1,4 @@
-// Moves a session to another workspace. What has been written and attached goes along, and the files of the session's own
-// folder with it.
+// Moves a session to another workspace, with the files in its own folder and the unsent text and attachments.
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { atom } from "jotai";
 import type { Store } from "jotai/vanilla";
@@ -12,7 +11,7 @@ import { selectWorkspaceAtom } from "../state/tab-navigation.ts";
 import { moveContent } from "./sending/composer-content.ts";
 import { movingSessionIdsAtom } from "./session.ts";
 
-/** Rejects with the core's refusal. */
+/** Rejects with the core's error. */
 export const moveToWorkspaceAtom = atom(null, async (get, set, sessionId: string, targetWorkspaceId: string) => {
   const source = get(sessionPathAtom).get(sessionId);
   const moved = await pageBridge.moveAgentSessionToWorkspace({ sessionId, targetWorkspaceId });
@@ -25,8 +24,8 @@ export const moveToWorkspaceAtom = atom(null, async (get, set, sessionId: string
 });
 
 /**
- * Moves a session that is still new, and its view with it. False when it stays where it is; the person has been told why.
- * Meanwhile nothing is sent.
+ * Moves a new session, and keeps its view open. Returns false if this fails, after an error was shown. Messages can't
+ * be sent in the meantime.
  */
 export async function moveNewSession(
   store: Store,

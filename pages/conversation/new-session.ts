@@ -5,7 +5,7 @@ import { hasWorkflowCardsAtomFamily } from "../workflows/cells.ts";
 import { sessionHistoryAtomFamily } from "./history.ts";
 import { sessionAtomFamily } from "./session.ts";
 
-/** Nobody has said anything in this session yet. A history that could not be read says nothing about that. */
+/** Whether the session has no messages yet. False if the history couldn't be read. */
 export const isNewSessionAtomFamily = sessionFamily((sessionId) =>
   atom((get) => {
     const { messages, isLoaded, hasFailed } = get(sessionHistoryAtomFamily(sessionId));

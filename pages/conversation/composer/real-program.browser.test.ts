@@ -1,5 +1,5 @@
-// What goes into a message: everything that the composer takes must reach the model and the transcript as it was put
-// in.
+// Checks in the whole program that everything that was put into the composer reaches the model and the transcript
+// unchanged.
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { CDPSession } from "playwright-core";
@@ -30,7 +30,10 @@ afterAll(() => app?.[Symbol.asyncDispose]());
 const LONG_TEXT = "这份说明很长。".repeat(400);
 const PICTURE = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
 
-/** As a person would: with an input method, the clipboard, the "/" menu, and a folder from the file manager. */
+/**
+ * Fills the composer as a person would: with an input method, the clipboard, the command menu, and a folder from the
+ * file manager.
+ */
 async function writeEverything(): Promise<void> {
   const { page } = app;
   await lin.composer.click();
@@ -54,14 +57,14 @@ async function writeEverything(): Promise<void> {
   await page.keyboard.insertText("谢谢");
 }
 
-/** The messages of the person, as the model got them last. */
+/** Returns the person's messages in the last request to the model. */
 async function toldToModel(): Promise<string[]> {
   const requests = (await app.service.requests()).filter(({ body }) => (body as { tools?: unknown[] })?.tools?.length);
   const { messages } = requests.at(-1)!.body as { messages: { role: string; content: unknown }[] };
   return messages.filter(({ role }) => role === "user").map((message) => JSON.stringify(message));
 }
 
-it.each(["at once", "from the queue"])("sends all of it %s", async (road) => {
+it.each(["at once", "from the queue"])("sends everything %s", async (road) => {
   await lin.newWork();
   const isQueued = road === "from the queue";
   const gate = createGate(app);
@@ -88,12 +91,12 @@ it.each(["at once", "from the queue"])("sends all of it %s", async (road) => {
   for (const part of ["春季资料", "PROJECT.md", "谢谢"]) await shown.getByText(part).waitFor();
   await shown.getByText(/^clipboard-/).waitFor();
   await shown.getByRole("img", { name: "现场.png" }).waitFor();
-  // The agent has made nothing.
+  // No files are listed as results, because the agent hasn't created any.
   await lin.message("assistant", "都收到了").getByText("已完成").waitFor();
   expect(await app.page.getByRole("region", { name: "工作成果" }).count()).toBe(0);
 });
 
-it("tells the model of all that a message refers to, whatever has become of the message", async () => {
+it("tells the model everything that a message refers to, even after it was edited, queued or sent again", async () => {
   const { page } = app;
   const other = await page.evaluate(async () => {
     await pageBridge.createAgentProject({ name: "秋季" });
@@ -106,7 +109,7 @@ it("tells the model of all that a message refers to, whatever has become of the 
   const quote = encodeAgentHistoryQuoteToken({ text: "原话在此", filePath: "回复", capturedAt: 0, ...place });
   await paste(page, { text: `像 &session:${other} 那样，用 /skill:xlsx 和 #mcp:crm 看 ${quote} 和` });
   await paste(page, { files: [["现场.png", "image/png", PICTURE]] });
-  /** One message of the model's. What the person attached must be where it is said to be. */
+  /** Checks a message in a request to the model. The attached files must exist at the given paths. */
   const expectAll = (told: string | undefined, text: string) => {
     for (const part of [text, other, "xlsx", "crm", "原话在此", /预算\.csv/]) expect(told).toMatch(part);
     const path = /现场\.png: ([^"\\]+)/.exec(told ?? "")?.[1] ?? "";
@@ -114,7 +117,7 @@ it("tells the model of all that a message refers to, whatever has become of the 
   };
   const answered = (text: string) => lin.message("assistant", text).waitFor();
 
-  // A file goes into the session's own folder, and with it to another workspace.
+  // A dropped file is copied into the session's folder, and is moved with it to another workspace.
   const { x, y } = (await lin.composer.boundingBox())!;
   const data = { items: [], files: [join(folder, "预算.csv")], dragOperationsMask: 1 };
   for (const type of ["dragEnter", "dragOver", "drop"] as const) {

@@ -2,11 +2,11 @@ import type { Page } from "playwright-core";
 
 export interface PastedData {
   text?: string;
-  /** With their content in base64. */
+  /** The content is in base64. */
   files?: [name: string, type: string, data: string][];
 }
 
-/** Pastes into whatever has the focus. */
+/** Pastes into the element with the focus. */
 export function paste(page: Page, data: PastedData): Promise<void> {
   return page.evaluate(({ text, files = [] }) => {
     const clipboardData = new DataTransfer();
@@ -20,7 +20,7 @@ export function paste(page: Page, data: PastedData): Promise<void> {
   }, data);
 }
 
-/** For the field with the focus: the key follows the text at once, before the page has drawn it. */
+/** Types into the field with the focus and presses Enter immediately, before the page renders the text. */
 export async function typeAndEnter(field: Element, text: string): Promise<void> {
   document.execCommand("insertText", false, text);
   await null;

@@ -1,4 +1,4 @@
-// Says that a model channel does not accept some words, where they stand, and what one can do.
+// A notice that the model channel doesn't accept some words. It shows where they are, and what the person can do.
 import { useAtomValue, useSetAtom } from "jotai";
 import { useEffect, useState } from "react";
 import { uniqueNonEmptyStrings } from "../../rules/paths.ts";
@@ -14,7 +14,7 @@ import { findDraftLocations, findHistoryLocations, type ReviewLocation } from ".
 
 export function ContentPolicyNotice({ sessionId }: { sessionId: string }) {
   const shown = useAtomValue(contentReviewAtomFamily(sessionId));
-  // Another review begins with its list closed.
+  // The key closes the list when another review is shown.
   return shown && <Notice key={`${shown.review.version}:${shown.isOfDraft}`} sessionId={sessionId} shown={shown} />;
 }
 
@@ -63,7 +63,7 @@ function Locations({ sessionId, shown }: { sessionId: string; shown: ShownReview
     <>
       <ol aria-label="命中位置" className="flex flex-col gap-3">
         {locations.map((location, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: the list is made anew as a whole
+          // biome-ignore lint/suspicious/noArrayIndexKey: the list is always replaced as a whole
           <li key={index} className="flex flex-col items-start gap-1 text-xs leading-5">
             <span className="text-ink-soft">
               {location.label} · 第 {index + 1} 处
@@ -105,7 +105,7 @@ function Excerpt({ location: { text, start, end }, around = false }: { location:
   );
 }
 
-/** Undefined until they have been found. */
+/** Returns undefined while they are being searched for. */
 function useLocations(sessionId: string, shown: ShownReview): ReviewLocation[] | undefined {
   const { messages } = useAtomValue(sessionHistoryAtomFamily(sessionId));
   const draft = useAtomValue(agentDraftAtomFamily(sessionId));

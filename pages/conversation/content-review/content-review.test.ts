@@ -37,7 +37,7 @@ beforeEach(async () => {
 const draft = () => store.get(agentDraftsAtom).get(ID);
 const review = () => store.get(contentReviewAtomFamily(ID));
 
-it("keeps a draft with a word that the channel doesn't accept, until the word is gone", async () => {
+it("doesn't send a draft with a word that the channel doesn't accept, until the word is removed", async () => {
   store.set(agentDraftsAtom, new Map([[ID, "这里有禁词，还有禁词"]]));
   await sendComposerMessage(store, ID);
   expect(core.requests.some(({ member }) => member === "sendAgentMessage")).toBe(false);
@@ -47,13 +47,13 @@ it("keeps a draft with a word that the channel doesn't accept, until the word is
   expect(review()).toBeUndefined();
 });
 
-it("puts a suggestion with such a word into the draft, to be changed", async () => {
+it("puts a suggestion with such a word into the draft, so that it can be changed", async () => {
   store.set(sessionInitialMessageAtom, new Map([[ID, "禁词"]]));
   await sendComposerMessage(store, ID);
   expect([draft(), store.get(sessionInitialMessageAtom).size]).toEqual(["禁词", 0]);
 });
 
-it("gives a refused message back with its files and its quote", async () => {
+it("returns a refused message to the composer, with its files and its quote", async () => {
   core.answer({ sendAgentMessage: () => new Promise(() => {}) });
   store.set(agentDraftsAtom, new Map([[ID, "看看"]]));
   await sendComposerMessage(store, ID);
@@ -76,7 +76,7 @@ it("gives a refused message back with its files and its quote", async () => {
   });
 });
 
-it("finds the texts of a refused request by their hash, and the files behind them", async () => {
+it("finds the texts of a refused request by their hashes, and the files that contained them", async () => {
   const valueHash = createHash("sha256").update("有禁词").digest("hex");
   const hit = { path: [], start: 1, end: 3, key: false, term_id: 0, valueHash };
   const messages = [

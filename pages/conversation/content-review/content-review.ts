@@ -1,5 +1,6 @@
-// Some model channels accept no texts with certain words. A draft with such a word stays in the composer, and a request
-// that the core has refused for one brings its message back. In both cases a notice says where the words are.
+// Some model channels don't accept texts with certain words. A draft with such a word isn't sent, and if the core
+// refuses a request because of one, its message returns to the composer. In both cases, a notice shows where the words
+// are.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { type ContentPolicy, type ContentReview, scanContent } from "@velmora/shared/utils/content-scan.ts";
 import { atom, type Getter, type Setter, useAtomValue, useStore } from "jotai";
@@ -18,11 +19,11 @@ import { getContentBlocks, getMessageText, isRealUserMessage } from "../turns/me
 export interface ShownReview {
   policy: ContentPolicy;
   review: ContentReview & { requestId?: string };
-  /** The words are in the draft. Otherwise a request was refused. */
+  /** True if the words are in the draft, false if a request was refused. */
   isOfDraft: boolean;
 }
 
-/** The sessions whose draft was held back. The notice goes as soon as the draft is clean. */
+/** The sessions whose draft wasn't sent. The notice disappears when the words are removed from the draft. */
 const heldDraftsAtom = sessionSetAtom("view");
 
 export const contentReviewAtomFamily = sessionFamily((sessionId) =>
@@ -42,13 +43,13 @@ function policyOf(get: Getter, sessionId: string): ContentPolicy | undefined {
   return get(sessionAtomFamily(sessionId)).channel?.officialCloud?.contentPolicy;
 }
 
-/** The review of the last request, if that was refused. */
+/** Returns the review of the last request if it was refused. */
 function findRefusal(messages: SDKMessage[]): ShownReview["review"] | undefined {
   const last = messages.findLast((message) => message.type === "user" || message.type === "assistant");
   return last?.type === "assistant" && last._errorCode === "content_review_required" ? last._contentReview : undefined;
 }
 
-/** True when the text holds a word that the channel doesn't accept. The notice then says so. */
+/** Whether the text contains a word that the channel doesn't accept. If so, the notice is shown. */
 export function isHeldBack(cells: { get: Getter; set: Setter }, sessionId: string, text: string): boolean {
   const policy = policyOf(cells.get, sessionId);
   const isHeld = policy !== undefined && scanContent(text, policy).total > 0;
@@ -56,7 +57,7 @@ export function isHeldBack(cells: { get: Getter; set: Setter }, sessionId: strin
   return isHeld;
 }
 
-/** How many messages each conversation had when the last message was sent from this page. */
+/** The number of messages in each session when the last one was sent from this page. */
 const lastSentAtom = sessionMapAtom<number>();
 
 export function rememberSent({ get, set }: { get: Getter; set: Setter }, sessionId: string): void {
@@ -64,11 +65,14 @@ export function rememberSent({ get, set }: { get: Getter; set: Setter }, session
   set(lastSentAtom, (all) => setMapKey(all, sessionId, messageCount));
 }
 
-/** A message whose very first request was refused stands in the composer again, to be put differently. */
+/**
+ * If the first request for a message was refused, the message returns to the composer, so that the person can change
+ * it.
+ */
 export function useRefusedMessageReturns(sessionId: string): void {
   const store = useStore();
   const { messages } = useAtomValue(sessionHistoryAtomFamily(sessionId));
-  // biome-ignore lint/correctness/useExhaustiveDependencies: whatever has been added may be a refusal
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new message may be a refusal
   useEffect(() => returnRefusedMessage(store, sessionId), [store, sessionId, messages]);
 }
 

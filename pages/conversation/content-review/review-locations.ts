@@ -1,23 +1,23 @@
-// Finds the places of a content review again: in the draft, or in what the conversation shows. The core names a text by
-// its hash, so that nothing of it has to travel.
+// Finds the words of a content review in the draft or in the conversation. The core identifies each text by its hash,
+// so that it doesn't have to send the texts.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { type ContentPolicy, type ContentReviewHit, scanContent } from "@velmora/shared/utils/content-scan.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 
 export interface ReviewLocation {
   label: string;
-  /** The whole text that holds the match. */
+  /** The whole text that contains the word. */
   text: string;
   start: number;
   end: number;
-  /** The match is in the draft. */
+  /** Whether the word is in the draft. */
   isInput?: boolean;
   messageId?: string;
   /** The file that the tool call read or wrote. */
   filePath?: string;
 }
 
-/** A hit in a request that the core has refused also names the text in which it lies. */
+/** In a refused request, each hit also contains the hash of its text. */
 export interface ReviewHit extends ContentReviewHit {
   valueHash?: string;
 }
@@ -55,7 +55,7 @@ async function hashText(text: string): Promise<string> {
 const contentOf = (message: SDKMessage): unknown =>
   "message" in message && isRecord(message.message) ? message.message.content : undefined;
 
-/** From the id of a tool call to the file that it is about. */
+/** Maps the ids of tool calls to the paths of their files. */
 function collectCallPaths(messages: SDKMessage[]): Map<string, string> {
   const paths = new Map<string, string>();
   for (const content of messages.map(contentOf)) {
@@ -95,7 +95,7 @@ function describeBlock(block: Record<string, unknown>, paths: Map<string, string
   return { label: filePath ? `${label} · ${filePath.split(/[/\\]/).at(-1)}` : label, filePath };
 }
 
-/** Signatures and pictures: long, and nothing that anybody wrote. */
+/** Whether the value is a signature or a picture. These are long, and don't contain text. */
 function isOpaque(value: Record<string, unknown>, name: string): boolean {
   if (value.type === "thinking") return name === "signature" || name === "thinkingSignature";
   if (value.type === "redacted_thinking") return name === "data";

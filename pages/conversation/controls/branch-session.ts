@@ -1,4 +1,4 @@
-// Going back: a new session that begins at an earlier answer, or this one cut off behind it.
+// Goes back to an earlier answer, in a new session or by removing all later messages of this one.
 import type { FileRewindResult } from "@velmora/shared/types/agent-session.ts";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
@@ -36,7 +36,9 @@ export async function forkAtMessage(store: Store, sessionId: string, messageUuid
   }
 }
 
-/** Drops everything behind the answer. Files stay as they are, except in sessions of an older version. */
+/**
+ * Removes all messages after the answer. Files aren't changed, except in sessions that were created by older versions.
+ */
 export async function rewindToMessage(store: Store, sessionId: string, assistantMessageUuid: string): Promise<void> {
   try {
     const { fileRewind } = await pageBridge.rewindSession({ sessionId, assistantMessageUuid });

@@ -15,22 +15,22 @@ import { retryLastMessage } from "./retry-reply.ts";
 
 const COMPACT_COMMAND = "/compact";
 
-/** For a reply that failed because the context was full: compacts the context, and asks for the reply again. */
+/** For a reply that failed because the context was full: compacts the context, then requests the reply again. */
 export async function compactAndRetry(store: Store, sessionId: string): Promise<void> {
   const { messages } = store.get(sessionHistoryAtomFamily(sessionId));
   const failed = messages.findLast((message) => message.type === "assistant");
   if (!(await compactSession(store, sessionId))) return;
   await until(store, sessionRunningAtomFamily(sessionId), ({ running }) => !running);
   const status = store.get(runStateAtomFamily(sessionId))?.contextCompaction?.status;
-  // If a message waits, it is sent next, and nothing is retried. "noop" means that the core found nothing to compact:
-  // if the context is still too long for the model, the person sees the failure again.
+  // If a message is waiting, it is sent instead of the retry. "noop" means that there was nothing to compact. If the
+  // context is still too long, the retry fails with the same error.
   const isNext = store.get(queuedMessagesAtomFamily(sessionId)).length === 0;
   if (isNext && (status === "success" || status === "noop")) await retryLastMessage(store, sessionId, failed?.uuid);
 }
 
 /**
- * Compacts the model's context in a run of its own, which is shown as progress and not as a message. True if it has
- * begun.
+ * Compacts the model's context in a separate run, which is shown as progress instead of a message. Returns whether the
+ * run was started.
  */
 export async function compactSession(store: Store, sessionId: string): Promise<boolean> {
   const session = readySession(store.get, sessionId);

@@ -14,7 +14,7 @@ import { syncWithCore } from "../sending/sync-with-core.ts";
 const requestsAtom = sessionMapAtom<"pause" | "resume">();
 
 /**
- * True while a pause or a continuation is being asked for. The request to continue only returns when the run ends, so
+ * Whether a request to pause or resume the run is pending. The request to resume only returns when the run is over, so
  * it counts as pending only until the run has begun.
  */
 export const isRunControlPendingAtomFamily = sessionFamily((sessionId) =>
@@ -39,7 +39,7 @@ export async function resumeSessionRun(store: Store, sessionId: string): Promise
   await control(store, sessionId, "resume", () => pageBridge.resumeAgent(sessionId));
 }
 
-/** Removes the failure at the end, since the run goes on. The core removes it as well. */
+/** Removes the error message at the end, because the run continues. The core removes it too. */
 function withoutFailure(messages: SDKMessage[]): SDKMessage[] {
   const last = messages.at(-1);
   return last?.type === "assistant" && last.error ? messages.slice(0, -1) : messages;
@@ -58,7 +58,7 @@ async function control(
     toast.error(getIpcErrorMessage(error, kind === "pause" ? "任务未能暂停，请再试一次" : "任务未能继续，请再试一次"));
     await Promise.all([syncWithCore(store, sessionId), loadSessionHistory(store, sessionId)]);
   } finally {
-    // A later pause may have replaced this request, which lasts as long as its run.
+    // There may be a newer request, because a request to resume lasts as long as its run.
     store.set(requestsAtom, (all) => (all.get(sessionId) === kind ? removeMapKey(all, sessionId) : all));
   }
 }

@@ -1,4 +1,5 @@
-// The ways on when the folder of the session's workspace is gone: another folder, or an empty one in the old place.
+// What the person can do if the folder of the session's workspace is missing: choose another folder, or create an empty
+// one in its place.
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
@@ -17,7 +18,7 @@ export async function restoreProjectRoot(store: Store, sessionId: string): Promi
   await mend(store, sessionId, (workspaceId) => pageBridge.restoreAgentWorkspaceProjectRoot(workspaceId));
 }
 
-/** `step` returns the changed workspace, or null if the person has cancelled. */
+/** `step` returns the repaired workspace, or null if the person has cancelled. */
 async function mend(
   store: Store,
   sessionId: string,
@@ -28,7 +29,7 @@ async function mend(
   try {
     const mended = await step(workspaceId);
     if (!mended) return;
-    // Whether the folder can be used isn't stored, so the core tells nothing of it.
+    // The core doesn't store whether the folder can be used, so it sends no event about this change.
     store.set(workspacesAtom, (all) => all.map((workspace) => (workspace.id === mended.id ? mended : workspace)));
     toast.success("项目文件夹已恢复可用", { description: "现在可以再试一次。" });
   } catch (error) {

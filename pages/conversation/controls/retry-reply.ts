@@ -1,4 +1,4 @@
-// Ways on after a failed reply: once more, here or in a new session.
+// Tries again after a failed reply, in this session or a new one.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
@@ -16,7 +16,7 @@ import { readySession } from "../session.ts";
 import { getMessageText, isRealUserMessage } from "../turns/messages/message-text.ts";
 import { isRunControlPendingAtomFamily, resumeSessionRun } from "./pause-run.ts";
 
-/** Sends the last instruction again in place of the failed reply. */
+/** Sends the last instruction again, and replaces the failed reply. */
 export async function retryLastMessage(store: Store, sessionId: string, errorUuid?: string): Promise<void> {
   const session = readySession(store.get, sessionId);
   const runState = runStateAtomFamily(sessionId);
@@ -24,7 +24,7 @@ export async function retryLastMessage(store: Store, sessionId: string, errorUui
   if (!session || before?.running || store.get(isRunControlPendingAtomFamily(sessionId))) return;
   if (session.isInterrupted) return resumeSessionRun(store, sessionId);
   const { messages } = store.get(sessionHistoryAtomFamily(sessionId));
-  // Looks only before the failed reply: a "/compact" that came after it is no instruction to repeat.
+  // Only looks at messages before the failed reply, because a "/compact" after it isn't an instruction.
   const failedAt = errorUuid ? messages.findIndex(({ uuid }) => uuid === errorUuid) : -1;
   const asked = failedAt < 0 ? messages : messages.slice(0, failedAt);
   const text = asked.filter(isRealUserMessage).map(getMessageText).at(-1);
@@ -45,7 +45,7 @@ export async function retryLastMessage(store: Store, sessionId: string, errorUui
     set(runState, beginRun(session, before, startedAt));
   });
   try {
-    // The core doesn't announce the start of a retry. The request settles when the run is over.
+    // The core doesn't send an event when a retry begins. The request returns when the run is over.
     await pageBridge.sendAgentMessage({ ...runInput(session, startedAt), ...order, retryOfErrorUuid: errorUuid });
   } catch (error) {
     console.error("[AgentView] 重试失败:", error);
@@ -63,7 +63,7 @@ function dropErroredAssistantMessage(messages: SDKMessage[], uuid: string): SDKM
   return left.length < messages.length ? left : messages;
 }
 
-/** Goes on in a new session, which reads this one first. */
+/** Continues in a new session, which is told to read this one first. */
 export async function retryInNewSession(store: Store, sessionId: string): Promise<void> {
   const origin = readySession(store.get, sessionId);
   if (!origin) return;

@@ -14,7 +14,7 @@ import { rewindToMessage } from "./branch-session.ts";
 
 interface RewindDialogProps {
   sessionId: string;
-  /** The answer to go back to; null while nobody has asked. */
+  /** The answer to go back to. The dialog is closed if this is null. */
   target: string | null;
   onClose(): void;
 }

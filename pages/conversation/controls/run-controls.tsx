@@ -1,4 +1,4 @@
-// The buttons at the end of the composer: they send, and steer the run that is under way.
+// The buttons at the end of the composer, which send the message or control the current run.
 import { useAtomValue, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { ArrowUp, Pause, Play, Square } from "lucide-react";
@@ -103,8 +103,8 @@ export function CancelButton({ sessionId }: { sessionId: string }) {
 }
 
 /**
- * The buttons change with the run. So a press moves the focus to the text field, and the second click of a double click
- * does nothing: it may hit another button.
+ * The buttons change when a run starts or ends. So a click moves the focus to the text field, and the second click of a
+ * double click is ignored, because it could hit another button.
  */
 function usePressing(sessionId: string) {
   const store = useStore();

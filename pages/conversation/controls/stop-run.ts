@@ -6,7 +6,10 @@ import { setMember } from "../../state/collections.ts";
 import { runStateAtomFamily, stoppedByUserAtom } from "../../state/runs.ts";
 import { syncWithCore } from "../sending/sync-with-core.ts";
 
-/** Ends the session's run. The session looks idle at once, and its waiting messages stay until the person goes on. */
+/**
+ * Ends the session's run. The session is immediately shown as idle. Its waiting messages aren't sent until the person
+ * sends another one.
+ */
 export async function stopSessionRun(store: Store, sessionId: string): Promise<void> {
   const runState = runStateAtomFamily(sessionId);
   const before = store.get(runState);
@@ -19,7 +22,8 @@ export async function stopSessionRun(store: Store, sessionId: string): Promise<v
   try {
     await pageBridge.stopAgent(sessionId);
   } catch (error) {
-    // Both at once: a session that looked idle for a moment would send its next waiting message.
+    // Both values are changed together. Otherwise the session would look idle for a moment, and the next waiting
+    // message would be sent.
     batch(store, (_get, set) => {
       set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, wasStopped));
       set(runState, (state) => (state === stopped ? before : state));

@@ -1,5 +1,4 @@
-// The work that goes on for a conversation beside its own run: the sessions to which it has delegated, and its
-// workflows.
+// The work in the background of a session: its delegated sessions and its workflows.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { WorkflowRunView } from "@velmora/shared/types/workflow.ts";
 import { type Atom, type Getter, useAtomValue } from "jotai";
@@ -21,18 +20,18 @@ const REQUESTS: Atom<ReadonlyMap<string, unknown>>[] = [
 
 export type BackgroundWorkflowRun = Pick<WorkflowRunView, "status" | "startedAt" | "name" | "phase">;
 
-/** The runs of each session's workflows, newest first. The views that read them from the core set this. */
+/** The runs of each session's workflows, newest first. Set by the views that read them from the core. */
 export const sessionWorkflowRunsAtom = sessionMapAtom<readonly BackgroundWorkflowRun[]>();
 
 export interface BackgroundRunStatus {
   running: boolean;
-  /** Nothing is running, but something can be continued. */
+  /** Nothing is running, but something can be resumed. */
   paused: boolean;
-  /** Some of it can't go on without the person. */
+  /** Something is waiting for the person. */
   waiting: boolean;
   startedAt?: number;
   workflow?: BackgroundWorkflowRun;
-  /** The first session below this one that asks the person something. */
+  /** The first delegated session that asks the person something. */
   asking?: AgentSessionMeta;
 }
 
@@ -77,7 +76,7 @@ export function describeBackgroundRun({ paused, waiting, workflow }: BackgroundR
     .join(" · ");
 }
 
-/** Minutes and seconds, however long it takes. */
+/** Formats a time as minutes and seconds, without hours. */
 export function formatElapsed(milliseconds: number): string {
   const seconds = Math.max(0, Math.floor(milliseconds / 1000));
   return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;

@@ -1,4 +1,4 @@
-// Tells that children or a workflow are at work for this conversation, and for how long.
+// Shows that delegated sessions or a workflow are running in the background, and for how long.
 import { useSetAtom } from "jotai";
 import { Pause } from "lucide-react";
 import { openTabAtom } from "../../state/tab-navigation.ts";

@@ -1,4 +1,4 @@
-// While only children or a workflow are at work, or paused, the composer's buttons steer those.
+// While only delegated sessions or a workflow are running or paused, the composer's buttons control these.
 import { useAtomValue } from "jotai";
 import type { ReactNode } from "react";
 import { agentDraftAtomFamily } from "../../state/composer.ts";
@@ -8,7 +8,7 @@ import { useBackgroundRunStatus } from "./background-run-status.ts";
 
 interface BackgroundTaskControlsProps {
   sessionId: string;
-  /** The controls of the session's own run. */
+  /** The buttons for the session's own run. */
   children: ReactNode;
 }
 

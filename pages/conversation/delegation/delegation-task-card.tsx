@@ -1,5 +1,6 @@
-// A specialist at work on a message that named it. The person reads its reply and answers its questions here, without
-// leaving the conversation. Only the card follows the specialist's stream, so nothing around it is drawn again.
+// The card of a specialist that was mentioned in a message. It shows the specialist's reply and questions, so that the
+// person doesn't have to open its session. Only the card subscribes to the specialist's messages, so nothing around it
+// is rendered again.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { useAtomValue } from "jotai";
 import { Bot, Check } from "lucide-react";
@@ -43,7 +44,7 @@ export default memo(function DelegationTaskCard({ session, onMention }: Delegati
   const isRunning = status === "running";
   const state = waitingFor ? "waiting" : status;
   const handoff = findHandoff(record.messages);
-  // A failure is also a message of the transcript. It is left out here, so that it isn't shown twice.
+  // An error is also stored as a message, which is left out here because the card already shows the error.
   const reply = findReply(record.messages.filter((message) => !(streamError && "error" in message && message.error)));
   const stop = () =>
     pageBridge

@@ -1,4 +1,4 @@
-// Below a message that names a specialist: the card of the work that it was given.
+// The cards of the specialists that a message mentions, shown below it.
 import { useAtomValue } from "jotai";
 import { lazy, Suspense } from "react";
 import { steadyAtom } from "../../state/cells.ts";
@@ -10,8 +10,8 @@ import { useConversationActions } from "../turns/conversation-actions.ts";
 const DelegationTaskCard = lazy(() => import("./delegation-task-card.tsx"));
 
 /**
- * The sessions that were delegated by naming a specialist. Every user message reads this cell, so it changes only when
- * they do.
+ * The sessions that were delegated by mentioning a specialist. All user messages subscribe to this cell, so it only
+ * changes if one of these sessions does.
  */
 const mentionedChildrenAtomFamily = sessionFamily((sessionId) =>
   steadyAtom(

@@ -30,27 +30,30 @@ test.each<[BackgroundWorkflowRun["status"][], boolean, string, number]>([
   [["paused", "waiting"], false, "正在运行 · 等待你回应 · 周报 · 第 1 步", 101],
   [["paused"], true, "正在运行 · 子工作执行中 · 周报 · 第 0 步", 100],
   [["completed", "paused"], false, "任务已暂停 · 周报 · 第 1 步", 101],
-])("workflow runs %j beside a child (running: %s) read %s", (statuses, running, text, startedAt) => {
-  const store = withChild(running);
-  const runs = statuses.map((status, index) => ({
-    status,
-    name: "周报",
-    phase: `第 ${index} 步`,
-    startedAt: 100 + index,
-  }));
-  store.set(sessionWorkflowRunsAtom, new Map([["p", runs]]));
-  const status = store.get(backgroundRunStatusAtomFamily("p"));
-  expect([describeBackgroundRun(status), status.startedAt]).toEqual([text, startedAt]);
-});
+])(
+  "with workflow runs %j and a delegated session (running: %s), the status is %s",
+  (statuses, running, text, startedAt) => {
+    const store = withChild(running);
+    const runs = statuses.map((status, index) => ({
+      status,
+      name: "周报",
+      phase: `第 ${index} 步`,
+      startedAt: 100 + index,
+    }));
+    store.set(sessionWorkflowRunsAtom, new Map([["p", runs]]));
+    const status = store.get(backgroundRunStatusAtomFamily("p"));
+    expect([describeBackgroundRun(status), status.startedAt]).toEqual([text, startedAt]);
+  },
+);
 
-test("a child's question is told beside the composer, however far up its card stands", () => {
+test("a delegated session's question is shown beside the composer", () => {
   const store = withChild(true);
   store.set(pendingAskUserRequestsAtom, new Map([["c", [{ requestId: "r", sessionId: "c", questions: [] }]]]));
   const status = store.get(backgroundRunStatusAtomFamily("p"));
   expect([describeBackgroundRun(status), status.asking?.id]).toEqual(["正在运行 · 等待你回应", "c"]);
 });
 
-test("the clock has no hours and never runs backwards", () => {
+test("the elapsed time has no hours and is never negative", () => {
   expect([3_725_000, 187_999, -5].map(formatElapsed)).toEqual(["62:05", "3:07", "0:00"]);
 });
 
@@ -60,6 +63,6 @@ test.each([
     "写\n\n## 输出要求\n\n三页",
   ],
   ["你好", undefined],
-])("the handed-over task of %j", (content, task) => {
+])("finds the task that was delegated with %j", (content, task) => {
   expect(findHandoff([{ type: "user", message: { content } } as SDKMessage])).toBe(task);
 });

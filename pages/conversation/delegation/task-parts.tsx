@@ -1,4 +1,4 @@
-// The lower parts of a task card: the files that the specialist has changed, and how it went about its work.
+// The lower parts of a task card: the files that the specialist has changed, and the steps of its work.
 import { FileText } from "lucide-react";
 import { useMemo } from "react";
 import { toast } from "sonner";
@@ -56,7 +56,7 @@ export function ChangedFiles({ sessionId, record: { messages, filesPath } }: Tas
   );
 }
 
-/** No actions: these messages belong to another session, and can't be forked or sent again from here. */
+/** These messages belong to another session, so they can't be branched or sent again from here. */
 const NO_ACTIONS = {};
 
 export function TaskProcess({ sessionId, record, isRunning }: TaskPartProps & { isRunning: boolean }) {

@@ -1,4 +1,4 @@
-// What a task card knows of its specialist's session: how it stands, and what was said there.
+// The data of a task card: the state of the specialist's session, and its messages.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta, DelegationStatus } from "@velmora/shared/types/agent-session.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
@@ -22,7 +22,7 @@ export const STATUS_LABELS: Record<DelegationStatus, string> = {
 export interface TaskRecord {
   stored: SDKMessage[];
   live: SDKMessage[];
-  /** Both as one list. */
+  /** The stored and the live messages as one list. */
   messages: SDKMessage[];
   /** The folder of the workspace's files. */
   filesPath?: string;
@@ -31,11 +31,14 @@ export interface TaskRecord {
 
 const NO_MESSAGES: SDKMessage[] = [];
 
-/** Read again whenever the session's record changes: the end of a run brings no messages along. */
+/**
+ * Reads the messages again whenever the session's record changes, because the event for the end of a run doesn't
+ * contain them.
+ */
 export function useTaskRecord(session: AgentSessionMeta, slug: string | undefined): TaskRecord {
   const { id, updatedAt, delegationStatus } = session;
   const [loaded, setLoaded] = useState<Omit<TaskRecord, "live" | "messages">>({ stored: NO_MESSAGES });
-  // The page drops a run's messages when it ends. The card keeps them until it has read the stored ones.
+  // The page deletes a run's live messages when it ends. They are kept here until the stored ones have been read.
   const streamed = useAtomValue(sessionAgentMessagesAtomFamily(id));
   const kept = useRef(NO_MESSAGES);
   if (streamed.length > 0) kept.current = streamed;
@@ -60,7 +63,7 @@ export function useTaskRecord(session: AgentSessionMeta, slug: string | undefine
   return { ...loaded, live, messages: useMergedMessages(loaded.stored, live) };
 }
 
-/** The last thing that the specialist has said. */
+/** Returns the specialist's last text. */
 export function findReply(messages: readonly SDKMessage[]): string {
   for (const message of messages.toReversed()) {
     if (message.type !== "assistant") continue;

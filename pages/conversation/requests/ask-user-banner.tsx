@@ -1,4 +1,4 @@
-// The agent's questions, one at a time. Half-given answers outlive the card.
+// Shows the agent's questions one at a time. Incomplete answers are kept when the card is closed.
 import { useAtom, useAtomValue } from "jotai";
 import { Check, MessageCircleQuestion } from "lucide-react";
 import { useEffect, useRef } from "react";
@@ -16,11 +16,11 @@ import { useResponse } from "./use-response.ts";
 interface AskUserBannerProps {
   sessionId: string;
   agentName?: string;
-  /** Inside a card of the conversation: it takes no keys. */
+  /** The card is part of a message in the conversation. It then doesn't react to keys. */
   embedded?: boolean;
 }
 
-/** After a click, long enough to see what was chosen. */
+/** The delay before the next question, so that the person sees what was selected. */
 const ADVANCE_MS = 150;
 
 export function AskUserBanner({ sessionId, agentName = "Velmora Agent", embedded = false }: AskUserBannerProps) {
@@ -74,7 +74,7 @@ export function AskUserBanner({ sessionId, agentName = "Velmora Agent", embedded
             const isAnswered = answerText(answerAt(draft, at)) !== "";
             return (
               <button
-                // biome-ignore lint/suspicious/noArrayIndexKey: the questions of a request never change
+                // biome-ignore lint/suspicious/noArrayIndexKey: the questions of a request don't change
                 key={at}
                 type="button"
                 aria-pressed={at === index}
@@ -112,11 +112,11 @@ function useDraft(requestId: string, create: () => AskUserDraft) {
   return [draft, setDraft] as const;
 }
 
-/** Goes on to the next question a moment after a click, if nothing else happens first. */
+/** Goes to the next question shortly after a click, unless something else happens first. */
 function useAdvance(requestId: string) {
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   const cancel = () => clearTimeout(timer.current);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: with the request its plans are gone
+  // biome-ignore lint/correctness/useExhaustiveDependencies: cancels the timer when the request changes
   useEffect(() => cancel, [requestId]);
   const start = (step: () => void) => {
     cancel();

@@ -17,7 +17,7 @@ const request: AskUserRequest = {
 };
 const [one, several] = request.questions;
 
-it("sends what was chosen or written, and leaves out what nobody looked at", () => {
+it("sends selected and written answers, and leaves out questions that weren't opened", () => {
   let draft = createAskUserDraft(request.questions);
   expect(buildAnswers(request, draft)).toEqual({ "0": "A" });
   draft = chooseOption(chooseOption(draft, one!, "B"), one!, "C");

@@ -1,4 +1,5 @@
-// How an answer to the agent's questions grows: what is chosen, which question is shown, and what is sent in the end.
+// The person's draft of an answer to the agent's questions: the current question, the selected options, and the answer
+// that is sent.
 import type { AskUserQuestion, AskUserRequest, AskUserResponse } from "@velmora/shared/types/agent-session.ts";
 import type { AskUserAnswer, AskUserDraft } from "../../state/requests.ts";
 
@@ -12,7 +13,7 @@ export function answerAt({ answers }: AskUserDraft, index: number): AskUserAnswe
   return answers[index] ?? NO_ANSWER;
 }
 
-/** A question that is shown for the first time begins with its first option. */
+/** When a question is shown for the first time, its first option is selected. */
 export function showQuestion(draft: AskUserDraft, questions: AskUserQuestion[], wanted: number): AskUserDraft {
   const activeTab = Math.max(0, Math.min(wanted, questions.length - 1));
   const first = questions[activeTab]?.options?.[0]?.label;
@@ -36,7 +37,7 @@ export function chooseOption(draft: AskUserDraft, question: AskUserQuestion, lab
   return changeAnswer(draft, { selected: next, customText: "", showCustom: false });
 }
 
-/** What was typed stays when the field is closed, and is there again when it opens. */
+/** The text is kept when the field is closed. */
 export function toggleCustomAnswer(draft: AskUserDraft): AskUserDraft {
   const { showCustom } = answerAt(draft, draft.activeTab);
   return changeAnswer(draft, showCustom ? { showCustom: false } : { showCustom: true, selected: [] });
@@ -46,7 +47,7 @@ export function answerText({ selected, customText, showCustom }: AskUserAnswer):
   return (showCustom && customText.trim()) || selected.join(", ");
 }
 
-/** A question without an answer is left out. */
+/** Questions without an answer are left out. */
 export function buildAnswers({ questions }: AskUserRequest, draft: AskUserDraft): AskUserResponse["answers"] {
   return Object.fromEntries(
     questions.flatMap(({ question }, index) => {

@@ -1,5 +1,5 @@
-// One question with its options and a free answer. Arrow keys go through them, Space chooses, and Enter goes on with what
-// has the ring.
+// A question with its options and a field for another answer. The arrow keys move between the options, Space selects
+// one, and Enter confirms the focused one.
 import type { AskUserRequest } from "@velmora/shared/types/agent-session.ts";
 import { Check } from "lucide-react";
 import { type KeyboardEvent, type MouseEvent, type ReactNode, type Ref, useImperativeHandle, useRef } from "react";
@@ -13,18 +13,18 @@ import { type CardKeys, LEAVES_ENTER } from "./card-keys.ts";
 import { useCaretAtEnd } from "./caret-at-end.ts";
 
 interface AskUserQuestionCardProps {
-  /** Takes the keys that are meant for the card. */
+  /** Handles the keys for the card. */
   ref: Ref<CardKeys>;
   request: AskUserRequest;
   draft: AskUserDraft;
   onChange(change: (draft: AskUserDraft) => AskUserDraft): void;
-  /** An option was chosen with the mouse. */
+  /** Called when an option was selected with the mouse. */
   onClickChoice(): void;
-  /** Goes to the next question, or sends the answers. */
+  /** Goes to the next question, or sends the answers if this is the last one. */
   onEnter(): void;
 }
 
-/** With this heading the question is a whole plan. */
+/** If a question has this header, its text is a whole plan. */
 const PLAN_HEADER = "任务计划";
 
 export function AskUserQuestionCard(props: AskUserQuestionCardProps) {
@@ -42,12 +42,13 @@ export function AskUserQuestionCard(props: AskUserQuestionCardProps) {
     const index = (from + steps + count) % count;
     list.current?.querySelectorAll("button")[index]?.focus();
     highlight(index);
-    // With several answers allowed, the arrow keys only move, and don't choose.
+    // If several answers are allowed, the arrow keys only move and don't select.
     if (multiSelect) return;
     if (index < options.length) choose(options[index]!.label);
     else if (!showCustom) onChange(toggleCustomAnswer);
   };
-  // Tab reaches an option without choosing it. What has the ring must not be passed over for what was chosen before.
+  // An option can be focused with Tab without being selected. Enter selects the focused option instead of confirming
+  // the one that was selected before.
   const enter = () => {
     const ringed = multiSelect ? undefined : options[draft.focusedOptIdx];
     if (ringed && !selected.includes(ringed.label)) choose(ringed.label);
@@ -160,7 +161,7 @@ interface CustomAnswerProps {
   value: string;
   onChange(value: string): void;
   onEnter(): void;
-  /** Called for an arrow key in the empty field: it moves on to another option. */
+  /** Called for an arrow key in the empty field, to move to another option. */
   onLeave(steps: number): void;
 }
 

@@ -1,5 +1,5 @@
-// The cards that wait for the person can be answered by keys alone, without the focus. So they must tell which keys are
-// theirs: a "1" that is typed into a note, or an Enter that presses some button, must never approve a plan.
+// The cards that wait for the person react to keys even without the focus. So they have to decide which keys are for
+// them: a "1" that is typed into a text field, or Enter on another button, must never approve a plan.
 import { atom, useAtomValue, useStore } from "jotai";
 import { useEffect, useEffectEvent, useSyncExternalStore } from "react";
 import { agentDraftAtomFamily } from "../../state/composer.ts";
@@ -13,7 +13,7 @@ import { getActiveConversationTarget } from "../conversation-target.ts";
 
 type CardKind = "question" | "permission" | "plan";
 
-/** Which card gets the keys, if there are several. */
+/** Determines which card gets the keys if there are several. */
 export const cardWithKeysAtomFamily = sessionFamily((sessionId) =>
   atom((get): CardKind | null => {
     if (get(pendingAskUserRequestsAtom).has(sessionId)) return "question";
@@ -26,7 +26,7 @@ const TEXT_FIELD = "input, textarea, select, [contenteditable=true]";
 const OVERLAY = "[role=menu], [role=listbox], [role=dialog], [role=alertdialog]";
 const CONTROL = "button, a[href], summary, [role=button], [role=switch], [role=tab], [role=slider]";
 
-/** For a button that is pressed by Space only: Enter is left to its card. */
+/** For a button that only reacts to Space. Enter is handled by the card. */
 export const LEAVES_ENTER = { "data-leaves-enter": true };
 
 function isKeyForCard(event: KeyboardEvent): boolean {
@@ -34,8 +34,8 @@ function isKeyForCard(event: KeyboardEvent): boolean {
   if (event.defaultPrevented || event.isComposing) return false;
   if (event.repeat && !key.startsWith("Arrow")) return false;
   if (/^\d$/.test(key) && (event.ctrlKey || event.metaKey || event.altKey)) return false;
-  // Without a focus, the keys may still be meant for the chat beside the session, whose focused element may have been
-  // removed.
+  // If no element has the focus, the person may have used the chat beside the session, and its focused element may have
+  // been removed.
   if (target === document.body && getActiveConversationTarget()?.kind === "chat") return false;
   if (!(target instanceof Element)) return true;
   if (target.closest(`${TEXT_FIELD}, ${OVERLAY}`)) return false;
@@ -51,15 +51,18 @@ function onFocusChange(onChange: () => void): () => void {
   };
 }
 
-/** The keys go to a text field, the composer for instance, and not to the card. */
+/** Whether a text field, such as the composer, has the focus and gets the keys. */
 export function useIsTextFocused(): boolean {
   return useSyncExternalStore(onFocusChange, () => document.activeElement?.matches(TEXT_FIELD) ?? false);
 }
 
-/** The card ignores keys for this long: someone who was typing when it replaced the composer doesn't stop at once. */
+/**
+ * A person may still be typing when the card replaces the composer. The card ignores all keys until there is a pause of
+ * this length.
+ */
 const TYPING_PAUSE_MS = 500;
 
-/** True for a key that the card has used. */
+/** Returns true if the card has handled the key. */
 export type CardKeys = (key: string) => boolean;
 
 /** Returns whether this card gets the keys. */
@@ -72,7 +75,7 @@ export function useCardKeys(
   const store = useStore();
   const hasKeys = useAtomValue(cardWithKeysAtomFamily(sessionId)) === kind && !isEmbedded;
   const answer = useEffectEvent(onKey);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the next request begins anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs again for the next request
   useEffect(() => {
     if (!hasKeys) return;
     let isWriting = kind !== "permission" && store.get(agentDraftAtomFamily(sessionId)) !== "";

@@ -1,6 +1,6 @@
 import { type RefObject, useLayoutEffect, useRef } from "react";
 
-/** For a text field that may appear with a text in it: the person writes on where that ends. */
+/** For a text field that may already contain a text. The caret is put at its end. */
 export function useCaretAtEnd(): RefObject<HTMLTextAreaElement | null> {
   const field = useRef<HTMLTextAreaElement>(null);
   useLayoutEffect(() => {

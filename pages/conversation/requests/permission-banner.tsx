@@ -1,4 +1,4 @@
-// A tool call that waits for the person's yes or no.
+// A tool call that the person has to allow or deny.
 import type { PermissionBehavior, PermissionRequest } from "@velmora/shared/types/agent-session.ts";
 import { useAtomValue } from "jotai";
 import { ShieldAlert, ShieldCheck, ShieldQuestion } from "lucide-react";
@@ -12,7 +12,7 @@ import { useResponse } from "./use-response.ts";
 
 interface PermissionBannerProps {
   sessionId: string;
-  /** Inside a card of the conversation: it takes no keys. */
+  /** The card is part of a message in the conversation. It then doesn't react to keys. */
   embedded?: boolean;
 }
 

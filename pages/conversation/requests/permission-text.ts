@@ -1,18 +1,18 @@
 import type { PermissionRequest } from "@velmora/shared/types/agent-session.ts";
 
-/** A tool of an MCP server is named after both. */
+/** For a tool of an MCP server, the name contains both. */
 export function formatToolName({ sdkDisplayName, toolName }: PermissionRequest): string {
   const [prefix, server, ...tool] = toolName.split("__");
   return sdkDisplayName ?? (prefix === "mcp" && tool.length > 0 ? `${server} / ${tool.join("__")}` : toolName);
 }
 
 export interface PermissionDetails {
-  /** Shown as it is, in a block of its own. */
+  /** Shown unchanged, in a separate block. */
   code?: string;
   line?: string;
 }
 
-/** What the call is about to do: its command, else its input, else the core's sentence. */
+/** Describes the call by its command, its input, or the core's description. */
 export function describeCall({ command, sdkTitle, toolInput, description }: PermissionRequest): PermissionDetails {
   if (command) return { code: command };
   if (sdkTitle) return {};

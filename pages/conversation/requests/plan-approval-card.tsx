@@ -1,4 +1,4 @@
-// A plan that waits for the person's approval: to read it, and to say how to go on.
+// A plan that waits for the person's approval. The card opens the plan, and offers ways to continue.
 import type { ExitPlanRequest, ExitPlanResponse } from "@velmora/shared/types/agent-session.ts";
 import { useAtom, useAtomValue } from "jotai";
 import { FileText, ListChecks, type LucideIcon, MessageSquarePlus, Send, X, Zap } from "lucide-react";
@@ -21,7 +21,7 @@ import { useResponse } from "./use-response.ts";
 
 interface PlanApprovalCardProps {
   sessionId: string;
-  /** Inside a card of the conversation: it takes no keys. */
+  /** The card is part of a message in the conversation. It then doesn't react to keys. */
   embedded?: boolean;
   /** The session whose preview shows the plan. */
   previewSessionId?: string;
@@ -173,7 +173,7 @@ function PlanCard({ sessionId, embedded, previewSessionId, request, waiting }: P
 
 const NO_FEEDBACK: PlanFeedback = { text: "", isOpen: false };
 
-/** What was written stays when the field is closed, and while the person looks at another session. */
+/** The text is kept when the field is closed, and while another session is open. */
 function useFeedback(requestId: string) {
   const [all, setAll] = useAtom(planFeedbackAtom);
   const change = (changes: Partial<PlanFeedback>) =>
@@ -220,13 +220,10 @@ function FeedbackField({ value, onChange, isDisabled, onSend, onClose }: Feedbac
   );
 }
 
-/** The requests whose plans have been opened. */
+/** The requests whose plans have already been opened. */
 const openedPlans = new Set<string>();
 
-/**
- * Opens the plan once, since nobody should decide on a plan that they haven't seen. After that it stays closed if it is
- * closed.
- */
+/** Opens the plan once, so that the person sees it before deciding. If they close it, it isn't opened again. */
 function useOpenOnce(open: (() => void) | undefined, requestId: string): void {
   const openPlan = useEffectEvent(() => open?.());
   useEffect(() => {
@@ -248,8 +245,8 @@ function usePlanDocument(sessionId: string, planDocument: ExitPlanRequest["planD
     isShown,
     tooltip: isShown ? "收起计划预览" : `在右侧查看 ${displayName}`,
     /**
-     * Always beside the conversation, even if the person opens files as pages of their own: a page would hide this
-     * card.
+     * Always opens the plan beside the conversation, even if files are set to open in their own tab, because a tab
+     * would hide this card.
      */
     openBeside: () => {
       invalidateFilePreviewCache(sessionId, filePath);

@@ -1,5 +1,5 @@
-// The frame that all cards share in which the agent waits for the person: what it is about, how to go on, and a way
-// out.
+// The frame of all cards in which the agent waits for the person: a title, the content, the buttons to continue, and
+// one to stop.
 import { X } from "lucide-react";
 import { type ReactNode, useEffect, useRef } from "react";
 import { Button } from "../../ui/button.tsx";
@@ -9,15 +9,15 @@ import { Tooltip } from "../../ui/tooltip.tsx";
 
 interface RequestCardProps {
   /**
-   * Names what the card shows now; given only while the card gets the keys. If a change removes the focused element,
-   * the card takes the focus.
+   * Identifies what the card shows. Only set while the card gets the keys. If the focused element is removed when this
+   * changes, the card gets the focus.
    */
   step?: string;
   icon: ReactNode;
   title: string;
-  /** How many further requests wait behind this one. */
+  /** The number of further requests after this one. */
   waiting: number;
-  /** At the right end of the title line. */
+  /** Shown at the right end of the title. */
   aside?: ReactNode;
   closeLabel: string;
   onClose(): void;

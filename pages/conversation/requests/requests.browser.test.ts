@@ -8,7 +8,7 @@ let page: Page;
 beforeAll(async () => {
   pages = await startTestPages();
   page = await pages.open();
-  // Each test asks the same again, and half an answer outlasts the page.
+  // Each test uses the same requests, and incomplete answers are stored.
   await page.addInitScript(() => localStorage.clear());
 });
 afterAll(() => pages.close());
@@ -44,7 +44,7 @@ const ask = (...requests: (PermissionRequest | ExitPlanRequest | AskUserRequest)
     }
   }, requests);
 const blur = () => page.evaluate(() => (document.activeElement as HTMLElement).blur());
-/** What the core was told, in a few words. */
+/** Returns the answers that were sent to the core, in a short form. */
 const answers = () =>
   page.evaluate(() =>
     fakeCore.requests
@@ -79,23 +79,23 @@ beforeEach(async () => {
   await page.locator(".ProseMirror:focus").waitFor();
 });
 
-it("answers with the keys that are meant for it, and with no others", async () => {
+it("handles only the keys that are meant for the card", async () => {
   const rows: [what: string, requests: Parameters<typeof ask>, keys: () => Promise<unknown>, answers: string[]][] = [
-    ["a digit chooses", [PLAN], () => press("2"), ["deny"]],
+    ["a digit selects an option", [PLAN], () => press("2"), ["deny"]],
     [
-      "Enter takes what is highlighted",
+      "Enter confirms the highlighted option",
       [PLAN],
       () => press("ArrowDown", "ArrowDown", "ArrowDown", "Enter"),
       ["approve_bypass"],
     ],
-    ["a digit for something else", [PLAN], () => press("Control+1", "Alt+1"), []],
+    ["a digit with Ctrl or Alt", [PLAN], () => press("Control+1", "Alt+1"), []],
     ["a key that is held down", [PLAN], () => dispatch({ key: "1", repeat: true }), []],
-    ["an input method's Enter", [PLAN], () => dispatch({ key: "Enter", isComposing: true }), []],
-    ["keys typed elsewhere", [PLAN], typeElsewhere, []],
+    ["Enter for an input method", [PLAN], () => dispatch({ key: "Enter", isComposing: true }), []],
+    ["keys in another text field", [PLAN], typeElsewhere, []],
     ["keys in an open menu", [PLAN], () => openMenu().then(() => press("1", "Escape")), []],
     ["Enter on another button", [PLAN], () => focus("工作范围").then(() => press("Enter", "Escape")), []],
     [
-      "a remark",
+      "feedback on the plan",
       [PLAN],
       () =>
         press("3")
@@ -104,16 +104,16 @@ it("answers with the keys that are meant for it, and with no others", async () =
       ["feedback 1 再细"],
     ],
     ["Enter allows", [PERMISSION], () => blur().then(() => press("Enter")), ["allow"]],
-    ["Enter refuses where it stands on that", [PERMISSION], () => focus("拒绝").then(() => press("Enter")), ["deny"]],
+    ["Enter on the button that denies", [PERMISSION], () => focus("拒绝").then(() => press("Enter")), ["deny"]],
     ["Enter in the composer", [PERMISSION], () => press("Enter"), []],
     [
-      "one Enter answers one card",
+      "one Enter answers only one card",
       [PLAN, PERMISSION, QUESTION],
       () => press("Enter", "Enter"),
       ['{"哪里？":"室内","谁来？":"甲"}'],
     ],
     [
-      "Enter chooses what Tab has reached, before it goes on",
+      "Enter first selects the option that was focused with Tab",
       [QUESTION],
       () =>
         page
@@ -160,7 +160,7 @@ it("answers with the keys that are meant for it, and with no others", async () =
   }
 });
 
-it("lets several options be chosen by keys, and keeps a half-given answer while another session is shown", async () => {
+it("allows several options to be selected with keys, and keeps an incomplete answer while another session is open", async () => {
   await ask(QUESTION);
   await page.getByRole("button", { name: "露天" }).waitFor();
   await press("ArrowDown", "ArrowDown", "Enter", "ArrowDown", "ArrowDown", "ArrowDown", "Space");
@@ -172,7 +172,7 @@ it("lets several options be chosen by keys, and keeps a half-given answer while 
   await expect.poll(answers).toEqual(['{"哪里？":"露天","谁来？":"甲, 丙"}']);
 });
 
-it("opens a plan beside its card, once", async () => {
+it("opens a plan beside its card only once", async () => {
   const reader = page.getByRole("complementary", { name: "成果阅读器" });
   await ask({
     ...PLAN,
@@ -189,7 +189,7 @@ it("opens a plan beside its card, once", async () => {
   expect(await reader.count()).toBe(0);
 });
 
-it("keeps a remark on a plan while the field is closed and while another session is shown", async () => {
+it("keeps feedback on a plan when the field is closed and while another session is open", async () => {
   await ask(PLAN);
   await page.getByRole("button", { name: /提供修改意见/ }).click();
   await page.keyboard.type("先问");
@@ -204,19 +204,20 @@ it("keeps a remark on a plan while the field is closed and while another session
   expect(await answers()).toEqual(["feedback 先问我！"]);
 });
 
-it("ignores someone who was still writing when the card came", async () => {
+it("ignores keys if the person is still typing when the card appears", async () => {
   await page.keyboard.type("第");
   await ask(PLAN, QUESTION);
   await page.getByText("Velmora计划待审批").waitFor();
-  // Early ones, as if no time had passed: on a busy machine real keys come after the pause that ends the writing.
+  // The keys follow immediately, without a real delay. On a busy computer, real keys could come after the pause that
+  // ends the typing.
   for (const key of ["1", "Enter"]) await dispatch({ key }, 0);
   expect(await answers()).toEqual([]);
-  // Whoever answers may be as fast as they like.
+  // Once there was a pause, keys may follow each other quickly.
   await press("Enter", "Enter");
   expect(await answers()).toEqual(['{"哪里？":"室内","谁来？":"甲"}']);
 });
 
-it("never leaves the page without a focus: the card takes it, and the composer gets it back", async () => {
+it("always keeps the focus in the page: the card gets it first, then the composer", async () => {
   const card = page.getByRole("region", { name: /需要你的输入|待审批/ }).and(page.locator(":focus"));
   await ask(QUESTION);
   await card.waitFor();
@@ -232,7 +233,7 @@ it("never leaves the page without a focus: the card takes it, and the composer g
   await page.locator(".ProseMirror:focus").waitFor();
 });
 
-it("takes the second half of a double click for no answer to the request behind", async () => {
+it("doesn't use the second click of a double click as an answer to the next request", async () => {
   await ask(PERMISSION, { ...PERMISSION, requestId: "permission-2", command: "rm -r new" });
   await page.getByRole("button", { name: "允许", exact: true }).hover();
   for (const clickCount of [1, 2]) {
@@ -245,7 +246,7 @@ it("takes the second half of a double click for no answer to the request behind"
   await expect.poll(answers).toEqual(["allow", "deny"]);
 });
 
-it("keeps the card and says why when an answer or a stop is refused", async () => {
+it("keeps the card and shows an error if the core refuses an answer or a stop", async () => {
   await ask(PERMISSION);
   await page.evaluate((request) => {
     fakeCore.data.pending.permissions.push(request);
@@ -254,7 +255,7 @@ it("keeps the card and says why when an answer or a stop is refused", async () =
   }, PERMISSION);
   await page.getByRole("button", { name: "允许", exact: true }).click();
   await page.getByText("连接断开了").waitFor();
-  // The notice covers nothing of the card that it speaks of.
+  // The notice doesn't cover the card.
   const card = (await page.getByRole("region", { name: "危险操作需要确认" }).boundingBox())!;
   const notice = page.locator("[data-sonner-toast]");
   await expect.poll(() => notice.evaluate((shown) => shown.getBoundingClientRect().bottom)).toBeLessThan(card.y);

@@ -9,18 +9,18 @@ import { syncWithCore } from "../sending/sync-with-core.ts";
 
 interface ResponseOptions<Request> {
   sessionId: string;
-  /** The cell that holds the request as long as it waits. */
+  /** The cell that contains the request while it is waiting. */
   cell: PrimitiveAtom<Map<string, Request[]>>;
-  /** Stands before the error in the log. */
+  /** Written before the error in the log. */
   logLabel: string;
 }
 
-/** Answers a request once. The request is shown until the core has accepted the answer. */
+/** Sends an answer only once. The request is shown until the core has accepted the answer. */
 export function useResponse<Request extends { requestId: string }>(options: ResponseOptions<Request>) {
   const { sessionId, cell, logLabel } = options;
   const store = useStore();
   const [isSubmitting, setIsSubmitting] = useState(false);
-  // A click and a key may come before the page has been drawn again.
+  // There may be a click and a key before the page is rendered again.
   const isBusy = useRef(false);
 
   const during = async (step: () => Promise<void>) => {
@@ -42,7 +42,7 @@ export function useResponse<Request extends { requestId: string }>(options: Resp
         await syncWithCore(store, sessionId);
       }
     });
-  /** Ends the run instead of answering it. */
+  /** Stops the run instead of answering. */
   const stop = () =>
     during(async () => {
       await stopSessionRun(store, sessionId);

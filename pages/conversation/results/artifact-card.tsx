@@ -1,4 +1,4 @@
-// One result file: what it is, how far it has come, and the two things one does with it.
+// The card of a result file, with its kind, its version, and buttons for it.
 import { useAtomValue } from "jotai";
 import type { DragEvent } from "react";
 import { FileName } from "../../rendering/chips/file-name.tsx";

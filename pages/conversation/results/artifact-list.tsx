@@ -1,4 +1,5 @@
-// Under a finished turn: the files it made, the important ones as cards and the others behind a line.
+// The files that a finished turn has created: the most important ones as cards, the others in a list that can be
+// expanded.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { useAtomValue } from "jotai";
 import { ChevronRight, FileCog } from "lucide-react";
@@ -43,7 +44,7 @@ interface FileListProps {
 }
 
 const SHOWN_CARDS = 2;
-/** More files than this are grouped by their folders. */
+/** If there are more files than this, they are grouped by folder. */
 const MOST_SINGLE = 12;
 
 function DeliverableList({ files, onOpen }: FileListProps) {
@@ -76,7 +77,7 @@ function DeliverableList({ files, onOpen }: FileListProps) {
   );
 }
 
-/** `standalone`: no cards stand before it. */
+/** `standalone` means that there are no cards before the list. */
 export function ProcessFileList({ files, onOpen, standalone = false }: FileListProps & { standalone?: boolean }) {
   const [isOpen, setIsOpen] = useState(false);
   if (files.length === 0) return null;
@@ -107,11 +108,11 @@ export function ProcessFileList({ files, onOpen, standalone = false }: FileListP
 
 interface FileRowsProps extends FileListProps {
   label?: string;
-  /** What a click on a row does. */
+  /** The action of a click on a row. */
   verb: string;
 }
 
-/** A line for each file, or, if there are many, for each folder. */
+/** Shows a row for each file or, if there are many, for each folder. */
 function FileRows({ files, ...props }: FileRowsProps) {
   if (files.length <= MOST_SINGLE) return <SingleRows files={files} {...props} />;
   const folders = Map.groupBy(files, ({ folder }) => folder);

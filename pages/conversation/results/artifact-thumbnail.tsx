@@ -1,4 +1,4 @@
-// A result file in small: a picture as itself, anything else as a sketch of its kind.
+// A small preview of a result file: the picture itself, or a drawing for its kind of file.
 import { useAtomValue } from "jotai";
 import { Play } from "lucide-react";
 import { useEffect, useState } from "react";
@@ -7,7 +7,7 @@ import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
 import type { Artifact } from "./turn-artifacts.ts";
 
 const CELLS = Array.from({ length: 24 }, (_, index) => index);
-/** In percent of the width. */
+/** The lengths of the lines in the drawing, as percentages of its width. */
 const LINES = [100, 92, 97, 60, 95, 88, 72];
 
 const titleOf = ({ name }: Artifact) => name.replace(/\.[^.]+$/, "");

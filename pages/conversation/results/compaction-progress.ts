@@ -1,11 +1,11 @@
-// How a compaction of the context stands, in words.
+// Describes the progress of a context compaction.
 import type { SDKMessage, SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
 import { getSDKCompactStatus } from "@velmora/shared/utils/compact-status.ts";
 import { parseContentError } from "@velmora/shared/utils/content-scan.ts";
 import type { RunState } from "../../rules/run-state.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
 
-/** Something that is under way beside the answer, or has just ended. */
+/** Something that is in progress beside the answer, or has just ended. */
 export interface SideProgress {
   status: "running" | "success" | "noop" | "failed";
   label: string;
@@ -15,7 +15,7 @@ export interface SideProgress {
 
 type CompactionState = Pick<RunState, "isCompacting" | "contextCompaction">;
 
-/** A successful compaction is shown only until the run goes on. */
+/** A successful compaction is only shown until the run continues. */
 export function deriveCompactionProgress(
   liveMessages: SDKMessage[],
   { isCompacting = false, contextCompaction: state }: CompactionState,
@@ -62,7 +62,7 @@ function explainFailure(text: string | undefined): string {
   return parseContentError(text) ? "当前模型渠道未完成压缩。输入和工作已保留，请查看输入区的渠道提示后继续。" : text;
 }
 
-/** Pictures that the core looks at before the answer begins. */
+/** The progress of analysing pictures before the answer begins. */
 export function deriveImageProgress(liveMessages: SDKMessage[], startedAt?: number): SideProgress | undefined {
   const index = liveMessages.findLastIndex(
     (message) => message.type === "system" && message.subtype === "image_analysis_progress",

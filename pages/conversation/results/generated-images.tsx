@@ -1,5 +1,5 @@
-// The pictures that the agent has made in a turn. They are shown from their files: a stored result loses its picture
-// data.
+// The pictures that the agent has created in a turn. They are loaded from their files, because stored results don't
+// contain the pictures' data.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { IMAGE_GENERATION_TOOL } from "@velmora/shared/utils/generated-images.ts";
 import { useMemo } from "react";
@@ -12,7 +12,7 @@ interface GeneratedImagesProps {
   sessionId: string | undefined;
 }
 
-/** Only a turn that has asked for pictures listens for results. */
+/** Only turns in which the agent has called the tool for pictures subscribe to results. */
 export function GeneratedImages({ turnMessages, sessionId }: GeneratedImagesProps) {
   const callIds = useMemo(() => {
     const blocks = turnMessages.flatMap(getContentBlocks);

@@ -1,5 +1,5 @@
-// A small sign at the end of the list: which task the agent is at, or how a compaction stands. It opens to the whole,
-// and goes by itself when all is done.
+// A small element at the end of the list that shows the agent's current task or the progress of a compaction. It can be
+// expanded, and disappears when everything is done.
 import { ArrowDown, Ban, Check, CircleAlert, CircleX, ListTodo, TriangleAlert } from "lucide-react";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { useMessageList } from "../../rendering/list/message-list-scroller.tsx";
@@ -11,7 +11,7 @@ import { buildTaskList, isTerminalTaskStatus, type TaskActivity, type TaskItem, 
 
 interface ProgressPillProps {
   activities: TaskActivity[];
-  /** Of tasks from earlier turns, by their ids. */
+  /** The titles of tasks from earlier turns, by their ids. */
   subjects?: ReadonlyMap<string, string>;
   isStreaming: boolean;
   progress?: SideProgress;
@@ -62,11 +62,11 @@ export function ProgressPill(props: ProgressPillProps) {
 
 type Shown = Pick<ProgressPillProps, "activities" | "progress">;
 
-/** Keeps showing finished tasks for a moment, so that people can see that they are done. */
+/** Finished tasks are shown for a moment longer, so that people can see that they are done. */
 function useLingering({ activities, isStreaming, progress }: ProgressPillProps) {
   const [isOpen, setIsOpen] = useState(false);
   const [isFading, setIsFading] = useState(false);
-  /** The key of the outcome that has been shown long enough. */
+  /** Identifies the outcome that was shown long enough. */
   const [dismissed, setDismissed] = useState("");
   const last = useRef<Shown>(undefined);
   const hasTasks = activities.length > 0;
@@ -81,7 +81,7 @@ function useLingering({ activities, isStreaming, progress }: ProgressPillProps) 
   const key = current && isOver ? signature : "";
   useEffect(() => {
     setIsFading(false);
-    // Otherwise a later outcome with the same words would not be shown.
+    // Without this, a later outcome with the same text wouldn't be shown.
     if (!key) setDismissed("");
     if (!key || key === dismissed) return;
     const fade = setTimeout(() => setIsFading(true), STAY_MS - FADE_MS);
@@ -171,7 +171,7 @@ function TaskProgressCard({ tasks }: { tasks: TaskItem[] }) {
   );
 }
 
-// Compaction and the like
+// Compactions and other progress
 
 const PROGRESS_MARKS: Record<SideProgress["status"], ReactNode> = {
   running: <Spinner className="size-3.5" />,

@@ -1,5 +1,5 @@
-// A card for each task that a turn has created in a project of the team edition's cloud, with its present state where
-// that can be asked for.
+// Cards for the tasks that a turn has created in a project of the team edition's cloud. Their current state is shown if
+// it can be loaded.
 
 import type { VelmoraMvpIssue } from "@velmora/shared/team/issue.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
@@ -81,13 +81,13 @@ function Row({ label, children }: { label: string; children: ReactNode }) {
   );
 }
 
-/** Asks for the task, its project and its people at once. What was known stays when any of them can't be had. */
+/** Loads the task, its project and its members together. If one of the requests fails, the previous data is kept. */
 function useLiveState(initialIssue: VelmoraMvpIssue) {
   const [state, setState] = useState<LiveState>({ issue: initialIssue });
   const [round, setRound] = useState(0);
   const [isLoading, setIsLoading] = useState(true);
   const { id, project_id } = initialIssue;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each round asks again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each round loads the data again
   useEffect(() => {
     let isWanted = true;
     setIsLoading(true);

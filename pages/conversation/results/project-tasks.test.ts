@@ -17,7 +17,7 @@ const ISSUE = {
   version: 1,
 };
 
-it("a created task has one card, and a receipt that can't be trusted is told as a failure", () => {
+it("shows one card for each created task, and an error if the result isn't valid", () => {
   const calls = [
     { input: { title: "甲", project_id: PROJECT }, content: JSON.stringify(ISSUE) },
     { input: { title: "甲", project_id: PROJECT }, content: [{ type: "text", text: JSON.stringify(ISSUE) }] },

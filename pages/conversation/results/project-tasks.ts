@@ -1,4 +1,4 @@
-// The tasks that a turn has created in a project of the team edition's cloud, and those that it failed to create.
+// The tasks that a turn has created in a project of the team edition's cloud, and those that couldn't be created.
 
 import { type VelmoraMvpIssue, velmoraMvpIssueSchema } from "@velmora/shared/team/issue.ts";
 import { CREATE_ISSUE_TOOL } from "@velmora/shared/team/names.ts";

@@ -20,7 +20,7 @@ describe("the agent's own tasks", () => {
       ({ id, subject, status, activeForm }) => [id, subject, status, ...(activeForm ? [activeForm] : [])].join(" "),
     );
 
-  it("follow the calls that keep them", () => {
+  it("are read from the agent's tool calls", () => {
     const messages = [
       answered([
         called("a", "TaskCreate", { subject: "写", activeForm: "正在写" }),
@@ -46,7 +46,7 @@ describe("the agent's own tasks", () => {
     expect(listOf([...messages, refused])).toHaveLength(2);
   });
 
-  it("keep their names in later turns", () => {
+  it("keep their titles in later turns", () => {
     const earlier = [answered([called("a", "TaskCreate", { subject: "写" })]), returned("a", '{"task":{"id":"1"}}')];
     const now = [answered([called("b", "TaskUpdate", { taskId: "1", status: "in_progress" })])];
     const [turn] = groupMessagesIntoTurns(now) as AssistantTurn[];
@@ -60,16 +60,16 @@ describe("a compaction", () => {
   const upstream = '压缩失败 {"error":{"code":"MODEL_UPSTREAM_AUTH_FAILED"}}';
   it.each<[string, SDKMessage[], Parameters<typeof deriveCompactionProgress>[1], object | undefined]>([
     ["runs", [], { contextCompaction: { status: "running" } }, { status: "running" }],
-    ["runs, as the messages say", [noted("compacting")], {}, { status: "running" }],
+    ["is running, according to the messages", [noted("compacting")], {}, { status: "running" }],
     ["has ended", [success], {}, { status: "success", summary: "要点" }],
     [
-      "is forgotten when the run goes on",
+      "isn't shown when the run continues",
       [success, answered("好")],
       { contextCompaction: { status: "success" } },
       undefined,
     ],
     [
-      "has failed, also later",
+      "has failed, and is still shown later",
       [answered("好")],
       { contextCompaction: { status: "failed", message: "忙" } },
       { detail: "忙" },
@@ -87,14 +87,14 @@ describe("a compaction", () => {
   });
 });
 
-it("shows how many pictures were looked at, until the answer begins", () => {
+it("shows how many pictures were analysed, until the answer begins", () => {
   const looking = noted("image_analysis_progress", { status: "running", completed: 1, total: 3 });
   expect(deriveImageProgress([looking])).toMatchObject({ label: "图片分析 · 1/3 张", status: "running" });
   expect(deriveImageProgress([looking, answered("好")])).toBeUndefined();
   expect(deriveImageProgress([looking], 5)).toBeUndefined();
 });
 
-it("names the files of a turn, and leaves out names that two files share", () => {
+it("maps the names of a turn's files to their paths, without names that two files share", () => {
   const messages = [
     answered([
       called("a", "Write", { file_path: "a/index.md" }),
@@ -115,7 +115,7 @@ it("names the files of a turn, and leaves out names that two files share", () =>
   ]);
 });
 
-it("names the folder of a file behind the cards that has a card's name", () => {
+it("adds the folder to the name of a listed file if a card has the same name", () => {
   const files = ["a/index.html", "b/index.html", "b/x.css"].map((path) => ({
     folder: path.slice(0, 2),
     name: path.slice(2),
@@ -123,7 +123,7 @@ it("names the folder of a file behind the cards that has a card's name", () => {
   expect(joinNames(files.slice(1), files)).toBe("b/index.html · x.css");
 });
 
-it("takes a file for one, however its path is written, counts its versions over the whole session, and shows no picture twice", () => {
+it("lists each file once, counts its versions over the whole session, and doesn't repeat generated pictures", () => {
   const core = createFakeCore({
     sessions: [{ id: "w", title: "", workspaceId: "default", createdAt: 1, updatedAt: 1 }],
   });
@@ -160,7 +160,7 @@ it("takes a file for one, however its path is written, counts its versions over 
   ]);
 });
 
-it("shows the results of an earlier day: first what the reply names, and no drafts", () => {
+it("shows the results of an earlier turn: files that the reply names come first, and drafts are left out", () => {
   const core = createFakeCore({
     sessions: [{ id: "w", title: "", workspaceId: "default", agentCwdMode: "project", createdAt: 1, updatedAt: 1 }],
   });

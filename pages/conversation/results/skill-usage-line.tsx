@@ -1,4 +1,4 @@
-// The skills that a turn has used. Each opens the file that describes it.
+// The skills that were used in a turn. A click opens the skill's description.
 import type { SDKMessage, SkillActivation } from "@velmora/shared/types/agent-message.ts";
 import { collectSkillActivations } from "@velmora/shared/utils/capabilities/skill-activations.ts";
 import { useAtomValue } from "jotai";

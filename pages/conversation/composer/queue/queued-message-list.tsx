@@ -1,4 +1,5 @@
-// The messages that wait behind the run, above the text. They can be dragged into another order.
+// The messages that wait until the current run is over. They are shown above the composer's text, and can be reordered
+// by dragging.
 import { type MentionReference, splitMentionSegments } from "@velmora/shared/utils/mention-tokens.ts";
 import { useAtomValue } from "jotai";
 import { FileText, GripVertical, Quote, SendHorizontal, Trash2, Undo2 } from "lucide-react";
@@ -12,7 +13,7 @@ import { SINGLE_CLICKS } from "../../../ui/single-clicks.ts";
 import { Tooltip } from "../../../ui/tooltip.tsx";
 import { labelQuoteTokens } from "./quote-labels.ts";
 
-/** The selector of the list. */
+/** Finds the list's element. */
 export const QUEUE = "[data-message-queue]";
 
 type Placement = "before" | "after";

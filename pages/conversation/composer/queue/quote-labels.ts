@@ -1,6 +1,6 @@
 import { formatAgentHistoryQuoteLabel, parseAgentHistoryQuoteToken } from "../../../rules/selection-quotes.ts";
 
-/** A quote in a waiting message is a long token. People see where it comes from and how it begins. */
+/** In a waiting message, a quote is a long token. This replaces it by a short label for display. */
 export function labelQuoteTokens(text: string): string {
   return text.replace(/&quote:[^\s]+/g, (token) => {
     const quote = parseAgentHistoryQuoteToken(token);

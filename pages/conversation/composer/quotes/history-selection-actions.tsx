@@ -1,4 +1,4 @@
-// Offers to quote what the person selects in the conversation.
+// Shows a menu beside text that is selected in the conversation, to quote it.
 import { NEW_CHAT_TITLES } from "@velmora/shared/config/session-titles.ts";
 import { useSetAtom } from "jotai";
 import { useEffect, useRef, useState } from "react";
@@ -12,7 +12,7 @@ import { useFocusAgentSession } from "../../../state/composer-focus.ts";
 import { getComposerInput } from "../composer-input.ts";
 import { type HistorySelection, MAX_QUOTED_CHARACTERS, readHistorySelection } from "./history-selection.ts";
 
-/** Stands somewhere inside the list whose messages can be quoted. */
+/** Must be rendered inside the list whose messages can be quoted. */
 export function HistorySelectionActions({ sessionId }: { sessionId: string }) {
   const marker = useRef<HTMLSpanElement>(null);
   const [selected, setSelected] = useState<HistorySelection | null>(null);
@@ -42,7 +42,7 @@ export function HistorySelectionActions({ sessionId }: { sessionId: string }) {
     setSelected(null);
   };
   const quote = ({ quote: record }: HistorySelection) => {
-    // A quote that can't be put into the text becomes a chip beside it.
+    // If the quote can't be inserted into the text, it becomes a chip above it.
     if (!getComposerInput(sessionId)?.insertAgentHistoryQuoteMention(record)) {
       setQuotes((quotes) => setMapKey(quotes, sessionId, record));
     }
@@ -79,10 +79,10 @@ const SELECTION_KEYS = [
   "PageUp",
   "PageDown",
 ];
-/** While the focus is in one of these, a selection is not meant for quoting. */
+/** A selection in one of these elements can't be quoted. */
 const ELSEWHERE = `[contenteditable=true], [data-input-mode], ${SELECTION_POPOVER}`;
 
-/** Reports the selection once it has stopped changing. Returns the function that stops watching. */
+/** Calls `onSelect` when the selection has stopped changing. Returns a function that stops this. */
 function watchSelection(root: HTMLElement, onSelect: (selected: HistorySelection | null) => void): () => void {
   let timer: ReturnType<typeof setTimeout>;
   let isSelecting = false;
@@ -105,7 +105,7 @@ function watchSelection(root: HTMLElement, onSelect: (selected: HistorySelection
     },
     { ...options, capture: true },
   );
-  // The pointer may have left the list by then.
+  // Listens on the document, because the pointer may be outside the list when it is released.
   document.addEventListener(
     "pointerup",
     () => {

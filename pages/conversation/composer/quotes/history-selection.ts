@@ -1,4 +1,4 @@
-// Reads the text that the person has selected in the conversation, and where it stands, so that it can be shown there
+// Reads the text that is selected in the conversation, and its position, so that a click on the quote can show it there
 // again.
 import type { QuotedSelection, QuoteRole } from "../../../rules/selection-quotes.ts";
 import { textOffsetWithin } from "../../turns/text-offsets.ts";
@@ -17,15 +17,18 @@ const SEVERAL_MESSAGES = "Agent 历史 · 多条消息";
 
 export interface HistorySelection {
   quote: QuotedSelection;
-  /** All that the message says which the text comes from. */
+  /** The whole message, if the selection is within one. */
   message?: string;
   isCut: boolean;
-  /** The point above the middle of the selection, in the window. */
+  /** The position of the menu in the window: the middle of the selection's upper edge. */
   x: number;
   y: number;
 }
 
-/** Null for what can't be quoted: nothing, a reply that still grows, or something outside the messages. */
+/**
+ * Returns null if the selection can't be quoted: because it is empty, outside of the messages, or in a reply that is
+ * still growing.
+ */
 export function readHistorySelection(root: Element): HistorySelection | null {
   const selection = document.getSelection();
   if (!selection || selection.isCollapsed || selection.rangeCount === 0) return null;
@@ -88,12 +91,12 @@ function placeWithin(message: Element, messageRole: QuoteRole, range: Range, { l
 interface ExtractedText {
   text: string;
   isCut: boolean;
-  /** Where the text ends. */
+  /** The text node and the offset at which the text ends. */
   lastNode: Text;
   lastOffset: number;
 }
 
-/** Null when the selection touches something that is no part of what was said. */
+/** Returns null if the selection contains something that isn't part of a message's text. */
 function extractSelectionText(range: Range, root: Element, limit: number): ExtractedText | null {
   const texts = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
   let text = "";

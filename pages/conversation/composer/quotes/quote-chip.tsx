@@ -5,13 +5,13 @@ import { classNames } from "../../../ui/class-names.ts";
 interface QuoteChipProps {
   text: string;
   filePath?: string;
-  /** Where the text comes from, if that is no file. */
+  /** The source of the text, if it isn't a file. */
   sourceLabel?: string;
   onRemove(): void;
   className?: string;
 }
 
-/** A text that the person has selected somewhere, and that goes along with the next message. */
+/** A selected text that will be sent with the next message. */
 export function QuoteChip({ text, filePath = "", sourceLabel, onRemove, className }: QuoteChipProps) {
   return (
     <div

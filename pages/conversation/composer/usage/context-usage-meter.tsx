@@ -1,4 +1,4 @@
-// Says below the composer how full the model's context is, and lets the person compact it.
+// Shows below the composer how much of the model's context is used, and lets the person compact it.
 import { useAtomValue, useStore } from "jotai";
 import { FoldVertical } from "lucide-react";
 import { useEffect, useState } from "react";
@@ -22,8 +22,8 @@ export function ContextUsageMeter({ sessionId }: { sessionId: string }) {
   const state = useAtomValue(sessionUsageAtomFamily(sessionId));
   const { channel } = useAtomValue(sessionAtomFamily(sessionId));
   const counts = useLastCounts(state);
-  // The channel's own figure comes first, since the core compacts by it. The other one may be guessed from the model's
-  // name.
+  // The channel's value is preferred, because the core uses it to decide when to compact. The other value may be a
+  // guess based on the model's name.
   const usage = readContextUsage({
     ...counts,
     contextWindow: channel?.officialCloud?.contextWindow || counts.contextWindow,
@@ -89,7 +89,7 @@ export function ContextUsageMeter({ sessionId }: { sessionId: string }) {
   );
 }
 
-/** The last known counts, while the present run has none yet. */
+/** Returns the current run's counts or, until there are any, the last known ones. */
 function useLastCounts(state: RunState): TokenCounts {
   const [last, setLast] = useState<TokenCounts>(state);
   const isCounted = (state.inputTokens ?? 0) > 0;
@@ -133,7 +133,7 @@ function ContextUsageRing({ usage: { input, window } }: { usage: ContextUsage })
 interface CompactButtonProps {
   isBusy: boolean;
   isWarning: boolean;
-  /** The button was pressed once, and waits for a second press as confirmation. */
+  /** The button was pressed once, and has to be pressed again to confirm. */
   isArmed: boolean;
   onArm(isArmed: boolean): void;
   onCompact(): void;

@@ -21,7 +21,7 @@ it.each([
     { inputTokens: 1000, cacheReadTokens: 10, contextUsageIsEstimated: true },
     { cacheShare: undefined, isEstimated: true },
   ],
-])("reads %j", (counts, expected) => {
+])("reads the usage from %j", (counts, expected) => {
   const usage = readContextUsage(counts);
   if (expected) expect(usage).toMatchObject(expected);
   else expect(usage).toBeNull();
@@ -31,6 +31,6 @@ it.each([
   [999, "999"],
   [1500, "1.5k"],
   [2_000_000, "2.0M"],
-])("writes %d as %s", (count, text) => {
+])("shows %d as %s", (count, text) => {
   expect(formatTokenCount(count)).toBe(text);
 });

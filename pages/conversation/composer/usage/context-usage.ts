@@ -1,4 +1,4 @@
-// How full the model's context is, from what the last run has reported.
+// Calculates how much of the model's context is used, from the counts of the last run.
 import { calculatePiAutoCompactionThreshold } from "@velmora/shared/utils/models/context-window.ts";
 import type { RunState } from "../../../rules/run-state.ts";
 
@@ -16,22 +16,22 @@ export interface ContextUsage {
   input: number;
   output: number;
   cacheWritten: number;
-  /** Absent when nothing was said about it. */
+  /** Undefined if the provider hasn't reported it. */
   cacheRead?: number;
-  /** How much of the input the provider had in its cache, in percent. */
+  /** The percentage of the input that was in the provider's cache. */
   cacheShare?: number;
   window?: number;
-  /** Of the window, in percent. */
+  /** The used percentage of the context window. */
   percent?: number;
-  /** The context will soon be compacted. */
+  /** Whether the context will soon be compacted. */
   isWarning: boolean;
-  /** Right after a compaction, before the next real count. */
+  /** True after a compaction, until there is a new count. */
   isEstimated: boolean;
 }
 
 const WARNING_RATIO = 0.8;
 
-/** Null as long as nothing was counted. */
+/** Returns null if there are no counts yet. */
 export function readContextUsage(counts: TokenCounts): ContextUsage | null {
   const { inputTokens: input = 0, contextWindow: window, cacheReadTokens: cacheRead } = counts;
   if (input <= 0) return null;

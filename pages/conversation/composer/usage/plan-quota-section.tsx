@@ -17,7 +17,7 @@ export function PlanQuotaSection({ quota }: { quota: PlanQuota }) {
   );
 }
 
-/** From here on, little is left. */
+/** Below this percentage, the quota is highlighted as low. */
 const LOW_PERCENT = 20;
 
 function QuotaWindowRow({ window }: { window: PlanQuotaWindow }) {

@@ -1,4 +1,4 @@
-// What is left of a subscription, for the model connections that have one.
+// The remaining quota of a subscription, for model channels that have one.
 import { PROVIDER_DEFAULT_URLS } from "@velmora/shared/config/model-providers.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import { useEffect, useState } from "react";
@@ -8,11 +8,11 @@ export interface PlanQuotaWindow {
   type: string;
   label: string;
   remainingPercent: number;
-  /** In place of the percentage. */
+  /** Shown instead of the percentage. */
   remainingLabel?: string;
   /** Epoch milliseconds. */
   resetAt?: number;
-  /** False: without a bar. */
+  /** Whether to show a progress bar. True by default. */
   showProgress?: boolean;
 }
 
@@ -44,10 +44,10 @@ function isPlanQuotaChannel(channel: ModelChannel | undefined): channel is Model
 
 const LIFETIME_MS = { supported: 60_000, unsupported: 15_000 };
 
-/** By connection, and by the time of its last change. */
+/** The key consists of the channel's id and the time of its last change. */
 const reads = new Map<string, { quota: Promise<PlanQuota>; settled?: PlanQuota }>();
 
-/** Never rejects: a failure becomes an answer that says so. Answers are cached for a short time. */
+/** Returns the quota, which is cached for a short time. Never rejects: an error is returned as a message. */
 function readChannelPlanQuota(channelId: string, channelUpdatedAt: number): Promise<PlanQuota> {
   const key = `${channelId}:${channelUpdatedAt}`;
   const known = reads.get(key);
@@ -74,7 +74,7 @@ function isOutdated(quota: PlanQuota | undefined): boolean {
   );
 }
 
-/** Reads the quota whenever the person opens its display. The last answer stays until the new one arrives. */
+/** Reads the quota whenever the person opens its display. Until the answer arrives, the last one is shown. */
 export function usePlanQuota(channel: ModelChannel | undefined, isLooking: boolean): PlanQuota | undefined {
   const [read, setRead] = useState<{ channelId: string; quota: PlanQuota }>();
   const { id: channelId, updatedAt } = isPlanQuotaChannel(channel) ? channel : {};
