@@ -10,6 +10,7 @@ import { renameSessionTabs } from "../rules/tabs.ts";
 import { closeSessionsAtom } from "./close-sessions.ts";
 import { setMember } from "./collections.ts";
 import { follow } from "./follow.ts";
+import { stoppedByUserAtom } from "./runs.ts";
 import { agentSessionsAtom, draftSessionIdsAtom, sessionsByIdAtom, sessionsReadAtom } from "./sessions.ts";
 import { tabsAtom } from "./tabs.ts";
 
@@ -22,6 +23,9 @@ export function followSessions(store: Store): () => void {
     show({ set }, sessions) {
       set(agentSessionsAtom, sessions);
       set(listUsedSessionsAtom, sessions);
+      const stopped = sessions.filter(({ stoppedByUser }) => stoppedByUser).map(({ id }) => id);
+      // With the sessions: what waits in one that was stopped must not go on.
+      set(stoppedByUserAtom, (ids) => new Set([...ids, ...stopped]));
     },
     take: ({ set }, ...change) => set(takeChangeAtom, change),
     onRead(failure) {

@@ -75,10 +75,11 @@ afterEach(() => {
 });
 
 describe("what was going on before the page opened", () => {
-  it("is there again: the run, its question and its queue", async () => {
+  it("is there again: the run, its question and its queue, and what the person has stopped", async () => {
     const input = { sessionId: "a", userMessage: "然后呢", channelId: "c", queueMessageId: "q1" };
     const waiting: QueuedAgentMessage = { input, queuedAt: 5 };
     start({
+      sessions: [session("a"), { ...session("b"), stoppedByUser: true }],
       runs: [{ sessionId: "a", startedAt: 10, runGeneration: 3 }],
       pending: { permissions: [permission("r1")], askUsers: [], exitPlans: [] },
       queues: new Map([["a", [waiting]]]),
@@ -87,6 +88,7 @@ describe("what was going on before the page opened", () => {
     expect(runStateOf("a")).toMatchObject({ running: true, runGeneration: 3 });
     expect(store.get(sessionStatusMapAtom).get("a")).toBe("blocked");
     expect(store.get(queuedMessagesAtom).get("a")).toEqual([{ id: "q1", text: "然后呢", createdAt: 5 }]);
+    expect([...store.get(stoppedByUserAtom)]).toEqual(["b"]);
   });
 
   it("brings no question back that was settled while the answer was under way", async () => {

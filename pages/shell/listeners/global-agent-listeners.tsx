@@ -22,7 +22,6 @@ export function GlobalAgentListeners() {
 }
 
 export function installAgentListeners(store: Store): () => void {
-  let isInstalled = true;
   const context = createListenerContext(store, isWindowsPlatform());
   const coalescer = createStreamEventCoalescer({ dispatch: (event) => dispatchStreamEvent(context, event) });
   const unsubscribers = [
@@ -41,10 +40,9 @@ export function installAgentListeners(store: Store): () => void {
   const prune = setInterval(() => {
     store.set(recentlyChangedFilesAtom, (recent) => pruneRecentChanges(recent, Date.now()));
   }, PRUNE_INTERVAL);
-  void loadWhatWasGoingOn(context, () => isInstalled, coalescer.flush);
+  void loadWhatWasGoingOn(context, coalescer.flush);
 
   return () => {
-    isInstalled = false;
     for (const unsubscribe of unsubscribers) unsubscribe();
     clearInterval(prune);
     coalescer.dispose();

@@ -12,20 +12,16 @@ import {
   pendingPermissionRequestsAtom,
   pendingPlanApprovalsAtom,
 } from "../../state/requests.ts";
-import { runStateAtomFamily, stoppedByUserAtom } from "../../state/runs.ts";
+import { runStateAtomFamily } from "../../state/runs.ts";
 import type { ListenerContext } from "./listener-context.ts";
 
 /** `flushStream` applies the events that have arrived and still wait for a frame. */
-export async function loadWhatWasGoingOn(
-  context: ListenerContext,
-  isInstalled: () => boolean,
-  flushStream: () => void,
-): Promise<void> {
+export async function loadWhatWasGoingOn(context: ListenerContext, flushStream: () => void): Promise<void> {
   await Promise.all([
     report("恢复运行状态", loadActiveRuns(context, flushStream)),
     report("恢复待处理请求", loadPendingRequests(context)),
   ]);
-  await report("恢复队列消息", loadQueuedMessages(context, isInstalled));
+  await report("恢复队列消息", loadQueuedMessages(context));
 }
 
 async function report(what: string, load: Promise<void>): Promise<void> {
@@ -64,15 +60,7 @@ async function loadPendingRequests({ store, settledIds }: ListenerContext): Prom
   });
 }
 
-/**
- * Asks for the queue of one session after another, the newest first. With thousands of sessions that takes a moment.
- */
-async function loadQueuedMessages({ store }: ListenerContext, isInstalled: () => boolean): Promise<void> {
-  const sessions = await pageBridge.listAgentSessions();
-  const stopped = sessions.filter((session) => session.stoppedByUser).map((session) => session.id);
-  if (stopped.length > 0) store.set(stoppedByUserAtom, new Set(stopped));
-  for (const { id } of sessions) {
-    if (!isInstalled()) return;
-    showQueue(store, id, await pageBridge.getQueuedAgentMessages(id));
-  }
+async function loadQueuedMessages({ store }: ListenerContext): Promise<void> {
+  const queues = Map.groupBy(await pageBridge.listQueuedAgentMessages(), ({ input }) => input.sessionId);
+  for (const [sessionId, waiting] of queues) showQueue(store, sessionId, waiting);
 }

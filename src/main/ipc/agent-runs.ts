@@ -40,6 +40,7 @@ export function agentRunHandlers({ services }: IpcContext) {
 
     "agent:get-queued-messages": (_from, sessionId) =>
       typeof sessionId === "string" && sessionId ? agent.listQueuedAgentMessages(sessionId) : [],
+    "agent:list-queued-messages": () => agent.listAllQueuedAgentMessages(),
     "agent:queue-message": (_from, input) => agent.queueAgentMessage(input),
     "agent:submit-or-enqueue-message": ({ page }, input) => agent.submitOrEnqueueAgentMessage(input, page),
     "agent:enqueue-queued-message": ({ page }, input) => agent.enqueueAgentQueuedMessage(input, page),

@@ -92,6 +92,8 @@ export const AGENT_REQUESTS = {
   listActiveAgentSessionSnapshots: request("agent:active-sessions-snapshot").as<() => AgentSessionSnapshot[]>(0),
   /** First the one that runs next. */
   getQueuedAgentMessages: request("agent:get-queued-messages").as<(sessionId: string) => QueuedAgentMessage[]>(1),
+  /** Those of all sessions. */
+  listQueuedAgentMessages: request("agent:list-queued-messages").as<() => QueuedAgentMessage[]>(0),
   /** The stored transcript; empty when there is none. From one message on, or whole when that isn't there. */
   getAgentSessionSDKMessages: request("agent:get-sdk-messages").as<(id: string, sinceUuid?: string) => SDKMessage[]>(2),
   updateAgentSessionTitle: request("agent:update-title").as<(id: string, title: string) => AgentSessionMeta>(2),

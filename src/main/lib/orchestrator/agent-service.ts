@@ -22,7 +22,7 @@ import type {
   RunExtensions,
 } from "../run/contracts.ts";
 import { SessionStarts } from "../run/session-starts.ts";
-import { readAgentQueue, writeAgentQueue } from "../run-queue/queue-file.ts";
+import { listAgentQueues, readAgentQueue, writeAgentQueue } from "../run-queue/queue-file.ts";
 import { RunQueue } from "../run-queue/run-queue.ts";
 import { isStaleActiveQueueError } from "../run-queue/stale-queue-error.ts";
 import { takesSpecialists } from "../sessions/session-specialist.ts";
@@ -175,6 +175,10 @@ export class RunningAgentService implements AgentService {
     return this.#queue.snapshot(sessionId);
   }
 
+  listAllQueuedAgentMessages() {
+    return this.#queue.snapshotAll();
+  }
+
   clearAgentQueuedMessages(sessionId: string): void {
     this.#queue.clear(sessionId);
   }
@@ -295,6 +299,7 @@ export class RunningAgentService implements AgentService {
         const session = sessions.getAgentSessionMeta(sessionId);
         return session?.durablePending ? session.durableInput?.userMessageUuid : undefined;
       },
+      list: listAgentQueues,
       load: (sessionId) => (isKnown(sessionId) ? readAgentQueue(sessionId, secrets) : []),
       save: (sessionId, entries) => {
         if (isKnown(sessionId)) writeAgentQueue(sessionId, entries, secrets);

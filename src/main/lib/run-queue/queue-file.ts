@@ -1,5 +1,5 @@
 // The messages that wait in a session, on disk. They may hold private text, so the file is encrypted.
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { QueuedAgentMessage } from "@velmora/shared/types/agent-session.ts";
 import * as z from "zod";
@@ -10,6 +10,7 @@ import { writeJsonFileAtomic } from "../storage/safe-file.ts";
 import { explainWriteFailure } from "../storage/write-failure.ts";
 
 const PRIVATE_FILE_MODE = 0o600;
+const ENDING = ".queue.json";
 
 const fileSchema = z.object({ encrypted: z.base64() });
 const entriesSchema = z.array(
@@ -18,6 +19,12 @@ const entriesSchema = z.array(
     queuedAt: z.number(),
   }),
 );
+
+/** The sessions in which messages have waited, and perhaps still do. */
+export function listAgentQueues(): string[] {
+  const names = readdirSync(getAgentSessionsDir()).filter((name) => name.endsWith(ENDING));
+  return names.map((name) => name.slice(0, -ENDING.length));
+}
 
 /** Fails if the file can't be read or decrypted. The file isn't changed then. */
 export function readAgentQueue(sessionId: string, secrets: Secrets): QueuedAgentMessage[] {
@@ -43,5 +50,5 @@ export function writeAgentQueue(sessionId: string, entries: readonly QueuedAgent
 }
 
 function queuePath(sessionId: string): string {
-  return join(getAgentSessionsDir(), `${requireFolderName(sessionId)}.queue.json`);
+  return join(getAgentSessionsDir(), requireFolderName(sessionId) + ENDING);
 }

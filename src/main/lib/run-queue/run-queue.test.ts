@@ -160,15 +160,21 @@ test("waiting messages survive a crash, and one that was under way is not saved 
   expect(asked(last, id)).toHaveLength(4);
 });
 
-test("a queue that can't be read fails for pages only, and stays on disk as it is", async () => {
+test("a queue that can't be read fails for pages only, hides no other, and stays on disk as it is", async () => {
   using world = openTestWorld({ scripts: [reply("Done")] });
   const id = world.newSession();
+  const other = world.newSession();
+  for (const text of ["runs", "waits"]) await enqueue(world, other, text);
   const file = join(world.root, "agent-sessions", `${id}.queue.json`);
   writeFileSync(file, "{ damaged");
   expect(() => world.agent.listQueuedAgentMessages(id)).toThrow();
+  expect(world.agent.listAllQueuedAgentMessages()).toMatchObject([
+    { input: { sessionId: other, userMessage: "waits" } },
+  ]);
   await expect(enqueue(world, id, "A")).rejects.toThrow();
+  await until(isAtRest(world, other));
   await world.send(id, "direct");
-  expect(world.page.sentOn("agent:stream:complete")).toHaveLength(1);
+  expect(world.page.sentOn("agent:stream:complete")).toHaveLength(3);
   world.agent.clearAgentQueuedMessages(id);
   expect(readFileSync(file, "utf8")).toBe("{ damaged");
 });

@@ -24,6 +24,8 @@ export interface RunQueueNeeds {
   isSaved(sessionId: string, messageId: string): boolean;
   /** The queued message that the session's interrupted run belongs to. */
   admittedMessageId(sessionId: string): string | undefined;
+  /** All sessions that have a queue. */
+  list(): string[];
   load(sessionId: string): WaitingMessage[];
   save(sessionId: string, entries: readonly WaitingMessage[]): void;
 }
@@ -105,7 +107,12 @@ export class RunQueue {
       .map(({ input, queuedAt }) => ({ input: { ...input }, queuedAt }));
   }
 
-  // For the core. If a queue can't be read, these functions only log the error.
+  // For the core, and for pages that ask for all sessions. If a queue can't be read, these functions only log the error.
+
+  /** The waiting messages of all sessions. */
+  snapshotAll(): QueuedAgentMessage[] {
+    return this.#needs.list().flatMap((sessionId) => this.#attempt(sessionId, () => this.snapshot(sessionId)) || []);
+  }
 
   hasPending(sessionId: string): boolean {
     return this.#attempt(sessionId, () => {

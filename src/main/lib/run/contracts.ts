@@ -81,6 +81,8 @@ export interface AgentService {
   cancelAgentQueuedMessage(input: { sessionId: string; messageId: string }): boolean;
   moveAgentQueuedMessage(input: MoveQueuedMessageInput): boolean;
   listQueuedAgentMessages(sessionId: string): QueuedAgentMessage[];
+  /** Those of all sessions. A queue that can't be read is left out. */
+  listAllQueuedAgentMessages(): QueuedAgentMessage[];
   clearAgentQueuedMessages(sessionId: string): void;
 
   /** True if the session is starting or running, has messages in its queue, or has a run that can be resumed. */
