@@ -5,9 +5,7 @@ import { sessionFamily } from "../state/session-cells.ts";
 import { isRunControlPendingAtomFamily } from "./controls/pause-run.ts";
 import { sessionAtomFamily } from "./session.ts";
 
-/**
- * A run is under way, waits to be continued, or is just being paused or continued: earlier messages stay as they are.
- */
+/** Whether a run is in progress, interrupted, or being paused or resumed. Earlier messages can't be changed then. */
 export const isSessionBusyAtomFamily = sessionFamily((sessionId) =>
   atom(
     (get) =>
@@ -18,7 +16,7 @@ export const isSessionBusyAtomFamily = sessionFamily((sessionId) =>
 );
 
 /**
- * The same for the messages of a conversation. It changes a moment later, so that redrawing many messages never blocks
- * the page.
+ * The same value for the messages of a conversation. It changes with a delay, so that rendering many messages doesn't
+ * block the page.
  */
 export const SessionBusyContext = createContext(false);

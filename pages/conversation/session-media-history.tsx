@@ -1,4 +1,4 @@
-// The pictures and videos that the model has already got in this session, to use them again.
+// The pictures and videos that the model has already received in this session, to use them again.
 import type { SessionMediaEntry } from "@velmora/shared/types/files.ts";
 import { useAtomValue, useSetAtom } from "jotai";
 import { ChevronRight, Film, Image } from "lucide-react";
@@ -13,7 +13,7 @@ export function SessionMediaHistory({ sessionId }: { sessionId: string }) {
   const [isOpen, setIsOpen] = useState(false);
   const [entries, setEntries] = useState<SessionMediaEntry[]>([]);
   const [hasFailed, setHasFailed] = useState(false);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: more messages may bring more pictures, and opening asks again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: new messages may contain pictures
   useEffect(() => {
     let isWanted = true;
     pageBridge.listSessionMedia(sessionId).then(
@@ -97,7 +97,7 @@ function Thumbnail({ sessionId, entry }: { sessionId: string; entry: SessionMedi
   useEffect(() => {
     let isWanted = true;
     if (!isPicture) return;
-    // If that fails, the icon stays.
+    // If this fails, the icon stays.
     pageBridge.resolveFilePath(localPath, { sessionId, unasked: true }).then(
       (file) => isWanted && setAddress(file?.url),
       () => {},

@@ -1,6 +1,5 @@
-// What holds for a session right now, as everything in its conversation needs it: its workspace, the model that answers
-// next, and what its runs may do. The session's record goes first, then what was chosen for it on this page, then the
-// defaults.
+// The current settings of a session: its workspace, the model for the next answer, and what its runs may do. The
+// session's record takes precedence, then come the settings that were made on this page, then the defaults.
 import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
@@ -20,20 +19,20 @@ import { currentWorkspaceIdAtom, sessionsByIdAtom, workspacesAtom } from "../sta
 
 export interface Session {
   sessionId: string;
-  /** Absent for a moment after the session was made, until the list has it. */
+  /** Undefined for a moment after the session was created, until the list contains it. */
   record?: AgentSessionMeta;
   channelId?: string;
   channel?: ModelChannel;
   modelId?: string;
-  /** Some connection has a model that can be used. */
+  /** Whether any model channel has a usable model. */
   hasUsableModel: boolean;
   workspaceId?: string;
   workspace?: AgentWorkspace;
   permissionMode: VelmoraPermissionMode;
   isPlanning: boolean;
-  /** A session of the team edition can only be read. */
+  /** Whether this is a session of the team edition, which can only be read. */
   isReadOnly: boolean;
-  /** Its last run was interrupted, and waits to be continued or cancelled. */
+  /** Whether its last run was interrupted, and can be resumed or cancelled. */
   isInterrupted: boolean;
 }
 
@@ -68,7 +67,7 @@ export const sessionAtomFamily = sessionFamily((sessionId) =>
   ),
 );
 
-/** Sessions that are just being moved to another workspace: nothing is sent until that is done. */
+/** The sessions that are currently being moved to another workspace. Messages can't be sent until this is done. */
 export const movingSessionIdsAtom = sessionSetAtom("view");
 
 /** A session in which a run can be started. */

@@ -1,4 +1,4 @@
-// What the agent asks of the person, between the messages and the composer.
+// The cards with questions from the agent, shown between the messages and the composer.
 import { useAtomValue } from "jotai";
 import { useEffect } from "react";
 import { returnFocusToComposer } from "./composer/composer-input.ts";

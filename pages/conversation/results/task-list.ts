@@ -1,4 +1,4 @@
-// The agent's own list of tasks, rebuilt from the calls with which it keeps it.
+// The agent's own list of tasks, reconstructed from its tool calls.
 import type { ContentBlock, SDKMessage, SDKUserMessage, ToolUseBlock } from "@velmora/shared/types/agent-message.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
@@ -12,7 +12,10 @@ export interface TaskActivity {
   result?: string;
 }
 
-/** The turn's changes to the agent's own list. Those that delegated agents make to theirs are left out. */
+/**
+ * The changes that the agent has made to its list in this turn. Those of delegated agents to their own lists are left
+ * out.
+ */
 export function collectTurnTaskActivities({ assistantMessages, turnMessages }: AssistantTurn): TaskActivity[] {
   const delegated = new Set<string | null>();
   const blocks: ContentBlock[] = [];
@@ -26,7 +29,7 @@ export function collectTurnTaskActivities({ assistantMessages, turnMessages }: A
   return readActivities(blocks, collectResults(turnMessages));
 }
 
-/** Leaves out calls that have failed, since they have changed nothing. */
+/** Leaves out failed calls, because they haven't changed anything. */
 function readActivities(blocks: ContentBlock[], results: Map<string, CallResult>): TaskActivity[] {
   return blocks.flatMap((block) => {
     if (!isTaskCall(block)) return [];
@@ -37,7 +40,10 @@ function readActivities(blocks: ContentBlock[], results: Map<string, CallResult>
 
 type TaskCall = ToolUseBlock & { name: TaskActivity["toolName"] };
 
-/** With such a call the agent keeps its list. It stands beside the conversation, not in it. */
+/**
+ * Whether the agent changes its task list with this call. Such calls aren't shown in the conversation, because the list
+ * is shown beside it.
+ */
 export function isTaskCall(block: ContentBlock): block is TaskCall {
   return block.type === "tool_use" && (block.name === "TaskCreate" || block.name === "TaskUpdate");
 }
@@ -62,7 +68,7 @@ function collectResults(messages: SDKMessage[]): Map<string, CallResult> {
   return results;
 }
 
-/** How the tasks of earlier turns are called, by their ids. */
+/** Returns the titles of the tasks from earlier turns, by their ids. */
 export function collectTaskSubjects(messages: SDKMessage[]): Map<string, string> {
   const blocks = messages.flatMap((message) =>
     message.type === "assistant" && !message.parent_tool_use_id ? getContentBlocks(message) : [],
@@ -84,7 +90,7 @@ export interface TaskItem {
   id: string;
   subject: string;
   status: TaskStatus;
-  /** What is being done, in the words of doing it. */
+  /** Describes the task as an activity, to be shown while it is in progress. */
   activeForm?: string;
 }
 
@@ -92,7 +98,7 @@ export function isTerminalTaskStatus(status: TaskStatus): boolean {
   return ["completed", "cancelled", "error", "deleted"].includes(status);
 }
 
-/** Once the run has ended, nothing is in progress any more. A task of an earlier turn gets its name from `subjects`. */
+/** After the run has ended, no task is in progress. `subjects` contains the titles of tasks from earlier turns. */
 export function buildTaskList(
   activities: TaskActivity[],
   hasEnded: boolean,
@@ -130,7 +136,7 @@ function readTask(result = ""): Record<string, unknown> | undefined {
     const { task } = JSON.parse(result);
     return isRecord(task) ? task : undefined;
   } catch {
-    // The result is a plain sentence without an id: the id of the call is used instead.
+    // The result is a plain text without an id, so the id of the call is used.
     return undefined;
   }
 }

@@ -1,4 +1,4 @@
-// The files that came out of a turn, as its card lists them.
+// The files that were created or changed in a turn, for the list below it.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { type Atom, atom, useAtomValue, useStore } from "jotai";
 import { useEffect } from "react";
@@ -28,16 +28,16 @@ import { collectToolReports } from "../turns/messages/tool-results.ts";
 export interface Artifact extends FileActivity {
   path: string;
   name: string;
-  /** As it is shown before the name. */
+  /** The folder that is shown before the name. */
   folder: string;
   kind: FileKind;
-  /** The file is a result for the person, not an intermediate one. */
+  /** Whether the file is a result for the person, not an intermediate file. */
   isResult: boolean;
 }
 
 type Named = Pick<Artifact, "folder" | "name">;
 
-/** Two files of one name are told apart by their folders, also when a card shows the other one. */
+/** Joins the names of files. If several shown files have the same name, its folder is added. */
 export function joinNames(files: Named[], shown = files): string {
   const counts = Map.groupBy(shown, ({ name }) => name);
   return files.map(({ folder, name }) => (counts.get(name)!.length > 1 ? folder + name : name)).join(" · ");
@@ -46,8 +46,8 @@ export function joinNames(files: Named[], shown = files): string {
 const NO_ARTIFACTS: Artifact[] = [];
 
 /**
- * The files of one turn. Each turn has its own cell, so that finished turns aren't redrawn when the present run writes
- * a file. Pictures that the turn shows anyway are left out.
+ * Returns the files of one turn. Each turn has its own cell, so that finished turns aren't rendered again when the
+ * current run writes a file. Pictures that are already shown in the turn are left out.
  */
 export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMessage[]): Atom<Artifact[]> {
   const reports = [...collectToolReports(turnMessages).results.values()];
@@ -71,8 +71,8 @@ export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMess
       const isOfTurn = (path: string, activity: FileActivity) => {
         if (missing?.has(path) || pictures.has(baseName(path)) || AGENT_NOTES.test(path)) return false;
         if (places.has(path)) return true;
-        // In a workspace, files in the session's own folder are drafts. A file that another run may have made counts
-        // only if the reply names it.
+        // In a workspace, files in the session's own folder are drafts. If another run may have created the file, it
+        // only counts if the reply names it.
         const isDraft = ownFolder !== base && isSameOrInside(ownFolder, path);
         return !isDraft && (activity.versions !== undefined || !shared.has(path));
       };
@@ -92,7 +92,7 @@ export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMess
               place: places.get(path) ?? Number.MAX_SAFE_INTEGER,
             };
           })
-          // Files that the reply names come first, in the order in which it names them.
+          // The files that the reply names come first, in the same order.
           .sort((a, b) => a.place - b.place)
           .map(({ place: _, ...artifact }) => artifact)
       );
@@ -101,10 +101,10 @@ export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMess
   );
 }
 
-/** Plans and the like. */
+/** The folder for the agent's plans and notes. */
 const AGENT_NOTES = /[/\\]\.context[/\\]/;
 
-/** The last text of the agent itself, not of a delegated one. */
+/** Returns the last text of the agent itself, not of a delegated one. */
 function findReply(messages: SDKMessage[]): string {
   const texts = messages.map((message) =>
     message.type === "assistant" && !message.parent_tool_use_id ? (getMessageText(message)?.trim() ?? "") : "",
@@ -116,7 +116,7 @@ function sameArtifact(a: Artifact, b: Artifact): boolean {
   return (Object.keys(a) as (keyof Artifact)[]).every((key) => a[key] === b[key]);
 }
 
-/** How often each file was written in the whole session. */
+/** The number of times that each file was written in the whole session. */
 const versionsAtomFamily = sessionFamily((sessionId) =>
   atom((get) => {
     const { messages } = get(sessionHistoryAtomFamily(sessionId));
@@ -124,12 +124,15 @@ const versionsAtomFamily = sessionFamily((sessionId) =>
   }),
 );
 
-// Files that are gone
+// Missing files
 
 const missingFilesAtom = sessionMapAtom<Set<string>>();
 const CHECK_DELAY_MS = 300;
 
-/** For the list: asks about all files of the session at once, again whenever something in its folders changes. */
+/**
+ * Checks all files of the session together, and again whenever something in its folders changes. Called by the message
+ * list.
+ */
 export function useMissingFiles(sessionId: string): void {
   const store = useStore();
   const written = useAtomValue(versionsAtomFamily(sessionId));

@@ -1,10 +1,10 @@
-// Which files the tools of a turn have touched.
+// The files that the tools of a turn have written or read.
 import type { SDKMessage, ToolUseBlock } from "@velmora/shared/types/agent-message.ts";
 import { getContentBlocks } from "../turns/messages/message-text.ts";
 
 const WRITING_TOOLS = ["Edit", "Write", "MultiEdit", "NotebookEdit"];
 
-/** Each path once, in order. A call without a result counts as well: it may still be under way. */
+/** Returns each path once. Calls without a result are included, because they may still be running. */
 export function collectWrittenFilePaths(messages: SDKMessage[], tools: readonly string[] = WRITING_TOOLS): string[] {
   const blocks = (type: SDKMessage["type"]) =>
     messages.filter((message) => message.type === type).flatMap(getContentBlocks);
@@ -22,7 +22,7 @@ function pathOf({ name, input }: ToolUseBlock): string | undefined {
   return typeof path === "string" ? path : undefined;
 }
 
-/** From a bare name in the answer to the file it means. A name that two files share means neither. */
+/** Maps names in the answer to the paths of their files. Names that several files share are left out. */
 export function buildFileNameMap(messages: SDKMessage[]): Map<string, string> {
   const paths = new Map<string, string>();
   const ambiguous = new Set<string>();

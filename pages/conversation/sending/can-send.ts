@@ -9,7 +9,7 @@ import { sessionFamily } from "../../state/session-cells.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
 import { readySession } from "../session.ts";
 
-/** There is something to send, and nothing in its way. */
+/** Whether the composer contains something to send, and nothing prevents sending it. */
 export const canSendAtomFamily = sessionFamily((sessionId) =>
   atom((get) => {
     const session = readySession(get, sessionId);

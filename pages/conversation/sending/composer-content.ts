@@ -1,5 +1,5 @@
-// What a person has prepared in the composer, as one thing: it leaves the composer when the key is pressed, and comes
-// back whole when it cannot be sent. Whatever was written or attached meanwhile stays.
+// The content of the composer: the text, the attachments and a quote. It is removed from the composer when it is sent,
+// and returned to it if that fails. Content that was added in the meantime is kept.
 
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { rewriteSourceToDest } from "@velmora/shared/utils/moved-folder.ts";
@@ -25,15 +25,18 @@ type Cells = { get: Getter; set: Setter };
 
 export interface ComposerContent {
   text: string;
-  /** The text with its chips. Absent when the text came from elsewhere. */
+  /** The text with its chips. Undefined if the text doesn't come from the composer. */
   html?: string;
   attachments: PendingAttachment[];
   quote?: QuotedSelection;
-  /** The text was a suggestion, not a draft. */
+  /** Whether the text was a suggestion instead of a draft. */
   isSuggestion?: boolean;
 }
 
-/** What would be sent now. `suggestion` is sent in place of the draft, which then stays. */
+/**
+ * Returns the content that would be sent now. If `suggestion` is given, it is sent instead of the draft, which stays in
+ * the composer.
+ */
 export function readComposer({ get }: Pick<Cells, "get">, sessionId: string, suggestion?: string): ComposerContent {
   const draft = suggestion === undefined ? trimMessage(get(agentDraftsAtom).get(sessionId) ?? "") : "";
   const offered = suggestion ?? get(sessionInitialMessageAtom).get(sessionId) ?? "";
@@ -45,7 +48,7 @@ export function readComposer({ get }: Pick<Cells, "get">, sessionId: string, sug
   };
 }
 
-/** Removes from the composer what `readComposer` has just returned. */
+/** Removes the content that `readComposer` has just returned. */
 export function takeFromComposer({ set }: Pick<Cells, "set">, sessionId: string, content: ComposerContent): void {
   if (!content.isSuggestion) {
     set(agentDraftsAtom, (drafts) => removeMapKey(drafts, sessionId));
@@ -77,7 +80,7 @@ export function returnToComposer(cells: Cells, sessionId: string, content: Compo
 
 /** Changes the paths in the draft and its attachments after the session's own folder was moved. */
 export function moveContent({ get, set }: Cells, sessionId: string, source: string, target: string): void {
-  // The folder of a workspace doesn't move.
+  // If the session works in the workspace's folder, that folder doesn't move.
   if (baseName(source) !== sessionId) return;
   const follow = (text: string) => rewriteSourceToDest(text, source, target);
   const draft = get(agentDraftsAtom).get(sessionId);
@@ -96,7 +99,7 @@ export function moveContent({ get, set }: Cells, sessionId: string, source: stri
   set(quotedSelectionAtom, (quotes) => setMapKey(quotes, sessionId, { ...quote, filePath: follow(quote.filePath) }));
 }
 
-/** Puts a text behind the present draft, after a blank line. */
+/** Adds a text to the end of the draft, after an empty line. */
 export function addToDraft({ get, set }: Cells, sessionId: string, text: string, html = ""): void {
   if (!text) return;
   const draft = (get(agentDraftsAtom).get(sessionId) ?? "").trimEnd();
@@ -109,7 +112,7 @@ export function addToDraft({ get, set }: Cells, sessionId: string, text: string,
   );
 }
 
-/** Turns a message that could not be sent back into the composer's content. Its files are saved already. */
+/** Converts a message that couldn't be sent to the composer's content. Its files are already saved. */
 export function toComposerContent({ text, attachments = [], quotedSelection }: MessageParts): ComposerContent {
   return {
     text,
@@ -122,7 +125,7 @@ export function toComposerContent({ text, attachments = [], quotedSelection }: M
   };
 }
 
-/** Frees what the page holds for the attachments, once the message is on its way. */
+/** Releases the memory and the stored data of attachments that were sent. */
 export function releaseAttachments(attachments: PendingAttachment[]): void {
   for (const { id, previewUrl } of attachments) {
     releaseAttachmentData(id);

@@ -13,8 +13,8 @@ import { requestRun, runInput } from "./start-run.ts";
 import { syncWithCore } from "./sync-with-core.ts";
 
 /**
- * Replaces an earlier message and goes on from there. The conversation is cut only when the new run has begun. A
- * refusal is thrown, for the editor to show.
+ * Replaces an earlier message and continues from there. The later messages are only removed once the new run has begun.
+ * If the core refuses, this rejects with a message for the editor.
  */
 export function resendEditedMessage(
   store: Store,
@@ -22,7 +22,7 @@ export function resendEditedMessage(
   uuid: string,
   edited: MessageParts,
 ): Promise<void> {
-  // What is sent right after it waits until the run has begun, and then behind that.
+  // A message that is sent directly after this one waits until the run has begun, and is then added to the queue.
   return inTurn(sessionId, () => resend(store, sessionId, uuid, edited));
 }
 
@@ -60,7 +60,8 @@ async function resend(store: Store, sessionId: string, uuid: string, edited: Mes
     return;
   }
   await Promise.all([syncWithCore(store, sessionId), loadSessionHistory(store, sessionId)]);
-  // The core may have cut the conversation before it gave up. Then the editor is gone, too.
+  // The core may have removed the message before it failed. Then its editor is gone too, so the text is returned to the
+  // composer.
   if (!isKnown()) batch(store, (get, set) => returnToComposer({ get, set }, sessionId, toComposerContent(edited)));
   throw new Error(outcome.reason || "重新发送失败");
 }

@@ -1,12 +1,11 @@
-// After a message could not be sent, the page must not go on with the next one, or try again and again by itself. The
-// queue rests until a run of the session has ended, also one that the person starts with another message, or until the
-// person touches the queue.
+// After a message couldn't be sent, the page must not send the next one or try again by itself. So the queue is paused
+// until another run of the session has ended, or until the person changes the queue.
 import { atom, type Getter, type Setter } from "jotai";
 import { removeMapKey, setMapKey } from "../../state/collections.ts";
 import { sessionSendCounterAtom } from "../../state/runs.ts";
 import { sessionFamily, sessionMapAtom } from "../../state/session-cells.ts";
 
-/** The count of ended runs at which each queue came to rest. */
+/** The number of ended runs when each queue was paused. */
 const restsAtom = sessionMapAtom<number>("session");
 
 const endedRuns = (get: Getter, sessionId: string) => get(sessionSendCounterAtom).get(sessionId) ?? 0;

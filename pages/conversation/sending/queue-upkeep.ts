@@ -1,4 +1,4 @@
-// Shows the queue as the core has it, and goes on with it when the session is free.
+// Shows the core's queue, and sends the next message when the session is free.
 import type { QueuedAgentMessage } from "@velmora/shared/types/agent-session.ts";
 import { atom, type Setter, useAtomValue, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
@@ -19,7 +19,7 @@ import { readySession } from "../session.ts";
 import { submitMessage } from "./queue.ts";
 import { isQueueRestingAtomFamily, letQueueRest } from "./queue-rest.ts";
 
-/** A waiting message may be sent at once: nothing is missing, and the run doesn't wait for the person. */
+/** Whether a waiting message can be sent now: the session is ready, and the run isn't waiting for the person. */
 export const canSendNowAtomFamily = sessionFamily((sessionId) =>
   atom((get) => {
     const { isLoaded, isLoading } = get(sessionHistoryAtomFamily(sessionId));
@@ -49,8 +49,8 @@ const canGoOnAtomFamily = sessionFamily((sessionId) =>
 );
 
 /**
- * Normally the core sends the next message by itself. This does so where it could not, for instance because no window
- * was open.
+ * The core normally sends the next message by itself. This is for cases in which it couldn't, for instance because no
+ * window was open.
  */
 export function useQueueGoesOn(sessionId: string): void {
   const store = useStore();
@@ -66,7 +66,7 @@ async function sendNext(store: Store, sessionId: string): Promise<void> {
   const [message] = store.get(queuedMessagesAtomFamily(sessionId));
   if (!session || !message) return;
   try {
-    // "after_current": the core may have started this very message meanwhile, and it must not be added to its own run.
+    // With "after_current", the message can't be added to its own run if the core has started that meanwhile.
     const disposition = await submitMessage(session, message, { dispatch: "after_current" });
     if (disposition === "queued") letQueueRest(store, sessionId);
   } catch (error) {
@@ -80,7 +80,7 @@ export function showQueue({ set }: { set: Setter }, sessionId: string, waiting: 
   set(queuedMessagesAtomFamily(sessionId), waiting.map(readQueuedMessage));
 }
 
-/** Only for the first look at a session: from then on, the core tells of each change. */
+/** Only called when the session is opened. After that, the core sends an event for each change. */
 export async function loadQueue(store: Store, sessionId: string): Promise<void> {
   try {
     showQueue(store, sessionId, await pageBridge.getQueuedAgentMessages(sessionId));

@@ -1,4 +1,4 @@
-// Messages that wait behind a run. The core keeps the queue, and tells of each change.
+// Messages that wait until the current run is over. The core stores the queue, and sends an event for each change.
 import type { AgentSubmitResult } from "@velmora/shared/types/agent-session.ts";
 import { createUserMessage } from "@velmora/shared/utils/user-message.ts";
 import type { Store } from "jotai/vanilla";
@@ -23,7 +23,7 @@ import { returnToComposer, toComposerContent } from "./composer-content.ts";
 import { letQueueGoOn, letQueueRest } from "./queue-rest.ts";
 import { runInput } from "./start-run.ts";
 
-/** Hands a message to the core: to follow the present run, or to join it at once. */
+/** Sends a message to the core, either to wait until the current run is over or to be added to it now. */
 export async function submitMessage(
   session: ReadySession,
   message: QueuedMessage,
@@ -39,7 +39,7 @@ export async function submitMessage(
   return disposition;
 }
 
-/** Sends a message into the present run, or starts one with it. It rejects with the core's refusal. */
+/** Adds a message to the current run, or starts a run with it. Rejects with the core's error. */
 export async function dispatchQueuedMessage(
   store: Store,
   session: ReadySession,
@@ -60,7 +60,7 @@ export async function dispatchQueuedMessage(
   if (disposition === "injected") showInjectedMessage(store, sessionId, message);
 }
 
-/** Shows the message among the live ones, so that the run goes on below it. */
+/** Adds the message to the live messages, so that the rest of the run is shown below it. */
 function showInjectedMessage(store: Store, sessionId: string, message: QueuedMessage): void {
   const { rawUserMessage = "" } = composeMessage(message);
   const shown = createUserMessage(rawUserMessage, message.id);
@@ -68,8 +68,8 @@ function showInjectedMessage(store: Store, sessionId: string, message: QueuedMes
   store.set(agentMessagesAtom, (all) => setMapKey(all, sessionId, appendOnce(all.get(sessionId) ?? [], shown)));
 }
 
-// What the person does with a waiting message. Each is first taken out of the core's queue; if it isn't there any more,
-// it is already on its way.
+// What the person can do with a waiting message. It is always removed from the core's queue first. If it is no longer
+// there, it is already being sent.
 
 const dispatching = new Set<string>();
 
@@ -87,7 +87,7 @@ export async function sendQueuedMessageNow(store: Store, sessionId: string, mess
       await dispatchQueuedMessage(store, session, message);
     } catch (error) {
       console.error("[AgentView] 队列消息发送失败:", error);
-      // The core no longer holds it, so the queue is no place for it.
+      // The message is no longer in the core's queue, so it is returned to the composer.
       batch(store, (get, set) => returnToComposer({ get, set }, sessionId, toComposerContent(message)));
       toast.error("队列消息发送失败", { description: getIpcErrorMessage(error, "请稍后再试") });
     }

@@ -1,4 +1,4 @@
-// The core refuses what the conversation asks for, one kind of request after the other.
+// Tests what happens if the core refuses a request from a conversation, for each kind of request.
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import { startTestPages, type TestPages } from "../../testing/test-pages.ts";
@@ -30,9 +30,9 @@ const say = async (text: string) => {
 };
 const queue = () => page.getByRole("region", { name: "队列" }).getByRole("listitem");
 const isRunning = (running: boolean) => page.locator(`[data-companion-running="${running}"]`).waitFor();
-/** By key: notices may lie over the buttons. */
+/** Uses the keyboard, because notices may cover the buttons. */
 const press = (name: string | RegExp) => page.getByRole("button", { name }).first().press("Enter");
-/** With the words of the system, which are not for the person. */
+/** Refuses with a message of the system, which must not be shown to the person. */
 const refuse = (member: Member) =>
   page.evaluate((name) => fakeCore.refuseNext(name, "ENOSPC: no space left on device, write"), member);
 const sees = async (sentence: string) => {
@@ -40,7 +40,7 @@ const sees = async (sentence: string) => {
   expect(await page.getByText("ENOSPC").count()).toBe(0);
 };
 
-it("gives a refused message back whole, on each road, and leaves the queue alone", async () => {
+it("returns a refused message completely, however it was sent, and doesn't change the queue", async () => {
   const waiting = page.getByRole("region", { name: "待发送附件" });
   const write = async () => {
     await page.keyboard.type("看 /file");
@@ -70,7 +70,7 @@ it("gives a refused message back whole, on each road, and leaves the queue alone
   await field().press("Enter");
   await queue().getByText("a.png").waitFor();
 
-  // After a stop nothing begins by itself, whatever is refused.
+  // After a stop, nothing starts by itself, whatever is refused.
   await press("取消任务");
   await isRunning(false);
   await refuse("sendAgentMessage");
@@ -83,7 +83,7 @@ it("gives a refused message back whole, on each road, and leaves the queue alone
   expect(unhandled).toEqual([]);
 });
 
-it("says in a sentence what else is refused, and does it at the next try", async () => {
+it("shows an error for all other refused requests, and works the next time", async () => {
   await say("开始");
   await isRunning(true);
   for (const text of ["一", "二", "三"]) await say(text);

@@ -1,5 +1,5 @@
-// Sends what stands in the composer, on the road that fits the moment: it starts a run, waits behind the present one,
-// or joins a run that only waits for its background tasks. Whatever is refused comes back to the composer.
+// Sends the composer's content. Depending on the session's state, this starts a run, adds the message to the queue, or
+// adds it to a run that is only waiting for background tasks. If the core refuses, the content returns to the composer.
 import { oneAtATimeByKey } from "@velmora/shared/utils/one-at-a-time.ts";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
@@ -28,7 +28,7 @@ import {
 import { dispatchQueuedMessage, submitMessage } from "./queue.ts";
 import { startRun } from "./start-run.ts";
 
-/** `suggestion` is sent instead of the draft. Resolves when the core has taken the message, and never rejects. */
+/** `suggestion` is sent instead of the draft. Resolves when the core has accepted the message, and never rejects. */
 export async function sendComposerMessage(store: Store, sessionId: string, suggestion?: string): Promise<void> {
   const session = readySession(store.get, sessionId);
   const content = readComposer(store, sessionId, suggestion);
@@ -44,7 +44,7 @@ export async function sendComposerMessage(store: Store, sessionId: string, sugge
     return;
   }
 
-  // From here on the message is fixed: a second press of the key finds an empty composer.
+  // The message can't change after this. If the key is pressed again, the composer is empty.
   batch(store, (_get, set) => takeFromComposer({ set }, sessionId, content));
   await inTurn(sessionId, async () => {
     const saved = await saveAttachments(sessionId, session.workspace, content.attachments);
@@ -52,7 +52,7 @@ export async function sendComposerMessage(store: Store, sessionId: string, sugge
       giveBack(store, sessionId, content);
       return;
     }
-    // Waits while the history is being read, as it is after every run. Otherwise a message sent right then would be
+    // The history is read after every run. This waits until it is complete, because a message sent before that would be
     // refused.
     await until(store, sessionHistoryAtomFamily(sessionId), ({ isLoaded, isLoading }) => isLoaded && !isLoading);
     rememberSent(store, sessionId);
@@ -67,7 +67,7 @@ function isTimeToSend(store: Store, { sessionId, isInterrupted }: ReadySession):
   return false;
 }
 
-/** Sends the messages of a session one after the other, even if the files of one take long to save. */
+/** Sends a session's messages one after another, even if saving the files of one takes long. */
 export const inTurn = oneAtATimeByKey();
 
 function giveBack(store: Store, sessionId: string, content: ComposerContent): void {
@@ -75,8 +75,8 @@ function giveBack(store: Store, sessionId: string, content: ComposerContent): vo
 }
 
 /**
- * The session may have changed while files were being saved. So the road is chosen only now, and the message goes with
- * the mode and the model that the composer shows.
+ * The session may have changed while the files were being saved. So the way to send the message is only chosen now,
+ * with the mode and model that the composer shows.
  */
 export function handOver(store: Store, before: ReadySession, message: QueuedMessage, content: ComposerContent): void {
   const session = readySession(store.get, before.sessionId) ?? before;

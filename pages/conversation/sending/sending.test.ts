@@ -73,7 +73,7 @@ const acceptRuns = () =>
   });
 
 describe("a message", () => {
-  it("is fixed when the key is pressed", async () => {
+  it("can't change after the key was pressed", async () => {
     acceptRuns();
     const saving = Promise.withResolvers<void>();
     core.answer({
@@ -98,7 +98,7 @@ describe("a message", () => {
     expect(store.get(sessionPendingAttachmentsAtomFamily(ID)).map(({ id }) => id)).toEqual(["b"]);
   });
 
-  it("waits behind a changed message that was sent right before it", async () => {
+  it("waits for an edited message that was sent directly before it", async () => {
     core.data.transcripts.set(ID, [createUserMessage("原来", "u")]);
     await loadSessionHistory(store, ID);
     const begin = Promise.withResolvers<void>();
@@ -121,7 +121,7 @@ describe("a message", () => {
     expect(sent("submitOrEnqueueAgentMessage")).toMatchObject([{ rawUserMessage: "还有" }]);
   });
 
-  it("goes with the mode that was chosen while its files were being saved", async () => {
+  it("is sent with the mode that was selected while its files were being saved", async () => {
     acceptRuns();
     write("看附件");
     attach("a");
@@ -131,7 +131,7 @@ describe("a message", () => {
     expect(sent()).toMatchObject([{ permissionModeOverride: "plan" }]);
   });
 
-  it("is sent by one press of the key, also while the history is being read", async () => {
+  it("is sent with a single key press, even while the history is being read", async () => {
     acceptRuns();
     const reading = Promise.withResolvers<SDKMessage[]>();
     core.answer({ getAgentSessionSDKMessages: () => reading.promise });
@@ -145,7 +145,7 @@ describe("a message", () => {
     expect(shownTexts()).toBe(2);
   });
 
-  it("keeps its place behind one whose files take long", async () => {
+  it("stays after a message whose files take long to save", async () => {
     acceptRuns();
     core.answer({ submitOrEnqueueAgentMessage: async () => ({ disposition: "queued" }) });
     write("先");
@@ -161,9 +161,9 @@ describe("a message", () => {
   const refuse = { member: "submitOrEnqueueAgentMessage", state: { running: true, startedAt: 1 } } as const;
   it.each([
     { road: "starts a run", member: "sendAgentMessage", state: undefined },
-    { road: "waits behind a run", ...refuse },
-    { road: "joins a run's background tasks", ...refuse, state: { running: false, backgroundWaiting: true } },
-  ] as const)("that $road comes back whole when it is refused", async ({ member, state }) => {
+    { road: "waits for the end of a run", ...refuse },
+    { road: "is added to a run with background tasks", ...refuse, state: { running: false, backgroundWaiting: true } },
+  ] as const)("that $road returns completely if it is refused", async ({ member, state }) => {
     store.set(runStateAtomFamily(ID), state);
     if (state?.running) core.data.runs = [{ sessionId: ID, startedAt: 1, runGeneration: 1 }];
     core.refuseNext(member, "额度不足");
@@ -184,7 +184,7 @@ describe("a message", () => {
     expect(store.get(runStateAtomFamily(ID))?.running ?? false).toBe(state?.running ?? false);
   });
 
-  it("comes back when the run ends before it began, and a suggestion as a suggestion", async () => {
+  it("returns to the composer if the run ends before it began, and stays a suggestion if it was one", async () => {
     core.answer({ sendAgentMessage: async () => {} });
     store.set(sessionInitialMessageAtom, new Map([[ID, "继续整理"]]));
     await sendComposerMessage(store, ID);
@@ -193,7 +193,7 @@ describe("a message", () => {
     expect([draft(), store.get(sessionInitialMessageAtom).get(ID), shownTexts()]).toEqual(["", "继续整理", 0]);
   });
 
-  it("stays in the composer when a file is missing from the answer", async () => {
+  it("stays in the composer if one of its files couldn't be saved", async () => {
     core.answer({ saveFilesToAgentSession: async () => [] });
     write("看附件");
     attach("a");
@@ -203,7 +203,7 @@ describe("a message", () => {
   });
 });
 
-it("takes what is prepared along to another workspace", async () => {
+it("moves the composer's content to another workspace", async () => {
   const [source, target] = ["/data/old/work", "/data/new/work"];
   const other: AgentWorkspace = { id: "other", name: "别的", slug: "other", createdAt: 0, updatedAt: 0 };
   core.answer({
@@ -225,7 +225,7 @@ it("takes what is prepared along to another workspace", async () => {
   );
 });
 
-it("shows a run that could not be stopped as running", async () => {
+it("shows a run that couldn't be stopped as running", async () => {
   core.data.runs = [{ sessionId: ID, startedAt: 1, runGeneration: 1 }];
   store.set(runStateAtomFamily(ID), { running: true, startedAt: 1, runGeneration: 1 });
   core.refuseNext("stopAgent", "工具还在收尾");
@@ -236,7 +236,7 @@ it("shows a run that could not be stopped as running", async () => {
   expect(store.get(stoppedByUserAtom).has(ID)).toBe(false);
 });
 
-it("does not take a session for new when its history can't be read", async () => {
+it("doesn't treat a session as new if its history can't be read", async () => {
   expect(store.get(isNewSessionAtomFamily(ID))).toBe(true);
   core.refuseNext("getAgentSessionSDKMessages", "文件损坏");
   await loadSessionHistory(store, ID);
@@ -262,13 +262,13 @@ describe("a waiting message", () => {
   const place = { messageId: "m", selectionStart: 0, selectionEnd: 2, turn: 1 };
   const token = encodeAgentHistoryQuoteToken({ ...quote, sourceType: "agent-history", ...place })!;
 
-  it("is a short label in the list, and written out for the model", async () => {
+  it("has a short label in the list, and its full text for the model", async () => {
     await wait(`看 ${token}`);
     expect(queue()).toMatchObject([{ text: `看 ${token}` }]);
     expect(sent("submitOrEnqueueAgentMessage")[0]!.userMessage).toContain("一段\n</quoted_context>");
   });
 
-  it("is sent once by two quick clicks, and comes to the composer when it is refused", async () => {
+  it("is sent only once after two quick clicks, and returns to the composer if it is refused", async () => {
     await wait("等一等");
     const [message] = queue();
     core.refuseNext("submitOrEnqueueAgentMessage", "忙");
@@ -278,20 +278,20 @@ describe("a waiting message", () => {
     expect([queue(), draft()]).toEqual([[], "等一等"]);
   });
 
-  it("joins the run when it is sent at once", async () => {
+  it("is added to the run if it is sent immediately", async () => {
     await wait("等一等");
     await sendQueuedMessageNow(store, ID, queue()[0]!.id);
     expect([queue(), store.get(agentMessagesAtom).get(ID)]).toMatchObject([{ length: 0 }, { length: 1 }]);
   });
 
-  it("stays where it is when it can't be taken back", async () => {
+  it("stays in the queue if it can't be removed from there", async () => {
     await wait("等一等");
     core.refuseNext("cancelAgentQueuedMessage", "忙");
     await recallQueuedMessage(store, ID, queue()[0]!.id);
     expect([queue().length, draft()]).toEqual([1, ""]);
   });
 
-  it("comes back to the composer as it was written", async () => {
+  it("returns to the composer as it was written", async () => {
     const picture = { id: "a", filename: "图.png", mediaType: "image/png", size: 0, sourcePath: "/files/图.png" };
     store.set(sessionPendingAttachmentsAtomFamily(ID), [picture]);
     store.set(quotedSelectionAtom, new Map([[ID, quote]]));
@@ -307,7 +307,7 @@ describe("a waiting message", () => {
   });
 });
 
-it("tries a message again with all that it refers to", async () => {
+it("sends a message again with everything that it refers to", async () => {
   acceptRuns();
   const text = `看 @file:%2Fp%2Fa.md，用 /skill:pdf 和 #mcp:mail ，像 &session:s-1 那样，问 &agent:a1`;
   const failure = { message: "点名未派出", errorType: "unknown_error" };

@@ -1,5 +1,5 @@
-// The one way in which this page starts a run. The session looks busy at once; if the core does not take the message,
-// everything that was written here is taken back.
+// Starts all runs from this page. The session is immediately shown as busy. If the core doesn't accept the message, all
+// changes that were made here are reverted.
 import type { AgentSendMessageInput } from "@velmora/shared/types/agent-session.ts";
 import { inferAgentSdkContextWindow, inferContextWindow } from "@velmora/shared/utils/models/context-window.ts";
 import { createUserMessage } from "@velmora/shared/utils/user-message.ts";
@@ -14,7 +14,7 @@ import { showAhead, takeBack } from "../history.ts";
 import type { ReadySession, Session } from "../session.ts";
 import { syncWithCore } from "./sync-with-core.ts";
 
-/** The input of a run, without the members that follow from its session. */
+/** The input of a run, without the members that depend on its session. */
 export type SentMessage = Omit<
   AgentSendMessageInput,
   "sessionId" | "channelId" | "modelId" | "agentRuntime" | "workspaceId" | "startedAt" | "permissionModeOverride"
@@ -22,10 +22,10 @@ export type SentMessage = Omit<
 
 export type StartResult =
   | { isTaken: true }
-  /** The run has not begun, and the core has not stored the message. */
+  /** The run hasn't begun, and the core hasn't stored the message. */
   | { isTaken: false; reason: string };
 
-/** Shows the message and starts its run. It settles when the run has begun, or when it is clear that it won't. */
+/** Shows the message and starts its run. Resolves when the run has begun, or when it is certain that it won't begin. */
 export async function startRun(store: Store, session: ReadySession, message: SentMessage): Promise<StartResult> {
   const { sessionId } = session;
   const startedAt = Date.now();
@@ -83,9 +83,9 @@ function estimateContextWindow({ modelId, channel }: Session): number | undefine
 }
 
 /**
- * The request itself stays open until the run is over, maybe for hours. A refusal may also come as an error and an end
- * without a beginning, so only a run that was announced counts as begun: what fails afterwards is part of the
- * conversation.
+ * The request itself stays open until the run is over, which may take hours. If the core refuses, it may also send an
+ * error and an end without a beginning. So a run only counts as begun after the event for this. Later errors are part
+ * of the conversation.
  */
 export function requestRun(input: AgentSendMessageInput): Promise<StartResult> {
   const { sessionId, startedAt } = input;

@@ -12,14 +12,14 @@ import {
 import { runStateAtomFamily } from "../../state/runs.ts";
 
 /**
- * After the core has refused something, the page no longer knows how the session stands. This reads whether it runs and
- * what it asks, and shows that. Each answer is applied as it comes, so that later events are not undone.
+ * After the core has refused a request, the page no longer knows the session's state. This reads whether it is running
+ * and what it asks, and shows that. Each answer is applied immediately, so that it doesn't replace later events.
  */
 export async function syncWithCore(store: Store, sessionId: string): Promise<void> {
   const runState = runStateAtomFamily(sessionId);
   const asked = store.get(runState)?.startedAt;
   const showRun = (runs: AgentSessionSnapshot[]) => {
-    // A run that this page has started meanwhile is newer than the answer.
+    // If this page has started a run in the meantime, it is newer than the answer.
     if (store.get(runState)?.startedAt !== asked) return;
     const run = runs.find((candidate) => candidate.sessionId === sessionId);
     store.set(runState, (state) =>

@@ -8,7 +8,7 @@ import { sessionHistoryAtomFamily } from "../history.ts";
 import { readySession, sessionAtomFamily } from "../session.ts";
 import { handOver } from "./send-message.ts";
 
-/** Sends the message that another page has handed over, as soon as the session is ready for it. */
+/** Sends a message that another part of the page has prepared for the session, as soon as the session is ready. */
 export function useHandedOverMessage(sessionId: string): void {
   const store = useStore();
   const isWaiting = useAtomValue(pendingAutoSendAtomFamily(sessionId)) !== null;

@@ -9,7 +9,7 @@ const FACE = (
   </span>
 );
 
-/** Stands before everything that the agent says. */
+/** The agent's picture, shown beside its messages. */
 export function AgentAvatar() {
   return <IdentityAvatar avatar={AVATAR} displayName="Velmora" face={FACE} />;
 }

@@ -1,5 +1,4 @@
-// The transcript of a session: every turn is drawn, the newest text stays in sight, and whoever reads further up stays
-// there.
+// The messages of a session. The list follows new text, unless the reader has scrolled up.
 
 import { useAtomValue, useStore } from "jotai";
 import {
@@ -85,7 +84,7 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
         <ToolReportsProvider value={reports}>
           <ProcessExpansionProvider value={sessionId}>
             <MessageListScroller contextRef={list} resize="instant" className={isLoaded ? undefined : "opacity-0"}>
-              {/* What gets the focus by keyboard comes to stand below the banner. */}
+              {/* An element that gets the focus with the keyboard is scrolled to a position below the banner. */}
               <MessageListContent className="min-h-full gap-8 px-8 pt-6 pb-8 [&_:focus-visible]:scroll-mt-14">
                 {isEmpty && <WelcomeEmptyState specialist={record?.specialistSnapshot} />}
                 <WorkflowDraftPlacement messages={messages}>
@@ -117,8 +116,8 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
 });
 
 /**
- * False for the first drawing, then true. The list is drawn after the view around it, so that neither blocks the page
- * for long.
+ * False for the first rendering, then true. The list is rendered after the view around it, so that neither of them
+ * blocks the page for long.
  */
 function useNextTask(): boolean {
   const [isThere, setThere] = useState(false);
@@ -140,7 +139,9 @@ function useGoToOwnMessage(sessionId: string, list: RefObject<MessageList | null
   }, [count, list]);
 }
 
-/** A session that holds only a workflow's card is shown from its top, since the person has to fill the card in. */
+/**
+ * If a session only contains a workflow's card, the list starts at its top, because the person has to fill in the card.
+ */
 function useBeginsWithCard(list: RefObject<MessageList | null>, hasOnlyCard: boolean): void {
   useEffect(() => {
     if (!hasOnlyCard || !list.current) return;
@@ -149,7 +150,7 @@ function useBeginsWithCard(list: RefObject<MessageList | null>, hasOnlyCard: boo
   }, [list, hasOnlyCard]);
 }
 
-/** For the hover preview in the session list. */
+/** Stores the outline of the session for the preview in the session list. */
 function useOutlineCache(sessionId: string, items: SessionOutlineItem[], isRunning: boolean): void {
   const store = useStore();
   useEffect(() => {
@@ -164,12 +165,12 @@ interface TurnRowsProps {
 }
 
 /**
- * When a turn ends, it moves from the live turns to the settled ones, but keeps its row. Settled rows are created only
- * once.
+ * When a turn ends, it moves from the live turns to the finished ones, but keeps its row. The rows of finished turns
+ * are only created once.
  */
 function TurnRows({ sessionId, turns: { settled, live }, run }: TurnRowsProps) {
   const { isRunning, isQuiet, isStopped, startedAt } = run;
-  // The message itself, when the run was stopped before its first word.
+  // If the run was stopped before the agent had written anything, this is the person's message.
   const stoppedTurn = isStopped && !isRunning ? settled.findLast((turn) => turn.type !== "system") : undefined;
   const latest = live.at(-1) ?? settled.at(-1);
   const latestSettled = live.length === 0 ? latest : undefined;
@@ -210,7 +211,7 @@ function makeRow(turn: AgentTurn, turnNumber: number, state: Partial<ComponentPr
 const lastAnswer = (turns: AgentTurn[]) => turns.findLast((turn) => turn.type === "assistant-turn");
 const countUserItems = (turns: AgentTurn[]) => turns.filter((turn) => turn.type === "user").length;
 
-/** Each message of the person begins the next turn; what stands before the first one belongs to it. */
+/** A turn begins with each message of the person. Anything before the first one belongs to the first turn. */
 function numberTurns(turns: AgentTurn[], before: number): [turn: AgentTurn, number: number][] {
   let number = before;
   return turns.map((turn) => {

@@ -1,4 +1,4 @@
-// One turn of the agent: its steps behind a line, its answer, what went wrong, and what can be done from here.
+// A turn of the agent: its steps, its answer, an error if there was one, and the actions for it.
 
 import { CREATE_ISSUE_TOOL } from "@velmora/shared/team/names.ts";
 import type { PermissionRequest } from "@velmora/shared/types/agent-session.ts";
@@ -45,17 +45,17 @@ const ProjectTaskCards = lazy(() => import("../results/project-task-cards.tsx"))
 
 export interface AssistantTurnCardProps {
   turn: AssistantTurn;
-  /** The present run is still writing it. */
+  /** Whether the current run is still writing this turn. */
   isLive: boolean;
-  /** Counts the time of the run, from its start if that is known. */
+  /** If set, shows the elapsed time of the run, from its start if that is known. */
   timer?: { startedAt?: number };
-  /** The person has stopped the run. */
+  /** Whether the person has stopped the run. */
   isStopped: boolean;
-  /** Nothing stands below it. */
+  /** Whether this is the last turn. */
   isLatest: boolean;
 }
 
-/** Memoised: finished turns stay the same objects, so they are not drawn again while another one grows. */
+/** Memoised, so that finished turns, which stay the same objects, aren't rendered again while another one grows. */
 export const AssistantTurnCard = memo((props: AssistantTurnCardProps) => {
   const { turn, isLive, timer, isStopped, isLatest } = props;
   const { sessionId } = useConversationActions();
@@ -94,7 +94,7 @@ export const AssistantTurnCard = memo((props: AssistantTurnCardProps) => {
                 key={`process-${segment.items[0]!.index}`}
                 items={segment.items}
                 expansionKey={`${getMessageKey(turn)}:process-${segment.items[0]!.index}`}
-                // Steps before an explanation are over.
+                // If there are further steps after an explanation, these steps are finished.
                 isStreaming={isLive && !segments.slice(position + 1).some(({ type }) => type === "process-group")}
                 isLast={position === segments.length - 1}
                 renderBlock={renderBlock}
@@ -118,7 +118,7 @@ export const AssistantTurnCard = memo((props: AssistantTurnCardProps) => {
         )}
       </MessageContent>
       {isLive ? (
-        // Keeps the place of the buttons, so that nothing moves when they come.
+        // Reserves space for the buttons, so that nothing moves when they appear.
         <div className="h-7" />
       ) : (
         <TurnActions turn={turn} text={joinTexts(blocks)} isStopped={isStopped} isLatest={isLatest} />
@@ -129,14 +129,14 @@ export const AssistantTurnCard = memo((props: AssistantTurnCardProps) => {
 
 const NO_REQUESTS = atom<PermissionRequest[] | undefined>(undefined);
 
-/** Those of a live turn may still wait for an answer. */
+/** Returns the calls for which the person was asked. In a live turn, some may still be waiting for an answer. */
 function useAskedCalls(turn: AssistantTurn, liveSessionId: string | undefined): ReadonlySet<string> {
   const waitingAtom = useMemo(
     () => (liveSessionId ? atom((get) => get(pendingPermissionRequestsAtom).get(liveSessionId)) : NO_REQUESTS),
     [liveSessionId],
   );
   const waiting = useAtomValue(waitingAtom);
-  /** An approved call says that it was asked for only when it has ended. */
+  /** The messages only contain this information once an approved call has ended, so it is remembered here. */
   const seen = useRef<readonly string[]>([]);
   return useMemo(() => {
     seen.current = [...seen.current, ...(waiting?.flatMap(({ toolUseId }) => toolUseId ?? []) ?? [])];
@@ -144,7 +144,7 @@ function useAskedCalls(turn: AssistantTurn, liveSessionId: string | undefined): 
   }, [turn, waiting]);
 }
 
-/** Only transcripts of the team edition hold such calls. */
+/** Only sessions of the team edition contain such calls. */
 function createsProjectTask(block: IndexedBlock["block"]): boolean {
   return block.type === "tool_use" && block.name === CREATE_ISSUE_TOOL;
 }

@@ -1,4 +1,4 @@
-// The pictures that went along with a message, small in the conversation and large on a click.
+// The pictures of a message. A click opens them in full size.
 import { useStore } from "jotai";
 import { Download } from "lucide-react";
 import { useEffect, useState } from "react";
@@ -67,7 +67,7 @@ interface ThumbProps {
 function AttachedImageThumb({ image, sessionId, onOpen, onLoaded }: ThumbProps) {
   const { filename, path } = image;
   const [state, setState] = useState<{ source?: string; hasFailed?: boolean }>({});
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the callbacks only tell of the same picture
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the callbacks don't change the picture
   useEffect(() => {
     let isWanted = true;
     setState({});
@@ -122,7 +122,7 @@ function AttachedImageThumb({ image, sessionId, onOpen, onLoaded }: ThumbProps) 
   );
 }
 
-/** Older messages name their pictures by a place in the program's own folder. */
+/** In older messages, the path is relative to the program's own folder. */
 async function readImage({ path, filename }: AttachedFile, sessionId: string | undefined): Promise<string> {
   if (isRootedPath(path) || path.startsWith("\\\\")) {
     const file = await pageBridge.resolveFilePath(path, { sessionId, unasked: true });

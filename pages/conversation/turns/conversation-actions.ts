@@ -1,22 +1,22 @@
-// What the messages of a conversation can do beyond being read. The view provides it; elsewhere, for instance where
-// another session's messages are shown inside a card, nothing is offered.
+// The actions for the messages of a conversation. They are provided by the session's view. Elsewhere, for instance in a
+// card that shows another session's messages, there are none.
 import { createContext, use } from "react";
 import type { MessageParts } from "../../rules/message-parts.ts";
 
 export interface ConversationActions {
-  /** The session whose messages these are. */
+  /** The session to which the messages belong. */
   sessionId?: string;
   retry?(errorUuid?: string): void;
   retryInNewSession?(): void;
   compact?(): void;
-  /** For a workspace whose folder is gone: choose another, or make an empty one in its place. */
+  /** For a workspace whose folder is missing: choose another folder, or create an empty one in its place. */
   relinkProjectRoot?(): void;
   restoreProjectRoot?(): void;
   fork?(messageUuid: string): void;
   rewind?(messageUuid: string): void;
-  /** Puts a specialist's name into the composer. */
+  /** Inserts a mention of the specialist into the composer. */
   mention?(agentId: string, name: string): void;
-  /** Rejects with a sentence for the editor. */
+  /** Rejects with a message that the editor can show. */
   resend?(messageUuid: string, edited: MessageParts): Promise<void>;
 }
 

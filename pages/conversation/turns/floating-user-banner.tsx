@@ -1,4 +1,4 @@
-// The team edition's form of the instruction that stays in view: a card above the list.
+// For the team edition: shows the current instruction as a card above the list.
 import { useAtomValue } from "jotai";
 import { ArrowUp, File, FileImage } from "lucide-react";
 import { isImagePath } from "../../rendering/markdown/file-paths.ts";
@@ -36,7 +36,7 @@ export function FloatingUserBanner({ text, attachments, onGoBack }: FloatingUser
             {attachments.map(({ filename }, index) => {
               const Icon = isImagePath(filename) ? FileImage : File;
               return (
-                // biome-ignore lint/suspicious/noArrayIndexKey: two files can have one name
+                // biome-ignore lint/suspicious/noArrayIndexKey: several files may have the same name
                 <span key={index} className="flex h-6 max-w-60 items-center gap-1 rounded-md bg-hover px-2 text-xs">
                   <Icon aria-hidden className="size-3 shrink-0 text-ink-soft" />
                   <span className="truncate">{filename}</span>

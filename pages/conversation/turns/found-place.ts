@@ -1,4 +1,4 @@
-// Leads to the message in which a search has found something.
+// Scrolls to the message in which a search has found something.
 import { atom, useAtomValue } from "jotai";
 import { type RefObject, useEffect, useEffectEvent } from "react";
 import { showFoundWords } from "../../rendering/list/found-words.ts";
@@ -8,10 +8,10 @@ import type { AgentTurn } from "./messages/agent-turn.ts";
 import { getMessageKey } from "./messages/row-keys.ts";
 import type { ListedTurns } from "./turn-list-view.ts";
 
-/** The place to show. The same one may be asked for again: each request is a new object. */
+/** The place to show. Each request is a new object, so that the same place can be requested again. */
 export const foundPlaceAtom = atom<{ sessionId: string; messageId: string; words: string } | null>(null);
 
-/** A long session takes a while to be read and drawn. */
+/** How long to wait for the message, because a long session takes time to load and render. */
 const PATIENCE_MS = 10_000;
 
 export function useFoundPlace(sessionId: string, list: RefObject<MessageList | null>, turns: ListedTurns): void {

@@ -1,4 +1,4 @@
-// The face of a person or an agent, as the team edition's records describe it.
+// The picture of a person or an agent, as described in the records of the team edition.
 import { Bot, UserRound } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import { classNames } from "../../ui/class-names.ts";
@@ -15,10 +15,10 @@ interface IdentityAvatarProps {
   displayName: string;
   size?: keyof typeof SIZES;
   className?: string;
-  /** Absent when it is not known. */
+  /** Undefined if it isn't known. */
   online?: boolean;
   showPresence?: boolean;
-  /** Of an agent that has a face of its own. It covers the background. */
+  /** For an agent with its own picture, which covers the background. */
   face?: ReactNode;
 }
 
@@ -72,7 +72,7 @@ export function IdentityAvatar(props: IdentityAvatarProps) {
   );
 }
 
-/** An earlier picture stays until the next one has come. */
+/** Keeps the previous picture until the next one is loaded. */
 function useUploadedPicture(principalId: string | undefined): string | undefined {
   const [picture, setPicture] = useState<string>();
   useEffect(() => {

@@ -1,5 +1,4 @@
-// Puts a message of the person's differently, in a field like the composer's: its files, sessions and quotes stay
-// chips.
+// Edits a message of the person's, in a field like the composer's. Its files, sessions and quotes are shown as chips.
 import { trimMessage } from "@velmora/shared/utils/user-message.ts";
 import { useAtomValue } from "jotai";
 import { type KeyboardEvent, useEffect, useState } from "react";
@@ -16,7 +15,7 @@ import { isSessionBusyAtomFamily } from "../session-busy.ts";
 
 interface MessageEditorProps {
   sessionId: string | undefined;
-  /** Of the message. */
+  /** The id of the message. */
   uuid: string;
   message: MessageParts;
   onClose(): void;
@@ -25,7 +24,7 @@ interface MessageEditorProps {
 
 export function MessageEditor({ sessionId = "", uuid, message, onClose, onSend }: MessageEditorProps) {
   const isBusy = useAtomValue(isSessionBusyAtomFamily(sessionId));
-  // A fork has messages of the same ids, but files of its own.
+  // A branched session contains messages with the same ids, but has its own files.
   const draft = useDraft(`message:${sessionId}/${uuid}`, message);
   const edited = draft.value;
   const [isSending, setIsSending] = useState(false);
@@ -38,7 +37,7 @@ export function MessageEditor({ sessionId = "", uuid, message, onClose, onSend }
     onClose();
   };
   const send = async () => {
-    // The page may not have drawn the last letters yet.
+    // Reads the latest text, because the last letters may not be rendered yet.
     const { typed } = draft.latest();
     if (!mayTry || !typed.text.trim()) return;
     setIsSending(true);
@@ -57,7 +56,7 @@ export function MessageEditor({ sessionId = "", uuid, message, onClose, onSend }
     if (key === "Escape" && !nativeEvent.isComposing && !defaultPrevented && !isSending) onClose();
   };
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: it only hears the keys of what is in it
+    // biome-ignore lint/a11y/noStaticElementInteractions: only observes keys that are pressed inside
     <div className="flex flex-col gap-2" onKeyDown={onKeyDown}>
       <DraftNote draft={draft} />
       {quote && (

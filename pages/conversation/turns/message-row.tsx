@@ -11,13 +11,13 @@ import { UserMessageRow } from "./user-message-card.tsx";
 
 interface MessageRowProps extends Omit<AssistantTurnCardProps, "turn"> {
   turn: AgentTurn;
-  /** Counted by the person's messages, from 1. */
+  /** The number of the person's messages up to this row, starting from 1. */
   turnNumber: number;
-  /** It is seen at once when the list opens. */
+  /** Whether the row is visible when the list is opened. */
   isUrgent: boolean;
 }
 
-/** A row of the conversation. The marks on it are how others find a message: the rail, quotes and selections. */
+/** A row of the conversation. Its data attributes are used to find messages, for the rail, quotes and selections. */
 export const MessageRow = memo(({ turn, turnNumber, isUrgent, ...state }: MessageRowProps) => {
   const row = (role: string, content: ReactNode) => (
     <GradualRow

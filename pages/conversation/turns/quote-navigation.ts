@@ -1,4 +1,5 @@
-// Shows where in the conversation a quote was taken from: the list goes there and marks the words until the next press.
+// Scrolls to the place in the conversation from which a quote was taken, and highlights the words until the next press
+// of the pointer.
 import "./quote-navigation.css";
 import { atom, useAtomValue } from "jotai";
 import { type RefObject, useEffect } from "react";
@@ -8,13 +9,13 @@ import { findDrawnMessage } from "../../rendering/list/visible-messages.ts";
 import type { QuotedSelection } from "../../rules/selection-quotes.ts";
 import { createTextRange, positionAtTextOffset } from "./text-offsets.ts";
 
-/** The quote to show. The same one may be asked for again: each request is a new object. */
+/** The quote to show. Each request is a new object, so that the same quote can be requested again. */
 export const quoteNavigationAtom = atom<{ sessionId: string; quote: QuotedSelection } | null>(null);
 
 const HIGHLIGHT = "velmora-agent-history-quote";
 /**
- * In a message that has just been drawn, code gets its language late, and diagrams their words: until then places are
- * shifted.
+ * In a message that was just rendered, the language labels of code blocks and the texts of diagrams appear later, which
+ * shifts the positions of words.
  */
 const SETTLING_MS = 1000;
 const withoutSpace = (text = "") => text.replace(/\s+/g, "");

@@ -1,4 +1,4 @@
-// What the list shows of a run beside its messages.
+// What the message list shows about a run, apart from its messages.
 import { useAtomValue } from "jotai";
 import { useMemo } from "react";
 import { MessageContent, MessageItem } from "../../rendering/parts/message-frame.tsx";
@@ -15,7 +15,7 @@ import { shownRunAtomFamily } from "./shown-run.ts";
 import { TurnHeader } from "./turn-header.tsx";
 import { hasVisibleContent } from "./turn-list-view.ts";
 
-/** Shown until the agent's first word arrives. After that it only says when a step takes long. */
+/** Shown until the agent has written something. After that, only a notice is shown if a step takes long. */
 export function RunPlaceholder({ sessionId }: { sessionId: string }) {
   const { isRunning, isQuiet, startedAt, model, retrying } = useAtomValue(shownRunAtomFamily(sessionId));
   const { modelId } = useAtomValue(sessionAtomFamily(sessionId));
@@ -36,7 +36,7 @@ export function RunPlaceholder({ sessionId }: { sessionId: string }) {
   );
 }
 
-/** The agent's own tasks, and what happens beside the answer. */
+/** The agent's own tasks, and the progress of compactions and the like. */
 export function RunProgress({ sessionId }: { sessionId: string }) {
   const live = useAtomValue(sessionAgentMessagesAtomFamily(sessionId));
   const { isRunning, startedAt, isCompacting, contextCompaction } = useAtomValue(shownRunAtomFamily(sessionId));

@@ -1,15 +1,18 @@
-// The line above what a turn holds: how long it has been at work, or how long it took.
+// The line above a turn that shows how long the run has been going on, or how long it took.
 import { useEffect, useState } from "react";
 import { ShimmerText } from "../../rendering/parts/status-lines.tsx";
 import { Tooltip } from "../../ui/tooltip.tsx";
 import type { TurnUsage } from "./messages/turn-blocks.ts";
 
-/** Stands below what a stopped run has left. */
+/** Shown below a turn if its run was stopped. */
 export const STOPPED = "已被用户中断";
 
 const wholeSeconds = (milliseconds: number) => Math.max(1, Math.floor(milliseconds / 1000));
 
-/** It redraws itself alone. Without a start it counts from when it is first shown. */
+/**
+ * Has its own timer, so that nothing else is rendered again. Without `startedAt`, the time is counted from the first
+ * rendering.
+ */
 export function RunningTimer({ startedAt }: { startedAt?: number }) {
   const [elapsed, setElapsed] = useState(0);
   useEffect(() => {
@@ -43,8 +46,8 @@ export function RunSummaryLine({ durationMs, usage, completed = true }: RunSumma
 }
 
 /**
- * A component of its own, so that it is drawn only when the tooltip opens: the browser is slow to format its first
- * number.
+ * A separate component, so that it is only rendered when the tooltip opens: formatting the first number takes the
+ * browser long.
  */
 function RunFigures({ durationMs, usage }: RunSummaryLineProps) {
   return formatRunSummaryTooltip(durationMs, usage);

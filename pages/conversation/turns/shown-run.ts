@@ -4,8 +4,8 @@ import { runStateAtomFamily, stoppedByUserAtom } from "../../state/runs.ts";
 import { sessionFamily } from "../../state/session-cells.ts";
 
 /**
- * What the list shows of the run. Token counts are left out, since the list would be redrawn with each of their
- * changes.
+ * The parts of the run's state that the message list needs. Token counts are left out, because each change would render
+ * the list again.
  */
 export const shownRunAtomFamily = sessionFamily((sessionId) =>
   steadyAtom(

@@ -1,4 +1,4 @@
-// While the reader is in the middle of a long answer, one line above the list says which instruction it answers.
+// While a long answer is being read, a line above the list shows the instruction that it answers.
 import { nameMentions } from "@velmora/shared/utils/mention-tokens.ts";
 import { useAtomValue } from "jotai";
 import { ArrowUp } from "lucide-react";
@@ -18,7 +18,7 @@ export interface StickyMessage {
 
 interface StickyUserBannerProps {
   messages: StickyMessage[];
-  /** One line, as in the personal edition. Otherwise it is a card that floats above the list. */
+  /** Whether to show a single line, as in the personal edition. Otherwise it is a card above the list. */
   inFlow?: boolean;
 }
 
@@ -80,7 +80,10 @@ function maskCodeBlocks(text: string): string {
   return text.replace(/```[\s\S]*?```/g, " [code] ");
 }
 
-/** The message of the person to which everything under the banner belongs, if it has scrolled out at the top. */
+/**
+ * Returns the person's message to which the text below the banner belongs, if the message itself is above the visible
+ * area.
+ */
 function useStickyMessageId(): string | undefined {
   const [stickyId, setStickyId] = useState<string>();
   useListLook(useMessageList(), (list, content) => {

@@ -1,4 +1,4 @@
-// What the system says between the turns.
+// Notices of the system between the turns.
 import type { SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
 import type { McpServerTestResult } from "@velmora/shared/types/mcp.ts";
 import { getSDKCompactStatus } from "@velmora/shared/utils/compact-status.ts";
@@ -58,7 +58,7 @@ export function PermissionDeniedNotice({ message }: { message: SDKSystemMessage 
   );
 }
 
-/** A server of the person's own that this run had to do without. */
+/** An MCP server of the person's own that wasn't available in this run. */
 export function ServerNotice({ message: { message, sign_in_to: server } }: { message: SDKSystemMessage }) {
   const { sessionId } = useConversationActions();
   return (
@@ -92,7 +92,7 @@ function SignIn({ sessionId, server }: { sessionId: string; server: string }) {
   );
 }
 
-/** A provider has refused what a tool has read, and the run goes on without it. */
+/** A provider has refused a text that a tool has read. The run continues without it. */
 export function RefusedTextNotice({ message: { message } }: { message: SDKSystemMessage }) {
   return (
     <p className="flex gap-2 rounded-lg border border-waiting/25 bg-waiting/6 px-4 py-3 text-ink-soft text-sm">

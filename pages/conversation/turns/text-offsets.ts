@@ -1,11 +1,11 @@
-// Finds the place of a quote in a message again. Places are counted in characters over all text that the message shows.
+// Converts between positions in a message's elements and offsets in its displayed text, to find quotes again.
 
 export interface TextPosition {
   node: Text;
   offset: number;
 }
 
-/** A place on the border of two nodes is the end of the first one. */
+/** A position between two text nodes is returned as the end of the first one. */
 export function positionAtTextOffset(element: Element, offset: number): TextPosition | null {
   if (!Number.isInteger(offset) || offset < 0) return null;
   const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
@@ -17,7 +17,7 @@ export function positionAtTextOffset(element: Element, offset: number): TextPosi
   return null;
 }
 
-/** The characters before a place in the element. */
+/** Returns the number of characters in the element before this position. */
 export function textOffsetWithin(element: Element, node: Node, offset: number): number {
   const before = document.createRange();
   before.setStart(element, 0);

@@ -5,7 +5,7 @@ import { getModelDisplayName } from "../../rules/channels.ts";
 import { modelChannelsAtom } from "../../state/models.ts";
 import { AgentAvatar } from "./agent-avatar.tsx";
 
-/** Says which model speaks, and since when. */
+/** Shows the turn's model and time. */
 export function TurnHeader({ model, createdAt }: { model?: string; createdAt?: number }) {
   const channels = useAtomValue(modelChannelsAtom);
   return (

@@ -1,5 +1,5 @@
-// From the messages of a session to what its list draws: the turns, which of them the present run is writing, and what
-// the rail and the banner say about them.
+// Converts the messages of a session to the content of its message list: the finished and the live turns, and the texts
+// for the rail and the banner.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { getSDKCompactStatus } from "@velmora/shared/utils/compact-status.ts";
 import { useMemo, useRef } from "react";
@@ -19,7 +19,7 @@ import { parseUserMessageText } from "./messages/user-message-text.ts";
 import type { StickyMessage } from "./sticky-user-banner.tsx";
 
 export interface ListedTurns {
-  /** Finished turns, which nothing changes any more. The list stays the same object while another turn grows. */
+  /** Finished turns, which can't change any more. The array stays the same object while another turn grows. */
   settled: AgentTurn[];
   live: AgentTurn[];
 }
@@ -50,7 +50,7 @@ export function useListedTurns(input: ListedTurnsInput): ListedTurns {
   }, [messages, liveMessages, modelId, isRunning, startedAt]);
 }
 
-/** A compaction is shown as progress beside the list. A live answer is hidden until it has some content. */
+/** Compactions are shown as progress beside the list. A live answer is hidden until it has some content. */
 function isHidden(turn: AgentTurn, isLive: boolean): boolean {
   switch (turn.type) {
     case "system":
@@ -76,11 +76,11 @@ export interface TurnOutline {
   stickyMessages: StickyMessage[];
 }
 
-/** Computed again only when turns are added or removed and when a run ends, not while a turn grows. */
+/** Only computed again when turns are added or removed and when a run ends, not while a turn grows. */
 export function useTurnOutline({ settled, live }: ListedTurns, isRunning: boolean, avatar: string): TurnOutline {
   const turns = [...settled, ...live];
   const keys = turns.map(getMessageKey).join("\n");
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the keys say whether there are other turns
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the keys change if there are other turns
   return useMemo(
     () => ({
       railItems: turns.map((turn) => toRailItem(turn, avatar)),
@@ -94,7 +94,7 @@ export function useTurnOutline({ settled, live }: ListedTurns, isRunning: boolea
   );
 }
 
-/** What stands there for everybody to read, without the steps that are folded away. */
+/** The visible texts of the turns, without the steps in collapsed groups. */
 export const readTurnTexts = ({ settled, live }: ListedTurns): ReadonlyMap<string, string> =>
   new Map([...settled, ...live].map((turn) => [getMessageKey(turn), readTurnText(turn)]));
 
@@ -104,7 +104,7 @@ function readTurnText(turn: AgentTurn): string {
     return parseUserMessageText(stripWorkflowResultMarker(getMessageText(turn.message) ?? "")).text;
   const { blocks } = collectTurnBlocks(turn);
   const segments = segmentTurnBlocks(blocks, hasSucceeded(turn.turnMessages), collectAskedCalls(turn.turnMessages));
-  // Words may be partly bold or code.
+  // Removes the marks of bold text and code, which may be in the middle of a word.
   return joinTexts(segments.flatMap((segment) => (segment.type === "block" ? segment.item.block : []))).replace(
     /\*\*|`/g,
     "",

@@ -1,4 +1,4 @@
-// What a person said, with the files and quotes that went along, and a way to say it differently.
+// A message of the person's with its files and quotes. It can be edited.
 
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { useAtomValue } from "jotai";
@@ -37,7 +37,7 @@ import { STOPPED } from "./run-summary.tsx";
 
 interface UserMessageProps {
   message: SDKMessage;
-  /** The run was stopped before its first word. */
+  /** Whether the run was stopped before the agent had written anything. */
   isStopped: boolean;
 }
 
@@ -88,7 +88,7 @@ function UserMessageCard({ message, isStopped }: UserMessageProps) {
         {shownQuotes.length + documents.length > 0 && (
           <div className="flex flex-wrap gap-2">
             {shownQuotes.map((quote, index) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: the quotes of a message never change
+              // biome-ignore lint/suspicious/noArrayIndexKey: the quotes of a message don't change
               <MessageQuoteChip key={index} quote={quote} />
             ))}
             {documents.map((file) => (

@@ -1,4 +1,4 @@
-// How a failed reply is shown: what happened, in words that help, and the ways on.
+// Shows the error of a failed reply, with an explanation and ways to continue.
 
 import type { SDKAssistantMessage } from "@velmora/shared/types/agent-message.ts";
 import type { TypedErrorActionKind } from "@velmora/shared/types/typed-error.ts";
@@ -47,9 +47,9 @@ import { ProjectRootActions } from "./project-root-actions.tsx";
 
 interface ErrorMessageProps {
   message: SDKAssistantMessage;
-  /** Nothing has been said since. An older failure shows its text only, without actions. */
+  /** Whether there are no later messages. For an older error, only its text is shown, without actions. */
   isLatest: boolean;
-  /** The failure is all that the turn holds. */
+  /** Whether the turn contains nothing but the error. */
   standalone?: boolean;
 }
 
@@ -117,7 +117,7 @@ export function ErrorMessage({ message, isLatest, standalone = false }: ErrorMes
 
 type Effect = (payload?: string) => void;
 
-/** What each action does here. Actions that are not in the map are not offered. */
+/** Returns what each action does. Actions that aren't in the map aren't shown. */
 function useRecoveries(messageUuid: string | undefined, isLatest: boolean): Map<TypedErrorActionKind, Effect> {
   const { retry, retryInNewSession, compact } = useConversationActions();
   const setModelPickerOpen = useSetAtom(modelPickerOpenAtom);
@@ -216,7 +216,7 @@ function RecoveryHelpLink({ failure }: { failure: Failure }) {
   );
 }
 
-/** A turn that holds nothing but its failure. */
+/** A turn that contains nothing but an error. */
 export function ErrorTurn({ message, isLatest }: Pick<ErrorMessageProps, "message" | "isLatest">) {
   return (
     <MessageItem from="assistant">

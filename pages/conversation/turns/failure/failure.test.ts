@@ -12,38 +12,48 @@ function describeError(text: string, more: Partial<SDKAssistantMessage> = {}, of
   return { ...failure, buttons: failure.actions.map(({ label }) => label) };
 }
 
-describe("a failure", () => {
+describe("an error", () => {
   it.each<[string, Partial<SDKAssistantMessage>, TypedErrorActionKind[], string[]]>([
-    ["that passes", { _errorCode: "rate_limited", _errorActions: [action("settings")] }, ALL, ["继续尝试", "切换模型"]],
     [
-      "that passes, with a full context",
+      "that is temporary",
+      { _errorCode: "rate_limited", _errorActions: [action("settings")] },
+      ALL,
+      ["继续尝试", "切换模型"],
+    ],
+    [
+      "that is temporary, with a full context",
       { _errorCode: "service_error", _errorActions: [action("retry"), action("compact")] },
       ALL,
       ["继续尝试", "切换模型", "compact"],
     ],
-    ["where nothing can be sent again", { _errorCode: "network_error" }, ["select_model"], ["切换模型"]],
-    ["with actions of its own", { _errorActions: [action("select_model")] }, ALL, ["select_model"]],
-    ["whose actions lead nowhere", { _errorActions: [action("settings")] }, ALL, ["再试一次", "在新工作中重试"]],
+    ["after which the message can't be sent again", { _errorCode: "network_error" }, ["select_model"], ["切换模型"]],
+    ["with its own actions", { _errorActions: [action("select_model")] }, ALL, ["select_model"]],
     [
-      "that only leads to the settings",
+      "with actions that aren't available",
+      { _errorActions: [action("settings")] },
+      ALL,
+      ["再试一次", "在新工作中重试"],
+    ],
+    [
+      "with an action that only opens the settings",
       { _errorActions: [action("settings")] },
       ["settings", "retry"],
       ["再试一次", "settings"],
     ],
     [
-      "of a full context, which the settings can't help",
+      "about a full context, with an action that only opens the settings",
       { _errorCode: "prompt_too_long", _errorActions: [action("settings"), action("compact")] },
       ["settings", "compact"],
       ["compact", "settings"],
     ],
     [
-      "for lack of credit",
+      "about missing credit",
       { _errorCode: "billing_error", _errorActions: [action("open_channel_settings")] },
       ["open_channel_settings", "retry"],
       ["open_channel_settings", "再试一次"],
     ],
-    ["of a full context", { _errorCode: "prompt_too_long" }, ALL, ["压缩上下文", "再试一次", "在新工作中重试"]],
-  ])("%s offers what helps", (_what, more, offered, buttons) => {
+    ["about a full context", { _errorCode: "prompt_too_long" }, ALL, ["压缩上下文", "再试一次", "在新工作中重试"]],
+  ])("%s offers suitable actions", (_what, more, offered, buttons) => {
     expect(describeError("x", more, offered).buttons).toEqual(buttons);
   });
 
@@ -53,12 +63,12 @@ describe("a failure", () => {
     expect(failure.buttons).toEqual(["在新对话继续", "再试一次"]);
   });
 
-  it("that passes keeps its words for those who ask, once", () => {
+  it("that is temporary shows its original text only once, as details", () => {
     const failure = describeError("503", { _errorCode: "service_error", _errorDetails: ["503", "id 7"] });
     expect(failure).toMatchObject({ title: "这项工作暂时停在这里", details: ["503", "id 7"], isTransient: true });
   });
 
-  it("gets the advice that fits", () => {
+  it("has suitable advice", () => {
     expect(adviseOnFailure({ code: "", text: " " })).toEqual([]);
     expect(adviseOnFailure({ text: "额度不足" })).toHaveLength(3);
     expect(adviseOnFailure({ text: "401, MCP timeout" })).toHaveLength(4);

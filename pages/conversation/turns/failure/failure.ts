@@ -1,4 +1,4 @@
-// What the card of a failed reply says, and which ways on it offers.
+// Decides what the card of a failed reply says, and which actions it offers.
 import type { SDKAssistantMessage } from "@velmora/shared/types/agent-message.ts";
 import type { TypedErrorAction, TypedErrorActionKind } from "@velmora/shared/types/typed-error.ts";
 import {
@@ -19,19 +19,19 @@ const UNKNOWN_ERROR = "未知错误";
 
 export type RecoveryAction = Pick<TypedErrorAction, "label" | "action" | "payload"> & { tooltip?: string };
 
-/** What can be done from where the failure is shown. Other actions are left out. */
+/** The actions that are available where the error is shown. All others are left out. */
 export type RecoveryKinds = ReadonlySet<TypedErrorActionKind>;
 
 export interface Failure {
   code?: string;
-  /** The words of the provider or the run. */
+  /** The original message of the provider or the run. */
   raw: string;
   title?: string;
   text: string;
   isTransient: boolean;
-  /** Shown on request. */
+  /** Shown when the person expands the card. */
   details: string[];
-  /** The first one is the best. */
+  /** The best one comes first. */
   actions: RecoveryAction[];
 }
 
@@ -61,8 +61,7 @@ export function describeFailure(message: SDKAssistantMessage, offered: RecoveryK
     };
   }
   const actions = offer(ownActions);
-  // An action that only opens the settings is not enough: the person also needs a way to go on with the work
-  // afterwards.
+  // If all actions only open the settings, the person also needs a way to continue afterwards.
   const hasWayOn = !actions.every(opensSettings);
   const waysOn = hasWayOn ? actions : [...actions, ...offer(defaultActions(code, isSignature))];
   const plainWords = sayPlainly(code, raw);
@@ -73,7 +72,7 @@ export function describeFailure(message: SDKAssistantMessage, offered: RecoveryK
     text: isSignature ? THINKING_SIGNATURE_ERROR_MESSAGE : (plainWords ?? raw),
     isTransient: false,
     details: plainWords ? [...new Set([raw, ...ownDetails])] : ownDetails,
-    // Without credit, the person has to go there first.
+    // If there is no credit, opening the settings is the first action.
     actions: code === "billing_error" ? waysOn : waysOn.toSorted((a, b) => +opensSettings(a) - +opensSettings(b)),
   };
 }
@@ -92,19 +91,19 @@ const TRY_ELSEWHERE: RecoveryAction = {
 };
 const TRY_AGAIN: RecoveryAction = { label: "再试一次", action: "retry" };
 
-/** For errors that name no action themselves. */
+/** For errors that don't contain their own actions. */
 function defaultActions(code: string | undefined, isSignature: boolean): RecoveryAction[] {
   if (isSignature) return [CONTINUE_ELSEWHERE, TRY_AGAIN];
   const compaction: RecoveryAction[] = code === CONTEXT_FULL_CODE ? [{ label: "压缩上下文", action: "compact" }] : [];
   return [...compaction, TRY_AGAIN, TRY_ELSEWHERE];
 }
 
-// The help behind "怎么办？"
+// The advice behind the button "怎么办？".
 
 const ACCOUNT_WORDS = /token|登录|额度|授权|quota|auth|余额|401|403/i;
 const CONNECTION_WORDS = /mcp|连接|timeout|超时|network|网络/i;
 
-/** The advice that fits a failure; none for a failure without a word. */
+/** Returns the advice for an error, or none if the error has no text. */
 export function adviseOnFailure({ code = "", title = "", text }: Pick<Failure, "code" | "title" | "text">): string[] {
   const said = `${code} ${title}\n${text}`;
   if (!said.trim()) return [];

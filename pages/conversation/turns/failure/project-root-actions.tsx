@@ -3,7 +3,7 @@ import { Button } from "../../../ui/button.tsx";
 import { sessionAtomFamily } from "../../session.ts";
 import { useConversationActions } from "../conversation-actions.ts";
 
-/** The ways on when a workspace's folder can't be reached, as far as the view offers them. */
+/** The actions for a workspace whose folder can't be found, if the view provides them. */
 export function ProjectRootActions() {
   const { sessionId = "", relinkProjectRoot, restoreProjectRoot } = useConversationActions();
   const isMissing = useAtomValue(sessionAtomFamily(sessionId)).workspace?.projectRootStatus === "missing";

@@ -4,7 +4,7 @@ import type { RetryStatus } from "../../../rules/run-state.ts";
 
 const PATIENCE_MS = 30_000;
 
-/** Says that a step takes long because it is being tried again. Short recoveries pass without a word. */
+/** Explains that a step takes long because it is being tried again. Short delays aren't mentioned. */
 export function RetryRecoveryNotice({ retrying }: { retrying: RetryStatus }) {
   const { phase, recoveryStartedAt, currentAttempt, maxAttempts, reason = "", busyUntil } = retrying;
   const [now, setNow] = useState(Date.now);

@@ -3,7 +3,10 @@ import { describe, expect, it } from "vitest";
 import { type AgentTurn, getTurnPreview, groupMessagesIntoTurns } from "./agent-turn.ts";
 import { answered, called, ended, noted, returned, said } from "./test-messages.ts";
 
-/** "U0 A1,2": a user item of message 0, then a turn of messages 1 and 2. */
+/**
+ * Describes the items in a short form. "U0 A1,2" means a user message with index 0, then a turn with the messages 1 and
+ * 2.
+ */
 function outline(messages: SDKMessage[], items: AgentTurn[]): string {
   const at = (message: SDKMessage) => messages.indexOf(message);
   return items
@@ -27,24 +30,28 @@ describe("groupMessagesIntoTurns", () => {
     { type: "tool_result", tool_use_id: "t", content: "" },
   ];
   it.each<[string, SDKMessage[], string]>([
-    ["nothing of what is never shown", [returned("t"), ended(), noted("init"), woken(), suggestion()], ""],
+    ["leaves out messages that are never shown", [returned("t"), ended(), noted("init"), woken(), suggestion()], ""],
     [
-      "everything that an instruction led to in one turn",
+      "puts everything that follows an instruction into one turn",
       [said("一"), answered([called("t", "Bash")]), returned("t"), answered("好"), ended(), said("二")],
       "U0 A1,2,3,4 U5",
     ],
-    ["a woken run in the turn that was there", [said("一"), answered("甲"), ended(), answered("乙")], "U0 A1,2,3"],
-    ["one notice for one compaction", [answered("甲"), compacting(), compacted()], "A0 S1:2"],
-    ["a new notice for the next compaction", [compacting(), compacted(), compacting()], "S0:1 S2:2"],
-    ["a refusal apart from a compaction", [noted("permission_denied"), compacting()], "S0:0 S1:1"],
-    ["one late result in the closed turn", [answered("甲"), compacting(), ended(), ended()], "A0,2 S1:1"],
-    ["a text beside a tool result as no instruction", [answered("甲"), both], "A0,1"],
-    ["no replays", [said("一"), answered("旧", { isReplay: true }), answered("新")], "U0 A2"],
-  ])("has %s", (_what, messages, expected) => {
+    [
+      "adds a run of a background task to the existing turn",
+      [said("一"), answered("甲"), ended(), answered("乙")],
+      "U0 A1,2,3",
+    ],
+    ["shows one notice for one compaction", [answered("甲"), compacting(), compacted()], "A0 S1:2"],
+    ["shows a new notice for the next compaction", [compacting(), compacted(), compacting()], "S0:1 S2:2"],
+    ["separates a refused call from a compaction", [noted("permission_denied"), compacting()], "S0:0 S1:1"],
+    ["adds a late result to the finished turn", [answered("甲"), compacting(), ended(), ended()], "A0,2 S1:1"],
+    ["doesn't treat a text beside a tool result as an instruction", [answered("甲"), both], "A0,1"],
+    ["leaves out replayed messages", [said("一"), answered("旧", { isReplay: true }), answered("新")], "U0 A2"],
+  ])("%s", (_what, messages, expected) => {
     expect(outline(messages, groupMessagesIntoTurns(messages))).toBe(expected);
   });
 
-  it("says what a turn answers, and that a background task began it", () => {
+  it("knows the message that a turn answers, and whether a background task has started the turn", () => {
     const input = said("一");
     const turns = groupMessagesIntoTurns([input, answered("甲"), compacted(), answered("乙"), said("二"), woken()]);
     expect(turns).toMatchObject([{}, { inputMessage: input }, {}, { inputMessage: input }, {}]);
@@ -54,7 +61,7 @@ describe("groupMessagesIntoTurns", () => {
     expect(turn).not.toHaveProperty("inputMessage");
   });
 
-  it("dates no answer before the message that it answers, when that has joined a run", () => {
+  it("doesn't give an answer an earlier time than the message that it answers", () => {
     const joined = { ...said("等等"), _createdAt: 7 };
     const turns = groupMessagesIntoTurns([
       answered("甲", { _createdAt: 5 }),
@@ -64,7 +71,7 @@ describe("groupMessagesIntoTurns", () => {
     expect(turns).toMatchObject([{ createdAt: 5 }, {}, { createdAt: 7 }]);
   });
 
-  it("names the model that the answer names, else that of the session", () => {
+  it("takes the model from the answer or, if it has none, from the session", () => {
     const modelOf = (message: SDKMessage, model?: string) => groupMessagesIntoTurns([message], model)[0];
     expect(modelOf(answered("", { _channelModelId: "a" }), "b")).toMatchObject({ model: "a" });
     expect(modelOf(answered("", { _channelModelId: "" }), "b")).toMatchObject({ model: "b" });
@@ -72,7 +79,7 @@ describe("groupMessagesIntoTurns", () => {
   });
 });
 
-it("previews an instruction without what was attached to it, and an answer without its thoughts", () => {
+it("shows an instruction without its attachments, and an answer without its thinking", () => {
   const attached = "<attached_files>\n- a.txt: /a.txt\n</attached_files>\n\n<quoted_file>x</quoted_file>\n\n";
   const fromChat = "<!--\n说明\n-->\n\n<bridge_context>\nchat_id: oc_1\n</bridge_context>\n\n<user_message>\n";
   const toHelper = "你是Velmora协作子 Agent。你由父 Agent 会话 a1 委派创建，委派 ID 为 b2。\n\n## 子任务\n\n";

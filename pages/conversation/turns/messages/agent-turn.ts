@@ -1,6 +1,6 @@
-// Folds the flat list of a session's messages into what the conversation shows: what the person said, the agent's turn
-// that answers it, and notices such as a compacted context. Items hold the message objects themselves, so that whoever
-// draws them can tell by identity that nothing has changed.
+// Groups a session's messages into the items of the conversation: messages of the person, turns of the agent, and
+// notices, for instance about a compaction. The items contain the original message objects, so that components can
+// compare them by identity.
 import type { SDKAssistantMessage, SDKMessage, SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
 import {
   type CompactStatus,
@@ -27,11 +27,11 @@ export interface UserItem {
 
 export interface AssistantTurn {
   type: "assistant-turn";
-  /** At least one. Those of delegated agents are among them. */
+  /** Contains at least one message. Messages of delegated agents are included. */
   assistantMessages: SDKAssistantMessage[];
-  /** All messages of the turn in order: also tool results, results and progress. */
+  /** All messages of the turn in their order, including tool results, results and progress. */
   turnMessages: SDKMessage[];
-  /** What the turn answers; absent when a background task has woken the agent. */
+  /** The message that the turn answers. Undefined if a background task has started it. */
   inputMessage?: SDKMessage;
   model?: string;
   createdAt?: number;
@@ -40,9 +40,9 @@ export interface AssistantTurn {
 
 export interface SystemItem {
   type: "system";
-  /** The latest state of what is shown. */
+  /** The latest message about this event. */
   message: SDKSystemMessage;
-  /** The first one: the item stays the same while its state changes. */
+  /** The first message about this event. It identifies the item, even if `message` changes. */
   identityMessage: SDKSystemMessage;
 }
 
@@ -51,7 +51,7 @@ export type AgentTurn = UserItem | AssistantTurn | SystemItem;
 export function groupMessagesIntoTurns(messages: readonly SDKMessage[], sessionModelId?: string): AgentTurn[] {
   const items: AgentTurn[] = [];
   let open: AssistantTurn | undefined;
-  /** A result that comes after its turn was closed still belongs to it. */
+  /** The last finished turn, because a result may arrive after the turn has ended. */
   let lastClosed: AssistantTurn | undefined;
   let inputMessage: SDKMessage | undefined;
   let isWoken = false;
@@ -70,7 +70,7 @@ export function groupMessagesIntoTurns(messages: readonly SDKMessage[], sessionM
   };
 
   for (const message of messages) {
-    // Stored lists of older versions hold more than today's types say.
+    // Stored messages of older versions may have types that no longer exist.
     if ((message.type as string) === "prompt_suggestion") continue;
     if (isRealUserMessage(message)) {
       close();
@@ -112,20 +112,20 @@ export function groupMessagesIntoTurns(messages: readonly SDKMessage[], sessionM
   return items;
 }
 
-/** An answer is dated by the start of its run. A message that has joined the run is younger than that. */
+/** The time of an answer is the start of its run, which may be earlier than a message that was added to the run. */
 function findTurnTime(answer: SDKMessage, input?: SDKMessage): { createdAt?: number } {
   const { createdAt } = getMessageCreatedAt(answer);
   if (createdAt === undefined) return {};
   return { createdAt: Math.max(createdAt, (input && getMessageCreatedAt(input).createdAt) ?? 0) };
 }
 
-/** The reports on one compaction are one item; a new compaction after a finished one is another. */
+/** All messages about one compaction form one item. After it is finished, the next compaction gets a new one. */
 function continuesCompaction(previous: SDKSystemMessage, next: SDKSystemMessage): boolean {
   const [before, now] = [getSDKCompactStatus(previous), getSDKCompactStatus(next)];
   return Boolean(before && now) && (now !== "compacting" || before === "compacting");
 }
 
-// One line about an item, for the rail beside the conversation
+// Short texts of the items, for the rail beside the conversation.
 
 const PREVIEW_LENGTH = 200;
 

@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import { keepKnownMessages } from "./known-messages.ts";
 import { answered, ended, said } from "./test-messages.ts";
 
-it("keeps the known object of every message that says the same", () => {
+it("keeps the known object of each message that hasn't changed", () => {
   const known = [said("一", { uuid: "a" }), answered("甲", { uuid: "b" }), ended()];
   Object.assign(known[2]!, { _velmoraStableKey: "result:1" });
   const loaded = [...structuredClone(known), said("二", { uuid: "c" })];

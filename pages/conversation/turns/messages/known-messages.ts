@@ -1,8 +1,8 @@
-// Messages that come again from the core are new objects, though most of them say what they said before. Whoever draws
-// them compares objects, so the known ones stay.
+// Messages that are loaded again are new objects, even if their content is the same. Components compare messages by
+// identity, so the known objects are kept.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 
-/** The loaded list, with the known object in place of each message that has not changed. */
+/** Replaces each loaded message that hasn't changed by its known object. */
 export function keepKnownMessages(loaded: SDKMessage[], known: SDKMessage[]): SDKMessage[] {
   if (known.length === 0) return loaded;
   const byId = new Map(known.flatMap((message) => (message.uuid ? [[message.uuid, message]] : [])));
@@ -12,7 +12,7 @@ export function keepKnownMessages(loaded: SDKMessage[], known: SDKMessage[]): SD
   });
 }
 
-/** The page's own key on the known message is no difference. */
+/** Ignores the key that the page has added to the known message. */
 function saysTheSame(known: SDKMessage, loaded: SDKMessage): boolean {
   const { _velmoraStableKey: _own, ...message } = known as SDKMessage & { _velmoraStableKey?: string };
   return sameValue(message, loaded);

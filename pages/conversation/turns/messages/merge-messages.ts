@@ -1,18 +1,18 @@
-// The stored messages and those of the present run as one list. A live message takes the place of the stored one with
-// the same id. Each message gets its key here, which is why messages must never be frozen.
+// Combines the stored messages with those of the current run. A live message replaces the stored one with the same id.
+// Each message also gets its key here, so messages must not be frozen.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { useMemo } from "react";
 import { type KeyedMessage, stableMessageKey } from "./row-keys.ts";
 
 interface PlacedMessages {
   messages: SDKMessage[];
-  /** Where the messages with an id stand. */
+  /** The indexes of the messages, by their ids. */
   places: Map<string, number>;
 }
 
 const NOTHING: PlacedMessages = { messages: [], places: new Map() };
 
-/** While a run streams, only its own messages are merged again. */
+/** While a run is streamed, only its own messages are merged again. */
 export function useMergedMessages(stored: SDKMessage[], live: SDKMessage[]): SDKMessage[] {
   const placed = useMemo(() => placeMessages(NOTHING, stored), [stored]);
   return useMemo(() => (live.length > 0 ? placeMessages(placed, live).messages : placed.messages), [placed, live]);

@@ -16,24 +16,24 @@ it.each<[string, string[]]>([
   ["甲<think>还在想", ["甲", "[还在想]"]],
   ["甲</think> 乙", ["甲 乙"]],
   ["<think>一<think>二</think>三", ["[一二]", "三"]],
-])("splits %j into what is said and what is thought", (text, expected) => {
+])("splits %j into text and thinking", (text, expected) => {
   expect(splitThinkTags(text).map((block) => (block.type === "text" ? block.text : `[${block.thinking}]`))).toEqual(
     expected,
   );
 });
 
-it("leaves blocks without such tags as they are", () => {
+it("doesn't change blocks without such tags", () => {
   const { content } = answered("a < b").message;
   expect(expandThinkTags(content)[0]).toBe(content[0]);
 });
 
-it("tells an empty text from none", () => {
+it("distinguishes an empty text from a missing one", () => {
   expect(getMessageText(said(""))).toBe("");
   expect(getMessageText(answered([{ type: "thinking", thinking: "想" }]))).toBeNull();
   expect(getMessageText(said("", { message: { content: "旧格式" } }))).toBeNull();
 });
 
-it("knows the marks of the system's own messages", () => {
+it("recognises the marks in messages that the system has written", () => {
   const result = "<!--VELMORA_WORKFLOW_RESULT-->完成";
   expect([isWorkflowResultText(result), isWorkflowResultText(` ${result}`), hasResultMarker(` ${result}`)]).toEqual([
     true,

@@ -1,18 +1,18 @@
-// What the cards of a conversation read out of a message: its text, its time, the marks that the system leaves in
-// messages which it wrote itself, and thinking that a model wrote into its text.
+// Reads a message's text, its time, the marks in messages that the system has written, and thinking that is part of a
+// text.
 
 import type { ContentBlock, SDKMessage, TextBlock, ThinkingBlock } from "@velmora/shared/types/agent-message.ts";
 import { WORKFLOW_RESULT_MARKER } from "@velmora/shared/types/workflow.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { trimMessage, withoutMarks } from "@velmora/shared/utils/user-message.ts";
 
-/** The message's blocks; empty when it has none, or holds a plain text instead. */
+/** Returns the message's blocks, or an empty list if it has none or contains plain text. */
 export function getContentBlocks(message: SDKMessage): ContentBlock[] {
   const content: unknown = "message" in message && typeof message.message === "object" ? message.message.content : null;
   return Array.isArray(content) ? content : [];
 }
 
-/** Null when there is no text block at all; an empty text counts. */
+/** Returns null if there is no text block. A text block may be empty. */
 export function getMessageText(message: SDKMessage): string | null {
   const texts = contentTexts(getContentBlocks(message));
   return texts.length > 0 ? texts.join("\n") : null;
@@ -22,7 +22,7 @@ export function getMessageCreatedAt(message: SDKMessage): { createdAt?: number }
   return typeof message._createdAt === "number" ? { createdAt: message._createdAt } : {};
 }
 
-/** What a person said, in contrast to tool results and whatever else is sent in the person's place. */
+/** Whether a person has written the message. Tool results, for instance, are user messages too. */
 export function isRealUserMessage(message: SDKMessage): boolean {
   return (
     message.type === "user" &&
@@ -43,7 +43,7 @@ export function isWorkflowResultText(text: string): boolean {
   return text.startsWith(WORKFLOW_RESULT_MARKER);
 }
 
-/** Removes the marks of scheduled tasks as well. */
+/** Also removes the marks of scheduled tasks. */
 export function stripWorkflowResultMarker(text: string): string {
   return trimMessage(withoutMarks(text));
 }
@@ -53,7 +53,10 @@ export function stripWorkflowResultMarker(text: string): string {
 const OPENING_TAG = /<think>/i;
 const THINK_TAGS = /<(\/?)think>/gi;
 
-/** A model that writes its thoughts between tags is shown like one that sends them apart. */
+/**
+ * Some models write their thinking between tags in the text. This converts it to separate blocks, as other models send
+ * it.
+ */
 export function expandThinkTags(blocks: ContentBlock[]): ContentBlock[] {
   return blocks.flatMap((block) =>
     block.type === "text" && typeof block.text === "string" && OPENING_TAG.test(block.text)
@@ -62,7 +65,10 @@ export function expandThinkTags(blocks: ContentBlock[]): ContentBlock[] {
   );
 }
 
-/** An unclosed tag makes the rest thinking, since more may come. A closing tag without an opening one is dropped. */
+/**
+ * Without a closing tag, the rest of the text is thinking, because more may follow. A closing tag without an opening
+ * one is removed.
+ */
 export function splitThinkTags(text: string): (TextBlock | ThinkingBlock)[] {
   const blocks: (TextBlock | ThinkingBlock)[] = [];
   let isThinking = false;
@@ -77,7 +83,7 @@ export function splitThinkTags(text: string): (TextBlock | ThinkingBlock)[] {
     said += text.slice(start, tag.index);
     start = tag.index + tag[0].length;
     const closes = tag[1] === "/";
-    // A second opening tag inside a thought, and a stray closing one, change nothing.
+    // Ignores an opening tag inside of thinking, and a closing tag outside of it.
     if (closes !== isThinking) continue;
     finish();
     isThinking = !closes;

@@ -1,9 +1,8 @@
-// Keys under which messages and rows are recognised from one drawing to the next. What has no id of its own gets one
-// that lasts as long as its object.
+// Keys that identify messages and rows across renderings. If a message has no id, its key belongs to the object.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentTurn } from "./agent-turn.ts";
 
-/** The list writes a message's key onto it, so that the key outlives a change of the message's place. */
+/** The list stores the key on the message, so that it stays the same when the message changes its position. */
 export type KeyedMessage = SDKMessage & { _velmoraStableKey?: string };
 
 let messageCount = 0;
@@ -32,7 +31,7 @@ function describe(message: SDKMessage): string[] {
   return [message.type, session, field("parent_tool_use_id"), canonicalText(said)];
 }
 
-/** The same text for contents that differ only in the order of their fields. */
+/** Returns the same text for values that only differ in the order of their fields. */
 function canonicalText(value: unknown): string {
   if (Array.isArray(value)) return `[${value.map(canonicalText).join(",")}]`;
   if (typeof value === "object" && value !== null) {

@@ -1,4 +1,4 @@
-// Messages for tests, as short as they can be written.
+// Functions that create messages for tests.
 import type {
   ContentBlock,
   SDKAssistantMessage,

@@ -1,5 +1,4 @@
-// What came back from each tool call. A result may arrive in a later turn than its call, so calls look it up here, by
-// id.
+// The results of tool calls, by the ids of the calls. A result may arrive in a later turn than its call.
 import type {
   SDKMessage,
   SDKSystemMessage,
@@ -15,35 +14,38 @@ import { sameMap } from "../../../state/collections.ts";
 import { getContentBlocks } from "./message-text.ts";
 
 export interface ToolResult {
-  /** Absent when there is no text. */
+  /** Undefined if there is no text. */
   text?: string;
-  /** The saved pictures that the text has named. */
+  /** The saved pictures that are named in the text. */
   images?: GeneratedImage[];
   isError: boolean;
   durationMs?: number;
-  /** What a new text has replaced in its file. */
+  /** The file's previous content, if the call has replaced it. */
   textBefore?: string;
 }
 
-/** False for what the person has refused or interrupted. A plan also comes back as an error when it is sent back. */
+/**
+ * Returns false for calls that the person has refused or interrupted. If the person requests changes to a plan, the
+ * call also returns an error, which doesn't count.
+ */
 export function hasFailed({ name }: Pick<ToolUseBlock, "name">, result: ToolResult | undefined): boolean {
   return result?.isError === true && name !== "ExitPlanMode" && !isHalted(result.text ?? "");
 }
 
-/** What a delegated agent has used, as reported apart from its result. */
+/** What a delegated agent has used. This is reported separately from its result. */
 export interface SubagentUsage {
   durationMs: number;
   totalTokens: number;
   toolUses: number;
 }
 
-/** By the id of the tool call. */
+/** The keys are the ids of the tool calls. */
 export interface ToolReports {
   results: Map<string, ToolResult>;
   usages: Map<string, SubagentUsage>;
 }
 
-/** The first report about a call counts. */
+/** If there are several reports about a call, the first one counts. */
 export function collectToolReports(messages: SDKMessage[]): ToolReports {
   const results = new Map<string, ToolResult>();
   const usages = new Map<string, SubagentUsage>();
@@ -58,10 +60,7 @@ export function collectToolReports(messages: SDKMessage[]): ToolReports {
   return { results, usages };
 }
 
-/**
- * What the agent loop says of the calls that were still waiting when the run was stopped. They have neither worked nor
- * failed.
- */
+/** The result of calls that hadn't begun when the run was stopped. They have neither succeeded nor failed. */
 const NEVER_BEGUN = "Operation aborted";
 
 const readResults = oncePerMessage((message: SDKUserMessage) =>
@@ -82,7 +81,7 @@ const readUsage = oncePerMessage(({ usage }: SDKSystemMessage): SubagentUsage | 
   return { durationMs, totalTokens, toolUses };
 });
 
-/** The same message gives the same record, so that readers see that nothing has changed. */
+/** Always returns the same object for the same message, so that components notice that nothing has changed. */
 function oncePerMessage<Message extends SDKMessage, Value>(read: (message: Message) => Value) {
   const known = new WeakMap<Message, { value: Value }>();
   return (message: Message): Value => {
@@ -103,18 +102,18 @@ function textOfResult(content: unknown): string | undefined {
   return contentTexts(content).join("\n");
 }
 
-/** The reports on the stored messages, then those on the live ones. */
+/** The reports about the stored messages, then those about the live ones. */
 const ToolReportsContext = createContext<readonly ToolReports[]>([]);
 export const ToolReportsProvider = ToolReportsContext.Provider;
 
-/** The value for the provider. While a run streams, only the live messages are read again. */
+/** Returns the value for the provider. While a run is streamed, only the live messages are read again. */
 export function useToolReports(stored: SDKMessage[], live: SDKMessage[]): readonly ToolReports[] {
   const ofStored = useSteadyReports(stored);
   const ofLive = useSteadyReports(live);
   return useMemo(() => [ofStored, ofLive], [ofStored, ofLive]);
 }
 
-/** Stays the same object until another call has returned, so that other messages redraw nothing. */
+/** Returns the same object until another call has a result, so that other messages don't cause a new rendering. */
 function useSteadyReports(messages: SDKMessage[]): ToolReports {
   const reports = useMemo(() => collectToolReports(messages), [messages]);
   const last = useRef(reports);
@@ -128,7 +127,7 @@ function sameReports(a: ToolReports, b: ToolReports): boolean {
 
 export type FindToolResult = (toolUseId: string) => ToolResult | undefined;
 
-/** A component that uses this is drawn again whenever another call has returned. */
+/** Components that use this are rendered again whenever another call has a result. */
 export function useToolResults(): FindToolResult {
   const lists = use(ToolReportsContext);
   return (id) => lists.find(({ results }) => results.has(id))?.results.get(id);

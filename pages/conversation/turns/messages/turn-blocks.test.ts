@@ -13,28 +13,28 @@ const question = called("q", "AskUserQuestion");
 const think: ContentBlock = { type: "thinking", thinking: "想" };
 
 it.each<[string, ContentBlock[], string, boolean?]>([
-  ["steps, then the answer", [text(""), tool, text(""), text("")], "[0,1] 2 3"],
-  ["a step that the answer became part of", [text(""), tool, text(""), tool], "[0,1,2,3]"],
+  ["steps followed by the answer", [text(""), tool, text(""), text("")], "[0,1] 2 3"],
+  ["an answer that became a step, because another call follows", [text(""), tool, text(""), tool], "[0,1,2,3]"],
   ["an answer without steps", [text(""), text("")], "0 1"],
-  ["tasks, which stand elsewhere", [called("c", "TaskCreate"), text("好")], "1"],
-  ["an answer that came with a call", [tool, text("好"), tool, text("")], "[0,2,3] 1", true],
-  ["what was said before a call that still runs", [text("看看"), tool], "[0,1]"],
+  ["tasks, which are shown elsewhere", [called("c", "TaskCreate"), text("好")], "1"],
+  ["an answer that was written before the last call", [tool, text("好"), tool, text("")], "[0,2,3] 1", true],
+  ["a text before a call that is still running", [text("看看"), tool], "[0,1]"],
   [
-    "what explains a question",
+    "the explanation of a question",
     [tool, text("a"), think, question, tool, text("b"), tool, text("c")],
     "[0] 1 [2,3,4,5,6] 7",
   ],
-  ["what explains a plan that nobody has answered", [text("a"), called("p", "ExitPlanMode")], "0 [1]", true],
-  ["what explains an approval", [text("a"), called("asked", "Bash"), text("b")], "0 [1] 2"],
+  ["the explanation of a plan that isn't answered yet", [text("a"), called("p", "ExitPlanMode")], "0 [1]", true],
+  ["the explanation of a call that needs approval", [text("a"), called("asked", "Bash"), text("b")], "0 [1] 2"],
   ["nothing", [], ""],
-])("cuts %s", (_what, blocks, expected, isOver) => {
+])("splits a turn with %s", (_what, blocks, expected, isOver) => {
   const segments = segmentTurnBlocks(blocks, isOver, new Set(["asked"])).map((segment) =>
     segment.type === "block" ? segment.item.index : `[${segment.items.map(({ index }) => index)}]`,
   );
   expect(segments.join(" ")).toBe(expected);
 });
 
-it("puts what a delegated agent does below its call, and keeps the failure apart", () => {
+it("puts the steps of a delegated agent below its call, and separates the error", () => {
   const inner = called("inner", "Read");
   const error = { message: "503", errorType: "service_error" };
   const messages = [
@@ -50,7 +50,7 @@ it("puts what a delegated agent does below its call, and keeps the failure apart
   expect(failure).toBe(messages[3]);
 });
 
-it("counts what a turn has used, with the largest window of its models", () => {
+it("counts the tokens of a turn, with the largest context window of its models", () => {
   const usage = { input_tokens: 10, output_tokens: 5, cache_read_input_tokens: 100 };
   const modelUsage = { a: { contextWindow: 200_000 }, b: { contextWindow: 1_000_000 } };
   expect(readTurnUsage([noted("init"), ended({ usage, modelUsage, _durationMs: 1200 }), ended()])).toMatchObject({
@@ -77,11 +77,11 @@ describe("the title of a group of steps", () => {
     ["mcp__browser__tab_click", {}, "正在操作页面控件"],
     ["mcp__computer__open_app", {}, "正在打开应用或网页"],
     ["mcp__mail__send", {}, "正在调用工具处理任务"],
-  ])("says what %s is doing", (name, input, title) => {
+  ])("describes the running call of %s", (name, input, title) => {
     expect(titleOf([called("t", name, input)])).toBe(title);
   });
 
-  it("says what comes after the last result, and how much was done", () => {
+  it("describes the time after the last result, and the number of finished steps", () => {
     const failed = returned("t");
     expect(titleOf([tool], [["t"]])).toBe("操作已返回，正在整理下一步");
     Object.assign((failed.message.content as ContentBlock[])[0]!, { is_error: true });
@@ -89,7 +89,7 @@ describe("the title of a group of steps", () => {
     expect(getProcessGroupTitle([tool], (id) => results.get(id), true)).toBe("操作遇到问题，正在处理");
     expect(titleOf([text("")])).toBe("正在分析任务");
     expect(titleOf([tool, text(""), tool], [], false)).toBe("执行记录 · 2 项操作");
-    // When the run was stopped, the first call was at work, and the second one had not begun.
+    // When the run was stopped, the first call was running, and the second one hadn't begun.
     const aborted = ["a", "b"].map((id) => returned(id, "Operation aborted"));
     Object.assign(aborted[0]!, { tool_duration_ms: 5 });
     expect([...collectToolReports(aborted).results.keys()]).toEqual(["a"]);
@@ -103,7 +103,7 @@ describe("the title of a group of steps", () => {
     [0, "PowerShell", HALTED.refused],
     [0, "Bash", "计划模式下不允许执行写操作，请在计划审批通过后再执行"],
     [0, "ExitPlanMode", "先算上运费"],
-  ])("counts %d failures when %s ends with “%s”", (failures, name, result) => {
+  ])("counts %d failures if %s returns “%s”", (failures, name, result) => {
     const message = returned("t", result);
     Object.assign((message.message.content as ContentBlock[])[0]!, { is_error: !result.startsWith(MCP_FAILURE) });
     const { results } = collectToolReports([message]);

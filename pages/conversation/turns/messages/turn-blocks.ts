@@ -1,5 +1,5 @@
-// What a turn of the agent consists of: its steps and its answer, with the steps of delegated agents below the call
-// that started them, and the failure that ended it.
+// The parts of a turn: its steps, its answer, and the error that has ended it. The steps of delegated agents are
+// grouped by the call that has started them.
 import type {
   ContentBlock,
   SDKAssistantMessage,
@@ -19,11 +19,11 @@ export function isParentCall(block: ContentBlock): block is ToolUseBlock {
 }
 
 export interface TurnBlocks {
-  /** The blocks of the agent itself. */
+  /** The blocks of the agent itself, not of delegated ones. */
   blocks: ContentBlock[];
-  /** What happened inside a call, by its id. */
+  /** The blocks that belong to a call, by its id. */
   children: Map<string, ContentBlock[]>;
-  /** The message that carries the turn's failure. */
+  /** The message with the turn's error. */
   failure?: SDKAssistantMessage;
 }
 
@@ -33,7 +33,7 @@ export function collectTurnBlocks(turn: AssistantTurn): TurnBlocks {
   for (const message of turn.assistantMessages) {
     if (message.error) {
       failure = message;
-      // The content of such a message repeats its error.
+      // The content of this message only repeats the error.
       if (typeof message._errorCode === "string") continue;
     }
     for (const block of expandThinkTags(getContentBlocks(message))) {
@@ -52,7 +52,7 @@ export function collectTurnBlocks(turn: AssistantTurn): TurnBlocks {
 
 export interface IndexedBlock {
   block: ContentBlock;
-  /** The place among the turn's own blocks. */
+  /** The index in the turn's own blocks. */
   index: number;
 }
 
@@ -60,7 +60,7 @@ export type TurnSegment = { type: "process-group"; items: IndexedBlock[] } | { t
 
 const ASKING_TOOLS = ["AskUserQuestion", "ExitPlanMode"];
 
-/** The calls for which the person was asked for approval. */
+/** Returns the calls that the person had to approve. */
 export function collectAskedCalls(messages: SDKMessage[]): ReadonlySet<string> {
   return new Set(
     messages.flatMap((message) =>
@@ -72,9 +72,9 @@ export function collectAskedCalls(messages: SDKMessage[]): ReadonlySet<string> {
 }
 
 /**
- * Steps form groups, and texts after the last step are the answer. Some models write the answer first and then call a
- * tool: if the turn is over and no text has followed, that text is the answer. What is said right before the person is
- * asked for something explains it, and stands between the groups.
+ * Groups the steps of a turn. Texts after the last step are the answer. Some models write the answer first and then
+ * call a tool: if the turn is over and no text has followed, that text is the answer. A text directly before a question
+ * to the person explains it, so it is shown between the groups.
  */
 export function segmentTurnBlocks(
   blocks: ContentBlock[],
@@ -103,7 +103,7 @@ function findExplanations(items: IndexedBlock[], askedCalls: ReadonlySet<string>
   const isAsking = ({ block }: IndexedBlock) =>
     block.type === "tool_use" && (ASKING_TOOLS.includes(block.name) || askedCalls.has(block.id));
   const found = new Set<IndexedBlock>();
-  /** The call before which the text would stand. */
+  /** Whether the next tool call asks the person something. */
   let isBeforeAsking = false;
   for (const item of items.toReversed()) {
     if (item.block.type === "tool_use") isBeforeAsking = isAsking(item);
@@ -112,12 +112,12 @@ function findExplanations(items: IndexedBlock[], askedCalls: ReadonlySet<string>
   return found;
 }
 
-/** The texts of the answer as they are copied. */
+/** Returns the text of the answer, as it is copied. */
 export function joinTexts(blocks: ContentBlock[]): string {
   return blocks.flatMap((block) => (block.type === "text" && block.text ? [block.text] : [])).join("\n\n");
 }
 
-// What the turn took
+// Duration and usage
 
 export interface TurnUsage {
   inputTokens: number;
@@ -130,7 +130,7 @@ export interface TurnUsage {
 
 export function readTurnUsage(messages: SDKMessage[]): { durationMs?: number; usage?: TurnUsage } {
   const results = messages.filter((message) => message.type === "result");
-  // A run that was paused reports again at its end, with its whole time.
+  // A paused run reports its result twice. The second result contains the whole time.
   const result = results.find(({ subtype }) => subtype !== "paused") ?? results.at(-1);
   if (!result) return {};
   const duration = typeof result._durationMs === "number" ? { durationMs: result._durationMs } : {};
@@ -149,7 +149,7 @@ export function readTurnUsage(messages: SDKMessage[]): { durationMs?: number; us
   };
 }
 
-/** Results of older versions name each model that was used, with its window. */
+/** Results of older versions contain the context window of each model that was used. */
 function largestWindow(result: SDKResultMessage): number | undefined {
   const { modelUsage } = result as { modelUsage?: Record<string, { contextWindow?: number }> };
   const { _channelModelId: model, _channelProvider: provider } = result;
@@ -166,12 +166,12 @@ export function hasSucceeded(messages: SDKMessage[]): boolean {
   return endOf(messages) === "success";
 }
 
-/** The answer ended at the model's length limit. */
+/** Whether the answer was cut off because it was too long for the model. */
 export function isCutShort(messages: SDKMessage[]): boolean {
   return endOf(messages) === "max_tokens";
 }
 
-/** The run is over. One that is paused goes on. */
+/** Whether the run is over. A paused run isn't. */
 export function hasEnded(messages: SDKMessage[]): boolean {
   const end = endOf(messages);
   return end !== undefined && end !== "paused";

@@ -6,7 +6,7 @@ import { answered, ended, noted, said } from "./test-messages.ts";
 import { collectLiveTurns, EMPTY_GROUPING_CACHE, groupTurnsIncrementally } from "./turn-cache.ts";
 
 describe("row keys", () => {
-  it("tells equal messages apart, and gives the same one always the same key", () => {
+  it("are different for equal messages, and stay the same for each message", () => {
     const [a, b] = [ended(), ended()];
     expect(stableMessageKey(a)).not.toBe(stableMessageKey(b));
     expect(stableMessageKey(a)).toBe(stableMessageKey(a));
@@ -16,7 +16,7 @@ describe("row keys", () => {
     );
   });
 
-  it("takes a row's key from its first message", () => {
+  it("take a row's key from its first message", () => {
     const first: KeyedMessage = answered("甲");
     first._velmoraStableKey = "kept";
     expect(groupMessagesIntoTurns([first, answered("乙", { uuid: "b" })]).map(getMessageKey)).toEqual(["kept"]);
@@ -25,7 +25,7 @@ describe("row keys", () => {
 });
 
 describe("groupTurnsIncrementally", () => {
-  it("keeps every item that says the same, while a run streams and when it ends", () => {
+  it("keeps every item whose content is the same, during a run and when it ends", () => {
     const history = [said("一"), answered("甲"), said("二")];
     const answer = answered("乙丙");
     const first = groupTurnsIncrementally([...history, answered("乙")], "m", true, EMPTY_GROUPING_CACHE);
@@ -35,7 +35,7 @@ describe("groupTurnsIncrementally", () => {
     expect(ended.groups).toBe(grown.groups);
   });
 
-  it("starts over when something earlier has changed", () => {
+  it("starts again if an earlier message has changed", () => {
     const rest = [answered("甲"), said("二"), answered("乙")];
     const { cache } = groupTurnsIncrementally([said("一"), ...rest], "m", true, EMPTY_GROUPING_CACHE);
     const edited = said("改过的一");
@@ -45,7 +45,7 @@ describe("groupTurnsIncrementally", () => {
   });
 });
 
-it("counts as live what the present run has written since its last whole turn, over a compaction in the middle", () => {
+it("returns the turns of the current run since its last finished turn, even after a compaction within a turn", () => {
   const ofRun = (message: SDKMessage, startedAt = 2) => Object.assign(message, { _velmoraLiveRunStartedAt: startedAt });
   const old = ofRun(answered("旧"), 1);
   const before = ofRun(answered("甲"));

@@ -1,5 +1,5 @@
-// Groups a growing conversation without starting over: while a run streams, only what follows the last instruction is
-// grouped again, and every item that says the same as before stays the same object, so that its row is not drawn again.
+// Groups the messages of a growing conversation. While a run is streamed, only the messages after the last instruction
+// are grouped again. Items whose content is the same stay the same objects, so that their rows aren't rendered again.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { sameList } from "../../../state/collections.ts";
 import { type AgentTurn, groupMessagesIntoTurns } from "./agent-turn.ts";
@@ -72,7 +72,7 @@ export function turnItemsEqual(a: AgentTurn, b: AgentTurn): boolean {
 
 const NO_TURNS: ReadonlySet<AgentTurn> = new Set();
 
-/** The items that the present run is still writing. */
+/** Returns the items that the current run is still writing. */
 export function collectLiveTurns(
   items: AgentTurn[],
   liveMessages: SDKMessage[],
@@ -84,7 +84,8 @@ export function collectLiveTurns(
     runStartedAt === undefined
       ? liveMessages
       : liveMessages.filter((message) => message._velmoraLiveRunStartedAt === runStartedAt);
-  // What stands before it is finished. After a compaction in the middle of a turn, the agent goes on with that turn.
+  // After a compaction that followed a complete turn, all earlier items are finished. After a compaction within a turn,
+  // the agent continues this turn.
   const compaction = ofRun.findLastIndex((message) => message.type === "system" && message.afterCompletedTurn);
   const counted = new Set(ofRun.slice(compaction + 1));
   const isLive = (item: AgentTurn) =>

@@ -1,4 +1,4 @@
-// What a stored user message consists of: the text, the files that were attached, and what was quoted.
+// Splits a stored user message into the text, the attached files and the quotes.
 
 import { unwrapBotMessage } from "@velmora/shared/utils/bot-rules.ts";
 import { trimMessage } from "@velmora/shared/utils/user-message.ts";
@@ -9,11 +9,11 @@ export interface UserMessageParts {
   files: AttachedFile[];
   quotes: QuotedBlockChip[];
   text: string;
-  /** Another agent has handed the task over. */
+  /** Whether another agent has delegated the task. */
   isFromAgent: boolean;
 }
 
-/** How the first message of a helper begins, which the program writes around its task. */
+/** The beginning of the first message to a delegated agent, which the program writes around its task. */
 const HANDOVER = /^你是[^\n]*你由父 Agent 会话 \S+ 委派创建/;
 const MEDIA_BLOCK = /\n?<media_references>[\s\S]*?<\/media_references>\n*/g;
 const FILES_BLOCK = /<attached_files>([\s\S]*?)<\/attached_files>/;
@@ -26,7 +26,7 @@ export function parseUserMessageText(message: string): UserMessageParts {
   return { files, quotes, text: trimMessage(text.replace(FILES_BLOCK, "")), isFromAgent: Boolean(task) };
 }
 
-/** The task, out of the frame in which a helper gets it. The task may have headings of its own. */
+/** Returns the task from the first message to a delegated agent. The task itself may contain headings. */
 export function findHandedTask(message: string): string | undefined {
   const task = /## 子任务\n\n([\s\S]*)/.exec(message)?.[1];
   const end = task?.lastIndexOf("\n\n## 输出要求") ?? -1;

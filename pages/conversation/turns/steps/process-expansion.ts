@@ -1,5 +1,5 @@
-// Which groups of steps the reader has opened. A new run begins with all of them closed, unless the person wants them
-// kept.
+// Remembers which groups of steps are expanded. When a new run begins, all of them are collapsed, unless the person has
+// set that they stay expanded.
 import { atom, useAtom, useAtomValue, useStore } from "jotai";
 import { createContext, use, useEffect } from "react";
 import { setMapKey, setMember } from "../../../state/collections.ts";
@@ -8,7 +8,7 @@ import { runStateAtomFamily } from "../../../state/runs.ts";
 import { sessionFamily, sessionMapAtom } from "../../../state/session-cells.ts";
 
 interface OpenedGroups {
-  /** The run in which they were opened. */
+  /** The start of the run during which they were expanded. */
   startedAt?: number;
   keys: Set<string>;
 }
@@ -34,7 +34,7 @@ export function useProcessExpansion(key: string): [isExpanded: boolean, setExpan
   ];
 }
 
-/** For the list: closes what was opened in earlier runs. */
+/** Collapses the groups that were expanded during earlier runs. Called by the message list. */
 export function useFreshExpansion(sessionId: string): void {
   const store = useStore();
   const keepsExpanded = useAtomValue(processGroupsKeepExpandedAtom);
@@ -46,7 +46,7 @@ export function useFreshExpansion(sessionId: string): void {
   }, [store, sessionId, startedAt, keepsExpanded]);
 }
 
-/** Undefined while nothing runs. */
+/** Undefined if there is no run. */
 const runningSinceAtomFamily = sessionFamily((sessionId) =>
   atom((get) => {
     const state = get(runStateAtomFamily(sessionId));

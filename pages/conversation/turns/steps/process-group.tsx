@@ -1,4 +1,4 @@
-// The steps of a turn behind one line. It says what is going on, and opens to the steps themselves.
+// A group of steps in a turn, as a line that describes what is happening. It expands to the steps.
 import type { ContentBlock } from "@velmora/shared/types/agent-message.ts";
 import { Brain, ChevronRight } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
@@ -18,10 +18,10 @@ const CLOSING_MS = 500;
 
 interface ProcessGroupProps {
   items: IndexedBlock[];
-  /** Remembers whether the reader has opened the group. */
+  /** The key under which it is stored whether the group is expanded. */
   expansionKey: string;
   isStreaming: boolean;
-  /** Nothing of the turn comes after it. */
+  /** Whether the group is the last part of the turn. */
   isLast: boolean;
   renderBlock(item: IndexedBlock): ReactNode;
 }
@@ -31,10 +31,11 @@ export function ProcessGroup({ items, expansionKey, isStreaming, isLast, renderB
   const findResult = useToolResults();
   const { stopScroll } = useMessageList();
   const blocks = items.map(({ block }) => block);
-  // While the turn is live, no failures are counted: the agent may still deal with them.
+  // While the turn is live, failures aren't counted, because the agent may still correct them.
   const failures = isStreaming ? 0 : countFailures(blocks, findResult);
   const toggle = () => {
-    // Stops following the end of the list, so that the group opens downwards and the reader's place stays.
+    // Stops following the end of the list, so that the group expands downwards and the reader's position stays the
+    // same.
     if (!isExpanded && !isStreaming) stopScroll();
     setExpanded(!isExpanded);
   };
@@ -81,7 +82,7 @@ function ToolSigns({ blocks }: { blocks: ContentBlock[] }) {
   );
 }
 
-/** Opens at once and closes with an animation. After that, the content is removed from the page. */
+/** Expands immediately, and collapses with an animation. After that, the content is removed. */
 function Collapsible({ isOpen, children }: { isOpen: boolean; children: ReactNode }) {
   const [isMounted, setMounted] = useState(isOpen);
   useEffect(() => {
@@ -107,12 +108,12 @@ function Collapsible({ isOpen, children }: { isOpen: boolean; children: ReactNod
   );
 }
 
-/** So many steps at the beginning and at the end are drawn when the group opens, and the others afterwards. */
+/** This number of steps at the beginning and at the end is rendered immediately, all others later. */
 const AT_ONCE = 30;
 
 type GroupContentProps = Pick<ProcessGroupProps, "items" | "isStreaming" | "isLast" | "renderBlock">;
 
-/** Texts between two steps are thoughts: each run of them has a card of its own. */
+/** Texts between two steps are thinking. Adjacent ones are shown together in one card. */
 function GroupContent({ items, isStreaming, isLast, renderBlock }: GroupContentProps) {
   const runs: IndexedBlock[][] = [];
   for (const item of items) {

@@ -1,4 +1,4 @@
-// The line above a group of steps: what the agent is doing now, or how much it did.
+// The title of a group of steps: what the agent is doing now, or how much it has done.
 import type { ContentBlock, ToolUseBlock } from "@velmora/shared/types/agent-message.ts";
 import { type FindToolResult, hasFailed } from "../messages/tool-results.ts";
 
@@ -56,7 +56,7 @@ function describedIntent({ description }: Input): string | undefined {
   return typeof description === "string" ? description.slice(0, 80) : undefined;
 }
 
-/** What the group holds, for its tooltip. */
+/** Describes the content of the group, for its tooltip. */
 export function describeProcessGroup(blocks: ContentBlock[]): string {
   const count = (...types: string[]) => blocks.filter((block) => types.includes(block.type)).length;
   const [calls, messages] = [count("tool_use"), count("text", "thinking")];

@@ -1,4 +1,4 @@
-// A task that the agent gave to another one: what it was told, what it did, and its answer.
+// A task that was delegated to another agent, with its instructions, its steps and its answer.
 import type { ToolUseBlock } from "@velmora/shared/types/agent-message.ts";
 import { ChevronRight, MessageSquareText } from "lucide-react";
 import { type ReactNode, useState } from "react";
@@ -13,7 +13,7 @@ const PROMPT_PREVIEW = 60;
 interface SubagentCallProps {
   call: ToolUseBlock;
   isLive: boolean;
-  /** How many tools the other agent has called. */
+  /** The number of tool calls of the other agent. */
   stepCount: number;
   children: ReactNode;
 }

@@ -1,4 +1,4 @@
-// The answer of a delegated agent, and what it has used.
+// The answer of a delegated agent, and the tokens and time that it has used.
 import type { SubagentUsage } from "../messages/tool-results.ts";
 
 export interface SubagentResult {
@@ -6,7 +6,7 @@ export interface SubagentResult {
   usage?: SubagentUsage;
 }
 
-/** The usage may stand in the text itself, between marks that nobody should read. */
+/** The usage may be part of the text, in a tag that isn't shown. */
 export function parseSubagentResult(result: string): SubagentResult {
   const block = /<usage>([\s\S]*?)<\/usage>/.exec(result);
   const count = (name: string) => Number(new RegExp(`${name}:\\s*(\\d+)`).exec(block?.[1] ?? "")?.[1] ?? 0);
@@ -23,7 +23,7 @@ export function parseSubagentResult(result: string): SubagentResult {
   return { text, ...(usage.totalTokens + usage.toolUses + usage.durationMs > 0 && { usage }) };
 }
 
-/** "850ms", "12.3s", "1m 5s". */
+/** For example "850ms", "12.3s" or "1m 5s". */
 export function formatElapsedShort(milliseconds: number): string {
   if (milliseconds < 1000) return `${milliseconds}ms`;
   if (milliseconds < 60_000) return `${(milliseconds / 1000).toFixed(1)}s`;

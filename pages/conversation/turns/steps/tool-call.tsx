@@ -1,4 +1,4 @@
-// One call of a tool as a line, which opens to what came back.
+// A tool call as a line that expands to its result.
 
 import type { ToolUseBlock } from "@velmora/shared/types/agent-message.ts";
 import { IMAGE_GENERATION_TOOL } from "@velmora/shared/utils/generated-images.ts";
@@ -25,12 +25,12 @@ import { hasFailed, type ToolResult, useToolResults } from "../messages/tool-res
 const FILE_TOOLS = ["Read", "Edit", "Write"];
 const DELAYED_ROWS = 10;
 const DELAY_MS = 30;
-/** Shorter durations are not shown: they would read as 0. */
+/** Shorter durations aren't shown, because they would be rounded to 0. */
 const SHOWN_DURATION_MS = 50;
 
 interface ToolCallProps {
   call: ToolUseBlock;
-  /** The place in the turn: the first rows of a live turn come in one after the other. */
+  /** The index in the turn. In a live turn, the first rows appear one after another. */
   index: number;
   isLive: boolean;
   isDimmed?: boolean;
@@ -43,7 +43,7 @@ export function ToolCall({ call, index, isLive, isDimmed, children }: ToolCallPr
   const result = useToolResults()(call.id);
   const [basePath] = useBasePaths();
   const isRunning = !result && isLive;
-  // Generated pictures stand below the turn.
+  // Generated pictures are shown below the turn.
   const images = (call.name !== IMAGE_GENERATION_TOOL && result?.images) || [];
   const hasFile = result && FILE_TOOLS.includes(shownToolName(call.name));
   return (
@@ -101,7 +101,7 @@ function delayOf(index: number, isLive: boolean) {
   return isLive && index < DELAYED_ROWS ? { animationDelay: `${index * DELAY_MS}ms` } : undefined;
 }
 
-/** Whether the call runs, and what kind it is. */
+/** Shows whether the call is running or has failed, and the tool's icon. */
 export function ToolStatus(props: { name: string; isRunning: boolean; hasFailed: boolean }) {
   const Icon = getToolIcon(props.name);
   return (

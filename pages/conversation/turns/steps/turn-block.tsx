@@ -1,4 +1,4 @@
-// One block of a turn: a text, a thought, or a tool call with all that happened inside it.
+// A block of a turn: a text, thinking, or a tool call with everything that belongs to it.
 import type { ContentBlock } from "@velmora/shared/types/agent-message.ts";
 import { withoutImageMarkers } from "@velmora/shared/utils/generated-images.ts";
 import { memo } from "react";
@@ -9,17 +9,17 @@ import { ToolCall } from "./tool-call.tsx";
 
 export interface TurnBlockProps {
   block: ContentBlock;
-  /** The place in the turn: the first rows of a live turn come in one after the other. */
+  /** The index in the turn. In a live turn, the first rows appear one after another. */
   index: number;
-  /** The turn belongs to the present run. */
+  /** Whether the turn belongs to the current run. */
   isLive: boolean;
-  /** The turn has an answer, and this is not part of it. */
+  /** Whether the turn has an answer, and this block isn't part of it. */
   isDimmed?: boolean;
-  /** What happened inside this call. */
+  /** The blocks that belong to this call. */
   childBlocks?: ContentBlock[];
 }
 
-/** Compares by content: the blocks of a live turn are often new objects that say the same. */
+/** Compares the blocks by content, because those of a live turn are often new objects with the same content. */
 export const TurnBlock = memo(DrawnBlock, (a, b) => {
   const { block: oldBlock, ...oldProps } = a;
   const { block: newBlock, ...newProps } = b;
@@ -43,7 +43,7 @@ function DrawnBlock({ block, index, isLive, isDimmed, childBlocks = [] }: TurnBl
       return block.thinking ? <Thinking text={block.thinking} isLive={isLive} /> : null;
     case "tool_use": {
       const steps = childBlocks.map((child, position) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: blocks only follow one another
+        // biome-ignore lint/suspicious/noArrayIndexKey: blocks keep their order
         <TurnBlock key={position} block={child} index={position} isLive={isLive} isDimmed />
       ));
       if (block.name !== "Agent" && block.name !== "Task") {
