@@ -23,9 +23,9 @@ export interface NewSession {
   /** The current workspace if undefined. An empty text means no workspace. */
   workspaceId?: string;
   specialistId?: string;
-  /** The session is not listed until it is used. */
+  /** The session isn't listed until it is used. */
   draft?: boolean;
-  /** Waits in the composer, alone: what was left unsent elsewhere isn't taken along. */
+  /** Put into the composer. If set, the unsent content of hidden sessions isn't moved into this one. */
   text?: string;
 }
 
@@ -58,7 +58,7 @@ export const createSessionAtom = atom(null, async (get, set, options: NewSession
   }
 });
 
-/** An unused session that was created earlier, and is just as a new one would be. */
+/** Returns an unused session with the same settings that a new one would have. */
 function findUnusedSession(get: Getter, wishes: Pick<AgentSessionMeta, "channelId" | "workspaceId" | "modelId">) {
   const isEmpty = (session: AgentSessionMeta) => {
     const { text, attachments, quote } = readComposer({ get }, session.id);

@@ -28,7 +28,7 @@ describe("run identity", () => {
       { running: false },
     ],
     [
-      "the start of a send that this page began",
+      "a run that this page has started itself",
       { running: true, startedAt: 5 },
       { startedAt: 5, runGeneration: 3 },
       { running: true, runGeneration: 3 },

@@ -41,7 +41,7 @@ export interface RunState {
   /** `inputTokens` is what a compaction expects to have left. */
   contextUsageIsEstimated?: boolean;
   isCompacting?: boolean;
-  /** The run only compacts the context, or did so last, and the outcome is still shown. */
+  /** The run only compacts the context, or does so after its last turn. Stays true while the outcome is shown. */
   compactInFlight?: boolean;
   contextCompaction?: ContextCompactionStatus;
   retrying?: RetryStatus;
@@ -254,7 +254,7 @@ function reduceRetry(state: RunState, event: SessionStreamEvent, now: () => numb
   }
 }
 
-/** When the present series of attempts began. The first attempt after a series that has ended begins a new one. */
+/** When the current series of attempts began. The first attempt after a series that has ended begins a new one. */
 function recoveryStart(previous: RetryStatus | undefined, attempt: number | undefined, begins: number): number {
   const isUnderWay = previous?.phase === "scheduled" || previous?.phase === "running";
   if (!previous || (attempt === 1 && !isUnderWay)) return begins;

@@ -40,7 +40,7 @@ describe("a quote's token", () => {
     ["an empty selection", { selectionEnd: 3 }],
     ["a blank text", { text: " " }],
     ["another source", { sourceType: "file" }],
-  ])("isn't made of a quote with %s", (_what, change) => {
+  ])("isn't created for a quote with %s", (_what, change) => {
     expect(encodeAgentHistoryQuoteToken({ ...history, ...change })).toBeNull();
   });
 

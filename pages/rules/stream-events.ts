@@ -188,8 +188,8 @@ function eventOfResult(message: MessageOf<"result">): SessionStreamEvent {
   };
 }
 
-/** Results of other agent runtimes contain the context window of each model that was used. */
-function largestWindow(message: MessageOf<"result">): number | undefined {
+/** Results of older versions contain the context window of each model that was used. */
+export function largestWindow(message: MessageOf<"result">): number | undefined {
   const { modelUsage } = message as { modelUsage?: Record<string, { contextWindow?: number }> };
   const model = message._channelModelId;
   if (!modelUsage) return windowOf(model, message._channelProvider);

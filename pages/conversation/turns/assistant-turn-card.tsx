@@ -94,7 +94,7 @@ export const AssistantTurnCard = memo((props: AssistantTurnCardProps) => {
                 key={`process-${segment.items[0]!.index}`}
                 items={segment.items}
                 expansionKey={`${getMessageKey(turn)}:process-${segment.items[0]!.index}`}
-                // If there are further steps after an explanation, these steps are finished.
+                // The steps of a group are finished once another group follows.
                 isStreaming={isLive && !segments.slice(position + 1).some(({ type }) => type === "process-group")}
                 isLast={position === segments.length - 1}
                 renderBlock={renderBlock}

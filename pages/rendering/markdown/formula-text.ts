@@ -8,7 +8,7 @@ interface Surroundings {
   after: string;
 }
 
-/** Whether text that follows directly belongs to the formula: "The $n$th" contains a formula, "$a$b" doesn't. */
+/** Text that rules out a formula directly before it, except for ordinals: "the $n$th" has a formula, "$a$b" hasn't. */
 const GOES_ON = /^(?!(?:th|st|nd|rd)(?![A-Za-z0-9]))[A-Za-z0-9_{$]/;
 
 /** Whether the text between two single dollar signs is a formula. */
@@ -25,7 +25,7 @@ export function isLargeFormula(between: string): boolean {
 }
 
 const FUNCTIONS = /^(?:a?(?:sin|cos|tan)h?|cot|sec|csc|log|ln|lg|exp|lim|max|min|sup|inf|mod|gcd|lcm|det|dim|arg|deg)$/;
-/** LaTeX that doesn't occur in scripts, except for folders after a variable, such as "$HOME\bin". */
+/** LaTeX that doesn't occur in scripts. Backslashes after letters don't count, because of paths such as "$HOME\bin". */
 const LATEX = /(?<![A-Za-z]{2})\\(?:[A-Za-z]{2,}|[{}|,;!%])|\^[\w{*+-]|[_^]\{|(?<![A-Za-z])[A-Za-z]_\w/;
 
 function isMathematics(text: string): boolean {

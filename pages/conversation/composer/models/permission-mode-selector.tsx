@@ -12,7 +12,7 @@ export function PermissionModeSelector({ sessionId }: { sessionId: string }) {
   const store = useStore();
   const { isPlanning, permissionMode } = useAtomValue(sessionAtomFamily(sessionId));
   const { label } = VELMORA_PERMISSION_MODE_CONFIG[isPlanning ? "plan" : "bypassPermissions"];
-  // The agent may also enter plan mode by itself, without any restriction on its tools.
+  // The agent may also enter plan mode by itself. The permission mode, which is described here, stays the same then.
   const { description } = VELMORA_PERMISSION_MODE_CONFIG[permissionMode];
   const onClick = () => {
     void cyclePermissionMode(store, sessionId);

@@ -7,7 +7,7 @@ import type {
   SDKResultMessage,
   ToolUseBlock,
 } from "@velmora/shared/types/agent-message.ts";
-import { inferAgentSdkContextWindow, inferContextWindow } from "@velmora/shared/utils/models/context-window.ts";
+import { largestWindow } from "../../../rules/stream-events.ts";
 import { isTaskCall } from "../../results/task-list.ts";
 import type { AssistantTurn } from "./agent-turn.ts";
 import { expandThinkTags, getContentBlocks } from "./message-text.ts";
@@ -147,19 +147,6 @@ export function readTurnUsage(messages: SDKMessage[]): { durationMs?: number; us
       contextWindow: largestWindow(result),
     },
   };
-}
-
-/** Results of older versions contain the context window of each model that was used. */
-function largestWindow(result: SDKResultMessage): number | undefined {
-  const { modelUsage } = result as { modelUsage?: Record<string, { contextWindow?: number }> };
-  const { _channelModelId: model, _channelProvider: provider } = result;
-  const windowOf = (id: string | undefined) =>
-    provider ? inferAgentSdkContextWindow(id, provider) : inferContextWindow(id);
-  if (!modelUsage) return windowOf(model);
-  const windows = Object.entries(modelUsage).map(([id, entry]) =>
-    Math.max(entry.contextWindow ?? 0, windowOf(model ?? id) ?? 0),
-  );
-  return Math.max(0, ...windows) || undefined;
 }
 
 export function hasSucceeded(messages: SDKMessage[]): boolean {
