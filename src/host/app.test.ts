@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { createApp } from "./app.ts";
 import type { HostOptions } from "./host.ts";
+import { claimInstance } from "./instance.ts";
 
 test("quitting can be held back; then pages close before the browser ends, and a second wish changes nothing", async () => {
   const steps: string[] = [];
@@ -13,7 +14,9 @@ test("quitting can be held back; then pages close before the browser ends, and a
     .spyOn(process, "exit")
     .mockImplementation(((code: number) => void steps.push(`exit ${code}`)) as never);
   const step = (name: string) => async () => void steps.push(name);
-  const app = createApp({} as HostOptions, { closePages: step("pages"), end: step("browser") });
+  const folder = mkdtempSync(join(tmpdir(), "app-"));
+  const instance = (await claimInstance(folder, { argv: [], cwd: "/" }))!;
+  const app = createApp({ instance } as HostOptions, { closePages: step("pages"), end: step("browser") });
   let holding = true;
   app.onQuitRequest((event) => {
     steps.push("asked");
@@ -23,8 +26,6 @@ test("quitting can be held back; then pages close before the browser ends, and a
     throw new Error("a listener's own trouble");
   });
 
-  const folder = mkdtempSync(join(tmpdir(), "app-"));
-  await app.lock(folder);
   app.quit();
   expect(steps).toEqual(["asked"]);
   // A second start must not count on a program that is about to end.

@@ -2,7 +2,7 @@
 import type { BrowserAccess } from "./browser/access.ts";
 import { askListeners, Emitter } from "./emitter.ts";
 import type { App, Holdable, HostOptions } from "./host.ts";
-import { claimInstance, type Instance, type SecondStart } from "./instance.ts";
+import type { SecondStart } from "./instance.ts";
 import { updateStartState } from "./start-state.ts";
 
 /** At a logout the browser may be gone, and never say that its windows have closed. */
@@ -12,11 +12,10 @@ type AppEvents = { secondStart: (start: SecondStart) => void; quitRequest: (even
 
 export function createApp(options: HostOptions, browser: Pick<BrowserAccess, "closePages" | "end">): App {
   const events = new Emitter<AppEvents>();
+  const { instance } = options;
   const argv = process.argv.slice(2);
-  const earlyStarts: SecondStart[] = [];
   let listening = false;
   let quitting = false;
-  let instance: Instance | null = null;
 
   async function end(): Promise<void> {
     for (const step of [browser.closePages, browser.end]) {
@@ -36,18 +35,10 @@ export function createApp(options: HostOptions, browser: Pick<BrowserAccess, "cl
     resourcesFolder: options.resourcesFolder,
     argv,
     platform: process.platform,
-    async lock(dataFolder) {
-      const start = { argv, cwd: process.cwd() };
-      instance = await claimInstance(dataFolder, start, (second) => {
-        if (listening) events.emit("secondStart", second);
-        else earlyStarts.push(second);
-      });
-      return instance !== null;
-    },
     onSecondStart(listener) {
       const off = events.on("secondStart", listener);
+      if (!listening) instance?.onSecondStart((start) => events.emit("secondStart", start));
       listening = true;
-      for (const start of earlyStarts.splice(0)) events.emit("secondStart", start);
       return off;
     },
     onQuitRequest: (listener) => events.on("quitRequest", listener),

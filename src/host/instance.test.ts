@@ -13,26 +13,27 @@ beforeEach(() => {
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 test("of several starts at once one gets the folder, and hears the others' arguments", async () => {
-  const heard: SecondStart[] = [];
   const claims = await Promise.all(
-    ["a", "b", "c", "d"].map((name) =>
-      claimInstance(folder, { argv: [name], cwd: `/${name}` }, (start) => heard.push(start)),
-    ),
+    ["a", "b", "c", "d"].map((name) => claimInstance(folder, { argv: [name], cwd: `/${name}` })),
   );
 
   expect(claims.filter(Boolean)).toHaveLength(1);
+  // The others came before it listened.
+  const heard: SecondStart[] = [];
+  claims.find(Boolean)!.onSecondStart((start) => heard.push(start));
   await expect.poll(() => heard).toHaveLength(3);
   expect(heard).toContainEqual({ argv: ["d"], cwd: "/d" });
 
   claims.find(Boolean)!.release();
-  const next = await claimInstance(folder, { argv: [], cwd: "/" }, () => {});
+  const next = await claimInstance(folder, { argv: [], cwd: "/" });
   expect(next).not.toBeNull();
   next!.release();
 });
 
 test("a second start is answered without closing its half of the connection, which Windows can't", async () => {
   const heard: SecondStart[] = [];
-  const instance = await claimInstance(folder, { argv: [], cwd: "/" }, (start) => heard.push(start));
+  const instance = await claimInstance(folder, { argv: [], cwd: "/" });
+  instance!.onSecondStart((start) => heard.push(start));
   const socket = connect(join(folder, "instance.sock"));
   socket.write(`${JSON.stringify({ argv: ["a\nb"], cwd: "/" })}\n`);
   expect(await text(socket)).toBe("taken");
@@ -42,7 +43,7 @@ test("a second start is answered without closing its half of the connection, whi
 
 test("a garbled lock file is made anew", async () => {
   writeFileSync(join(folder, "instance.lock"), "garbled".repeat(200));
-  const instance = await claimInstance(folder, { argv: [], cwd: "/" }, () => {});
+  const instance = await claimInstance(folder, { argv: [], cwd: "/" });
   expect(instance).not.toBeNull();
   instance!.release();
 });

@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { WebSocket } from "ws";
+import { type FirstBrowser, startFirstBrowser } from "./first-browser.ts";
 import type { HostWindow, Page } from "./host.ts";
 import { createWindowParts, type WindowParts } from "./window-host.ts";
 
@@ -13,15 +14,16 @@ const fixtures = join(import.meta.dirname, "fixtures");
 const PATIENTLY = { timeout: 10_000 };
 const folder = mkdtempSync(join(tmpdir(), "velmora-host-"));
 
-function startHost(): Promise<WindowParts> {
+const places = { folder, logFolder: folder, test: true };
+
+function startHost(first?: FirstBrowser | null): Promise<WindowParts> {
   return createWindowParts({
-    folder,
-    logFolder: folder,
+    ...places,
+    first,
     resourcesFolder: fixtures,
     pagesFolder: join(fixtures, "pages"),
     version: "0",
     packaged: false,
-    test: true,
   });
 }
 
@@ -45,7 +47,7 @@ let parts: WindowParts;
 let window: HostWindow;
 
 beforeAll(async () => {
-  parts = await startHost();
+  parts = await startHost(await startFirstBrowser(places));
   window = await openWindow(parts);
 });
 
@@ -310,5 +312,15 @@ describe("a window", () => {
     window = await openWindow(parts);
     expect(parts.port).not.toBe(before);
     expect(await window.page.run("localStorage.text")).toBe("草稿");
+  });
+
+  it("opens although the browser that was started for it has ended", async () => {
+    await parts.browser.closePages();
+    await parts.browser.end();
+    const first = await startFirstBrowser(places);
+    await first!.process.end();
+    parts = await startHost(first);
+    window = await openWindow(parts);
+    expect(await window.page.run("typeof pageBridge")).toBe("object");
   });
 });

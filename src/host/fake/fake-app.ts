@@ -3,8 +3,6 @@ import type { App, Holdable } from "../host.ts";
 import type { FakeHostOptions, Recorder } from "./fake-host.ts";
 
 export interface FakeApp extends App {
-  /** What `lock` answers: whether this is the only instance. */
-  only: boolean;
   /** True once a request to quit was not held back. */
   readonly ended: boolean;
   /** Plays a second start of the program. */
@@ -24,13 +22,8 @@ export function createFakeApp(record: Recorder, options: FakeHostOptions): FakeA
     resourcesFolder: options.resourcesFolder ?? "resources",
     argv: options.argv ?? [],
     platform: options.platform ?? process.platform,
-    only: true,
     get ended() {
       return ended;
-    },
-    async lock(dataFolder) {
-      record("app.lock", dataFolder);
-      return app.only;
     },
     startAgain: (start) => events.emit("secondStart", start),
     onSecondStart: (listener) => events.on("secondStart", listener),
