@@ -25,11 +25,14 @@ test("a skill of the library goes by the market's name until it is edited", () =
     { slug: "s-b", name: "改过", edited: true, enabled: false },
     { slug: "s-a", name: "raw", enabled: true },
     { slug: "own", name: "自己的", enabled: true },
+    // Only its text was edited.
+    { slug: "docx", name: "docx", origin: "default", edited: true, enabled: true },
   ] as LibrarySkillView[];
   expect(shown(mapSkillCatalogItems(skills, {}, library, "mine"))).toEqual([
     "b | 改过 | 已安装 · 已停用",
     "a | 市场 a | 已安装 · 已启用",
     "library:own | 自己的 | 已安装 · 已启用",
+    "library:docx | Word 文档 | 已安装 · 已启用",
   ]);
   expect(shown(mapSkillCatalogItems(skills, { a: true, b: false }, library, "discover"))).toEqual([
     "c | 市场 c | 未安装",
