@@ -96,6 +96,7 @@ async function startDriven(
     browser,
     channel,
     origin: APP_ORIGIN,
+    pagesFolder,
     visible,
     ...((system.kind === "windows" || system.kind === "x11") && { concealer }),
     staysMinimized: visible && process.platform === "linux" && !system.kind,

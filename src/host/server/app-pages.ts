@@ -1,10 +1,10 @@
 // Serves the program's own pages, and handles their requests that don't use a socket.
 import type { IncomingMessage, ServerResponse } from "node:http";
-import { join, normalize, sep } from "node:path";
 import { buffer } from "node:stream/consumers";
 import { HOST_PATH, SECRET_HEADER } from "../bridge/messages.ts";
 import type { PageLink } from "../bridge/page-link.ts";
 import { START_PATH } from "../browser/start-page.ts";
+import { isPresentBuild, pageFile } from "./page-address.ts";
 import { sendFile, sendStatus } from "./send-file.ts";
 import { hasCookie, type SessionCookie } from "./session-cookie.ts";
 
@@ -35,7 +35,7 @@ export function createAppPages({ pagesFolder, cookie, findLink, intercept }: App
       // long as the core.
       sendStatus(response, 204);
     } else {
-      await servePage(request, response, url.pathname);
+      await servePage(request, response, url);
     }
   };
 
@@ -50,16 +50,11 @@ export function createAppPages({ pagesFolder, cookie, findLink, intercept }: App
     sendStatus(response, 204);
   }
 
-  async function servePage(request: IncomingMessage, response: ServerResponse, path: string): Promise<void> {
-    const file = pageFile(pagesFolder, path);
-    if (!file) sendStatus(response, 404);
-    // The names of these files contain a hash of their content.
-    else await sendFile(request, response, file, { immutable: path.startsWith("/assets/") });
+  async function servePage(request: IncomingMessage, response: ServerResponse, url: URL): Promise<void> {
+    const file = pageFile(pagesFolder, url.pathname);
+    if (!file) return sendStatus(response, 404);
+    // The names of the assets contain a hash of their content.
+    const immutable = url.pathname.startsWith("/assets/") || isPresentBuild(url, file);
+    await sendFile(request, response, file, { immutable });
   }
-}
-
-/** Null if the path leads out of the folder. */
-export function pageFile(folder: string, path: string): string | null {
-  const file = normalize(join(folder, decodeURIComponent(path)));
-  return file.startsWith(normalize(folder) + sep) ? file : null;
 }

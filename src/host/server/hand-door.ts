@@ -4,7 +4,7 @@
 import { readFile } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { HOST_PATH } from "../bridge/messages.ts";
-import { pageFile } from "./app-pages.ts";
+import { pageFile } from "./page-address.ts";
 import { sendStatus } from "./send-file.ts";
 import { hasCookie, isSecret, newSecret, type SessionCookie } from "./session-cookie.ts";
 

@@ -18,7 +18,8 @@ export async function sendFile(
   const { default: send } = await import("send");
   response.setHeader("X-Content-Type-Options", "nosniff");
   if (options.contentType) response.setHeader("Content-Type", options.contentType);
-  const cache = options.immutable ? { maxAge: "1y", immutable: true } : { cacheControl: false };
+  // Without a word about it, the browser would use an old file for days, without asking.
+  const cache = options.immutable ? { maxAge: "1y", immutable: true } : { maxAge: 0 };
   send(request, `/${encodeURIComponent(basename(file))}`, {
     root: dirname(file),
     dotfiles: "allow",

@@ -6,6 +6,7 @@ import { BrowserGoneError, type Params } from "../browser/pipe.ts";
 import type { PageSession } from "../browser/window-browser.ts";
 import { Emitter } from "../emitter.ts";
 import type { Off, Page } from "../host.ts";
+import { withBuild, withoutBuild } from "../server/page-address.ts";
 import { answerSyncCalls } from "./sync-calls.ts";
 
 type PageEvents = {
@@ -19,6 +20,8 @@ type PageEvents = {
 export interface DrivenPageOptions {
   id: number;
   origin: string;
+  /** The folder of the pages at this origin. */
+  pagesFolder: string;
   link: PageLink;
   /** Runs before the scripts of each document. Null for a page that sends no requests. */
   script: Promise<string> | null;
@@ -87,7 +90,8 @@ export class DrivenPage implements Page {
 
   load(url: string): Promise<void> {
     this.#url = url;
-    return this.#go("Page.navigate", { url: url.startsWith("/") ? this.#options.origin + url : url });
+    const { origin, pagesFolder } = this.#options;
+    return this.#go("Page.navigate", { url: url.startsWith("/") ? origin + withBuild(pagesFolder, url) : url });
   }
 
   reload(): void {
@@ -175,6 +179,7 @@ export class DrivenPage implements Page {
     this.#options.link.expectPage();
     try {
       if (!this.#session) await this.#options.openWindow();
+      await this.#live().prepared;
       const loaded = this.#nextLoad();
       const { errorText } = await this.#live().send(command, params);
       if (errorText && errorText !== ABORTED) throw new Error(errorText as string);
@@ -238,7 +243,7 @@ export class DrivenPage implements Page {
   /** Returns the path for addresses at the application's origin, as they were requested. */
   #shorten(url: string): string {
     const { origin } = this.#options;
-    return url.startsWith(`${origin}/`) ? url.slice(origin.length) : url;
+    return url.startsWith(`${origin}/`) ? withoutBuild(url.slice(origin.length)) : url;
   }
 }
 

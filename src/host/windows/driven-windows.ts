@@ -18,6 +18,7 @@ export interface DrivenWindowsOptions extends Pick<DrivenWindowOptions, "conceal
   browser: WindowBrowser;
   channel: ChannelRegistry;
   origin: string;
+  pagesFolder: string;
   /** False if there is no screen. */
   visible: boolean;
 }
@@ -26,6 +27,7 @@ export function createDrivenWindows({
   browser,
   channel,
   origin,
+  pagesFolder,
   visible,
   ...system
 }: DrivenWindowsOptions): WindowHost {
@@ -50,7 +52,7 @@ export function createDrivenWindows({
       window: options,
       browser,
       link,
-      page: { id, origin, script, answerSave },
+      page: { id, origin, pagesFolder, script, answerSave },
       visible,
       ...system,
     });
