@@ -48,6 +48,7 @@ export function windowBrowserOptions(
   return {
     program,
     profileFolder: join(folder, "browser"),
+    ...(process.platform === "linux" && { commandFile: join(folder, "browser-command.json") }),
     logFile: join(logFolder, "browser.log"),
     headless: !(test ? process.env.VELMORA_TEST_SCREEN === "1" : hasScreen()),
     flags: [

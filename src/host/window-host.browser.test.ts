@@ -1,11 +1,12 @@
 // The host in a real browser: what the core and its pages rely on.
-import { mkdtempSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, mkdtempSync, readlinkSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs";
 import { get } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { WebSocket } from "ws";
+import { findBrowser } from "./browser/find.ts";
 import { type FirstBrowser, startFirstBrowser } from "./first-browser.ts";
 import type { HostWindow, Page } from "./host.ts";
 import { createWindowParts, type WindowParts } from "./window-host.ts";
@@ -13,6 +14,8 @@ import { createWindowParts, type WindowParts } from "./window-host.ts";
 const fixtures = join(import.meta.dirname, "fixtures");
 const PATIENTLY = { timeout: 10_000 };
 const folder = mkdtempSync(join(tmpdir(), "velmora-host-"));
+const pagesFolder = join(folder, "pages");
+cpSync(join(fixtures, "pages"), pagesFolder, { recursive: true });
 
 const places = { folder, logFolder: folder, test: true };
 
@@ -21,7 +24,7 @@ function startHost(first?: FirstBrowser | null): Promise<WindowParts> {
     ...places,
     first,
     resourcesFolder: fixtures,
-    pagesFolder: join(fixtures, "pages"),
+    pagesFolder,
     version: "0",
     packaged: false,
   });
@@ -284,6 +287,20 @@ describe("a window", () => {
     await expect.poll(() => window.page.run(place), PATIENTLY).toEqual([40, 30, 700, 600, false]);
   });
 
+  it("shows a page as it is after an update, under its old address", async () => {
+    const file = join(pagesFolder, "updated.html");
+    const monthAgo = Date.now() / 1000 - 30 * 24 * 60 * 60;
+    const seen: unknown[] = [];
+    for (const text of ["old", "new"]) {
+      writeFileSync(file, `<!doctype html><p>${text}</p>`);
+      utimesSync(file, monthAgo, monthAgo);
+      await window.page.load("/updated.html?page=1");
+      seen.push(await window.page.run("document.body.innerText"), window.page.url());
+      await window.page.load("/empty.html");
+    }
+    expect(seen).toEqual(["old", "/updated.html?page=1", "new", "/updated.html?page=1"]);
+  });
+
   it("comes back after its page or the whole browser has died", async () => {
     const crashed = once(window.page, "gone");
     parts.browser.page(window)!.command!("Page.crash").catch(() => {});
@@ -314,12 +331,14 @@ describe("a window", () => {
     expect(await window.page.run("localStorage.text")).toBe("草稿");
   });
 
-  it("opens although the browser that was started for it has ended", async () => {
+  it("opens although the command that was kept for its browser no longer works", async () => {
     await parts.browser.closePages();
     await parts.browser.end();
-    const first = await startFirstBrowser(places);
-    await first!.process.end();
-    parts = await startHost(first);
+    const [script, file] = [findBrowser()!, "/bin/false"];
+    const stamp = [script, file].map((path) => statSync(path).mtimeMs).join(" ");
+    const kept = { script, file, flags: [], env: {}, stamp, learnt: Date.now() };
+    writeFileSync(join(folder, "browser-command.json"), JSON.stringify(kept));
+    parts = await startHost(await startFirstBrowser(places));
     window = await openWindow(parts);
     expect(await window.page.run("typeof pageBridge")).toBe("object");
   });
