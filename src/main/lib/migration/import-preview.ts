@@ -5,7 +5,7 @@ import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { listSkillDirNames } from "../skills/skill-folders.ts";
 import { toPortableName } from "../storage/folder-name.ts";
-import { listEntries } from "../storage/folder-trees.ts";
+import { countFiles } from "../storage/folder-trees.ts";
 import { listAgentWorkspaces } from "../workspaces/workspace-index.ts";
 import { getWorkspaceMcpConfig } from "../workspaces/workspace-mcp.ts";
 import { workspacePath } from "../workspaces/workspace-paths.ts";
@@ -103,14 +103,6 @@ async function previewWorkspace(
     conflictingLibrarySkills,
     conflictingMcpServers: mcpServerNames.filter((name) => Object.hasOwn(localServers, name)),
   };
-}
-
-async function countFiles(folder: string): Promise<number> {
-  let count = 0;
-  for (const entry of await listEntries(folder)) {
-    count += entry.isDirectory() ? await countFiles(join(folder, entry.name)) : 1;
-  }
-  return count;
 }
 
 async function listIgnoredItems(archive: UnpackedArchive): Promise<string[]> {

@@ -1,6 +1,5 @@
 // Finds and reads the central directory of a ZIP or ZIP64 archive.
-import type { FileHandle } from "node:fs/promises";
-import { setImmediate } from "node:timers/promises";
+import { readSync } from "node:fs";
 import {
   CD_READ_CHUNK_SIZE,
   CEN_SIGNATURE,
@@ -31,35 +30,26 @@ const END_SIZE = 22;
 const LOCATOR_SIZE = 20;
 const ZIP64_END_SIZE = 56;
 const CENTRAL_HEADER_SIZE = 46;
-/** After this many entries, other work can run in between. */
-export const ENTRIES_PER_TURN = 1000;
 
 const SEVERAL_DISKS = "暂不支持分卷或多磁盘迁移文件";
 const DIRECTORY_CUT = "迁移文件中央目录已截断或损坏";
 
-export async function readCentralDirectoryEntries(
-  file: FileHandle,
+export function readCentralDirectoryEntries(
+  fd: number,
   fileSize: number,
-): Promise<{ entries: ZipEntry[]; directoryOffset: number }> {
-  const { total, size, offset } = await locateCentralDirectory(file, fileSize);
-  const reader = new BufferedFdReader(file, offset, offset + size);
+): { entries: ZipEntry[]; directoryOffset: number } {
+  const { total, size, offset } = locateCentralDirectory(fd, fileSize);
+  const reader = new BufferedFdReader(fd, offset, offset + size);
   const entries: ZipEntry[] = [];
-  while (entries.length < total) {
-    if (entries.push(await readEntry(reader)) % ENTRIES_PER_TURN === 0) await setImmediate();
-  }
+  while (entries.length < total) entries.push(readEntry(reader));
   if (reader.remaining > 0) throw new Error("无效的迁移文件：中央目录大小与条目不匹配");
   return { entries, directoryOffset: offset };
 }
 
-export async function readExactly(
-  file: FileHandle,
-  position: number,
-  length: number,
-  whenCut = "迁移文件已截断或损坏",
-): Promise<Buffer> {
+export function readExactly(fd: number, position: number, length: number, whenCut = "迁移文件已截断或损坏"): Buffer {
   const bytes = Buffer.allocUnsafe(length);
   for (let filled = 0; filled < length; ) {
-    const { bytesRead } = await file.read(bytes, filled, length - filled, position + filled);
+    const bytesRead = readSync(fd, bytes, filled, length - filled, position + filled);
     if (bytesRead === 0) throw new Error(whenCut);
     filled += bytesRead;
   }
@@ -77,12 +67,12 @@ interface EndRecord {
   offset: number;
 }
 
-async function locateCentralDirectory(file: FileHandle, fileSize: number): Promise<EndRecord> {
+function locateCentralDirectory(fd: number, fileSize: number): EndRecord {
   if (fileSize < END_SIZE) throw new Error("无效的迁移文件：不是合法的 ZIP 归档");
   const tailStart = Math.max(0, fileSize - END_SIZE - ZIP64_UINT16_MAX);
-  const tail = await readExactly(file, tailStart, fileSize - tailStart);
+  const tail = readExactly(fd, tailStart, fileSize - tailStart);
   const at = findEndRecord(tail);
-  const end = (await readZip64End(file, tailStart + at, fileSize)) ?? {
+  const end = readZip64End(fd, tailStart + at, fileSize) ?? {
     disk: tail.readUInt16LE(at + 4),
     directoryDisk: tail.readUInt16LE(at + 6),
     onThisDisk: tail.readUInt16LE(at + 8),
@@ -106,14 +96,14 @@ function findEndRecord(tail: Buffer): number {
   throw new Error("无效的迁移文件：找不到 ZIP 目录尾记录");
 }
 
-async function readZip64End(file: FileHandle, endOffset: number, fileSize: number): Promise<EndRecord | undefined> {
+function readZip64End(fd: number, endOffset: number, fileSize: number): EndRecord | undefined {
   if (endOffset < LOCATOR_SIZE) return undefined;
-  const locator = await readExactly(file, endOffset - LOCATOR_SIZE, LOCATOR_SIZE);
+  const locator = readExactly(fd, endOffset - LOCATOR_SIZE, LOCATOR_SIZE);
   if (locator.readUInt32LE(0) !== ZIP64_LOCATOR_SIGNATURE) return undefined;
   const offset = readLarge(locator, 8, "ZIP64 EOCD 偏移");
   if (locator.readUInt32LE(4) !== 0 || locator.readUInt32LE(16) > 1) throw new Error(SEVERAL_DISKS);
   if (offset + ZIP64_END_SIZE > fileSize) throw new Error("无效的迁移文件：ZIP64 目录尾偏移越界");
-  const record = await readExactly(file, offset, ZIP64_END_SIZE);
+  const record = readExactly(fd, offset, ZIP64_END_SIZE);
   if (record.readUInt32LE(0) !== ZIP64_EOCD_SIGNATURE) throw new Error("无效的迁移文件：ZIP64 目录尾签名无效");
   if (record.readBigUInt64LE(4) < 44n) throw new Error("无效的迁移文件：ZIP64 目录尾记录长度无效");
   return {
@@ -132,13 +122,13 @@ const readLarge = (bytes: Buffer, at: number, label: string) => toSafeNumber(byt
 
 /** Reads one section of a file in large blocks. */
 class BufferedFdReader {
-  readonly #file: FileHandle;
+  readonly #fd: number;
   readonly #end: number;
   #position: number;
   #ahead: Buffer = Buffer.alloc(0);
 
-  constructor(file: FileHandle, start: number, end: number) {
-    this.#file = file;
+  constructor(fd: number, start: number, end: number) {
+    this.#fd = fd;
     this.#position = start;
     this.#end = end;
   }
@@ -147,11 +137,11 @@ class BufferedFdReader {
     return this.#ahead.length + this.#end - this.#position;
   }
 
-  async take(length: number): Promise<Buffer> {
+  take(length: number): Buffer {
     if (length > this.remaining) throw new Error(DIRECTORY_CUT);
     if (length > this.#ahead.length) {
       const size = Math.min(Math.max(CD_READ_CHUNK_SIZE, length - this.#ahead.length), this.#end - this.#position);
-      const block = await readExactly(this.#file, this.#position, size, "迁移文件中央目录读取中断");
+      const block = readExactly(this.#fd, this.#position, size, "迁移文件中央目录读取中断");
       this.#position += size;
       this.#ahead = Buffer.concat([this.#ahead, block]);
     }
@@ -161,12 +151,12 @@ class BufferedFdReader {
   }
 }
 
-async function readEntry(reader: BufferedFdReader): Promise<ZipEntry> {
-  const header = await reader.take(CENTRAL_HEADER_SIZE);
+function readEntry(reader: BufferedFdReader): ZipEntry {
+  const header = reader.take(CENTRAL_HEADER_SIZE);
   if (header.readUInt32LE(0) !== CEN_SIGNATURE) throw new Error("无效的迁移文件：中央目录条目签名损坏");
   const nameEnd = header.readUInt16LE(28);
   const extraEnd = nameEnd + header.readUInt16LE(30);
-  const rest = await reader.take(extraEnd + header.readUInt16LE(32));
+  const rest = reader.take(extraEnd + header.readUInt16LE(32));
   // Copied, since a part of the block would keep all of it in memory.
   const rawNameBuf = Buffer.from(rest.subarray(0, nameEnd));
   const sizes = {

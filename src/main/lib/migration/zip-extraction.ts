@@ -1,20 +1,20 @@
 // Unpacks a ZIP archive from an unknown source. All names, methods and sizes are checked before the first file is
-// written. Nothing is written outside the target folder, and files whose size or checksum is wrong don't stay.
-import { type FileHandle, mkdir, open, writeFile } from "node:fs/promises";
+// written. Nothing is written outside the target folder, and files whose size or checksum is wrong don't stay. It runs in a
+// thread of its own and mostly without promises, which would take longer than the small files themselves.
+import { lstatSync, mkdirSync, writeFileSync } from "node:fs";
+import { open, writeFile } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 import { pipeline } from "node:stream/promises";
-import { setImmediate } from "node:timers/promises";
 import { crc32, createInflateRaw, inflateRawSync } from "node:zlib";
 import { fsErrorCode } from "../../../host/busy-files.ts";
 import { isWindowsName } from "../storage/folder-name.ts";
-import { inBatches, statusOf, writeWhole } from "../storage/folder-trees.ts";
+import { writeWhole } from "../storage/folder-trees.ts";
 import { isPathWithinRoot } from "../storage/real-path.ts";
 import { isOfRepository } from "./archive-format.ts";
-import { ENTRIES_PER_TURN, readCentralDirectoryEntries, readExactly, type ZipEntry } from "./zip-directory.ts";
+import { readCentralDirectoryEntries, readExactly, type ZipEntry } from "./zip-directory.ts";
 import {
   chunkSizeFor,
   FLAG_ENCRYPTED,
-  joinPieces,
   LFH_SIGNATURE,
   METHOD_DEFLATE,
   METHOD_STORE,
@@ -41,35 +41,37 @@ export async function extractZipArchive(
   const target = resolve(targetDir);
   await using file = await open(filePath, "r");
   const fileSize = toSafeNumber((await file.stat({ bigint: true })).size, "迁移文件大小");
-  const { entries, directoryOffset } = await readCentralDirectoryEntries(file, fileSize);
-  await checkEntries(entries, target, platform);
+  const { entries, directoryOffset } = readCentralDirectoryEntries(file.fd, fileSize);
+  checkEntries(entries, target, platform);
 
-  const ensureSafeDirectory = await openTarget(target);
-  const files = entries.filter(({ isDirectory }) => !isDirectory);
-  const isCreatable = ({ entryName }: ZipEntry) =>
-    isCreatableEntryPath(entryName, platform) && !isOfRepository(entryName);
-  const unpack = async (entry: ZipEntry) => {
-    const dataOffset = await locateData(file, entry, directoryOffset);
-    const destination = resolve(target, entry.entryName);
-    await ensureSafeDirectory(dirname(destination));
-    if ((await statusOf(destination))?.isSymbolicLink())
-      throw refusal("迁移目标文件是符号链接，已拒绝覆盖", destination);
-    await writeWhole(destination, (temporary) => writeEntry(readData(file, entry, dataOffset), entry, temporary));
-  };
-  const isSmall = ({ uncompressedSize }: ZipEntry) => uncompressedSize <= ONE_CALL_SIZE;
-  const creatable = files.filter(isCreatable);
-  await inBatches(creatable.filter(isSmall), unpack);
-  // One after another, since each of these may use much memory.
-  for (const entry of creatable) if (!isSmall(entry)) await unpack(entry);
-  return files.filter((entry) => !isCreatable(entry)).map(({ entryName }) => entryName);
+  const ensureSafeDirectory = openTarget(target);
+  const leftOut: string[] = [];
+  for (const entry of entries) {
+    const { entryName: name, isDirectory } = entry;
+    if (isDirectory) continue;
+    if (!isCreatableEntryPath(name, platform) || isOfRepository(name)) {
+      leftOut.push(name);
+      continue;
+    }
+    const dataOffset = locateData(file.fd, entry, directoryOffset);
+    const destination = resolve(target, name);
+    ensureSafeDirectory(dirname(destination));
+    if (isLink(destination)) throw refusal("迁移目标文件是符号链接，已拒绝覆盖", destination);
+    if (isSmall(entry)) writeFileSync(destination, readWhole(file.fd, entry, dataOffset));
+    else
+      await writeWhole(destination, (temporary) => writeEntry(readData(file.fd, entry, dataOffset), entry, temporary));
+  }
+  return leftOut;
 }
 
+const isLink = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() === true;
+const isSmall = ({ compressedSize, uncompressedSize }: ZipEntry) =>
+  Math.max(compressedSize, uncompressedSize) <= ONE_CALL_SIZE;
 const refusal = (reason: string, name: string) => new Error(`${reason}: ${name}`);
 
-async function checkEntries(entries: readonly ZipEntry[], target: string, platform: NodeJS.Platform): Promise<void> {
+function checkEntries(entries: readonly ZipEntry[], target: string, platform: NodeJS.Platform): void {
   const seen = new Set<string>();
-  for (const [index, entry] of entries.entries()) {
-    if (index % ENTRIES_PER_TURN === 0) await setImmediate();
+  for (const entry of entries) {
     const { entryName: name, compressionMethod: method } = entry;
     assertSafeEntryPath(name, target);
     if (entry.generalPurposeBitFlag & FLAG_ENCRYPTED) throw refusal("暂不支持加密的迁移文件条目", name);
@@ -91,36 +93,32 @@ function assertSafeEntryPath(name: string, target: string): void {
 }
 
 /** Creates the target folder. Returns a function that creates folders in it and never follows links. */
-async function openTarget(target: string): Promise<(folder: string) => Promise<void>> {
-  if ((await statusOf(target))?.isSymbolicLink()) throw refusal("迁移目标目录包含符号链接，已拒绝解压", target);
-  await mkdir(target, { recursive: true, mode: PRIVATE_FOLDER });
-  // The promises are kept, since several files may need the same folder at once.
-  const verified = new Map([[target, Promise.resolve()]]);
-  async function makeFolder(folder: string): Promise<void> {
+function openTarget(target: string): (folder: string) => void {
+  if (isLink(target)) throw refusal("迁移目标目录包含符号链接，已拒绝解压", target);
+  mkdirSync(target, { recursive: true, mode: PRIVATE_FOLDER });
+  const verified = new Set([target]);
+  return function ensureSafeDirectory(folder) {
+    if (verified.has(folder)) return;
     if (!isPathWithinRoot(folder, target)) throw refusal("迁移文件目标目录非法", folder);
-    await ensureSafeDirectory(dirname(folder));
-    await mkdir(folder).catch((error) => {
+    ensureSafeDirectory(dirname(folder));
+    try {
+      mkdirSync(folder);
+    } catch (error) {
       if (fsErrorCode(error) !== "EEXIST") throw error;
-    });
-    if (!(await statusOf(folder))?.isDirectory())
-      throw refusal("迁移目标路径存在符号链接或非目录冲突，已拒绝解压", folder);
-  }
-  function ensureSafeDirectory(folder: string): Promise<void> {
-    const verifying = verified.get(folder) ?? makeFolder(folder);
-    verified.set(folder, verifying);
-    return verifying;
-  }
-  return ensureSafeDirectory;
+    }
+    if (!lstatSync(folder).isDirectory()) throw refusal("迁移目标路径存在符号链接或非目录冲突，已拒绝解压", folder);
+    verified.add(folder);
+  };
 }
 
 /** The position of the entry's data. Fails if its local header and the directory don't match. */
-async function locateData(file: FileHandle, entry: ZipEntry, directoryOffset: number): Promise<number> {
+function locateData(fd: number, entry: ZipEntry, directoryOffset: number): number {
   const { entryName: name, localHeaderOffset } = entry;
   const nameOffset = localHeaderOffset + LOCAL_HEADER_SIZE;
   if (nameOffset > directoryOffset) throw refusal("迁移文件条目头部越界", name);
   // Reads as many bytes as the expected name needs. The directory comes later and contains the name as well, so the
   // file is long enough.
-  const header = await readExactly(file, localHeaderOffset, LOCAL_HEADER_SIZE + entry.rawNameBuf.length);
+  const header = readExactly(fd, localHeaderOffset, LOCAL_HEADER_SIZE + entry.rawNameBuf.length);
   if (header.readUInt32LE(0) !== LFH_SIGNATURE) throw refusal("迁移文件条目头部签名损坏", name);
   if (header.readUInt16LE(8) !== entry.compressionMethod || header.readUInt16LE(6) & FLAG_ENCRYPTED) {
     throw refusal("迁移文件条目头与中央目录不一致", name);
@@ -135,20 +133,28 @@ async function locateData(file: FileHandle, entry: ZipEntry, directoryOffset: nu
   return dataOffset;
 }
 
-async function* readData(file: FileHandle, { compressedSize }: ZipEntry, offset: number): AsyncGenerator<Buffer> {
+const DATA_CUT = "迁移文件数据段提前结束";
+
+function readWhole(fd: number, entry: ZipEntry, offset: number): Buffer {
+  const data = readExactly(fd, offset, entry.compressedSize, DATA_CUT);
+  const isStored = entry.compressionMethod === METHOD_STORE || data.length === 0;
+  const whole = isStored ? data : inflateWhole(data, entry);
+  const check = createCheck(entry);
+  check.add(whole);
+  check.end();
+  return whole;
+}
+
+function* readData(fd: number, { compressedSize }: ZipEntry, offset: number): Generator<Buffer> {
   for (let done = 0; done < compressedSize; done += STREAM_CHUNK_SIZE) {
-    const length = Math.min(STREAM_CHUNK_SIZE, compressedSize - done);
-    yield await readExactly(file, offset + done, length, "迁移文件数据段提前结束");
+    yield readExactly(fd, offset + done, Math.min(STREAM_CHUNK_SIZE, compressedSize - done), DATA_CUT);
   }
 }
 
-async function writeEntry(data: AsyncGenerator<Buffer>, entry: ZipEntry, path: string): Promise<void> {
-  const { compressionMethod, compressedSize, uncompressedSize } = entry;
-  const write = (pieces: AsyncIterable<Buffer> | Buffer[]) => writeFile(path, verify(pieces, entry), { flag: "wx" });
-  if (compressionMethod === METHOD_STORE || compressedSize === 0) return write(data);
-  if (Math.max(compressedSize, uncompressedSize) <= ONE_CALL_SIZE) {
-    return write([inflateWhole(await joinPieces(data), entry)]);
-  }
+async function writeEntry(data: Iterable<Buffer>, entry: ZipEntry, path: string): Promise<void> {
+  const write = (pieces: AsyncIterable<Buffer> | Iterable<Buffer>) =>
+    writeFile(path, verify(pieces, entry), { flag: "wx" });
+  if (entry.compressionMethod === METHOD_STORE || entry.compressedSize === 0) return write(data);
   const inflater = createInflateRaw({ chunkSize: STREAM_CHUNK_SIZE });
   // Ignored here: if reading fails, the inflater is destroyed, so that writing fails too. If writing fails, reading
   // ends as well.
@@ -172,15 +178,28 @@ function inflateWhole(data: Buffer, { entryName, uncompressedSize }: ZipEntry): 
   }
 }
 
-async function* verify(pieces: AsyncIterable<Buffer> | Buffer[], entry: ZipEntry): AsyncGenerator<Buffer> {
-  let size = 0;
-  let checksum = 0;
+async function* verify(pieces: AsyncIterable<Buffer> | Iterable<Buffer>, entry: ZipEntry): AsyncGenerator<Buffer> {
+  const check = createCheck(entry);
   for await (const piece of pieces) {
-    size += piece.length;
-    if (size > entry.uncompressedSize) throw refusal(TOO_LARGE, entry.entryName);
-    checksum = crc32(piece, checksum);
+    check.add(piece);
     yield piece;
   }
-  if (size !== entry.uncompressedSize) throw refusal("迁移文件条目大小与声明不符", entry.entryName);
-  if (checksum !== entry.crc32) throw refusal("迁移文件条目校验和损坏", entry.entryName);
+  check.end();
+}
+
+/** Compares a file with what the archive says of it. */
+function createCheck({ entryName, uncompressedSize, crc32: expected }: ZipEntry) {
+  let size = 0;
+  let checksum = 0;
+  return {
+    add(piece: Buffer): void {
+      size += piece.length;
+      if (size > uncompressedSize) throw refusal(TOO_LARGE, entryName);
+      checksum = crc32(piece, checksum);
+    },
+    end(): void {
+      if (size !== uncompressedSize) throw refusal("迁移文件条目大小与声明不符", entryName);
+      if (checksum !== expected) throw refusal("迁移文件条目校验和损坏", entryName);
+    },
+  };
 }

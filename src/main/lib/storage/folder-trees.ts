@@ -68,7 +68,7 @@ async function removeOne(remove: (path: string) => Promise<void>, path: string, 
 export interface CopyOptions {
   /** Whether an existing file may be replaced. By default none is. */
   replaces?(target: string, source: string): boolean;
-  /** Files may be moved instead of copied, since the source will be deleted. */
+  /** Files may be moved instead of copied, since the source will be deleted. It must contain no links then. */
   move?: boolean;
 }
 
@@ -87,10 +87,22 @@ export async function copyFiles(source: string, target: string, options: CopyOpt
     },
   );
   for (const { name } of entries.filter((entry) => entry.isDirectory())) {
-    if ((await statusOf(join(target, name)))?.isDirectory() === false) continue;
-    copied += await copyFiles(join(source, name), join(target, name), options);
+    const [from, to] = [join(source, name), join(target, name)];
+    const there = await statusOf(to);
+    if (there?.isDirectory() === false) continue;
+    const isMoved = !there && options.move && (await renames(from, to));
+    copied += isMoved ? await countFiles(to) : await copyFiles(from, to, options);
   }
   return copied;
+}
+
+/** All that isn't a folder. */
+export async function countFiles(folder: string): Promise<number> {
+  let count = 0;
+  for (const entry of await listEntries(folder)) {
+    count += entry.isDirectory() ? await countFiles(join(folder, entry.name)) : 1;
+  }
+  return count;
 }
 
 /**
