@@ -1,4 +1,5 @@
-// The rules of a task's form: what it lacks, when two are the same, and what is sent of it.
+// The rules of the form for a scheduled task: which fields are missing, when two drafts are equal, and what is sent to
+// the core.
 import { SCHEDULE_DEFAULTS } from "@velmora/shared/config/automation-defaults.ts";
 import type { AutomationScheduleType, UpdateAutomationInput } from "@velmora/shared/types/automation.ts";
 import type { AutomationDraft } from "../state/automations.ts";
@@ -15,7 +16,9 @@ export function listMissingAutomationFields(task: Partial<AutomationDraft>): str
   return Object.entries(fields).flatMap(([label, value]) => (value ? [] : [label]));
 }
 
-/** The draft as it is stored: its texts trimmed, and the task paused while something is missing. */
+/**
+ * Returns the draft as it is stored: texts are trimmed, and the task is switched off while a required field is missing.
+ */
 export function prepareAutomationDraft(draft: AutomationDraft): AutomationDraft {
   const active = draft.active && listMissingAutomationFields(draft).length === 0;
   return { ...draft, name: draft.name.trim(), prompt: draft.prompt.trim(), active };
@@ -40,7 +43,7 @@ const FINGERPRINT_FIELDS = [
   "active",
 ] as (keyof AutomationDraft)[];
 
-/** Equal for drafts that would be stored alike. */
+/** Equal for drafts that would be stored in the same way. */
 export function automationDraftFingerprint(draft: AutomationDraft): string {
   const prepared = prepareAutomationDraft(draft);
   return JSON.stringify([FINGERPRINT_FIELDS.map((field) => prepared[field] ?? ""), draft.notificationTargets ?? []]);
@@ -62,7 +65,8 @@ export function toAutomationUpdateInput(
 }
 
 /**
- * The draft with this kind of schedule. Missing values get their defaults, also those of fields that are not shown now.
+ * Returns the draft with this type of schedule. Missing values get their defaults, also those of fields that aren't
+ * shown now.
  */
 export function withScheduleType(draft: AutomationDraft, scheduleType: AutomationScheduleType): AutomationDraft {
   return {

@@ -1,4 +1,4 @@
-// The page on which a task is written. There is no save button: `TaskForm` saves each change.
+// The page for editing a scheduled task. It has no save button, because `TaskForm` saves each change.
 import { useAtomValue, useStore } from "jotai";
 import { ArrowLeft, X } from "lucide-react";
 import { useEffect } from "react";
@@ -25,7 +25,7 @@ export default function AutomationEditor() {
   return <OpenEditor key={form.key} form={form} />;
 }
 
-/** The editor's cell changes with every change of the form, so this is drawn again each time. */
+/** Rendered after every change of the form, because each change also updates the cell of the editor. */
 function OpenEditor({ form }: { form: TaskForm }) {
   const store = useStore();
   const { draft } = form;
@@ -39,7 +39,7 @@ function OpenEditor({ form }: { form: TaskForm }) {
   useDefaults(form);
   return (
     <div className="@container h-full">
-      {/* In a narrow window the schedule stands above the text, where nobody overlooks it. */}
+      {/* In a narrow window, the schedule is placed above the text, where it is easier to notice. */}
       <div className="flex @max-3xl:flex-col h-full @max-3xl:overflow-y-auto">
         <div className="@max-3xl:contents flex min-w-0 flex-1 flex-col gap-3 px-5 pb-5 @max-3xl:[&>*]:mx-5 @max-3xl:[&>*]:mt-3">
           <header className="@max-3xl:-order-2 flex h-12 shrink-0 items-center gap-2">
@@ -52,7 +52,7 @@ function OpenEditor({ form }: { form: TaskForm }) {
           </header>
           <h2 className="font-medium text-sm">任务编写</h2>
           <AutomationPromptGuide />
-          {/* A plain text field: agents get the text exactly as it was typed, which a document editor might change. */}
+          {/* A plain text field, because a rich text editor might change the text that agents get. */}
           <TextArea
             aria-label="任务描述"
             className="@max-3xl:h-96 min-h-72 @max-3xl:w-auto flex-1 @max-3xl:flex-none resize-none rounded-lg px-5 py-4 leading-6"
@@ -81,7 +81,7 @@ function OpenEditor({ form }: { form: TaskForm }) {
   );
 }
 
-/** A new task begins with the workspace in use and the model of new sessions. */
+/** Fills a new task with the current workspace and the default model of new sessions. */
 function useDefaults(form: TaskForm): void {
   const firstId = useAtomValue(workspacesAtom)[0]?.id;
   const workspaceId = useAtomValue(currentWorkspaceIdAtom) ?? firstId;

@@ -1,4 +1,4 @@
-// Every scheduled task, by its state, with what can be done to it at once.
+// The list of all scheduled tasks, grouped by state, with buttons to run, pause, edit and delete them.
 import type { Automation } from "@velmora/shared/types/automation.ts";
 import { isAutomationRunnable } from "@velmora/shared/utils/automation-rules.ts";
 import { useAtomValue, useStore } from "jotai";
@@ -34,7 +34,7 @@ const GROUPS: Record<string, (automation: Automation) => boolean> = {
 export function AutomationList() {
   const store = useStore();
   const automations = useAtomValue(automationsAtom);
-  // The task is kept after the dialog closes: its name is still shown while the dialog fades out.
+  // The task is kept after the dialog has closed, because its name is still shown while the dialog fades out.
   const [deletion, setDeletion] = useState<{ open: boolean; task?: Automation }>({ open: false });
   const closeQuestion = () => setDeletion({ ...deletion, open: false });
   const create = () => {
@@ -137,7 +137,7 @@ function AutomationRow({ task, onDelete }: { task: Automation; onDelete(): void 
   );
 }
 
-/** Opens the editor for a task that can't run yet. */
+/** Returns whether the task can run. If not, opens the editor for it. */
 function isReady(store: Store, task: Automation): boolean {
   if (isAutomationRunnable(task)) return true;
   toast.error("请先为该任务配置模型与项目");

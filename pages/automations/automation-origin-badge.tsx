@@ -1,4 +1,4 @@
-// Marks a message that a scheduled task has sent, and leads to that task.
+// The badge of a message that was sent by a scheduled task. A click opens the task.
 import { atom, useSetAtom } from "jotai";
 import { CalendarClock } from "lucide-react";
 import { automationsAtom, editAutomationAtom } from "../state/automations.ts";

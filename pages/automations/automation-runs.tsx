@@ -1,4 +1,4 @@
-// A task's runs in its editor: the facts, the history, and one more run now.
+// The runs of a task in its editor: a summary, the history, and the button to run it now.
 import type { Automation, AutomationRun } from "@velmora/shared/types/automation.ts";
 import { formatAutomationTime } from "@velmora/shared/utils/automation-rules.ts";
 import { useAtomValue, useSetAtom, useStore } from "jotai";
@@ -48,7 +48,7 @@ export function RunFacts({ task }: { task: Automation }) {
 }
 
 export function RunHistory({ runs }: { runs: AutomationRun[] }) {
-  // Opening a tab closes the editor, which saves as it leaves.
+  // Opening a tab closes the editor, which saves its changes then.
   const openSession = useSetAtom(openRememberedSessionAtom);
   return (
     <section aria-label="运行历史" className="flex flex-col text-xs">

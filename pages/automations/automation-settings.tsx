@@ -1,4 +1,4 @@
-// Everything about a task but its name and its text.
+// All settings of a scheduled task except its name and its text.
 import type { Automation } from "@velmora/shared/types/automation.ts";
 import { useAtomValue, useStore } from "jotai";
 import { DefaultModelPicker } from "../chat/default-model-picker.tsx";
@@ -16,7 +16,7 @@ import { SwitchField } from "./form-parts.tsx";
 import { ScheduleFields } from "./schedule-fields.tsx";
 import type { TaskForm } from "./task-form.ts";
 
-/** `task` is there once the form is stored. */
+/** `task` is undefined until the form has been saved for the first time. */
 export function AutomationSettings({ form, task }: { form: TaskForm; task: Automation | undefined }) {
   const { active, channelId, modelId } = form.draft;
   const missing = listMissingAutomationFields(form.draft);

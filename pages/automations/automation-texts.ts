@@ -1,10 +1,10 @@
-// How tasks read in their list.
+// The texts for scheduled tasks in their list.
 import { AUTOMATION_FAILURES_TO_PAUSE } from "@velmora/shared/config/automation-defaults.ts";
 import type { Automation } from "@velmora/shared/types/automation.ts";
 import { formatAutomationTime, formatRecurrence } from "@velmora/shared/utils/automation-rules.ts";
 import { listMissingAutomationFields } from "./automation-draft.ts";
 
-/** From this day on, some months are too short. */
+/** Some months don't have this day or the ones after it. */
 export const FIRST_UNCERTAIN_DAY = 29;
 
 export function formatScheduleText(automation: Automation): string {

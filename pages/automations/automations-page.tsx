@@ -1,4 +1,4 @@
-// The view of scheduled tasks: their list, or the one that is being edited.
+// The view of scheduled tasks: the list, or the editor of one task.
 import { useAtomValue } from "jotai";
 import { lazy } from "react";
 import { isAutomationEditorOpenAtom } from "../state/automations.ts";

@@ -1,4 +1,4 @@
-// The head of the editor: the task's name, and whether it is saved.
+// The header of the editor: the name of the task, and whether it is saved.
 import { useAtomValue } from "jotai";
 import { Check, Pencil, TriangleAlert } from "lucide-react";
 import { type KeyboardEvent, type ReactNode, useRef, useState } from "react";
@@ -10,7 +10,10 @@ import { TextField } from "../ui/text-field.tsx";
 import type { SaveStatus, TaskForm } from "./task-form.ts";
 
 export function TaskName({ form, storedName }: { form: TaskForm; storedName: string | undefined }) {
-  /** The name that Escape brings back. Typing is saved as it goes, so the stored one is taken at the start. */
+  /**
+   * The name to restore on Escape. Changes are saved while typing, so the stored name is remembered when the field gets
+   * the focus.
+   */
   const [nameBefore, setNameBefore] = useState<string>();
   const field = useRef<HTMLInputElement>(null);
   const { id, name } = form.draft;

@@ -1,4 +1,4 @@
-// The Feishu chat that hears of a task's results.
+// The setting for the Feishu chat that receives the results of a task.
 import type { AutomationNotificationTarget } from "@velmora/shared/types/automation.ts";
 import type { FeishuChatBinding } from "@velmora/shared/types/chat-bridges.ts";
 import { useEffect, useState } from "react";

@@ -10,7 +10,7 @@ import { noteOnRun, runTaskNow } from "./run-now.ts";
 
 vi.mock("sonner", () => ({ toast: { success: vi.fn(() => "notice"), info: vi.fn() } }));
 
-test("a task that is still running isn't said to have begun again, nor to end with its task", async () => {
+test("a task that is still running isn't reported as started again, and deleting it doesn't report the run as stopped", async () => {
   const { automations, create, task, world } = openAutomations(workUntilStopped());
   const handlers = automationHandlers({ services: { automations } } as IpcContext);
   vi.stubGlobal("pageBridge", {

@@ -1,4 +1,5 @@
-// Runs a task now, and says what becomes of a run: whether it has begun, and that it goes on without its task.
+// Runs a task now and shows whether the run has started. Also says that a run continues when its task is paused or
+// deleted.
 import type { Automation } from "@velmora/shared/types/automation.ts";
 import { toast } from "sonner";
 
@@ -11,7 +12,7 @@ export async function runTaskNow(notice: string, getId: () => Promise<string>): 
   if (status === "skipped") toast.info("这次没有运行", { id, description: skipReason });
 }
 
-/** Neither a pause nor a deletion stops the run in progress. */
+/** Pausing or deleting a task doesn't stop its current run. */
 export function noteOnRun({ openRun }: Automation): { description?: string } {
   return openRun ? { description: "正在进行的这一次会继续做完，可以在它的工作里停止。" } : {};
 }

@@ -1,4 +1,4 @@
-// When a task runs, and how often at most.
+// The fields for when a task runs, and how many times at most.
 import { WEEKDAY_NAMES } from "@velmora/shared/utils/automation-rules.ts";
 import { type ChangeEvent, type KeyboardEvent, useEffect, useEffectEvent, useState } from "react";
 import { toast } from "sonner";
@@ -97,7 +97,7 @@ function FieldsOfKind({ form }: { form: TaskForm }) {
   }
 }
 
-/** An interval that isn't possible stays in its field, and keeps nothing else from being saved. */
+/** An invalid interval stays in the field and isn't saved. Other fields are still saved. */
 function IntervalField({ minutes, onChange }: { minutes: number | undefined; onChange(minutes: number): void }) {
   const [refused, setRefused] = useState<number>();
   const take = (typed: number) => {
@@ -122,7 +122,7 @@ interface NumberFieldProps {
   label: string;
   placeholder?: string;
   value: number | undefined;
-  /** Gets 0 for an empty field. */
+  /** Called with 0 for an empty field. */
   onChange(value: number): void;
 }
 
@@ -148,7 +148,7 @@ function TimeField({ value, onChange }: { value: string | undefined; onChange(ti
 function DateTimeField({ value, onChange }: { value: number | undefined; onChange(time: number | undefined): void }) {
   const { typed, handlers } = useTyped((text) => {
     const time = parseDateTimeLocalValue(text);
-    // The task would run at once, which nobody expects of a date.
+    // A task with a past date would run immediately, which people don't expect.
     if (time && time < Date.now()) toast.error("这个时刻已经过去", { description: HOW_TO_RUN_NOW });
     else onChange(time);
   });
@@ -164,8 +164,8 @@ function DateTimeField({ value, onChange }: { value: number | undefined; onChang
 }
 
 /**
- * What is typed is taken when the field loses the focus. Half of it must not be saved: on the way to "30" the field
- * holds 3, and on the way to tomorrow's morning it holds today's, for which the task would run at once.
+ * Applies the typed text when the field loses the focus, because an incomplete value must not be saved. While typing
+ * "30", the field contains 3; and while typing a date, it may contain a time at which the task would run immediately.
  */
 function useTyped(take: (text: string) => void) {
   const [typed, setTyped] = useState<string>();

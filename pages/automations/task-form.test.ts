@@ -1,4 +1,4 @@
-// The form against the core's own requests and store.
+// Tests the form with the core's real request handlers and store.
 import { createStore } from "jotai";
 import { toast } from "sonner";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
@@ -50,7 +50,7 @@ function openEditor(stored?: Partial<typeof TASK>) {
   };
 }
 
-test("typing during the creation, and a visit to another view, leave one task with the newest text", async () => {
+test("typing while the task is being created, and opening another view, result in one task with the latest text", async () => {
   const { gate, form, hide, shown, tasks } = openEditor();
   const { promise, resolve } = Promise.withResolvers<void>();
   gate.open = promise;
@@ -68,7 +68,7 @@ test("typing during the creation, and a visit to another view, leave one task wi
 });
 
 test.each([true, false])(
-  "a task that has completed stays off at the next keystroke (page told: %s)",
+  "a completed task stays switched off when the person continues typing (page told: %s)",
   async (isTold) => {
     const { core, form, refresh, tasks } = openEditor({ scheduleType: "once", scheduledAt: 1 });
     await core.run(form.draft.id!);
@@ -83,7 +83,7 @@ test.each([true, false])(
   },
 );
 
-test("what the form shows is saved, and a slip fails without losing the edits", async () => {
+test("changes in the form are saved, and a failed save doesn't lose them", async () => {
   const { form, store, tasks } = openEditor({ maxRuns: 3 });
   form.change({ intervalMinutes: 1.5, maxRuns: undefined });
   expect([await form.save(), store.get(form.statusAtom)]).toEqual([undefined, "error"]);
@@ -92,7 +92,7 @@ test("what the form shows is saved, and a slip fails without losing the edits", 
   expect(tasks()).toMatchObject([{ scheduleType: "weekly", timeOfDay: "09:00", dayOfWeek: 1, maxRuns: undefined }]);
 });
 
-test("a text whose last save has failed is there at the next opening, and meets what an agent has written meanwhile", async () => {
+test("a text that couldn't be saved is restored when the editor opens again, and is compared with changes by an agent", async () => {
   const { core, store, gate, form, hide, refresh, shown, tasks } = openEditor({ prompt: "旧" });
   const { id } = tasks()[0]!;
   gate.open = Promise.reject(new Error("磁盘已满"));
@@ -112,7 +112,7 @@ test("a text whose last save has failed is there at the next opening, and meets 
   await expect.poll(tasks).toMatchObject([{ prompt: "我的", maxRuns: 5 }]);
 });
 
-test.each(["action", "cancel"])("the text of a task that was deleted elsewhere is asked about (%s)", async (choice) => {
+test.each(["action", "cancel"])("the text of a task that was deleted elsewhere can be kept (%s)", async (choice) => {
   const { core, store, form, refresh, tasks } = openEditor({ prompt: "旧" });
   core.store.deleteAutomation(tasks()[0]!.id);
   refresh();

@@ -1,5 +1,5 @@
-// One opening of the editor: its form, and the saves that keep the stored task equal to it. It lives as long as the
-// editor's cell holds its draft, also while another view covers the editor.
+// The state of the editor from opening to closing: the form, and the requests that save it. It exists as long as the
+// editor's cell contains its draft, even while another view is shown.
 import type { Automation } from "@velmora/shared/types/automation.ts";
 import { oneAtATime } from "@velmora/shared/utils/one-at-a-time.ts";
 import { atom } from "jotai";
@@ -27,7 +27,7 @@ import {
 const AUTOSAVE_MS = 500;
 const JUST_SAVED_MS = 3000;
 
-/** "settled": saved a while ago. */
+/** "settled" means that the last save was a while ago. */
 export type SaveStatus = "idle" | "dirty" | "saving" | "saved" | "settled" | "error";
 
 interface KeptTask {
@@ -37,7 +37,7 @@ interface KeptTask {
 
 const FORMS = new WeakMap<AutomationDraft, TaskForm>();
 
-/** The form that has made this draft, or a new one for a draft from elsewhere. */
+/** Returns the form that this draft belongs to, or a new form if the draft was created elsewhere. */
 export function formOf(store: Store, draft: AutomationDraft): TaskForm {
   const form = FORMS.get(draft) ?? new TaskForm(store, draft);
   FORMS.set(draft, form);
@@ -47,12 +47,12 @@ export function formOf(store: Store, draft: AutomationDraft): TaskForm {
 export class TaskForm {
   readonly key = crypto.randomUUID();
   readonly statusAtom = atom<SaveStatus>("idle");
-  /** A run that was started here is under way. */
+  /** Whether a run that was started in this editor is in progress. */
   readonly runningAtom = atom(false);
   readonly openedName: string;
   readonly #store: Store;
   #draft: AutomationDraft;
-  /** The form as it was last saved, and the task as the core last had it. */
+  /** The draft as it was last saved, and the task as it was last received from the core. */
   #saved: AutomationDraft | undefined;
   #stored: AutomationDraft | undefined;
   readonly #inTurn = oneAtATime();
@@ -75,7 +75,7 @@ export class TaskForm {
     this.#stored = draft;
   }
 
-  /** Nobody can open a deleted task again, so its text waits for the next new one. */
+  /** A deleted task can't be opened again, so its text is kept for the next new task. */
   get #place(): string {
     return `automation:${(!this.#isGone && this.#draft.id) || "new"}`;
   }
@@ -92,7 +92,7 @@ export class TaskForm {
     const off = this.#store.sub(automationsAtom, () => this.#followStore());
     const onPageHide = () => {
       this.#keep();
-      // A new task isn't saved here: if its creation is already on its way, there would be two.
+      // A new task isn't saved here: if the request to create it has already been sent, there would be two tasks.
       if (this.#draft.id) void this.save();
     };
     globalThis.addEventListener?.("pagehide", onPageHide);
@@ -104,7 +104,9 @@ export class TaskForm {
     };
   }
 
-  /** Keeps unsaved changes until the task, or the form for a new task, is opened again. True if there were any. */
+  /**
+   * Keeps unsaved changes until the task, or the form for a new task, is opened again. Returns whether there were any.
+   */
   #keep(): boolean {
     const { prompt } = this.#draft;
     const isNewText = prompt.trim() !== "" && prompt !== this.#saved?.prompt;
@@ -124,7 +126,10 @@ export class TaskForm {
     this.change({});
   }
 
-  /** Takes a text while it is typed. It is saved when its field is left: a task that is due must not run with half of it. */
+  /**
+   * Updates the text while the person types. It is only saved when the field loses the focus, so that no run gets an
+   * incomplete text.
+   */
   write(prompt: string): void {
     this.#setDraft({ ...this.#draft, prompt });
     if (hasAutomationContent(this.#draft) && this.#isChanged()) this.#setStatus("dirty");
@@ -142,8 +147,8 @@ export class TaskForm {
   }
 
   /**
-   * Waits for earlier saves, then saves the form as it is by then. Gives the id of the stored task; undefined if there
-   * is none, or if saving failed.
+   * Waits for earlier saves, then saves the current form. Returns the id of the stored task, or undefined if there is
+   * none or if saving failed.
    */
   save(): Promise<string | undefined> {
     clearTimeout(this.#autosave);
@@ -179,11 +184,12 @@ export class TaskForm {
     }
   }
 
-  /** Undefined if the task was deleted elsewhere. */
+  /** Returns undefined if the task was deleted elsewhere. */
   async #send({ active, ...draft }: AutomationDraft): Promise<Automation | undefined> {
     if (!draft.id) return pageBridge.createAutomation({ ...draft, active });
     const input = toAutomationUpdateInput({ ...draft, active }, draft.id);
-    // A switch that nobody has touched is not sent: the scheduler may have turned it off just now.
+    // The switch is only sent if the person has changed it, because the scheduler may have switched the task off in the
+    // meantime.
     return pageBridge.updateAutomation(active === this.#stored?.active ? { ...input, active: undefined } : input);
   }
 
@@ -191,14 +197,14 @@ export class TaskForm {
     const { id } = task;
     forgetKeptDraft(this.#place);
     this.#saved = { ...typed, id };
-    // Here the switch is kept as it was sent: if the store differs, somebody else has changed it.
+    // Remembers the switch as it was sent. If the stored value differs, it was changed elsewhere.
     this.#stored = { ...toAutomationDraft(task), active: prepareAutomationDraft(typed).active };
     this.#hasSaved = true;
     this.#setDraft({ ...this.#draft, id, ...(this.#draft.name === typed.name && { name: task.name }) });
     this.#setStatus(this.#isChanged() && hasAutomationContent(this.#draft) ? "dirty" : "saved");
   }
 
-  /** The scheduler or an agent has changed the task. */
+  /** Updates the form after the scheduler or an agent has changed the task. */
   #followStore(): void {
     const task = this.#store.get(automationsAtom).find(({ id }) => id === this.#draft.id);
     const known = this.#stored;
@@ -206,12 +212,12 @@ export class TaskForm {
     const stored = toAutomationDraft(task);
     if (automationDraftFingerprint(stored) === automationDraftFingerprint(known)) return;
     this.#stored = stored;
-    // The form may show another switch than what it has sent.
+    // The switch may have been changed in the form since the last save.
     if (!this.#isChanged() || stored.active !== known.active) this.#draft = { ...this.#draft, active: stored.active };
     this.#meet(withScheduleType(stored, stored.scheduleType));
   }
 
-  /** Fields that the person hasn't changed get the task's present values. */
+  /** Fields that the person hasn't changed get the current values of the task. */
   #meet(now: AutomationDraft): void {
     const read = this.#saved;
     const draft: Record<string, unknown> = { ...this.#draft };
@@ -273,7 +279,7 @@ export class TaskForm {
     if (inCell && FORMS.get(inCell) === this) this.#store.set(automationEditorAtom, { open: true, draft });
   }
 
-  /** The form is again what is stored. */
+  /** Updates the status if the form is equal to the stored task again. */
   #settleIfUnsaved(): void {
     const status = this.#store.get(this.statusAtom);
     if (this.#isChanged() || (status !== "dirty" && status !== "error")) return;

@@ -1,4 +1,7 @@
-/** A failed call is only logged: the panel stays as it was, and the trace tells what went wrong in a page. */
+/**
+ * Runs a browser request. If it fails, the error is only logged: the panel doesn't change, and errors of web pages are
+ * shown in the activity line.
+ */
 export async function attempt(step: string, call: () => Promise<unknown>): Promise<void> {
   try {
     await call();

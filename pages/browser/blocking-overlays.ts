@@ -14,7 +14,7 @@ export function isBlockingOverlayOpen(): boolean {
   return document.querySelector(BLOCKING) !== null;
 }
 
-/** Overlays come and go as children of the body; the rest of the page, which changes all the time, is not watched. */
+/** Overlays are added to and removed from the body. The rest of the page changes constantly, so it isn't observed. */
 export function watchBlockingOverlays(signal: () => void): () => void {
   const overlayObserver = new MutationObserver(signal);
   const track = (): void => {

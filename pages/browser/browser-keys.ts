@@ -1,4 +1,4 @@
-// The keys of a browser work in the managed one while the focus is in its panel or in its picture.
+// Keyboard shortcuts for the managed browser, while the focus is in its panel or in its picture.
 import { type RefObject, useEffect, useEffectEvent, useState } from "react";
 import { isMac, matchesCombo, parseKeyCombo } from "../window/key-combos.ts";
 import { useShortcut } from "../window/shortcut-registry.ts";
@@ -20,7 +20,7 @@ export function useBrowserKeys(
   { closeTab, ...actions }: BrowserKeyActions & { closeTab(): void },
 ): void {
   const [hasFocus, setFocus] = useState(false);
-  // Where the focus is elsewhere, these keys close the session.
+  // While the focus is elsewhere, the same shortcut closes the session's tab.
   useShortcut("close-tab", closeTab, hasFocus, { exclusive: true });
   const press = useEffectEvent((event: KeyboardEvent) => {
     if (!isInBrowser(panel.current)) return;
@@ -36,7 +36,7 @@ export function useBrowserKeys(
     const { signal } = listening;
     const follow = () => setFocus(isInBrowser(panel.current));
     window.addEventListener("focusin", follow, { signal });
-    // The focused element may also have been removed.
+    // Waits until the new element has the focus. The focused element may also have been removed.
     window.addEventListener("focusout", () => queueMicrotask(follow), { signal });
     window.addEventListener("keydown", press, { capture: true, signal });
     follow();

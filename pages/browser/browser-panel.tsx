@@ -1,5 +1,4 @@
-// A session's managed browser beside its conversation: toolbar, tabs, the place for the picture, and what the agent did
-// last.
+// The panel of a session's managed browser: toolbar, tabs, the area for the picture, and the agent's last action.
 import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import { useAtomValue, useSetAtom } from "jotai";
 import { ShieldAlert } from "lucide-react";
@@ -40,7 +39,7 @@ export function BrowserPanel({ sessionId }: { sessionId: string }) {
     goBack: go(pageBridge.goBackAgentBrowser),
     goForward: go(pageBridge.goForwardAgentBrowser),
     closeTab() {
-      // The focused picture goes with its tab. The next press must not close the session.
+      // The focused picture is removed together with its tab. Without this, the next key press would close the session.
       panel.current?.focus();
       if (!isLocked && tabId) void closeTab(tabId);
     },
@@ -94,7 +93,7 @@ function Placeholder() {
   );
 }
 
-/** Also without words: the guide's button stands at its end, and not over the web page. */
+/** Rendered even without text, so that the guide's button is placed on this line and not over the web page. */
 function ActivityLine({ trace }: Partial<Pick<BrowserState, "trace">>) {
   const last = trace?.at(-1);
   if (!last) return <p className="h-8 shrink-0 border-line border-t" />;
@@ -112,7 +111,10 @@ function ActivityLine({ trace }: Partial<Pick<BrowserState, "trace">>) {
   );
 }
 
-/** What floats over the window keeps off the web page. A style with `:has` would slow down each change of the window. */
+/**
+ * Sets an attribute on the body that keeps floating elements away from the web page. A `:has` selector would slow down
+ * every change in the window.
+ */
 function useMarkOnBody(): void {
   useLayoutEffect(() => {
     document.body.dataset.showsBrowser = "";

@@ -3,7 +3,7 @@ import { createStore } from "jotai";
 import { expect, test } from "vitest";
 import { applyBrowserChangeAtom, isBrowserOpen, minimizeBrowserAtom, showBrowserAtom } from "./cells.ts";
 
-test("a minimised browser stays away until the person opens it, or another one begins", () => {
+test("a minimised browser stays hidden until the person opens it or a new browser starts", () => {
   const store = createStore();
   const tell = (change: object) => store.set(applyBrowserChangeAtom, { sessionId: "a", ...change } as BrowserState);
   const isOpen = () => isBrowserOpen(store.get, "a");

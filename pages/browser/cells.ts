@@ -1,5 +1,5 @@
-// What the page knows of each session's managed browser. The core pushes whole states. A browser that has begun shows
-// itself, and one that the person has minimised stays so until they open it.
+// The state of each session's managed browser, as sent by the core. A new browser is shown automatically. If the person
+// minimises it, it stays hidden until they open it again.
 import type { BrowserClosedNotice, BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import { atom, type Getter } from "jotai";
 import { isTextList, storedAtom } from "../state/cells.ts";
@@ -8,7 +8,7 @@ import { previewPanelOpenAtom } from "../state/files.ts";
 import { sessionMapAtom } from "../state/session-cells.ts";
 
 export const browserStateAtom = sessionMapAtom<BrowserState>();
-/** A link that waits until the risk notice is confirmed. */
+/** Links that are opened after the person has confirmed the risk notice. */
 export const pendingBrowserLinkAtom = sessionMapAtom<string>();
 
 const storedMinimizedIdsAtom = storedAtom("velmora-minimized-browsers", [], isTextList, "window");
@@ -21,7 +21,7 @@ export const minimizeBrowserAtom = atom(null, (_get, set, sessionId: string, isM
   set(storedMinimizedIdsAtom, (ids) => [...ids.filter((id) => id !== sessionId), ...(isMinimized ? [sessionId] : [])]);
 });
 
-/** Closes the file preview as well, which would stand in the browser's place. */
+/** Also closes the file preview, which uses the same area. */
 export const showBrowserAtom = atom(null, (_get, set, sessionId: string) => {
   set(minimizeBrowserAtom, sessionId, false);
   set(previewPanelOpenAtom, (open) => (open.get(sessionId) ? setMapKey(open, sessionId, false) : open));
@@ -38,7 +38,7 @@ export const applyBrowserChangeAtom = atom(null, (_get, set, change: BrowserStat
   set(pendingBrowserLinkAtom, (links) => removeMapKey(links, sessionId));
 });
 
-/** Begins with the time, so that a reloaded page sends higher numbers than the core has seen before. */
+/** Starts with the current time, so that the numbers are higher than those sent before the page was reloaded. */
 let layoutRevision = Date.now() * 1000;
 
 export function nextBrowserLayoutRevision(): number {

@@ -1,4 +1,4 @@
-// Opens the web links of a conversation in its managed browser, one after another.
+// Opens web links from a conversation in the session's managed browser, one after another.
 import { hasAcknowledgedBrowserRiskDisclaimer } from "@velmora/shared/config/browser-risk-notice.ts";
 import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import { oneAtATimeByKey } from "@velmora/shared/utils/one-at-a-time.ts";
@@ -35,7 +35,7 @@ async function openNow(store: Store, sessionId: string, url: string): Promise<vo
   store.set(pendingBrowserLinkAtom, (links) => setMapKey(links, sessionId, url));
 }
 
-/** In the blank tab if that is all there is, else in a new one. */
+/** Loads the link in the current tab if it is blank and the only one, otherwise in a new tab. */
 export function loadLink(sessionId: string, state: BrowserState | null, url: string): Promise<BrowserState> {
   const input = { sessionId, url };
   return state && isBrowserBlank(state)

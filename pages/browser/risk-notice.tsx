@@ -1,5 +1,5 @@
-// What a person has to know before the managed browser opens its first web page. It is confirmed once, for all
-// sessions.
+// The notice about the risks of the managed browser, shown before it opens its first web page. It is confirmed once for
+// all sessions.
 import {
   BROWSER_RISK_DISCLAIMER_VERSION,
   hasAcknowledgedBrowserRiskDisclaimer,
@@ -49,7 +49,7 @@ export function RiskNotice({ isOpen, isConfirming, onConfirm, onDismiss }: RiskN
   );
 }
 
-/** `isAcknowledged` is absent while the setting is read. */
+/** `isAcknowledged` is undefined while the setting is being loaded. */
 export function useRiskNotice(sessionId: string) {
   const store = useStore();
   const [isAcknowledged, setAcknowledged] = useState<boolean>();

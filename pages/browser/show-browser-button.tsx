@@ -5,7 +5,7 @@ import { previewPanelOpenAtom } from "../state/files.ts";
 import { Button } from "../ui/button.tsx";
 import { browserStateAtom, isBrowserOpen, showBrowserAtom } from "./cells.ts";
 
-/** Leads back to a session's browser while it is minimised, or the reader stands in its place. */
+/** The button that shows a session's browser again when it is minimised or covered by the file preview. */
 export function ShowBrowserButton({ sessionId }: { sessionId: string }) {
   const isAway = useAtomValue(
     useMemo(

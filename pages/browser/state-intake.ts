@@ -2,7 +2,7 @@ import { useSetAtom } from "jotai";
 import { useEffect } from "react";
 import { applyBrowserChangeAtom } from "./cells.ts";
 
-/** Hears what the core says of every browser, and asks for that of the session that comes into view. */
+/** Receives the state of every browser from the core, and loads the state of the session that is shown. */
 export function useBrowserStateIntake(sessionId: string): void {
   const apply = useSetAtom(applyBrowserChangeAtom);
   useEffect(() => pageBridge.onAgentBrowserStateChanged(apply), [apply]);
@@ -11,7 +11,7 @@ export function useBrowserStateIntake(sessionId: string): void {
     let isWanted = true;
     pageBridge.getAgentBrowserState(sessionId).then(
       (state) => isWanted && state && apply(state),
-      // The panel stays as it is.
+      // If loading fails, the panel doesn't change.
       () => {},
     );
     return () => {

@@ -9,7 +9,7 @@ import { attempt } from "./attempt.ts";
 interface BrowserToolbarProps {
   sessionId: string;
   state: BrowserState | undefined;
-  /** Until the risk notice is confirmed. */
+  /** True until the risk notice is confirmed. */
   isLocked: boolean;
   onMinimize(): void;
   onClose(): void;
@@ -79,7 +79,7 @@ export function BrowserToolbar({ sessionId, state, isLocked, onMinimize, onClose
   );
 }
 
-/** What is typed stays until the page or the tab changes. */
+/** The typed address is kept until the page or the tab changes. */
 function useAddress(state: BrowserState | undefined): [string, (text: string) => void] {
   const { url = "", activeTabId = "" } = state ?? {};
   const [typed, setTyped] = useState({ url, activeTabId, text: url });

@@ -7,7 +7,7 @@ const TOO_SMALL = 4;
 const NOTICE_GAP = 16;
 const NOWHERE = { x: 0, y: 0, width: 0, height: 0 };
 
-/** An empty place. The core is told where it is, and draws the tab's picture over it. */
+/** An empty element. The core gets its position and shows the tab's picture there. */
 export function BrowserViewSlot({ sessionId, tabId }: { sessionId: string; tabId: string }) {
   const slot = useRef<HTMLDivElement>(null);
   useEffect(() => reportLayout(slot.current!, sessionId, tabId), [sessionId, tabId]);
@@ -19,7 +19,7 @@ function reportLayout(slot: HTMLElement, sessionId: string, tabId: string): () =
   let frame = 0;
 
   function send(layout: Pick<BrowserLayout, "visible" | "preserveSessionOnHide" | "bounds">): void {
-    // The core refuses this only for a session that has just been deleted.
+    // The core only refuses this if the session has just been deleted.
     pageBridge
       .setAgentBrowserLayout({ sessionId, tabId, revision: nextBrowserLayoutRevision(), ...layout })
       .catch(() => {});
@@ -39,21 +39,23 @@ function reportLayout(slot: HTMLElement, sessionId: string, tabId: string): () =
   }
 
   function check(): void {
-    // A frame that was asked for is not asked for again: it would be put off for as long as something moves.
+    // A frame that is already requested isn't requested again. Otherwise the report would be delayed as long as
+    // something moves.
     frame ||= requestAnimationFrame(() => {
       frame = 0;
       report();
     });
   }
 
-  // The slot can move without changing its size, for instance when the sidebar folds. Then an element around it
-  // changes.
+  // The element can move without changing its size, for instance when the sidebar collapses. In that case, the size of
+  // a parent element changes.
   const sizes = new ResizeObserver(check);
   for (let element: Element | null = slot; element; element = element.parentElement) sizes.observe(element);
   const stopWatching = watchBlockingOverlays(check);
   const listening = new AbortController();
   addEventListener("resize", check, { signal: listening.signal });
-  // The core shows nothing in a hidden window.
+  // The core hides the picture while the window is hidden, so the position is reported again when the window gets the
+  // focus.
   addEventListener("focus", check, { signal: listening.signal });
   check();
 

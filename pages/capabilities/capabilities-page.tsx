@@ -1,4 +1,4 @@
-// The two sections in which a person manages what all their agents can use: skills and applications, and specialists.
+// The pages for everything that all agents can use: skills and applications, and specialists.
 import { useSetAtom } from "jotai";
 import { FolderCog, Plus } from "lucide-react";
 import { useState } from "react";

@@ -1,4 +1,4 @@
-// The two ways in which these pages lead into a new session.
+// The two ways to start a session from these pages.
 import { BUILTIN_VELMORA_AGENT_ID } from "@velmora/shared/types/specialist.ts";
 import { atom } from "jotai";
 import { toast } from "sonner";
@@ -7,13 +7,13 @@ import { pendingAutoSendAtom } from "../state/composer.ts";
 
 export type StartConversation = (agentId: string, text?: string) => Promise<void>;
 
-/** A draft session of that specialist. The text waits in its composer. */
+/** Opens a draft session with this specialist. The text is put into its composer. */
 export const startConversationAtom = atom(null, async (_get, set, agentId: string, text?: string) => {
   const specialistId = agentId === BUILTIN_VELMORA_AGENT_ID ? undefined : agentId;
   await set(createSessionAtom, { draft: true, specialistId, text });
 });
 
-/** A session that begins by itself with this message. */
+/** Creates a session and sends this message in it immediately. */
 export const startPreparedSessionAtom = atom(null, async (_get, set, message: string, notice: string) => {
   const sessionId = await set(createSessionAtom);
   if (!sessionId) return void toast.error("创建Velmora工作失败");

@@ -5,13 +5,13 @@ import type { PendingAttachment } from "../state/composer.ts";
 interface AttachmentRowProps<Item> {
   items: readonly Item[];
   onRemove(item: Item): void;
-  /** Offers to edit the pictures. */
+  /** Called after a picture was edited. Without it, pictures can't be edited. */
   onEdited?: (item: Item, dataUrl: string) => void;
   /** Shown after the files. */
   children?: ReactNode;
 }
 
-/** The files of a message that is being written. Its pictures open as one gallery. */
+/** Shows the files of a message that is being written. Its pictures open as one gallery. */
 export function AttachmentRow<Item extends PendingAttachment>(props: AttachmentRowProps<Item>) {
   const { items, onRemove, onEdited, children } = props;
   if (items.length === 0 && !children) return null;

@@ -1,4 +1,4 @@
-// The state of plain chat: replies that are being written, tools, prompts, and what each conversation has chosen.
+// The state of plain chats: replies in progress, tools, prompts, and the settings of each conversation.
 import { BUILTIN_DEFAULT_ID, BUILTIN_DEFAULT_PROMPT } from "@velmora/shared/config/builtin-system-prompt.ts";
 import type { ChatToolActivity, ChatToolInfo, ReplyWait } from "@velmora/shared/types/chat.ts";
 import type { SystemPromptConfig } from "@velmora/shared/types/system-prompt.ts";
@@ -9,13 +9,13 @@ import { conversationsAtom } from "../state/chat.ts";
 import { sameSet, setMapKey } from "../state/collections.ts";
 import { sessionMapAtom } from "../state/session-cells.ts";
 
-/** The chats beside each session, the newest first. */
+/** The chats of each session, newest first. */
 export const sideQuestionsAtom = atom((get) => {
   const newestFirst = get(conversationsAtom).toSorted((a, b) => b.createdAt - a.createdAt);
   return Map.groupBy(newestFirst, ({ sessionId }) => sessionId);
 });
 
-/** Which chat beside a session the person has chosen, where there are several. Otherwise the newest is shown. */
+/** The chat that the person has selected, for sessions with several chats. By default, the newest is shown. */
 export const chosenSideQuestionAtom = sessionMapAtom<string>();
 
 export interface ChatStreamState {
@@ -25,14 +25,14 @@ export interface ChatStreamState {
   model?: string;
   toolActivities: ChatToolActivity[];
   startedAt: number;
-  /** The provider is busy. */
+  /** Set while the provider is busy. */
   waiting?: ReplyWait;
   /**
-   * The reply was stopped, but its end hasn't arrived yet. Until then no new reply may begin: the end would seem to be
-   * its own.
+   * The reply was stopped, but the event for its end hasn't arrived yet. Until then, no new reply may start, because
+   * the event would be applied to it.
    */
   stopping?: boolean;
-  /** The context is to be cleared after this reply, as soon as it is stored. */
+  /** The context is cleared after this reply has been stored. */
   clearsContext?: boolean;
 }
 
@@ -44,7 +44,10 @@ export const newChatStream = (): ChatStreamState => ({
   startedAt: Date.now(),
 });
 
-/** By conversation. An entry stays after the end of its reply, until the page has loaded the stored reply. */
+/**
+ * The replies in progress, by conversation. After the end of a reply, its entry is kept until the page has loaded the
+ * stored reply.
+ */
 export const chatStreamsAtom = atom(new Map<string, ChatStreamState>());
 
 export const updateChatStreamAtom = atom(
@@ -63,11 +66,11 @@ const idsOfStreamsAtom = (counts: (stream: ChatStreamState) => boolean | undefin
   );
 
 export const streamingConversationIdsAtom = idsOfStreamsAtom(({ streaming }) => streaming);
-/** The conversations that can't take a message now. */
+/** The conversations to which no message can be sent at the moment. */
 export const busyConversationIdsAtom = idsOfStreamsAtom(({ streaming, stopping }) => streaming || stopping);
 
 export const chatStreamErrorsAtom = atom(new Map<string, string>());
-/** Grows at every end of a reply. */
+/** Counts the ended replies of each conversation. */
 export const chatReloadCounterAtom = atom(new Map<string, number>());
 
 export interface AgentRecommendation {
@@ -104,9 +107,9 @@ export const selectedSystemPromptAtom = atom((get) =>
 );
 export const promptSidebarOpenAtom = atom(false);
 
-// What conversations have chosen, and what holds for those that haven't
+// Settings of conversations, and their defaults
 
-/** In rounds. */
+/** The number of previous rounds that are sent. */
 export const CONTEXT_LENGTHS = [0, 5, 10, 15, 20, "infinite"] as const;
 export type ContextLength = (typeof CONTEXT_LENGTHS)[number];
 

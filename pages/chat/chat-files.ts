@@ -1,17 +1,17 @@
-// How files get into a chat message: picked, dropped or pasted, and then stored by the core.
+// Reads the files for a chat message that were selected, dropped or pasted, and lets the core store them.
 import type { AttachmentRecord } from "@velmora/shared/types/chat.ts";
 import { type DragEvent, useState } from "react";
 import { toast } from "sonner";
 import { formatFileList, MAX_ATTACHMENT_BYTES, readFileAsBase64 } from "../rendering/parts/attachment-files.ts";
 
-/** A file that is not stored yet. */
+/** A file that isn't stored yet. */
 export interface NewChatFile {
   filename: string;
   mediaType: string;
   size: number;
   /** In base64. */
   data: string;
-  /** Where it was dropped or pasted. */
+  /** The dropped or pasted file. */
   file?: File;
 }
 
@@ -57,13 +57,13 @@ export async function readChatFiles(files: readonly File[], failureLog: string):
 
 export const toDataUrl = (mediaType: string, data: string) => `data:${mediaType};base64,${data}`;
 
-/** What the picture editor gives. Undefined when it holds nothing. */
+/** Converts the result of the picture editor. Returns undefined if it is empty. */
 export function readEditedPicture(dataUrl: string, filename: string): NewChatFile | undefined {
   const data = dataUrl.split(",")[1];
   return data ? { filename, mediaType: "image/png", size: Math.round(data.length * 0.75), data } : undefined;
 }
 
-/** The person must not think that the model has read them. */
+/** Shown because the person would otherwise assume that the model has read these files. */
 export const tellOfUnsent = (files: readonly { filename: string }[]): void =>
   tellOf(toast.error, "以下附件未能保存，未随消息发送：", files);
 
@@ -86,7 +86,7 @@ export async function storeChatFiles(
   return stored;
 }
 
-/** For a box that takes dropped files. Nothing around it hears of them. */
+/** Handles files that are dropped on an element. Parent elements don't receive the events. */
 export function useFileDrop(onFiles: (files: File[]) => void) {
   const [isOver, setIsOver] = useState(false);
   const handle = (react: (event: DragEvent) => void) => (event: DragEvent) => {

@@ -1,4 +1,4 @@
-// The line above a chat: its title, its prompt, and how it is kept and shown.
+// The header of a chat: its title, its prompt, and buttons for pinning and layout.
 import type { ConversationMeta } from "@velmora/shared/types/chat.ts";
 import { Check, Columns2, Pencil, Pin, X } from "lucide-react";
 import { type KeyboardEvent, type MouseEvent, useRef, useState } from "react";
@@ -51,10 +51,10 @@ export function ChatHeader({ conversation: { id, title, pinned } }: { conversati
 
 const TITLE_LENGTH = 100;
 
-/** `onEnd` gets nothing when the person gave up. */
+/** `onEnd` is called without a value if the person cancels. */
 function TitleField({ title, onEnd }: { title: string; onEnd(wanted?: string): void }) {
   const [text, setText] = useState(title);
-  // The focus leaves just after Enter or Escape.
+  // After Enter and Escape, the field also loses the focus.
   const hasEnded = useRef(false);
   const end = (wanted?: string) => {
     if (!hasEnded.current) onEnd(wanted?.trim());

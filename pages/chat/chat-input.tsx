@@ -1,4 +1,4 @@
-// Where the person writes to a chat's model: the text, what goes along with it, and how it is to be answered.
+// The input of a chat: the text, the attachments, and the settings for the reply.
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { ArrowUp, Brain, Paperclip, Square } from "lucide-react";
 import { useEffect, useMemo, useRef, useState } from "react";
@@ -44,7 +44,8 @@ export function ChatInput({ chat }: { chat: OpenChat }) {
   const addFiles = (added: File[]) => void readChatFiles(added, "[ChatInput] 添加附件失败:").then(files.add);
   const drop = useFileDrop(addFiles);
   useWindowEvent("velmora:clear-context", chat.clearContext);
-  // The composer of a session beside the chat hears this event too, so it names the conversation.
+  // The composer of the session next to the chat also receives this event, so the event contains the id of the
+  // conversation.
   useWindowEvent(FOCUS_INPUT_EVENT, (event) => {
     if (parseConversationTargetEvent(event)?.sessionId === id) input.current?.focus();
   });
@@ -55,7 +56,7 @@ export function ChatInput({ chat }: { chat: OpenChat }) {
     if (navigator.onLine) void chat.sendDraft();
     else toast.error("当前无网络连接，请检查网络后重试");
   };
-  /** Sending and stopping swap their buttons, so the focus goes back to the text. */
+  /** The buttons for sending and stopping replace each other, so the focus returns to the text field. */
   const pressing = (act: () => void) => () => {
     act();
     input.current?.focus();
@@ -128,7 +129,7 @@ export function ChatInput({ chat }: { chat: OpenChat }) {
 /** These subscriptions only work for agents, not for a plain chat. */
 const EXCLUDED_PROVIDERS = ["openai-codex", "xai"] as const;
 
-/** Memoised, so that typing doesn't draw the toolbar again. */
+/** Memoised, so that the toolbar isn't rendered again while typing. */
 function useToolbarItems({ files, clearContext }: OpenChat) {
   const hasThinkingSwitch = useThinkingSwitch();
   return useMemo(() => {
@@ -145,7 +146,7 @@ function useToolbarItems({ files, clearContext }: OpenChat) {
   }, [files, clearContext, hasThinkingSwitch]);
 }
 
-/** False for a model whose thinking can't be changed. */
+/** Returns false for a model whose thinking can't be changed. */
 function useThinkingSwitch(): boolean {
   const [model] = useConversationModel();
   const { channelId, modelId } = model ?? {};

@@ -1,4 +1,4 @@
-// One stored message of a chat, and what can be done with it.
+// A stored message of a chat, and the actions for it.
 import type { ConversationMessage } from "@velmora/shared/types/chat.ts";
 import { useAtomValue } from "jotai";
 import { CircleAlert, Pencil, RotateCcw, Trash2 } from "lucide-react";
@@ -35,7 +35,7 @@ interface ChatMessageItemProps {
   chat: OpenChat;
   message: ConversationMessage;
   isInlineEditing: boolean;
-  /** In a column of the side-by-side layout. */
+  /** Whether the message is shown in a column of the side-by-side layout. */
   isParallelMode?: boolean;
 }
 

@@ -1,4 +1,4 @@
-// The messages of a chat from top to bottom, and below them the reply that is being written.
+// The messages of a chat, followed by the reply in progress.
 import { useAtomValue, useSetAtom } from "jotai";
 import { Fragment, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { useFindInChat } from "../conversation/conversation-target.ts";
@@ -39,7 +39,7 @@ export function ChatMessageList({ chat }: { chat: OpenChat }) {
   );
 }
 
-/** So many rows are drawn at once; earlier ones follow when the page has time. */
+/** The number of rows that are rendered immediately. Earlier ones are rendered when the page is idle. */
 const URGENT_ROWS = 10;
 
 function MessageColumn({ chat }: { chat: OpenChat }) {
@@ -48,7 +48,7 @@ function MessageColumn({ chat }: { chat: OpenChat }) {
   const editingId = useAtomValue(chat.editingIdAtom);
   const isBusy = useAtomValue(busyConversationIdsAtom).has(chat.id);
   const railItems = useRailItems(chat.id, messages);
-  // Messages that are loaded later get boxes of their own, so that the visible rows don't move to other ones.
+  // Messages that are loaded later are rendered in separate containers, so that the visible rows aren't mounted again.
   const [firstId] = useState(messages[0]?.id);
   const rows = useMemo(() => {
     const all = messages.map((message, position) => (
@@ -112,7 +112,7 @@ function useRailItems(conversationId: string, messages: ShownMessage[]) {
   );
 }
 
-/** Scrolls to the end when the person has sent a message. */
+/** Scrolls to the end after the person has sent a message. */
 function FollowOwnMessage({ id }: { id?: string }): null {
   const list = useMessageList();
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each message
@@ -124,7 +124,7 @@ function FollowOwnMessage({ id }: { id?: string }): null {
 
 const NEAR_TOP_PX = 100;
 
-/** Near the top it asks for the earlier messages. When they have come, the message that was in view is where it was. */
+/** Loads earlier messages when the person scrolls near the top, and keeps the visible message at its position. */
 function LoadMoreTrigger({ hasMore, onLoadMore }: { hasMore: boolean; onLoadMore(): Promise<void> }): null {
   const { scrollRef, contentRef } = useMessageList();
   const place = useRef<{ row: HTMLElement; top: number }>(undefined);
@@ -144,7 +144,7 @@ function LoadMoreTrigger({ hasMore, onLoadMore }: { hasMore: boolean; onLoadMore
       void onLoadMore();
     };
     const listening = new AbortController();
-    // Messages that don't fill the list can't be scrolled, but the wheel still turns.
+    // If the messages don't fill the list, it can't be scrolled, but the wheel still causes events.
     for (const name of ["scroll", "wheel"])
       list.addEventListener(name, look, { passive: true, signal: listening.signal });
     return () => listening.abort();

@@ -1,4 +1,4 @@
-// A plain chat: its header, its messages and its input, with the prompts beside them.
+// A plain chat: its header, its messages and its input, with the prompts in a sidebar.
 import { useAtom, useAtomValue, useStore } from "jotai";
 import { CircleAlert, X } from "lucide-react";
 import { useEffect, useState } from "react";

@@ -1,4 +1,4 @@
-// What the page's records of conversations say, and their dividers.
+// Reads the page's records of conversations, and changes their context dividers.
 import type { Store } from "jotai/vanilla";
 import { conversationsAtom } from "../state/chat.ts";
 
@@ -18,8 +18,8 @@ export async function storeDividers(id: string, contextDividers: string[]): Prom
 }
 
 /**
- * Sets or removes a divider after the last message. Its id comes from the core: the page may only have a provisional
- * one.
+ * Adds or removes a divider after the last message. The id is loaded from the core, because the page may only have a
+ * provisional one.
  */
 export async function toggleLastDivider(store: Store, id: string): Promise<void> {
   try {

@@ -1,5 +1,5 @@
-// The choices of the conversation that is shown. Where it has made none, it follows the default, also when that
-// changes.
+// The settings of the conversation that is shown. Without a setting of its own, a conversation uses the default, even
+// if that changes later.
 import { type Atom, atom, type Getter, type PrimitiveAtom, useAtomValue, useSetAtom } from "jotai";
 import { createContext, createElement, type ReactNode, use, useCallback } from "react";
 import { selectedChatModelAtom } from "../state/chat.ts";
@@ -40,13 +40,13 @@ const THINKING = { own: chatThinkingByConversationAtom, fallback: chatThinkingEn
 const SIDE_BY_SIDE = { own: chatSideBySideByConversationAtom, fallback: atom(false) };
 const PROMPT = { own: chatSystemPromptByConversationAtom, fallback: selectedSystemPromptIdAtom };
 
-/** What a message is sent with. */
+/** Returns the settings with which a message is sent. */
 export function readConversationSettings(get: Getter, id: string) {
   const read = <Value>({ own, fallback }: Setting<Value>) => get(own).get(id) ?? get(fallback);
   return { model: read(MODEL), contextLength: read(CONTEXT_LENGTH), thinking: read(THINKING), promptId: read(PROMPT) };
 }
 
-/** An update gets the conversation's own value, not the default. */
+/** An update function receives the conversation's own value, not the default. */
 function useSetting<Value>({ own, fallback }: Setting<Value>, id: string) {
   const [value, usual] = [useAtomValue(own).get(id), useAtomValue(fallback)];
   const setOwn = useSetAtom(own);

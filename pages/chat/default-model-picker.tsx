@@ -1,4 +1,4 @@
-// The model picker of everything but a session's composer: a button that opens the models in a dialog.
+// The model picker for everything except the composer of a session: a button that opens a dialog with the models.
 import type { ModelProvider } from "@velmora/shared/types/model-channel.ts";
 import { getModelRecommendation } from "@velmora/shared/utils/models/model-recommendations.ts";
 import { useAtom, useAtomValue, useStore } from "jotai";
@@ -21,11 +21,11 @@ interface DefaultModelPickerProps {
   filterChannelId?: string;
   filterChannelIds?: readonly string[];
   excludedProviders?: readonly ModelProvider[];
-  /** Without it, the model of the enclosing chat is shown. */
+  /** If undefined, the model of the surrounding chat is shown. */
   externalSelectedModel?: ModelChoice | null;
-  /** Without it, the choice becomes the model of the enclosing chat, and of new ones. */
+  /** If undefined, the selected model is used for the surrounding chat and for new chats. */
   onModelSelect?: (entry: ModelEntry) => void;
-  /** It opens together with the picker of the session's composer. */
+  /** Whether it opens together with the model picker of the session's composer. */
   useSharedOpenState?: boolean;
   className?: string;
 }
@@ -81,7 +81,7 @@ export function DefaultModelPicker(props: DefaultModelPickerProps) {
   );
 }
 
-/** While the list is being read again, the model keeps its name. */
+/** The name of the model is kept while the list is being reloaded. */
 function useShownEntry(entries: ModelEntry[], selection: ModelChoice | null): ModelEntry | undefined {
   const isSelected = (entry: ModelEntry | undefined) =>
     entry?.channelId === selection?.channelId && entry?.modelId === selection?.modelId;

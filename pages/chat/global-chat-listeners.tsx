@@ -1,4 +1,4 @@
-// Follows the core's chat replies and tools for the whole window, whether a chat is shown or not.
+// Receives the events for chat replies and tools for the whole window, whether a chat is shown or not.
 import type { ChatToolActivity } from "@velmora/shared/types/chat.ts";
 import { useSetAtom, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
@@ -20,7 +20,7 @@ export function GlobalChatListeners() {
   return null;
 }
 
-/** Returns what ends it. */
+/** Returns a function that stops listening. */
 export function listenToChats(store: Store): () => void {
   const offs = [
     pageBridge.onStreamChunk(({ conversationId, delta }) =>
@@ -75,7 +75,7 @@ function readRecommendation(activity: ChatToolActivity): { reason: string; sugge
     const { type, reason, suggestedPrompt } = JSON.parse(activity.result);
     return type === "agent_recommendation" && reason && suggestedPrompt ? { reason, suggestedPrompt } : undefined;
   } catch {
-    // Not JSON: no recommendation.
+    // The result isn't JSON, so it doesn't contain a recommendation.
     return undefined;
   }
 }

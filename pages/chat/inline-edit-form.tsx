@@ -1,4 +1,4 @@
-// Changes a message of the person's in its place, before it is sent again.
+// The form for editing one of the person's messages in the list, before it is sent again.
 import type { AttachmentRecord, ConversationMessage } from "@velmora/shared/types/chat.ts";
 import { Paperclip, SendHorizontal, X } from "lucide-react";
 import { type ClipboardEvent, type KeyboardEvent, useEffect, useState } from "react";
@@ -16,7 +16,7 @@ import { ToolButton } from "./tool-button.tsx";
 
 interface InlineEditFormProps {
   message: ConversationMessage;
-  /** What the person had typed when the last send was refused. The form then begins with it instead of the message. */
+  /** The content of the form when it was last refused. If defined, it is shown instead of the message. */
   refused?: InlineEditSubmission;
   onSubmit(submission: InlineEditSubmission): void;
   onCancel(): void;
@@ -44,7 +44,7 @@ export function InlineEditForm({ message, refused, onSubmit, onCancel }: InlineE
   };
   const onKeyDown = (event: KeyboardEvent) => {
     const { key, shiftKey, nativeEvent, target, currentTarget } = event;
-    // Keys that are pressed in a picture opened from this form are not for the form.
+    // Key presses in a picture that was opened from this form aren't handled here.
     if (nativeEvent.isComposing || !currentTarget.contains(target as Node)) return;
     const isSend = key === "Enter" && !shiftKey && target instanceof HTMLTextAreaElement;
     if (!isSend && key !== "Escape") return;

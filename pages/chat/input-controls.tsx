@@ -1,4 +1,4 @@
-// The controls of a chat's input that say what the model gets: its tools, and how much of the conversation.
+// The controls for what the model gets: its tools, and the length of the context.
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { Eraser, Globe, History, type LucideIcon, Settings, Sparkles, Wrench } from "lucide-react";
 import { isMacPlatform } from "../rules/platform.ts";

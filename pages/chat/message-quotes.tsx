@@ -2,7 +2,7 @@ import { Quote } from "lucide-react";
 import { splitLeadingQuotes } from "../rules/selection-quotes.ts";
 import { isSelected } from "./quoted-message.ts";
 
-/** What the person had selected somewhere and sent along with a message. */
+/** Shows the quotes that the person had selected and sent with a message. */
 export function MessageQuotes({ content }: { content: string }) {
   const quotes = splitLeadingQuotes(content).quotes.filter(isSelected);
   return quotes.map((quote) => <MessageQuote key={quote.label} {...quote} />);

@@ -1,5 +1,5 @@
-// A chat that has turned into a task moves into a new session: by the button under a reply, or when the model
-// recommends it.
+// Continues a chat in a new session with an agent. Offered by the button below a reply, or when the model recommends
+// it.
 import { isNewChatTitle } from "@velmora/shared/config/session-titles.ts";
 import { atom, useAtom, useSetAtom } from "jotai";
 import { ArrowRight, Bot, Sparkles, X } from "lucide-react";

@@ -21,7 +21,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** A core that stores each message at once, and replies when the test says so. */
+/** Opens a chat with a fake core that stores each message immediately, and replies when the test tells it to. */
 async function openChat(count = 0) {
   const meta = {
     id: crypto.randomUUID(),
@@ -87,7 +87,7 @@ async function openChat(count = 0) {
   };
 }
 
-test("after a stop the next message waits for the old reply's end, and so does a divider", async () => {
+test("after stopping a reply, the next message waits until that reply has ended, and so does a divider", async () => {
   const { chat, meta, sends, say, reply } = await openChat();
   await say("一");
   chat.clearContext();
@@ -99,7 +99,7 @@ test("after a stop the next message waits for the old reply's end, and so does a
   expect(sends[1]).toMatchObject({ userMessage: "二", contextDividers: ["m1"] });
 });
 
-test("rows stay as they are when a reply ends, also the earlier ones", async () => {
+test("rows aren't mounted again when a reply ends, even after earlier messages were loaded", async () => {
   const { chat, store, say, reply, shownIds } = await openChat(30);
   await chat.loadEarlier();
   const before = store.get(chat.shownAtom).messages;
@@ -111,7 +111,7 @@ test("rows stay as they are when a reply ends, also the earlier ones", async () 
   expect([hasMore, ...messages.slice(30)]).toMatchObject([false, { id: "m30", rowKey: provisional }, { id: "m31" }]);
 });
 
-test("a file that can't be stored is named, and a message that can't be comes back", async () => {
+test("a file that can't be stored is named in a notice, and a message that can't be stored returns to the input", async () => {
   const { chat, store, bridge, meta, sends, say, reply, shownIds } = await openChat(2);
   const notice = vi.spyOn(toast, "error").mockReturnValue(1);
   chat.files.add([{ filename: "报告.pdf", mediaType: "application/pdf", size: 3, data: "AAAA" }]);
@@ -125,7 +125,7 @@ test("a file that can't be stored is named, and a message that can't be comes ba
   expect(sends).toMatchObject([{ userMessage: "请看", attachments: undefined }]);
 });
 
-test("edits of several prompts within the delay are all saved, and what can't be is there at the next opening", async () => {
+test("fast edits of several prompts are all saved, and failed ones are restored when the prompt is opened again", async () => {
   const bridge = createFakeBridge();
   vi.stubGlobal("pageBridge", bridge.page);
   const changes = createPromptChanges(createStore());
@@ -149,7 +149,7 @@ test("edits of several prompts within the delay are all saved, and what can't be
   expect(createPromptChanges(createStore()).findUnsaved("c")).toEqual({ name: "丙", content: "新" });
 });
 
-test("the toolbar leaves room for its own button only when something doesn't fit", () => {
+test("the toolbar only reserves space for the button with more items if something doesn't fit", () => {
   expect([172, 171, 154, 153, 20].map((room) => countFittingItems([100, 30, 30], room, 6, 12))).toEqual([
     3, 2, 2, 1, 0,
   ]);

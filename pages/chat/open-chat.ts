@@ -1,5 +1,5 @@
-// One conversation while a view shows it: what is loaded of it, and everything that the person can do with it. The
-// functions never change, so rows that get them aren't drawn again.
+// The state and actions of one conversation while it is shown. The functions never change, so that rows aren't rendered
+// again because of them.
 import type { AttachmentRecord, ConversationMessage } from "@velmora/shared/types/chat.ts";
 import { atom } from "jotai";
 import type { Store } from "jotai/vanilla";
@@ -34,13 +34,13 @@ export function createOpenChat(store: Store, id: string) {
   const editingIdAtom = atom<string | null>(null);
   const metaAtom = atom((get) => get(conversationsAtom).find((meta) => meta.id === id));
   const files = createPendingFiles(store, id);
-  /** What the edit form held when its send was refused. Not in a cell, because it holds file data. */
+  /** The content of the edit form when the core refused it. It isn't in a cell, because it contains file data. */
   let refusedEdit: InlineEditSubmission | undefined;
 
   const isBusy = () => store.get(busyConversationIdsAtom).has(id);
   const show = (loaded: ShownMessages) => store.set(shownAtom, (shown) => joinLoadedMessages(shown, loaded, isBusy()));
 
-  /** Replaces the live reply with the stored one in a single step, so that the page never shows both or neither. */
+  /** Replaces the live reply with the stored one in a single update, so that the page never shows both or neither. */
   async function loadRecent(): Promise<void> {
     const wasBusy = isBusy();
     try {
@@ -48,7 +48,7 @@ export function createOpenChat(store: Store, id: string) {
       batch(store, (_get, set) => {
         set(shownAtom, (shown) => joinLoadedMessages(shown, recent, isBusy()));
         if (wasBusy || isBusy()) return;
-        // The core may still be writing a reply that this page doesn't know, because it was reloaded meanwhile.
+        // After a reload of the page, the core may still be writing a reply that the page doesn't know yet.
         const { reply } = recent;
         set(chatStreamsAtom, (streams) =>
           reply ? setMapKey(streams, id, { ...reply, streaming: !reply.stopping }) : removeMapKey(streams, id),
@@ -70,7 +70,7 @@ export function createOpenChat(store: Store, id: string) {
     store.set(isLoadingMoreAtom, false);
   }
 
-  /** Also true for a text that the page hasn't drawn yet: Enter may follow a paste at once. */
+  /** Also true for a text that isn't rendered yet, because Enter may be pressed directly after pasting. */
   const canSendDraft = () =>
     canSendInChat(store, id) && (store.get(chatDraftsAtom).has(id) || store.get(files.listAtom).length > 0);
 
@@ -85,7 +85,7 @@ export function createOpenChat(store: Store, id: string) {
     });
   }
 
-  /** Sends an edited message in place of the old one. If that is refused, the old messages are shown again. */
+  /** Sends an edited message that replaces the old one. If the core refuses, the old messages are shown again. */
   async function replace(message: ConversationMessage, edit: InlineEditSubmission): Promise<boolean> {
     const isStored = await send({
       text: edit.content,
@@ -118,7 +118,7 @@ export function createOpenChat(store: Store, id: string) {
     },
 
     canSendDraft,
-    /** If the core refuses the message, it returns to the input. */
+    /** If the core refuses the message, it is returned to the input. */
     async sendDraft() {
       if (!canSendDraft()) return;
       const text = store.get(chatDraftsAtom).get(id)?.trim() ?? "";
@@ -155,7 +155,8 @@ export function createOpenChat(store: Store, id: string) {
           messages: messages.filter((message) => message.id !== messageId),
           hasMore,
         }));
-        // Shows a full page of messages again: with too few, nobody could scroll up to load the earlier ones.
+        // Shows a full page of messages again, because with only a few the person couldn't scroll up to load earlier
+        // ones.
         show({ messages: remaining.slice(-RECENT_MESSAGES), hasMore: remaining.length > RECENT_MESSAGES });
         if (store.get(editingIdAtom) === messageId) edit(null);
         const dividers = readDividers(store, id);
@@ -167,7 +168,7 @@ export function createOpenChat(store: Store, id: string) {
       }
     },
 
-    /** While a reply is being written, the divider is set after it. */
+    /** While a reply is in progress, the divider is added after it. */
     clearContext() {
       if (isBusy()) store.set(updateChatStreamAtom, id, ({ clearsContext }) => ({ clearsContext: !clearsContext }));
       else void toggleLastDivider(store, id);

@@ -1,4 +1,4 @@
-// A row of controls. Those at its end that don't fit go into a popover.
+// A row of controls. Those that don't fit are moved to a popover.
 import { Ellipsis } from "lucide-react";
 import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import { Popover, PopoverContent, PopoverTrigger } from "../ui/popover.tsx";
@@ -6,7 +6,7 @@ import { ToolButton } from "./tool-button.tsx";
 
 interface OverflowToolbarProps {
   items: readonly { key: string; node: ReactNode }[];
-  /** Always stands at the right. */
+  /** Always shown at the right end. */
   trailing: ReactNode;
   gapPx?: number;
   moreButtonPx?: number;
@@ -14,7 +14,7 @@ interface OverflowToolbarProps {
 
 export function OverflowToolbar({ items, trailing, gapPx = 6, moreButtonPx = 36 }: OverflowToolbarProps) {
   const row = useRef<HTMLDivElement>(null);
-  /** As last seen in the row. */
+  /** The last measured widths of the items. */
   const widths = useRef(new Map<string, number>()).current;
   const [count, setCount] = useState(items.length);
   const keys = items.map(({ key }) => key).join("\n");
@@ -64,7 +64,7 @@ export function OverflowToolbar({ items, trailing, gapPx = 6, moreButtonPx = 36 
   );
 }
 
-/** All, as long as something has not been measured. */
+/** Returns all items until each has been measured. */
 export function countFittingItems(
   widths: (number | undefined)[],
   available: number,

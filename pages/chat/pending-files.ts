@@ -1,5 +1,5 @@
-// The files that wait in a chat's input, also while the chat isn't shown. Their bytes lie beside the list, and pictures
-// have an address that must be given back.
+// The files in a chat's input. They are kept while the chat isn't shown. Their data is stored separately from the list,
+// and the URLs of pictures have to be revoked.
 import type { Store } from "jotai/vanilla";
 import { keepContent } from "../conversation/composer/attachments/pending-attachments.ts";
 import { releaseAttachments } from "../conversation/sending/composer-content.ts";
@@ -25,7 +25,7 @@ export function createPendingFiles(store: Store, conversationId: string) {
   return {
     listAtom,
     add,
-    /** Empties the list at once. */
+    /** Removes the files from the list immediately, and returns them with their data. */
     async take(): Promise<NewChatFile[]> {
       const list = store.get(listAtom);
       store.set(listAtom, []);
@@ -36,7 +36,7 @@ export function createPendingFiles(store: Store, conversationId: string) {
       tellOfUnsent(files.filter(({ data }) => data === undefined));
       return files.filter((file): file is NewChatFile => file.data !== undefined);
     },
-    /** Shows the pictures that an earlier page has left here. */
+    /** Restores the previews of pictures that were added before the page was reloaded. */
     async showEarlier() {
       for (const { id, mediaType, previewUrl } of store.get(listAtom)) {
         const data = !previewUrl && isImageMediaType(mediaType) && (await read(id));
@@ -55,7 +55,7 @@ export function createPendingFiles(store: Store, conversationId: string) {
       releaseAttachments([old]);
       store.set(listAtom, (list) => list.map((other) => (other.id === old.id ? hold(edited, old.id) : other)));
     },
-    /** A picture of a sent message, edited, goes along with the next one. */
+    /** Adds an edited picture from a sent message to the next message. */
     addEdited(dataUrl: string) {
       const edited = readEditedPicture(dataUrl, `edited_image_${Date.now()}.png`);
       if (edited) add([edited]);

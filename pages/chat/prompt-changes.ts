@@ -1,5 +1,5 @@
-// What the prompt sidebar does to the stored prompts. The page's copy changes only when the core has agreed; what could
-// not be saved is tried again with the next change, and is there when the prompt is opened the next time.
+// Saves the changes that are made in the prompt sidebar. The page only updates its own copy after the core has accepted
+// a change. What couldn't be saved is tried again with the next change, and restored when the prompt is opened again.
 import { BUILTIN_DEFAULT_ID } from "@velmora/shared/config/builtin-system-prompt.ts";
 import type { SystemPromptConfig, SystemPromptInput } from "@velmora/shared/types/system-prompt.ts";
 import type { Store } from "jotai/vanilla";

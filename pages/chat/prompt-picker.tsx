@@ -1,4 +1,4 @@
-// Chooses the system prompt of the conversation that is shown.
+// The menu for the system prompt of the conversation that is shown.
 import type { SystemPrompt } from "@velmora/shared/types/system-prompt.ts";
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { BookOpen, Check, Pencil, Star } from "lucide-react";

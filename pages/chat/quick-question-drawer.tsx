@@ -1,4 +1,4 @@
-// The drawer beside a session, with a chat for questions on the side.
+// The drawer next to a session, with a chat for side questions.
 import { NEW_CHAT_TITLES } from "@velmora/shared/config/session-titles.ts";
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { ChevronDown, X } from "lucide-react";
@@ -37,7 +37,7 @@ export function QuickQuestionDrawer({ sessionId }: { sessionId: string | null })
     if (!drawer) return;
     const onKeyDown = (event: KeyboardEvent) => {
       if (!isFreeEscape(event)) return;
-      // The prompts lie over the chat, so the first Escape closes them, wherever the focus is.
+      // The prompts cover the chat, so the first Escape always closes them, wherever the focus is.
       if (arePromptsOpen) setPromptsOpen(false);
       else setDrawer(null);
     };
@@ -47,7 +47,8 @@ export function QuickQuestionDrawer({ sessionId }: { sessionId: string | null })
   useFocusBack(drawer !== null);
   if (!drawer) return null;
   return (
-    // A click anywhere in the drawer focuses it, so that the next keys go to the chat and not to the session.
+    // A click anywhere in the drawer moves the focus to it, so that the next keys go to the chat and not to the
+    // session.
     <div
       role="dialog"
       aria-modal={false}
@@ -57,7 +58,7 @@ export function QuickQuestionDrawer({ sessionId }: { sessionId: string | null })
       className={classNames(
         `personal-drawer personal-drawer-${drawer} flex max-w-[55%] shrink-0 animate-appear flex-col border-line border-l`,
         "bg-page outline-none",
-        // A window too narrow for the session, the pane at its side and the drawer shows the drawer over the pane.
+        // If the window is too narrow for the session, the pane on its side and the drawer, the drawer covers the pane.
         "max-[1120px]:group-has-data-[split=true]/main:absolute max-[1120px]:group-has-data-[split=true]/main:inset-y-0",
         "max-[1120px]:group-has-data-[split=true]/main:right-0 max-[1120px]:group-has-data-[split=true]/main:z-40",
       )}
@@ -84,8 +85,8 @@ export function QuickQuestionDrawer({ sessionId }: { sessionId: string | null })
 }
 
 /**
- * True for an Escape that nothing else has used. The chat's editor marks every Escape as used, but does nothing with
- * it.
+ * Whether the key is an Escape that nothing else has handled. The chat's editor prevents the default of every Escape,
+ * but does nothing with it.
  */
 function isFreeEscape({ key, isComposing, defaultPrevented, target }: KeyboardEvent): boolean {
   if (key !== "Escape" || isComposing) return false;
@@ -100,7 +101,7 @@ function useSideQuestions(sessionId: string) {
   return { questions, shown: (questions.find(({ id }) => id === chosen) ?? questions[0])?.id };
 }
 
-/** Lists the session's other chats: each question about a selected text has one of its own. */
+/** The menu with the session's other chats. Each question about a selected text starts its own chat. */
 function OtherQuestions({ sessionId }: { sessionId: string }) {
   const { questions, shown } = useSideQuestions(sessionId);
   const setChosen = useSetAtom(chosenSideQuestionAtom);
@@ -148,7 +149,8 @@ function NewSideQuestion({ sessionId }: { sessionId: string }) {
   const create = useSetAtom(createSideConversationAtom);
   const [isStarting, setIsStarting] = useState(false);
   const startButton = useRef<HTMLButtonElement>(null);
-  // Takes the focus like the input of an open chat. Otherwise Tab would get here only after the whole conversation.
+  // Gets the focus like the input of an open chat. Otherwise the button could only be reached with Tab after the whole
+  // conversation.
   useEffect(() => startButton.current?.focus(), []);
   const start = () => {
     setIsStarting(true);

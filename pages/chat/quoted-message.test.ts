@@ -5,7 +5,7 @@ import { isSelected, quoteWithItsMessage } from "./quoted-message.ts";
 
 const quote: QuotedSelection = { text: "这一步", filePath: "回复", sourceType: "agent-history", capturedAt: 0 };
 
-test("a quote brings its message along, of a long one the part around it, and only the quote is shown", () => {
+test("a quote is sent with its message, or with the part around it if the message is long, and only the quote is shown", () => {
   const sent = (message?: string) => splitLeadingQuotes(`${quoteWithItsMessage(quote, message)}为什么`);
   expect(sent()).toMatchObject({ quotes: [{ label: "回复", text: "这一步" }], text: "为什么" });
   expect(sent("先备份。\n\n这一步不能省。").quotes[0]!.text).toBe("先备份。\n\n这一步不能省。");

@@ -1,14 +1,17 @@
-// The message or note that a quoted text comes from. A chat's model gets it along with the quote: it knows nothing of
-// the session.
+// The message or note from which a quote was taken. It is sent to the chat's model with the quote, because the model
+// doesn't know the session.
 import { atom } from "jotai";
 import { buildQuotedBlock, type QuotedSelection } from "../rules/selection-quotes.ts";
 
 const LABEL = "引用文字的前后文";
 const MAX_CHARACTERS = 4000;
-/** Enough to find a quote again, and short enough to end before its first line break. */
+/**
+ * The number of characters that is used to find the quote. This is enough to find it, and usually ends before the first
+ * line break.
+ */
 const BEGINNING = 12;
 
-/** By conversation, while its quote waits to be sent. */
+/** The messages for quotes that haven't been sent yet, by conversation. */
 export const quotedMessagesAtom = atom(new Map<string, string>());
 
 export function quoteWithItsMessage(quote: QuotedSelection, message = ""): string {
@@ -18,7 +21,7 @@ export function quoteWithItsMessage(quote: QuotedSelection, message = ""): strin
   return buildQuotedBlock({ ...source, text: cutAround(message, text), capturedAt: 0 }) + buildQuotedBlock(quote);
 }
 
-/** True for a quote that the person has selected, false for one that the program has added. */
+/** Whether the person has selected the quote. False if the program has added it. */
 export const isSelected = ({ label }: { label: string }): boolean => label !== LABEL;
 
 function cutAround(message: string, selected: string): string {

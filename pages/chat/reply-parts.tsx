@@ -1,4 +1,4 @@
-// What a stored reply and the one that is being written have in common, and that one itself.
+// The parts that stored replies and the reply in progress share, and the component for the reply in progress.
 import type { ChatToolActivity } from "@velmora/shared/types/chat.ts";
 import { useAtomValue } from "jotai";
 import { X } from "lucide-react";
@@ -18,7 +18,7 @@ import { ModelLogo } from "../ui/model-logo.tsx";
 import type { ChatStreamState } from "./cells.ts";
 import type { OpenChat } from "./open-chat.ts";
 
-/** Begins under the text of the header, where there is room for that. */
+/** Aligns the content with the text of the header if the chat is wide enough. */
 export const INDENT = "pl-0 @lg/chat:pl-[46px]";
 
 export const ReplyHeader = memo(({ model, time }: { model?: string; time: number }) => {
@@ -36,7 +36,7 @@ export const ReplyHeader = memo(({ model, time }: { model?: string; time: number
   );
 });
 
-/** Chat tools that are shown like an agent's tool, or under a name for people. */
+/** Chat tools that are shown like a tool of the agent, or with a readable name. */
 const SHOWN_AS = new Map([
   ["web_search", "WebSearch"],
   ["suggest_agent_mode", "Agent 模式推荐"],
@@ -51,7 +51,7 @@ function isToolRunning(activities: readonly ChatToolActivity[]): boolean {
   return [...new Map(activities.map(({ toolCallId, type }) => [toolCallId, type])).values()].includes("start");
 }
 
-/** One row for each call, in the order in which the calls began. */
+/** Shows one row for each call, in the order in which the calls started. */
 export const ChatToolActivityList = memo(({ activities, isStreaming = false }: ChatToolActivityListProps) => {
   const calls = [...new Map(activities.map((activity) => [activity.toolCallId, activity])).values()];
   if (calls.length === 0) return null;
@@ -83,7 +83,7 @@ export function ContextDivider({ onDelete }: { onDelete(): void }) {
   );
 }
 
-/** The only part of a list that follows the reply's pieces. */
+/** The reply in progress. Only this part of the list is rendered again for each piece of text. */
 export function LiveReply({ chat, isParallelMode = false }: { chat: OpenChat; isParallelMode?: boolean }) {
   const stream = useAtomValue(chat.streamAtom);
   if (!stream || !(stream.streaming || stream.stopping || stream.content || stream.reasoning)) return null;
@@ -99,8 +99,8 @@ function GrowingReply({ stream, isParallelMode }: { stream: ChatStreamState; isP
   const { streaming: isStreaming, stopping: isStopping, model, startedAt, toolActivities, waiting } = stream;
   const text = useSmoothStreamingText({ content: stream.content, isStreaming }).displayedContent;
   const reasoning = useSmoothStreamingText({ content: stream.reasoning, isStreaming }).displayedContent;
-  // The thinking folds when the text begins. If it were still open at the end, the text would jump: the stored reply
-  // shows it folded.
+  // The thinking is collapsed when the text starts. If it were still open at the end, the text would jump, because the
+  // stored reply shows it collapsed.
   const [isThinkingOpen, setThinkingOpen] = useState<boolean>();
   return (
     <MessageItem from="assistant">
@@ -117,7 +117,7 @@ function GrowingReply({ stream, isParallelMode }: { stream: ChatStreamState; isP
         {isStreaming && waiting && <BusyNotice message={waiting.message} until={waiting.until} />}
         {isStreaming && !waiting && !text && !reasoning && <ThinkingIndicator startedAt={startedAt} />}
       </MessageContent>
-      {/* As high as the buttons that replace this line once the reply is stored. */}
+      {/* Has the same height as the buttons that replace this line when the reply is stored. */}
       <div className={`flex h-7 items-center ${INDENT}`}>
         {isStreaming && text && <StreamingCursor />}
         {isStopping && isToolRunning(toolActivities) && (

@@ -1,4 +1,5 @@
-// Sends a chat message with what its conversation has chosen, and stops its reply. The reply itself comes as events.
+// Sends a chat message with the settings of its conversation, and stops replies. The reply itself is received as
+// events.
 import type { AttachmentRecord, ConversationMessage } from "@velmora/shared/types/chat.ts";
 import type { Store } from "jotai/vanilla";
 import { getIpcErrorMessage } from "../rules/errors.ts";
@@ -24,11 +25,11 @@ import { buildChatSystemMessage } from "./system-message.ts";
 
 export interface OutgoingChatMessage {
   text: string;
-  /** Stored with an earlier message. */
+  /** Attachments that are already stored with an earlier message. */
   keptAttachments?: AttachmentRecord[];
   newFiles?: NewChatFile[] | Promise<NewChatFile[]>;
   replaceFromMessageId?: string;
-  /** Gets the message as it goes out, under a provisional id. */
+  /** Called with the message when it is sent. It has a provisional id. */
   onSent(message: ConversationMessage): void;
 }
 
@@ -36,7 +37,7 @@ export function canSendInChat(store: Store, id: string): boolean {
   return readConversationSettings(store.get, id).model !== null && !store.get(busyConversationIdsAtom).has(id);
 }
 
-/** Call `canSendInChat` first. Resolves when the reply has ended: false if the core has not stored the message. */
+/** Call `canSendInChat` first. Resolves after the reply has ended, to false if the core hasn't stored the message. */
 export async function sendChatMessage(store: Store, id: string, outgoing: OutgoingChatMessage): Promise<boolean> {
   const { text, keptAttachments = [], newFiles = [], replaceFromMessageId } = outgoing;
   const { model, contextLength, thinking, promptId } = readConversationSettings(store.get, id);
@@ -66,7 +67,8 @@ export async function sendChatMessage(store: Store, id: string, outgoing: Outgoi
     systemMessage: buildChatSystemMessage(promptId, store.get(systemPromptsAtom), store.get(userProfileAtom).userName),
     enabledToolIds: toolIds.length > 0 ? toolIds : undefined,
   });
-  // If the person pressed stop while the files were being stored, there was no reply to stop yet.
+  // If the person stopped the reply while the files were being stored, the core hadn't started it yet, so it is stopped
+  // now.
   if (store.get(chatStreamsAtom).get(id)?.stopping) askToStop(id);
   await replied.catch((error) => failSend(store, id, error));
 
@@ -83,7 +85,7 @@ function failSend(store: Store, id: string, error: unknown): void {
   store.set(chatReloadCounterAtom, (counts) => bumpMapKey(counts, id));
 }
 
-/** True also when the core can't say: the files of a stored message must not be deleted. */
+/** Also returns true if the request fails, because the files of a stored message must not be deleted. */
 function hasMessageSince(id: string, time: number): Promise<boolean> {
   return pageBridge.getRecentMessages(id, 1).then(
     ({ messages }) => messages.some(({ createdAt }) => createdAt >= time),
@@ -91,7 +93,7 @@ function hasMessageSince(id: string, time: number): Promise<boolean> {
   );
 }
 
-/** The text so far stays. */
+/** Stops the reply. The text that was already received is kept. */
 export function stopChatReply(store: Store, id: string): void {
   if (!store.get(streamingConversationIdsAtom).has(id)) return;
   store.set(updateChatStreamAtom, id, () => ({ streaming: false, stopping: true }));

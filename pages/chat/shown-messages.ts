@@ -1,22 +1,24 @@
-// The messages that a chat view has loaded, and how new answers of the core join them. What is on the screen stays as
-// it is, so that no row is drawn again or leaves under the reader's eyes.
+// The messages that are loaded in a chat view, and the functions that merge new responses from the core. Rows that are
+// already shown are kept, so that they aren't rendered again and don't move.
 import type { ConversationMessage } from "@velmora/shared/types/chat.ts";
 
 export interface ShownMessage extends ConversationMessage {
-  /** The provisional id under which its row was first drawn. */
+  /** The provisional id with which the row was first rendered. It is kept as the key. */
   rowKey?: string;
 }
 
 export interface ShownMessages {
   messages: ShownMessage[];
-  /** Earlier messages are not loaded. */
+  /** Whether there are earlier messages that aren't loaded. */
   hasMore: boolean;
 }
 
-/** A message that was sent, and that the page hasn't read back yet. */
+/** Whether the message was sent, but not yet loaded from the core. */
 export const isProvisional = ({ id }: ConversationMessage) => id.startsWith("temp-");
 
-/** `loaded` holds the newest messages. While `isSending`, it may lack the provisional message, which then stays. */
+/**
+ * `loaded` contains the newest messages. While `isSending`, the provisional message may be missing there, and is kept.
+ */
 export function joinLoadedMessages(shown: ShownMessages, loaded: ShownMessages, isSending: boolean): ShownMessages {
   const known = new Map(shown.messages.map((message) => [message.id, message]));
   const provisional = shown.messages.findLast(isProvisional);
@@ -35,7 +37,7 @@ export function joinLoadedMessages(shown: ShownMessages, loaded: ShownMessages, 
 export interface Segment {
   userMessages: ShownMessage[];
   assistantMessages: ShownMessage[];
-  /** The message behind which the divider stands that closes the segment. */
+  /** The message after which the segment ends with a divider. */
   dividerMessageId?: string;
 }
 

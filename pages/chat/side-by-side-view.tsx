@@ -1,4 +1,5 @@
-// A chat in two columns: the person's messages at the left, the replies at the right. Each divider begins a new pair.
+// A chat in two columns, with the person's messages on the left and the replies on the right. Each divider starts a new
+// pair of columns.
 import { useAtomValue } from "jotai";
 import { Fragment, useEffect, useMemo } from "react";
 import { GradualRow } from "../rendering/list/gradual-row.tsx";
@@ -52,7 +53,7 @@ interface SideBySideColumnProps {
 
 const URGENT_ROWS = 5;
 
-/** It scrolls by itself, and stays at its newest text. */
+/** Scrolls separately, and follows the newest text. */
 function SideBySideColumn({ chat, messages, emptyText, hasLiveReply = false }: SideBySideColumnProps) {
   const editingId = useAtomValue(chat.editingIdAtom);
   const isBusy = useAtomValue(busyConversationIdsAtom).has(chat.id);

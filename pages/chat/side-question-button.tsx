@@ -3,7 +3,7 @@ import { MessageCircleQuestionMark } from "lucide-react";
 import { sideDrawerAtom } from "../state/navigation.ts";
 import { Button } from "../ui/button.tsx";
 
-/** Opens the drawer beside the session, or closes it. */
+/** The button that opens and closes the drawer next to the session. */
 export function SideQuestionButton() {
   const [drawer, setDrawer] = useAtom(sideDrawerAtom);
   const isOpen = drawer === "questions";

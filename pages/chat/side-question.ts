@@ -1,4 +1,4 @@
-// The ways to a chat beside a session: an empty one, or one about a selected text.
+// Opens a chat next to a session, either empty or with a question about a selected text.
 import { atom, useStore } from "jotai";
 import { toast } from "sonner";
 import { replaceChatDraftAtom, selectedChatModelAtom } from "../state/chat.ts";
@@ -9,7 +9,7 @@ import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom } from "../state/mod
 import { chosenSideQuestionAtom, promptSidebarOpenAtom } from "./cells.ts";
 import { quotedMessagesAtom } from "./quoted-message.ts";
 
-/** Until a model has been chosen for chats, they take that of new sessions. */
+/** Until a model has been selected for chats, they use the default model of new sessions. */
 export const createSideConversationAtom = atom(
   null,
   async (get, set, sessionId: string, title: string, quote?: QuotedSelection, message?: string) => {
@@ -26,7 +26,7 @@ export const createSideConversationAtom = atom(
       set(quotedSelectionAtom, (quotes) => setMapKey(quotes, meta.id, quote));
       if (message) set(quotedMessagesAtom, (messages) => setMapKey(messages, meta.id, message));
     }
-    // Closes the prompts, which would cover the input if they were left open in another chat.
+    // Closes the prompts. They could still be open from another chat, and would cover the input.
     set(promptSidebarOpenAtom, false);
   },
 );
@@ -34,8 +34,8 @@ export const createSideConversationAtom = atom(
 const isOpeningAtom = atom(false);
 
 /**
- * Opens one chat at a time. `failure` says what is logged and shown when that fails. `message` is the whole message
- * that the quote comes from: without it, no model could explain a word like "it".
+ * Opens one chat at a time. `failure` contains the texts for the log and the notice. `message` is the whole message
+ * that contains the quote. Without it, the model couldn't know what a word like "it" refers to.
  */
 export function useOpenSideQuestion(failure: { log: string; notice: string }) {
   const store = useStore();

@@ -1,6 +1,6 @@
 import type { SystemPromptConfig } from "@velmora/shared/types/system-prompt.ts";
 
-/** Undefined if the prompt was deleted. */
+/** Returns undefined if the prompt was deleted. */
 export function buildChatSystemMessage(
   promptId: string,
   { prompts, appendDateTimeAndUserName }: SystemPromptConfig,

@@ -1,4 +1,4 @@
-// Where the person writes system prompts. It stands beside a wide chat, and lies over a narrow one.
+// The sidebar for editing system prompts. It is placed next to a wide chat, and covers a narrow one.
 import type { SystemPrompt, SystemPromptInput } from "@velmora/shared/types/system-prompt.ts";
 import { useAtom, useAtomValue, useStore } from "jotai";
 import { Plus, Star, Trash2, X } from "lucide-react";
@@ -29,7 +29,8 @@ export function SystemPromptSidebar() {
   const [changes] = useState(() => createPromptChanges(store));
   useEffect(() => changes.saveNow, [changes]);
   useWindowEvent("beforeunload", changes.saveNow);
-  // The typed text is shown instead of the stored prompt: the answer to an earlier save may still change that one.
+  // The typed text is shown instead of the stored prompt, because the stored one may still be changed by the response
+  // to an earlier save.
   const [typed, setTyped] = useState(new Map<string, Partial<SystemPromptInput>>());
   const type = (id: string, fields: Partial<SystemPromptInput>) => {
     setTyped((all) => setMapKey(all, id, { ...all.get(id), ...fields }));
@@ -44,7 +45,7 @@ export function SystemPromptSidebar() {
     if (selectedId) resume(selectedId);
   }, [selectedId]);
   const sidebar = useRef<HTMLElement>(null);
-  // The pressed button disappears, and without a focus in the sidebar the next keys would go to the session.
+  // The pressed button is removed. Without the focus in the sidebar, the next keys would go to the session.
   const keepingFocus = (act: (id: string) => void) => (id: string) => {
     sidebar.current?.focus();
     act(id);

@@ -6,13 +6,13 @@ import { Tooltip } from "../ui/tooltip.tsx";
 interface ToolButtonProps extends ButtonProps {
   label: string;
   icon: LucideIcon;
-  /** In place of the label. */
+  /** Shown instead of the label. */
   tooltip?: string;
-  /** What it stands for is switched on. */
+  /** Whether the option is enabled. */
   isActive?: boolean;
 }
 
-/** An icon button of a chat's header or input. Its tooltip stays away while what it opens is open. */
+/** An icon button in a chat's header or input. Its tooltip is hidden while its menu is open. */
 export function ToolButton({ label, icon: Icon, tooltip = label, isActive, className, ...props }: ToolButtonProps) {
   return (
     <Tooltip content={tooltip} className={classNames(props["aria-expanded"] && "hidden")}>

@@ -1,17 +1,18 @@
-// From the microphone's samples to the chunks that the core takes.
+// Converts the microphone's samples to the format that the core expects.
 import { DICTATION_SAMPLE_RATE } from "@velmora/shared/utils/dictation.ts";
 
 /** 200 ms of 16-bit samples. */
 export const DICTATION_CHUNK_BYTES = 6400;
 
-/** Each sample is the mean of those that it stands for. What is left after the last whole one is dropped. */
+/** Each output sample is the average of the input samples for its time. An incomplete one at the end is dropped. */
 export function toPcm(samples: Float32Array, sampleRate: number): Uint8Array {
   const ratio = sampleRate / DICTATION_SAMPLE_RATE;
   const count = Math.floor(samples.length / ratio);
   const pcm = new DataView(new ArrayBuffer(count * 2));
   for (let index = 0; index < count; index++) {
     const range = samples.subarray(Math.floor(index * ratio), Math.floor((index + 1) * ratio));
-    // A headset may record at less than the target rate. Silence between its samples would make them buzz.
+    // A headset may record with less than the target rate. Each sample is repeated then, because silence in between
+    // would sound like a buzz.
     const mean = range.length > 0 ? sum(range) / range.length : samples[Math.floor(index * ratio)]!;
     const value = Math.max(-1, Math.min(1, mean));
     pcm.setInt16(index * 2, Math.trunc(value * (value < 0 ? 32768 : 32767)), true);

@@ -7,7 +7,7 @@ import { deliverDictatedText } from "./deliver-dictated-text.ts";
 
 afterEach(() => void vi.unstubAllGlobals());
 
-test("what is dictated while the manual is open waits in a new session", async () => {
+test("text that is dictated while the manual is open is put into a new session", async () => {
   vi.stubGlobal("window", new EventTarget());
   publishFakeCore(createFakeCore());
   const store = createStore();

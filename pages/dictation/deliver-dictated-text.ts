@@ -1,5 +1,5 @@
-// Dictated text for the main window: to the field that had the focus last, else into the draft of the active session,
-// or of a new one. What was said is never lost.
+// Inserts dictated text in the main window: into the field that last had the focus, otherwise into the draft of the
+// active session or of a new one. The text is never discarded.
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
 import { DICTATED_TEXT_EVENT } from "../conversation/composer/dictated-text.ts";

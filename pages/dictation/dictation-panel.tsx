@@ -12,7 +12,7 @@ interface DictationPanelProps {
   onClose(): void;
 }
 
-/** A dictation as the whole page of a small window, which it asks to be as tall as its text. */
+/** The page of the dictation window. It adapts the height of the window to the text. */
 export default function DictationPanel({ view, onStop, onClose }: DictationPanelProps) {
   const { status, message, transcript, result, volume } = view;
   const page = useRef<HTMLDivElement>(null);
@@ -63,7 +63,7 @@ export default function DictationPanel({ view, onStop, onClose }: DictationPanel
 
 type Part = RefObject<HTMLElement | null>;
 
-/** Gives the largest height of the text's box; null while the text fits. */
+/** Returns the maximum height of the text, or null if it fits. */
 function useWindowHeight(page: Part, head: Part, text: Part): number | null {
   const [cap, setCap] = useState<number | null>(null);
   useEffect(() => {

@@ -1,6 +1,6 @@
 import type { DictationCommitResult } from "@velmora/shared/types/voice-dictation.ts";
 
-/** What there is to see of a dictation. */
+/** What the pages show of a dictation. */
 export interface DictationView {
   status: "idle" | "recording" | "stopping" | "completed" | "error";
   message: string;

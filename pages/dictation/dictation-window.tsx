@@ -1,4 +1,4 @@
-// The page of a window that is only for dictation.
+// The page of a window that only contains a dictation.
 import { AppToaster } from "../window/app-toaster.tsx";
 import { ThemeInitializer } from "../window/theme-initializer.tsx";
 import { VoiceDictationApp } from "./voice-dictation-app.tsx";

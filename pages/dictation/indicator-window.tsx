@@ -1,4 +1,4 @@
-// The page of the indicator, which shows a dictation over another application. It takes neither keys nor clicks.
+// The page of the dictation indicator, which is shown over other applications. It doesn't receive keys or clicks.
 import type { DictationIndicatorState } from "@velmora/shared/types/voice-dictation.ts";
 import { DICTATION_INDICATOR_TEXTS } from "@velmora/shared/utils/dictation.ts";
 import { useEffect, useState } from "react";

@@ -1,4 +1,4 @@
-// The microphone. Its sound comes by the audio clock, so also in a minimised window.
+// Opens the microphone. The audio system drives it, so it also works in a minimised window.
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { isWindowsPlatform } from "../rules/platform.ts";
 
@@ -10,7 +10,7 @@ const WISHES: MediaTrackConstraints = {
   autoGainControl: { ideal: true },
 };
 
-/** It is on until `signal` aborts, which may be before it has come. */
+/** Records until `signal` aborts. This may happen before the microphone has opened. */
 export type OpenMicrophone = (
   onSound: (samples: Float32Array, sampleRate: number) => void,
   signal: AbortSignal,

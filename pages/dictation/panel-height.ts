@@ -1,4 +1,4 @@
-// How tall the window of the dictation panel should be for its text.
+// Calculates the height of the dictation window for its text.
 
 const MIN_TEXT = 34;
 const MAX_TEXT = 260;
@@ -9,13 +9,13 @@ const MAX_WINDOW = 540;
 const SCREEN_MARGIN = 24;
 
 export interface PanelMeasures {
-  /** The page's padding, the header and the hint bar. */
+  /** The height of the padding, the header and the hint bar. */
   around: number;
   text: number;
   screenHeight: number;
 }
 
-/** With a `cap` the text is taller than its box may be, and scrolls. */
+/** If `cap` isn't null, the text is taller than its maximum height, and scrolls. */
 export function panelHeight({ around, text, screenHeight }: PanelMeasures): { height: number; cap: number | null } {
   const fixed = Math.ceil(around + 1);
   const natural = Math.ceil(Math.max(MIN_TEXT, text));

@@ -1,4 +1,4 @@
-// The dictations of one page, one after the other.
+// Starts the dictations of a page. A new one replaces the previous one.
 import type { VoiceDictationSettings } from "@velmora/shared/types/voice-dictation.ts";
 import { toast } from "sonner";
 import type { DictationView } from "./dictation-view.ts";
@@ -6,12 +6,12 @@ import { openMicrophone } from "./microphone.ts";
 import { Recording } from "./recording.ts";
 
 export interface Recorder {
-  /** The last dictation, also when it is over. */
+  /** The last dictation, even if it has ended. */
   recording: Recording | null;
   start(): void;
 }
 
-/** Without `show` nothing is drawn, and notices say what there is to say. */
+/** Without `show`, nothing is rendered, and messages are shown as notices. */
 export function createRecorder(show?: (change: Partial<DictationView>) => void): Recorder {
   let settings: VoiceDictationSettings | undefined;
 

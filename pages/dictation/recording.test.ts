@@ -12,7 +12,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** The core confirms the session only when the test says so. */
+/** The fake core confirms the session when the test tells it to. */
 async function begin(open?: OpenMicrophone) {
   const confirmation = Promise.withResolvers<void>();
   const done = () => vi.fn(async (_input?: never) => {});
@@ -46,7 +46,7 @@ async function begin(open?: OpenMicrophone) {
   return { bridge, view, notices, microphone, recording, sessionId, confirm };
 }
 
-test("a stop before the core's word still sends the last twelve seconds, and the text is delivered once", async () => {
+test("a stop before the core's confirmation still sends the last twelve seconds, and the text is delivered once", async () => {
   const { bridge, view, microphone, recording, sessionId, confirm } = await begin();
   for (let buffer = 0; buffer < 200; buffer++) microphone.hear(new Float32Array(4096).fill(0.1), 48_000);
   recording.stop();
@@ -64,7 +64,7 @@ test("a stop before the core's word still sends the last twelve seconds, and the
   expect(view).toMatchObject({ status: "completed", message: "已写入" });
 });
 
-test("an error is told once, although the stop fails too", async () => {
+test("an error is only reported once, even if stopping fails too", async () => {
   const { bridge, notices, recording, sessionId, confirm } = await begin();
   await confirm();
   bridge.stopVoiceDictation.mockRejectedValue(new Error("坏了"));
@@ -76,7 +76,7 @@ test("an error is told once, although the stop fails too", async () => {
   expect(bridge.hideVoiceDictation.mock.calls).toEqual([[{ failure: "坏了" }]]);
 });
 
-test("a microphone that refuses the wishes is asked plainly, and one that comes after the end is released at once", async () => {
+test("a microphone that rejects the constraints is opened without them, and one that opens after the end is released", async () => {
   const arrival = Promise.withResolvers<object>();
   const getUserMedia = vi
     .fn()
@@ -96,11 +96,11 @@ test.each([
   [48_000, [0.5, 0.25, 0.75, -2, -2, -2, 1], [16383, -32768]],
   [44_100, [1, 1, 0, 0, 0, 1], [32767, 0]],
   [8000, [0.5, -0.5], [16383, 16383, -16384, -16384]],
-])("sound at %i Hz becomes 16 kHz", (rate, samples, pcm) => {
+])("sound at %i Hz is converted to 16 kHz", (rate, samples, pcm) => {
   expect([...new Int16Array(toPcm(Float32Array.from(samples), rate).buffer)]).toEqual(pcm);
 });
 
-test("texts of one session replace each other, those of several are joined", () => {
+test("texts of one session replace each other, and those of several sessions are joined", () => {
   const events = ["a hel", "a hello", "b  ", "b world", "c 你好"].map((event) => [event[0]!, event.slice(2)] as const);
   expect(textOf(events.reduce((all, [id, text]) => mergeTranscript(all, id, text), NO_TRANSCRIPT))).toBe(
     "hello world你好",
@@ -111,6 +111,6 @@ test.each([
   [20, 1000, { height: 149, cap: null }],
   [400, 1000, { height: 367, cap: 260 }],
   [400, 200, { height: 220, cap: 113 }],
-])("a text of %i pixels on a screen of %i sizes the panel", (text, screenHeight, size) => {
+])("the window's size fits a text of %i pixels on a screen of %i", (text, screenHeight, size) => {
   expect(panelHeight({ around: 100, text, screenHeight })).toEqual(size);
 });

@@ -1,5 +1,5 @@
-// One dictation in the page: the order of start, stop and commit. Sound, the core's events and the person's stop come in any
-// order; once it is over, nothing that comes late acts any more.
+// One dictation on a page: starting, stopping and inserting the text. Sound, events of the core and clicks can arrive
+// in any order. After the end, late ones are ignored.
 import type { DictationStateEvent, DictationTranscriptEvent } from "@velmora/shared/types/voice-dictation.ts";
 import { volumeOfPeak } from "@velmora/shared/utils/dictation.ts";
 import { getIpcErrorMessage } from "../rules/errors.ts";
@@ -8,15 +8,17 @@ import type { DictationView } from "./dictation-view.ts";
 import { MICROPHONE_BLOCKED, microphoneErrorText, type OpenMicrophone } from "./microphone.ts";
 import { mergeTranscript, NO_TRANSCRIPT, textOf } from "./transcript.ts";
 
-/** Chunks that wait for the core to confirm the session: twelve seconds. */
+/** The number of chunks that are kept until the core has confirmed the session: twelve seconds. */
 const MAX_EARLY_CHUNKS = 60;
-/** The final text and the stop's reply both lead to the commit, which comes once. */
+/**
+ * Both the final text and the response to the stop cause the commit. The delay makes sure that it only happens once.
+ */
 const COMMIT_DELAY_MS = 180;
 const NOTHING_RECOGNIZED = "没有识别到语音内容，请重试";
 
 export interface RecordingOptions {
   openMicrophone: OpenMicrophone;
-  /** Fails when dictation cannot begin. */
+  /** Called if the dictation can't start. */
   loadSettings(): Promise<unknown>;
   show(change: Partial<DictationView>): void;
   onFailure(message: string): void;
@@ -28,7 +30,7 @@ export class Recording {
   readonly #sessionId = crypto.randomUUID();
   readonly #microphone = new AbortController();
   #pending: Uint8Array = new Uint8Array();
-  /** Null once the core has confirmed the session. */
+  /** The chunks that are kept until the core has confirmed the session, and null after that. */
   #early: Uint8Array[] | null = [];
   #transcript = NO_TRANSCRIPT;
   #phase: "recording" | "stopping" | "committing" | "over" = "recording";
@@ -70,7 +72,7 @@ export class Recording {
 
   onState(state: DictationStateEvent): void {
     if (state.status === "idle") {
-      // The core may have given up on this page; the microphone must not stay on for nobody.
+      // The core may have ended the session of this page, so the microphone must be switched off.
       this.abandon();
       this.#options.show({ status: "idle" });
     } else if (state.sessionId === this.#sessionId && this.#phase !== "over") {
@@ -81,7 +83,7 @@ export class Recording {
     }
   }
 
-  /** Drops what was said, and makes the core idle. */
+  /** Discards the recording, and tells the core to end the dictation. */
   close(failure?: string): void {
     this.abandon();
     pageBridge.hideVoiceDictation(failure ? { failure } : undefined).catch(log("关闭语音输入失败"));
@@ -133,7 +135,7 @@ export class Recording {
   #stopSession(): void {
     pageBridge.stopVoiceDictation({ sessionId: this.#sessionId }).then(
       () => this.#commitSoon(),
-      // Mostly the core's "error" state has ended the dictation before.
+      // Usually the core's "error" state has already ended the dictation.
       (error) => this.#fail(getIpcErrorMessage(error, "语音转文字失败，请重试")),
     );
   }

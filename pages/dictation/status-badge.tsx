@@ -4,7 +4,7 @@ import type { DictationView } from "./dictation-view.ts";
 
 const BAR_FACTORS = [0.6, 1, 0.75, 0.9, 0.5];
 
-/** The round mark of a dictation. While it records, its bars follow the voice. */
+/** The round status icon of a dictation. While recording, its bars show the volume. */
 export function StatusBadge({ status, volume }: Pick<DictationView, "status" | "volume">) {
   return (
     <span

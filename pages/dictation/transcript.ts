@@ -1,7 +1,7 @@
-// The text of one dictation, from the texts of its recognition sessions.
+// Joins the texts of several recognition sessions to the text of one dictation.
 
 export interface Transcript {
-  /** Of sessions before the last one. */
+  /** The text of all sessions before the last one. */
   earlier: string;
   sessionId: string;
   text: string;

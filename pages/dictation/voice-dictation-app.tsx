@@ -5,7 +5,7 @@ import type { Recorder } from "./recorder.ts";
 
 const DictationPanel = lazy(() => import("./dictation-panel.tsx"));
 
-/** Records whatever dictation the core begins. Embedded in the main window it draws nothing. */
+/** Records when the core starts a dictation. If `embedded` in the main window, it renders nothing. */
 export function VoiceDictationApp({ embedded = false }: { embedded?: boolean }) {
   const [view, setView] = useState(IDLE_VIEW);
   const link = useRef<ReturnType<typeof followDictation>>(null);
@@ -21,7 +21,10 @@ export function VoiceDictationApp({ embedded = false }: { embedded?: boolean }) 
   );
 }
 
-/** The recorder loads at the first dictation. What the core says meanwhile reaches it in its order. */
+/**
+ * The recorder is loaded when the first dictation starts. Events that arrive in the meantime are handled afterwards, in
+ * the same order.
+ */
 function followDictation(show?: (change: Partial<DictationView>) => void) {
   let loading: Promise<Recorder | null> | undefined;
   const withRecorder = (act: (recorder: Recorder) => void) =>

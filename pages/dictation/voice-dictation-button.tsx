@@ -18,7 +18,7 @@ interface VoiceDictationButtonProps {
   className?: string;
 }
 
-/** Starts and stops dictation. The text doesn't come back through it: it goes to the field that had the focus last. */
+/** The button that starts and stops dictation. The text is inserted into the field that last had the focus. */
 export function VoiceDictationButton({ disabled = false, className }: VoiceDictationButtonProps) {
   const [status, setStatus] = useState<DictationStateEvent["status"]>("idle");
   useEffect(() => pageBridge.onVoiceDictationState((state) => setStatus(state.status)), []);

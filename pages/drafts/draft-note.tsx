@@ -5,9 +5,12 @@ import type { Draft } from "./use-draft.ts";
 
 type AnyDraft = Pick<Draft<unknown>, "isTyped" | "isRestored" | "end">;
 
-/** Stands in each form: it says when the form shows what was typed in an earlier opening, and keeps the dialog around it open. */
+/**
+ * Shown in each form with a draft. It says when the text comes from an earlier opening, and prevents the surrounding
+ * dialog from closing by accident.
+ */
 export function DraftNote({ draft: { isTyped, isRestored, end } }: { draft: AnyDraft }) {
-  // The draft's owner may be what draws the dialog, and so stand outside.
+  // The draft may be created outside the dialog, so this has to be called here.
   useStaysOpen(isTyped);
   if (!isRestored) return null;
   const button = (

@@ -1,27 +1,33 @@
-// Saves what a person has typed to a place where an agent or another program may have written meanwhile. Neither side is lost
-// without a question.
+// Saves text to a place that an agent or another program may have changed in the meantime. Nothing is overwritten
+// without asking.
 import { meetStored } from "../rules/draft-meeting.ts";
 import { askWhichVersion } from "../ui/ask-which-version.ts";
 
 export interface TypedSave<Value> {
-  /** For the question: two about the same thing are one. */
+  /** Identifies the question to the person. Two questions with the same id are shown as one. */
   id: string;
-  /** What is written here, as the person knows it. */
+  /** The name of what is being saved, as the person knows it. */
   name: string;
-  /** What was stored when the draft began, as far as there was anything. */
+  /** The stored value when the draft was started. Undefined if there was none. */
   read?: Value;
   typed: Value;
-  /** Writes nothing, and says false, unless `expected` is still what is stored. Without it, whatever is there is replaced. */
+  /**
+   * If `expected` is given and differs from the stored value, this must write nothing and return false. Without
+   * `expected`, it replaces any value.
+   */
   write(typed: Value, expected: Value | undefined): Promise<boolean>;
-  /** What is stored now. Nothing once it is gone. */
+  /** Returns the stored value, or undefined if it was deleted. */
   load(): Promise<Value | undefined>;
   isSame?: (a: Value, b: Value) => boolean;
-  /** The person wants the typed text, and `stored` is what it is to replace. */
+  /** Called if the person wants to keep the typed text. It replaces `stored`. */
   keepMine(stored: Value | undefined): void;
   takeTheirs(stored: Value | undefined): void;
 }
 
-/** Gives what is stored now, for the draft to go on from; or nothing as long as the person has to choose. */
+/**
+ * Returns the stored value after saving, on which further changes are based. Returns undefined if the person has to
+ * choose first.
+ */
 export async function saveTyped<Value>(save: TypedSave<Value>): Promise<Value | undefined> {
   const { id, name, read, typed, isSame = Object.is } = save;
   const isTyped = read === undefined || !isSame(read, typed);

@@ -1,4 +1,4 @@
-// What every form can count on. Its places differ only in how they load and write.
+// Tests the drafts of forms, with different ways of loading and writing.
 import { parseHTML } from "linkedom";
 import { act } from "react";
 import { createRoot } from "react-dom/client";
@@ -46,7 +46,7 @@ async function open(place: string, first = STORED) {
 
 const type = (value: Person) => act(async () => form.change(value));
 
-test("a text that closes unsaved says so and comes back, until it is saved or given up; a key never reaches the disk", async () => {
+test("an unsaved text is announced on closing, and restored until it is saved or discarded; keys are never written to disk", async () => {
   const typed = { name: "新", key: "secret" };
   const first = await open("a");
   await type(typed);
@@ -63,7 +63,7 @@ test("a text that closes unsaved says so and comes back, until it is saved or gi
   expect(form.isTyped).toBe(false);
 });
 
-test("a new page has the text, without its keys, for whoever has typed it", async () => {
+test("after a reload, the page restores the text without its keys", async () => {
   const kept = JSON.stringify({ read: { name: "旧" }, typed: { name: "新" } });
   setDraftOwner("lin");
   storage.set("velmora-draft:lin:b", kept);
@@ -79,7 +79,7 @@ test.each([
   ["somebody else, and the person keeps their own text", "action"],
   ["somebody else, and the person takes the other text", "cancel"],
   ["somebody who has deleted it, and the person wants it back,", "action"],
-])("%s has written meanwhile", async (who, choice) => {
+])("%s has changed the stored value in the meantime", async (who, choice) => {
   let stored: Person | undefined = STORED;
   const save = () =>
     saveDraft(form, {

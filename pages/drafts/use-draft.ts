@@ -1,5 +1,5 @@
-// The one way for what is typed in a form and not saved yet. The dialog around the form closes only by a button then, and what
-// is left unsaved, however the form or the page has closed, is there again when the form is opened the next time.
+// Keeps what is typed in a form until it is saved. While there are changes, the dialog around the form can only be
+// closed with a button. If the form or the page closes anyway, the text is restored when the form is opened again.
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
@@ -8,29 +8,29 @@ import { useStaysOpen } from "../ui/stays-open.ts";
 import { saveTyped, type TypedSave } from "./save-typed.ts";
 
 interface Typed<Value> {
-  /** What was stored when the first letter was typed. Nothing when that is gone, and the person wants it back. */
+  /** The stored value when the person started typing. Undefined if it was deleted and the person wants it back. */
   read?: Value;
   typed: Value;
 }
 
 export interface Draft<Value> {
-  /** What the form shows. */
+  /** The current value of the form. */
   value: Value;
   isTyped: boolean;
-  /** It comes from an earlier opening of the form. */
+  /** Whether the changes come from an earlier opening of the form. */
   isRestored: boolean;
   change(value: Value): void;
-  /** Also for what goes on after the form has changed or closed. */
+  /** Returns the current state. Also works after the form has changed or closed. */
   latest(): Typed<Value>;
-  /** The person has chosen their text over what is stored now. */
+  /** Called if the person has chosen their text instead of the stored one. */
   rebase(read: Value | undefined): void;
-  /** It is saved, or the person doesn't want it any more. */
+  /** Removes the draft, because it was saved or discarded. */
   end(): void;
 }
 
 /**
- * `place` names the form and what it is about. Without changes the form follows `stored`, which is plain data. Fields that may hold
- * keys or passwords are secrets: they are kept only as long as the page is open.
+ * `place` identifies the form and its subject. Without changes, the form shows `stored`, which must be plain data.
+ * `secrets` are the fields that may contain keys or passwords. They are only kept until the page is closed.
  */
 export function useDraft<Value>(
   place: string,
@@ -43,7 +43,7 @@ export function useDraft<Value>(
   useStaysOpen(draft !== undefined);
   useEffect(
     () => () => {
-      // The owner may close the form a moment before the form hears that it is saved.
+      // The form may be closed shortly before it is informed that the save has succeeded.
       setTimeout(() => newest.current && tellKept());
     },
     [],
@@ -75,11 +75,11 @@ interface DraftOptions<Value> {
 }
 
 interface DraftSave<Value> extends Pick<TypedSave<Value>, "id" | "name" | "write" | "load"> {
-  /** Saves the draft once more, since the person has chosen it. */
+  /** Saves the draft again after the person has chosen it. */
   again(): void;
 }
 
-/** True when the draft is saved. It stays as long as the person has to choose between two versions. */
+/** Returns true if the draft was saved. It is kept while the person has to choose between two versions. */
 export async function saveDraft<Value>(draft: Draft<Value>, { again, ...save }: DraftSave<Value>): Promise<boolean> {
   const stored = await saveTyped({
     ...save,
@@ -99,7 +99,7 @@ export function tellKept(): void {
   toast.info("没有保存的内容留着，下次打开时还在", { id: "kept-draft" });
 }
 
-/** For the field of a form that holds this text. */
+/** The props of a form field for this text. */
 export function bindText<Value extends object, Key extends keyof Value>(
   { value, change }: Draft<Value>,
   key: Value[Key] extends string ? Key : never,
@@ -127,7 +127,7 @@ function findKept<Value>(place: string, stored: Value): Typed<Value> | undefined
   return isAlike(typed, stored) && !isSameData(typed, read) ? { read, typed } : undefined;
 }
 
-/** A draft of an earlier version of the program may have other fields. */
+/** Whether both have the same structure. A draft from an earlier version of the program may have other fields. */
 function isAlike(typed: unknown, stored: unknown): boolean {
   if (!isRecord(stored)) return typeof typed === typeof stored;
   if (!isRecord(typed)) return false;

@@ -1,4 +1,4 @@
-// The page of the quick-task panel. It lives on while the panel is hidden, and so do its text and files.
+// The page of the quick-task panel. It isn't closed when the panel is hidden, so its text and files are kept.
 import { ArrowUp, Paperclip } from "lucide-react";
 import {
   type ClipboardEvent,
@@ -30,7 +30,7 @@ export default function QuickTaskApp() {
   const draft = useDraft("quick-task", "");
   const text = draft.value;
   const [files, setFiles] = useState<TaskFile[]>([]);
-  /** Files that are being read. */
+  /** The number of files that are being read. */
   const [reading, setReading] = useState(0);
   const [failure, setFailure] = useState("");
   const chooser = usePanelFocus(field);
@@ -55,7 +55,7 @@ export default function QuickTaskApp() {
     for (const file of given ?? []) void read(file);
   }
 
-  /** Empties the field at once, so that the next task can be typed while the main window is still opening. */
+  /** Clears the field immediately, so that the next task can be typed while the main window is opening. */
   async function submit(): Promise<void> {
     if (!canSubmit) return;
     setFailure("");
@@ -144,8 +144,8 @@ export default function QuickTaskApp() {
 }
 
 /**
- * Each showing focuses the field. Escape hides the panel, and so does losing the focus to anything but its own file
- * dialog.
+ * Focuses the field whenever the panel is shown. The panel is hidden on Escape, and when it loses the focus to anything
+ * except its own file dialog.
  */
 function usePanelFocus(field: RefObject<HTMLElement | null>) {
   const input = useRef<HTMLInputElement>(null);
@@ -168,7 +168,7 @@ function usePanelFocus(field: RefObject<HTMLElement | null>) {
     });
     for (const end of ["change", "cancel"]) input.current?.addEventListener(end, onDialogEnd, { signal });
     signal.addEventListener("abort", pageBridge.onQuickTaskFocus(resume));
-    // The panel may have been shown before this page was listening.
+    // The panel may have been shown before this page started listening.
     resume();
     return () => ended.abort();
   }, [field]);

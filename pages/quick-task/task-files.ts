@@ -1,4 +1,4 @@
-// The files of a quick task: one on disk travels as its path, any other as its content.
+// The files of a quick task. A file on disk is sent as its path, and any other file as its content.
 import type { QuickTaskFile } from "@velmora/shared/types/quick-task.ts";
 import { readFileAsBase64 } from "../rendering/parts/attachment-files.ts";
 

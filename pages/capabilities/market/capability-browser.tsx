@@ -1,4 +1,4 @@
-// Skills or applications, each in two lists: what the person has, and what the market offers.
+// Shows skills or applications in two lists: the installed ones, and those of the market.
 import type { MarketView } from "@velmora/shared/types/market.ts";
 import { PackageOpen, Plus, RefreshCw, Search } from "lucide-react";
 import { useState } from "react";
@@ -44,7 +44,10 @@ const KINDS = {
   },
 };
 
-/** At most one is open. A server's dialog that came from an item's detail leads back to it. */
+/**
+ * At most one layer is open. After a server's dialog that was opened from an item's details, the details are shown
+ * again.
+ */
 type Layer =
   | { kind: "detail" | "choice"; itemId: string }
   | { kind: "scope"; target: McpScopeTarget; backTo?: Layer }
@@ -56,7 +59,7 @@ interface CapabilityBrowserProps {
   reloadMarket: () => Promise<void>;
   search: string;
   onSearchChange: (search: string) => void;
-  /** The person wants the agent to build a skill. */
+  /** Called when the person wants the agent to create a skill. */
   onAgentHelp: (wishes: string) => void;
 }
 

@@ -1,4 +1,4 @@
-// One skill or application: its card in the browser, and the frame of its dialog.
+// The card of a skill or an application in the lists, and the frame of its dialog.
 import { Plug, Sparkles } from "lucide-react";
 import type { ReactNode } from "react";
 import { Button } from "../../ui/button.tsx";
@@ -27,7 +27,7 @@ interface CapabilityCardProps {
   item: CatalogItem;
   view: CatalogView;
   onOpen: () => void;
-  /** For an application that is configured in several places: the person picks one. */
+  /** For an application that is configured in several places: lets the person select one. */
   onChooseScope: () => void;
   onConfigure: (target: McpScopeTarget) => void;
 }
@@ -95,7 +95,7 @@ function ItemIcon({ item }: { item: CatalogItem }) {
       </IconTile>
     );
   }
-  // A service's own colour is the same in every look, and so is the white on it.
+  // The colour of a service and the white on it are the same in all themes.
   const style = { background: item.market?.color || STANDARD_BLUE, color: "white" };
   return (
     <IconTile style={style} className="font-semibold text-xs">

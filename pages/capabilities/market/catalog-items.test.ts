@@ -19,7 +19,7 @@ const offer = (id: string) => ({
 });
 const shown = (items: CatalogItem[]) => items.map((item) => `${item.id} | ${item.name} | ${describeItemState(item)}`);
 
-test("a skill of the library goes by the market's name until it is edited", () => {
+test("a skill of the library has the name from the market until it is edited", () => {
   const skills = ["a", "b", "c"].map(offer) as MarketSkill[];
   const library = [
     { slug: "s-b", name: "改过", edited: true, enabled: false },
@@ -41,7 +41,7 @@ test("a skill of the library goes by the market's name until it is edited", () =
   ]);
 });
 
-test("an application is one item of the market, and one for each place in which it is configured", () => {
+test("an application is one item in the market, and one item for each place in which it is configured", () => {
   const connections: MarketConnection[] = [{ ...offer("git"), mark: "G", color: "" }];
   const rows: McpConfigRow[] = [
     { scope: "workspace", scopeId: "p", scopeName: "", name: "git", abilities: "", enabled: true },

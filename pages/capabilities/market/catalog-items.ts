@@ -1,4 +1,5 @@
-// The lists of the browser: what the market offers joined with what the person has, and the texts of their states.
+// Builds the lists of skills and applications: the market's entries combined with what is installed, and the texts for
+// their states.
 import type { MarketConnection, MarketSkill } from "@velmora/shared/types/market.ts";
 import type { LibrarySkillView } from "@velmora/shared/types/skill-library.ts";
 import { withCatalogTexts } from "../../rules/skill-texts.ts";
@@ -20,7 +21,7 @@ interface Listed {
 export interface SkillItem extends Listed {
   kind: "skills";
   market?: MarketSkill;
-  /** Whether it is on in the library; absent when it isn't there. */
+  /** Whether the skill is enabled in the library. Undefined if it isn't installed. */
   installed?: boolean;
   library?: LibrarySkillView;
 }
@@ -35,7 +36,7 @@ export type CatalogItem = SkillItem | ConnectionItem;
 
 const listed = ({ id, name, description, category }: Listed): Listed => ({ id, name, description, category });
 
-/** Discovering begins with what one doesn't have yet. */
+/** In the market's list, items that aren't installed come first. */
 const newFirst = <Item>(items: readonly Item[], isHad: (item: Item) => boolean): Item[] =>
   items.toSorted((a, b) => Number(isHad(a)) - Number(isHad(b)));
 
@@ -63,7 +64,7 @@ export function mapSkillCatalogItems(
   });
 }
 
-/** A server belongs to a preset by having its id as its name. */
+/** A server belongs to the preset whose id is its name. */
 export function mapConnectionCatalogItems(
   connections: readonly MarketConnection[],
   rows: readonly McpConfigRow[],
@@ -83,7 +84,7 @@ export function mapConnectionCatalogItems(
   });
 }
 
-/** Every category is named, also one without a match. */
+/** Returns all categories, even those without a match. */
 export function searchCatalogItems<Item extends Listed>(items: readonly Item[], category: string, search: string) {
   const query = toQuery(search);
   const matches = items.filter((item) =>

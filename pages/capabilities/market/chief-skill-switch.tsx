@@ -1,4 +1,4 @@
-// Switches a library skill for the main agent of one workspace.
+// The switch that enables a skill of the library for the main agent in one workspace.
 import type { LibrarySkillView } from "@velmora/shared/types/skill-library.ts";
 import { workspaceLabel } from "@velmora/shared/utils/workspace-label.ts";
 import { useAtomValue } from "jotai";

@@ -1,4 +1,4 @@
-// An application: where it comes from, and where it is configured.
+// The dialogs of an application: its details, and the places in which it is configured.
 import { Button } from "../../ui/button.tsx";
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from "../../ui/dialog.tsx";
 import { SettingsCard, SettingsRow, SettingsSection } from "../../ui/settings-layout.tsx";

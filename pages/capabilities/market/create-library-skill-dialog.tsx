@@ -1,4 +1,4 @@
-// Writes a new skill of the library by hand, or hands what was typed so far to the agent.
+// The dialog for writing a new skill of the library. The person can also pass on the typed text to the agent.
 import type { LibrarySkillView } from "@velmora/shared/types/skill-library.ts";
 import { Sparkles } from "lucide-react";
 import type { FormEvent } from "react";
@@ -26,7 +26,7 @@ const WISH_HEADINGS = [
 
 interface CreateLibrarySkillDialogProps {
   onClose: () => void;
-  /** The owner closes the dialog. */
+  /** Must close the dialog. */
   onCreated: (skill: LibrarySkillView) => Promise<void>;
   onAgentHelp: (wishes: string) => void;
 }

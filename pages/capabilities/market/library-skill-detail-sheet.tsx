@@ -1,4 +1,4 @@
-// A skill of the library in its sheet.
+// The sheet with the details of a skill from the library.
 import type { LibrarySkillView, UpdateLibrarySkillInput } from "@velmora/shared/types/skill-library.ts";
 import { Plus } from "lucide-react";
 import { type ReactNode, useCallback } from "react";
@@ -19,13 +19,13 @@ const LIBRARY_SKILL_ORIGIN_LABELS: Record<LibrarySkillView["origin"], string> = 
 
 interface LibrarySkillDetailSheetProps
   extends Pick<SkillDetailProps, "listedName" | "onToggle" | "onRequestDelete" | "busy" | "problem"> {
-  /** From the owner's list. The switch shows the state that it has there. */
+  /** The skill from the list of the parent component. The switch shows the state from there. */
   skill: LibrarySkillView;
   onClose: () => void;
-  /** The skill was changed: the owner should read its lists again. */
+  /** Called after the skill was changed. The parent component should reload its lists. */
   onChanged: () => Promise<void>;
   onCreateSkill?: () => void;
-  /** Further rows, below the sheet's own. */
+  /** Additional rows below the sheet's own. */
   metadata?: ReactNode;
 }
 

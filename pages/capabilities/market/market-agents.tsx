@@ -1,4 +1,4 @@
-// The market's specialists: one bundle, those that are featured, and all of them.
+// The specialists of the market: one team, the featured ones, and all others.
 import type { MarketAgentTemplate, MarketBundle, MarketView } from "@velmora/shared/types/market.ts";
 import { Check } from "lucide-react";
 import { useState } from "react";
@@ -137,7 +137,7 @@ function BundleBanner({ bundle, market: { catalog, addedAgents }, adding }: Offe
   );
 }
 
-/** The bundle's specialists sit around the paper that they work on together. */
+/** Shows the specialists of the team around a document that they work on together. */
 function BundlePicture({ avatars }: { avatars: string[] }) {
   return (
     <svg aria-hidden="true" viewBox="-80 -80 160 160" className="@xl:block hidden size-38 shrink-0 @2xl:mr-6">

@@ -1,4 +1,4 @@
-// The market: ready-made specialists, skills, or connections to applications. Its owner says which.
+// The market for specialists, skills or connections to applications, depending on `tab`.
 import type { MarketView } from "@velmora/shared/types/market.ts";
 import { BUILTIN_VELMORA_AGENT_ID } from "@velmora/shared/types/specialist.ts";
 import { Store } from "lucide-react";
@@ -19,7 +19,7 @@ interface MarketPageProps {
   onStartConversation: StartConversation;
 }
 
-/** What the search looks through. */
+/** The placeholders of the search field. */
 const PROMISES = { agents: "搜索专员", skills: "搜索技能", connections: "搜索应用" };
 
 const loadMarket = (): Promise<MarketView> => pageBridge.agentMarket.getMarket();

@@ -9,7 +9,7 @@ const SKILL_CREATOR_REQUEST = [
   "如果技能库工具不可用，请告诉我到「工具与设置 → 技能与应用 → 创建技能」手动保存。",
 ].join("");
 
-/** What waits in the composer when the person lets the agent build a skill. `wishes` is what they had typed so far. */
+/** The text in the composer when the person lets the agent create a skill. `wishes` is what they have already typed. */
 export function buildSkillCreatorPrompt(wishes: string): string {
   return `${SKILL_CREATOR_REQUEST}\n\n${wishes || "我的需求："}`;
 }
@@ -24,7 +24,7 @@ export function summarizeMarketAddResult({ added, installedSkills, disabledSkill
   return parts.length > 0 ? `${parts.join("；")}。` : "都已经添加过了。";
 }
 
-/** The id stands in for what the catalogue lacks. */
+/** Returns the id if the catalogue doesn't contain the entry. */
 export function nameInCatalog(entries: readonly { id: string; name: string }[], id: string): string {
   return entries.find((entry) => entry.id === id)?.name ?? id;
 }

@@ -1,4 +1,5 @@
-// A skill of the browser, opened: the market's description until it is installed, and from then on the library's sheet.
+// The details of a skill. Shows the market's description until the skill is installed, and after that the sheet from
+// the library.
 import { useState } from "react";
 import { Button } from "../../ui/button.tsx";
 import { Question } from "../../ui/confirm-dialog.tsx";
@@ -32,7 +33,7 @@ export function SkillItemDetail({ item, lists, libraryReady, onClose, onCreateSk
       <OutsideLink address={market.sourceUrl}>查看来源</OutsideLink>
     </div>
   );
-  // The error is shown here as well, since this dialog covers the browser's own error line.
+  // The error is also shown here, because this dialog covers the error message of the page.
   const problem = lists.actionError && <MessageLine>{lists.actionError}</MessageLine>;
 
   if (library) {

@@ -1,4 +1,4 @@
-// One of the market's specialists, before and after it is added.
+// The details of a specialist from the market, before and after it is added.
 import type { MarketAgentTemplate, MarketView } from "@velmora/shared/types/market.ts";
 import { Check, MessageSquareText } from "lucide-react";
 import { Button } from "../../ui/button.tsx";
@@ -24,7 +24,7 @@ interface TemplateDetailsProps {
 }
 
 interface TemplateDrawerProps extends Omit<TemplateDetailsProps, "template"> {
-  /** The drawer is open while this is set. */
+  /** The drawer is open while this is defined. */
   template?: MarketAgentTemplate;
   onClose: () => void;
 }
@@ -66,7 +66,7 @@ function TemplateDetails({ template, market, adding, onStartConversation, onConf
           {!agentId && adding.busyKey === addKey(id) && <Spinner />}
           {agentId ? "和它开始对话" : "添加到我的专员"}
         </Button>
-        {/* The error is shown here as well, since the drawer covers the page's own error line. */}
+        {/* The error is also shown here, because the drawer covers the error message of the page. */}
         <OutcomeLine error={adding.outcome.error} />
         <SettingsSection title="它能帮你做什么">
           <ul className="flex flex-col gap-1.5">

@@ -1,4 +1,4 @@
-// What the person has, as the browser lists it beside the market's offer, and the actions that change it.
+// Loads the installed skills and applications together with the market's, and provides the actions that change them.
 import type { LibrarySkillView } from "@velmora/shared/types/skill-library.ts";
 import { useState } from "react";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
@@ -33,9 +33,9 @@ export function useBrowserLists(kind: CatalogItem["kind"], reloadMarket: () => P
     notice: outcome.notice,
     actionError: outcome.error,
     error: outcome.error ?? (failure ? getIpcErrorMessage(failure, "读取能力失败，请刷新重试。") : undefined),
-    /** Reads both the market and the person's own again, and then shows the notice. */
+    /** Reloads both the market and the installed items, and then shows the notice. */
     reloadAll,
-    /** One at a time. Never rejects. */
+    /** Runs one action at a time. Never rejects. */
     act: (request: () => Promise<unknown>, notice: string) =>
       run(async () => {
         setOutcome({});

@@ -5,13 +5,13 @@ import type { Outcome } from "../parts/states.tsx";
 import { summarizeMarketAddResult } from "./market-texts.ts";
 
 export interface TemplateAdding {
-  /** Names the button whose action is under way. */
+  /** The key of the button whose action is in progress. */
   busyKey?: string;
-  /** Nothing can be added just now. */
+  /** Whether adding is disabled at the moment. */
   isLocked: boolean;
   outcome: Outcome;
   setOutcome(outcome: Outcome): void;
-  /** Gives nothing when it failed. */
+  /** Returns undefined if it failed. */
   add(key: string, templateIds: string[]): Promise<MarketInstallResult | undefined>;
 }
 

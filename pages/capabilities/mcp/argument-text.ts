@@ -1,8 +1,8 @@
-// The arguments of a command as one line, the way every guide prints them.
+// Converts a command's arguments to one line of text and back, in the format that most instructions use.
 
 /**
- * As a shell does: at blanks, unless quotes hold a piece together. Backslashes stay, for the paths of Windows. A comma
- * before a blank belongs to it, since people also write lists.
+ * Splits at spaces like a shell, except within quotes. Backslashes are kept for Windows paths. A comma before a space
+ * is removed, because some people type lists.
  */
 export function splitArguments(line: string): string[] {
   const pieces = line.match(/(?:"[^"]*"|'[^']*'|\S)+/g) ?? [];

@@ -1,4 +1,4 @@
-// What a built-in MCP server is and does. For computer use, also what the system has allowed it.
+// The details of a built-in MCP server. For computer use, this includes the permissions of the operating system.
 import type { ComputerUseStatus } from "@velmora/shared/types/computer-use.ts";
 import type { BuiltinMcpServerView } from "@velmora/shared/types/workspace.ts";
 import { Check, CircleAlert, Plug } from "lucide-react";
@@ -38,13 +38,13 @@ const CONFIG_SOURCES: Partial<Record<string, { source: string; howTo: string }>>
 };
 
 function builtinMcpConfigSource({ id, category, enabled, availabilityReason }: BuiltinMcpServerView) {
-  // The personal service has no provider for it yet.
+  // The personal service doesn't have a provider for this server yet.
   if (category === "media" && enabled && availabilityReason) return { source: "个人服务", howTo: availabilityReason };
   return CONFIG_SOURCES[id] ?? { source: "Velmora运行时", howTo: "这个内置 MCP 由Velmora管理。" };
 }
 
 interface BuiltinMcpDetailsSheetProps {
-  /** The sheet is open while this is set. */
+  /** The sheet is open while this is defined. */
   server?: BuiltinMcpServerView;
   onOpenChange: (open: boolean) => void;
 }
@@ -109,7 +109,7 @@ function ServerDetails({ server }: { server: BuiltinMcpServerView }) {
   );
 }
 
-/** Asks again when the window gets the focus back: the person may come from the system's settings. */
+/** Loads the status again when the window gets the focus, because the person may have changed the system's settings. */
 function useComputerUseStatus(isWanted: boolean) {
   const [status, setStatus] = useState<ComputerUseStatus>();
   useEffect(() => {

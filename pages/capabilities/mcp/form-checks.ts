@@ -1,4 +1,4 @@
-// What the small MCP forms make of what was typed. Each check throws the sentence that the form shows.
+// Checks the values of the small MCP forms. Each function throws an error with the message that the form shows.
 import type { McpPreset } from "@velmora/shared/config/mcp-presets.ts";
 import { mcpServerEntrySchema, mcpServerNameSchema } from "@velmora/shared/types/mcp.ts";
 import { buildMcpPresetEntry } from "@velmora/shared/utils/capabilities/mcp-preset-entry.ts";
@@ -17,12 +17,12 @@ import { buildMcpServerEntry, type ServerFormValues } from "./server-form-values
 const MCP_NAME_PATTERN = /^[A-Za-z0-9_-]+$/;
 
 export interface PresetFormValues {
-  /** Absent for a server that the person describes in JSON. */
+  /** Undefined for a server that is described in JSON. */
   preset?: McpPreset;
   name: string;
   fields: Record<string, string>;
   json: string;
-  /** Used if there is neither a preset nor JSON. */
+  /** Used if there is no preset and `json` is empty. */
   server: ServerFormValues;
   enabled: boolean;
 }

@@ -2,9 +2,9 @@ import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { type ComponentProps, type ReactNode, type Ref, useImperativeHandle } from "react";
 import type { Draft } from "../../drafts/use-draft.ts";
 
-/** Lets the button of the outer form confirm what was typed in an open inner form. */
+/** Lets the submit button of the outer form also confirm the values of an open inner form. */
 export interface OpenInnerForm {
-  /** Does what the inner form's own button does. Throws the sentence that says what is missing. */
+  /** Does the same as the inner form's own button. Throws an error with a message if something is missing. */
   confirm(): void;
 }
 
@@ -20,13 +20,15 @@ export function useOpenInnerForm(outer: Ref<OpenInnerForm> | undefined, isTyped:
   }));
 }
 
-/** For a form's cancel button: also drops the draft. */
+/** For the cancel button of a form: also discards the draft. */
 export const withEnd = (draft: Pick<Draft<unknown>, "end">, onCancel: () => void) => () => {
   draft.end();
   onCancel();
 };
 
-/** A small form that may stand inside a larger one. It is no `<form>`, so that Enter doesn't submit the outer one. */
+/**
+ * A small form that can be placed inside a larger one. It isn't a `<form>`, because Enter would submit the outer form.
+ */
 export function InnerForm(props: ComponentProps<"fieldset">) {
   return (
     <fieldset

@@ -1,4 +1,4 @@
-// Rules about the entries of MCP servers, and about the texts in which people write them.
+// Functions for the configuration entries of MCP servers, and for the texts in which they are edited.
 import { MCP_PRESETS } from "@velmora/shared/config/mcp-presets.ts";
 import { HIDDEN_MCP_SERVER_NAME, RESERVED_BUILTIN_KEYS } from "@velmora/shared/config/reserved-mcp-names.ts";
 import type { McpServerEntry, McpServerTestResult } from "@velmora/shared/types/mcp.ts";
@@ -11,7 +11,7 @@ export interface McpTestResult extends McpServerTestResult {
   timestamp?: number;
 }
 
-/** An entry of a workspace's file, with what only the pages keep in it. */
+/** An entry in the configuration file of a workspace, with the members that only the pages use. */
 export interface StoredMcpEntry extends McpServerEntry {
   isBuiltin?: boolean;
   lastTestResult?: McpTestResult;
@@ -30,7 +30,7 @@ export function isReservedMcpName(name: string): boolean {
   return name === HIDDEN_MCP_SERVER_NAME || RESERVED_BUILTIN_KEYS.has(name);
 }
 
-/** The servers that people get to see, in their stored order. */
+/** Returns the servers that are shown to people, in their stored order. */
 export function listMcpServers(servers: McpSet): NamedMcpEntry[] {
   return Object.entries(servers)
     .filter(([name]) => name !== HIDDEN_MCP_SERVER_NAME)
@@ -40,12 +40,12 @@ export function listMcpServers(servers: McpSet): NamedMcpEntry[] {
 /** The type of a specialist's record is looser than what the core stores, hence the cast. */
 export const serversOf = (agent?: AgentPersona): McpSet => (agent?.mcpServers ?? {}) as unknown as McpSet;
 
-/** Looks at own members only, for the sake of a server that is called "constructor". */
+/** Only checks own members, so that a server can be named "constructor". */
 export function findMcpEntry(servers: McpSet, name: string): StoredMcpEntry | undefined {
   return Object.hasOwn(servers, name) ? servers[name] : undefined;
 }
 
-/** Without an entry, the server is removed. */
+/** If `entry` is undefined, the server is removed. */
 export function withMcpEntry(servers: McpSet, name: string, entry: StoredMcpEntry | undefined): McpSet {
   if (entry) return { ...servers, [name]: entry };
   return Object.fromEntries(Object.entries(servers).filter(([other]) => other !== name));
@@ -56,12 +56,15 @@ const SWITCHES: Member[] = ["type", "enabled", "isBuiltin", "lastTestResult"];
 const CONNECTION: Member[] = ["command", "args", "env", "timeout", "url", "headers"];
 const OWN_MEMBERS: ReadonlySet<string> = new Set([...SWITCHES, ...CONNECTION]);
 
-/** The members that no form knows, since another program has written them. They are kept. */
+/** Returns the members that no form edits because another program has written them. They are kept when saving. */
 export function foreignMembers(entry: object = {}): Record<string, unknown> {
   return Object.fromEntries(Object.entries(entry).filter(([key]) => !OWN_MEMBERS.has(key)));
 }
 
-/** Puts what was typed into the entry as it is stored now. Undefined if somebody else has changed the same members. */
+/**
+ * Applies the typed changes to the entry that is stored now. Returns undefined if the same members were changed
+ * elsewhere.
+ */
 export function mergeMcpEntry(
   read: StoredMcpEntry,
   typed: StoredMcpEntry,
@@ -77,7 +80,7 @@ export function mergeMcpEntry(
   return merged as unknown as StoredMcpEntry;
 }
 
-/** Only what says how to reach the server, and nothing that is empty. */
+/** Copies only the members that describe the connection, without empty values. */
 export function copyMcpServerEntry(entry: McpServerEntry): McpServerEntry {
   const { type, command, args, env, url, headers, timeout, enabled } = entry;
   return {
@@ -100,7 +103,7 @@ export function describeMcpEntry({ type, command, args, url }: McpServerEntry): 
   return type === "stdio" ? `命令 · ${[command, args].flat().filter(Boolean).join(" ")}` : `网址 · ${url ?? ""}`;
 }
 
-/** What the server can do, as far as that is known. Else how it is reached. */
+/** Describes what the server can do if that is known, otherwise how it is reached. */
 export function describeAbilities(name: string, entry: StoredMcpEntry): string {
   const { success, message = "" } = entry.lastTestResult ?? {};
   const tools = success && /\d+ 个工具：.+/.exec(String(message))?.[0];
@@ -118,11 +121,11 @@ export const isWebAddress = (url = ""): boolean => /^https?:\/\//.test(url);
 
 type Separator = "=" | ":";
 
-/** People with a Chinese keyboard also type the wide signs. */
+/** Chinese keyboards also produce the full-width characters. */
 const SEPARATORS = { "=": /[=＝]/, ":": /[:：]/ };
 const FORMS = { "=": "KEY=VALUE", ":": "Key: Value" };
 
-/** Throws the sentence that names a line which can't be read. */
+/** Throws an error that names the first line that can't be read. */
 export function parseKeyValueLines(text: string, separator: Separator): Record<string, string> {
   const lines = text.split("\n").filter((line) => line.trim());
   const pairs = lines.map((line) => {

@@ -1,4 +1,5 @@
-// One MCP server, from a preset's few fields or from JSON. The form checks and tests it; its owner stores it.
+// The form for one MCP server, with the few fields of a preset or as JSON. The form checks and tests the server, and
+// the parent component stores it.
 import { MCP_PRESETS, type McpPreset } from "@velmora/shared/config/mcp-presets.ts";
 import type { McpServerTestResult } from "@velmora/shared/types/mcp.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
@@ -26,7 +27,7 @@ import { readPastedServer } from "./pasted-server.ts";
 import { ServerFields } from "./server-fields.tsx";
 import { toFormValues } from "./server-form-values.ts";
 
-/** Also the name that such a server gets at first. */
+/** Also the initial name of such a server. */
 const CUSTOM = "custom-mcp";
 
 const SERVICES = [
@@ -37,17 +38,17 @@ const SERVICES = [
 export const findMcpPreset = (id: string | undefined) => MCP_PRESETS.find((preset) => preset.id === id);
 
 interface McpPresetFormProps {
-  /** Says what the server is for. The form's draft is kept under this name. */
+  /** The key under which the form's draft is kept. It identifies what the server is for. */
   place: string;
   openForm?: Ref<OpenInnerForm>;
-  /** The empty id means a server without a preset. */
+  /** An empty id stands for a server without a preset. */
   presetId?: string;
-  /** The server to edit. */
+  /** The server to edit. Undefined for a new server. */
   initial?: NamedMcpEntry;
-  /** The other names in the set. */
+  /** The names of the other servers. */
   taken?: readonly string[];
   onCancel: () => void;
-  /** The form shows why it failed. */
+  /** If this fails, the form shows the error. */
   onSave: (server: NamedMcpEntry) => Promise<void> | void;
 }
 
@@ -78,7 +79,7 @@ export function McpPresetForm({ presetId = "github", initial, taken = [], ...pro
   };
   const nameIn = (json: string) => {
     try {
-      // The name of a preset tells which service the server is for.
+      // The name of a preset is kept, because it identifies the service.
       return initial || preset ? undefined : readPastedServer(json).name;
     } catch {
       return undefined;
@@ -102,7 +103,7 @@ export function McpPresetForm({ presetId = "github", initial, taken = [], ...pro
     setResult(undefined);
     const tested = await pageBridge.testMcpServer(name, entry);
     setResult(tested);
-    // Whoever tries out a new server wants to use it.
+    // After a successful test, a new server is enabled, because the person probably wants to use it.
     if (tested.success && !initial) draft.change({ ...draft.latest().typed, enabled: true });
   };
 
@@ -197,11 +198,11 @@ export function McpPresetForm({ presetId = "github", initial, taken = [], ...pro
 
 interface PresetGuidanceProps {
   preset: McpPreset;
-  /** What to say of a service that has no general server. */
+  /** The text for a service without a general server. */
   withoutMaker: string;
 }
 
-/** Who provides a preset's server, and what the person has to prepare. */
+/** Shows who provides the server of a preset, and what the person has to prepare. */
 export function PresetGuidance({ preset, withoutMaker }: PresetGuidanceProps) {
   return (
     <div className="flex flex-col items-start gap-1.5">

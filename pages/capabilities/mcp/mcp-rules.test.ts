@@ -14,7 +14,7 @@ const command: StoredMcpEntry = { type: "stdio", enabled: false, command: "run" 
 const quick = { ...NEW_SERVER, name: "docs", command: " npx  -y pkg " };
 const preset = { name: "docs", fields: {}, json: "", server: NEW_SERVER, enabled: true };
 
-test("what wasn't touched keeps its blanks and lines, and what was is read from its text", () => {
+test("values that weren't changed keep their spaces and lines, and changed ones are read from the text", () => {
   const foreign = { startup_timeout_sec: 90 };
   const server = { name: "a", entry: { ...command, ...foreign, args: ["--ids=1,2", "a b"], env: { KEY: "一\n二" } } };
   const values = toFormValues(server.name, server.entry);
@@ -36,7 +36,7 @@ test("what wasn't touched keeps its blanks and lines, and what was is read from 
   });
 });
 
-test("a line that can't be read is refused aloud, unless it was there before", () => {
+test("a line that can't be read causes an error, unless it already existed", () => {
   const server = { name: "a", entry: { ...command, env: { KEY: "一\n二" } } };
   const values = toFormValues(server.name, server.entry);
   expect(isValidServer({ ...values, command: "other" }, server)).toBe(true);
@@ -51,7 +51,7 @@ test.each([
   ['"docs": {\n  "command": "npx", // Node.js\n  "args": ["-y", "@company/docs",],\n},', { name: "docs", entry: docs }],
   ['{"url": "https://a/mcp,}//x",}', { entry: { type: "http", url: "https://a/mcp,}//x" } }],
   ['{"url": "https://a/v1/sse?key=1"}', { entry: { type: "sse", url: "https://a/v1/sse?key=1" } }],
-])("a configuration is read as its maker prints it: %#", (text, server) => {
+])("configurations are read in the formats that providers publish: %#", (text, server) => {
   expect(readPastedServer(text)).toEqual(server);
 });
 
@@ -62,7 +62,7 @@ test.each([
   ["{\n'command': 'x'}", "JSON 第 2 行用了单引号，请换成双引号"],
   ['{\n"a": {\n"command": "x"}', "JSON 没有写完：到第 3 行为止"],
   ['{"a": {"url": "x"}, "b": {"url": "y"}}', "请一次只粘贴一个：a、b"],
-])("what is wrong with a configuration is said in Chinese, with its line: %#", (text, refusal) => {
+])("errors in a configuration are described in Chinese, with the line number: %#", (text, refusal) => {
   expect(() => readPastedServer(text)).toThrow(refusal);
 });
 
@@ -71,11 +71,11 @@ test.each([
   ["/usr/bin/node /srv/docs.js", ["/usr/bin/node", "/srv/docs.js"]],
   ["C:\\Program Files\\nodejs\\node.exe", ["C:\\Program Files\\nodejs\\node.exe"]],
   ["run", ["run"]],
-])("the command line %j is split where its arguments begin", (line, pieces) => {
+])("the command line %j is split at the first argument", (line, pieces) => {
   expect(splitCommandLine(line)).toEqual(pieces);
 });
 
-test("what was typed joins what somebody else has changed in the same entry, unless it is the same member", () => {
+test("typed changes are merged with changes made elsewhere to the same entry, unless both affect the same member", () => {
   const typed = { ...command, command: "mine", timeout: 9 };
   const theirs = { ...command, enabled: true, env: { A: "b" } };
   expect(mergeMcpEntry({ ...command, url: "old" }, typed, { ...theirs, url: "old" })).toEqual({
@@ -86,7 +86,7 @@ test("what was typed joins what somebody else has changed in the same entry, unl
   expect(mergeMcpEntry(command, typed, { ...command, command: "theirs" })).toBeUndefined();
 });
 
-test.each([" automation ", "velmora_video", "zodev-arere"])("every form refuses the name %j", (name) => {
+test.each([" automation ", "velmora_video", "zodev-arere"])("every form rejects the name %j", (name) => {
   expect([name, "Automation"].map((one) => isValidServer(toFormValues(one, command)))).toEqual([false, true]);
   expect(() => checkPresetForm({ ...preset, name }, [])).toThrow(RESERVED_NAME_REFUSAL);
   expect(() => checkServerForm({ ...quick, name }, [])).toThrow(RESERVED_NAME_REFUSAL);
@@ -100,11 +100,11 @@ test.each([
   [{ json: "null" }, "MCP 配置需要是一个 JSON 对象"],
   [{ json: "{}" }, "stdio 需要填命令，http / sse 需要填网址"],
   [{ json: '{"url":"ftp://a/b"}' }, "MCP 地址需要以 http:// 或 https:// 开头"],
-])("the preset form refuses %#", (values, refusal) => {
+])("the preset form rejects %#", (values, refusal) => {
   expect(() => checkPresetForm({ ...preset, ...values }, ["taken"])).toThrow(refusal);
 });
 
-test("the small forms make whole entries", () => {
+test("the small forms create complete entries", () => {
   const json = '{"type":"streamable-http","url":"https://a/mcp","enabled":false,"other":1}';
   expect(checkPresetForm({ ...preset, json }, []).entry).toEqual({
     type: "http",
@@ -121,7 +121,7 @@ test("the small forms make whole entries", () => {
   expect(uniqueMcpName("docs", ["docs", "docs-2"])).toBe("docs-3");
 });
 
-test("quick changes of one workspace's servers all arrive, whatever is refused between them", async () => {
+test("fast changes to the servers of one workspace are all saved, even if some between them are rejected", async () => {
   let stored: WorkspaceMcpConfig = { servers: { a: command, b: command }, builtinMcpOverrides: { x: true } };
   vi.stubGlobal("pageBridge", {
     getWorkspaceMcpConfig: async () => structuredClone(stored),

@@ -1,4 +1,4 @@
-// Saves one MCP server for a workspace or for a specialist.
+// The dialog for saving an MCP server for a workspace or for a specialist.
 import { useCallback, useState } from "react";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { useLoad } from "../../state/use-load.ts";
@@ -19,7 +19,7 @@ import { findMcpEntry } from "./mcp-entries.ts";
 import { McpPresetForm } from "./mcp-preset-form.tsx";
 import { listMcpScopes, type McpConfigRow, SCOPE_LABELS, saveToMcpScope, scopeKey } from "./mcp-scopes.ts";
 
-/** A new server from a preset (the empty id means none), or one that is configured. */
+/** Either a new server from a preset (an empty id means no preset), or an existing one. */
 export interface McpScopeTarget {
   presetId?: string;
   existing?: McpConfigRow;
@@ -27,7 +27,7 @@ export interface McpScopeTarget {
 
 interface McpScopeDialogProps extends McpScopeTarget {
   onClose: () => void;
-  /** Gets the sentence that says where the server was saved. */
+  /** Called with a message that says where the server was saved. */
   onSaved: (notice: string) => void;
 }
 

@@ -1,4 +1,4 @@
-// A server is configured either for a workspace or for a specialist: that is its scope.
+// MCP servers are configured for a workspace or for a specialist. This is called their scope.
 import { type AgentPersona, BUILTIN_VELMORA_AGENT_ID } from "@velmora/shared/types/specialist.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { workspaceLabel } from "@velmora/shared/utils/workspace-label.ts";
@@ -17,16 +17,16 @@ import { changeWorkspaceMcpServer, readWorkspaceMcpServers } from "./workspace-m
 
 export interface McpScope {
   scope: "workspace" | "agent";
-  /** The workspace's slug, or the specialist's id. */
+  /** The slug of the workspace, or the id of the specialist. */
   scopeId: string;
   scopeName: string;
 }
 
-/** One configured server. */
+/** A configured server. */
 export interface McpConfigRow extends McpScope {
   name: string;
   enabled: boolean;
-  /** What it can do, as far as that is known. */
+  /** What the server can do, if that is known. */
   abilities: string;
 }
 
@@ -34,7 +34,7 @@ export const SCOPE_LABELS = { workspace: "项目", agent: "专员" };
 
 export const scopeKey = ({ scope, scopeId }: McpScope): string => `${scope}:${scopeId}`;
 
-/** The workspaces, then the specialists. The main agent has no servers of its own. */
+/** Lists the workspaces, then the specialists. The main agent has no servers of its own. */
 export async function listMcpScopes(): Promise<(McpScope & { readServers(): Promise<McpSet> })[]> {
   const [workspaces, agents] = await Promise.all([
     pageBridge.listAgentWorkspaces(),
@@ -75,8 +75,8 @@ function toMcpConfigRows(scope: McpScope, servers: McpSet): McpConfigRow[] {
 }
 
 /**
- * Changes this one entry of what the scope holds now. A new server, which has no `read` entry, never replaces one; and
- * one that was deleted, or in which somebody else has changed the same, is left as it is.
+ * Changes one entry in the current configuration of the scope. A new server (without `read`) never replaces an existing
+ * one. If the entry was deleted or the same members were changed elsewhere, nothing is written.
  */
 export async function saveToMcpScope(
   { scope, scopeId }: McpScope,

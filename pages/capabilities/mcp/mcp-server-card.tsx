@@ -23,7 +23,7 @@ export function McpServerCard({ name, entry, statusTone = "muted", readOnly = fa
   const { type, enabled, isBuiltin, lastTestResult } = entry;
   const hasFailed = lastTestResult?.success === false;
   return (
-    // A failure is told in its colour, also on a card that is switched off.
+    // A failure is shown in its normal colour, even if the server is disabled.
     <Card aria-label={name} dimmed={!enabled && !hasFailed}>
       <div className="flex items-center gap-2.5">
         <IconTile>

@@ -1,4 +1,5 @@
-// The form of a workspace's own MCP server. A new server is created by its button; an existing one saves itself.
+// The form for an MCP server of a workspace. A new server is created with a button, and changes to an existing one are
+// saved automatically.
 import type { McpServerTestResult } from "@velmora/shared/types/mcp.ts";
 import { Check } from "lucide-react";
 import { type FormEvent, useRef, useState } from "react";
@@ -29,13 +30,13 @@ import { changeWorkspaceMcpServer } from "./workspace-mcp.ts";
 const LOADED_IN_SESSIONS = "开启后，工作时可以使用它的工具";
 
 interface McpServerFormProps {
-  /** None for a new server. */
+  /** Undefined for a new server. */
   server?: NamedMcpEntry;
   workspaceSlug: string;
   workspaceName: string;
-  /** A new server was written. */
+  /** Called after a new server was created. */
   onSaved: () => void;
-  /** An existing one was switched on or off. */
+  /** Called after an existing server was enabled or disabled. */
   onChanged: () => void;
   onCancel: () => void;
 }
@@ -64,16 +65,16 @@ export function McpServerSheet({ open, onOpenChange, ...form }: McpServerSheetPr
 function McpServerForm({ server, workspaceSlug, workspaceName, onSaved, onChanged, onCancel }: McpServerFormProps) {
   const autosave = useServerAutosave(workspaceSlug, server, onChanged, onCancel);
   const { start } = autosave;
-  /** Only used for a new server: an existing one is saved as it is edited. */
+  /** Only used for a new server. Changes to an existing one are saved automatically. */
   const draft = useDraft(`new-mcp-server:${workspaceSlug}/${server?.name ?? ""}`, NEW_SERVER, {
     secrets: ["args", "env", "url", "headers"],
   });
   const [edited, setEdited] = useState(() => toFormValues(start?.name ?? "", start?.entry));
   const values = server ? edited : draft.value;
   const newest = useRef(edited);
-  /** A line that can't be read keeps only its own field from being saved. */
+  /** If a line can't be read, only its field isn't saved. */
   const readable = useRef({ env: edited.env, headers: edited.headers });
-  /** The form as it is now, not as it was last drawn: it may change while a test runs. */
+  /** Returns the current form, not the last rendered one, because it may change while a test is running. */
   const latest = () => (server ? newest.current : draft.latest().typed);
   const [creating, runCreate] = useBusy();
   const [testing, runTest] = useBusy();
@@ -101,7 +102,7 @@ function McpServerForm({ server, workspaceSlug, workspaceName, onSaved, onChange
       .catch((error): McpServerTestResult => ({ success: false, message: getIpcErrorMessage(error, "测试失败") }));
     if (server && !isSameConnection(tested, latest())) return;
     const testResult = { success, message, timestamp: Date.now() };
-    // Whoever tries out a new server wants to use it.
+    // After a successful test, a new server is enabled, because the person probably wants to use it.
     change({ testResult, ...(success && !server && { enabled: true }) });
   };
 

@@ -1,18 +1,19 @@
-// Reads the configuration of a server as its maker prints it: JSON for the file of some program, or a command line.
+// Reads the configuration of a server as its provider publishes it: either JSON for the configuration file of a
+// program, or a command line.
 import { inferMcpTransportType, normalizeMcpTransportType } from "@velmora/shared/utils/capabilities/mcp-transport.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { splitArguments } from "./argument-text.ts";
 
 export interface PastedServer {
-  /** Absent if the text has only the entry. */
+  /** Undefined if the text only contains the entry. */
   name?: string;
-  /** Not checked yet. Its type is the text's own, if that isn't known. */
+  /** Not validated yet. An unknown type is kept as it is in the text. */
   entry: Record<string, unknown>;
 }
 
 export const looksLikeJson = (text: string): boolean => /^\s*(?:\{|"[^"]*"\s*:)/.test(text);
 
-/** Throws a sentence for the form. */
+/** Throws an error with a message for the form. */
 export function readPastedServer(text: string): PastedServer {
   const value = parseForgivingly(text);
   if (!isRecord(value)) throw new Error("MCP 配置需要是一个 JSON 对象");
@@ -33,7 +34,7 @@ export function readPastedServer(text: string): PastedServer {
 const isEntry = (value: unknown) =>
   isRecord(value) && (typeof value.command === "string" || typeof value.url === "string");
 
-/** Makers don't name the kind, since other programs try both. */
+/** Providers usually don't specify the type of a URL, because other programs try both. */
 const isSseAddress = (url: unknown) => URL.parse(String(url))?.pathname.endsWith("/sse");
 
 function withType(entry: Record<string, unknown>): Record<string, unknown> {
@@ -42,8 +43,8 @@ function withType(entry: Record<string, unknown>): Record<string, unknown> {
 }
 
 /**
- * A whole line in the field for a command. A blank in the path of a program doesn't begin an argument, as in
- * "C:\Program Files\node.exe".
+ * Splits a command line that was typed into the field for the command. A space within a program's path doesn't start an
+ * argument, as in "C:\Program Files\node.exe".
  */
 export function splitCommandLine(line: string): [command: string, ...args: string[]] {
   const [first = "", second = "", ...others] = splitArguments(line);
@@ -53,13 +54,14 @@ export function splitCommandLine(line: string): [command: string, ...args: strin
 
 // --- JSON ------------------------------------------------------------------------------------------------------------
 
-/** Texts, comments, and commas before a closing bracket. */
+/** Matches strings, comments, and commas before a closing bracket. */
 const FORGIVEN = /"(?:[^"\\]|\\.)*"|\/\/[^\n]*|\/\*[\s\S]*?\*\/|,(?=\s*(?:[}\]]|$))/g;
 
-/** Also takes the inner part alone, a last comma, and comments. */
+/** Also accepts text without the outer braces, trailing commas, and comments. */
 function parseForgivingly(text: string): unknown {
   const inner = /^\s*"/.test(text);
-  // Each sign keeps its place. A comment may stand behind the last comma, which is then found the second time.
+  // Removed characters are replaced by spaces, so that positions don't change. If a comment follows the last comma,
+  // that comma is only found in the second pass.
   const forgive = (json: string) =>
     json.replace(FORGIVEN, (part) => (part.startsWith('"') ? part : part.replace(/[^\n]/g, " ")));
   const strict = forgive(forgive(inner ? `{${text}}` : text));
@@ -84,7 +86,7 @@ function describeProblem(text: string, error: unknown): string {
   return `JSON 第 ${line} 行有误：在“${sign}”这里，前面可能缺少逗号或引号`;
 }
 
-/** Browsers name it in several ways. */
+/** Finds the position of the error. Browsers report it in different formats. */
 function findPlace(text: string, message: string): number | undefined {
   const position = /position (\d+)/.exec(message)?.[1];
   if (position) return Number(position);

@@ -1,4 +1,5 @@
-// The fields of a server, in every form that has one. Whatever its maker prints can be pasted into any of them.
+// The fields of a server, which all forms share. A configuration from the server's provider can be pasted into any of
+// them.
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { redactSecrets } from "@velmora/shared/utils/secrets.ts";
 import { Eye } from "lucide-react";
@@ -20,7 +21,7 @@ const MCP_TRANSPORT_OPTIONS = [
 
 interface ServerFieldsProps {
   values: ServerFormValues;
-  /** None for a new server. */
+  /** Undefined for a new server. */
   server?: NamedMcpEntry;
   onChange: (changes: Partial<ServerFormValues>) => void;
 }
@@ -29,7 +30,7 @@ export function ServerFields({ values, server, onChange }: ServerFieldsProps) {
   const [pasteProblem, setPasteProblem] = useState("");
   const isBuiltin = server?.entry.isBuiltin;
   const stored = toFormValues("", server?.entry);
-  /** Only what was stored is hidden, and not what the person types. */
+  /** Only stored values are hidden, not what the person is typing. */
   const masked = (key: "args" | "env" | "url" | "headers") => {
     if (!stored[key] || values[key] !== stored[key]) return undefined;
     if (key === "args" || key === "url") return redactSecrets(stored[key], DOTS);
@@ -155,12 +156,12 @@ const DOTS = "••••••";
 
 interface ConcealedProps {
   text: string;
-  /** The text without its secrets, if these are to be hidden. */
+  /** The text without its secrets. Undefined if nothing has to be hidden. */
   masked: string | undefined;
   children(shown: { value: string; readOnly: boolean }): ReactNode;
 }
 
-/** Keys stay hidden until the person asks to see them. */
+/** Hides keys until the person clicks to show them. */
 function Concealed({ text, masked = text, children }: ConcealedProps) {
   const [isShown, setShown] = useState(false);
   const isHidden = !isShown && masked !== text;

@@ -1,4 +1,4 @@
-// From the entry of a workspace's server to the texts of its form, and back.
+// Converts the entry of an MCP server to the texts of its form, and back.
 import type { McpTransport } from "@velmora/shared/types/mcp.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { joinArguments, splitArguments } from "./argument-text.ts";
@@ -27,7 +27,7 @@ export interface ServerFormValues {
   testResult?: McpTestResult;
 }
 
-/** Files are also written by hand, so no member is taken to have its type. */
+/** The files may have been written by hand, so no member is assumed to have the correct type. */
 export function toFormValues(name: string, stored?: StoredMcpEntry | Record<string, unknown>): ServerFormValues {
   const entry = stored as StoredMcpEntry | undefined;
   return {
@@ -55,7 +55,7 @@ export function isValidServer(values: ServerFormValues, edited?: NamedMcpEntry):
 
 const SEPARATORS = { env: "=", headers: ":" } as const;
 
-/** A text that wasn't touched has none. */
+/** Finds a line that can't be read. A text that wasn't changed is always accepted. */
 export function findLineProblem(
   values: ServerFormValues,
   key: keyof typeof SEPARATORS,
@@ -70,27 +70,28 @@ export function findLineProblem(
   }
 }
 
-/** Moves the arguments of a whole command line to their own field. */
+/** If the command field contains a whole command line, moves the arguments to their own field. */
 export function splitCommand(
   { command, args }: ServerFormValues,
   edited?: NamedMcpEntry,
 ): Pick<ServerFormValues, "command" | "args"> {
   const isTyped = command !== toFormValues("", edited?.entry).command;
   const [program, ...more] = splitCommandLine(command);
-  // With arguments in their own field, a blank belongs to the program's name.
+  // If the field for arguments isn't empty, a space is part of the program's name.
   return isTyped && !args.trim() && more.length > 0
     ? { command: program, args: joinArguments(more) }
     : { command, args };
 }
 
-/** Whether the result of a test of the one also holds for the other. */
+/** Whether the test result for one server is also valid for the other. */
 export function isSameConnection(one: ServerFormValues, other: ServerFormValues): boolean {
   const target = one.type === "stdio" ? "command" : "url";
   return (["type", target, "args", "env", "headers"] as const).every((key) => one[key] === other[key]);
 }
 
 /**
- * A text that wasn't touched gives the edited entry's own value: the texts can't say that a value has several lines.
+ * A text that wasn't changed keeps the value of the edited entry, because the text can't represent values with several
+ * lines.
  */
 export function buildMcpServerEntry(values: ServerFormValues, edited?: NamedMcpEntry): StoredMcpEntry {
   const { type, enabled, testResult } = values;

@@ -1,4 +1,4 @@
-// The servers that a specialist brings along. It changes only the set that its owner holds; the owner saves.
+// The editor for the MCP servers of a specialist. It only changes the set of the parent component, which saves it.
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { workspaceLabel } from "@velmora/shared/utils/workspace-label.ts";
 import { Blocks, Download, Plus, Trash2 } from "lucide-react";
@@ -42,7 +42,7 @@ interface OpenForm {
 interface SpecialistMcpEditorProps {
   value: McpSet;
   onChange: (servers: McpSet) => void;
-  /** Names the specialist. */
+  /** The key of the specialist, under which drafts are kept. */
   place: string;
   openForm: Ref<OpenInnerForm>;
 }
@@ -116,7 +116,9 @@ export function SpecialistMcpEditor({ value, onChange, place, openForm }: Specia
   );
 }
 
-/** Focuses a form that has just opened and scrolls to it: it replaces the focused button at the dialog's lower edge. */
+/**
+ * Focuses a form that has just opened, and scrolls to it. It replaces the focused button at the bottom of the dialog.
+ */
 function reveal(form: HTMLElement | null): void {
   if (form && !form.contains(document.activeElement)) form.focus({ preventScroll: true });
   form?.scrollIntoView({ block: "nearest" });
@@ -164,7 +166,7 @@ function NewMcpServerForm({ taken, place, openForm, onCancel, onAdd }: AddingFor
   );
 }
 
-/** Those that have servers come first. */
+/** Loads the workspaces from which servers can be imported. Those that have servers come first. */
 async function loadImportSources() {
   const workspaces = await pageBridge.listAgentWorkspaces();
   const sources = await Promise.all(

@@ -1,5 +1,5 @@
-// Saves an existing server a moment after its form has changed. No way of leaving the form loses a change: what can't
-// be saved is there again at the next opening.
+// Saves an existing server shortly after its form was changed. If a change can't be saved, it is restored when the form
+// is opened again.
 import { oneAtATimeByKey } from "@velmora/shared/utils/one-at-a-time.ts";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { saveTyped } from "../../drafts/save-typed.ts";
@@ -17,16 +17,16 @@ export type AutosaveState = "idle" | "saved" | "error";
 
 interface ServerAutosave {
   state: AutosaveState;
-  /** What the form begins with: the server, or the changes that an earlier opening could not save. */
+  /** The initial content of the form: the server, or changes that couldn't be saved earlier. */
   start?: NamedMcpEntry;
-  /** Undefined means that the form is invalid: a save that was waiting is dropped. */
+  /** Undefined means that the form is invalid. This cancels a pending save. */
   schedule(entry: StoredMcpEntry | undefined): void;
-  /** Saves what is waiting, and ends when the last save has. Never rejects. */
+  /** Saves pending changes, and resolves after the last save. Never rejects. */
   flush(): Promise<void>;
 }
 
 interface Unsaved {
-  /** The stored entry as the form last saw it. Undefined if it was deleted and the person wants it back. */
+  /** The stored entry as the form last read it. Undefined if it was deleted and the person wants it back. */
   read?: StoredMcpEntry;
   typed: StoredMcpEntry;
 }
@@ -44,7 +44,7 @@ export function useServerAutosave(
   const [state, setState] = useState<AutosaveState>("idle");
   const read = useRef(kept ? kept.read : server?.entry);
   const waiting = useRef<{ entry: StoredMcpEntry; timer?: number }>(undefined);
-  /** What is not saved yet: it waits, or is being saved. */
+  /** The changes that aren't saved yet, including those that are being saved. */
   const unsaved = useRef<StoredMcpEntry>(undefined);
   const lastSave = useRef(Promise.resolve());
   const savedEnabled = useRef(server?.entry.enabled);
@@ -57,7 +57,7 @@ export function useServerAutosave(
     return entry;
   };
 
-  /** False if the stored entry has changed too, and the person has to choose first. */
+  /** Returns false if the stored entry was changed too, and the person has to choose first. */
   const store = async (name: string, typed: StoredMcpEntry): Promise<boolean> => {
     const stored = await saveTyped({
       id: place,
@@ -94,7 +94,7 @@ export function useServerAutosave(
   const save = (): Promise<void> => {
     const entry = takeWaiting();
     if (!entry || !server) return lastSave.current;
-    // One save after the other: each compares with what the last one has stored.
+    // Saves run one after another, because each compares with the result of the previous one.
     const saving: Promise<void> = inTurn(place, () => store(server.name, entry)).then(
       (isSaved) => {
         if (lastSave.current !== saving) return;
@@ -112,7 +112,7 @@ export function useServerAutosave(
         if (lastSave.current !== saving) return console.error("[MCP 表单] 自动保存失败:", error);
         showTitledFailure("[MCP 表单] 自动保存失败:", error, "自动保存失败", "");
         setState("error");
-        // The save is tried once more when the form is closed.
+        // If the save failed, it is tried again when the form is closed.
         if (isShown.current) waiting.current ??= { entry };
         else tellKept();
       },
@@ -126,9 +126,9 @@ export function useServerAutosave(
     unsaved.current = entry;
     if (!entry || !isShown.current) return;
     setState("idle");
-    // A page that closes can only save if it has read the file before.
+    // A page that is being closed can only save if it has already read the file.
     if (isFirst) readWorkspaceMcpServers(workspaceSlug).catch(() => {});
-    // Servers hold keys, which have no place in the page's storage.
+    // Servers contain keys, which must not be written to the page's storage.
     keepDraft(place, { read: read.current, typed: entry } satisfies Unsaved, null);
     waiting.current = { entry, timer: window.setTimeout(save, DELAY_MS) };
   };

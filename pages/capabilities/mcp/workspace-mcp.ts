@@ -1,11 +1,11 @@
-// The one way in which pages read and change a workspace's MCP servers. The core takes the configuration whole, so a
-// change reads it afresh, touches one entry, and has the workspace to itself until it is written.
+// Reads and changes the MCP servers of a workspace. All pages use these functions. The core only accepts the whole
+// configuration, so each change reads it, replaces one entry and writes it, while other changes wait.
 import type { WorkspaceCapabilities, WorkspaceMcpConfig } from "@velmora/shared/types/workspace.ts";
 import { oneAtATimeByKey } from "@velmora/shared/utils/one-at-a-time.ts";
 import { findMcpEntry, type McpSet, type StoredMcpEntry, withMcpEntry } from "./mcp-entries.ts";
 
 const inTurn = oneAtATimeByKey();
-/** What each workspace's file holds, as far as this page knows. */
+/** The last known configuration of each workspace. */
 const known = new Map<string, WorkspaceMcpConfig>();
 
 async function readConfig(slug: string): Promise<WorkspaceMcpConfig> {
@@ -14,18 +14,18 @@ async function readConfig(slug: string): Promise<WorkspaceMcpConfig> {
   return config;
 }
 
-/** Waits for the changes that were asked for earlier. */
+/** Waits for earlier changes. */
 export function readWorkspaceMcpServers(slug: string): Promise<McpSet> {
   return inTurn(slug, async () => (await readConfig(slug)).servers);
 }
 
 /**
- * Gets the stored entry and returns the new one: undefined removes it, the same one leaves it alone. It may throw to
- * refuse.
+ * Receives the stored entry and returns the new one. Returning undefined removes the entry, and returning the same
+ * object changes nothing. May throw an error to cancel the change.
  */
 export type McpEntryChange = (stored: StoredMcpEntry | undefined) => StoredMcpEntry | undefined;
 
-/** Returns the servers as they are afterwards. */
+/** Returns the servers after the change. */
 export function changeWorkspaceMcpServer(slug: string, name: string, change: McpEntryChange): Promise<McpSet> {
   return inTurn(slug, async () => {
     const config = await readConfig(slug);
@@ -41,7 +41,8 @@ export function changeWorkspaceMcpServer(slug: string, name: string, change: Mcp
 }
 
 /**
- * For a page that is closing, and can't wait for answers. The core writes nothing if the file has changed meanwhile.
+ * For a page that is being closed and can't wait for answers. The core writes nothing if the file has been changed in
+ * the meantime.
  */
 export function changeWorkspaceMcpServerAtOnce(slug: string, name: string, change: McpEntryChange): void {
   const config = known.get(slug);
@@ -50,7 +51,7 @@ export function changeWorkspaceMcpServerAtOnce(slug: string, name: string, chang
   void pageBridge.saveWorkspaceMcpConfig(slug, { ...config, servers }, config);
 }
 
-/** Stands here because these switches are stored in the same file. */
+/** Runs in the same order as the changes above, because these switches are stored in the same file. */
 export function switchBuiltinMcpServer(slug: string, id: string, enabled: boolean): Promise<WorkspaceCapabilities> {
   return inTurn(slug, () => pageBridge.setBuiltinMcpEnabled(slug, id, enabled));
 }

@@ -6,7 +6,7 @@ import { MEMORY_INDEX } from "./memory-files.ts";
 vi.mock("sonner", () => ({ toast: { error: vi.fn(), success: vi.fn(), warning: vi.fn() } }));
 
 const WRITE_MS = 100;
-/** By workspace and file. */
+/** The contents of the files, by workspace and path. */
 let disk: Record<string, string>;
 let isFull: boolean;
 
@@ -49,7 +49,7 @@ async function show(slug: string) {
   return { ...editor, close };
 }
 
-test("text is saved after the last key, and the saving shows long enough to be seen", async () => {
+test("a text is saved after a pause in the typing, and the indicator is visible long enough", async () => {
   const editor = await show("a");
   editor.edit("一");
   await pass(700);
@@ -62,7 +62,7 @@ test("text is saved after the last key, and the saving shows long enough to be s
   expect(editor.getState().saving).toBe(false);
 });
 
-test("what is typed during a write goes to its own file and workspace", async () => {
+test("text that is typed during a save is written to its own file and workspace", async () => {
   const editor = await show("a");
   editor.edit("一");
   void editor.open(MEMORY_INDEX);
@@ -76,7 +76,7 @@ test("what is typed during a write goes to its own file and workspace", async ()
   expect(disk).toEqual({ "a/AGENTS.md": "一二", "a/MEMORY.md": "索引二" });
 });
 
-test("text that can't be saved stays, is told of once, and comes back with its panel", async () => {
+test("a text that can't be saved is kept, reported once, and restored when the panel is opened again", async () => {
   const editor = await show("a");
   await editor.open(MEMORY_INDEX);
   isFull = true;
@@ -97,7 +97,7 @@ test("text that can't be saved stays, is told of once, and comes back with its p
   expect(disk).toEqual({ "a/MEMORY.md": "重要" });
 });
 
-test("what an agent writes meanwhile takes the place of an unchanged text, and is never written over unasked", async () => {
+test("an agent's changes replace an unchanged text, and are never overwritten without asking", async () => {
   disk["a/AGENTS.md"] = "旧";
   const editor = await show("a");
   const shown = () => editor.getState().file?.text;
@@ -125,7 +125,7 @@ test("what an agent writes meanwhile takes the place of an unchanged text, and i
   }
 });
 
-test("a file that is no text is never written", async () => {
+test("a file that isn't a text is never written", async () => {
   const editor = await show("a");
   await editor.open({ kind: "auto", relativePath: "图.png" });
   editor.edit("x");

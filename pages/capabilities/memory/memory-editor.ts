@@ -1,6 +1,5 @@
-// Opens and saves the memory files of one workspace. Typed text is saved a moment after the last key, and before
-// anything takes its place. Text that can't be saved stays: in the editor, and for the next time that the workspace's
-// panel is shown.
+// Opens and saves the memory files of a workspace. Changes are saved after a pause in the typing, and before another
+// file is opened. A text that can't be saved stays in the editor, and is restored when the panel is opened again.
 import type { FileReadResult, FileTreeNode } from "@velmora/shared/types/skill.ts";
 import type { WorkspaceMemorySummary } from "@velmora/shared/types/workspace.ts";
 import { oneAtATimeByKey } from "@velmora/shared/utils/one-at-a-time.ts";
@@ -19,8 +18,8 @@ export interface OpenMemoryFile extends MemoryFile {
   text: string;
   isText: boolean;
   /**
-   * The text on disk as the editor last saw it; undefined if the file is gone. All states of an open file share this
-   * object.
+   * The text of the file as the editor last read it. Undefined if the file was deleted. All states of an open file
+   * share this object.
    */
   stored: { text?: string };
 }
@@ -37,19 +36,19 @@ export interface MemoryState {
 export interface MemoryEditor {
   getState(): MemoryState;
   subscribe(listener: () => void): () => void;
-  /** Loads the workspace. The function that it returns saves what is left, and ends the editor's work. */
+  /** Loads the workspace. The returned function saves pending changes and stops the editor. */
   start(): () => void;
   open(file: MemoryFile): Promise<void>;
   refresh(): Promise<void>;
   edit(text: string): void;
   save(): Promise<void>;
-  /** Files have changed on disk: a text that nobody is editing follows. */
+  /** Called after files have changed on disk. Reloads the text if the person hasn't changed it. */
   follow(): void;
-  /** Before the page closes. What can't be written any more is there at the next opening. */
+  /** Called before the page closes. What can't be saved then is restored when the panel is opened again. */
   saveAtOnce(): void;
 }
 
-/** One queue for each workspace: a panel that opens reads only after the last one has finished writing. */
+/** One queue for each workspace. A panel that opens only reads after the previous one has finished writing. */
 const inTurn = oneAtATimeByKey();
 
 export function createMemoryEditor(slug: string): MemoryEditor {
@@ -59,7 +58,7 @@ export function createMemoryEditor(slug: string): MemoryEditor {
   const listeners = new Set<() => void>();
   let isStarted = false;
   let isDirty = false;
-  /** The last write failed, and the person has been told. */
+  /** Whether the last save failed and the person was told. */
   let isFailing = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let lastWrite = Promise.resolve(true);
@@ -79,7 +78,7 @@ export function createMemoryEditor(slug: string): MemoryEditor {
     return { summary, tree };
   }
 
-  /** False if the file has changed too, and the person has to choose between two texts. */
+  /** Returns false if the file was changed too, and the person has to choose between the two texts. */
   async function store(file: OpenMemoryFile): Promise<boolean> {
     const { stored } = file;
     const goOn = (text: string) => {
@@ -113,12 +112,12 @@ export function createMemoryEditor(slug: string): MemoryEditor {
   function markDirty(): void {
     isDirty = true;
     clearTimeout(timer);
-    // Further tries after a failure are silent.
+    // After a failure, further attempts don't show a notice.
     const autosave = () => (isFailing ? write() : showSaving(write("自动保存"), SAVING_SHOWN_MS));
     if (isStarted) timer = setTimeout(autosave, AUTOSAVE_MS);
   }
 
-  /** Saves the file with its present text, after earlier writes. A failure is shown only if the write has a name. */
+  /** Saves the current text of the file, after earlier saves. A failure is only shown if `name` is given. */
   function write(name?: "自动保存" | "保存"): Promise<boolean> {
     const file = state.file!;
     clearTimeout(timer);
@@ -156,7 +155,7 @@ export function createMemoryEditor(slug: string): MemoryEditor {
   }
 
   async function flush(): Promise<boolean> {
-    // Repeated, because the person may go on typing while the file is written.
+    // Repeated, because the person may continue typing during the save.
     do {
       if (!(await (isDirty ? write("自动保存") : lastWrite))) return false;
     } while (isDirty);

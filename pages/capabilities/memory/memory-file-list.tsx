@@ -19,7 +19,7 @@ import {
 
 interface MemoryFileListProps {
   summary: WorkspaceMemorySummary;
-  /** The workspace is a folder of the person's own. */
+  /** Whether the workspace is one of the person's own folders. */
   isOwnFolder: boolean;
   tree: FileTreeNode[];
   search: string;

@@ -1,17 +1,18 @@
-// The files of a workspace's memory: its "AGENTS.md", and the notes that agents keep in a folder of their own.
+// Reads and writes the memory files of a workspace: its "AGENTS.md", and the notes that agents write in a separate
+// folder.
 import type { FileReadResult, FileTreeNode } from "@velmora/shared/types/skill.ts";
 import type { WorkspaceMemorySummary } from "@velmora/shared/types/workspace.ts";
 import { readTextIfThere } from "../parts/text-if-there.ts";
 import { formatFileSize, matchesQuery } from "../parts/texts.ts";
 
 export interface MemoryFile {
-  /** "claude" is the instruction file, "second" the one that agents read beside it. */
+  /** "claude" is the instruction file, "second" the one that agents read in addition, and "auto" a note. */
   kind: "claude" | "second" | "auto";
   relativePath: string;
 }
 
 export const INSTRUCTION_FILE: MemoryFile = { kind: "claude", relativePath: "AGENTS.md" };
-/** Undefined where agents read only one. */
+/** Returns undefined if agents only read one instruction file. */
 export function findSecondFile({ secondFile }: WorkspaceMemorySummary): MemoryFile | undefined {
   return secondFile && { kind: "second", relativePath: secondFile.path.split(/[/\\]/).at(-1)! };
 }
@@ -24,13 +25,13 @@ export function readMemoryFile(slug: string, { kind, relativePath }: MemoryFile)
     : pageBridge.readWorkspaceClaudeMd(slug, kind === "second");
 }
 
-/** Nothing when the file is gone. */
+/** Returns undefined if the file doesn't exist. */
 export function readMemoryText(slug: string, file: MemoryFile): Promise<string | undefined> {
   const list = () => pageBridge.listWorkspaceAutoMemoryFiles(slug);
   return readTextIfThere(file.relativePath, () => readMemoryFile(slug, file), list);
 }
 
-/** False when the file no longer holds the `expected` text. */
+/** Returns false if the file no longer contains the `expected` text. */
 export function writeMemoryFile(slug: string, file: MemoryFile, text: string, expected?: string): Promise<boolean> {
   return file.kind === "auto"
     ? pageBridge.writeWorkspaceAutoMemoryFile(slug, file.relativePath, text, expected)
@@ -45,7 +46,7 @@ export function absoluteMemoryPath(summary: WorkspaceMemorySummary, file: Memory
   return [directory.replace(/[/\\]+$/, ""), ...file.relativePath.split(/[/\\]/)].join(separator);
 }
 
-/** Lists the index even before it exists: it is created when it is saved. */
+/** Adds the index file if it doesn't exist yet. It is created when it is saved. */
 export function withMemoryIndexEntry(nodes: FileTreeNode[]): FileTreeNode[] {
   const { relativePath } = MEMORY_INDEX;
   if (nodes.some((node) => node.relativePath === relativePath)) return nodes;

@@ -1,4 +1,4 @@
-// The message that asks an agent to build a workspace's memory from its past sessions.
+// The message that asks an agent to create a workspace's memory from its past sessions.
 
 export const MEMORY_INIT_PERIODS = [
   { value: "1m", label: "近 1 个月" },

@@ -1,4 +1,4 @@
-// What agents remember of a workspace, to read and to edit.
+// The panel for reading and editing the memory of a workspace.
 import type { WorkspaceMemorySummary } from "@velmora/shared/types/workspace.ts";
 import { useAtomValue, useSetAtom } from "jotai";
 import { BookOpenText, Brain, Sparkles } from "lucide-react";

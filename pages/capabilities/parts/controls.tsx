@@ -1,4 +1,4 @@
-// Controls that only these pages have.
+// Controls that are only used on these pages.
 import type { ComponentProps } from "react";
 import { classNames } from "../../ui/class-names.ts";
 import { TextArea } from "../../ui/text-field.tsx";

@@ -1,4 +1,4 @@
-// The sheet at the right in which one skill or one server is shown.
+// The sheet on the right side that shows a skill or a server.
 import { ArrowLeft } from "lucide-react";
 import type { ReactNode } from "react";
 import { Button } from "../../ui/button.tsx";
@@ -9,7 +9,7 @@ const WIDTHS = { narrow: "w-140", wide: "w-[clamp(680px,62vw,1100px)]" };
 interface DetailSheetProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
-  /** For screen readers; the content draws its own header. */
+  /** Only for screen readers, because the content has its own header. */
   title: string;
   width: keyof typeof WIDTHS;
   children: ReactNode;

@@ -3,7 +3,7 @@ import { classNames } from "../../ui/class-names.ts";
 import { MessageLine } from "../../ui/message-lines.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 
-/** A quiet sentence in the middle of a free place. */
+/** A short text in the centre of an empty area. */
 export function Placeholder({ className, children }: { className?: string; children: ReactNode }) {
   return (
     <div
@@ -35,8 +35,8 @@ interface ReloadingProps {
 }
 
 /**
- * Covers a list while it is read again. The list stays beneath, so that a switch keeps the focus and the page its
- * place; and a reload that is over in a moment doesn't make it blink.
+ * Covers a list while it is being reloaded. The list stays rendered, so that the focus and the scroll position are
+ * kept. Nothing is shown if reloading is fast.
  */
 export function Reloading({ loading, text, children }: ReloadingProps) {
   const [isSlow, setIsSlow] = useState(false);
@@ -59,7 +59,7 @@ export function Reloading({ loading, text, children }: ReloadingProps) {
   );
 }
 
-/** What became of the last action. */
+/** The result of the last action. */
 export interface Outcome {
   notice?: string;
   error?: string;

@@ -1,6 +1,6 @@
 import type { FileReadResult, FileTreeNode } from "@velmora/shared/types/skill.ts";
 
-/** The text of a file in a folder that is edited here. Nothing when the file is gone. */
+/** Reads the text of a file that may have been deleted. Returns undefined in that case. */
 export async function readTextIfThere(
   path: string,
   read: () => Promise<FileReadResult>,

@@ -1,6 +1,6 @@
-// Small rules about text that several of these pages share.
+// Functions for texts that several of these pages share.
 
-/** What a search box means by its text. */
+/** Normalizes the text of a search field. */
 export const toQuery = (search: string): string => search.trim().toLowerCase();
 
 export function matchesQuery(query: string, ...texts: (string | undefined)[]): boolean {

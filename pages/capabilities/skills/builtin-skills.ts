@@ -1,4 +1,4 @@
-// How the skills that come with the program are shown.
+// The names and descriptions of the skills that are part of the program.
 import { DEFAULT_SKILLS, findDefaultSkill } from "@velmora/shared/config/default-skills.ts";
 import type { SkillMeta } from "@velmora/shared/types/skill.ts";
 
@@ -11,7 +11,7 @@ export function builtinSkillGroup(slug: string): string | undefined {
   return findDefaultSkill(slug)?.group;
 }
 
-/** For display only: it also replaces inside paths and commands, so its result must never be saved. */
+/** Only for display. It also changes paths and commands, so the result must never be saved. */
 export function localizeBuiltinSkillText(skill: SkillMeta, isBuiltin: boolean, text: string): string {
   if (!isBuiltin || !findDefaultSkill(skill.slug)) return text;
   const reworded = text.replaceAll("Chat 模式", "当前工作").replaceAll("Chat 工具", "工具");

@@ -8,7 +8,7 @@ interface ImportNotice {
   description?: string;
 }
 
-/** What the person is told after an import of several skills. */
+/** The notice after importing several skills. */
 export function describeImport(result: BulkImportSummary): ImportNotice {
   const { imported, skipped, failed } = result;
   const description = summarizeImportFailures(result);

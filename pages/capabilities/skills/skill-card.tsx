@@ -15,7 +15,7 @@ interface SkillCardProps {
   onOpen: () => void;
   onToggle: (enabled: boolean) => void;
   onUpdate?: () => void;
-  /** Replaces the badge that says where the skill comes from. */
+  /** Shown instead of the badge for the skill's origin. */
   badge?: ReactNode;
 }
 
@@ -73,7 +73,7 @@ export function UpdateIcon({ updating }: { updating: boolean }) {
 interface SkillIdentityProps {
   skill: SkillMeta;
   isBuiltin: boolean;
-  /** The name. */
+  /** The name of the skill. */
   children: ReactNode;
 }
 

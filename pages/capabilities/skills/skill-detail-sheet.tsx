@@ -1,4 +1,4 @@
-// A skill of the workspace in its sheet: its "SKILL.md" and its other files.
+// The sheet of a workspace's skill: its "SKILL.md" and its other files.
 import type { SkillMeta } from "@velmora/shared/types/skill.ts";
 import { parseSkillFrontmatter } from "@velmora/shared/utils/capabilities/skill-front-matter.ts";
 import { useCallback, useState } from "react";
@@ -38,7 +38,9 @@ function WorkspaceSkillDetail({
   const read = useCallback(() => pageBridge.readSkillContent(workspaceSlug, slug), [workspaceSlug, slug]);
   const content = useLiveLoad(read, (error) => console.error("[SkillDetail] 加载内容失败:", error));
 
-  /** The skill's head and its body lie in the same file, so each is written into the file's present text. */
+  /**
+   * The skill's metadata and its text are in the same file, so each is written into the current content of the file.
+   */
   const part = <Value,>(
     readFrom: (text: string) => Value,
     toChanges: (value: Value) => SkillTextChanges,

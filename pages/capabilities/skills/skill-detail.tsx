@@ -1,5 +1,5 @@
-// One skill, to read and to edit. A workspace's skills and those of the library are shown alike; the owner loads and
-// saves.
+// The details of a skill, for reading and editing. Used for the skills of a workspace and for those of the library. The
+// parent component loads and saves them.
 import type { SkillMeta } from "@velmora/shared/types/skill.ts";
 import { FolderOpen, PencilLine, Trash2 } from "lucide-react";
 import { type ReactNode, useState } from "react";
@@ -22,16 +22,16 @@ import { Placeholder } from "../parts/states.tsx";
 import { localizeBuiltinSkillText, skillDisplayInfo } from "./builtin-skills.ts";
 import { SkillIdentity, UpdateIcon } from "./skill-card.tsx";
 
-/** How the owner stores one part of the skill, which an agent may change at the same time. */
+/** Loads and writes one part of the skill. An agent may change it at the same time. */
 export type SkillPart<Value> = Pick<TypedSave<Value>, "load" | "write">;
 
 export interface SkillHead extends Record<"name" | "description", string> {}
 
 export interface SkillDetailProps {
   skill: SkillMeta;
-  /** Tells it from the skills of other owners. */
+  /** Identifies the skill's owner, because several owners may have skills with the same name. */
   place: string;
-  /** The name by which the list shows it, when that isn't the skill's own. */
+  /** The name in the list, if it differs from the skill's own. */
   listedName?: string;
   body: string;
   loadingContent: boolean;
@@ -50,11 +50,11 @@ export interface SkillDetailProps {
   /** The content of the second tab. */
   resources?: ReactNode;
   fileCount?: number;
-  /** Further rows of the metadata. */
+  /** Additional rows of metadata. */
   metadata?: ReactNode;
-  /** Further controls beside the switch. */
+  /** Additional controls next to the switch. */
   actions?: ReactNode;
-  /** Why one of the owner's actions failed. */
+  /** The error message of an action of the parent component. */
   problem?: ReactNode;
 }
 
@@ -131,7 +131,7 @@ interface Saving {
   ) => Promise<void>;
 }
 
-/** The editor is open when the person opens it, and whenever there is an unsaved text, even from an earlier opening. */
+/** The editor is open if the person has opened it, or if there is unsaved text, even from the last time. */
 function useEditing<Value>(place: string, stored: Value) {
   const draft = useDraft(place, stored);
   const [isOpen, setOpen] = useState(false);
@@ -236,7 +236,8 @@ function Contents({ skill, isBuiltin = false, body, saving, locked, save, ...pro
         )}
       </TabsContent>
       {props.resources && (
-        // Always mounted: it counts the files for its tab, and keeps its draft while the other tab is shown.
+        // Always rendered, because it counts the files for the tab's label and keeps its draft while the other tab is
+        // shown.
         <TabsContent value="files" forceMount tabIndex={-1} className="min-h-120 data-[state=inactive]:hidden">
           {props.resources}
         </TabsContent>

@@ -1,10 +1,12 @@
-// The unsaved texts of a skill's files. Another file may be opened, and a file be renamed, while its text waits.
+// The unsaved texts of a skill's files. They are kept when another file is opened or when a file is renamed.
 
 import { useDraft } from "../../drafts/use-draft.ts";
 import { isSameOrInside } from "../../rules/paths.ts";
 
 export interface FileDraft {
-  /** The file's text when the draft began. Undefined if the file was deleted and the person wants it back. */
+  /**
+   * The text of the file when the draft was started. Undefined if the file was deleted and the person wants it back.
+   */
   read?: string;
   typed: string;
 }
@@ -27,8 +29,8 @@ export function useSkillFileDrafts(place: string) {
       put(path, typed === read ? undefined : { read, typed });
     },
     /**
-     * Moves the drafts to the new paths of their files. For a deleted file, `toPath` returns undefined, and its draft
-     * goes.
+     * Moves the drafts to the new paths of their files. For a deleted file, `toPath` returns undefined, and the draft
+     * is removed.
      */
     move(toPath: (path: string) => string | undefined) {
       const moved = Object.entries(all()).flatMap(([path, file]) => {

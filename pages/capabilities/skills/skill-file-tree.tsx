@@ -15,9 +15,9 @@ import { classNames } from "../../ui/class-names.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { TextField } from "../../ui/text-field.tsx";
 
-/** A name that is being typed: that of a new entry, or the new one of `renamed`. */
+/** The state of the field for a name: of a new file or folder, or of `renamed`. */
 export interface NameInput {
-  /** Empty for the skill's own folder. */
+  /** Empty for the skill's main folder. */
   parent: string;
   type: FileTreeNode["type"];
   renamed?: FileTreeNode;
@@ -30,7 +30,7 @@ export interface SkillTreeControl {
   input?: NameInput;
   open(node: FileTreeNode): void;
   startInput(input: NameInput): void;
-  /** An empty name cancels. False if the name was refused: then the input stays. */
+  /** An empty name cancels. Returns false if the name was rejected. The field then stays open. */
   endInput(input: NameInput, name: string): Promise<boolean>;
   requestDelete(node: FileTreeNode): void;
 }
@@ -107,7 +107,7 @@ function SkillFileTreeNode({ node, control, parent, level }: Required<Place> & {
 
 function SkillFileNameInput({ input, control, level }: { input: NameInput; control: SkillTreeControl; level: number }) {
   const [name, setName] = useState(input.renamed?.name ?? "");
-  // Enter and Escape are followed by the loss of the focus, which must not end the input a second time.
+  // After Enter and Escape, the field also loses the focus, which must not end the input a second time.
   const isEnding = useRef(false);
   const end = async (text: string) => {
     if (isEnding.current) return;

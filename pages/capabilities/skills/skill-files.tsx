@@ -1,4 +1,5 @@
-// The files of a skill beside its "SKILL.md": a tree to make, rename and delete them, and the chosen one's text.
+// The files of a skill besides its "SKILL.md": a tree for creating, renaming and deleting them, and the text of the
+// selected file.
 import type { FileTreeNode } from "@velmora/shared/types/skill.ts";
 import { FilePlus, FolderPlus, RefreshCw } from "lucide-react";
 import { useCallback, useEffect, useState } from "react";
@@ -96,7 +97,7 @@ export function SkillFiles({ workspaceSlug, skillSlug, onFileCountChange }: Skil
         }
         await tree.reload();
       }
-      // The click that ended this input may have started another one, which must stay.
+      // The click that ended this input may have started another one, which must be kept.
       setInput((current) => (current === ended ? undefined : current));
       return true;
     },

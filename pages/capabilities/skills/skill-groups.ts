@@ -1,4 +1,4 @@
-// How a workspace's skills are grouped, and the message that asks an agent to give them their groups.
+// Groups the skills of a workspace, and builds the message that asks an agent to assign groups to them.
 import type { SkillMeta } from "@velmora/shared/types/skill.ts";
 import { builtinSkillGroup } from "./builtin-skills.ts";
 

@@ -1,4 +1,4 @@
-// Copies skills of another workspace into this one.
+// The dialog for copying skills from another workspace.
 import type { SkillMeta } from "@velmora/shared/types/skill.ts";
 import { Check } from "lucide-react";
 import { useCallback, useEffect, useRef, useState } from "react";
@@ -23,11 +23,11 @@ interface SkillImportDialogProps {
   workspaceSlug: string;
   installedSkills: readonly SkillMeta[];
   onClose: () => void;
-  /** At least one skill was added. */
+  /** Called if at least one skill was added. */
   onImported: () => void;
 }
 
-/** Drawn anew for each opening and each workspace. Replies that come after it has gone are dropped. */
+/** Mounted again for each opening and each workspace, so that late responses are ignored. */
 export function SkillImportDialog({ workspaceSlug, installedSkills, onClose, onImported }: SkillImportDialogProps) {
   const load = useCallback(() => pageBridge.getOtherWorkspaceSkills(workspaceSlug), [workspaceSlug]);
   const { data: sources = [], loading } = useLoad(load, {

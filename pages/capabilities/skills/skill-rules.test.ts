@@ -20,23 +20,23 @@ test.each([
   ["an empty block", "---\n---\n上\n---\n下", `---\n${WRITTEN}\n---\n上\n---\n下`],
   ["nothing after the block", "---\nname: a\n---", `---\n${WRITTEN}\n---\n`],
   ["no block", "# 标题\n---\n正文", `---\n${WRITTEN}\n---\n# 标题\n---\n正文`],
-])("name and description are written into %s", (_case, before, after) => {
+])("the name and the description are written into %s", (_case, before, after) => {
   expect(updateSkillFrontmatter(before, meta)).toBe(after);
 });
 
-test("a new body leaves the block alone, and makes none", () => {
+test("a new text doesn't change the metadata, and doesn't add any", () => {
   expect(updateSkillFrontmatter("---\nname: |\n  a\n---\n旧", { body: "新" })).toBe("---\nname: |\n  a\n---\n新");
   expect(updateSkillFrontmatter("旧", { body: "新" })).toBe("新");
 });
 
-test("only the text of a built-in skill is reworded", () => {
+test("only texts of built-in skills are adapted", () => {
   const skill = { slug: "pdf", name: "pdf", enabled: true };
   expect(localizeBuiltinSkillText(skill, true, "Chat 模式用 pypdf")).toBe("当前工作用 pyPDF 文档");
   expect(localizeBuiltinSkillText(skill, false, "pdf")).toBe("pdf");
   expect(localizeBuiltinSkillText({ ...skill, slug: "constructor" }, true, "pdf")).toBe("pdf");
 });
 
-test("the catalogue's group goes before a skill's own, and those without one come last", () => {
+test("the group from the catalogue has priority over the skill's own, and skills without a group come last", () => {
   const groups = { a: " ", b: '"文档"', docx: "文档", c: "文档" };
   const skills = Object.entries(groups).map(([slug, group]) => ({ slug, name: slug, enabled: true, group }));
   expect(groupSkillsByGroup(skills).map(({ title, skills }) => `${title} ${skills.map(({ slug }) => slug)}`)).toEqual([

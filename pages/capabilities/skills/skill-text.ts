@@ -1,6 +1,6 @@
-// Takes a "SKILL.md" apart and puts it together again. Keys that the page doesn't edit stay as they are written.
+// Parses and writes "SKILL.md" files. Metadata that can't be edited on the page is kept unchanged.
 
-/** The block between the first two lines of dashes, and the blank lines after it. */
+/** The metadata between the first two lines of dashes, and the empty lines after it. */
 const FRONT_MATTER = /^---[^\S\n]*\n(?:([\s\S]*?)\r?\n)??---[^\S\n]*(?:\n|$)(?:[^\S\n]*\n)*/;
 
 export interface SkillTextChanges {
@@ -32,7 +32,7 @@ function split(original: string): { lines?: string[]; body: string } {
   return block ? { lines: block[1]?.split(/\r?\n/) ?? [], body: text.slice(block[0].length) } : { body: text };
 }
 
-/** The old value goes with the indented lines that continue it, and the empty lines between those. */
+/** Removes the old value together with the indented lines that belong to it, and the empty lines between them. */
 function withKey(lines: string[], key: string, value: string, placeIfNew: number): string[] {
   const line = `${key}: ${collapseToSingleLine(value)}`;
   const start = lines.findIndex((old) => old.startsWith(`${key}:`));

@@ -1,4 +1,4 @@
-// Writes a new specialist, or changes one.
+// The dialog for creating or editing a specialist.
 import type { LibrarySkillView } from "@velmora/shared/types/skill-library.ts";
 import type { AgentPersona, CreateAgentPersonaInput } from "@velmora/shared/types/specialist.ts";
 import type { FormEvent } from "react";
@@ -49,20 +49,20 @@ const toInput = ({ servers, ...typed }: ReturnType<typeof readForm>): CreateAgen
 });
 
 interface SpecialistEditorDialogProps {
-  /** None for a new specialist. */
+  /** Undefined for a new specialist. */
   agent?: AgentPersona;
   library: readonly LibrarySkillView[];
   onClose: () => void;
   /**
-   * The owner stores the specialist and closes the dialog. The dialog shows why that failed. Without an id it is a new
-   * one.
+   * Must store the specialist and close the dialog. If it fails, the dialog shows the error. `id` is undefined for a
+   * new specialist.
    */
   onSubmit: (input: CreateAgentPersonaInput, id?: string) => Promise<void>;
 }
 
 export function SpecialistEditorDialog({ agent, library, onClose, onSubmit }: SpecialistEditorDialogProps) {
   const place = `specialist:${agent?.id ?? "new"}`;
-  // Servers hold keys.
+  // Servers contain keys, so they aren't written to disk.
   const draft = useDraft(place, readForm(agent), { secrets: ["servers"] });
   const { skills, servers, name } = draft.value;
   const openServer = useRef<OpenInnerForm>(null);

@@ -7,12 +7,12 @@ const library = [
   { slug: "c", name: "丙", enabled: false },
 ];
 
-test("skills that are off or gone are offered only while they are ticked", () => {
+test("disabled and missing skills are only listed while they are selected", () => {
   const labels = listSkillChoices(library, ["gone", "b"]).map(({ label }) => label);
   expect(labels).toEqual(["甲", "乙（已停用）", "gone（技能库里已没有）"]);
 });
 
-test("a card names four skills and counts the rest", () => {
+test("a card shows the names of four skills and the number of the others", () => {
   const mcpServers = { docs: { type: "http", enabled: false } };
   expect(describeSpecialistCapabilities({ skills: [..."abxcy"], mcpServers }, library)).toBe(
     "技能：甲、乙、x、丙 等 5 个 · 自带 1 个 MCP",

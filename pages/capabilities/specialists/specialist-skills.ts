@@ -1,4 +1,4 @@
-// A specialist's skills, as its card and its editor name them.
+// The skills of a specialist, for its card and its editor.
 import type { LibrarySkillView } from "@velmora/shared/types/skill-library.ts";
 import type { AgentPersona } from "@velmora/shared/types/specialist.ts";
 
@@ -18,7 +18,7 @@ export function describeSpecialistCapabilities(
   return `技能：${names.join("、")}${skills.length > NAMED_SKILLS ? ` 等 ${skills.length} 个` : ""}${suffix}`;
 }
 
-/** What can be ticked. A skill that is switched off or gone is listed only as long as it is ticked. */
+/** Lists the skills that can be selected. A disabled or missing skill is only listed while it is selected. */
 export function listSkillChoices(library: Library, ticked: readonly string[]): { slug: string; label: string }[] {
   const known = library
     .filter(({ slug, enabled }) => enabled || ticked.includes(slug))

@@ -1,4 +1,4 @@
-// The main agent and the person's own specialists.
+// The page with the main agent and the person's own specialists.
 import { type AgentPersona, BUILTIN_VELMORA_AGENT_ID } from "@velmora/shared/types/specialist.ts";
 import { useState } from "react";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
@@ -13,13 +13,13 @@ import { SpecialistEditorDialog } from "./specialist-editor-dialog.tsx";
 import { describeSpecialistCapabilities } from "./specialist-skills.ts";
 import { useAgentMarket } from "./use-agent-market.ts";
 
-/** Without a specialist, the editor writes a new one. */
+/** Without `agent`, the editor creates a new specialist. */
 export interface EditorTarget {
   agent?: AgentPersona;
 }
 
 interface SpecialistsPageProps {
-  /** Held by the owner, whose header has the button for a new specialist. */
+  /** The state of the parent component, whose header contains the button for a new specialist. */
   editor?: EditorTarget;
   onEditorChange: (editor: EditorTarget | undefined) => void;
   onStartConversation: StartConversation;

@@ -1,4 +1,5 @@
-// The specialists and the skill library, kept current. A change ends when the lists show it; a refused one rejects.
+// Provides the specialists and the skill library, and reloads them after changes. A change resolves after the lists
+// were updated, and rejects if the core refuses it.
 import type { CreateAgentPersonaInput, UpdateAgentPersonaInput } from "@velmora/shared/types/specialist.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { withCatalogTexts } from "../../rules/skill-texts.ts";
@@ -11,7 +12,7 @@ export function useAgentMarket() {
     /** The main agent comes first. */
     agents: data?.agents ?? [],
     library: data?.library ?? [],
-    /** Only until the first load has ended. */
+    /** Only true until the first load has finished. */
     loading: !data && !failure,
     error: failure ? getIpcErrorMessage(failure, "请稍后再试") : undefined,
     createAgent: (input: CreateAgentPersonaInput) => agentMarket.createAgent(input).then(reload),

@@ -1,5 +1,5 @@
-// The current workspace's skills and MCP servers, and what the page does with them. A failed action says so and changes
-// nothing.
+// Loads the skills and MCP servers of the current workspace, and provides the actions of the page. If an action fails,
+// an error is shown and nothing changes.
 import type { SkillMeta } from "@velmora/shared/types/skill.ts";
 import { useAtomValue, useSetAtom } from "jotai";
 import { useCallback, useState } from "react";
@@ -31,7 +31,7 @@ export function useWorkspaceCapabilityState() {
     console.error("[Agent 技能] 加载项目配置失败:", error),
   );
 
-  /** `request` returns the change to the lists. True if it worked. */
+  /** `request` returns the change to the lists. Resolves to true if it succeeded. */
   const act = async (
     failure: string,
     request: () => Promise<(old: WorkspaceData) => Partial<WorkspaceData>>,
@@ -60,14 +60,14 @@ export function useWorkspaceCapabilityState() {
     workspace,
     workspaceSlug,
     loading,
-    /** False until this workspace's first load has ended. */
+    /** False until the first load of this workspace has finished. */
     isLoaded: data !== undefined || !loading,
     skills: data?.skills ?? [],
     librarySkills: data?.capabilities.librarySkills ?? [],
     defaultSkillSlugs: data?.defaultSkillSlugs ?? new Set<string>(),
     skillsDir: data?.skillsDir ?? "",
     mcpServers: data?.mcpServers ?? {},
-    /** Why the workspace's servers are not known. */
+    /** The error message if the workspace's servers couldn't be loaded. */
     mcpProblem: data?.mcpProblem,
     builtinMcpServers: data?.capabilities.builtinMcpServers ?? [],
     memory: data?.capabilities.memory,
@@ -84,7 +84,7 @@ export function useWorkspaceCapabilityState() {
         toast.success(`已删除技能：${name}`);
         return changeSkill(slug, () => []);
       }),
-    /** The skill whose update would overwrite the workspace's own changes. The person is asked first. */
+    /** The skill whose update would overwrite changes made in the workspace. The person has to confirm this first. */
     editedSkill: edited?.workspaceSlug === workspaceSlug ? edited.slug : undefined,
     keepEditedSkill: () => setEdited(undefined),
     async updateSkill(slug: string, replacesEdits?: boolean) {
@@ -126,7 +126,7 @@ async function loadWorkspace(slug: string) {
   return { ...mcp, skills, skillsDir, defaultSkillSlugs: new Set(defaultSlugs), capabilities };
 }
 
-/** A file of servers that can't be read doesn't keep skills and memory from showing. */
+/** If the configuration of the servers can't be read, skills and memory are still shown. */
 async function loadServers(slug: string): Promise<{ mcpServers: McpSet; mcpProblem?: string }> {
   try {
     return { mcpServers: await readWorkspaceMcpServers(slug) };

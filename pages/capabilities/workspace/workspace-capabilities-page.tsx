@@ -1,4 +1,4 @@
-// What one workspace gives the sessions that run in it: skills, MCP servers and memory.
+// The page for everything that a workspace provides to its sessions: skills, MCP servers and memory.
 
 import { useAtom, useSetAtom } from "jotai";
 import { ArrowLeft, Download, FolderOpen, Plus, WandSparkles } from "lucide-react";
@@ -122,7 +122,10 @@ export default function WorkspaceCapabilitiesPage() {
   );
 }
 
-/** The open sheet or dialog. It closes with a change of the workspace, and a skill's sheet when the skill is gone. */
+/**
+ * The open sheet or dialog. It closes when another workspace is selected. The sheet of a skill also closes when the
+ * skill is deleted.
+ */
 function useLayerOfWorkspace({ workspaceSlug, skills }: WorkspaceCapabilityState) {
   const [open, setOpen] = useState<WorkspaceLayer & { workspaceSlug: string }>();
   const isGone = open?.kind === "skill" && !skills.some(({ slug }) => slug === open.slug);
@@ -130,7 +133,7 @@ function useLayerOfWorkspace({ workspaceSlug, skills }: WorkspaceCapabilityState
   return [open, (layer: WorkspaceLayer | undefined) => setOpen(layer && { ...layer, workspaceSlug })] as const;
 }
 
-/** A key shows at once, however long the lists are that follow it. */
+/** Keeps the text in its own state, so that typing stays fast even if the lists are long. */
 function ListSearch({ placeholder, onSearch }: { placeholder: string; onSearch: (text: string) => void }) {
   const [text, setText] = useState("");
   const change = (next: string) => {

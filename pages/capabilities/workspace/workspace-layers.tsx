@@ -1,5 +1,5 @@
-// The sheets and dialogs of a workspace's page. They stand beside its lists, so no reload touches what is typed in
-// them.
+// The sheets and dialogs of a workspace's page. They are rendered outside the lists, so that reloading those doesn't
+// affect what is being typed.
 import { workspaceLabel } from "@velmora/shared/utils/workspace-label.ts";
 import { useSetAtom } from "jotai";
 import { useState } from "react";
@@ -93,7 +93,7 @@ function SkillLayer({ slug = "", capabilities, onClose }: LayerProps & { slug?: 
   if (doomed && doomed.slug !== slug) setDoomed(undefined);
 
   const openFolder = () => {
-    // Skills that are switched off lie in a folder beside that of the others.
+    // Disabled skills are stored in a separate folder next to the enabled ones.
     const folder = `${capabilities.skillsDir}${skill?.enabled ? "" : "-inactive"}/${slug}`;
     pageBridge.openFile(folder).catch((error) => showFailure("[Agent 技能] 打开目录失败:", error, "目录没能打开"));
   };
@@ -129,7 +129,7 @@ function SkillLayer({ slug = "", capabilities, onClose }: LayerProps & { slug?: 
   );
 }
 
-/** Computer use is switched on even while the system's permissions are missing; the person is told so. */
+/** Computer use is enabled even if the permissions of the operating system are missing. The person is told about it. */
 function ComputerUseQuestion({ capabilities, onClose }: LayerProps) {
   const enable = async () => {
     try {

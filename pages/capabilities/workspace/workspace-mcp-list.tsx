@@ -1,4 +1,4 @@
-// The tab of a workspace's MCP servers: the person's own, and the built-in ones.
+// The tab with a workspace's MCP servers: the person's own and the built-in ones.
 import type { BuiltinMcpServerView } from "@velmora/shared/types/workspace.ts";
 import { FileWarning, Plug, Search } from "lucide-react";
 import { CardGrid, CardSection } from "../../ui/cards.tsx";

@@ -1,4 +1,4 @@
-// The tab of a workspace's skills: its own, the built-in ones, and those that it takes from the library.
+// The tab with a workspace's skills: its own, the built-in ones, and those from the library.
 import type { SkillMeta, UsableLibrarySkill } from "@velmora/shared/types/skill.ts";
 import { useSetAtom } from "jotai";
 import { ChevronRight, Search, Sparkles } from "lucide-react";

@@ -8,7 +8,7 @@ import { Button } from "../../ui/button.tsx";
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from "../../ui/dropdown-menu.tsx";
 import { ProjectRootBadge } from "../../ui/project-root-badge.tsx";
 
-/** Makes another workspace the current one, without leaving the page. */
+/** Switches to another workspace without leaving the page. */
 export function WorkspaceSwitcher({ current }: { current: AgentWorkspace }) {
   const workspaces = useAtomValue(workspacesAtom);
   const selectWorkspace = useSetAtom(selectWorkspaceAtom);
