@@ -3,10 +3,12 @@ import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import * as z from "zod";
 import { registerPersonalDesktopIpc } from "../main/ipc/personal.ts";
+import { createTestContext } from "../main/ipc/test-context.ts";
 import * as credentials from "../main/lib/models/channel-credentials.ts";
 import * as channelManager from "../main/lib/models/channel-manager.ts";
 import { listChannelsNow } from "../main/lib/models/offered-model.ts";
 import { installSecureStorage } from "../main/lib/models/safe-storage.ts";
+import type { RemoteControl } from "../main/lib/remote/remote-control.ts";
 import { configureVelmoraDataPaths, getConfigDir, getCurrentDataPaths } from "../main/lib/storage/config-paths.ts";
 import { dataPathsBelow } from "../main/lib/storage/data-paths.ts";
 import type { PersonalRequest, PersonalResponse } from "./contracts.ts";
@@ -36,17 +38,11 @@ async function start(changes: Partial<PersonalDesktopServices> = {}): Promise<vo
 }
 
 /** The account pages, and what they see of a relaunch. */
-async function openPages(revokeRemoteControl: () => unknown = () => {}) {
+async function openPages(revoke = async () => {}) {
   const { host } = service;
   const window = await host.windows.create({ url: "/index.html", width: 1, height: 1 });
-  const off = registerPersonalDesktopIpc({
-    account: desktop,
-    channel: host.channel,
-    app: host.app,
-    dialogs: host.dialogs,
-    getMainWindow: () => window,
-    revokeRemoteControl,
-  });
+  const services = { remote: { revoke } as RemoteControl };
+  const off = registerPersonalDesktopIpc({ ...createTestContext(host, services, () => window), account: desktop });
   return {
     window,
     close: off,

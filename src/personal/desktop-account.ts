@@ -20,7 +20,7 @@ import { replaceTextFile } from "../main/lib/storage/edited-file.ts";
 import { migrateLegacySessionRecords } from "../main/lib/storage/legacy-data-names.ts";
 import { Account } from "./account.ts";
 import type { FailedApiRequest, SendOptions } from "./central-session.ts";
-import { initializePersonalMemory } from "./memory.ts";
+import { PersonalMemoryClient } from "./memory.ts";
 import { authorizeChannel, type ChannelStore, syncModelChannels } from "./model-channels.ts";
 import { readServiceConfig } from "./service-config.ts";
 import { accountScope, initializeUsageRecords } from "./store.ts";
@@ -49,6 +49,7 @@ export interface PersonalDesktop {
   channels: ChannelStore;
   /** The models as they were last read. */
   models: PersonalCatalogModel[];
+  memory?: PersonalMemoryClient;
   /** The last problem of the start. */
   startupNotice?: string;
   /** The relay for the phone's remote control. */
@@ -97,6 +98,16 @@ export class DesktopAccount {
   /** The relay for the phone's remote control. */
   get remoteOrigin(): string | undefined {
     return this.#opened?.remoteOrigin;
+  }
+
+  /** Undefined if nobody is signed in. */
+  get memory(): PersonalMemoryClient | undefined {
+    return this.#opened?.memory;
+  }
+
+  requireMemory(): PersonalMemoryClient {
+    if (!this.memory) throw new Error("请先登录个人账号");
+    return this.memory;
   }
 
   async refreshModels(): Promise<void> {
@@ -192,7 +203,7 @@ async function openDesktop(dataRoot: string, services: PersonalDesktopServices):
   });
 
   if (account.user && scope) {
-    openMemory(account, folder);
+    opened.memory = openMemory(account, folder);
     await initializeUsageRecords(join(folder, "usage-records"), {
       accountId: account.user.id,
       accountScope: scope,
@@ -230,14 +241,15 @@ function moveStoresTo(folder: string): void {
 
 const MEMORY_TIMEOUT_MS = 5000;
 
-function openMemory(account: Account, folder: string): void {
+function openMemory(account: Account, folder: string): PersonalMemoryClient {
   const owner = ownerId(account);
-  const memory = initializePersonalMemory(join(folder, "personal-memory"), async (path, body, method = "GET") => {
+  const memory = new PersonalMemoryClient(join(folder, "personal-memory"), async (path, body, method = "GET") => {
     if (ownerId(account) !== owner) throw new Error("个人账号已变化");
     return account.request(path, body, account.bearer, method, { timeoutMs: MEMORY_TIMEOUT_MS });
   });
   // Not awaited, and errors are ignored, since every run reads the memory again.
   memory.refresh().catch(() => {});
+  return memory;
 }
 
 function ownerId({ user }: Account): string | null {

@@ -2,7 +2,7 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
-import { initializePersonalMemory, PersonalMemoryClient } from "./memory.ts";
+import { PersonalMemoryClient } from "./memory.ts";
 import { isMemoryManagementRequest, personalMemoryTurn } from "./memory-turn.ts";
 import { openPersonalService, type PersonalTestService, registerIn } from "./test-personal-service.ts";
 
@@ -12,7 +12,7 @@ let service: PersonalTestService;
 let memory: PersonalMemoryClient;
 beforeEach(async () => {
   service = await openPersonalService();
-  memory = initializePersonalMemory(join(service.root, "memory"), await signedIn("lin"));
+  memory = new PersonalMemoryClient(join(service.root, "memory"), await signedIn("lin"));
 });
 
 async function signedIn(username: string) {
@@ -23,7 +23,7 @@ async function signedIn(username: string) {
 
 async function turn(text: string, interactive = true, before = "") {
   const requests = () => [{ messageId: "message", text, before }];
-  const { prompt, tools } = (await personalMemoryTurn("work", interactive ? requests : undefined))!;
+  const { prompt, tools } = await personalMemoryTurn(memory, "work", interactive ? requests : undefined);
   const call = async (name: string, input: Record<string, unknown>) =>
     (await tools.find((tool) => tool.name === `memory_${name}`)!.execute("call", input)).details;
   return { prompt, call };

@@ -8,7 +8,7 @@ import {
   memoryTopicSchema,
   type PersonRequest,
 } from "@velmora/shared/types/personal-memory.ts";
-import { findPersonalMemory, type PersonalMemoryClient } from "./memory.ts";
+import type { PersonalMemoryClient } from "./memory.ts";
 import { findAlike, tellsOfChange } from "./memory-store.ts";
 
 const UNAVAILABLE =
@@ -17,15 +17,13 @@ const UNAVAILABLE =
 const ONLY_LOOKS = "\n本轮只查询记忆：不为此提问，也不保存、修改或删除。";
 
 /**
- * `requests` tells what the person has said in the run up to now; it is absent if nobody is there. Returns undefined if
- * nobody is signed in. Never fails.
+ * `requests` tells what the person has said in the run up to now; it is absent if nobody is there. Never fails.
  */
 export async function personalMemoryTurn(
+  memory: PersonalMemoryClient,
   sessionId: string,
   requests?: () => PersonRequest[],
-): Promise<{ prompt: string; tools: CustomToolDefinition[] } | undefined> {
-  const memory = findPersonalMemory();
-  if (!memory) return undefined;
+): Promise<{ prompt: string; tools: CustomToolDefinition[] }> {
   const state = await refreshOrNothing(memory);
   const origin = `<personal_memory_origin>${requests ? "human" : "background"}</personal_memory_origin>`;
   return {
@@ -35,9 +33,8 @@ export async function personalMemoryTurn(
 }
 
 /** What a chat is told of the person. Never fails. */
-export async function personalMemoryForChat(): Promise<string> {
-  const memory = findPersonalMemory();
-  const state = memory && (await refreshOrNothing(memory));
+export async function personalMemoryForChat(memory: PersonalMemoryClient): Promise<string> {
+  const state = await refreshOrNothing(memory);
   return state ? memory.chatPrompt(state) : "";
 }
 

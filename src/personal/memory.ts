@@ -49,20 +49,3 @@ export class PersonalMemoryClient extends PersonalMemoryStore {
     return this.replace(await this.#request(BASE_PATH + path, { ...body, revision }, "POST"));
   }
 }
-
-let client: PersonalMemoryClient | undefined;
-
-export function initializePersonalMemory(directory: string, request: MemoryRequest): PersonalMemoryClient {
-  client = new PersonalMemoryClient(directory, request);
-  return client;
-}
-
-/** Undefined if nobody is signed in. */
-export function findPersonalMemory(): PersonalMemoryClient | undefined {
-  return client;
-}
-
-export function getPersonalMemory(): PersonalMemoryClient {
-  if (!client) throw new Error("请先登录个人账号");
-  return client;
-}

@@ -15,7 +15,6 @@ import {
   personalRequestSchema,
 } from "./contracts.ts";
 import type { DesktopAccount } from "./desktop-account.ts";
-import { getPersonalMemory } from "./memory.ts";
 import { flushPersonalUsage, getUsageRecords, recordPersonalUsage } from "./store.ts";
 
 export interface PersonalRequestServices {
@@ -128,16 +127,18 @@ export function createPersonalRequests(
       return withSnapshot();
     },
 
-    memory: async () => ({ memory: await getPersonalMemory().refresh() }),
+    memory: async () => ({ memory: await services.account.requireMemory().refresh() }),
     "memory-settings": async ({ enabled, automatic, revision }) => ({
-      memory: await getPersonalMemory().settings({ enabled, automatic }, revision),
+      memory: await services.account.requireMemory().settings({ enabled, automatic }, revision),
     }),
     "memory-update": async ({ id, topic, content, revision }) => {
       const source = { sessionId: "", messageId: randomUUID(), quote: "", kind: "manual" } as const;
-      return { memory: await getPersonalMemory().write(content, topic, source, id, revision) };
+      return { memory: await services.account.requireMemory().write(content, topic, source, id, revision) };
     },
-    "memory-delete": async ({ id, revision }) => ({ memory: await getPersonalMemory().delete(id, revision) }),
-    "memory-history": async ({ id }) => ({ memoryHistory: await getPersonalMemory().versions(id) }),
+    "memory-delete": async ({ id, revision }) => ({
+      memory: await services.account.requireMemory().delete(id, revision),
+    }),
+    "memory-history": async ({ id }) => ({ memoryHistory: await services.account.requireMemory().versions(id) }),
 
     "usage-records": ({ date }) => withUsageRecords(date),
     "usage-records-enable": async ({ enabled }) => {

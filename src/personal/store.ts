@@ -9,6 +9,7 @@ export function accountScope(origin: string, userId: number): string {
     .digest("hex");
 }
 
+/** Imported like a log, since all parts of the program write into it, whether there is one or not. */
 let records: LocalUsageRecords | undefined;
 
 export async function initializeUsageRecords(directory: string, identity: UsageIdentity): Promise<void> {

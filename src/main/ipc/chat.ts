@@ -28,10 +28,9 @@ type ChatRequest = keyof ChatRequests | "agent:migrate-chat-to-agent";
 
 const loadService = () => import("../lib/chat/chat-service.ts");
 const loadTitles = () => import("../lib/chat/chat-title.ts");
-const loadMemory = () => import("../../personal/memory-turn.ts");
 const loadTutorial = () => import("../lib/chat/tutorial.ts");
 
-export function chatHandlers({ host, services: { guard, agents } }: IpcContext): Handlers<ChatRequest> {
+export function chatHandlers({ host, account, services: { guard, agents } }: IpcContext): Handlers<ChatRequest> {
   return {
     "chat:list-conversations": () => listConversations(),
     "chat:create-conversation": (_from, ...choices) => createConversation(...choices),
@@ -54,7 +53,7 @@ export function chatHandlers({ host, services: { guard, agents } }: IpcContext):
       truncateMessagesFrom(id, messageId, keepsFiles),
 
     async "chat:send-message"({ page }, input) {
-      const aboutPerson = loadMemory().then(({ personalMemoryForChat }) => personalMemoryForChat());
+      const aboutPerson = describePerson(account);
       await runReply(input.conversationId, async (signals) =>
         (await loadService()).sendMessage(input, page, signals, aboutPerson),
       );
@@ -74,4 +73,8 @@ export function chatHandlers({ host, services: { guard, agents } }: IpcContext):
     "chat:save-resource-file-as": ({ window }, relativePath, defaultPath) =>
       saveResourceAs(relativePath, defaultPath, { dialogs: host.dialogs, window }),
   };
+}
+
+async function describePerson({ memory }: IpcContext["account"]): Promise<string> {
+  return memory ? (await import("../../personal/memory-turn.ts")).personalMemoryForChat(memory) : "";
 }

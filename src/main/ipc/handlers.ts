@@ -20,6 +20,7 @@ import type { FeishuRegistration } from "../lib/feishu/app-registration.ts";
 import type { FeishuBridgeManager } from "../lib/feishu/feishu-bridge-manager.ts";
 import type { PresenceService } from "../lib/feishu/presence.ts";
 import type { WorkspaceWatcher } from "../lib/files/workspace-watcher.ts";
+import type { RemoteControl } from "../lib/remote/remote-control.ts";
 import type { AgentServices } from "../lib/run/contracts.ts";
 import type { BotServices, RunHooks } from "../lib/run/run-needs.ts";
 import type { McpServers } from "../lib/tools/mcp-tools.ts";
@@ -68,6 +69,7 @@ export interface CoreServices {
   computerUse: ComputerUse;
   mcpServers: McpServers;
   atHand: AtHandServices;
+  remote: RemoteControl;
 }
 
 export interface Bots {

@@ -23,6 +23,7 @@ import { issueReportHandlers } from "./issue-report.ts";
 import { migrationHandlers } from "./migration.ts";
 import { previewHandlers } from "./preview.ts";
 import { quickTaskHandlers } from "./quick-task.ts";
+import { remoteControlHandlers } from "./remote-control.ts";
 import { scratchPadHandlers } from "./scratch-pad.ts";
 import { settingsHandlers } from "./settings.ts";
 import { storageHandlers } from "./storage.ts";
@@ -71,6 +72,7 @@ const FAMILIES: readonly Family[] = [
   automationHandlers,
   issueReportHandlers,
   companionHandlers,
+  remoteControlHandlers,
 ];
 
 const registered = new WeakMap<IpcContext["host"], Set<Family>>();

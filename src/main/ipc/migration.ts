@@ -2,7 +2,6 @@
 import { randomUUID } from "node:crypto";
 import type { MigrationRequests } from "@velmora/shared/channels/migration.ts";
 import type { BackupExportOptions } from "@velmora/shared/types/migration.ts";
-import { getPersonalMemory } from "../../personal/memory.ts";
 import { PersonalMemoryStore } from "../../personal/memory-store.ts";
 import { explained } from "../lib/migration/explained.ts";
 import {
@@ -19,22 +18,23 @@ const loadPreviews = () => import("../lib/migration/export-preview.ts");
 const loadExport = () => import("../lib/migration/backup-export.ts");
 const loadImport = () => import("../lib/migration/pending-imports.ts");
 
-const memory: MigrationNeeds["memory"] = {
+/** The personal memory, as backups take it along. */
+const memoryOf = (account: IpcContext["account"]): MigrationNeeds["memory"] => ({
   async refresh() {
-    const client = getPersonalMemory();
-    return { file: client.file, entries: (await client.refresh()).entries };
+    const memory = account.requireMemory();
+    return { file: memory.file, entries: (await memory.refresh()).entries };
   },
   add({ content, topic }) {
     const source = { sessionId: "", messageId: randomUUID(), quote: "从个人备份导入", kind: "manual" } as const;
-    return getPersonalMemory().write(content, topic, source);
+    return account.requireMemory().write(content, topic, source);
   },
   read: (folder) => new PersonalMemoryStore(folder).read().entries,
-};
+});
 
-export function migrationHandlers({ host, services }: IpcContext): Handlers<keyof MigrationRequests> {
+export function migrationHandlers({ host, account, services }: IpcContext): Handlers<keyof MigrationRequests> {
   const { sessions, agent } = services.agents;
   const liveMessages = (sessionId: string) => agent.getLiveAgentSessionSDKMessages(sessionId);
-  const needs: MigrationNeeds = { sessions, liveMessages, memory };
+  const needs: MigrationNeeds = { sessions, liveMessages, memory: memoryOf(account) };
   const exportBackup = (options: BackupExportOptions) =>
     explained("导出失败", async () => (await loadExport()).exportBackup(options, needs));
 

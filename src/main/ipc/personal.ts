@@ -1,35 +1,20 @@
 // The requests of the account pages. Only the main window's page may send them.
-import type { App, Channel, Dialogs, HostWindow, Off } from "../../host/host.ts";
+import type { Off } from "../../host/host.ts";
 import { PERSONAL_CHANNEL } from "../../personal/contracts.ts";
-import type { DesktopAccount } from "../../personal/desktop-account.ts";
 import { createPersonalRequests } from "../../personal/personal-requests.ts";
 import { withPendingMigrationFile } from "../lib/migration/migration-open-queue.ts";
-import { isFromMainWindow, registerHandlers } from "./handlers.ts";
-
-export interface PersonalIpcOptions {
-  account: DesktopAccount;
-  channel: Channel;
-  app: Pick<App, "argv" | "relaunch" | "quit">;
-  dialogs: Pick<Dialogs, "save">;
-  getMainWindow(): HostWindow | null;
-  revokeRemoteControl(): unknown;
-}
+import { type IpcContext, isFromMainWindow, registerHandlers } from "./handlers.ts";
 
 /** Gives the answer enough time to reach the page. */
 const RELAUNCH_DELAY_MS = 250;
 
 /** Also registered if the account could not be opened, so that its pages can show the reason. */
-export function registerPersonalDesktopIpc({
-  account,
-  channel,
-  app,
-  dialogs,
-  getMainWindow,
-  revokeRemoteControl,
-}: PersonalIpcOptions): Off {
+export function registerPersonalDesktopIpc(context: IpcContext): Off {
+  const { account, getMainWindow } = context;
+  const { app, channel, dialogs } = context.host;
   const answer = createPersonalRequests({
     account,
-    revokeRemoteControl,
+    revokeRemoteControl: () => context.services.remote.revoke(),
     showSaveDialog: (options) => dialogs.save(options, getMainWindow() ?? undefined),
     notifyCompanion() {
       const window = getMainWindow();

@@ -4,14 +4,14 @@ import type { RemoteControlRequests } from "@velmora/shared/channels/remote-cont
 import type { RemoteControlStatus } from "@velmora/shared/types/remote-control.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type { Caller } from "../../host/host.ts";
-import type { RemoteControl, RemoteOperation } from "../lib/remote/remote-control.ts";
+import type { RemoteOperation } from "../lib/remote/remote-control.ts";
 import { type Handlers, type IpcContext, isFromMainWindow } from "./handlers.ts";
 
 /** None of them fails. Errors are part of the status. */
-export function remoteControlHandlers(
-  remote: RemoteControl,
-  getMainWindow: IpcContext["getMainWindow"],
-): Handlers<keyof RemoteControlRequests> {
+export function remoteControlHandlers({
+  getMainWindow,
+  services: { remote },
+}: IpcContext): Handlers<keyof RemoteControlRequests> {
   const serve =
     (operation: RemoteOperation) =>
     async (from: Caller): Promise<RemoteControlStatus> => {

@@ -35,6 +35,7 @@ import { onWorkspacesChanged } from "../lib/workspaces/workspace-index.ts";
 import { createAtHand } from "./at-hand.ts";
 import { createAutomations } from "./automations.ts";
 import { createBots } from "./bots.ts";
+import { createRemoteControl } from "./remote-control.ts";
 import type { StartContext } from "./start-context.ts";
 
 export async function connectServices({
@@ -102,7 +103,10 @@ export async function connectServices({
     },
     cancelBrowserSession: (sessionId) => browser.cancelSession(sessionId),
     hideComputerUseOverlay: (sessionId) => computerUse.hideOverlay(sessionId),
-    personalMemoryTurn: async (...turn) => (await import("../../personal/memory-turn.ts")).personalMemoryTurn(...turn),
+    async personalMemoryTurn(...turn) {
+      const { memory } = account;
+      return memory && (await import("../../personal/memory-turn.ts")).personalMemoryTurn(memory, ...turn);
+    },
   };
   return {
     agents,
@@ -116,6 +120,7 @@ export async function connectServices({
     computerUse,
     mcpServers,
     atHand: createAtHand({ account, host, mainWindow }),
+    remote: createRemoteControl({ account, host, getMainWindow }, { agents, hooks }),
   };
 }
 

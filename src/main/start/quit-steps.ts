@@ -8,7 +8,6 @@ import { removeUnfinishedArchives } from "../lib/migration/unfinished-archives.t
 import { refuseChatRuns, stopAllBridges } from "./bots.ts";
 import { PAUSE_STEPS } from "./hold-work.ts";
 import type { QuitSteps } from "./quit.ts";
-import { disposeRemoteControl } from "./remote-control.ts";
 
 export const QUIT_STEPS: QuitSteps = {
   suspend: [
@@ -22,7 +21,7 @@ export const QUIT_STEPS: QuitSteps = {
     { name: "stopChatToolsWatcher", run: stopChatToolsWatcher },
     { name: "stopBridgeSelfHealing", run: ({ services }) => services.bots.registry.stopBridgeSelfHealing() },
     { name: "stopAllBridges", run: stopAllBridges },
-    { name: "disposeRemoteControl", run: disposeRemoteControl },
+    { name: "disposeRemoteControl", run: ({ services }) => services.remote.dispose() },
     { name: "stopFeishuSyncSleepBlocker", run: stopFeishuSyncSleepBlocker },
     { name: "disposePiMcpConnections", run: ({ services }) => services.mcpServers.dispose() },
     { name: "endCapture", run: ({ host }) => host.capture.end() },

@@ -1,16 +1,15 @@
-// Connects the phone's remote control at start, and ends it when the person signs out or quits.
+// Connects the phone's remote control with the account and the agents.
 import { recordPersonalUsage } from "../../personal/store.ts";
-import { registerHandlers } from "../ipc/handlers.ts";
-import { remoteControlHandlers } from "../ipc/remote-control.ts";
+import type { CoreServices } from "../ipc/handlers.ts";
 import { RemoteControl } from "../lib/remote/remote-control.ts";
 import type { StartContext } from "./start-context.ts";
 
-let remote: RemoteControl | undefined;
-
-export function setupRemoteControl({ account, host, getMainWindow, services: { agents, hooks } }: StartContext): void {
-  remote = new RemoteControl({
-    agents,
-    hooks,
+export function createRemoteControl(
+  { account, host, getMainWindow }: Pick<StartContext, "account" | "host" | "getMainWindow">,
+  services: Pick<CoreServices, "agents" | "hooks">,
+): RemoteControl {
+  return new RemoteControl({
+    ...services,
     getMainPage() {
       const page = getMainWindow()?.page;
       return page?.alive() ? page : undefined;
@@ -20,9 +19,4 @@ export function setupRemoteControl({ account, host, getMainWindow, services: { a
     appVersion: host.app.version,
     getFreshToken: () => account.getFreshToken(),
   });
-  registerHandlers(host.channel, remoteControlHandlers(remote, getMainWindow));
-  remote.restore().catch((error) => console.error("[手机直连] 恢复配对失败:", error));
 }
-
-export const revokeRemoteControl = () => remote?.revoke();
-export const disposeRemoteControl = () => remote?.dispose();

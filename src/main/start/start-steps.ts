@@ -35,7 +35,6 @@ import {
 } from "./housekeeping.ts";
 import { openInvitation } from "./invitation-link.ts";
 import { importOlderEdition } from "./older-edition.ts";
-import { revokeRemoteControl, setupRemoteControl } from "./remote-control.ts";
 import type { StartContext, StartStep } from "./start-context.ts";
 import { startUpdater } from "./updater.ts";
 
@@ -84,10 +83,15 @@ export const START_STEPS: readonly StartStep[] = [
   {
     name: "registerPersonalDesktopIpc",
     channels: true,
-    run: ({ account, host: { app, channel, dialogs }, getMainWindow }) =>
-      registerPersonalDesktopIpc({ account, app, channel, dialogs, getMainWindow, revokeRemoteControl }),
+    run: registerPersonalDesktopIpc,
   },
-  { name: "setupRemoteControl", isolated: true, when: isSignedIn, run: setupRemoteControl },
+  {
+    name: "restoreRemoteControl",
+    isolated: true,
+    when: isSignedIn,
+    run: ({ services }) =>
+      void services.remote.restore().catch((error) => console.error("[手机直连] 恢复配对失败:", error)),
+  },
   {
     name: "markRunningDelegationsAsInterrupted",
     isolated: true,

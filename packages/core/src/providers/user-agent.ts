@@ -1,5 +1,6 @@
-// How requests to providers name this program. The core stores the application's version at start.
+// How requests to providers name this program.
 
+/** Set by the core at start, since those who send requests don't know the installation. */
 let storedVersion = "0.0.0";
 
 export function setVelmoraVersion(version: string): void {

@@ -1,5 +1,5 @@
-// The system's secure storage for secrets. It is only available some time after the start, so modules get it from here
-// when they use it.
+// The system's secure storage for secrets, for stores that are modules. It is only available some time after the start,
+// so they get it from here when they use it.
 import type { Secrets } from "../../../host/host.ts";
 
 let installed: Secrets | undefined;
