@@ -13,18 +13,6 @@ export function isSubSession(session: AgentSessionMeta): boolean {
   return Boolean(session.sourceDelegationId && session.parentSessionId);
 }
 
-/** The session and all that were delegated from it, at any depth. The core moves them together. */
-export function collectSessionTree(sessions: readonly AgentSessionMeta[], rootId: string): Set<string> {
-  const ids = new Set([rootId]);
-  for (let known = 0; known < ids.size; ) {
-    known = ids.size;
-    for (const { id, sourceDelegationId, parentSessionId = "", rootSessionId } of sessions) {
-      if (sourceDelegationId && (ids.has(parentSessionId) || rootSessionId === rootId)) ids.add(id);
-    }
-  }
-  return ids;
-}
-
 export function listPinnedSessions(sessions: AgentSessionMeta[]): AgentSessionMeta[] {
   return sessions
     .filter((session) => session.pinned && !session.archived)
