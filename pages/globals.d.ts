@@ -1,4 +1,4 @@
-// The two objects through which pages reach the core. The bridge script publishes them before the page's own script runs.
+// The two objects with which pages access the core. The bridge script defines them before the page's own script runs.
 import type { PageBridge } from "@velmora/shared/channels/bridge/bridge.ts";
 import type { PersonalAPI } from "@velmora/shared/channels/personal.ts";
 

@@ -1,4 +1,4 @@
-// The application with which the system opens a file, and the button that has it do so.
+// The default application for a file, and the button that opens the file with it.
 import type { DefaultAppInfo, FileAccess } from "@velmora/shared/types/files.ts";
 import { getFileExtension } from "@velmora/shared/utils/file-extension.ts";
 import { ExternalLink } from "lucide-react";
@@ -8,7 +8,7 @@ import { Button } from "../ui/button.tsx";
 import { classNames } from "../ui/class-names.ts";
 import { Tooltip } from "../ui/tooltip.tsx";
 
-/** By extension. Kinds of files without an application are not remembered: the person may install one. */
+/** By file extension. If there is no application for a type, that isn't cached, because the person may install one. */
 const knownApps = new Map<string, DefaultAppInfo>();
 
 export function useDefaultAppForFile(filePath?: string, access?: FileAccess): DefaultAppInfo | null {

@@ -1,4 +1,4 @@
-// When a person renames or moves a file that is open, its preview goes along, and so does its editor.
+// When the person renames or moves an open file, its preview and its editor continue with the new path.
 import type { Store } from "jotai/vanilla";
 import { isSameOrInside } from "../rules/paths.ts";
 import { setMapKey } from "../state/collections.ts";
@@ -7,7 +7,7 @@ import { sessionPathAtom } from "../state/sessions.ts";
 import { getPreviewEditorState, storePreviewEditorState } from "./preview-editors.ts";
 import { resolvePreviewCacheKey, resolvePreviewFilePath } from "./preview-paths.ts";
 
-/** The path may also be a folder's. Save unsaved text before calling this. */
+/** The path may also be that of a folder. Save unsaved text before calling this. */
 export function followMovedFile(store: Store, left: string, newPath: string): void {
   if (left === newPath) return;
   for (const [sessionId, target] of store.get(previewTargetAtom)) {

@@ -1,5 +1,5 @@
-// What previews have loaded, so that a file which is shown again appears at once. Each window has its own; nothing is
-// written to disk.
+// The loaded contents of previews, so that a file is shown immediately the next time. Each window has its own cache,
+// and nothing is written to disk.
 import { RecentMap } from "../rules/recent-map.ts";
 
 export interface PreviewContentKey {
@@ -7,7 +7,7 @@ export interface PreviewContentKey {
   kind: "preview" | "diff";
   /** The path as the caller gave it. */
   filePath: string;
-  /** A new number makes the file load again. */
+  /** A new number causes the file to be loaded again. */
   version: number;
   location: string;
 }
@@ -15,16 +15,16 @@ export interface PreviewContentKey {
 export interface PreviewContentEntry {
   oldContent: string;
   newContent: string;
-  /** Where the file was found. Absent when it was not, or could not be read. */
+  /** The actual path of the file. Undefined if it wasn't found or couldn't be read. */
   resolvedPath?: string;
-  /** The file's stamp when it was loaded. Absent if loading failed, so that it is tried again. */
+  /** The file's stamp when it was loaded. Undefined if loading failed, so that it is tried again. */
   stamp?: string;
-  /** The file goes on after `newContent`. */
+  /** Whether `newContent` is only the beginning of the file. */
   isCut?: true;
-  /** The file is a text that can be written back without changing any other byte. */
+  /** Whether the file is a text that can be saved without changing any other byte. */
   isEditable?: boolean;
   isBinary?: boolean;
-  /** The two versions are too large to be compared. */
+  /** Whether the two versions are too large to be compared. */
   isTooLarge?: boolean;
   docxHtml?: string;
   officeHtml?: string;
@@ -35,11 +35,11 @@ export interface PreviewContentEntry {
   htmlSrc?: string;
 }
 
-/** The addresses of local files are good for an hour. */
+/** The URLs of local files are valid for an hour. */
 const ADDRESS_LIFETIME_MS = 50 * 60_000;
 
 const contents = new RecentMap<PreviewContentEntry>(50);
-/** When each entry was loaded. Storing an entry again for a later version doesn't change that. */
+/** When each entry was loaded. This doesn't change when an entry is stored again for a later version. */
 const loadTimes = new WeakMap<PreviewContentEntry, number>();
 
 const partsOf = ({ sessionId, kind, filePath, version, location }: PreviewContentKey) =>
@@ -51,7 +51,7 @@ export function getCachedPreviewContent(key: PreviewContentKey): PreviewContentE
   return hasAddress && Date.now() - loadTimes.get(entry!)! > ADDRESS_LIFETIME_MS ? undefined : entry;
 }
 
-/** True also for an entry whose address has expired: what is on the screen was loaded from it before. */
+/** Also true for an entry whose URL has expired, because the content that is shown was loaded before. */
 export function hasPreviewContent(key: PreviewContentKey): boolean {
   return contents.get(...partsOf(key)) !== undefined;
 }
@@ -65,7 +65,7 @@ export function dropSessionPreviewContent(sessionId: string): void {
   contents.drop(sessionId);
 }
 
-/** Drops the file's entries of every version and location, but not those that show its changes. */
+/** Removes the file's previews of every version and location, but not those that show its changes. */
 export function invalidateFilePreviewCache(sessionId: string, filePath: string): void {
   contents.drop(sessionId, "preview", filePath);
 }

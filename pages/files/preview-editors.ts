@@ -1,5 +1,5 @@
-// How a person left the files that they were editing or reading in previews, and the order in which changes are saved.
-// When a session is forgotten, its epoch moves on: whatever began before that changes nothing any more.
+// The state of the files that are edited or read in previews, and the order in which changes are saved. When the state
+// of a session is deleted, its epoch is increased, and operations that started before that have no effect any more.
 
 import { oneAtATimeByKey } from "@velmora/shared/utils/one-at-a-time.ts";
 import { RecentMap } from "../rules/recent-map.ts";
@@ -12,25 +12,25 @@ export interface ScrollOffsets {
   left: number;
 }
 
-/** The file that a draft was made from, and that it is saved to. */
+/** The file that a draft is based on, and to which it is saved. */
 export interface EditedFile {
   path: string;
-  /** The file's text with its byte-order mark and its own line ends. */
+  /** The text of the file with its byte-order mark and its original line endings. */
   raw: string;
   stamp: string;
 }
 
 export interface PreviewEditorState {
   editing: boolean;
-  /** Markdown is edited as text. */
+  /** Whether Markdown is edited as plain text. */
   sourceMode: boolean;
   draft: string;
-  /** What is on disk, as far as anybody knows. */
+  /** The last known text on disk. */
   lastSavedDraft: string;
   file?: EditedFile;
   richScroll: ScrollOffsets;
   sourceScroll: ScrollOffsets;
-  /** As the rich editor reports it. */
+  /** In the format of the rich editor. */
   richSelection: object | null;
   sourceSelection: { start: number; end: number } | null;
 }
@@ -52,7 +52,7 @@ export function createPreviewEditorState(draft = "", editing = false): PreviewEd
 
 const editors = new RecentMap<PreviewEditorState>(100);
 
-/** Callers get and leave copies: only storing a state changes it. */
+/** Returns a copy. To change the state, store it again. */
 export function getPreviewEditorState(sessionId: string, cacheKey: string): PreviewEditorState | undefined {
   const state = editors.get(sessionId, cacheKey);
   return state && copyOf(state);
@@ -70,7 +70,7 @@ function copyOf({ draft, lastSavedDraft, file, ...places }: PreviewEditorState):
 // --- Scroll positions
 // --------------------------------------------------------------------------------------------------
 
-/** The variant tells the views of one file apart. */
+/** The variant distinguishes several views of the same file. */
 const scrollPositions = new Map<string, Map<string, ScrollOffsets>>();
 
 const viewOf = (filePath: string, variant: string) => JSON.stringify([filePath, variant]);
@@ -79,7 +79,7 @@ export function getPreviewScroll(sessionId: string, filePath: string, variant: s
   return scrollPositions.get(sessionId)?.get(viewOf(filePath, variant));
 }
 
-/** Without offsets, the position is forgotten. */
+/** If `offsets` is undefined, the position is deleted. */
 export function storePreviewScroll(
   sessionId: string,
   filePath: string,
@@ -108,7 +108,7 @@ export function bumpSessionPreviewEpoch(sessionId: string): void {
 
 const inTurn = oneAtATimeByKey();
 
-/** Saves of one file follow each other. */
+/** Runs the saves of one file one after another. */
 export function runSerializedPreviewSave<Result>(
   sessionId: string,
   cacheKey: string,
@@ -117,7 +117,7 @@ export function runSerializedPreviewSave<Result>(
   return inTurn(JSON.stringify([sessionId, cacheKey]), save);
 }
 
-/** Forgets everything about the session's files, but for what was typed and isn't saved yet. */
+/** Deletes the state of all files of the session. Unsaved text is saved first. */
 export function purgeSessionPreviewCaches(sessionId: string): void {
   saveAtOnce(sessionId);
   scrollPositions.delete(sessionId);

@@ -1,4 +1,4 @@
-// Where a previewed file lies, and one name for it, however it was called.
+// Finds the location of a previewed file, and normalizes its path.
 import type { FileAccess } from "@velmora/shared/types/files.ts";
 import { isRootedPath, isSameOrInside, uniqueNonEmptyStrings } from "../rules/paths.ts";
 import type { PreviewTarget } from "../state/files.ts";
@@ -21,7 +21,7 @@ export function mergeCandidateBasePaths(
   return uniqueNonEmptyStrings([...(paths ?? []), ...further]);
 }
 
-/** Takes the first base that is not missing. If that is empty, the path stays as it is. */
+/** Uses the first folder that is defined. If that is empty, the path isn't changed. */
 export function resolvePreviewFilePath(target: PreviewTarget, fallbackFolder: string): string {
   const { filePath } = target;
   const base = (target.previewOnly ? target.basePaths?.[0] : target.gitRoot) ?? target.dirPath ?? fallbackFolder;
@@ -29,7 +29,10 @@ export function resolvePreviewFilePath(target: PreviewTarget, fallbackFolder: st
   return `${base.replace(/[/\\]+$/, "")}/${filePath.replace(/^[/\\]+/, "")}`;
 }
 
-/** The path for display: relative to the outermost of the file's known folders that holds it, else the whole path. */
+/**
+ * Returns the path for display. It is relative to the outermost known folder that contains the file, or absolute if
+ * there is none.
+ */
 export function shownPath({ filePath, dirPath = "", basePaths = [] }: PreviewFile): string {
   const [outermost] = [...basePaths, dirPath]
     .filter((base) => isSameOrInside(base, filePath))
@@ -59,7 +62,7 @@ export function resolvePreviewCacheKey({ filePath, dirPath, gitRoot, basePaths =
   return normalizePreviewPath(`${base.replace(/[/\\]+$/, "")}/${filePath}`, isWindowsStyle(base));
 }
 
-/** Without "." and ".." as far as they can be resolved. Letter case only counts where the system says so. */
+/** Resolves "." and ".." where possible. Upper and lower case only differ if the file system distinguishes them. */
 export function normalizePreviewPath(path: string, ignoresCase: boolean = isWindowsStyle(path.trim())): string {
   const slashed = path.trim().replaceAll("\\", "/");
   const [start] = /^(?:[A-Za-z]:(?=\/|$)|\/\/|\/|)/.exec(slashed)!;

@@ -28,21 +28,21 @@ const key = (filePath: string, more: Partial<PreviewContentKey> = {}): PreviewCo
 });
 const entry = { oldContent: "", newContent: "text" };
 
-it("forgets the content that was used longest ago", () => {
+it("removes the content that wasn't used for the longest time", () => {
   for (let index = 0; index < 50; index++) setCachedPreviewContent(key(`${index}`), entry);
   getCachedPreviewContent(key("0"));
   setCachedPreviewContent(key("50"), entry);
   expect(["0", "1", "50"].map((path) => getCachedPreviewContent(key(path)) !== undefined)).toEqual([true, false, true]);
 });
 
-it("drops a file's previews of every version, and no changes", () => {
+it("removes the previews of a file for every version, but not its changes", () => {
   const keys = [key("a"), key("a", { version: 2 }), key("a", { kind: "diff" }), key("ab")];
   for (const each of keys) setCachedPreviewContent(each, entry);
   invalidateFilePreviewCache("s", "a");
   expect(keys.map((each) => getCachedPreviewContent(each) !== undefined)).toEqual([false, false, true, true]);
 });
 
-it("doesn't trust an address that may have run out", () => {
+it("doesn't use a URL that may have expired", () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   setCachedPreviewContent(key("a.pdf"), { ...entry, pdfSrc: "http://x" });
   setCachedPreviewContent(key("a.md"), entry);
@@ -51,7 +51,7 @@ it("doesn't trust an address that may have run out", () => {
   expect(getCachedPreviewContent(key("a.md"))).toBe(entry);
 });
 
-it("lets nobody change a stored editor, and forgets it with its session", () => {
+it("returns copies of the editor state, and deletes it together with its session", () => {
   const state = { ...createPreviewEditorState("draft"), sourceSelection: { start: 1, end: 2 } };
   storePreviewEditorState("s", "a", state);
   state.sourceSelection.end = 9;
@@ -64,7 +64,7 @@ it("lets nobody change a stored editor, and forgets it with its session", () => 
   expect(getSessionPreviewEpoch("s")).not.toBe(epoch);
 });
 
-it("saves one file's changes one after the other, also after a failure", async () => {
+it("saves the changes of a file one after another, even after a failure", async () => {
   const done: string[] = [];
   const save = (name: string, wait: number) => async () => {
     await new Promise((resolve) => setTimeout(resolve, wait));
@@ -89,9 +89,9 @@ it.each([
   ["c:/docs/notes.md", "c:docs/notes.md"],
   ["\\\\Server\\share\\A.md", "//server/share/a.md"],
   ["/Work/Notes.md", "/Work/Notes.md"],
-])("calls %s %s", (filePath, name) => expect(resolvePreviewCacheKey({ filePath })).toBe(name));
+])("the cache key of %s is %s", (filePath, name) => expect(resolvePreviewCacheKey({ filePath })).toBe(name));
 
-it("starts a relative path at the first folder that is named", () => {
+it("resolves a relative path from the first folder that is given", () => {
   const places = { basePaths: ["", " ", "/Repo/"], gitRoot: "/git", dirPath: "/dir" };
   expect(resolvePreviewCacheKey({ filePath: "a.md", ...places })).toBe("/Repo/a.md");
   expect(resolvePreviewCacheKey({ filePath: "A.md", dirPath: "C:\\Dir" })).toBe("c:dir/a.md");
@@ -101,11 +101,11 @@ it.each([
   ["a.CSV", 'a,"b", c\r\n\r\n1,2,3', "a | b | c\n1 | 2 | 3"],
   ["a.md", "## 标题\n- **要点** `x`\n> 引用", "标题\n要点 x\n引用"],
   ["a.txt", "# 1\n2\n3\n4\n5\n6\n7", "# 1\n2\n3\n4\n5\n6"],
-])("takes an excerpt of %s", (path, text, excerpt) => {
+])("creates an excerpt of %s", (path, text, excerpt) => {
   expect(buildResultExcerpt(path, text)).toBe(excerpt);
 });
 
-it("shows a path from the workspace on", () => {
+it("shows a path relative to the workspace", () => {
   const basePaths = ["/home/lin/网站", "/home/lin/网站/src"];
   const shown = (filePath: string) => shownPath({ filePath, dirPath: "/home/lin/网站/src", basePaths });
   expect(["/home/lin/网站/src/a.ts", "src/a.ts", "/home/lin/网站2/a.ts"].map(shown)).toEqual([

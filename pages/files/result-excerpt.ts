@@ -1,4 +1,4 @@
-// The first lines of a result file as a card could show them: without the marks of its format.
+// Returns the first lines of a file for a card, without formatting characters.
 import { getPathExtension } from "../rules/paths.ts";
 
 const LINES = 6;

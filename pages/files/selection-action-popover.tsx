@@ -6,21 +6,24 @@ import { classNames } from "../ui/class-names.ts";
 import { FLOATING } from "../ui/menu-styles.ts";
 
 interface SelectionActionPopoverProps {
-  /** The point on which it stands, in the window. */
+  /** The position in the window below the popover. */
   x: number;
   y: number;
   onAddToAgent(): void;
-  /** Absent where there is no chat beside the page. */
+  /** Undefined if there is no chat next to the page. */
   onOpenChat?: () => void;
 }
 
-/** It stands above its point, and below the top bar also when the selection begins out of sight. */
+/**
+ * The popover is shown above its position, but never under the top bar, even if the selection starts outside the
+ * visible area.
+ */
 const LOWEST_Y = 96;
 
-/** Tells a press on the popover from one that begins a new selection. */
+/** Matches the popover. A click on it must not clear the selection. */
 export const SELECTION_POPOVER = "[data-selection-action-popover]";
 
-/** What can be done with a selected text. Pressing it leaves the focus and the selection alone. */
+/** The actions for a selected text. Clicking them keeps the focus and the selection. */
 export function SelectionActionPopover({ x, y, onAddToAgent, onOpenChat }: SelectionActionPopoverProps) {
   return createPortal(
     // biome-ignore lint/a11y/noStaticElementInteractions: it keeps the selection

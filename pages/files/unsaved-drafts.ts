@@ -1,18 +1,18 @@
-// The edited files whose latest text is not on disk yet. A page that closes unmounts nothing, so they are written from
-// here.
+// The edited files whose latest text isn't saved yet. Components aren't unmounted when a page is closed, so the files
+// are saved from here.
 
 import { isSameOrInside } from "../rules/paths.ts";
 
-/** "asked": the person has to choose first between two versions of the file. */
+/** "asked" means that the person has to choose between two versions of the file first. */
 export type SaveOutcome = "saved" | "failed" | "asked";
 
 interface UnsavedDraft {
   readonly sessionId: string;
   readonly hasChanges: boolean;
-  /** The text that is to be written, or undefined if everything is saved. */
+  /** Returns the text to save, or undefined if everything is saved. */
   unsaved(): { filePath: string; content: string } | undefined;
   saveNow(): Promise<SaveOutcome>;
-  /** Blocks the page until the text is written. */
+  /** Blocks the page until the text is saved. */
   saveAtOnce(): void;
 }
 
@@ -24,12 +24,12 @@ export function markUnsaved(draft: UnsavedDraft): void {
   addEventListener("beforeunload", saveAll);
 }
 
-/** The newest text of a file that the person may be editing. */
+/** Returns the latest text of a file if it is being edited. */
 export function getUnsavedText(path: string): string | undefined {
   return [...drafts].map((draft) => draft.unsaved()).find((text) => text?.filePath === path)?.content;
 }
 
-/** Saves all drafts, or those in a place that is about to be moved or deleted. For callers that can wait. */
+/** Saves all drafts, or only those in a file or folder that is about to be moved or deleted. */
 export function saveUnsavedDrafts(place?: string): Promise<SaveOutcome[]> {
   const isWanted = (draft: UnsavedDraft) => !place || isSameOrInside(place, draft.unsaved()?.filePath ?? "");
   return Promise.all([...drafts].filter(isWanted).map((draft) => draft.saveNow()));
@@ -37,7 +37,7 @@ export function saveUnsavedDrafts(place?: string): Promise<SaveOutcome[]> {
 
 const saveAll = () => saveAtOnce();
 
-/** Saves the drafts of one session, or of all, and blocks the page until that is done. */
+/** Saves the drafts of one session, or all, and blocks the page until that is done. */
 export function saveAtOnce(sessionId?: string): void {
   for (const draft of drafts) if (!sessionId || draft.sessionId === sessionId) draft.saveAtOnce();
 }

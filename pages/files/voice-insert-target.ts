@@ -1,5 +1,4 @@
-// Which text input takes the next dictated text: the one that had the focus last, also while the focus is on a button
-// meanwhile.
+// The text field for dictated text: the one that last had the focus, even if the focus is on a button now.
 
 let target: string | null = null;
 

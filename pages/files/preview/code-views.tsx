@@ -1,4 +1,4 @@
-// The code viewer for a whole file, and for the changes of one. It is large, and loads with the first of them.
+// The viewer for code files and for the changes of a file. It is large, so it is loaded when it is first needed.
 import { parseDiffFromFile } from "@pierre/diffs";
 import { File, FileDiff } from "@pierre/diffs/react";
 import { useAtomValue } from "jotai";
@@ -7,7 +7,7 @@ import { hashText } from "../../rendering/tools/edit-diff.ts";
 import { CHANGES, DIFF_OPTIONS, useViewerOptions, ViewerFrame } from "../../rendering/tools/loaded-code-viewer.tsx";
 import { previewCodeWrapAtom } from "../../state/layout.ts";
 
-/** The text stands on the page's own ground, whatever the theme of its colours. */
+/** The text has the background of the page, regardless of the syntax theme. */
 const ON_PAGE = `:host, pre { --diffs-bg: var(--page) !important; background: var(--page); }`;
 
 const versionOf = (name: string, contents: string) => ({

@@ -1,4 +1,4 @@
-// The page of a window that shows one file. The core knows which, by the id in the page's address.
+// The page of a window that shows one file. The URL of the page contains the id under which the core knows the file.
 import type { DetachedPreviewData } from "@velmora/shared/types/files.ts";
 import { useStore } from "jotai";
 import { CircleAlert, RefreshCw } from "lucide-react";
@@ -44,7 +44,7 @@ export default function DetachedWindow() {
   );
 }
 
-/** Before anything in the page hears the key. While an input method composes, Escape is its own. */
+/** Runs before all other key handlers. During text composition, Escape belongs to the input method. */
 function closeByKey(event: KeyboardEvent): void {
   const hasCommand = event.ctrlKey || event.metaKey;
   if (event.altKey || event.isComposing || event.key?.toLowerCase() !== (hasCommand ? "w" : "escape")) return;
@@ -54,8 +54,8 @@ function closeByKey(event: KeyboardEvent): void {
 }
 
 /**
- * The window stays open if something could not be saved: one key press must not lose a text. Its own close button still
- * sessions.
+ * If something couldn't be saved, the window stays open, because one key press must not lose a text. The window can
+ * still be closed with its close button.
  */
 async function closeWhenSaved(): Promise<void> {
   const outcomes = await saveUnsavedDrafts();
@@ -64,7 +64,7 @@ async function closeWhenSaved(): Promise<void> {
 }
 
 function DetachedPreviewApp() {
-  /** A text means that there is no request, and says why. */
+  /** A text means that there is no request, and contains the reason. */
   const [request, setRequest] = useState<DetachedPreviewData | string>();
   useEffect(() => void loadRequest().then(setRequest), []);
   if (request === undefined) return <PreviewNote>正在打开预览...</PreviewNote>;
@@ -94,7 +94,7 @@ function OpenFile({ request }: { request: DetachedPreviewData }) {
   const store = useStore();
   const { sessionId, filePath, dirPath } = request;
   const { path, access, onFound } = useFoundFile(sessionId, request, dirPath);
-  // The preview looks at its file, and loads it again if somebody has written it.
+  // Checks the file after changes in the workspace, and loads it again if it has changed.
   useEffect(() => {
     const look = () => store.set(sessionPreviewVersionAtom, (versions) => bumpMapKey(versions, sessionId));
     const stop = pageBridge.onWorkspaceFilesChanged(look);

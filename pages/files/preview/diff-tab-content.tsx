@@ -1,4 +1,4 @@
-// Shows one file of a session in full, or its changes: beside the conversation, as a page, or in a window of its own.
+// Shows one file of a session, or its changes. Used next to the conversation, in a tab, and in a separate window.
 import "../../rendering/tools/tools.css";
 import "./preview.css";
 import { useAtom, useAtomValue, useStore } from "jotai";
@@ -31,13 +31,13 @@ import { usePreviewScroll } from "./use-preview-scroll.ts";
 
 interface Surroundings {
   toolbarActions?: ReactNode;
-  /** False in a window that has no conversation to quote into. */
+  /** False in a window without a conversation. */
   offersQuotes?: boolean;
-  /** Hears where the file was found, which may be another place than its name says. */
+  /** Called with the actual path of the file, which may differ from the requested one. */
   onFound?: (path: string) => void;
-  /** Hears whether the file holds anything but text. */
+  /** Called after loading with whether the file is binary. */
   onContent?: (isBinary: boolean) => void;
-  /** Where a linked file is shown; in place of this one by default. */
+  /** Opens a linked file. By default, it replaces this one. */
   openFile?: (path: string) => void;
 }
 
@@ -50,7 +50,7 @@ export function DiffTabContent({
   ...target
 }: PreviewedFile & Surroundings) {
   const { sessionId, filePath, dirPath, gitRoot, basePaths, baseRef, previewOnly, readOnly } = target;
-  // Another file, or another view of it, begins anew.
+  // Mounts a new view for each file, and for each way of showing it.
   const identity = JSON.stringify({ sessionId, filePath, dirPath, gitRoot, basePaths, baseRef, previewOnly, readOnly });
   const file = useMemo(() => JSON.parse(identity) as PreviewedFile, [identity]);
   const warnedOf = useRef("");
@@ -78,7 +78,7 @@ function FileView(props: Surroundings & { file: PreviewedFile; warnedOf: RefObje
   const editing = usePreviewEditing(file, content);
   const isEditing = editing?.editing ?? false;
   const showsDraft = isEditing || editing?.isLeaving;
-  // It stays on the screen while the next version loads.
+  // The draft stays visible while the next version is loading.
   const { entry } = content;
   const fileText = useMemo(() => toEditorText(entry?.newContent ?? ""), [entry]);
   const ownKind = entry?.isBinary && !isEditing ? "unsupported" : getPreviewKind(file.filePath);
@@ -115,7 +115,7 @@ function FileView(props: Surroundings & { file: PreviewedFile; warnedOf: RefObje
         {toolbarActions}
       </PreviewToolbar>
       <div className="relative flex min-h-0 flex-1">
-        {/* Search and outline are in here too: they need the body's viewer to be loaded. */}
+        {/* The search and the outline are also in here, because they need the viewer of the content to be loaded. */}
         <Suspense
           fallback={
             <div className="flex-1">

@@ -1,4 +1,4 @@
-// Word, Excel and PowerPoint files, as the HTML that the core made of them and that has been sanitised since.
+// Shows Word, Excel and PowerPoint files. The core converts them to HTML, which has already been sanitised here.
 import "../../rendering/markdown/markdown.css";
 import { type MouseEvent, memo, useLayoutEffect, useRef } from "react";
 import { followDocumentLink } from "../../rendering/editor/document-links.ts";
@@ -10,7 +10,7 @@ const tablesIn = (host: Element) => [...host.querySelectorAll(".office-table-wra
 
 export const DocumentBody = memo(({ html, kind }: { html: string; kind: "word" | "office" }) => {
   const host = useRef<HTMLDivElement>(null);
-  /** Each table scrolls by itself. A file that was written anew is read on from there. */
+  /** Each table has its own scroll position. They are restored when the file was changed and is loaded again. */
   const places = useRef<ScrollOffsets[]>([]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the tables are new with each text
   useLayoutEffect(() => {

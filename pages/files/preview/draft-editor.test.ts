@@ -7,7 +7,7 @@ import { DraftEditor } from "./draft-editor.ts";
 import { toEditorText, toFileText } from "./text-shape.ts";
 
 const PATH = "/project/a.md";
-/** Its content is its stamp, unless it has one of its own. */
+/** By default, the content is also used as the stamp. */
 let disk: { content: string; isNotUtf8?: true; stamp?: string };
 let kept: Map<string, string>;
 let writes: string[];
@@ -57,7 +57,7 @@ const loaded = (content: string) => ({ resolvedPath: PATH, content, stamp: conte
 const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 const outcomeOf = async (saving: Promise<unknown>) => (await Promise.all([saving, wait(50)]))[0];
 
-it("writes once after a pause, and nothing when nothing was typed", async () => {
+it("saves once after a pause in the typing, and not at all without changes", async () => {
   const { editor, enter, onFileChanged } = mount();
   await enter();
   editor.exitEdit();
@@ -72,7 +72,7 @@ it("writes once after a pause, and nothing when nothing was typed", async () => 
   expect(onFileChanged.mock.calls).toEqual([[loaded("一二三")]]);
 });
 
-it("writes a text that was taken back while it was being saved", async () => {
+it("saves a change that was undone while it was being saved", async () => {
   const { editor, enter } = mount();
   await enter();
   editor.changeDraft("新");
@@ -83,7 +83,7 @@ it("writes a text that was taken back while it was being saved", async () => {
   expect(writes).toEqual(["新", "旧"]);
 });
 
-it("tells whoever asks while a save is under way how it has ended", async () => {
+it("reports the result of a save to everyone who asks while it is running", async () => {
   const { editor, enter } = mount();
   await enter();
   editor.changeDraft("新");
@@ -93,7 +93,7 @@ it("tells whoever asks while a save is under way how it has ended", async () => 
   expect(await outcomes).toEqual(["failed", "failed"]);
 });
 
-it("never puts an old draft over a newer file", async () => {
+it("never overwrites a newer file with an old draft", async () => {
   const first = mount();
   await first.enter();
   first.editor.changeDraft("我的");
@@ -116,7 +116,7 @@ it("never puts an old draft over a newer file", async () => {
 it.each([
   ["keepMine", "我的", ["我的"]],
   ["takeTheirs", "别人的", []],
-] as const)("asks before it replaces what another program wrote: %s", async (way, draft, written) => {
+] as const)("asks before it overwrites the changes of another program: %s", async (way, draft, written) => {
   const { editor, enter, onConflict } = mount();
   await enter();
   disk = { content: "别人的" };
@@ -132,7 +132,7 @@ it.each([
 it.each([
   ["the page closes", () => page.dispatchEvent(new Event("beforeunload"))],
   ["its session is archived", () => purgeSessionPreviewCaches("s")],
-])("answers no open question when %s, and asks it again at the next opening", async (_what, leave) => {
+])("keeps an open question when %s, and asks it again the next time", async (_what, leave) => {
   const { editor, enter, unmount } = mount();
   await enter();
   disk = { content: "别人的" };
@@ -152,9 +152,9 @@ it.each([
 });
 
 it.each([
-  ["comes back to it", ({ editor }: ReturnType<typeof mount>) => editor.adoptLoadedContent(loaded("别人的"))],
+  ["looks at the file again", ({ editor }: ReturnType<typeof mount>) => editor.adoptLoadedContent(loaded("别人的"))],
   ["edits it again", ({ enter }: ReturnType<typeof mount>) => enter()],
-])("goes on with the draft of a window that has closed when the person %s", async (_what, goOn) => {
+])("continues with the draft of a closed window when the person %s", async (_what, goOn) => {
   const reader = mount();
   await reader.enter();
   reader.editor.exitEdit();
@@ -168,7 +168,7 @@ it.each([
   expect([writes, kept.size]).toEqual([["我的"], 0]);
 });
 
-it("asks nothing about a file that was written anew with the same text", async () => {
+it("asks nothing if another program has saved the file with the same text", async () => {
   const { editor, enter, onConflict } = mount();
   await enter();
   disk = { content: "旧", stamp: "later" };
@@ -177,7 +177,7 @@ it("asks nothing about a file that was written anew with the same text", async (
   expect([writes, onConflict.mock.calls]).toEqual([["我的"], []]);
 });
 
-it("asks before it brings back a file that another program has removed, unless the page closes", async () => {
+it("asks before it restores a file that another program has deleted, unless the page closes", async () => {
   const { editor, enter, onConflict } = mount();
   await enter();
   isGone = true;
@@ -193,7 +193,7 @@ it("asks before it brings back a file that another program has removed, unless t
   expect(writes).toEqual(["我的", "更多"]);
 });
 
-it("keeps what could not be saved, against a changed file too, and writes it when the page closes", async () => {
+it("keeps a text that couldn't be saved, even if the file has changed, and saves it when the page closes", async () => {
   const { editor, enter, onUnseenFailure } = mount();
   await enter();
   isFull = true;
@@ -210,7 +210,7 @@ it("keeps what could not be saved, against a changed file too, and writes it whe
   expect(writes).toEqual(["新"]);
 });
 
-it("takes neither another file of the same name nor one that is no UTF-8 any more", async () => {
+it("doesn't use another file with the same name, nor one that isn't UTF-8 any more", async () => {
   const { editor, enter } = mount();
   await enter();
   editor.adoptLoadedContent({ ...loaded("别的文件"), resolvedPath: "/project/docs/a.md" });
@@ -227,7 +227,7 @@ it.each([
   ["a\nb\r\nc\rd\n", "a\nB\nc\nd\n", "a\nB\r\nc\rd\n"],
   ["a\r\nb\nc\nd\r\ne\n", "a\nx\nb\nc\nd\ne\n", "a\r\nx\nb\nc\nd\r\ne\n"],
   ["a\r\nb\r\n", "", ""],
-])("keeps the mark and the line ends of %j", (raw, edited, written) => {
+])("keeps the byte-order mark and the line endings of %j", (raw, edited, written) => {
   expect(toFileText(toEditorText(raw), raw)).toBe(raw);
   expect(toFileText(edited, raw)).toBe(written);
 });

@@ -1,5 +1,5 @@
-// The editing of one file in a preview: its draft, and when that is written. The state lies in the shared store, where
-// the next preview of the file finds it, even while this one's last save is still under way.
+// Edits one file in a preview: manages its draft, and when it is saved. The state is in a shared store, so that the
+// next preview of the file can use it, even while the last save of this one is still running.
 import type { ResolvedTextFile } from "@velmora/shared/types/files.ts";
 import { meetStored } from "../../rules/draft-meeting.ts";
 import { forgetKeptDraft, keepDraft, readKeptDraft } from "../../state/kept-drafts.ts";
@@ -21,21 +21,21 @@ const SAVED_SHOWN_MS = 1500;
 
 export interface EditorView extends Pick<PreviewEditorState, "editing" | "sourceMode" | "draft"> {
   saveStatus: "idle" | "saving" | "saved" | "error";
-  /** A save that the person asked for is under way. */
+  /** Whether a save that the person has requested is running. */
   saving: boolean;
-  /** Editing has ended. Until the draft is written, it is shown in place of the file. */
+  /** Whether editing has ended but the draft isn't saved yet. Until then, the draft is shown instead of the file. */
   isLeaving: boolean;
 }
 
 interface DraftEditorOptions {
   sessionId: string;
   cacheKey: string;
-  /** The file has changed, so previews must load it again. `file` is its new content, where that is known. */
+  /** Called after the file has changed, so that previews load it again. `file` is its new content, if that is known. */
   onFileChanged(file?: ResolvedTextFile): void;
-  /** A save has failed, and there is no editor on the screen to say so. */
+  /** Called if a save has failed while the editor isn't shown. */
   onUnseenFailure(): void;
   /**
-   * Another program has changed or removed the file under the draft. Nothing is written until the person has chosen.
+   * Called if another program has changed or deleted the file. Nothing is saved until the person has chosen a version.
    */
   onConflict(ways: Record<"keepMine" | "takeTheirs", () => void>, isGone: boolean): void;
 }
@@ -44,7 +44,7 @@ export class DraftEditor {
   readonly #options: DraftEditorOptions;
   readonly #epoch: number;
   readonly #listeners = new Set<() => void>();
-  /** This editor's own copy, used once the shared store has dropped the state. */
+  /** A copy that is used after the state was deleted from the shared store. */
   #ownState = createPreviewEditorState();
   #view: EditorView;
   #autosave?: ReturnType<typeof setTimeout>;
@@ -69,7 +69,7 @@ export class DraftEditor {
 
   readonly getView = (): EditorView => this.#view;
 
-  /** The editor is on the screen as long as somebody listens. When it goes, what is unsaved is written. */
+  /** The editor is shown as long as it has a listener. When the last one is removed, unsaved text is saved. */
   readonly subscribe = (listener: () => void): (() => void) => {
     this.#listeners.add(listener);
     if (this.hasChanges) markUnsaved(this);
@@ -81,13 +81,13 @@ export class DraftEditor {
     };
   };
 
-  /** Stores where the person is in the text, without drawing anything again. */
+  /** Stores the cursor and scroll positions without rendering anything. */
   remember(change: Partial<PreviewEditorState>): void {
     this.#ownState = { ...this.state, ...change };
     if (!this.#isForgotten) storePreviewEditorState(this.#options.sessionId, this.#options.cacheKey, this.#ownState);
   }
 
-  /** Starts editing. The file is read again first, since the shown text may be outdated. */
+  /** Starts editing. The file is read again first, because the shown text may be outdated. */
   async enterEdit(shown: { path: string; stamp?: string }, scroll: ScrollOffsets): Promise<void> {
     if (!this.hasChanges && !this.#restoreKept()) {
       const file = await pageBridge.resolveAndReadFile(shown.path, this.#access).catch(() => null);
@@ -109,9 +109,9 @@ export class DraftEditor {
     this.#scheduleAutosave();
   }
 
-  /** Takes over the file's new content, unless the draft has changes. */
+  /** Uses the new content of the file, unless the draft has changes. */
   async adoptLoadedContent(loaded: ResolvedTextFile): Promise<void> {
-    // A draft may have been left by the file's own window, which has closed meanwhile.
+    // The separate window of this file may have been closed with an unsaved draft.
     if (this.#restoreKept()) {
       this.#show();
       return this.#scheduleAutosave();
@@ -160,15 +160,15 @@ export class DraftEditor {
   }
 
   /**
-   * Saves without waiting, for a page that closes. If the file was changed by somebody else, the draft is kept instead,
-   * and the person is asked at the next opening.
+   * Saves synchronously, for a page that is being closed. If the file was changed elsewhere, the draft is kept instead,
+   * and the person is asked when they open the file again.
    */
   saveAtOnce(): void {
     const text = this.unsaved();
     if (!text) return;
     const { filePath, content, stamp, draft } = text;
     const saved = pageBridge.writeTextFileSync({ filePath, content, access: this.#access, mayCreate: true, stamp });
-    // The page may stay open after all, so the state must be right.
+    // The page may stay open after all, so the state has to be correct.
     if (saved) this.#noteSaved(text, saved);
     else keepDraft(this.#options.cacheKey, { draft, file: this.state.file } satisfies KeptDraft);
   }
@@ -186,7 +186,7 @@ export class DraftEditor {
     this.remember({ draft, lastSavedDraft: draft, file: { path: resolvedPath, raw: content, stamp } });
   }
 
-  /** A draft that another page could not save goes on where it was left. */
+  /** Continues with a draft that another page couldn't save. Returns whether there was one. */
   #restoreKept(): boolean {
     const kept = this.hasChanges ? null : readKeptDraft(this.#options.cacheKey);
     if (!isKeptDraft(kept)) return false;
@@ -206,7 +206,7 @@ export class DraftEditor {
     if (this.state.editing) this.#autosave = setTimeout(() => void this.#save(), AUTOSAVE_MS);
   }
 
-  /** Writes the draft as it is when the save's turn has come. */
+  /** Saves the draft after earlier saves have finished, in its state at that time. */
   #save(mayCreate = false): Promise<SaveOutcome> {
     return runSerializedPreviewSave(this.#options.sessionId, this.#options.cacheKey, async () => {
       const text = this.unsaved();
@@ -234,7 +234,9 @@ export class DraftEditor {
     return saved ? this.#noteSaved(text, saved) : this.#meetStored(text, mayCreate);
   }
 
-  /** Called when nothing was written: either writing failed, or the file has changed since the draft was made. */
+  /**
+   * Called if nothing was written, because writing failed or because the file has changed since the draft was started.
+   */
   async #meetStored(text: UnsavedText, mayCreate: boolean): Promise<SaveOutcome> {
     const { filePath, content, stamp } = text;
     const found = await pageBridge.resolveAndReadFile(filePath, this.#access).catch(() => null);
@@ -253,7 +255,7 @@ export class DraftEditor {
       if (file) this.remember({ lastSavedDraft: toEditorText(file.raw), file });
       if ((await this.#save(!file)) === "failed") this.#options.onUnseenFailure();
     };
-    // The preview's reload brings the stored text.
+    // The preview loads the stored text.
     const takeTheirs = () => {
       this.remember({ lastSavedDraft: this.state.draft });
       this.#noteSettled();
@@ -277,8 +279,8 @@ export class DraftEditor {
   #noteSaved({ filePath, content, draft }: UnsavedText, stamp: string): "saved" {
     this.remember({ lastSavedDraft: draft, file: { path: filePath, raw: content, stamp } });
     this.#noteSettled();
-    // The content is only handed on while the editor is shown. Otherwise the file may have changed again before anybody
-    // looks.
+    // The content is only passed on while the editor is shown. Otherwise the file could change again before it is
+    // opened.
     this.#options.onFileChanged(this.#listeners.size > 0 ? { resolvedPath: filePath, content, stamp } : undefined);
     this.#show({ saveStatus: "saved" });
     clearTimeout(this.#savedShown);

@@ -1,4 +1,4 @@
-// Files that are shown by a page of their own, on an origin of its own.
+// Shows files in an iframe with a separate origin.
 import { useEffect, useRef, useState } from "react";
 import { ZoomBar } from "./zoom-bar.tsx";
 
@@ -10,7 +10,7 @@ interface FrameProps {
 export function PdfBody({ src, name }: FrameProps) {
   const frame = useRef<HTMLIFrameElement>(null);
   const [percent, setPercent] = useState(100);
-  /** Where the person reads. A file that was written anew comes in a new frame, and is read on from there. */
+  /** The reading position. A changed file is loaded in a new iframe, which starts at this position. */
   const place = useRef<object>(null);
   useEffect(() => {
     const onMessage = ({ source, data }: MessageEvent) => {
@@ -26,7 +26,7 @@ export function PdfBody({ src, name }: FrameProps) {
   }, []);
   return (
     <div className="relative h-full bg-side">
-      {/* A frame is transparent only if it has the same colour scheme as the page inside it. */}
+      {/* An iframe is only transparent if it has the same colour scheme as the page inside it. */}
       <iframe
         key={src}
         ref={frame}

@@ -1,4 +1,4 @@
-// A picture that can be zoomed, and dragged about when it is larger than life.
+// Shows a picture that can be zoomed, and moved by dragging if it is larger than the preview.
 import { type PointerEvent, useEffect, useRef, useState } from "react";
 import { classNames } from "../../ui/class-names.ts";
 import { ZoomBar } from "./zoom-bar.tsx";
@@ -9,7 +9,7 @@ const zoomedBy = (factor: number) => (zoom: number) => Math.min(ZOOM.largest, Ma
 
 export function ImageBody({ src, name }: { src: string; name: string }) {
   const area = useRef<HTMLDivElement>(null);
-  /** The pointer's place in the picture. */
+  /** The position in the picture where dragging started. */
   const grip = useRef<{ x: number; y: number }>(null);
   const [zoom, setZoom] = useState(ZOOM.first);
   const [naturalWidth, setNaturalWidth] = useState(0);
@@ -21,7 +21,7 @@ export function ImageBody({ src, name }: { src: string; name: string }) {
       event.preventDefault();
       setZoom(zoomedBy(event.deltaY < 0 ? ZOOM.wheel : 1 / ZOOM.wheel));
     };
-    // React's own listener could not keep the whole page from zooming.
+    // React's listener is passive, so it couldn't prevent the browser from zooming the whole page.
     element?.addEventListener("wheel", onWheel, { passive: false });
     return () => element?.removeEventListener("wheel", onWheel);
   }, []);

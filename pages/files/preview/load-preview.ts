@@ -1,4 +1,4 @@
-// Asks the core for what a preview shows. A failure leaves empty what it would have filled.
+// Loads the content of a preview from the core. If something fails, its fields stay empty.
 import type { FileAccess, ResolvedTextFile } from "@velmora/shared/types/files.ts";
 import { isSameOrInside } from "../../rules/paths.ts";
 import type { PreviewTarget } from "../../state/files.ts";
@@ -29,7 +29,7 @@ const readText =
   };
 const readTextStart = readText(MAX_PREVIEW_TEXT_CHARS);
 
-/** Finds the file first, so that all later requests are about the same one. */
+/** Finds the file first, so that all further requests are for the same path. */
 const foundFirst =
   (load: (file: { resolvedPath: string; url: string }, access: FileAccess) => ReturnType<Loader>): Loader =>
   async (filePath, access) => {
@@ -59,7 +59,7 @@ const LOADERS: Record<PreviewKind, Loader> = {
   }),
 };
 
-/** Returns `known` itself if the file hasn't changed since. */
+/** Returns `known` itself if the file hasn't changed. */
 export async function loadPreview(file: PreviewedFile, known?: PreviewContentEntry): Promise<PreviewContentEntry> {
   const { filePath, previewOnly } = file;
   try {
@@ -79,7 +79,7 @@ export function toTextEntry({ content, isNotUtf8, ...file }: ResolvedTextFile): 
   return { ...EMPTY, ...file, newContent: content, isEditable: !file.isBinary && !isNotUtf8 };
 }
 
-/** The whole text of a file of which only the beginning was loaded. */
+/** Returns the whole text of a file, even if only the beginning was loaded. */
 export async function readWholeText(
   { sessionId }: PreviewedFile,
   { resolvedPath, newContent }: PreviewContentEntry,
@@ -95,7 +95,7 @@ function accessOf({ sessionId, filePath, basePaths, dirPath }: PreviewedFile): F
   };
 }
 
-/** The repository is looked for from the file's own folder, since the session's folder may lie elsewhere. */
+/** Searches for the repository from the folder of the file, because the session's folder may be elsewhere. */
 async function loadChanges(file: PreviewedFile): ReturnType<Loader> {
   const { sessionId, baseRef, gitRoot, dirPath } = file;
   const wanted = gitRoot ? resolvePreviewFilePath(file, dirPath) : file.filePath;

@@ -1,4 +1,4 @@
-// A Markdown file as a set page, which is also where it is edited.
+// Shows a formatted Markdown file, and edits it.
 import type { FileAccess } from "@velmora/shared/types/files.ts";
 import { decodePercent } from "@velmora/shared/utils/mention-tokens.ts";
 import { useAtomValue } from "jotai";
@@ -14,23 +14,24 @@ import type { PreviewEditing } from "./use-preview-editing.ts";
 
 interface MarkdownBodyProps {
   file: PreviewedFile;
-  /** Where the file was found: its pictures are looked for beside it. */
+  /** The actual path of the file. Relative links to pictures start from here. */
   path: string;
   text: string;
   editing?: PreviewEditing;
-  /** Shows another file. */
+  /** Opens another file. */
   openFile(path: string): void;
   onExit(): void;
 }
 
 /**
- * Tries several readings of the link, since a file name may really contain "%20" or "#". If there is no file, the
- * person is told.
+ * Tries several versions of the link, because a file name may contain "%20" or "#". If there is no file, an error is
+ * shown.
  */
 async function findLinkedFile(target: string, access: FileAccess): Promise<string | undefined> {
   const path = target.replace(/#.*$/, "");
   for (const candidate of uniqueNonEmptyStrings([path, decodePercent(path), target])) {
-    // Two slashes name another computer. Only looking at such a path would make Windows sign in there.
+    // A path with two slashes refers to another computer. Even checking whether it exists would make Windows send
+    // credentials there.
     const found = /^[/\\]{2}/.test(candidate) ? null : await pageBridge.findFile(candidate, access).catch(() => null);
     if (found) return found.resolvedPath;
   }

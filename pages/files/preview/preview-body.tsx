@@ -1,4 +1,4 @@
-// Chooses what stands in a preview: the view of the file's kind, an editor, or why there is neither.
+// Selects the content of a preview: the view for the type of the file, an editor, or an error message.
 import { lazy } from "react";
 import { baseName } from "../../rules/paths.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
@@ -20,16 +20,16 @@ const UNREADABLE = "文件不存在、无法读取或过大";
 export interface Shown {
   file: PreviewedFile;
   kind: PreviewKind | "changes";
-  /** Nothing while it loads. */
+  /** Undefined while the file is loading. */
   entry?: PreviewContentEntry;
-  /** The file's text, or the draft that stands for it. */
+  /** The text of the file, or the draft if there is one. */
   text: string;
   editing?: PreviewEditing;
 }
 
 interface PreviewBodyProps {
   shown: Shown;
-  /** Shows another file. */
+  /** Opens another file. */
   openFile(path: string): void;
   onExit(): void;
 }
@@ -72,7 +72,7 @@ export function LoadingNote() {
 const notShown = (name: string) => `暂不支持 ${formatOf(name)} 格式内联预览`;
 const formatOf = (filePath: string) => baseName(filePath).split(".").at(-1)!.toUpperCase();
 
-/** What the person is warned of, once the file has been loaded. */
+/** Returns the warning to show after the file has been loaded. */
 export function findProblem({ file, kind, entry }: Shown): string | undefined {
   if (!entry) return undefined;
   const format = formatOf(file.filePath);

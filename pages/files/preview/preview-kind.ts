@@ -1,4 +1,4 @@
-// How a file is shown, by its name.
+// Determines from its name how a file is shown.
 import { getPathExtension } from "../../rules/paths.ts";
 
 export type PreviewKind = keyof typeof EXTENSIONS | "code";
@@ -15,10 +15,10 @@ const EXTENSIONS = {
   web: "html htm",
 };
 
-/** Longer texts are shown plain, and only so far. */
+/** Longer texts are shown without highlighting, and only up to this length. */
 export const MAX_PREVIEW_TEXT_CHARS = 500_000;
 
-/** Drawings in SVG are text. */
+/** SVG files are text. */
 export const isBinaryName = (filePath: string): boolean =>
   ["pdf", "word", "office", "unsupported", "image", "video"].includes(getPreviewKind(filePath)) &&
   !/\.svg$/i.test(filePath);

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 
-/** Says why there is nothing else to see. */
+/** Explains why there is no preview. */
 export function PreviewNote({ children }: { children: ReactNode }) {
   return (
     <div

@@ -1,4 +1,4 @@
-// A session's file as a page of its own.
+// Shows a session's file in a tab.
 import { useAtomValue, useSetAtom } from "jotai";
 import { PanelRight } from "lucide-react";
 import { useEffect } from "react";

@@ -17,7 +17,7 @@ interface PreviewToolbarProps {
   onEdit(): void;
   onExit(): void;
   onRefresh(): void;
-  /** At its end. */
+  /** Shown at the end of the toolbar. */
   children?: ReactNode;
 }
 
@@ -60,7 +60,7 @@ export function PreviewToolbar({ shown, onEdit, onExit, onRefresh, children }: P
   );
 }
 
-/** A long path is cut at its beginning, since its end tells one file from another. */
+/** A long path is cut at the beginning, because the end is more important for recognizing the file. */
 export function PathLine({ file, className }: { file: PreviewTarget; className?: string }) {
   return (
     <p

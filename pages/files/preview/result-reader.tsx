@@ -1,4 +1,4 @@
-// The pane in which a session's file is read beside the conversation.
+// The pane next to a conversation that shows a file of the session.
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { AppWindow, Maximize2, X } from "lucide-react";
 import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
@@ -18,7 +18,7 @@ import { isBinaryName } from "./preview-kind.ts";
 import { PreviewNote } from "./preview-note.tsx";
 import { useFoundFile } from "./use-found-file.ts";
 
-/** A narrower reader has no room for the outline. */
+/** The minimum width for showing the outline. */
 const OUTLINE_WIDTH = 600;
 
 export default function ResultReader({ sessionId }: { sessionId: string }) {
@@ -54,7 +54,7 @@ function OpenFile({ sessionId, target, close }: { sessionId: string; target: Pre
   const file = { ...target, sessionId, dirPath: target.dirPath || folder || getParentDirectory(filePath, folder) };
   const name = baseName(filePath);
   const kind = classifyFileKind(filePath);
-  // Only texts can be compared. Of files with other names, the preview knows it.
+  // Only texts can be compared. If the name doesn't show the type, the preview reports it.
   const [hasBinaryContent, setBinaryContent] = useState(false);
   const isBinary = hasBinaryContent || isBinaryName(filePath);
 
@@ -105,9 +105,7 @@ function TextButton(props: ButtonProps) {
   );
 }
 
-/**
- * Closes the outline while the reader is too narrow for it. When the reader is closed, the outline is as it was before.
- */
+/** Closes the outline while the pane is too narrow. When the pane is closed, the outline is restored. */
 function useOutlineGivesWay() {
   const store = useStore();
   const reader = useRef<HTMLElement>(null);

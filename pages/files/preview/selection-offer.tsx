@@ -1,4 +1,4 @@
-// Offers to quote what the person selects in a preview, also inside the code viewer's shadow root.
+// Offers to quote text that is selected in a preview, including the shadow root of the code viewer.
 import { NEW_CHAT_TITLES } from "@velmora/shared/config/session-titles.ts";
 import { useSetAtom } from "jotai";
 import { type RefObject, useEffect, useState } from "react";
@@ -102,7 +102,7 @@ function useSelectedText(body: RefObject<HTMLElement | null>, sessionId: string)
   return [offer, () => setOffer(null)] as const;
 }
 
-/** Seen from the document, a selection inside a shadow root has no extent. */
+/** In `document.getSelection()`, a selection inside a shadow root is always empty. */
 function findSelection(container: HTMLElement): Selection | undefined {
   const roots = [...container.getElementsByTagName("diffs-container")].flatMap(({ shadowRoot }) => shadowRoot ?? []);
   const isIn = (selection: Selection | null | undefined, root: Node): selection is Selection =>

@@ -1,4 +1,5 @@
-// Files as text: read in the code viewer, compared with their committed version, or edited in a plain field.
+// Shows files as text: in the code viewer, as a comparison with the committed version, or in a plain text field for
+// editing.
 import { useAtomValue } from "jotai";
 import { type KeyboardEvent, lazy, useEffect, useRef } from "react";
 import { diffViewModeAtom } from "../../state/layout.ts";
@@ -50,7 +51,7 @@ export function ChangesBody({ name, entry }: { name: string; entry: PreviewConte
   );
 }
 
-/** Ends the last line with a newline. Without it, a line added below would mark that one as changed as well. */
+/** Adds a newline to the last line. Without it, a line added below would also mark that one as changed. */
 function endLastLine(text: string): string {
   return text && !text.endsWith("\n") ? `${text}\n` : text;
 }

@@ -1,4 +1,5 @@
-// Editors know neither byte-order marks nor line ends other than a line feed. A file keeps its own all the same.
+// Converts between the text in editors, which has no byte-order mark and only "\n" as line ending, and the text of the
+// file, which keeps both.
 
 const MARK = "\uFEFF";
 
@@ -6,7 +7,7 @@ export function toEditorText(raw: string): string {
   return withoutMark(raw).replace(/\r\n?/g, "\n");
 }
 
-/** Unchanged lines keep their line ends. Changed ones get the line end that most lines of the file have. */
+/** Unchanged lines keep their line endings. Changed ones get the most frequent line ending of the file. */
 export function toFileText(text: string, raw: string): string {
   const mark = raw.startsWith(MARK) ? MARK : "";
   if (!raw.includes("\r")) return mark + text;

@@ -3,8 +3,8 @@ import type { PreviewTarget } from "../../state/files.ts";
 import { buildOpenFileContext, resolvePreviewFilePath } from "../preview-paths.ts";
 
 /**
- * The file that a preview shows, for the toolbar around it: the file as named, until the preview has found where it
- * really is.
+ * Returns the path of the previewed file for the toolbar. This is the requested path until the preview has found the
+ * actual one.
  */
 export function useFoundFile(sessionId: string, target: PreviewTarget, folder: string) {
   const named = resolvePreviewFilePath(target, folder);

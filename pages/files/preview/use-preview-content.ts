@@ -1,5 +1,5 @@
-// What a preview shows: from the cache when it is there. Whenever the session's version moves on, the file is looked
-// at, and loaded anew if somebody has written it.
+// Loads the content of a preview, from the cache if possible. Whenever the session's preview version increases, the
+// file is checked, and loaded again if it has changed.
 import { useAtomValue, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect, useEffectEvent, useMemo, useState } from "react";
@@ -17,21 +17,21 @@ import { loadPreview, type PreviewedFile } from "./load-preview.ts";
 
 export interface PreviewContent {
   version: number;
-  /** What was loaded last. While `isStale` is true, this is an earlier version, or undefined. */
+  /** The last loaded content. While `isStale` is true, this is an earlier version, or undefined. */
   entry?: PreviewContentEntry;
   isStale: boolean;
 }
 
-/** `file` must stay the same object as long as it means the same file. */
+/** `file` has to be the same object until another file is shown. */
 export function usePreviewContent(file: PreviewedFile): PreviewContent {
   const store = useStore();
   const version = useAtomValue(sessionPreviewVersionAtom).get(file.sessionId) ?? 0;
   const cached = useMemo(() => getCachedPreviewContent(keyOf(file, version)), [file, version]);
   const [loaded, setLoaded] = useState(cached && { version, entry: cached });
   if (cached && loaded?.version !== version) setLoaded({ version, entry: cached });
-  // Reads the version from the store, which may be newer than the one that was drawn.
+  // Reads the version from the store, because it may be newer than the rendered one.
   const isLatest = useEffectEvent((asked: number) => asked === versionOf(store, file));
-  // Not if the entry was removed from the cache: that means that the file must be read again.
+  // Returns undefined if the entry was removed from the cache, because then the file has to be read again.
   const known = useEffectEvent(() =>
     loaded && hasPreviewContent(keyOf(file, loaded.version)) ? loaded.entry : undefined,
   );
@@ -52,8 +52,8 @@ export function usePreviewContent(file: PreviewedFile): PreviewContent {
 }
 
 /**
- * Makes every preview of the session load again. If `content` is given, this file's preview shows it without reading
- * the file.
+ * Reloads all previews of the session. If `content` is given, the preview of this file uses it instead of reading the
+ * file.
  */
 export function refreshPreviews(store: Store, file: PreviewedFile, content?: PreviewContentEntry): void {
   if (file.previewOnly) invalidateFilePreviewCache(file.sessionId, file.filePath);

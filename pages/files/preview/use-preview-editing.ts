@@ -1,4 +1,4 @@
-// Joins a preview to the editor of its file.
+// Connects a preview to the editor of its file.
 import { useStore } from "jotai";
 import { useEffect, useMemo, useState, useSyncExternalStore } from "react";
 import { toast } from "sonner";
@@ -21,7 +21,7 @@ export interface PreviewEditing extends EditorView {
 
 const listenToNothing = () => () => {};
 
-/** Nothing where the file may not be edited, or is of no kind that can be. */
+/** Returns undefined if the file is read-only or of a type that can't be edited. */
 export function usePreviewEditing(file: PreviewedFile, { entry, isStale }: PreviewContent): PreviewEditing | undefined {
   const store = useStore();
   const editor = useMemo(() => {
@@ -42,7 +42,7 @@ export function usePreviewEditing(file: PreviewedFile, { entry, isStale }: Previ
     if (isStale || !entry?.resolvedPath) return;
     const { resolvedPath, stamp = "", newContent: content, isCut } = entry;
     if (entry.isEditable) void editor?.adoptLoadedContent({ resolvedPath, stamp, content, isCut });
-    // Another program has changed the file into one that can't be edited without damage.
+    // Another program has changed the file so that it can't be edited without damaging it.
     else if (editor?.state.editing && !editor.hasChanges) editor.exitEdit();
   }, [editor, entry, isStale]);
 

@@ -1,4 +1,4 @@
-// Keeps the place at which a file is read, and goes back to it when the file is shown again, or has been written anew.
+// Stores the scroll position of a file, and restores it when the file is shown or loaded again.
 import { type RefObject, useEffectEvent, useLayoutEffect, useRef } from "react";
 import type { PreviewContentEntry } from "../preview-contents.ts";
 import { getPreviewScroll, type ScrollOffsets, storePreviewScroll } from "../preview-editors.ts";
@@ -7,8 +7,8 @@ import type { PreviewedFile } from "./load-preview.ts";
 
 const STEADY_FRAMES = 3;
 /**
- * How many frames to wait for the content to become high enough. A viewer that is still loading has a steady height,
- * too.
+ * The number of frames to wait until the content is high enough. The height can't be used to detect this, because it is
+ * also constant while a viewer is loading.
  */
 const PATIENT_FRAMES = 180;
 
@@ -25,7 +25,7 @@ export function usePreviewScroll(
   const recordNow = useEffectEvent(record);
   const recorded = useEffectEvent(() => getPreviewScroll(...key));
 
-  // A layout effect, to run before the browser's scroll event for a text that has just become shorter.
+  // A layout effect, because it has to run before the browser sends a scroll event for a text that has become shorter.
   useLayoutEffect(() => {
     const frame = body.current;
     if (!shown || !frame) return;
@@ -46,10 +46,10 @@ export function usePreviewScroll(
     };
     isRestoring.current = place !== undefined;
     restore();
-    // If the person scrolls or clicks meanwhile, the old position is not restored.
+    // If the person scrolls or clicks in the meantime, the old position isn't restored.
     for (const type of ["wheel", "pointerdown", "keydown"])
       frame.addEventListener(type, () => (isRestoring.current = false), options);
-    // The browser sends one scroll event per frame, so this needs no limit of its own.
+    // The browser sends at most one scroll event per frame, so this doesn't need to be throttled.
     frame.addEventListener("scroll", () => isRestoring.current || recordNow(offsetsOf(scrollerIn(frame))), options);
     return () => {
       following.abort();
@@ -64,7 +64,7 @@ export function offsetsOf({ scrollTop, scrollLeft }: Element): ScrollOffsets {
   return { top: scrollTop, left: scrollLeft };
 }
 
-/** Some views scroll by themselves. */
+/** Some views have their own scroll container. */
 function scrollerIn(body: HTMLElement): Element {
   return body.querySelector(":scope > .code-viewer, :scope > * > [data-scroller]") ?? body;
 }

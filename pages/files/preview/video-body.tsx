@@ -4,7 +4,7 @@ import { PreviewNote } from "./preview-note.tsx";
 interface VideoBodyProps {
   src: string;
   name: string;
-  /** What to say if the browser can't play it. */
+  /** The message if the browser can't play the video. */
   problem: string;
 }
 
@@ -18,10 +18,10 @@ export function VideoBody({ src, name, problem }: VideoBodyProps) {
       aria-label={name}
       controls
       preload="metadata"
-      // Its controls stay above the guide's button.
+      // Keeps the controls above the guide's button.
       className="size-full bg-[#000] object-contain pb-corner"
       onError={() => setPlayable(false)}
-      // Of a format that is only half known, the sound plays without a picture.
+      // If the browser only supports part of the format, it plays the sound without a picture.
       onLoadedMetadata={({ currentTarget }) => setPlayable(currentTarget.videoWidth > 0)}
     />
   );

@@ -1,7 +1,7 @@
 import { Minus, Plus } from "lucide-react";
 import { IconButton } from "../../ui/icon-button.tsx";
 
-/** Floats above a picture or a PDF. */
+/** The zoom buttons above a picture or a PDF. */
 export function ZoomBar({ percent, onZoom }: { percent: number; onZoom(direction: "in" | "out"): void }) {
   return (
     <div

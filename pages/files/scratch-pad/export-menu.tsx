@@ -1,5 +1,4 @@
-// Writes the scratch pad as a Markdown file: into the session's folder, into the workspace, or wherever the person
-// likes.
+// Exports the scratch pad as a Markdown file: to the session's folder, to the workspace, or to a selected location.
 import type { Editor } from "@tiptap/core";
 import { useAtomValue } from "jotai";
 import { FileDown } from "lucide-react";
@@ -33,7 +32,7 @@ export function ExportMenu({ editor, className }: { editor: Editor | null; class
   );
   const workspace = useAtomValue(workspacesAtom).find(({ id }) => id === workspaceId);
 
-  /** `findPlace` gives a folder, or the file itself when the person names it. */
+  /** `findPlace` returns a folder, or the path of the file if `isFile` is true. */
   const exportTo =
     (findPlace: (name: string) => Promise<string | null> | null, isFile = false) =>
     async () => {

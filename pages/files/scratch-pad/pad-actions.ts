@@ -1,4 +1,4 @@
-// What the scratch pad does to the window's state.
+// The actions that open, load and move the scratch pad.
 import { atom } from "jotai";
 import { describeStored, PASTED_PICTURE } from "../../rules/scratch-pad-patch.ts";
 import { SCRATCH_TAB_ID } from "../../rules/tabs.ts";
@@ -13,11 +13,11 @@ import { selectTabTargetAtom } from "../../state/tab-navigation.ts";
 import { activeTabAtom, activeTabIdAtom, tabsAtom } from "../../state/tabs.ts";
 import { pickSplitTargetTab, pickTargetSessionId } from "./pad-rules.ts";
 
-/** Rejects when the file is there but can't be read. */
+/** Rejects if the file exists but can't be read. */
 export const loadScratchPadAtom = atom(null, async (get, set) => {
   if (get(scratchPadLoadedAtom)) return;
   const markdown = await pageBridge.loadScratchPad();
-  // An earlier reading may have ended meanwhile, and the person may be writing already.
+  // The file may have been loaded by an earlier call in the meantime, and the person may already be writing.
   if (get(scratchPadLoadedAtom)) return;
   set(scratchPadSourceAtom, markdown);
   set(scratchPadStoredAtom, describeStored(markdown.split(PASTED_PICTURE)));
@@ -26,7 +26,7 @@ export const loadScratchPadAtom = atom(null, async (get, set) => {
 
 export const targetSessionIdAtom = atom((get) => pickTargetSessionId(get(tabsAtom), get(activeTabAtom)));
 
-/** False when there is no session that the pad could stand beside. */
+/** Returns false if there is no session next to which the pad can be shown. */
 export const moveScratchPadToSplitAtom = atom(null, (get, set): boolean => {
   const tabs = get(tabsAtom);
   const others = tabs.filter(({ id }) => id !== SCRATCH_TAB_ID);

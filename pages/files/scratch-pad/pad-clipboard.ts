@@ -1,4 +1,4 @@
-// The scratch pad copies Markdown, and reads what is pasted as Markdown where it looks like that.
+// Copies the scratch pad as Markdown, and converts pasted text that looks like Markdown.
 import type { Editor } from "@tiptap/core";
 import { Slice } from "@tiptap/pm/model";
 import type { EditorView } from "@tiptap/pm/view";
@@ -10,7 +10,7 @@ import { toClipboardText } from "./pad-document.ts";
 export function copyAsMarkdown({ state: { selection, doc, schema } }: EditorView, event: ClipboardEvent): boolean {
   if (selection.empty || !event.clipboardData) return false;
   const { $from, $to, from, to } = selection;
-  // Words from within one block go without that block's own signs.
+  // If the selection is within one block, it is copied without the block's formatting, for example without "#".
   const isWithinBlock = $from.sameParent($to) && $from.parent.isTextblock;
   const { content } = isWithinBlock ? doc.slice(from, to) : selection.content();
   const markdown = isWithinBlock && $from.parent.type.spec.code ? "" : toClipboardText(content, schema);
@@ -22,7 +22,7 @@ export function copyAsMarkdown({ state: { selection, doc, schema } }: EditorView
 
 const MARKDOWN_SIGNS = /[#*>\-`[\]~|$]/;
 
-/** False for what is left to the editor. */
+/** Returns false if the editor should handle the event itself. */
 export function pasteIntoPad(editor: Editor, event: ClipboardEvent): boolean {
   const picture = [...(event.clipboardData?.items ?? [])].find(({ type }) => type.startsWith("image/"));
   const text = event.clipboardData?.getData("text/plain").replace(/\r\n?/g, "\n") ?? "";
@@ -42,7 +42,7 @@ export function insertText({ view, state }: Editor, text: string): void {
 function insertMarkdown(editor: Editor, text: string): void {
   try {
     const { content } = parseEditorHtml(editor.schema, markdownToEditorHtml(text, { keepsLineBreaks: true }));
-    // A paragraph at either end joins the text around the caret.
+    // A paragraph at the start or the end is joined with the text around the cursor.
     const [start, end] = [content.firstChild, content.lastChild].map((block) =>
       Number(block?.type.name === "paragraph"),
     );
@@ -59,7 +59,7 @@ async function insertPicture(editor: Editor, file: File | null): Promise<void> {
     const src = await readAsDataUrl(file);
     if (editor.isDestroyed) return;
     const picture = { type: "markdownImage", attrs: { src, alt: "", title: "" } };
-    // With the picture left selected, the next letter would replace it.
+    // Moves the cursor behind the picture. If it stayed selected, the next letter would replace it.
     const { $to } = editor.state.selection;
     const isAtEnd = !$to.parent.isTextblock || $to.parentOffset === $to.parent.content.size;
     editor.commands.insertContent(isAtEnd ? [picture, { type: "paragraph" }] : picture);

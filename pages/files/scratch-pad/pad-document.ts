@@ -1,4 +1,4 @@
-// What the scratch pad's editor can hold, and how that is written out.
+// Defines what the editor of the scratch pad can contain, and converts it to Markdown.
 import type { AnyExtension } from "@tiptap/core";
 import CodeBlockLowlight from "@tiptap/extension-code-block-lowlight";
 import Placeholder from "@tiptap/extension-placeholder";
@@ -40,7 +40,10 @@ export function toEdit(doc: Node, source?: SourceText): ScratchPadEdit {
   };
 }
 
-/** The pad is written twice a second while someone types, and most of its blocks are as they were. */
+/**
+ * The Markdown of each block. While the person types, the pad is converted twice a second, but most blocks don't
+ * change.
+ */
 const written = new WeakMap<object, Pieces>();
 
 function once<Block extends object>(block: Block, write: (block: Block) => Pieces): Pieces {
@@ -59,8 +62,8 @@ const putBack = (text: string, pictures: string[]): Pieces =>
   text.split(PICTURE_NAMES).map((piece, index) => (index % 2 === 1 ? pictures[Number(piece)]! : piece));
 
 /**
- * Converts the document with short names in place of pasted pictures, so that their megabytes are neither escaped nor
- * parsed.
+ * Converts the document with short placeholders for pasted pictures, so that their data, often several megabytes, isn't
+ * escaped and parsed.
  */
 function withPictures(content: Fragment, schema: Schema, convert: (html: string) => string): Pieces {
   const pictures: string[] = [];
@@ -70,7 +73,7 @@ function withPictures(content: Fragment, schema: Schema, convert: (html: string)
     return nodes[image.type.name]!(image.type.create({ ...image.attrs, src }));
   };
   const serializer = new DOMSerializer({ ...nodes, markdownImage: writeImage, markdownInlineImage: writeImage }, marks);
-  // Nothing is loaded in a document without a window.
+  // A document without a window doesn't load any pictures.
   const inert = document.implementation.createHTMLDocument();
   serializer.serializeFragment(content, { document: inert }, inert.body);
   return putBack(convert(inert.body.innerHTML), pictures);
@@ -78,7 +81,7 @@ function withPictures(content: Fragment, schema: Schema, convert: (html: string)
 
 const pasted = new WeakMap<Node, boolean>();
 
-/** True for a picture whose whole address is pasted data. That needs no escaping in HTML or Markdown. */
+/** Whether the whole URL of the picture is pasted data. Such a URL doesn't need escaping in HTML or Markdown. */
 function isPasted(image: Node): boolean {
   if (!pasted.has(image))
     pasted.set(image, PASTED_PICTURE.exec(image.attrs.src)?.[0].length === image.attrs.src.length);

@@ -1,4 +1,4 @@
-// Shows or edits the picture of the scratch pad that asks for it.
+// Shows or edits a picture of the scratch pad.
 import type { Editor } from "@tiptap/core";
 import { useEffect, useState } from "react";
 import { EDIT_IMAGE_EVENT, type EditImageRequest } from "../../rendering/editor/media-views.ts";

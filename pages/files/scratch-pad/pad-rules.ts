@@ -1,11 +1,11 @@
-// Which session the scratch pad goes with, and what it makes of a selection and of an export.
+// Determines the session for the scratch pad, and the texts for quotes and exports.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { TabEntry } from "../../rules/tabs.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
 
 type Session = Pick<AgentSessionMeta, "id" | "title" | "archived" | "workspaceId">;
 
-/** The session beside which the pad can stand. */
+/** Returns the session next to which the pad can be shown. */
 export function pickSplitTargetTab(
   tabs: readonly TabEntry[],
   sessions: readonly Session[],
@@ -24,7 +24,7 @@ export function pickSplitTargetTab(
   );
 }
 
-/** The session that gets the pad's quotes and exports. */
+/** Returns the session that receives quotes and exports from the pad. */
 export function pickTargetSessionId(tabs: readonly TabEntry[], active: TabEntry | null): string | undefined {
   const isSession = active?.type === "agent" || active?.type === "preview";
   return (isSession ? active : tabs.findLast(({ type }) => type === "agent"))?.sessionId;

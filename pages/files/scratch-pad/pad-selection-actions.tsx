@@ -1,4 +1,4 @@
-// Offers to quote what the person selects in the scratch pad.
+// Offers to quote text that is selected in the scratch pad.
 import type { Editor } from "@tiptap/core";
 import { NEW_CHAT_TITLES } from "@velmora/shared/config/session-titles.ts";
 import { useStore } from "jotai";
@@ -49,7 +49,7 @@ export function PadSelectionActions({ editor }: { editor: Editor }) {
     focusSession(sessionId);
   });
   const openChat = withQuote((sessionId, quote) => {
-    // The drawer stands beside the current session.
+    // The drawer always belongs to the current session, so that is changed first.
     store.set(currentAgentSessionIdAtom, sessionId);
     void openSideQuestion(sessionId, NEW_CHAT_TITLES.aboutNotes, quote, editor.getText());
   });
@@ -58,7 +58,7 @@ export function PadSelectionActions({ editor }: { editor: Editor }) {
 
 const REST_MS = 80;
 
-/** Reports the selection once it stands still. Returns what ends the watch. */
+/** Reports the selection when it hasn't changed for a moment. Returns a function that stops watching. */
 function watchSelection(content: HTMLElement, onSelect: (selected: Selected | null) => void): () => void {
   let timer: ReturnType<typeof setTimeout>;
   let isPressed = false;

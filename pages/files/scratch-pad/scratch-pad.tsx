@@ -1,4 +1,4 @@
-// The person's one page of notes, as a page of its own or as a pane beside a session.
+// The scratch pad, a single page for notes. It is shown in a tab or in a pane next to a session.
 import { VoiceDictationButton } from "../../dictation/voice-dictation-button.tsx";
 import "../../rendering/markdown/markdown.css";
 import "../../rendering/editor/editor.css";
@@ -45,7 +45,7 @@ function ScratchPad({ variant }: { variant: Variant }) {
   const writeAtEnd = (event: MouseEvent) => {
     if (!editor || event.button !== 0 || event.target !== page.current) return;
     event.preventDefault();
-    // Below a picture, a table or code there has to be a line to write on.
+    // If the pad ends with a picture, a table or code, adds an empty line below it for writing.
     const { doc } = editor.state;
     const last = doc.lastChild!;
     if (last.isLeaf || last.type.spec.code || last.type.name === "table") {
@@ -94,7 +94,7 @@ function PageHeader() {
   );
 }
 
-/** Stands in the editor's place until the file has been read. */
+/** Shown until the file has been read. */
 function Loading() {
   const loadPad = useSetAtom(loadScratchPadAtom);
   const [problem, setProblem] = useState("");
@@ -115,7 +115,7 @@ function Loading() {
 }
 
 const PROMISES: Record<Variant, string> = { page: "内容自动保存到本地", pane: "草稿自动保存" };
-/** A narrow pane has room for the icons only. */
+/** In a narrow pane, only the icons are shown. */
 const BAR_BUTTON = "h-6 gap-1 px-1.5 font-normal text-xs @max-xs:[&>span]:sr-only [&_svg]:size-3.5";
 const ABOVE_NARROW_BAR = "@max-xs:absolute @max-xs:bottom-full @max-xs:bg-page";
 

@@ -12,10 +12,10 @@ import { scratchPadContentAtom, scratchPadEditAtom, scratchPadSourceAtom } from 
 import { copyAsMarkdown, insertText, pasteIntoPad } from "./pad-clipboard.ts";
 import { createPadExtensions, toEdit } from "./pad-document.ts";
 
-/** Keeps the line that is being written above the microphone, which floats at the foot. */
+/** Keeps the cursor's line above the microphone button at the bottom. */
 const WRITING_ROOM = { top: 5, right: 0, bottom: 56, left: 0 };
 
-/** The editor of one mounted pad, made from the cell once the file has been read. */
+/** Creates the editor of a mounted pad when the file has been read. */
 export function usePadEditor(page: RefObject<HTMLElement | null>, isLoaded: boolean): Editor | null {
   const store = useStore();
   const [editor, setEditor] = useState<Editor | null>(null);
@@ -45,7 +45,7 @@ export function usePadEditor(page: RefObject<HTMLElement | null>, isLoaded: bool
       onUpdate: () => store.set(scratchPadEditAtom, toEdit(created.state.doc, sourceOf(created))),
     });
     setEditor(created);
-    // Focuses the pad if nothing else has the focus, for instance after a session was closed by keyboard.
+    // Focuses the pad if nothing else has the focus, for example after closing a session with the keyboard.
     if (document.activeElement === document.body) created.view.focus();
     return () => {
       const edit = store.get(scratchPadEditAtom);

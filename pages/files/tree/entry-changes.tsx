@@ -1,4 +1,4 @@
-// Renaming, moving and deleting. Several entries are handled one after another, up to the first that fails.
+// Renames, moves and deletes files and folders. Several are handled one after another until one fails.
 import type { FileAccess } from "@velmora/shared/types/files.ts";
 import { useState } from "react";
 import { toast } from "sonner";
@@ -9,10 +9,10 @@ import { saveUnsavedDrafts } from "../unsaved-drafts.ts";
 import { type FileTreeEntry, outermostPaths } from "./tree-model.ts";
 import { toAbsolutePath } from "./tree-paths.ts";
 
-/** Hears of every entry that has left its place. A deleted one has no new path. */
+/** Called for every file or folder that was moved or deleted. A deleted one has no new path. */
 export type PathListener = (path: string, newPath?: string) => unknown;
 
-/** Gives the reason when it can't be done. */
+/** Returns an error message if the entry couldn't be renamed. */
 export async function renameEntry(
   { path }: FileTreeEntry,
   name: string,
@@ -29,13 +29,13 @@ export async function renameEntry(
     );
 }
 
-/** Saves open edits first: afterwards their file would be gone. */
+/** Saves unsaved changes first, because their file won't exist at this path afterwards. */
 async function saveBeforeLeaving(path: string): Promise<void> {
   const outcomes = await saveUnsavedDrafts(path);
   if (outcomes.some((outcome) => outcome !== "saved")) throw new Error("里面还有没保存的修改");
 }
 
-/** False when no folder was chosen. */
+/** Returns false if no folder was selected. */
 export async function moveEntries(paths: string[], access: FileAccess, onLeft?: PathListener): Promise<boolean> {
   const folder = await pageBridge.openFolderDialog().catch((error) => report("移动失败", paths[0]!, error));
   if (!folder) return false;

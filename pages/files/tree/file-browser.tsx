@@ -1,5 +1,5 @@
-// Folders as a tree that lists what is opened and draws what is in sight. It stands in an element with
-// `data-scroll-area`.
+// A tree of files and folders. It only lists open folders and only renders visible rows. The parent has to be an
+// element with `data-scroll-area`.
 import type { FileAccess } from "@velmora/shared/types/files.ts";
 import { useAtomValue, useStore } from "jotai";
 import { useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from "react";
@@ -149,7 +149,7 @@ export function FileBrowser({ label, roots, access, onFilePreview, onAddToChat, 
   );
 }
 
-/** Roots and access are compared by content, so callers may pass new objects at each drawing. */
+/** Roots and access are compared by content, so callers may pass new objects in each render. */
 function useTreeModel(roots: FileTreeRoot[], access: FileAccess, { filterEntry }: FileTreeOptions): TreeModel {
   const [model] = useState(() => new TreeModel());
   const version = useAtomValue(workspaceFilesVersionAtom);
@@ -179,7 +179,10 @@ function useReveal(model: TreeModel, show: (row: TreeRow) => void): void {
   }, [model, request]);
 }
 
-/** The open folders whose rows have left at the top while their children are still in sight. */
+/**
+ * Returns the open folders whose rows have scrolled out at the top while their content is still visible. They stick to
+ * the top.
+ */
 function stuckRows(rows: TreeRow[], top: number): TreeRow[] {
   const stuck: TreeRow[] = [];
   for (let depth = 0; top >= 0 && isStickyDepth(depth); depth++) {

@@ -1,4 +1,5 @@
-// Finds files and folders by name, in a workspace and in the session beside it, and has the trees show the chosen one.
+// The search for files and folders by name, in a workspace and in the session. The selected result is shown in its
+// tree.
 import type { FileSearchEntry } from "@velmora/shared/types/files.ts";
 import { useSetAtom } from "jotai";
 import { Search } from "lucide-react";

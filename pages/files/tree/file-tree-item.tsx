@@ -7,25 +7,25 @@ import { IconButton } from "../../ui/icon-button.tsx";
 import type { TreeRow } from "./tree-model.ts";
 import { FILE_TREE_ROW_HEIGHT, getTreeRowIndent } from "./tree-paths.ts";
 
-/** However deep a row lies, its name and its button keep their room. */
+/** Limits the indentation, so that the name and the button of a deep row have enough space. */
 const DEEPEST_INDENT = "100% - 136px";
 
 export interface RowEvents {
-  /** `isAdded`: with Ctrl or Cmd, which change the selection and open nothing. */
+  /** `isAdded` is true if Ctrl or Cmd is pressed. This only changes the selection. */
   choose(row: TreeRow, isAdded: boolean): void;
   openMenu(row: TreeRow, element: HTMLElement, isAdded: boolean): void;
 }
 
 interface FileTreeItemProps {
   row: TreeRow;
-  /** It stands in for a folder's row that has scrolled away. */
+  /** Whether this is the copy of a folder's row that sticks to the top. */
   isCopy: boolean;
   isCurrent: boolean;
   isSelected: boolean;
   isRecent: boolean;
   badges: string[];
   events: RowEvents;
-  /** In place of the name, while that is being changed. */
+  /** Shown instead of the name while it is being edited. */
   children?: ReactNode;
 }
 

@@ -2,12 +2,12 @@ import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { TextField } from "../../ui/text-field.tsx";
 import type { FileTreeEntry } from "./tree-model.ts";
 
-/** The menu that began the renaming lets go of the focus first. */
+/** Waits until the menu has closed and released the focus. */
 const FOCUS_DELAY_MS = 100;
 
 interface RenameFieldProps {
   entry: FileTreeEntry;
-  /** Gives a text when the name is refused. */
+  /** Returns an error message if the name was rejected. */
   onRename(name: string): Promise<unknown>;
   onEnd(hadFocus: boolean): void;
 }

@@ -31,13 +31,13 @@ import type { FileTreeEntry } from "./tree-model.ts";
 type EntryAction = (entry: FileTreeEntry) => void;
 
 export interface FileTreeOptions {
-  /** Of the top rows only. */
+  /** Only shown in the top rows. */
   filterEntry?(entry: FileTreeEntry): boolean;
   badges?(entry: FileTreeEntry): string[];
   readOnly?: boolean;
   onContinueEditing?: EntryAction;
   onSaveToWorkspace?: EntryAction;
-  /** Takes a root out of the tree, and leaves it on the disk. */
+  /** Removes a folder from the tree without deleting it on disk. */
   onRemoveReference?: EntryAction;
   onLeft?: PathListener;
 }
@@ -45,9 +45,9 @@ export interface FileTreeOptions {
 interface RowMenuProps extends FileTreeOptions {
   entry: FileTreeEntry;
   access: FileAccess;
-  /** How many entries moving and deleting are about. */
+  /** The number of entries that are moved or deleted. */
   count: number;
-  /** Where it opens, from the tree's upper edge. */
+  /** The position of the menu, relative to the top of the tree. */
   top: number;
   isMoving: boolean;
   onFilePreview(path: string): void;
@@ -63,7 +63,9 @@ export function RowMenu(props: RowMenuProps) {
   const { entry, access, count, readOnly, onContinueEditing, onSaveToWorkspace, onRemoveReference } = props;
   const { path, isDirectory } = entry;
   const isAlone = count === 1;
-  /** An action that moves the focus. It runs after the menu has closed, which would take the focus back. */
+  /**
+   * An action that moves the focus. It runs after the menu has closed, because closing returns the focus to the row.
+   */
   const leadsAway = useRef<EntryAction>(null);
   const item = (
     label: string,

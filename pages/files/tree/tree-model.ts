@@ -1,5 +1,5 @@
-// What a file tree knows: the listed folders, which of them are open, and what is selected. It gives all that as flat
-// rows.
+// The state of a file tree: the listed folders, which of them are open, and the selection. It is provided as a flat
+// list of rows.
 import type { DirectoryEntry } from "@velmora/shared/types/files.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import type { FileDragEntry } from "../../rules/file-drag.ts";
@@ -9,7 +9,7 @@ import { dedupeByPath, getAncestorDirectories, sortDirectoryEntries } from "./tr
 export interface FileTreeRoot {
   path: string;
   scope: FileDragEntry["scope"];
-  /** The root itself is a row. Otherwise what it holds are the top rows. */
+  /** Whether the root itself is a row. Otherwise its content is shown at the top level. */
   showSelf?: boolean;
   isDirectory?: boolean;
 }
@@ -19,7 +19,7 @@ export interface FileTreeEntry extends FileDragEntry {
 }
 
 export interface TreeRow {
-  /** One path can show twice, below two roots. */
+  /** A path can be shown twice, below two roots. */
   key: string;
   index: number;
   depth: number;
@@ -27,13 +27,13 @@ export interface TreeRow {
   entry: FileTreeEntry;
   isOpen: boolean;
   hasFailed: boolean;
-  /** The row is no entry, but says that the folder `entry` holds nothing. */
+  /** Whether the row isn't an entry, but the note that the folder `entry` is empty. */
   isEmptyMark?: boolean;
 }
 
 export interface TreeView {
   rows: TreeRow[];
-  /** Only what is seen, in the order in which it was chosen. */
+  /** Only visible entries, in the order in which they were selected. */
   selection: string[];
   error: string;
 }
@@ -48,13 +48,13 @@ interface Folder {
   isOpen: boolean;
   children?: FileTreeEntry[];
   hasFailed?: boolean;
-  /** Files have changed while the folder was closed, so it must be listed again. */
+  /** Whether files have changed while the folder was closed, so that it has to be listed again. */
   isStale?: boolean;
-  /** The number of the listing that is shown. Answers to older ones are ignored. */
+  /** The number of the latest listing. Responses to older ones are ignored. */
   listing: number;
 }
 
-/** An empty folder is listed once more after this time: the agent may have just created it, and add files next. */
+/** An empty folder is listed again after this time, because the agent may have just created it and be adding files. */
 const SECOND_LOOK_MS = 800;
 
 export const keyOf = ({ rootPath, path }: { rootPath: string; path: string }) => `${rootPath}\0${path}`;
@@ -75,7 +75,7 @@ export class TreeModel {
     return () => void this.#listeners.delete(listener);
   };
 
-  /** Files change all the time while an agent works, so at most one reload runs and one waits. */
+  /** Files change constantly while an agent is working, so at most one reload is running and one is waiting. */
   reload(source = this.#source): Promise<void> {
     this.#source = { ...source, roots: dedupeByPath(source.roots.filter(({ path }) => path)) };
     if (this.#isReloadWaiting) return this.#reloading;
@@ -101,7 +101,7 @@ export class TreeModel {
     this.#layOut();
     if (!isOpen) return;
     await this.#listIfNeeded(entry, "加载子目录失败");
-    // Open folders inside this one were not reloaded while it was closed.
+    // Open folders inside this one weren't reloaded while it was closed.
     const inner = this.#view.rows.filter((row) => row.isOpen && isSameOrInside(entry.path, row.entry.path));
     await Promise.all(inner.map((row) => this.#listIfNeeded(row.entry, "刷新子目录失败")));
     if (isFirst && folder.children?.length === 0) {
@@ -109,7 +109,7 @@ export class TreeModel {
     }
   }
 
-  /** Opens the way to a path, and gives its row. Nothing when this tree doesn't hold it. */
+  /** Opens all folders above a path, and returns its row. Returns undefined if the path isn't in this tree. */
   async reveal(path: string, isWanted: () => boolean): Promise<TreeRow | undefined> {
     await this.#reloading;
     const roots = this.#source.roots.filter((root) => isSameOrInside(root.path, path));
@@ -193,7 +193,7 @@ export class TreeModel {
   }
 }
 
-/** Leaves out paths that lie inside another one of the list, since they are moved or deleted together with it. */
+/** Removes paths that are inside another path of the list, because they are moved or deleted together with it. */
 export function outermostPaths(paths: string[]): string[] {
   return paths.filter((path) => !paths.some((other) => other !== path && isSameOrInside(other, path)));
 }

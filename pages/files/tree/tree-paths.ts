@@ -1,4 +1,4 @@
-// How the tree compares paths, orders entries and lays out its rows.
+// Functions that compare paths, sort entries and arrange the rows of the tree.
 import type { DirectoryEntry, FileSearchEntry } from "@velmora/shared/types/files.ts";
 import { compareNames } from "@velmora/shared/utils/compare-names.ts";
 import { isRootedPath, normalizePathForCompare } from "../../rules/paths.ts";
@@ -24,7 +24,7 @@ export function dedupeByPath<Entry extends { path: string }>(entries: readonly E
   return entries.filter(({ path }, index) => entries.findIndex((other) => isSamePath(other.path, path)) === index);
 }
 
-/** The folders strictly between the two, from the top down. */
+/** Returns the folders between the two paths, from the top down. */
 export function getAncestorDirectories(root: string, path: string): Set<string> {
   const separator = path.includes("\\") ? "\\" : "/";
   const top = withoutEndSeparators(root);

@@ -16,7 +16,7 @@ async function openTree(disk: Record<string, string[] | Error | Promise<string[]
   return { model, row, shown };
 }
 
-test("the selection holds only what is seen, and a closed folder catches up when it opens", async () => {
+test("the selection only contains visible entries, and a closed folder is updated when it is opened", async () => {
   const disk = { "/p": ["x", "a/"], "/p/a": ["b/"], "/p/a/b": ["1", "2"] };
   const { model, row, shown } = await openTree(disk);
   expect((await model.reveal("/p/a/b/2", () => true))?.depth).toBe(2);
@@ -33,7 +33,7 @@ test("the selection holds only what is seen, and a closed folder catches up when
   expect(shown()).toEqual(["/p/a", "/p/a/b", "/p/a/b/3", "/p/第2次", "/p/第10次"]);
 });
 
-test("a folder that can't be listed is not empty, and a late listing replaces no newer one", async () => {
+test("a folder that can't be listed isn't shown as empty, and a late response doesn't replace a newer one", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const disk: Parameters<typeof openTree>[0] = { "/p": ["a/"], "/p/a": new Error("no rights") };
   const { model, row, shown } = await openTree(disk);
@@ -50,11 +50,11 @@ test("a folder that can't be listed is not empty, and a late listing replaces no
   expect([shown(), row("/p/a").hasFailed]).toEqual([["/p/a", "/p/a/new"], false]);
 });
 
-test("what lies in a selected folder is not handled again", () => {
+test("entries inside a selected folder aren't handled twice", () => {
   expect(outermostPaths(["/p/a/1", "/p/a", "/p/ab"])).toEqual(["/p/a", "/p/ab"]);
 });
 
-test("paths of both systems", () => {
+test("handles the paths of Windows and of other systems", () => {
   expect(["C:\\Users\\A\\", "C:\\", "/", "/Users/A/", "\\\\server\\x\\"].map(normalizePathKey)).toEqual([
     "c:/users/a",
     "c:/",
@@ -66,7 +66,7 @@ test("paths of both systems", () => {
   expect([...getAncestorDirectories("/w", "/wx/a/b")]).toEqual([]);
 });
 
-test("a name that begins with the query ranks first, then folders, then short paths", () => {
+test("names that start with the query come first, then folders, then short paths", () => {
   const order = ["reports", "report.md", "docs/report.md", "my-report.md"];
   const entries = order.toReversed().map(
     (path) =>

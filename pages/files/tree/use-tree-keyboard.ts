@@ -1,4 +1,5 @@
-// The keyboard's way through a tree of files. One row is current: Tab leads to it, and the arrows go on from there.
+// Keyboard navigation in a file tree. One row is current: it can be reached with Tab, and the arrow keys move from
+// there.
 import { type KeyboardEvent, type RefObject, useState } from "react";
 import { flushSync } from "react-dom";
 import { type FileTreeEntry, keyOf, type TreeModel, type TreeRow } from "./tree-model.ts";
@@ -11,7 +12,7 @@ export function useTreeKeyboard(
 ) {
   const [currentKey, setCurrentKey] = useState<string>();
   const current = rows.find(({ key }) => key === currentKey) ?? rows[0];
-  /** It is always drawn. */
+  /** This row is always rendered. */
   const currentElement = () => list.current?.querySelector<HTMLElement>('[role=treeitem][tabindex="0"]');
   const draw = (row: TreeRow) => {
     flushSync(() => setCurrentKey(row.key));
@@ -46,7 +47,7 @@ export function useTreeKeyboard(
     draw,
     onKeyDown,
     setCurrent: (row: TreeRow) => setCurrentKey(row.key),
-    /** Makes the renamed entry the current one again: with its new name it is another row. */
+    /** Makes the renamed entry current again, because its row gets a new key. */
     follow: ({ rootPath }: FileTreeEntry, path: string) => setCurrentKey(keyOf({ rootPath, path })),
     focusCurrent: () => currentElement()?.focus(),
   };

@@ -18,7 +18,7 @@ const SECTIONS: Record<AccountSection, { title: string; Panel: ComponentType<Acc
 };
 
 /**
- * Credit, bills, gifts, and who the person is. It stands only while it is open, so each opening reads the account anew.
+ * Shows credit, bills, gifts and the profile. It is only mounted while it is open, so the account is loaded each time.
  */
 export default function AccountDetailsDialog({ section }: { section: AccountSection }) {
   const setSection = useSetAtom(accountDialogSectionAtom);

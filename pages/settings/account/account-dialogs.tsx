@@ -5,7 +5,7 @@ import { accountDialogSectionAtom, issueReportRequestAtom } from "../../state/na
 const AccountDetailsDialog = lazy(() => import("./account-details-dialog.tsx"));
 const IssueReportDialog = lazy(() => import("../../support/issue-report-dialog.tsx"));
 
-/** The account's details and its issue reports. Each dialog is loaded when it is first opened. */
+/** The dialogs for account details and issue reports. Each is loaded when it is first opened. */
 export function AccountDialogs() {
   const section = useAtomValue(accountDialogSectionAtom);
   const context = useAtomValue(issueReportRequestAtom);

@@ -1,4 +1,4 @@
-// What the sections of the account dialog are built from: a titled block, and a form of one row.
+// Components for the sections of the account dialog: a block with a title, and a form with one row.
 import type { ComponentProps, FormEvent, ReactNode } from "react";
 import { TextField } from "../../ui/text-field.tsx";
 import { explainInvalid } from "./explain-invalid.ts";
@@ -16,7 +16,7 @@ export function AccountBlock({ title, action, children }: { title: string; actio
 }
 
 interface RowFormProps {
-  /** Gets the text of a field by its name. */
+  /** Called with a function that returns the text of a field by its name. */
   onSubmit: (text: (name: string) => string, form: HTMLFormElement) => unknown;
   children: ReactNode;
 }
@@ -36,7 +36,7 @@ export function RowForm({ onSubmit, children }: RowFormProps) {
 
 interface RequiredFieldProps extends ComponentProps<"input"> {
   label: string;
-  /** What to say when the text doesn't match `pattern`. */
+  /** The error message if the text doesn't match `pattern`. */
   patternHint?: string;
 }
 

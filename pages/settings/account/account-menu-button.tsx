@@ -19,7 +19,7 @@ import { PREFERENCE_TOGGLES } from "../preferences/preference-toggles.ts";
 import { formatYuan, sumUpMonth } from "./billing-rules.ts";
 import { usePersonalAccount } from "./use-personal-account.ts";
 
-/** Opens the account's corner. `expanded` puts the person's name beside the picture. */
+/** The button that opens the account menu. If `expanded`, the person's name is shown next to the picture. */
 export function AccountMenuButton({ expanded = false }: { expanded?: boolean }) {
   const [isOpen, setOpen] = useAtom(accountPopoverOpenAtom);
   const { avatar, userName } = useAtomValue(userProfileAtom);

@@ -17,12 +17,12 @@ test.each<[Partial<PaymentOrder>, string, boolean]>([
   [{ expires_at: new Date(NOW).toISOString() }, "二维码已过期，到账仍会核对", false],
   [{ expires_at: "soon" }, "等待你完成支付", false],
   [{ status: "PAID", expires_at: "2020-01-01" }, "已到账", false],
-])("an order with %j reads %s", (change, words, hasQr) => {
+])("an order with %j is described as %s", (change, words, hasQr) => {
   const order = { status: "PENDING", code_url: "weixin://pay", expires_at: "2027-01-01", ...change } as PaymentOrder;
   expect([describeRechargeOrder(order, NOW), isRechargeQrActive(order, NOW)]).toEqual([words, hasQr]);
 });
 
-test("a request that has cost little isn't said to have cost nothing", () => {
+test("the cost of a request is never rounded to zero", () => {
   expect(["0.000280", "0", "0.006", "12.5", null].map(formatCharge)).toEqual([
     "不到 ¥0.01",
     "¥0.00",
@@ -32,7 +32,7 @@ test("a request that has cost little isn't said to have cost nothing", () => {
   ]);
 });
 
-test("only whole yuan within the bounds are an amount", () => {
+test("only whole yuan amounts within the limits are accepted", () => {
   const amounts = (config: Partial<PaymentConfig>) =>
     ["05", "4", "101", "5.0", "-5", "", "9".repeat(20)].flatMap(
       (text) => parseCustomAmount(text, config as PaymentConfig) ?? [],
@@ -41,7 +41,7 @@ test("only whole yuan within the bounds are an amount", () => {
   expect(amounts({ custom_min_cny: 5 })).toEqual([5, 101]);
 });
 
-test("the month counts from local midnight, in seconds as in milliseconds", () => {
+test("the month starts at local midnight, for timestamps in seconds and in milliseconds", () => {
   const start = new Date(2026, 2, 1).getTime();
   const requests = [
     { created: start - 1, charged_cny: "9", session_id: "old" },

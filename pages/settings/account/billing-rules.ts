@@ -1,12 +1,12 @@
-// How amounts, bills and recharge orders read.
+// Formats amounts, bills and recharge orders.
 import type { PaymentConfig, PaymentOrder, PersonalQuotaRequest } from "@velmora/shared/types/personal.ts";
 
-/** With two decimals, or a dash while the amount is not known. */
+/** Formats an amount with two decimals, or as a dash if it is unknown. */
 export function formatYuan(amount: string | number | undefined): string {
   return `¥${amount === undefined ? "—" : Number(amount).toFixed(2)}`;
 }
 
-/** What one request has cost. Most cost less than a fen, but not nothing. */
+/** Formats the cost of one request. Most cost less than 0.01 yuan, which must not be shown as zero. */
 export function formatCharge(amount: string | null): string {
   if (amount === null) return "金额待核对";
   return Number(amount) > 0 && Number(amount) < 0.005 ? "不到 ¥0.01" : formatYuan(amount);
@@ -16,12 +16,12 @@ export function formatDateTime(time: string | number): string {
   return new Date(time).toLocaleString("zh-CN");
 }
 
-/** In milliseconds; some services count in seconds. */
+/** Returns the time in milliseconds. Some services return seconds. */
 export function bookedAt({ created }: PersonalQuotaRequest): number {
   return created < 1e12 ? created * 1000 : created;
 }
 
-/** What the requests of the local month have cost, and how many sessions they belong to. */
+/** Returns the total cost of the requests in the current local month, and the number of their sessions. */
 export function sumUpMonth(requests: readonly PersonalQuotaRequest[], now = new Date()) {
   const start = new Date(now.getFullYear(), now.getMonth(), 1).getTime();
   const recent = requests.filter((request) => bookedAt(request) >= start);
@@ -31,7 +31,7 @@ export function sumUpMonth(requests: readonly PersonalQuotaRequest[], now = new 
   };
 }
 
-/** Whole yuan within the service's bounds; nothing for any other text. */
+/** Returns the amount if the text is a whole number of yuan within the service's limits. */
 export function parseCustomAmount(text: string, config: PaymentConfig | undefined): number | undefined {
   const { custom_min_cny: least = Infinity, custom_max_cny: most = Infinity } = config ?? {};
   const amount = Number(text);

@@ -1,4 +1,4 @@
-// What the account has used: request by request, or as a year of tokens.
+// The usage of the account: a list of requests, or the tokens of a year.
 import type { PersonalQuotaRequest } from "@velmora/shared/types/personal.ts";
 import { useSetAtom } from "jotai";
 import { useEffect, useState } from "react";

@@ -1,4 +1,4 @@
-// Proves the account's e-mail address, so that a forgotten password can be reset.
+// Verifies the e-mail address of the account, which is needed to reset a forgotten password.
 import type { PersonalAccountSnapshot, PersonalUser } from "@velmora/shared/types/personal.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { useState } from "react";
@@ -20,7 +20,7 @@ export function EmailVerificationSection({ user, onVerified }: EmailVerification
   const [cooldown, startCooldown] = useCooldown();
   const [busy, run] = useBusy();
 
-  /** A step gives the sentence that tells of its success. */
+  /** Each step returns a message for its success. */
   const attempt = (step: () => Promise<string>) =>
     run(async () => {
       setOutcome({});

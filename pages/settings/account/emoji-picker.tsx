@@ -1,5 +1,5 @@
-// The emoji picker in Chinese and in the present look. Its catalogue ships with the pages; by default it would come
-// from the internet.
+// The emoji picker in Chinese and with the current theme. Its data is part of the pages, because by default it would be
+// downloaded from the internet.
 import i18n from "emoji-picker-element/i18n/zh_CN";
 import Picker from "emoji-picker-element/picker";
 import dataSource from "emoji-picker-element-data/zh/emojibase/data.json?url";
@@ -7,7 +7,10 @@ import { useAtomValue } from "jotai";
 import { useEffect, useEffectEvent, useRef } from "react";
 import { resolvedThemeAtom } from "../../state/theme/theme.ts";
 
-/** What the bundled font can draw. The picker would look before the font has loaded, and find none. */
+/**
+ * The emoji version that the bundled font supports. The picker's own detection would run before the font is loaded, and
+ * find none.
+ */
 const EMOJI_VERSION = 15;
 
 const STYLE = `

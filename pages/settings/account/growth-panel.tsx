@@ -1,4 +1,4 @@
-// Gift codes and invitations, and the credit that they have brought.
+// Gift codes and invitations, and the credit received from them.
 import type { GrowthOverview } from "@velmora/shared/types/personal.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { useState } from "react";
@@ -65,7 +65,7 @@ export function GrowthPanel({ account }: AccountPanelProps) {
           label={label}
           placeholder={placeholder}
           minLength={6}
-          // A pasted code often brings a space along.
+          // A pasted code often contains a space at the end.
           pattern="\s*[A-Za-z0-9]{6,32}\s*"
           patternHint="请填写 6 至 32 位字母或数字。"
           autoComplete="off"

@@ -2,7 +2,7 @@ import { StatusLine } from "../../ui/message-lines.tsx";
 import { IdentityPanel } from "./identity-panel.tsx";
 import { usePersonalAccount } from "./use-personal-account.ts";
 
-/** What the account's own dialog shows, for those who look for it among the preferences. */
+/** Shows the profile from the account dialog in the preferences, because some people search for it there. */
 export default function IdentityPage() {
   const account = usePersonalAccount();
   return (

@@ -1,4 +1,4 @@
-// Who the person is on the workbench, and what keeps the account theirs.
+// The profile and the security settings of the account.
 
 import { Button } from "../../ui/button.tsx";
 import { Disclosure } from "../../ui/disclosure.tsx";

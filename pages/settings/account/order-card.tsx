@@ -1,4 +1,4 @@
-// One recharge order: the code to pay it with, how it stands, and what can still be done about it.
+// A recharge order: its payment code, its status and the possible actions.
 import type { PaymentOrder } from "@velmora/shared/types/personal.ts";
 import { useCallback } from "react";
 import { useLoad } from "../../state/use-load.ts";
@@ -59,7 +59,7 @@ function PaymentQr({ order }: { order: PaymentOrder }) {
     const { default: qrcode } = await import("qrcode");
     return qrcode.toDataURL(link, { width: QR_SIZE, margin: 2, errorCorrectionLevel: "M" });
   }, [link]);
-  // A picture that has failed is tried again with each new snapshot of the order.
+  // If loading the picture failed, it is tried again with each new snapshot of the order.
   const { data: picture, failure } = useLoad(draw, { version: order });
   return (
     <div

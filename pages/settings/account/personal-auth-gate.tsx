@@ -15,7 +15,7 @@ export interface PersonalAuthGateProps {
   children: ReactNode;
 }
 
-/** Shows the workbench to whoever is signed in, and the sign-in page to everybody else. */
+/** Shows the workbench if the person is signed in, and the sign-in page otherwise. */
 export function PersonalAuthGate({ first, children }: PersonalAuthGateProps) {
   const [{ snapshot, problem }, setAnswer] = useState(first);
 

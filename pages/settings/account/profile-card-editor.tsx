@@ -1,4 +1,4 @@
-// The name and the picture under which the person appears on the workbench.
+// The form for the person's name and picture on the workbench.
 import type { UserProfile } from "@velmora/shared/types/user-profile.ts";
 import { useAtom } from "jotai";
 import { ImageUp } from "lucide-react";
@@ -33,7 +33,7 @@ export function ProfileCardEditor() {
           <PopoverTrigger aria-label="挑一个名片头像" className="flex rounded-lg hover:opacity-80">
             <UserAvatar avatar={profile.avatar} size={48} />
           </PopoverTrigger>
-          {/* The dialog blocks the mouse wheel outside itself, and this list isn't inside it. */}
+          {/* The dialog blocks the mouse wheel outside itself, and this list is rendered outside. */}
           <PopoverContent align="start" className="z-100 w-88 p-0" onWheel={(event) => event.stopPropagation()}>
             <div className="h-80">
               <Suspense>

@@ -10,7 +10,7 @@ function Dialog() {
   return <RechargePanel account={usePersonalAccount()} />;
 }
 
-test("every fourth look at a waiting order verifies it, although each brings a new snapshot; a paid one rests", async () => {
+test("every fourth check verifies a pending order, even if each returns a new snapshot, and a paid order isn't checked", async () => {
   const asked: string[] = [];
   const request = async ({ action }: PersonalRequest) => {
     asked.push(action);

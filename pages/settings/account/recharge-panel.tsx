@@ -1,4 +1,5 @@
-// Topping up the balance: an amount becomes an order, and the order a code to scan, until the service has the payment.
+// Recharges the balance: the person selects an amount, which creates an order with a payment code, and the page waits
+// for the payment.
 import type { PaymentConfig, PaymentOrder } from "@velmora/shared/types/personal.ts";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { explainRefusal } from "../../rules/errors.ts";
@@ -14,7 +15,7 @@ import type { AccountPanelProps, PersonalAccount } from "./use-personal-account.
 const POLL_MS = 3000;
 const POLLS_PER_VERIFICATION = 4;
 
-/** One of the offered amounts, or one that the person types. Without either, the first offered one. */
+/** Either one of the offered amounts or a typed one. By default, the first offered amount. */
 interface AmountChoice {
   preset?: number;
   isCustom: boolean;
@@ -26,7 +27,10 @@ export function RechargePanel({ account }: AccountPanelProps) {
   const { config, orders = [], error } = snapshot?.payments ?? {};
   const [choice, setChoice] = useState<AmountChoice>({ isCustom: false, text: "" });
   const [selectedId, setSelectedId] = useState<string>();
-  /** The id of this decision to pay. It is sent again after a lost reply, so that the service makes no second order. */
+  /**
+   * The id of this payment. It is sent again if the response was lost, so that the service doesn't create a second
+   * order.
+   */
   const intent = useRef<string>(undefined);
   const order = orders.find(({ id }) => id === selectedId) ?? pickRechargeOrder(orders);
   const now = useOrderPoll(order, account);
@@ -154,12 +158,12 @@ function AmountButton(props: ButtonProps) {
   return <Button variant="outline" size="lg" className={`flex-1 ${pressed}`} {...props} />;
 }
 
-/** Follows an order while it waits for its payment, and gives the time of the last look. */
+/** Checks an order regularly until it is paid, and returns the time of the last check. */
 function useOrderPoll(order: PaymentOrder | undefined, { busy, run }: PersonalAccount): number {
   const [now, setNow] = useState(Date.now);
   const isBusy = useEffectEvent(() => busy);
-  // The effect depends on the id, not on the order: that is a new object with every snapshot, which would restart the
-  // count.
+  // The effect depends on the id instead of the order, because each snapshot contains a new object, which would restart
+  // the counter.
   const pendingId = order?.status === "PENDING" ? order.id : undefined;
   useEffect(() => {
     if (!pendingId) return;

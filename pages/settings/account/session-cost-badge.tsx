@@ -1,5 +1,4 @@
-// What the service has billed for one session, with the sessions of its workflow steps and of the tasks it has
-// delegated.
+// The cost of a session according to the service, including the sessions of its workflow steps and delegated tasks.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { useAtomValue, useStore } from "jotai";
 import { useEffect, useState } from "react";
@@ -14,11 +13,11 @@ const AFTER_WORKFLOW_CHANGE_MS = 1500;
 interface SessionCost {
   used?: string;
   hasCollaborators?: boolean;
-  /** The last request has failed, so the amount is an older one. */
+  /** Whether the last request has failed, so that the amount may be outdated. */
   isStale?: boolean;
 }
 
-/** Use the session's id as `key`: the badge would otherwise go on showing the amount of another session. */
+/** Use the session's id as `key`. Otherwise the badge would continue to show the amount of the previous session. */
 export function SessionCostBadge({ sessionId }: { sessionId: string }) {
   const store = useStore();
   const running = useAtomValue(sessionRunningAtomFamily(sessionId));

@@ -40,12 +40,12 @@ interface SignInPanelProps {
   onRetry: () => Promise<void>;
 }
 
-/** The form on the right. After a sign-in it stays locked, since the program opens again. */
+/** The sign-in form. After signing in, it stays disabled, because the program restarts. */
 export function SignInPanel({ isReady, problem, onRetry }: SignInPanelProps) {
   const [mode, setMode] = useState<SignInMode>("login");
   const [submitting, setSubmitting] = useState(false);
   const [sending, setSending] = useState(false);
-  /** Null until the person has done something. Until then, the problem from the program's start is shown. */
+  /** Null until the person has submitted something. Until then, the error from the start of the program is shown. */
   const [ownError, setError] = useState<string | null>(null);
   const error = ownError ?? problem;
   const [info, setInfo] = useState("");
@@ -62,19 +62,19 @@ export function SignInPanel({ isReady, problem, onRetry }: SignInPanelProps) {
   const hasEmail = mode !== "login";
   const copy = MODES[mode];
   const otherWay = OTHER_WAYS[mode];
-  /** If true, the message is shown at the code's field, where it doesn't move any button. */
+  /** If true, the message is shown next to the field for the code, where it doesn't move any button. */
   const isAboutCode = hasEmail && !submitting;
 
   useEffect(() => {
     if (challengeId) codeField.current?.focus();
   }, [challengeId]);
 
-  // Brings the focus back: the fields were disabled while the form was being sent.
+  // Restores the focus, because the fields were disabled while the form was being sent.
   useEffect(() => {
     if (!submitting && ownError && mode === "login") passwordField.current?.select();
   }, [submitting, ownError, mode]);
 
-  /** Forgets the verification code, since it is only valid for the address that it was sent to. */
+  /** Deletes the verification code, because it is only valid for the previous address. */
   const forgetCode = () => {
     setCode("");
     setChallengeId("");
@@ -293,15 +293,15 @@ export function SignInPanel({ isReady, problem, onRetry }: SignInPanelProps) {
 
 interface FieldProps extends ComponentProps<typeof TextField> {
   label: string;
-  /** News about the field, at the end of the label's line. */
+  /** A message about the field, shown after the label. */
   note?: ReactNode;
-  /** Stands at the right of the field. */
+  /** Shown to the right of the field. */
   beside?: ReactNode;
-  /** Lies over the field's right end. */
+  /** Shown inside the field at the right end. */
   within?: ReactNode;
 }
 
-/** It says right at the field what the service thinks of it. */
+/** A field of the form with its validation message. */
 function SignInField({ label, note, beside, within, ...props }: FieldProps) {
   const id = useId();
   return (

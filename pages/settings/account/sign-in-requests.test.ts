@@ -26,12 +26,12 @@ it.each([
   ["register", { code: "000000" }, "验证码不正确，请检查后重新输入"],
   ["register", { password_confirmation: "password2" }, "两次输入的密码不一致"],
   ["reset", { challengeId: "" }, "请先发送并填写邮箱验证码"],
-] as const)("answers %s with %o", async (mode, change, sentence) => {
+] as const)("responds to %s with %o", async (mode, change, sentence) => {
   expect(await submitSignIn(mode, { ...values, ...change })).toBe(sentence);
   expect(core.data.user !== null).toBe(sentence === "");
 });
 
-it("says what to do when the service can't be reached, and when it forgets the challenge", async () => {
+it("explains what to do if the service can't be reached, and if the verification code has expired", async () => {
   const unreachable = { ...core.account, request: async () => ({ ok: false as const, error: "fetch failed" }) };
   globalThis.personalAPI = unreachable;
   expect(await submitSignIn("login", values)).toBe("暂时无法连接登录服务，请检查网络后重试。");

@@ -1,4 +1,4 @@
-// What the sign-in form asks of the core, and the sentences for what can go wrong.
+// Sends the requests of the sign-in form, and provides the error messages.
 
 import type { PersonalRequest } from "@velmora/shared/channels/personal.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
@@ -44,11 +44,11 @@ export function readForm(form: HTMLFormElement): FormValues {
 export interface SignInValues extends FormValues {
   email: string;
   code: string;
-  /** Empty until a code was sent to the present address. */
+  /** Empty until a code was sent to the current address. */
   challengeId: string;
 }
 
-/** Gives the sentence to show, or an empty text when it worked. */
+/** Returns an error message, or an empty text if it succeeded. */
 export async function submitSignIn(mode: SignInMode, values: SignInValues): Promise<string> {
   if (mode !== "login") {
     if (values.password !== values.password_confirmation) return "两次输入的密码不一致";

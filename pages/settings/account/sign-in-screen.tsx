@@ -2,7 +2,7 @@ import { BrandMark } from "../../ui/brand-mark.tsx";
 import { SignInPanel } from "./sign-in-panel.tsx";
 
 interface SignInScreenProps {
-  /** False while the core could not say who is signed in: then it takes no sign-in either. */
+  /** False if the core couldn't say who is signed in. In that case, signing in isn't possible either. */
   isReady: boolean;
   problem: string;
   onRetry: () => Promise<void>;

@@ -16,7 +16,7 @@ beforeEach(async () => {
 const field = (label: string) => page.getByLabel(label, { exact: true });
 const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
 
-it("registers with the code that the page shows, comes back by itself, and leaves a new session to type in", async () => {
+it("registers with the code that the page shows, restarts, and opens a new session that is ready for typing", async () => {
   await press("创建账号");
   await field("用户名").fill("zhixia");
   await field("姓名").fill("林知夏");
@@ -26,7 +26,7 @@ it("registers with the code that the page shows, comes back by itself, and leave
   await field("确认密码").fill("password1");
   await press("发送验证码");
 
-  // Someone without a mail server copies the code from the page.
+  // Without a mail server, the code is shown on the page and copied from there.
   const note = page.getByRole("status");
   await note.selectText();
   const code = await page.evaluate(() => /\d{6}/.exec(getSelection()!.toString())![0]);
@@ -43,7 +43,7 @@ it("registers with the code that the page shows, comes back by itself, and leave
   expect(await page.getByRole("textbox", { name: "交代工作" }).innerText()).toBe("你好");
 });
 
-it("lets the form be used again after a wrong password", async () => {
+it("the form can be used again after a wrong password", async () => {
   await field("用户名").fill("zhixia");
   await field("密码").fill("wrong-password");
   await press("登录");
@@ -53,7 +53,7 @@ it("lets the form be used again after a wrong password", async () => {
   await page.getByText("登录成功").waitFor();
 });
 
-it("voids the code with the address it was sent to", async () => {
+it("the code becomes invalid when the address is changed", async () => {
   await press("忘记密码？");
   await field("邮箱").fill("a@example.com");
   await press("发送验证码");

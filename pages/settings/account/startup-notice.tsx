@@ -2,7 +2,10 @@ import { CircleAlert, X } from "lucide-react";
 import { useState } from "react";
 import { Button } from "../../ui/button.tsx";
 
-/** What went wrong at the start although the person is signed in: a faulty file of models, for instance. */
+/**
+ * Shows a problem from the start of the program when the person is signed in, for example an invalid configuration of
+ * models.
+ */
 export function StartupNotice({ text }: { text: string }) {
   const [isRead, setRead] = useState(false);
   if (isRead) return null;

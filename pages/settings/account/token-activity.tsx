@@ -1,4 +1,4 @@
-// A year of the account's settled tokens: five figures, a calendar of days, and the rhythm of a week.
+// The tokens that the account has used in a year: five totals, a calendar, and a chart for the days of the week.
 import "./token-activity.css";
 import type { TokenActivity } from "@velmora/shared/types/token-activity.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
@@ -24,7 +24,7 @@ function loadActivity(): Promise<TokenActivity> {
   return readAccount({ action: "token-activity", timezone }, "tokenActivity", "服务未返回 Token 统计");
 }
 
-/** Reads again for each `revision`. */
+/** Loads the data again when `revision` changes. */
 export function AccountTokenActivity({ revision }: { revision: number }) {
   const { data, failure, loading } = useLoad(loadActivity, { version: revision });
   return (
@@ -99,7 +99,7 @@ function ChartHeading({ title, note }: { title: string; note: string }) {
   );
 }
 
-/** A column of labels, then `columns` of equal width. Where they don't fit, it scrolls. */
+/** A column with labels, followed by `columns` columns of equal width. It scrolls if there isn't enough space. */
 function Heatmap({ label, columns, children }: { label: string; columns: number; children: ReactNode }) {
   const style: CSSProperties = { gridTemplateColumns: `max-content repeat(${columns}, minmax(9px, 1fr))` };
   return (

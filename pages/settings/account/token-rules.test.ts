@@ -1,12 +1,12 @@
 import { expect, test } from "vitest";
 import { formatTokenCount, padToMondayStart, placeMonthLabels, tokenHeatLevel } from "./token-rules.ts";
 
-test("shades and numbers", () => {
+test("formats numbers and selects shades", () => {
   expect([0, 1, 25, 26, 75, 100].map((count) => tokenHeatLevel(count, 100))).toEqual([0, 1, 1, 2, 3, 4]);
   expect([9999, 12_345, 99_999_999].map(formatTokenCount)).toEqual(["9,999", "1.2万", "1亿"]);
 });
 
-test("weeks begin on Monday, and a month too close to the first label gets none", () => {
+test("weeks start on Monday, and a month label is left out if it is too close to the first one", () => {
   const sunday = Date.parse("2026-01-25");
   const days = Array.from({ length: 40 }, (_, day) => ({
     date: new Date(sunday + day * 86_400_000).toISOString().slice(0, 10),

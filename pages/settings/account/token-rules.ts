@@ -1,8 +1,8 @@
-// The numbers, shades and calendar of the token heatmaps.
+// The numbers, shades and calendar positions for the token heatmaps.
 
 export const WEEKDAY_LABELS = ["周一", "周二", "周三", "周四", "周五", "周六", "周日"] as const;
 
-/** In columns: what a month's label needs. */
+/** The number of columns that the label of a month needs. */
 export const MONTH_LABEL_SPAN = 3;
 
 interface Day {
@@ -10,19 +10,19 @@ interface Day {
   tokens: number;
 }
 
-/** From 0 to 4. A single token already shows. */
+/** From 0 to 4. Even a single token has at least level 1. */
 export function tokenHeatLevel(count: number, largest: number): number {
   return count === 0 || largest === 0 ? 0 : Math.min(4, Math.max(1, Math.ceil((count / largest) * 4)));
 }
 
-/** Puts empty cells in front, so that every column of seven begins on a Monday. */
+/** Adds empty cells at the beginning, so that every column of seven starts on a Monday. */
 export function padToMondayStart(days: readonly Day[]): (Day | null)[] {
   if (!days[0]) return [];
   const sinceMonday = (new Date(`${days[0].date}T00:00:00Z`).getUTCDay() + 6) % 7;
   return [...Array<null>(sinceMonday).fill(null), ...days];
 }
 
-/** Columns count from 1. A month without room for its label has none. */
+/** Columns count from 1. The label of a month is left out if there isn't enough space for it. */
 export function placeMonthLabels(cells: readonly (Day | null)[]): { column: number; text: string }[] {
   const labels: { column: number; text: string }[] = [];
   for (const [index, day] of cells.entries()) {

@@ -15,7 +15,7 @@ export function UpdateRailButton() {
   const [isOpen, setOpen] = useState(false);
   const onOpenChange = (opens: boolean) => {
     setOpen(opens);
-    // A failure is shown by the card's own button.
+    // If this fails, the card shows the error.
     if (opens && status === "idle") checkForUpdates().catch(() => {});
   };
   return (

@@ -1,4 +1,4 @@
-// What the card says of an update.
+// The texts for updates.
 import type { UpdateStatus } from "@velmora/shared/types/updater.ts";
 
 const SHOWN_NOTES = 3;
@@ -26,7 +26,7 @@ export function describeUpdate(update: UpdateStatus): string {
   }
 }
 
-/** The first lines that say something, as plain text. */
+/** Returns the first lines that aren't empty, as plain text. */
 export function releaseNoteLines(notes = ""): string[] {
   return notes
     .split("\n")

@@ -8,7 +8,7 @@ import { Spinner } from "../../ui/spinner.tsx";
 import { APP_VERSION } from "./app-version.ts";
 import { describeUpdate, downloadPercent, releaseNoteLines } from "./update-texts.ts";
 
-/** Which version runs, which one there is, and the next step towards it. */
+/** Shows the current version, the available version, and the button for the next step of an update. */
 export function UpdaterCard({ onLater }: { onLater?: () => void }) {
   const update = useAtomValue(updaterStatusAtom);
   const checkForUpdates = useSetAtom(checkForUpdatesAtom);
@@ -131,7 +131,7 @@ function ReleaseNotes({ lines }: { lines: string[] }) {
   );
 }
 
-/** The card on the about page. */
+/** The update card on the about page. */
 export function UpdaterSection() {
   return (
     <div className="rounded-lg border border-line p-4">

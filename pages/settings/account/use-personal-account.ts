@@ -5,17 +5,17 @@ import { useCallback, useEffect, useState } from "react";
 import { explainRefusal } from "../../rules/errors.ts";
 
 const REOPENING = "正在退出并重新打开登录页…";
-/** Actions whose page shows the result itself. */
+/** Actions whose pages show the result themselves. */
 const OWN_FEEDBACK: readonly string[] = ["redeem", "invite-bind"];
 
 export type PersonalAccount = ReturnType<typeof usePersonalAccount>;
 
-/** What each section of the account dialog gets. */
+/** The props of each section in the account dialog. */
 export interface AccountPanelProps {
   account: PersonalAccount;
 }
 
-/** Sends requests about the account, and keeps the newest state that a reply brings. */
+/** Sends requests about the account, and stores the latest snapshot from the responses. */
 export function usePersonalAccount() {
   const [snapshot, setSnapshot] = useState<PersonalAccountSnapshot | null>(null);
   const [message, setMessage] = useState("");

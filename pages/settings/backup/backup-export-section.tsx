@@ -1,4 +1,4 @@
-// Writes the person's work into a backup, or skills and servers into a package for others.
+// Exports everything as a backup, or skills and MCP servers as a package for other people.
 import type { BackupExportOptions, BackupExportResult, MigrationMode } from "@velmora/shared/types/migration.ts";
 import { useSetAtom } from "jotai";
 import { Check, Download, X } from "lucide-react";
@@ -148,7 +148,7 @@ export function BackupExportSection() {
   );
 }
 
-/** With all workspaces, too, the person sees what others will get to read. */
+/** Also shown if all workspaces are selected, so that the person sees what others will be able to read. */
 function SharedServers({ entries }: { entries: readonly SharedWorkspace[] }) {
   const servers = entries.flatMap(({ workspace, mcpServers }) =>
     mcpServers.map(({ name, shared }) => ({
@@ -173,7 +173,7 @@ function SharedServers({ entries }: { entries: readonly SharedWorkspace[] }) {
   );
 }
 
-/** Loaded when first needed, and kept. After a failure, the next need tries again. */
+/** Loaded when it is first needed, and cached. After a failure, it is loaded again the next time. */
 function useSharedWorkspaces(isNeeded: boolean) {
   const [entries, setEntries] = useState<SharedWorkspace[]>();
   const [hasFailed, setFailed] = useState(false);

@@ -1,4 +1,4 @@
-// Brings a backup or a share package in: choose a file, decide on what it holds, see what came.
+// The dialog for importing a backup or a shared package: selecting a file, choosing what to import, and the result.
 import type { BackupImportResult } from "@velmora/shared/types/migration.ts";
 import { useAtom } from "jotai";
 import { CircleCheck, FileArchive } from "lucide-react";

@@ -14,7 +14,7 @@ interface PreviewListProps extends Choices {
   mappings: readonly WorkspaceImportMapping[];
 }
 
-/** The workspaces of a file, each with what is to become of it. */
+/** The list of workspaces in a file, with the choice of what to do with each. */
 export function BackupImportPreviewList({ preview, mappings, ...choices }: PreviewListProps) {
   const { mode, manifest, workspaces, agentCount, memoryCount = 0 } = preview;
   const time = manifest.exportedAt ? new Date(manifest.exportedAt).toLocaleString("zh-CN") : "未知时间";

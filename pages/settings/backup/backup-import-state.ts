@@ -1,5 +1,5 @@
 import { atom } from "jotai";
 
 export const backupImportOpenAtom = atom(false);
-/** A file that was opened with the program, for the dialog to read. */
+/** The path of a file that was opened with the program and that the dialog should read. */
 export const backupImportFileAtom = atom<string | null>(null);

@@ -1,5 +1,4 @@
-// The little of the import that is always there: it listens for files that are opened with the program, and brings the
-// dialog when that is first needed.
+// Waits for files that are opened with the program. The import dialog itself is only loaded when it is first needed.
 import { useAtomValue, useStore } from "jotai";
 import { lazy, Suspense, useEffect, useState } from "react";
 import { backupImportFileAtom, backupImportOpenAtom } from "./backup-import-state.ts";
@@ -9,12 +8,13 @@ const BackupImportDialog = lazy(() => import("./backup-import-dialog.tsx"));
 export function BackupImport() {
   const store = useStore();
   const isOpen = useAtomValue(backupImportOpenAtom);
-  // The dialog stays mounted when it is closed, so that a file that is still being read is shown at the next opening.
+  // The dialog stays mounted after it is closed, so that a file that is still being read is shown when it is opened
+  // again.
   const [wasOpen, setWasOpen] = useState(false);
   if (isOpen && !wasOpen) setWasOpen(true);
 
   useEffect(() => {
-    // The core gives out the path only once, so the reply is used even if this effect has ended.
+    // The core returns the path only once, so the response is used even if this effect has already ended.
     const takeFile = async () => {
       const path = await pageBridge.migrationConsumePendingFile().catch(() => null);
       if (!path) return;

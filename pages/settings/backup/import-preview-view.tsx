@@ -1,4 +1,4 @@
-// What a file holds, what the person should know about it, and the choices that are theirs.
+// The content of a file that is to be imported, with warnings and choices.
 import type { AttachedPathCheck, BackupImportPreview } from "@velmora/shared/types/migration.ts";
 import { useAtomValue } from "jotai";
 import { CircleCheck, CircleX, Import } from "lucide-react";

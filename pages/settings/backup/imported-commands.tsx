@@ -1,5 +1,5 @@
-// The commands of the servers that a file brings. They run as soon as they are used, so they stay on only if the person
-// knows them.
+// The commands of the MCP servers in an imported file. They are executed as soon as the servers are used, so the person
+// has to approve them.
 import type { BackupImportPreview } from "@velmora/shared/types/migration.ts";
 import { CheckRow } from "../../ui/check-row.tsx";
 

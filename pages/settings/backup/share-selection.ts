@@ -1,13 +1,13 @@
-// Which skills and MCP servers of which workspaces go into a share package.
+// The selection of skills and MCP servers for a shared package.
 import type { BackupExportOptions, ShareExportPreview } from "@velmora/shared/types/migration.ts";
 
 export type ShareComponent = "skills" | "mcp";
 export type SharedWorkspace = ShareExportPreview["workspaces"][number];
 
-/** Of one workspace: the slugs of its ticked skills, and the names of its ticked servers. */
+/** The selected slugs of skills and names of MCP servers in one workspace. */
 export type Ticks = Record<ShareComponent, string[]>;
 
-/** By the workspace's id. A workspace without an entry has everything ticked. */
+/** The selections by workspace id. If a workspace is missing, everything in it is selected. */
 export type ShareSelection = Record<string, Ticks>;
 
 export function allTicks({ skills, mcpServers }: SharedWorkspace): Ticks {
@@ -17,7 +17,7 @@ export function allTicks({ skills, mcpServers }: SharedWorkspace): Ticks {
 export const ticksOf = (entry: SharedWorkspace, selection: ShareSelection): Ticks =>
   selection[entry.workspace.id] ?? allTicks(entry);
 
-/** Never send an empty list: to the core it means every workspace. */
+/** An empty list must never be sent, because the core interprets it as all workspaces. */
 export function buildWorkspaceSelections(
   entries: readonly SharedWorkspace[],
   selection: ShareSelection,

@@ -7,7 +7,7 @@ import { classNames } from "../../ui/class-names.ts";
 import { ProjectRootBadge } from "../../ui/project-root-badge.tsx";
 import { allTicks, type ShareComponent, type SharedWorkspace, type Ticks } from "./share-selection.ts";
 
-/** What others get to read of a server. */
+/** A text about a server that other people will be able to read. */
 export function SharedText({ text }: { text: string }) {
   return <span className="block font-mono text-[11px] text-ink-soft">{text}</span>;
 }
@@ -19,7 +19,7 @@ interface SharedWorkspaceRowProps {
   onChange: (ticks: Ticks) => void;
 }
 
-/** One workspace, whose skills and servers can be ticked one by one. */
+/** A workspace whose skills and servers can be selected individually. */
 export function SharedWorkspaceRow({ entry, components, ticks, onChange }: SharedWorkspaceRowProps) {
   const [isOpen, setOpen] = useState(false);
   const { workspace, skills, mcpServers } = entry;

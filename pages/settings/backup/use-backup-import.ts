@@ -1,4 +1,4 @@
-// The import under way: the file that is read, the person's choices, and how it has ended.
+// The state of an import: the file, the person's choices, and the result.
 import type {
   BackupImportConfirmation,
   BackupImportPreview,
@@ -31,7 +31,7 @@ const INITIAL: ImportState = {
   importResult: null,
 };
 
-/** A failure doesn't matter, since the core drops unfinished imports after an hour. */
+/** A failure doesn't matter, because the core deletes unfinished imports after an hour. */
 const cancel = (importId: string) => void pageBridge.migrationCancelImport(importId).catch(() => {});
 
 export type BackupImportControl = ReturnType<typeof useBackupImport>;
@@ -40,9 +40,9 @@ export function useBackupImport(filePath: string | null) {
   const store = useStore();
   const [state, setState] = useState(INITIAL);
   const change = useCallback((changes: Partial<ImportState>) => setState((now) => ({ ...now, ...changes })), []);
-  /** The import that the core holds for this page. */
+  /** The id of the import that the core has prepared for this page. */
   const pendingId = useRef<string>(null);
-  /** Counts the chosen files: answers about an earlier file are ignored. */
+  /** Counts the selected files, so that responses for an earlier file are ignored. */
   const generation = useRef(0);
 
   const release = useCallback(() => {
@@ -84,7 +84,7 @@ export function useBackupImport(filePath: string | null) {
     const { importPreview, pathMappings, workspaceMappings, conflictResolution, knowsCommands } = state;
     if (!importPreview) return;
     const own = generation.current;
-    // The import has begun, so closing the dialog must not cancel it any more.
+    // The import has started, so closing the dialog must not cancel it.
     pendingId.current = null;
     change({ importConfirming: true });
     const importResult = await pageBridge
@@ -99,7 +99,7 @@ export function useBackupImport(filePath: string | null) {
         (summary): ImportOutcome => ({ success: true, summary }),
         (error) => failure(error, "导入失败"),
       );
-    // An import that has failed midway may also have added things.
+    // Even a failed import may have added something.
     store.set(capabilitiesVersionAtom, (version) => version + 1);
     change({ importConfirming: false, ...(own === generation.current && { importPreview: null, importResult }) });
   }
@@ -144,14 +144,14 @@ function firstChoices({ pathCheckResults, workspaces }: BackupImportPreview): Pa
   };
 }
 
-/** A new workspace only has the skills of the library. */
+/** A new workspace only contains the skills of the library, so only these can conflict. */
 export function countClashes(workspace: ImportWorkspacePreview, { action }: WorkspaceImportMapping): number {
   const { conflictingSkills, conflictingLibrarySkills, conflictingMcpServers } = workspace;
   if (action === "create") return conflictingLibrarySkills.length;
   return action === "merge" ? conflictingSkills.length + conflictingMcpServers.length : 0;
 }
 
-/** True if there may be conflicts. The preview only knows those with the workspace of the same name. */
+/** Whether there may be conflicts. The preview only contains those with the workspace of the same name. */
 function mayConflict({ importPreview, workspaceMappings }: ImportState): boolean {
   return (importPreview?.workspaces ?? []).some((workspace) => {
     const mapping = workspaceMappings.find(({ sourceSlug }) => sourceSlug === workspace.workspaceSlug);

@@ -1,4 +1,4 @@
-// Finds the chats of the Feishu bots.
+// Filters the chats of the Feishu bots.
 import type { FeishuChatBinding } from "@velmora/shared/types/chat-bridges.ts";
 
 export interface BindingFilter {
@@ -12,7 +12,7 @@ export function bindingLastUsedAt({ lastUsedAt, createdAt }: FeishuChatBinding):
   return lastUsedAt ?? createdAt;
 }
 
-/** The one that was used last comes first. */
+/** Sorted by last use, latest first. */
 export function filterImBindings(bindings: readonly FeishuChatBinding[], filter: BindingFilter): FeishuChatBinding[] {
   const query = filter.query.trim().toLowerCase();
   return bindings

@@ -1,4 +1,5 @@
-// One Feishu or DingTalk bot: how it is connected, and, unfolded, its credentials and who may use it.
+// The card of a Feishu or DingTalk bot, with its status. When expanded, it shows the credentials and who may use the
+// bot.
 import type { BotConnectionTest, BridgeStatus } from "@velmora/shared/types/chat-bridges.ts";
 import { useState } from "react";
 import { toast } from "sonner";
@@ -21,9 +22,9 @@ interface BotCardProps {
   bot: Bot;
   state: BridgeStatus | undefined;
   onStart: (bot: Bot) => void;
-  /** Resolves when the bot is stopped. */
+  /** Resolves after the bot has stopped. */
   onStop: (bot: Bot) => Promise<unknown>;
-  /** The bot was saved or removed. Resolves when the list shows that. */
+  /** Called after the bot was saved or deleted. Resolves after the list was updated. */
   onChanged: () => Promise<unknown>;
 }
 
@@ -60,7 +61,7 @@ export function BotCard({ platform, bot, state, onStart, onStop, onChanged }: Bo
           {isOpen ? "▾" : "▸"}
         </span>
       </div>
-      {/* Hidden instead of removed, so that what was typed stays. */}
+      {/* Hidden instead of unmounted, so that typed text is kept. */}
       <div hidden={!isOpen} className="border-line border-t">
         <BotForm platform={platform} bot={bot} onChanged={onChanged} />
       </div>
@@ -89,7 +90,7 @@ function BotForm({ platform, bot, onChanged }: Pick<BotCardProps, "platform" | "
   const [test, setTest] = useState<BotConnectionTest | "running">();
   const [isAsking, setAsking] = useState(false);
   const credentialId = typedId.trim();
-  // The stored secret is only valid together with the stored id.
+  // The stored secret is only valid for the stored id.
   const hasSecret = secret.trim() !== "" || (bot.hasSecret && credentialId === bot.credentialId);
 
   async function runTest() {
@@ -105,7 +106,7 @@ function BotForm({ platform, bot, onChanged }: Pick<BotCardProps, "platform" | "
     const allowedSenderIds = senders.split(/\s+/).filter(Boolean);
     try {
       await platform.save({ ...stored, name: name.trim(), enabled: true, credentialId, secret, allowedSenderIds });
-      // The result of the last test may be about other credentials. From now on, the status says how the bot is
+      // The result of the last test may belong to other credentials. From now on, the status shows whether the bot is
       // connected.
       setTest(undefined);
       toast.success(aboutBot(name, "已保存"));
@@ -202,7 +203,7 @@ function bringIntoView(element: HTMLElement | null): void {
   element?.scrollIntoView({ block: "nearest" });
 }
 
-/** The step of a guide that no bot works without. */
+/** The step of the guide that is required for every bot. */
 export const ADMISSION_STEP = {
   title: "允许自己使用这个消息伙伴",
   text: "给消息伙伴发一条消息，它会回复你的 ID。把这个 ID 填进上方连接的「允许使用的成员 ID」，再点「记下连接信息」。名单里的人能以完全权限操作这台电脑，名单之外的人只会收到自己的 ID。",

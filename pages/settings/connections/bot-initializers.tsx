@@ -1,4 +1,4 @@
-// Keeps the statuses of the Feishu and DingTalk bots current for as long as the main window lives.
+// Receives the statuses of the Feishu and DingTalk bots while the main window is open.
 import type { BotIdentity, BridgeStatus } from "@velmora/shared/types/chat-bridges.ts";
 import { type PrimitiveAtom, useSetAtom, useStore } from "jotai";
 import { useEffect } from "react";
@@ -37,14 +37,14 @@ const DINGTALK: StatusSource = {
   follow: (listener) => pageBridge.onDingTalkStatusChanged(listener),
 };
 
-/** Also tells the core which session the person is looking at. */
+/** Also tells the core which session is open. */
 export function FeishuInitializer() {
   useBotStatuses(FEISHU);
   const store = useStore();
   useEffect(() => {
     const report = () => {
       const activeSessionId = store.get(currentAgentSessionIdAtom) ?? store.get(currentConversationIdAtom);
-      // A failure doesn't matter: the next report follows soon.
+      // A failure doesn't matter, because the next report follows soon.
       pageBridge.reportFeishuPresence({ activeSessionId, lastInteractionAt: Date.now() }).catch(() => {});
     };
     const timer = setInterval(report, PRESENCE_INTERVAL_MS);

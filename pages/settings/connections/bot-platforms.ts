@@ -1,4 +1,4 @@
-// Feishu and DingTalk behind one form, so that one card and one list serve both.
+// A common interface for Feishu and DingTalk, so that both can use the same components.
 import type {
   BotConfig,
   BotConnectionTest,
@@ -9,12 +9,12 @@ import { useCallback, useEffect, useState } from "react";
 import { toast } from "sonner";
 
 export interface Bot extends BotConfig {
-  /** App ID or Client ID. */
+  /** The App ID or Client ID. */
   credentialId: string;
   hasSecret: boolean;
 }
 
-/** Without an id a new bot; with a blank secret the stored one stays. */
+/** Without an id, a new bot is created. If the secret is empty, the stored one is kept. */
 export type BotInput = Omit<BotConfig, "id"> & {
   id?: string;
   credentialId: string;
@@ -23,14 +23,14 @@ export type BotInput = Omit<BotConfig, "id"> & {
 };
 
 export interface BotPlatform {
-  /** New bots are numbered after it. */
+  /** The name of new bots, to which a number is added. */
   botName: string;
   idField: { label: string; placeholder: string };
   secretField: { label: string; placeholder: string };
-  /** What the question before a removal says after the bot's name. */
+  /** The end of the question before a bot is deleted, after its name. */
   removalEffect: string;
   list(): Promise<Bot[]>;
-  /** The first bot, from the request that knows only one. */
+  /** Returns the first bot. Uses the request that only supports a single bot. */
   getFirst(): Promise<Pick<Bot, "enabled" | "credentialId" | "hasSecret">>;
   save(input: BotInput): Promise<Bot>;
   test(credentialId: string, secret: string): Promise<BotConnectionTest>;
@@ -76,20 +76,20 @@ export const DINGTALK_PLATFORM: BotPlatform = {
   remove: (botId) => pageBridge.removeDingTalkBot(botId),
 };
 
-/** Such as `消息伙伴 "小飞" 已保存`. */
+/** For example `消息伙伴 "小飞" 已保存`. */
 export function aboutBot(name: string, news: string): string {
   return `消息伙伴 "${name}" ${news}`;
 }
 
 export const START_FAILED = "连接没能启动，请检查填写的信息";
 
-/** The bots of a platform; none until they are loaded. */
+/** Returns the bots of a platform, or undefined until they are loaded. */
 export function useBots(platform: BotPlatform) {
   const [bots, setBots] = useState<Bot[]>();
   const reload = useCallback(() => loadBots(platform).then(setBots), [platform]);
   useEffect(() => {
     void reload();
-    // A chat may choose the workspace of its bot, too.
+    // The workspace of a bot can also be changed from its chat.
     return pageBridge.onBotsChanged(reload);
   }, [reload]);
 

@@ -1,4 +1,4 @@
-// Small things that all connection pages are made of.
+// Small components that all connection pages use.
 import type { WeChatStatus } from "@velmora/shared/types/chat-bridges.ts";
 import { Check, ChevronRight, Copy, ExternalLink } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
@@ -22,7 +22,7 @@ const STATUS_STYLES: Record<ConnectionStatus, { dot: string; label: string }> = 
 
 interface StatusProps {
   status: ConnectionStatus;
-  /** Replaces the status's own text. */
+  /** Shown instead of the status's own label. */
   label?: string;
 }
 
@@ -61,7 +61,7 @@ export function Code({ children }: { children: string }) {
   return <code className="wrap-anywhere rounded bg-hover px-1 py-0.5 font-mono text-[11px] text-ink">{children}</code>;
 }
 
-/** Opens in the system's browser. */
+/** Opens the link in the system's browser. */
 export function ExternalLinkButton({ url, children }: { url: string; children: ReactNode }) {
   const open = () => pageBridge.openExternal(url).catch((error) => console.error("[消息连接] 打开链接失败:", error));
   return (
@@ -104,7 +104,7 @@ export function GuideSteps({ steps }: { steps: readonly GuideStep[] }) {
 interface FoldToggleProps {
   isOpen: boolean;
   onChange: (isOpen: boolean) => void;
-  /** While it is closed, and while it is open. */
+  /** The labels for the closed and the open state. */
   labels: [string, string];
 }
 

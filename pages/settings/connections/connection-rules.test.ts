@@ -16,7 +16,7 @@ test.each<[Partial<BindingFilter>, string[]]>([
   [{ chatType: "p2p" }, ["old"]],
   [{ source: "session-mirror" }, ["group"]],
   [{ query: " DESIGN " }, ["group"]],
-])("the filter %j finds %j", (filter, expected) => {
+])("the filter %j returns %j", (filter, expected) => {
   const found = filterImBindings(BINDINGS, { view: "active", chatType: "all", source: "all", query: "", ...filter });
   expect(found.map(({ chatId }) => chatId)).toEqual(expected);
 });
@@ -25,7 +25,7 @@ test.each<[BridgeConnection[], string]>([
   [[], "disconnected"],
   [["error", "connected"], "connected"],
   [["connecting", "error"], "error"],
-])("bots that are %j make their platform %s", (statuses, expected) => {
+])("if the bots are %j, the status of their platform is %s", (statuses, expected) => {
   const bots = statuses.map((status) => [status, { status, botId: status, botName: "" }]);
   expect(aggregateBotStatus(Object.fromEntries(bots))).toBe(expected);
 });
@@ -42,6 +42,6 @@ test.each([
   ["https://www.youtube.com/watch?t=1&v=abc_123", { kind: "frame", url: "https://www.youtube.com/embed/abc_123" }],
   ["https://example.com/a.M3U8?k=1", { kind: "video", url: "https://example.com/a.M3U8?k=1" }],
   ["https://example.com/watch?file=a.mp4", { kind: "frame", url: "https://example.com/watch?file=a.mp4" }],
-])("the link %j is played as %j", (link, expected) => {
+])("the link %j is embedded as %j", (link, expected) => {
   expect(resolveDemoVideoEmbed(link)).toEqual(expected);
 });

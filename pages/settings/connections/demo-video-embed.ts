@@ -1,4 +1,4 @@
-// How a video's link is played inside the page.
+// Converts the link of a video to the URL with which it can be embedded.
 import { BOT_LINKS } from "@velmora/shared/config/bot-addresses.ts";
 
 export interface VideoEmbed {

@@ -1,4 +1,4 @@
-// A video that shows how a Feishu bot is connected. It folds itself away once one is.
+// A video that shows how to connect a Feishu bot. It collapses when a bot is connected.
 import { useAtomValue } from "jotai";
 import { Video } from "lucide-react";
 import { useState } from "react";
@@ -7,7 +7,7 @@ import { aggregateBotStatus, feishuBotStatusesAtom } from "./bot-statuses.ts";
 import { FoldToggle } from "./connection-parts.tsx";
 import { resolveDemoVideoEmbed } from "./demo-video-embed.ts";
 
-/** Without an address the section is absent. */
+/** Without a URL, the section isn't shown. */
 const DEMO_VIDEO = {
   url: "",
   title: "飞书消息伙伴配置视频教程",

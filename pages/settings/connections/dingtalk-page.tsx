@@ -1,4 +1,4 @@
-// The DingTalk bots, and how to make an app for one.
+// The page for DingTalk bots, with a guide for creating their app.
 import { BOT_LINKS } from "@velmora/shared/config/bot-addresses.ts";
 import { useAtomValue } from "jotai";
 import { Plus } from "lucide-react";

@@ -1,4 +1,4 @@
-// One Feishu chat, with the workspace and the session that take its messages.
+// A Feishu chat, with the workspace and the session that receive its messages.
 import type { FeishuChatBinding, UpdateFeishuBindingInput } from "@velmora/shared/types/chat-bridges.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { useAtomValue } from "jotai";
@@ -87,7 +87,10 @@ interface LongSelectProps {
   value: string;
   shown: ReactNode;
   onChange: (value: string) => void;
-  /** The options. They are drawn only while it is open: thirty rows would each hold all sessions of a workspace. */
+  /**
+   * The options. They are only rendered while the menu is open, because there may be thirty rows, each with all
+   * sessions of a workspace.
+   */
   children: ReactNode;
 }
 

@@ -1,4 +1,4 @@
-// Which Feishu chat talks to which session.
+// The list of Feishu chats and their sessions.
 import type { FeishuChatBinding, UpdateFeishuBindingInput } from "@velmora/shared/types/chat-bridges.ts";
 import { atom, useAtom } from "jotai";
 import { RefreshCw, Search } from "lucide-react";
@@ -17,7 +17,7 @@ import { FeishuBindingRow } from "./feishu-binding-row.tsx";
 const BINDINGS_PAGE_SIZE = 30;
 const CHAT_TYPES = { all: "所有消息类型", group: "群内消息", p2p: "一对一消息" };
 const SOURCES = { all: "所有消息来源", feishu: "来自飞书", "session-mirror": "工作同步" };
-/** What is said when a change has worked, and when it hasn't. */
+/** The notices for success and failure of each change. */
 const NOTICES = {
   move: ["消息关联已记下", "消息关联没能更新"],
   archive: ["消息关联已收好", "消息关联没能收好"],

@@ -1,5 +1,5 @@
-// Feishu's command-line tool lets the agent work in documents, calendar and mail. The agent installs it, when it is
-// told how.
+// Instructions for Feishu's command-line tool, with which the agent can use documents, calendar and mail. The agent
+// installs it itself.
 import { BOT_LINKS } from "@velmora/shared/config/bot-addresses.ts";
 import { useState } from "react";
 import { SettingsCard, SettingsSection } from "../../ui/settings-layout.tsx";
@@ -67,7 +67,7 @@ export function FeishuCliSetupSection() {
   );
 }
 
-/** The same in short, after a bot was made by scanning. */
+/** A short version, shown after a bot was created by scanning a code. */
 export function FeishuCliHint() {
   return (
     <div className="mt-2 w-full space-y-2 rounded-lg bg-hover/70 p-3 text-left leading-5">

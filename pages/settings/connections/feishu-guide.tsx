@@ -1,4 +1,4 @@
-// How to make a Feishu app by hand.
+// The guide for creating a Feishu app manually.
 import { BOT_LINKS } from "@velmora/shared/config/bot-addresses.ts";
 import { useState } from "react";
 import { Note } from "../../ui/note.tsx";
@@ -33,7 +33,7 @@ const SCOPES = {
   "wiki:wiki": "— 解析知识库链接的真实文档（@消息伙伴在 wiki 文档评论时使用）",
 };
 
-/** As Feishu's console imports it. */
+/** In the format that Feishu's console can import. */
 const FEISHU_PERMISSION_SCOPES_JSON = JSON.stringify(
   { scopes: { tenant: Object.keys(SCOPES).sort(), user: [] } },
   null,

@@ -1,4 +1,4 @@
-// The Feishu bots with their guides on one tab, and their chats on the other.
+// The page for Feishu bots: one tab with the bots and guides, and one with their chats.
 import type { FeishuAppRegistration } from "@velmora/shared/types/chat-bridges.ts";
 import { useAtom } from "jotai";
 import { QrCode } from "lucide-react";
@@ -43,7 +43,7 @@ function FeishuConnectionSettingsTab() {
   const { bots, reload, add, addBlank } = useBots(FEISHU_PLATFORM);
   const [statuses, setStatuses] = useAtom(feishuBotStatusesAtom);
   const [isRegistering, setRegistering] = useState(false);
-  /** Undefined if that fails. The core still reports changes by itself. */
+  /** Returns undefined if the request fails. The core still sends changes. */
   const refresh = useCallback(async (): Promise<BotStatusMap | undefined> => {
     const answer = await pageBridge.getFeishuMultiStatus().catch(() => undefined);
     if (answer) setStatuses(answer.bots);

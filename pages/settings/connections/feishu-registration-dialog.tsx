@@ -1,4 +1,4 @@
-// Lets Feishu make the bot's app after a scan. A registration lives as long as the dialog does.
+// Creates a bot by scanning a code with Feishu. Closing the dialog cancels the registration.
 import type { FeishuAppRegistration, FeishuRegistrationCode } from "@velmora/shared/types/chat-bridges.ts";
 import { CircleCheck, CircleX } from "lucide-react";
 import { useEffect, useEffectEvent, useState } from "react";
@@ -31,7 +31,7 @@ export function FeishuQrRegistrationDialog({ onRegistered, onClose }: Registrati
   useEffect(() => {
     let isClosed = false;
     const subscriptions = [
-      // The picture of the code may be finished only after the dialog was closed.
+      // The code may arrive after the registration has already succeeded or failed.
       pageBridge.onFeishuRegisterQrcode((code) =>
         setView((now) => (now.kind === "idle" || now.kind === "qrcode" ? { kind: "qrcode", code } : now)),
       ),
@@ -51,7 +51,7 @@ export function FeishuQrRegistrationDialog({ onRegistered, onClose }: Registrati
     return () => {
       isClosed = true;
       for (const unsubscribe of subscriptions) unsubscribe();
-      // If that fails, the code expires by itself.
+      // If this fails, the code expires after a while.
       pageBridge.cancelFeishuRegistration().catch(() => {});
     };
   }, []);

@@ -1,4 +1,4 @@
-// Whether every new session gets a Feishu group of its own, and through which bot.
+// The setting for whether every new session gets its own Feishu group, and which bot creates it.
 import type { FeishuChatBinding } from "@velmora/shared/types/chat-bridges.ts";
 import type { FeishuSessionMirrorSettings } from "@velmora/shared/types/settings.ts";
 import { normalizeFeishuSessionMirrorSettings, normalizeOpenId } from "@velmora/shared/utils/bot-rules.ts";

@@ -1,4 +1,4 @@
-// What holds for all bots: the workspace of new sessions, and the commands of a chat.
+// The settings for all bots: the workspace of new sessions, and the list of chat commands.
 import { useAtomValue } from "jotai";
 import { useState } from "react";
 import { toast } from "sonner";

@@ -1,4 +1,4 @@
-// Every way to the agent from outside the window, each with its page. The first one is shown first.
+// The pages for using the agent from outside the window, one for each platform. Initially, the first one is shown.
 import { useAtom, useAtomValue } from "jotai";
 import { type ComponentType, type ReactNode, useEffect, useState } from "react";
 import { classNames } from "../../ui/class-names.ts";
@@ -38,7 +38,7 @@ const IM_PLATFORMS: readonly ImPlatform[] = [
   { id: "defaults", name: "消息用法", mark: <CharacterMark>⚙</CharacterMark>, Page: MessageDefaultsPage },
 ];
 
-/** It fills the body of the preferences to its edges, so that only the page scrolls. */
+/** Fills the whole body of the preferences, so that only the page scrolls. */
 export default function MessagingHub() {
   const [chosen, choose] = useState(IM_PLATFORMS[0]!);
   return (
@@ -79,11 +79,11 @@ function DingTalkDot() {
   return <StatusDot status={aggregateBotStatus(useAtomValue(dingTalkBotStatusesAtom))} />;
 }
 
-/** The bot connects, and may lose its login, while its own page isn't shown. */
+/** Also updates the status while the page for WeChat isn't shown, because the bot may connect or be logged out. */
 function WeChatDot() {
   const [{ status }, setStatus] = useAtom(weChatStatusAtom);
   useEffect(() => {
-    // If that fails, the last known status stays.
+    // If this fails, the last known status is kept.
     pageBridge.getWeChatStatus().then(setStatus, () => {});
     return pageBridge.onWeChatStatusChanged(setStatus);
   }, [setStatus]);

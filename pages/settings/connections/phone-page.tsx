@@ -1,4 +1,4 @@
-// Pairs a phone by a code that it scans.
+// Connects a phone with a code that it scans.
 import type { RemoteControlStatus } from "@velmora/shared/types/remote-control.ts";
 import { isLoopback } from "@velmora/shared/utils/service-address.ts";
 import { Copy, QrCode, RotateCw, Square } from "lucide-react";
@@ -15,7 +15,7 @@ import { Code, type ConnectionStatus, StatusDot, StatusLabel } from "./connectio
 
 const QR_PIXELS = 208;
 
-/** Each has the dot of a bot's status. */
+/** The same status dots as for bots. */
 const REMOTE_CONTROL_STATUS_STYLES: Record<RemoteControlStatus["state"], { status: ConnectionStatus; label: string }> =
   {
     off: { status: "disconnected", label: "未开启" },
@@ -100,7 +100,7 @@ export function PhoneDot() {
   return <StatusDot {...REMOTE_CONTROL_STATUS_STYLES[state]} />;
 }
 
-/** Made anew for each address, so that an old code is never shown. */
+/** Mounted again for each address, so that an old code is never shown. */
 function PairingCode({ address }: { address: string | undefined }) {
   const [image, setImage] = useState("");
   useEffect(() => {

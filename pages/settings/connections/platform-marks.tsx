@@ -1,4 +1,4 @@
-// Simple signs for the platforms, in their colours.
+// Simple icons for the platforms, in their colours.
 import type { ReactNode } from "react";
 
 function Mark({ color, children }: { color: string; children: ReactNode }) {

@@ -1,4 +1,4 @@
-// Connects the person's own WeChat by a code that the phone scans.
+// Connects the person's own WeChat account with a code that the phone scans.
 import { BOT_ORIGINS } from "@velmora/shared/config/bot-addresses.ts";
 import { useAtom } from "jotai";
 import { QrCode, RefreshCw } from "lucide-react";
@@ -27,7 +27,7 @@ const stop = () => pageBridge.stopWeChatBridge().then(() => toast.info("微信�
 
 export function WeChatConnectionPage() {
   const [{ status, qrCodeData, errorMessage }, setStatus] = useAtom(weChatStatusAtom);
-  /** Unknown until it is loaded. */
+  /** Undefined until it is loaded. */
   const [hasCredentials, setHasCredentials] = useState<boolean>();
   useEffect(() => {
     const readCredentials = async () => Boolean((await pageBridge.getWeChatConfig()).credentials);
@@ -41,7 +41,7 @@ export function WeChatConnectionPage() {
     return pageBridge.onWeChatStatusChanged((changed) => {
       setStatus(changed);
       if (changed.status === "connected") setHasCredentials(true);
-      // If that fails, the last known answer stays.
+      // If this fails, the last known value is kept.
       if (changed.status === "disconnected") readCredentials().then(setHasCredentials, () => {});
     });
   }, [setStatus]);

@@ -16,7 +16,8 @@ import { describeRuntime } from "./environment-rows.ts";
 const report = (error: unknown) => console.error("[EnvironmentCheckPanel] 检测失败:", error);
 
 /**
- * Whether an agent can run its commands on Windows. Detecting again lets the core notice what was installed meanwhile.
+ * Shows whether an agent can run commands on Windows. The button checks again, for example after something was
+ * installed.
  */
 export function EnvironmentCheckPanel({ autoDetectOnMount = true }: { autoDetectOnMount?: boolean }) {
   const [runtime, setRuntime] = useAtom(runtimeStatusAtom);
@@ -25,7 +26,7 @@ export function EnvironmentCheckPanel({ autoDetectOnMount = true }: { autoDetect
   const hasNode = useAtomValue(nodeAvailableAtom);
   const [isDetecting, run] = useBusy();
 
-  // The check doesn't wait for the manifest. Without it, every installer is offered.
+  // The check doesn't wait for the manifest. Without it, all installers are offered.
   const fetchManifest = () => void pageBridge.fetchInstallerManifest().then(setManifest, () => {});
   const detect = () => {
     fetchManifest();

@@ -8,7 +8,10 @@ const EnvironmentCheckPanel = lazy(async () => ({
   default: (await import("./environment-check-panel.tsx")).EnvironmentCheckPanel,
 }));
 
-/** Opens when a message was refused because there is no shell. Each opening checks the computer again. */
+/**
+ * The dialog that opens when a message was refused because no shell is installed. The computer is checked again each
+ * time.
+ */
 export function EnvironmentDialog() {
   const [isOpen, setOpen] = useAtom(environmentDialogOpenAtom);
   return (

@@ -1,4 +1,4 @@
-// What the panels about this computer's tools are made of: a header that checks again, and a row for each tool.
+// Components for the panels about installed tools: a header with a button that checks again, and a row for each tool.
 import { CircleCheck, CircleX, LoaderCircle, RefreshCw, TriangleAlert } from "lucide-react";
 import type { ReactNode } from "react";
 import { Button } from "../../ui/button.tsx";
@@ -16,7 +16,7 @@ export interface EnvironmentRow {
   status: keyof typeof STATUSES;
   version?: string;
   requirement: string;
-  /** In place of the status's own words. */
+  /** Shown instead of the status's own text. */
   statusText?: string;
   action: EnvironmentRepairAction;
 }
@@ -63,7 +63,7 @@ export function EnvironmentStatusRow({ name, status, version, requirement, statu
 interface CheckButtonProps {
   isChecking: boolean;
   onClick: () => void;
-  /** At rest, and while it checks. */
+  /** The labels for the normal state and while checking. */
   labels?: [string, string];
 }
 

@@ -1,4 +1,4 @@
-// What the panels say of each tool.
+// The texts for each tool.
 import { DOWNLOAD_PAGES } from "@velmora/shared/config/download-addresses.ts";
 import type {
   EnvironmentCheckResult,
@@ -15,7 +15,7 @@ export function describeSupport(result: EnvironmentCheckResult | null): Environm
   const failed = result ? "error" : "checking";
   const isNodeUsable = nodejs?.installed && nodejs.meetsMinimum;
   const isNodeOld = isNodeUsable && !nodejs.meetsRecommended;
-  /** For a tool that is installed, but too old: it must not be called missing. */
+  /** For a tool that is installed but too old, because it must not be described as missing. */
   const tooOld = (tool: typeof nodejs | typeof git) =>
     tool?.installed ? `v${tool.version ?? "?"}（版本过低）` : undefined;
   const isGitUsable = git?.installed && git.meetsRequirement;
@@ -66,7 +66,7 @@ export function describeShells({ gitBash, wsl }: ShellEnvironmentStatus): Enviro
 
 const SHELL_NAMES = { "git-bash": "Git Bash", wsl: "WSL" };
 
-/** The shell that runs will get, and why it is not the one that was asked for. */
+/** Describes the shell that will be used, and why it isn't the selected one. */
 export function describeChosenShell(shell: ShellEnvironmentStatus, preference: WindowsShellPreference): string {
   const isAvailable = { auto: false, "git-bash": shell.gitBash.available, wsl: shell.wsl.available }[preference];
   if (preference !== "auto" && isAvailable) return SHELL_NAMES[preference];
@@ -74,7 +74,7 @@ export function describeChosenShell(shell: ShellEnvironmentStatus, preference: W
   return preference === "auto" ? name : `${name}（${SHELL_NAMES[preference]} 暂不能用，已换用可用工具）`;
 }
 
-/** For the dialog that a refused message leads to. */
+/** The rows of the dialog that opens when a message was refused. */
 export function describeRuntime(runtime: RuntimeStatus | null): EnvironmentRow[] {
   return [
     {

@@ -1,4 +1,4 @@
-// Downloads a missing tool's installer and starts it. Every control for the same installer shows the same download.
+// Downloads and starts the installer of a missing tool. All buttons for the same installer show the same download.
 import { DOWNLOAD_PAGES } from "@velmora/shared/config/download-addresses.ts";
 import type { InstallerRef } from "@velmora/shared/types/environment.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";

@@ -9,7 +9,7 @@ import { describeSupport } from "./environment-rows.ts";
 
 const report = (error: unknown) => console.error("[环境检测]", error);
 
-/** Node.js and Git, as the last check found them. It checks only when it is asked to. */
+/** Shows the results of the last check for Node.js and Git. It only checks again when the person clicks the button. */
 export function RuntimeSupportSection() {
   const result = useAtomValue(environmentCheckAtom);
   const hasIssues = useAtomValue(environmentHasIssuesAtom);

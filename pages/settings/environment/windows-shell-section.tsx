@@ -17,7 +17,7 @@ const PREFERENCES = [
 
 const report = (error: unknown) => console.error("[Shell 环境检测]", error);
 
-/** The shells in which an agent's commands can run, and the choice between them. Only Windows has one to make. */
+/** The shells in which an agent can run commands, and the setting to select one. Only shown on Windows. */
 export function WindowsShellSection() {
   const [runtime, setRuntime] = useState<RuntimeStatus | null>(null);
   const [preference, setPreference] = useAtom(settingAtom("windowsShellPreference"));
@@ -29,7 +29,7 @@ export function WindowsShellSection() {
   if (!shell) return null;
 
   const hasNoShell = !shell.gitBash.available && !shell.wsl.available;
-  // While the core detects anew it has no status, and the panel would vanish.
+  // While the core is checking, it returns no status, and without this condition the panel would disappear.
   const check = () => run(() => pageBridge.getRuntimeStatus().then((status) => status && setRuntime(status), report));
   return (
     <SettingsSection

@@ -1,4 +1,4 @@
-// What only Windows shows, on the fake core.
+// Tests what is only shown on Windows, with a fake core.
 import type { RuntimeStatus } from "@velmora/shared/types/environment.ts";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
@@ -37,7 +37,7 @@ const asked = (member: string) =>
     member,
   );
 
-it("leads from a refused message to the missing shell, and notices one that was installed meanwhile", async () => {
+it("a refused message opens the dialog for the missing shell, which detects when one is installed", async () => {
   await detects(BARE);
   await page.evaluate(() => {
     fakeCore.answer({ openExternal: async () => {} });
@@ -72,7 +72,7 @@ it("leads from a refused message to the missing shell, and notices one that was 
   await press("Close");
 });
 
-it("says which shell runs will get when the chosen one is missing", async () => {
+it("shows which shell is used if the selected one is missing", async () => {
   await detects(WITH_BASH);
   await page.keyboard.press("Control+,");
   await press(/^认识Velmora/);

@@ -1,4 +1,4 @@
-// One memory: its text, where it comes from, and what it said before.
+// Shows and edits one memory: its text, its source and earlier versions.
 import { MEMORY_TOPICS, type PersonalMemoryEntry, type PersonalMemorySource } from "@velmora/shared/types/personal.ts";
 import { MEMORY_LIMITS, type MemoryVersion } from "@velmora/shared/types/personal-memory.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
@@ -23,12 +23,12 @@ const ORIGINS: Record<PersonalMemorySource["kind"], string> = {
   explicit: "你明确要求记住",
   automatic: "从工作中自动学习",
 };
-/** Thrown after a failure that the page's error line already shows. */
+/** Thrown after a failure that is already shown in the page's error message. */
 const REPORTED = new Error("reported");
 const NO_HISTORY = "读取历史失败";
 
 interface MemoryEditorProps {
-  /** The stored entry, which may change while the person types: Velmora goes on learning. */
+  /** The stored entry. It may change while the person is typing, because Velmora continues to learn. */
   entry: PersonalMemoryEntry;
   revision: number;
   memory: PersonalMemory;
@@ -204,7 +204,7 @@ function Source({ source: { kind, at, quote, sessionId } }: { source: PersonalMe
   );
 }
 
-/** A text, below a line that says what it is. */
+/** A text with a description above it. */
 function Excerpt({ text, children }: { text: string; children: ReactNode }) {
   return (
     <div className="rounded-lg bg-side px-3 py-2">

@@ -1,4 +1,4 @@
-// What the agent remembers about the person: to be read, searched, corrected and forgotten.
+// The page with everything the agent remembers about the person, where it can be read, searched, edited and deleted.
 import {
   MEMORY_TOPICS,
   type MemoryTopic,
@@ -18,7 +18,7 @@ import { type PersonalMemory, usePersonalMemory } from "./use-personal-memory.ts
 
 const PAGE_SIZE = 20;
 
-/** Outlasts the editor, so that the person comes back to the same list. */
+/** Kept while the editor is open, so that the person returns to the same list. */
 interface Filter {
   topic?: MemoryTopic;
   search: string;

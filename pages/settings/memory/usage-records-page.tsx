@@ -1,4 +1,5 @@
-// The local usage log: its switch, and one day at a time to look into, export or clear.
+// The page of the local usage log: the setting to enable it, and the records of one day, which can be exported or
+// deleted.
 import type { PersonalRequest } from "@velmora/shared/channels/personal.ts";
 import type { PersonalUsageSnapshot } from "@velmora/shared/types/personal.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
@@ -13,10 +14,10 @@ import { askAccount } from "../account/ask-account.ts";
 import { PreferenceField, PreferenceGroup } from "../preferences/preference-fields.tsx";
 
 const FAILED = "操作失败";
-/** The core cuts a preview here. */
+/** The length to which the core shortens a preview. */
 const PREVIEW_LENGTH = 600;
 
-/** Any other type is shown as it is. */
+/** Other types are shown unchanged. */
 const usageEventLabels: Record<string, string> = {
   "app.opened": "打开工作台",
   "account.logged_out": "退出账号",

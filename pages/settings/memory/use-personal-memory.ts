@@ -6,15 +6,15 @@ import { askAccount } from "../account/ask-account.ts";
 
 export type PersonalMemory = ReturnType<typeof usePersonalMemory>;
 
-/** The account's memory, read at first and whenever the person comes back to the window. */
+/** Loads the account's memory initially and whenever the window gets the focus. */
 export function usePersonalMemory() {
   const [state, setState] = useState<PersonalMemoryState>();
   const [busy, setBusy] = useState(true);
   const [error, setError] = useState("");
-  /** Counts the requests, so that a slow reload can't undo a change that came after it. */
+  /** Counts the requests, so that a slow response can't overwrite a later change. */
   const newest = useRef(0);
 
-  /** True if it worked. During a `quiet` request nothing is disabled, since the person may be typing. */
+  /** Returns whether it succeeded. During a `quiet` request, nothing is disabled, because the person may be typing. */
   const send = useCallback(async (request: PersonalRequest, quiet = false): Promise<boolean> => {
     const number = ++newest.current;
     if (!quiet) setBusy(true);

@@ -8,7 +8,7 @@ import { UpdaterSection } from "../account/updater-card.tsx";
 import { RuntimeSupportSection } from "../environment/runtime-support-section.tsx";
 import { WindowsShellSection } from "../environment/windows-shell-section.tsx";
 
-/** What this program is, and whether there is a newer one. */
+/** Shows information about the program, and whether there is an update. */
 export default function AboutSection() {
   const openPreferences = useSetAtom(openPreferencesAtom);
   return (

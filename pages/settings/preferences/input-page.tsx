@@ -3,7 +3,7 @@ import { readAccount } from "../account/ask-account.ts";
 import { PreferenceGroup, PreferenceToggles } from "./preference-fields.tsx";
 import { VisionRelayGroup } from "./vision-relay-group.tsx";
 
-/** Also reads the list of providers again, which the person may just have completed. */
+/** Also reloads the list of providers, because the person may have just completed it. */
 async function explainMissingVoice(): Promise<string> {
   const snapshot = await readAccount({ action: "models" }, "snapshot", "个人服务暂不可用");
   return snapshot.missing?.voice ?? "";

@@ -4,7 +4,9 @@ import { PreferenceChoice, PreferenceField, PreferenceGroup } from "./preference
 
 const CHOICES = [0, 7, 14, 30, 60].map((days) => ({ value: String(days), label: days ? `${days} 天后` : "由我归档" }));
 
-/** After how many days the core archives a session. It does so at its start, and once a day. */
+/**
+ * The setting for the number of days after which the core archives a session. It checks at the start and once a day.
+ */
 export default function AutoArchiveSection() {
   const [days, setDays] = useAtom(settingAtom("archiveAfterDays"));
   return (

@@ -1,4 +1,4 @@
-// What the pages of the preferences are built from: a group, a field and a choice.
+// Components for the pages of the preferences: a group, a field and a select box.
 
 import { useAtom } from "jotai";
 import type { ReactNode } from "react";
@@ -10,7 +10,7 @@ import { PREFERENCE_TOGGLES } from "./preference-toggles.ts";
 interface PreferenceGroupProps {
   title: string;
   description?: string;
-  /** A control beside the title. */
+  /** A control next to the title. */
   action?: ReactNode;
   children: ReactNode;
 }
@@ -84,7 +84,7 @@ export function PreferenceChoice<Value extends string>(props: PreferenceChoicePr
   );
 }
 
-/** The switches that belong to one page. */
+/** Shows the switches that belong to a page. */
 export function PreferenceToggles({ page }: { page: string }) {
   return PREFERENCE_TOGGLES.filter((toggle) => toggle.page === page).map((toggle) => (
     <PreferenceToggleField key={toggle.id} toggle={toggle} />

@@ -13,11 +13,11 @@ it.each([
   ["2000", ["input"]],
   ["摘要", ["input"]],
   ["nothing like it", []],
-])("finds tiles by their own words and by those of their switches: %j", (search, ids) => {
+])("searches tiles by their own texts and by those of their switches: %j", (search, ids) => {
   expect(PREFERENCE_TILES.filter((tile) => matchPreferenceTile(tile, search)).map((tile) => tile.id)).toEqual(ids);
 });
 
-it("opens a section's page where there is one, else the tiles", () => {
+it("opens the page of a section if there is one, otherwise the tiles", () => {
   const pages = ["appearance", "voice-input", "general", "tools"].map(preferencePageForSection);
   expect(pages).toEqual(["appearance", "input", null, null]);
 });

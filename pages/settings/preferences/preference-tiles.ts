@@ -1,4 +1,4 @@
-// The pages of the preferences that exist, as tiles that can be searched. A new page is a line here.
+// The pages of the preferences, as a searchable list of tiles. To add a page, add an entry here.
 
 import {
   Archive,
@@ -22,11 +22,11 @@ export interface PreferenceTile {
   label: string;
   description: string;
   icon: LucideIcon;
-  /** Words to be found by, beside the texts of the tile and its switches. */
+  /** Additional words for the search, besides the texts of the tile and its switches. */
   keywords: string;
-  /** Loaded when it is first shown. */
+  /** The page. It is loaded when it is first shown. */
   page: ComponentType;
-  /** It has its usual place elsewhere, and is here only for those who look for it. */
+  /** Whether the tile is only shown in search results, because the page normally belongs elsewhere. */
   isOnlyFound?: true;
 }
 
@@ -145,7 +145,7 @@ const PAGE_OF_SECTION: Record<string, string> = {
   about: "about",
 };
 
-/** The page that a section opens, as far as that page exists; null for the tiles. */
+/** Returns the page for a section, or null if the tiles should be shown. */
 export function preferencePageForSection(section: string): string | null {
   const page = Object.hasOwn(PAGE_OF_SECTION, section) ? PAGE_OF_SECTION[section] : null;
   return PREFERENCE_TILES.find((tile) => tile.id === page)?.id ?? null;

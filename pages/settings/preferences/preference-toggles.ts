@@ -1,4 +1,4 @@
-// Every switch of the preferences: its page, its words and the cell of its setting.
+// The switches of the preferences, with their pages, texts and settings.
 import type { WritableAtom } from "jotai";
 import {
   longPasteAsAttachmentAtom,
@@ -11,7 +11,7 @@ import {
 
 export interface PreferenceToggle {
   id: string;
-  /** The tile whose page shows it. */
+  /** The tile whose page contains the switch. */
   page: "remind" | "input";
   label: string;
   description: string;

@@ -13,7 +13,7 @@ import { Dialog, DialogContent, DialogTitle } from "../../ui/dialog.tsx";
 import { TextField } from "../../ui/text-field.tsx";
 import { matchPreferenceTile, PREFERENCE_TILES, preferencePageForSection } from "./preference-tiles.ts";
 
-/** Two sections are none of the preferences: "channels" leads to the bills, "tutorial" to the manual. */
+/** Two sections aren't part of the preferences: "channels" opens the bills, and "tutorial" the manual. */
 export function PreferencesDialog() {
   const section = useAtomValue(preferencesSectionAtom);
   const leadsAway = section === "channels" || section === "tutorial";
@@ -29,7 +29,7 @@ export function PreferencesDialog() {
   return leadsAway ? null : <Preferences />;
 }
 
-/** Tiles to choose from or search in, or the page of one of them. */
+/** Shows the tiles with a search field, or the page of one tile. */
 function Preferences() {
   const setOpen = useSetAtom(preferencesOpenAtom);
   const [section, setSection] = useAtom(preferencesSectionAtom);

@@ -1,5 +1,5 @@
-// Changes of the keys. Each goes to the settings first, then to this window's cell and registry, and then to the system
-// when the keys also work outside the window.
+// Changes keyboard shortcuts. Each change is first saved in the settings, then applied in this window, and then
+// registered with the operating system if the shortcut also works outside the window.
 import type { GlobalShortcutStatus } from "@velmora/shared/types/quick-task.ts";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
@@ -9,10 +9,10 @@ import type { ShortcutDefinition } from "../../window/shortcut-table.ts";
 
 type Notice = readonly [title: string, description?: string];
 
-/** The notices of a change, depending on how far it gets. */
+/** The notices for the possible results of a change. */
 interface Notices {
   notStored: Notice;
-  /** The system has refused the keys. Absent where none are to be registered. */
+  /** Shown if the operating system has rejected the shortcut. Undefined if none has to be registered. */
   refused?: Notice;
   notRegistered: Notice;
   done: Notice;
@@ -45,12 +45,12 @@ const ALL_RESET: Notices = {
   done: ["已经用回所有原来的按键"],
 };
 
-/** The name under which this system's keys are stored. */
+/** The key under which the shortcuts of this operating system are stored. */
 export function shortcutPlatform(): "mac" | "win" {
   return isMac() ? "mac" : "win";
 }
 
-/** Null pauses the shortcut. True when it was stored. */
+/** A `combo` of null disables the shortcut. Returns whether the change was saved. */
 export function setShortcut(store: Store, shortcut: ShortcutDefinition, combo: string | null): Promise<boolean> {
   const overrides = store.get(shortcutOverridesAtom);
   const own = { ...overrides[shortcut.id], [shortcutPlatform()]: combo };
@@ -80,7 +80,7 @@ export async function setSendKey(store: Store, sendWithCmdEnter: boolean): Promi
   }
 }
 
-/** Without `only`, the change concerns all shortcuts. */
+/** Without `only`, the change affects all shortcuts. */
 async function change(shortcutOverrides: ShortcutOverrides, notices: Notices, only?: ShortcutDefinition) {
   try {
     await pageBridge.updateSettings({ shortcutOverrides });

@@ -1,4 +1,4 @@
-// Shows a key combination, and records a new one.
+// Records a new key combination.
 import { Fragment, useEffect, useEffectEvent, useRef, useState } from "react";
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
@@ -30,25 +30,25 @@ export function ShortcutKeys({ combo }: { combo: string }) {
 
 interface ShortcutRecorderProps {
   id: string;
-  /** True when it was stored. */
+  /** Returns whether the combination was saved. */
   onSave: (combo: string) => Promise<boolean>;
   onClose: () => void;
 }
 
 /**
- * Starts recording as soon as it is shown. While it is shown, keys run no commands, and Escape only closes the
+ * Starts recording as soon as it is mounted. While it is mounted, shortcuts are disabled, and Escape only closes the
  * recorder.
  */
 export function ShortcutRecorder({ id, onSave, onClose }: ShortcutRecorderProps) {
   const [{ text, isDone }, setRecording] = useState<Recording>({ text: "", isDone: false });
   const [isSaving, run] = useBusy();
   const status = useRef<HTMLSpanElement>(null);
-  // The pressed button has been replaced by this recorder, so the focus moves here.
+  // This component has replaced the focused button, so it takes the focus.
   useEffect(() => status.current!.focus(), []);
 
   const hear = useEffectEvent((event: KeyboardEvent) => {
     const isEscape = event.type === "keydown" && event.key === "Escape";
-    // Once the combination is complete, keys are no longer recorded: they are needed to reach the buttons.
+    // When the combination is complete, keys are no longer recorded, because they are needed to reach the buttons.
     if (isDone && !isEscape) return;
     event.preventDefault();
     event.stopPropagation();

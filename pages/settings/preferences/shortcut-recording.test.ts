@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { recordKey } from "./shortcut-recording.ts";
 
-/** A press is its key, after the letters of the modifiers that are held; "^" releases the key. */
+/** Each press consists of the letters of the pressed modifiers, followed by the key. "^" releases the key. */
 function record(presses: string[], mac = false): string | null {
   let text = "";
   for (const press of presses) {
@@ -26,6 +26,6 @@ test.each<[string[], string | null]>([
   [["s:Shift", "s:+"], "Shift+Plus"],
   [["ca: "], "Ctrl+Alt+Space"],
   [["m:Meta", "m:k", "^:Meta"], null],
-])("%j records %s", (presses, combo) => expect(record(presses)).toBe(combo));
+])("%j is recorded as %s", (presses, combo) => expect(record(presses)).toBe(combo));
 
-test("the command key counts on a Mac", () => expect(record(["m:Meta", "ms:k"], true)).toBe("Cmd+Shift+K"));
+test("the command key is recorded on a Mac", () => expect(record(["m:Meta", "ms:k"], true)).toBe("Cmd+Shift+K"));

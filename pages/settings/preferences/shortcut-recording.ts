@@ -1,11 +1,11 @@
-// How key presses become the text of a combination.
+// Converts key presses to the text of a key combination.
 import { MODIFIER_KEYS } from "../../window/key-combos.ts";
 
 type KeyPress = Pick<KeyboardEvent, "type" | "key" | "metaKey" | "ctrlKey" | "shiftKey" | "altKey">;
 
 export interface Recording {
   text: string;
-  /** The combination is complete. */
+  /** Whether the combination is complete. */
   isDone: boolean;
 }
 
@@ -20,7 +20,10 @@ const KEY_NAMES: Record<string, string> = {
 
 const FUNCTION_KEY = /^F(?:[1-9]|1\d|2[0-4])$/i;
 
-/** Modifiers alone are a combination too, once they are all released. Of other keys only F1 to F24 can stand alone. */
+/**
+ * Modifiers alone are also a combination, once they are all released. Of the other keys, only F1 to F24 can be used
+ * alone.
+ */
 export function recordKey(text: string, press: KeyPress, mac: boolean): Recording {
   const { type, key, metaKey, ctrlKey, shiftKey, altKey } = press;
   const held = [mac && metaKey && "Cmd", ctrlKey && "Ctrl", shiftKey && "Shift", altKey && "Alt"].filter(Boolean);

@@ -1,4 +1,4 @@
-// Every key combination of the window, to be changed, paused or set back, and the key that sends a message.
+// The page for changing, disabling and resetting keyboard shortcuts, and for selecting the key that sends a message.
 import type { GlobalShortcutId } from "@velmora/shared/types/quick-task.ts";
 import { useAtomValue, useStore } from "jotai";
 import { RotateCcw } from "lucide-react";
@@ -89,7 +89,7 @@ function defaultOf({ defaultMac, defaultWin }: ShortcutDefinition): string {
 
 interface ShortcutRowProps {
   shortcut: ShortcutDefinition;
-  /** The system or another program holds its keys. */
+  /** Whether the system or another program already uses the combination. */
   isTaken?: boolean;
   isRecorded: boolean;
   onRecord: (on: boolean) => void;
@@ -104,7 +104,7 @@ function ShortcutRow({ shortcut, isTaken, isRecorded, onRecord }: ShortcutRowPro
   const recordButton = useRef<HTMLButtonElement>(null);
   const wasRecorded = useRef(false);
   useLayoutEffect(() => {
-    // Brings the focus back to the row's button if the closed recorder had it.
+    // Returns the focus to the row's button if the closed recorder had it.
     if (wasRecorded.current && !isRecorded && document.activeElement === document.body) recordButton.current?.focus();
     wasRecorded.current = isRecorded;
   }, [isRecorded]);

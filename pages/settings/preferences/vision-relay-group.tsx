@@ -1,4 +1,4 @@
-// Which model looks at pictures for the one that can't see.
+// Selects the model that describes pictures for a model without vision.
 import { VISION_RELAY_RUN_MODEL } from "@velmora/shared/config/vision-relay.ts";
 import type { VisionRelaySettings } from "@velmora/shared/types/settings.ts";
 import { useAtom, useAtomValue } from "jotai";
@@ -34,7 +34,7 @@ export function VisionRelayGroup() {
           label={SWITCH_LABEL}
           on={isOn}
           disabled={!isOn && choices.length === 0}
-          // Switching on also chooses a model, since it would have no effect without one.
+          // Enabling this also selects a model, because it would have no effect without one.
           onChange={(enabled) => setRelay({ ...relay, ...(enabled && (chosen ?? choices[0])?.route), enabled })}
           className="personal-pref-switch"
         />

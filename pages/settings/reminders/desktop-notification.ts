@@ -2,25 +2,28 @@ import type { ReminderKind } from "@velmora/shared/types/settings.ts";
 import { DEFAULT_NOTIFICATION_SOUNDS, playNotificationSound } from "./notification-sounds.ts";
 
 interface NotificationOptions {
-  /** Shown even while the window is in front. */
+  /** Shows the notification even if the window has the focus. */
   force?: boolean;
   playSound?: boolean;
   soundType?: ReminderKind;
-  /** The person's own choices. */
+  /** The sounds that the person has selected. */
   sounds?: Partial<Record<ReminderKind, string>>;
-  /** Runs when the person clicks the notice, after the window has come to the front. */
+  /** Called when the person clicks the notification, after the window was brought to the front. */
   onNavigate?: () => void;
 }
 
-/** The one way to the system's notices: first our sound, then a silent notice. It returns at once. */
+/**
+ * Shows a notification of the operating system. It is silent, because the sound is played by the page before. Returns
+ * immediately.
+ */
 export function showDesktopNotification(
   title: string,
   body: string,
   enabled: boolean,
   { force, playSound, soundType, sounds = {}, onNavigate }: NotificationOptions = {},
 ): void {
-  // Decided before the sound, which may take a while: if the person was watching, they need no notice, even if they
-  // look away then.
+  // Determined before playing the sound, which may take a while. If the window had the focus, no notification is
+  // needed, even if it loses the focus during the sound.
   const isWanted = enabled && (force || !document.hasFocus());
   setTimeout(async () => {
     if (playSound && soundType)

@@ -1,4 +1,4 @@
-// The sounds of reminders. They are made of two short notes, so no sound files are needed.
+// The sounds of reminders. Each consists of two short synthesized notes, so no sound files are needed.
 import type { ReminderKind } from "@velmora/shared/types/settings.ts";
 
 export type NotificationSound = "lite" | "ding-dong" | "quiet" | "none";
@@ -9,7 +9,7 @@ export const DEFAULT_NOTIFICATION_SOUNDS: Record<ReminderKind, NotificationSound
   exitPlanMode: "ding-dong",
 };
 
-/** Ids of an earlier, larger set that settings may still hold. */
+/** Ids from earlier versions that may still be stored in the settings. */
 const OLDER_SOUNDS: Record<string, NotificationSound> = {
   none: "none",
   "ding-dong": "ding-dong",
@@ -26,7 +26,7 @@ export function normalizeNotificationSound(id: string | undefined): Notification
 interface Cue {
   notes: [first: number, second: number];
   wave: OscillatorType;
-  /** Each note falls to half its pitch. */
+  /** Whether the pitch of each note drops by half. */
   glides?: boolean;
 }
 
@@ -46,13 +46,13 @@ const LONGEST_WAIT = 300;
 
 let context: AudioContext | null = null;
 
-/** Never rejects: a reminder without its sound is still a reminder. */
+/** Never rejects, because the reminder is also shown without a sound. */
 export async function playNotificationSound(id: string | undefined): Promise<void> {
   const sound = normalizeNotificationSound(id);
   if (sound === "none") return;
   try {
-    // This call makes the browser start its audio in the background. Otherwise, creating the context would block the
-    // page.
+    // This call makes the browser start its audio service in the background. Otherwise, creating the context would
+    // block the page.
     if (!context) await navigator.mediaDevices.enumerateDevices();
     context ??= openAudio();
     if (!(await isAwake(context))) return;
@@ -65,7 +65,10 @@ export async function playNotificationSound(id: string | undefined): Promise<voi
   }
 }
 
-/** False if the browser doesn't play audio yet, because nobody has used the page. It doesn't report that by itself. */
+/**
+ * Returns false if the browser doesn't play audio yet because the person hasn't interacted with the page. The browser
+ * doesn't report this.
+ */
 async function isAwake(audio: AudioContext): Promise<boolean> {
   if (audio.state === "suspended") {
     await Promise.race([audio.resume(), new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT))]);

@@ -1,4 +1,4 @@
-// Which sound each kind of reminder makes.
+// The settings for the sound of each type of reminder.
 import type { ReminderKind } from "@velmora/shared/types/settings.ts";
 import { useAtom, useAtomValue } from "jotai";
 import { Volume2 } from "lucide-react";

@@ -8,7 +8,7 @@ const TEMP_LABEL = "打开Velmora时收拾临时资料";
 const ARCHIVE_LABEL = "清理已归档工作数据";
 const DAYS = [0, 7, 30, 90].map((days) => ({ value: String(days), label: days ? `${days} 天之后` : "由我决定" }));
 
-/** What the next start clears away. */
+/** The settings for what is deleted when the program starts. */
 export function AutoCleanupGroup() {
   const [clearsTemp, setClearsTemp] = useAtom(settingAtom("autoCleanupTempOnStart"));
   const [days, setDays] = useAtom(settingAtom("autoCleanupArchivedDays"));

@@ -26,7 +26,7 @@ interface OrphanConfirmationProps {
   onConfirm: () => void;
 }
 
-/** Shows every path before it is removed. */
+/** Shows all paths before they are deleted. */
 export function OrphanConfirmation({ question, categories, onClose, onConfirm }: OrphanConfirmationProps) {
   const asked = categories.filter(({ key, hasOrphans }) => hasOrphans && question.categories.includes(key));
   const items = asked.flatMap(({ orphanItems }) => orphanItems);

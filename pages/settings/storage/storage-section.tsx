@@ -1,4 +1,4 @@
-// What takes up room on this computer, and the ways to free some.
+// Shows what uses storage on this computer, and provides buttons to delete data.
 import type {
   StorageCategory,
   StorageCategoryKey,
