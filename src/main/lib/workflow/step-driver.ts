@@ -46,6 +46,12 @@ interface ActiveAsk {
   isCancelled?: boolean;
 }
 
+interface EndedTurn {
+  outcome: RunOutcome;
+  errorCode?: string;
+  submission?: Submission;
+}
+
 export class StepDriver implements WorkflowDriver {
   readonly journal: JournalStore;
   readonly #workflows: Workflows;
@@ -130,50 +136,50 @@ export class StepDriver implements WorkflowDriver {
 
   async #takeTurn(ask: ActiveAsk, isNudge: boolean): Promise<void> {
     if (this.#isOver(ask)) return;
-    const { sessionId, instance } = ask;
+    const { sessionId } = ask;
     const receipt = await this.#findReceipt(ask);
     if (this.#isOver(ask)) return;
     const { agent, sessions } = this.#workflows.agents;
     const session = sessions.getAgentSessionMeta(sessionId);
-    if (!session) throw new Error(`工作不存在: ${sessionId}`);
-    if (receipt) {
-      // If the step was paused just after it had submitted its result, its run isn't needed any more: it would only ask
-      // the model again.
-      if (session.durablePending) await agent.stopAgent(sessionId);
-      this.#deliver(ask, receipt);
-      return;
-    }
+    if (!session) throw new Error(`Agent 会话不存在: ${sessionId}`);
+    if (!receipt) return this.#conclude(ask, await this.#runSession(ask, session, isNudge));
+    // If the step was paused just after it had submitted its result, its run isn't needed any more: it would only ask
+    // the model again.
+    if (session.durablePending) await agent.stopAgent(sessionId);
+    this.#deliver(ask, receipt);
+  }
 
-    const { outcome, errorCode, submission } = await this.#runSession(ask, session, isNudge);
+  /** Decides what the end of a turn means for its request, or for the whole run. */
+  async #conclude(ask: ActiveAsk, { outcome, errorCode, submission }: EndedTurn): Promise<void> {
     if (this.#isOver(ask)) return;
+    const { sessionId, instance } = ask;
     const { run } = this.#live;
-    const error = outcome.status === "failed" ? outcome.error : undefined;
-    const isOutage = error !== undefined && !submission && OUTAGES.includes(errorCode);
     if (outcome.status === "stopped") {
       this.#storeStatus(sessionId, "cancelled");
       trySaveRun(Object.assign(run, { cancelled: true, completedAt: Date.now() }));
-      abortRun(this.#live, "user");
-    } else if (outcome.status === "paused" || isOutage || sessions.getAgentSessionMeta(sessionId)?.durablePending) {
-      this.#storeStatus(sessionId, "interrupted");
-      if (error) this.#workflows.pauseReasons.set(run.id, error);
-      abortRun(this.#live, "interrupted");
-    } else {
-      const delivered = submission ?? (await this.#findReceipt(ask));
-      if (this.#isOver(ask)) return;
-      if (delivered) this.#deliver(ask, delivered);
-      else if (error !== undefined) this.#fail(ask, error);
-      else {
-        this.#storeStatus(sessionId, "failed");
-        this.#sink.askTurnEnded(instance, "");
-      }
+      return abortRun(this.#live, "user");
     }
+
+    const { agents, pauseReasons } = this.#workflows;
+    const error = outcome.status === "failed" ? outcome.error : undefined;
+    const isOutage = error !== undefined && !submission && OUTAGES.includes(errorCode);
+    if (outcome.status === "paused" || isOutage || agents.sessions.getAgentSessionMeta(sessionId)?.durablePending) {
+      this.#storeStatus(sessionId, "interrupted");
+      if (error) pauseReasons.set(run.id, error);
+      return abortRun(this.#live, "interrupted");
+    }
+
+    const delivered = submission ?? (await this.#findReceipt(ask));
+    if (this.#isOver(ask)) return;
+    if (delivered) return this.#deliver(ask, delivered);
+    if (error !== undefined) return this.#fail(ask, error);
+    this.#storeStatus(sessionId, "failed");
+    this.#sink.askTurnEnded(instance, "");
   }
 
   async #runSession({ sessionId, instance, message }: ActiveAsk, session: AgentSessionMeta, isNudge: boolean) {
     const { channelId = "", modelId, workspaceId, permissionMode, durablePending, durableInput } = session;
-    const turn: { outcome: RunOutcome; errorCode?: string; submission?: Submission } = {
-      outcome: { status: "finished" },
-    };
+    const turn: EndedTurn = { outcome: { status: "finished" } };
     const { cwd } = this.#live.run;
     const tool = createStepTool(refToString(instance), message.schema, cwd, (submission) => {
       turn.submission = submission;
