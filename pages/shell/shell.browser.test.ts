@@ -16,25 +16,25 @@ const open = async (query?: string, size?: { width: number; height: number }) =>
 };
 const row = (id: string) => page.locator(`[data-active][data-session-id="${id}"]`);
 const text = (content: string) => page.getByText(content, { exact: true });
-/** Goes through the open menu to an item, as someone without a mouse would. */
+/** Selects an item of the open menu with the keyboard. */
 const choose = async (label: string) => {
   const highlighted = page.locator("[role^=menuitem][data-highlighted]");
   for (let item = await highlighted.textContent(); !item?.startsWith(label); item = await highlighted.textContent()) {
     await page.keyboard.press("ArrowDown");
-    // The highlight follows a moment after the key.
+    // The highlight changes shortly after the key press.
     await expect.poll(() => highlighted.textContent(), { message: `"${label}" is not below` }).not.toBe(item);
   }
   await page.keyboard.press("Enter");
 };
 const openMenu = async (id: string) => {
-  // All rows share one menu, which has to be gone before it opens anew.
+  // All rows share one menu, which has to be removed before it can open again.
   await page.locator("[role=menu]").waitFor({ state: "detached" });
   await row(id).locator("[data-actions]").focus();
   await page.keyboard.press("Enter");
 };
 
-describe("the session list, by keyboard alone", () => {
-  it("renames, moves, puts away, brings back and deletes, and returns the focus", async () => {
+describe("the session list with the keyboard", () => {
+  it("renames, moves, archives, restores and deletes sessions, and restores the focus", async () => {
     await open();
     await openMenu("survey");
     await choose("改工作名称");
@@ -69,7 +69,7 @@ describe("the session list, by keyboard alone", () => {
     expect(await page.evaluate(() => fakeCore.data.sessions.some((session) => session.id === "survey"))).toBe(false);
   });
 
-  it("reaches what can be done with a workspace, and comes back from the question before it is removed", async () => {
+  it("opens the menu of a workspace, and returns the focus after asking whether to delete it", async () => {
     await open();
     await page.getByLabel("管理项目").focus();
     await page.keyboard.press("Enter");
@@ -81,7 +81,7 @@ describe("the session list, by keyboard alone", () => {
     await remove.waitFor();
   });
 
-  it("shows why the core refuses, and keeps the list as it is", async () => {
+  it("shows the error if the core refuses, and doesn't change the list", async () => {
     await open();
     await page.evaluate(() => fakeCore.refuseNext("toggleArchiveAgentSession", "工作还在运行，请先停下"));
     await row("slides").or(row("survey")).first().click({ button: "right" });
@@ -90,7 +90,7 @@ describe("the session list, by keyboard alone", () => {
     expect(await row("survey").count()).toBe(1);
   });
 
-  it("takes no half-typed Chinese for a workspace's name, and goes on in the new workspace's first session", async () => {
+  it("doesn't accept an unfinished Chinese input as a workspace's name, and focuses the first session of the new workspace", async () => {
     await open();
     await page.getByLabel("管理项目").click();
     await page.getByLabel("新建空白项目").click();
@@ -107,7 +107,7 @@ describe("the session list, by keyboard alone", () => {
 });
 
 describe("Ctrl+Tab", () => {
-  it("goes to the session visited before, and a resting pointer does not take the highlight", async () => {
+  it("opens the previous session, and a pointer that doesn't move doesn't change the highlight", async () => {
     await open();
     await row("press-release").click();
     await row("survey").click();
@@ -121,7 +121,7 @@ describe("Ctrl+Tab", () => {
     await page.locator('[data-active=true][data-session-id="press-release"]').waitFor();
   });
 
-  it("shows the session even when another page or the preferences cover it", async () => {
+  it("shows the session even if another page or the preferences cover it", async () => {
     await open();
     await row("survey").click();
     await page.keyboard.press("Control+,");
@@ -133,7 +133,7 @@ describe("Ctrl+Tab", () => {
   });
 });
 
-it("closes one thing with one press of Ctrl+W", async () => {
+it("Ctrl+W closes one thing at a time", async () => {
   await open();
   await row("survey").click();
   await page.keyboard.press("Control+,");
@@ -142,11 +142,11 @@ it("closes one thing with one press of Ctrl+W", async () => {
   await page.getByRole("dialog").waitFor({ state: "detached" });
   expect(await row("survey").getAttribute("data-active")).toBe("true");
   await page.keyboard.press("Control+w");
-  // The scratch pad's tab is the one that is left.
+  // The tab of the scratch pad is the only one left.
   await page.getByRole("heading", { name: "草稿页" }).waitFor();
 });
 
-it("remembers a session that was opened just before the window closed", async () => {
+it("restores a session that was opened just before the window was closed", async () => {
   await open();
   await row("survey").click();
   const saved = await page.evaluate(() => {
@@ -156,7 +156,7 @@ it("remembers a session that was opened just before the window closed", async ()
   expect(saved).toMatchObject({ activeTabId: "survey", tabs: [{ sessionId: "survey" }] });
 });
 
-it("follows the system's look, and the person's choice at once", async () => {
+it("follows the system's theme, and applies the person's choice immediately", async () => {
   await open("?theme=system");
   const isNight = () => page.evaluate(() => document.documentElement.classList.contains("dark"));
   const changeSystem = (dark: boolean) => page.evaluate((value) => fakeCore.emit("onSystemThemeChanged", value), dark);
@@ -170,7 +170,7 @@ it("follows the system's look, and the person's choice at once", async () => {
   await expect.poll(() => page.evaluate(() => fakeCore.data.settings.themeMode)).toBe("dark");
 });
 
-it("marks the button of a closed menu for the keyboard, and not after a press of the mouse", async () => {
+it("shows a focus ring on the button of a closed menu after using the keyboard, but not after a click", async () => {
   await open();
   await row("survey").click();
   await page.getByRole("textbox", { name: "交代工作" }).and(page.locator(":focus")).waitFor();
@@ -184,10 +184,10 @@ it("marks the button of a closed menu for the keyboard, and not after a press of
   expect(await ring()).toBe("solid");
 });
 
-it("leaves the focus to whoever goes on while a closed menu still fades", async () => {
+it("doesn't take the focus back while a closed menu is fading out", async () => {
   await open();
   await row("survey").click();
-  // An open menu hides the roles of everything else.
+  // An open menu hides the rest of the page from the accessibility tree.
   const composer = page.locator('[role=textbox][aria-label="交代工作"]');
   for (const options of [{}, { button: "right" }] as const) {
     await (options.button ? row("survey") : page.getByRole("button", { name: "工具与设置" })).click(options);
@@ -202,7 +202,7 @@ it("leaves the focus to whoever goes on while a closed menu still fades", async 
   expect(await composer.innerText()).toBe("xx");
 });
 
-it("lets the other notices go after a press of a button on one", async () => {
+it("the other notices disappear after a click on the button of one", async () => {
   await open();
   const notices = page.locator("[data-sonner-toast]");
   for (const text of ["第一件", "第二件", "第三件"]) {
@@ -221,7 +221,7 @@ it("lets the other notices go after a press of a button on one", async () => {
   expect(await notices.count()).toBe(2);
 });
 
-it("keeps everything within reach in the smallest window", async () => {
+it("all controls can be reached in the smallest window", async () => {
   await open("", { width: 800, height: 600 });
   for (const name of ["新工作", "工具与设置", "账户与设置"]) {
     const box = (await page.getByRole("button", { name }).first().boundingBox())!;
@@ -233,7 +233,7 @@ it("keeps everything within reach in the smallest window", async () => {
   expect((await logOut.boundingBox())!.y).toBeLessThan(600);
 });
 
-it("keeps the list and the other sessions going when a page fails", async () => {
+it("the list and the other sessions keep working if a page fails", async () => {
   page = await pages.open("?scene=signed-out");
   await page.route(/agent-view/, (route) => route.abort());
   await page.evaluate(() => sessionStorage.setItem("fake-core-signed-in", "true"));
@@ -243,7 +243,7 @@ it("keeps the list and the other sessions going when a page fails", async () => 
   await page.getByRole("button", { name: "最近打开的工作" }).getByText("汇总问卷里的建议").waitFor();
 });
 
-it("says when the palette's content search has failed, and searches again", async () => {
+it("shows an error if the palette's search in transcripts fails, and can search again", async () => {
   await open();
   await page.evaluate(() => fakeCore.answer({ searchAgentSessionMessages: () => Promise.reject(new Error("EIO")) }));
   await page.getByLabel("查找工作、文件与设置").click();
@@ -262,7 +262,7 @@ it("says when the palette's content search has failed, and searches again", asyn
   expect(await text("工作内容暂时没能查到，请再试一次。").count()).toBe(0);
 });
 
-it("sends nothing from the composer that was typed for a palette that still loads", async () => {
+it("text that is typed while the palette is loading isn't sent from the composer", async () => {
   await open();
   const loaded = Promise.withResolvers<void>();
   await page.route(/command-palette/, async (route) => {
@@ -278,7 +278,7 @@ it("sends nothing from the composer that was typed for a palette that still load
   expect(await page.evaluate(() => fakeCore.requests.filter(({ member }) => /send/i.test(member)))).toEqual([]);
 });
 
-it("shows nothing in place of what it still loads", async () => {
+it("shows no placeholder for parts that are still loading", async () => {
   page = await pages.open();
   await page.addInitScript(() => {
     const seen: string[] = [];
@@ -292,7 +292,7 @@ it("shows nothing in place of what it still loads", async () => {
   expect(seen.join("\n").match(/💻用户|从一项新工作开始|使用手册/)?.[0]).toBeUndefined();
 });
 
-it("starts without an error or a warning in the console", async () => {
+it("starts without errors or warnings in the console", async () => {
   const said: string[] = [];
   page = await pages.open();
   page.on("console", (message) => ["error", "warning"].includes(message.type()) && said.push(message.text()));

@@ -1,4 +1,4 @@
-// Every page of the window. A page is loaded when it is first shown; a new one is a line in these tables.
+// The pages of the window. Each is loaded when it is first shown. To add a page, add an entry to these tables.
 
 import type { Getter } from "jotai";
 import { type ComponentType, lazy } from "react";
@@ -12,7 +12,7 @@ import { SessionPage } from "./tabs/session-page.tsx";
 
 type LazyPage<Props> = ReturnType<typeof lazy<ComponentType<Props>>>;
 
-/** Large screens beside the work area, which "conversations" shows. */
+/** The pages that are shown instead of the conversations. */
 export const MAIN_VIEW_PAGES: Record<Exclude<MainView, "conversations">, LazyPage<object>> = {
   "personal-agents": lazy(async () => ({
     default: (await import("../capabilities/capabilities-page.tsx")).AgentsSection,
@@ -36,13 +36,16 @@ export const TAB_PAGES: Record<TabType, TabPage> = {
 export type RightPaneName = "browser" | "reader" | "scratch";
 
 interface RightPane {
-  /** The id is empty while the active tab is no conversation. */
+  /** The id is empty if the active tab isn't a conversation. */
   isOpen(get: Getter, sessionId: string): boolean;
-  /** It fills its column, and closes itself. */
+  /** The page has to fill its column and provide its own close button. */
   Page: LazyPage<{ sessionId: string }>;
 }
 
-/** What may stand at the right of the active tab. Which of the open ones show is up to `frame/split-layout.tsx`. */
+/**
+ * The panes that can be shown to the right of the active tab. `frame/split-layout.tsx` determines which of the open
+ * ones are visible.
+ */
 export const RIGHT_PANES: Record<RightPaneName, RightPane> = {
   browser: {
     isOpen: isBrowserOpen,

@@ -1,20 +1,20 @@
-// The content of files that wait to be sent, as base64 text by attachment id. What a session's composer holds outlasts
-// the page in the browser's database, since the page's other storage has room for a few megabytes only.
+// The content of files that haven't been sent yet, as base64 text by attachment id. The browser's database keeps the
+// content for the composers after the page is closed, because other page storage is limited to a few megabytes.
 import { draftKey, readKeptDraft } from "./kept-drafts.ts";
 
-/** Name the places of the attachments themselves. */
+/** The keys under which the lists of attachments are stored. */
 export const ATTACHMENTS = "attachments";
 export const CHAT_ATTACHMENTS = "chat-attachments";
 const CONTENTS = "contents";
 
-/** The content may still be on its way. */
+/** A promise while the file is being read. */
 export const pendingAttachmentData = new Map<string, string | Promise<string>>();
 let hasTidied = false;
 
-/** Rejects when there is no room for the next page. This one has the content all the same. */
+/** Rejects if the content couldn't be stored for the next page. This page can still use it. */
 export async function keepAttachmentData(id: string, data: string | Promise<string>): Promise<void> {
   pendingAttachmentData.set(id, data);
-  // Whoever reads the file tells of its failure.
+  // Errors while reading the file are handled by the caller.
   const content = await Promise.resolve(data).catch(() => undefined);
   const isWanted = pendingAttachmentData.get(id) === data;
   if (content === undefined || !isWanted) return;
@@ -25,7 +25,7 @@ export async function keepAttachmentData(id: string, data: string | Promise<stri
   });
 }
 
-/** Rejects if the file could not be read. */
+/** Rejects if the file couldn't be read. */
 export async function readAttachmentData(id: string): Promise<string | undefined> {
   return pendingAttachmentData.get(id) ?? (await inDatabase<string | undefined>((contents) => contents.get(id)));
 }
@@ -35,7 +35,10 @@ export function releaseAttachmentData(id: string): void {
   inDatabase((contents) => contents.delete(id)).catch((error) => console.warn("[页面存储] 无法清理附件:", error));
 }
 
-/** Of attachments that nothing names any more, since their page ended before it had released them. */
+/**
+ * Removes the content of attachments that aren't listed any more, because their page was closed before it could delete
+ * them.
+ */
 function removeForgotten(contents: IDBObjectStore): void {
   const named = JSON.stringify([ATTACHMENTS, CHAT_ATTACHMENTS].map(readKeptDraft));
   const ids = contents.getAllKeys();

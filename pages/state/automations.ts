@@ -7,13 +7,16 @@ import {
 import type { Automation, CreateAutomationInput } from "@velmora/shared/types/automation.ts";
 import { atom } from "jotai";
 
-/** What can be edited of a task. It has an id once it is stored. */
+/** The editable fields of a task. `id` is undefined until the task is stored. */
 export type AutomationDraft = CreateAutomationInput & { id?: string; channelId: string; active: boolean };
 
 export const automationsAtom = atom<Automation[]>([]);
 
 export const CLOSED_AUTOMATION_EDITOR = { open: false, draft: null } as const;
-/** While it is open, it covers the list of tasks and the conversations. `draft` is always the form as it stands. */
+/**
+ * While it is open, the editor covers the list of tasks and the conversations. `draft` always contains the current
+ * form.
+ */
 export const automationEditorAtom = atom<{ open: true; draft: AutomationDraft } | typeof CLOSED_AUTOMATION_EDITOR>(
   CLOSED_AUTOMATION_EDITOR,
 );
@@ -27,7 +30,8 @@ export function createDefaultAutomationDraft(): AutomationDraft {
   return {
     name: "",
     prompt: "",
-    // Whoever writes "every morning" and leaves the schedule alone must not pay for a run every ten minutes.
+    // The default must not be expensive: a person who writes "every morning" without changing the schedule shouldn't
+    // pay for a run every ten minutes.
     scheduleType: "daily",
     ...SCHEDULE_DEFAULTS,
     agentRuntime: "pi",

@@ -3,7 +3,7 @@ import type { Store } from "jotai/vanilla";
 
 const batchAtom = atom(null, (get, set, change: (get: Getter, set: Setter) => void) => change(get, set));
 
-/** Makes several changes at once, so that components that read the cells are drawn only once. */
+/** Makes several changes together, so that components are only rendered once. */
 export function batch(store: Store, change: (get: Getter, set: Setter) => void): void {
   store.set(batchAtom, change);
 }

@@ -1,5 +1,5 @@
-// How the shared cells are made. A cell that holds a map, set or list is always replaced, never changed in place, and a
-// writer that changes nothing hands back the very same object, so that no reader draws again.
+// Functions for creating shared cells. The value of a cell with a map, set or list is always replaced and never changed
+// in place. If nothing changes, the same object is written again, so that nothing is rendered.
 import { type Atom, atom, type Getter, type WritableAtom } from "jotai";
 
 export type Update<Value> = Value | ((previous: Value) => Value);
@@ -8,7 +8,7 @@ export function applyUpdate<Value>(previous: Value, update: Update<Value>): Valu
   return typeof update === "function" ? (update as (previous: Value) => Value)(previous) : update;
 }
 
-/** A derived cell that keeps its last value as long as a new one says the same. */
+/** Creates a derived cell that keeps its previous value if the new one is equal. */
 export function steadyAtom<Value>(read: (get: Getter) => Value, same: (a: Value, b: Value) => boolean): Atom<Value> {
   let last: { value: Value } | undefined;
   return atom((get) => {
@@ -19,7 +19,7 @@ export function steadyAtom<Value>(read: (get: Getter) => Value, same: (a: Value,
   });
 }
 
-/** A cell whose first value is read when its store first needs it, and that hands on what is written. */
+/** Creates a cell that reads its initial value when it is first used, and passes new values to `write`. */
 export function lazyAtom<Value>(
   read: () => Value,
   write: (value: Value) => void,
@@ -38,10 +38,10 @@ export function lazyAtom<Value>(
   );
 }
 
-/** "window": until the window closes, reloads included. "profile": for good. */
+/** "window" keeps the value until the window is closed, even if it is reloaded. "profile" keeps it permanently. */
 type Kept = "window" | "profile";
 
-/** A cell whose value is also kept in page storage, as JSON. A new store reads the storage again. */
+/** Creates a cell whose value is also kept in the page's storage, as JSON. A new store reads it from there. */
 export function storedAtom<Value>(
   key: string,
   initial: Value,
@@ -69,7 +69,7 @@ function readStored<Value>(
     const value: unknown = text ? JSON.parse(text) : initial;
     return isValid(value) ? value : initial;
   } catch {
-    // Storage may be switched off, or hold what an older version wrote.
+    // The storage may be disabled, or contain a value from an older version.
     return initial;
   }
 }

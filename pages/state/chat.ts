@@ -1,4 +1,4 @@
-// What the shell and other areas know of plain chat. The rest of its state lies in `pages/chat`.
+// The state of plain chats that the shell and other areas need. The rest is in `pages/chat`.
 import type { ConversationMeta } from "@velmora/shared/types/chat.ts";
 import { atom } from "jotai";
 import type { ModelChoice } from "../rules/channels.ts";
@@ -8,10 +8,10 @@ import { isText, keptMapAtom } from "./kept-map.ts";
 import { forgetSessionsAtom, sessionMapAtom } from "./session-cells.ts";
 
 export const conversationsAtom = atom<ConversationMeta[]>([]);
-/** True once the conversations at start have arrived or failed. */
+/** True after the conversations were loaded or loading has failed. */
 export const areConversationsLoadedAtom = atom(false);
 
-/** Takes what the core has told. Of a conversation that is gone, the page forgets all it knows. */
+/** Updates the list with the core's data. The state of deleted conversations is removed. */
 export const takeConversationsAtom = atom(null, (get, set, conversations: ConversationMeta[]) => {
   const left = new Set(conversations.map(({ id }) => id));
   const gone = get(conversationsAtom).flatMap(({ id }) => (left.has(id) ? [] : id));
@@ -19,26 +19,26 @@ export const takeConversationsAtom = atom(null, (get, set, conversations: Conver
   if (gone.length > 0) set(forgetSessionsAtom, gone, true);
 });
 
-/** The chat that the active tab shows, if any. */
+/** The chat in the active tab, or null if it shows something else. */
 export const currentConversationIdAtom = atom<string | null>(null);
 
 const isModelChoice = (value: unknown): value is ModelChoice =>
   isPlainRecord(value) && typeof value.channelId === "string" && typeof value.modelId === "string";
 
-/** The model of conversations that haven't chosen one. */
+/** The model for conversations without their own choice. */
 export const selectedChatModelAtom = storedAtom<ModelChoice | null>("velmora-selected-model", null, isModelChoice);
 
-// Drafts, by conversation: the text, and a number that tells the input to read it again.
+// Drafts by conversation. The number is increased to make the input read the text again.
 
 export const chatDraftsAtom = sessionMapAtom("session", keptMapAtom("chat", isText));
 export const chatDraftRevisionAtom = atom(new Map<string, number>());
 
-/** Used by the input while the person types. A blank text is removed. */
+/** For the input while the person is typing. An empty text is removed. */
 export const typeChatDraftAtom = atom(null, (_get, set, id: string, text: string) =>
   set(chatDraftsAtom, (drafts) => (text.trim() ? setMapKey(drafts, id, text) : removeMapKey(drafts, id))),
 );
 
-/** Used by everybody else: also makes the input read the new text. */
+/** For everything else. Also makes the input read the new text. */
 export const replaceChatDraftAtom = atom(null, (_get, set, id: string, text: string) => {
   set(typeChatDraftAtom, id, text);
   set(chatDraftRevisionAtom, (revisions) => bumpMapKey(revisions, id));

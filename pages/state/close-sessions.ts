@@ -12,7 +12,7 @@ import {
 import { selectTabTargetAtom } from "./tab-navigation.ts";
 import { activeTabIdAtom, tabsAtom } from "./tabs.ts";
 
-/** Sessions that left the list: their tabs close, and the page forgets what it held about them. */
+/** Closes the tabs of sessions that were removed from the list, and deletes the page's state of them. */
 export const closeSessionsAtom = atom(null, (get, set, ids: Iterable<string>, { deleted = false } = {}) => {
   const gone = new Set(ids);
   let open = { tabs: get(tabsAtom), activeTabId: get(activeTabIdAtom) };
@@ -29,7 +29,7 @@ export const closeSessionsAtom = atom(null, (get, set, ids: Iterable<string>, { 
     set(recentMenuIdsAtom, (recent) => recent.filter(isLeft));
     set(recentSessionIdsAtom, (recent) => recent.filter(isLeft));
   }
-  // An archived session goes on running, so its run state is kept until it returns to the list.
+  // An archived session may still be running, so its run state is kept until it is restored.
   const running = get(runningSessionIdsAtom);
   set(
     forgetSessionsAtom,

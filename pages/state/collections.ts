@@ -1,4 +1,4 @@
-// Changes to maps, sets and lists that copy them, and hand back the same object when nothing changed.
+// Functions that change copies of maps, sets and lists. If nothing changes, they return the same object.
 
 export function setMapKey<Key, Value>(map: Map<Key, Value>, key: Key, value: Value): Map<Key, Value> {
   return map.has(key) && Object.is(map.get(key), value) ? map : new Map(map).set(key, value);
@@ -11,19 +11,19 @@ export function removeMapKey<Key, Value>(map: Map<Key, Value>, key: Key): Map<Ke
   return copy;
 }
 
-/** Adds one to the counter under the key, which makes its readers load again. */
+/** Increases the counter for the key, which makes components that depend on it load again. */
 export function bumpMapKey<Key>(map: Map<Key, number>, key: Key): Map<Key, number> {
   return new Map(map).set(key, (map.get(key) ?? 0) + 1);
 }
 
-/** Sets a list under the key; an empty one leaves the map. */
+/** Sets the list for the key. An empty list removes the key. */
 export function setMapList<Key, Value>(map: Map<Key, Value[]>, key: Key, list: Value[]): Map<Key, Value[]> {
   return list.length > 0 ? setMapKey(map, key, list) : removeMapKey(map, key);
 }
 
 const BOUNDED_ENTRIES = 20;
 
-/** Makes the key the newest one, and lets the oldest ones go beyond 20. */
+/** Sets the value and makes the key the latest one. Only the 20 latest keys are kept. */
 export function setBoundedMapEntry<Key, Value>(map: Map<Key, Value>, key: Key, value: Value): Map<Key, Value> {
   const copy = new Map(map);
   copy.delete(key);
@@ -43,7 +43,7 @@ export function setMember<Value>(set: Set<Value>, value: Value, present: boolean
   return copy;
 }
 
-/** Adds the item if the list lacks it, and removes it otherwise. */
+/** Adds the item if the list doesn't contain it, otherwise removes it. */
 export function toggled<Item>(items: readonly Item[], item: Item): Item[] {
   return items.includes(item) ? items.filter((other) => other !== item) : [...items, item];
 }

@@ -1,4 +1,4 @@
-// Brings a session's composer to the person, after a file or a quote was handed to it.
+// Shows and focuses a session's composer after a file or a quote was added to it.
 import { atom, useSetAtom } from "jotai";
 import { getMimeTypeForFileName } from "../rules/paths.ts";
 import { setMember } from "./collections.ts";
@@ -9,7 +9,7 @@ import { activeTabIdAtom, tabsAtom } from "./tabs.ts";
 
 export const FOCUS_INPUT_EVENT = "velmora:focus-input";
 
-/** Focuses the composer once the view is drawn, unless the person has switched to another tab by then. */
+/** Focuses the composer after the view was rendered, unless the person has switched to another tab in the meantime. */
 const focusComposerAtom = atom(null, (get, _set, tabId: string) => {
   const later = (step: () => void) => requestAnimationFrame(() => requestAnimationFrame(step));
   later(() => {
@@ -17,7 +17,7 @@ const focusComposerAtom = atom(null, (get, _set, tabId: string) => {
   });
 });
 
-/** Switches to the session's tab. False if it has none: then nothing changes. */
+/** Switches to the session's tab. Returns false if there is none. */
 const focusSessionAtom = atom(null, (get, set, sessionId: string): boolean => {
   const tab = get(tabsAtom).find((candidate) => candidate.type === "agent" && candidate.sessionId === sessionId);
   if (!tab) return false;

@@ -1,4 +1,4 @@
-// What stands in the composer of each session and is not sent yet, and what waits behind a run.
+// The content of each session's composer, and the queued messages.
 import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import { VELMORA_DEFAULT_PERMISSION_MODE } from "@velmora/shared/config/permission-modes.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
@@ -12,8 +12,8 @@ import { isText, keptMapAtom } from "./kept-map.ts";
 import { onSessionForgotten, sessionFamily, sessionMapAtom, sessionSetAtom } from "./session-cells.ts";
 import { currentAgentSessionIdAtom, sessionsByIdAtom } from "./sessions.ts";
 
-// Drafts: the text, the same with its chips, and a number that tells the composer to read both again. A session that is
-// put away may come back, and what was written in it is still there.
+// Drafts as text and as HTML with chips, and a number that is increased to make the composer read both again. The
+// drafts of archived sessions are kept, because those can be restored.
 
 export const agentDraftsAtom = sessionMapAtom("session", keptMapAtom("composer", isText));
 export const agentDraftAtomFamily = sessionFamily((id) => atom((get) => get(agentDraftsAtom).get(id) ?? ""));
@@ -24,7 +24,7 @@ export const agentDraftRevisionAtomFamily = sessionFamily((id) =>
   atom((get) => get(agentDraftRevisionAtom).get(id) ?? 0),
 );
 
-/** Writing a blank text deletes the draft. Without a current session it reads "" and takes nothing. */
+/** Writing an empty text deletes the draft. Without a current session, the value is "" and can't be changed. */
 export const currentAgentDraftAtom = atom(
   (get) => get(agentDraftsAtom).get(get(currentAgentSessionIdAtom) ?? "") ?? "",
   (get, set, text: string) => {
@@ -40,13 +40,16 @@ export interface PendingAttachment {
   filename: string;
   mediaType: string;
   size: number;
-  /** Shown as a small picture. A "blob:" address is revoked when the attachment goes. */
+  /** The URL of a preview picture. A "blob:" URL is revoked when the attachment is removed. */
   previewUrl?: string;
-  /** A file that is sent by its path, without its bytes. */
+  /** The path of a file that is sent without its content. */
   sourcePath?: string;
-  /** A text file that the page wrote from the clipboard, and that may still be edited. */
+  /** Whether the text file was created from the clipboard and can still be edited. */
   isClipboardDraft?: boolean;
-  /** An earlier page has left it here. This one hasn't looked yet whether its file is still there. */
+  /**
+   * Whether the attachment was added before the page was reloaded. It hasn't been checked yet whether its file still
+   * exists.
+   */
   isFromEarlier?: boolean;
 }
 
@@ -85,7 +88,7 @@ onSessionForgotten((set, id) => {
 export const sessionAttachedFilesAtom = sessionMapAtom<string[]>("session");
 export const sessionAttachedDirsAtom = sessionMapAtom<string[]>("session");
 
-/** Takes over the attached paths from the core's record, for instance after a move to another workspace. */
+/** Updates the attached paths from the core's record, for example after the session was moved to another workspace. */
 export const takeAttachedPathsAtom = atom(null, (_get, set, record: AgentSessionMeta) => {
   set(sessionAttachedFilesAtom, (all) => setMapKey(all, record.id, record.attachedFiles ?? []));
   set(sessionAttachedDirsAtom, (all) => setMapKey(all, record.id, record.attachedDirectories ?? []));
@@ -113,29 +116,29 @@ export const currentQuotedSelectionAtom = atom(
 
 // Sending
 
-/** A message that is sent when the composer is empty: a suggestion, or what another page carried over. */
+/** A message that is sent if the composer is empty: a suggestion, or a text from another page. */
 export const sessionInitialMessageAtom = sessionMapAtom<string>("session");
 
-/** Mirrors the core's queue of the session. */
+/** The core's queue for each session. */
 export const queuedMessagesAtom = sessionMapAtom<QueuedMessage[]>("session");
 export const queuedMessagesAtomFamily = sessionFamily((id) => sessionListAtom(queuedMessagesAtom, id));
 
-/** A message that the view of its session sends by itself as soon as it is ready. */
+/** A message that is sent automatically as soon as the view of its session is ready. */
 export interface PendingAutoSend {
   sessionId: string;
   message: string;
-  /** Further folders that the run may read. */
+  /** Additional folders that the run may read. */
   additionalDirectories?: string[];
 }
 
 const pendingAutoSends = sessionMapAtom<PendingAutoSend>("session");
 
-/** Hands a message over. Each session keeps its own, so that two in a row both arrive. */
+/** Sets the message of a session. Each session has its own, so that several in a row are all sent. */
 export const pendingAutoSendAtom = atom(null, (_get, set, pending: PendingAutoSend) => {
   set(pendingAutoSends, (all) => setMapKey(all, pending.sessionId, pending));
 });
 
-/** The session's own message. Its view sets it to null when it takes it. */
+/** The message of one session. Its view sets it to null before sending it. */
 export const pendingAutoSendAtomFamily = sessionFamily((id) =>
   atom(
     (get) => get(pendingAutoSends).get(id) ?? null,
@@ -146,7 +149,7 @@ export const pendingAutoSendAtomFamily = sessionFamily((id) =>
 // Permission mode
 
 export const planModeSessionsAtom = sessionSetAtom("session");
-/** What was chosen here, or reported by the run. It takes precedence over the mode in the session's record. */
+/** The mode that was selected here or reported by the run. It has priority over the mode in the session's record. */
 export const sessionPermissionModeAtom = sessionMapAtom<VelmoraPermissionMode>("session");
 export const defaultPermissionModeAtom = atom(VELMORA_DEFAULT_PERMISSION_MODE);
 export const sessionRecordPermissionModeAtomFamily = sessionFamily((id) =>
@@ -155,7 +158,7 @@ export const sessionRecordPermissionModeAtomFamily = sessionFamily((id) =>
 
 const EMPTY: never[] = [];
 
-/** One session's list in a cell of lists. Writing an empty one deletes the entry. */
+/** A cell for the list of one session. Writing an empty list deletes the entry. */
 function sessionListAtom<Item>(lists: PrimitiveAtom<Map<string, Item[]>>, id: string) {
   return atom(
     (get): Item[] => get(lists).get(id) ?? EMPTY,

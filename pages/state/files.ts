@@ -1,30 +1,33 @@
-// The files that a session's runs have changed, and what tells the views of files to load again.
+// The files that were changed by a session's runs, and the numbers that make previews load again.
 import { atom } from "jotai";
 import type { FileChange } from "../rules/file-changes.ts";
 import { sessionMapAtom } from "./session-cells.ts";
 import { currentAgentSessionIdAtom } from "./sessions.ts";
 
-/** Changes by the agent's file tools. */
+/** Changes made by the agent's file tools. */
 export const sessionFileChangesAtom = sessionMapAtom<FileChange[]>();
-/** Changes that only a preview can show: outside git, or reported by the folder watcher while the session runs. */
+/**
+ * Changes that can only be shown as previews, because the file isn't in a git repository or the change was reported by
+ * the folder watcher.
+ */
 export const sessionLiveFileChangesAtom = sessionMapAtom<FileChange[]>();
-/** The current run's start time as text: marks file changes with their run. */
+/** The start time of the current run as text. It identifies the run in file changes. */
 export const sessionCurrentRunIdAtom = sessionMapAtom<string>();
-/** When the agent last began to write each file, by path. Entries are removed after a minute. */
+/** The time at which the agent last started to write each file, by path. Entries are removed after a minute. */
 export const recentlyChangedFilesAtom = sessionMapAtom<Map<string, number>>("session");
 
-/** Previews of files and changes load again when their session's number changes. */
+/** The previews of a session are loaded again when its number changes. */
 export const sessionPreviewVersionAtom = sessionMapAtom<number>();
 export const capabilitiesVersionAtom = atom(0);
 export const workspaceFilesVersionAtom = atom(0);
 
-/** The file that a session's preview shows. */
+/** The file in a session's preview. */
 export interface PreviewTarget {
   filePath: string;
   dirPath?: string;
   gitRoot?: string;
   basePaths?: string[];
-  /** There are no changes to show, only the file itself. */
+  /** Whether only the file itself can be shown, and no changes. */
   previewOnly?: boolean;
   readOnly?: boolean;
   baseRef?: string;
@@ -36,7 +39,7 @@ export const currentPreviewPanelOpenAtom = atom(
   (get) => get(previewPanelOpenAtom).get(get(currentAgentSessionIdAtom) ?? "") ?? false,
 );
 
-/** Asks every tree that holds the path to open the way to it. It is never taken back. */
+/** Asks all trees that contain the path to show it. The value is never reset. */
 export const fileRevealRequestAtom = atom<{ sessionId: string; path: string; ts: number; select: boolean } | null>(
   null,
 );

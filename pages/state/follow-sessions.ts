@@ -1,4 +1,5 @@
-// Keeps the list of sessions as the core has it. Nothing else writes it: who changes a session only sends the request.
+// Keeps the list of sessions up to date with the core. Only this file writes it. To change a session, send a request to
+// the core.
 import type { Events } from "@velmora/shared/channels/index.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { atom, type Getter, type Setter } from "jotai";
@@ -24,7 +25,7 @@ export function followSessions(store: Store): () => void {
       set(agentSessionsAtom, sessions);
       set(listUsedSessionsAtom, sessions);
       const stopped = sessions.filter(({ stoppedByUser }) => stoppedByUser).map(({ id }) => id);
-      // With the sessions: what waits in one that was stopped must not go on.
+      // Updated together with the sessions, because queued messages of a stopped session must not be sent.
       set(stoppedByUserAtom, (ids) => new Set([...ids, ...stopped]));
     },
     take: ({ set }, ...change) => set(takeChangeAtom, change),
@@ -39,9 +40,9 @@ const heldChangesAtom = atom<Change[]>([]);
 const holdsAtom = atom(0);
 
 /**
- * Shows what the core tells while this goes on only together with what the page makes of it. Otherwise a new session
- * would be listed before it is known as unused, and the first deleted session of a workspace would be replaced by a new
- * one there. All other sessions wait as well, so nothing long may go on in here.
+ * Delays changes of the session list until `work` has finished, so that both are shown together. Otherwise a new
+ * session would be listed before it is marked as unused, and the first deleted session of a workspace would be replaced
+ * by a new one there. This affects all sessions, so `work` must be short.
  */
 export async function together<Result>(
   { get, set }: { get: Getter; set: Setter },
@@ -65,7 +66,7 @@ const takeChangeAtom = atom(null, (get, set, change: Change) => {
   const [changed, removedIds] = change;
   const known = get(sessionsByIdAtom);
   for (const { id, title } of changed) {
-    // Some tabs have a title of their own, which stays until the session gets another one.
+    // Some tabs have their own title, which is kept until the session's title changes.
     if (known.has(id) && known.get(id)!.title !== title) set(tabsAtom, (tabs) => renameSessionTabs(tabs, id, title));
   }
   const replaced = new Set([...removedIds, ...changed.map(({ id }) => id)]);
@@ -77,8 +78,8 @@ const takeChangeAtom = atom(null, (get, set, change: Change) => {
 });
 
 /**
- * A new session may also be used by phone, by a bot or by another session. Its first message notes whether it was
- * stopped.
+ * Lists unused sessions after their first message, which may also come from the phone, a bot or another session.
+ * `stoppedByUser` is only defined after that.
  */
 const listUsedSessionsAtom = atom(null, (get, set, sessions: AgentSessionMeta[]) => {
   const drafts = get(draftSessionIdsAtom);

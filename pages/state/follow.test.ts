@@ -4,7 +4,7 @@ import { createFakeCore, publishFakeCore } from "../testing/fake-core.ts";
 import { followAll } from "./follow.ts";
 import { followSettings, settingAtom } from "./settings.ts";
 
-test("a list that could not be read is read when the person comes back to the window", async () => {
+test("a list that couldn't be read is loaded again when the window gets the focus", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const window = new EventTarget();
   vi.stubGlobal("window", window);
@@ -21,7 +21,7 @@ test("a list that could not be read is read when the person comes back to the wi
   expect(read).toHaveBeenCalledTimes(2);
 });
 
-test("a setting shows what another window has chosen, and keeps what could not be saved", async () => {
+test("a setting shows the value from another window, and keeps a value that couldn't be saved", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const core = createFakeCore();
   publishFakeCore(core);

@@ -1,5 +1,5 @@
-// How a cell of this page follows what the core stores. The core tells of each change, whoever has made it, and before it
-// answers the request that has led to it. So such a cell has one writer, and nobody reads it again on a guess.
+// Keeps a cell up to date with data that the core stores. The core sends an event for each change, before it responds
+// to the request that caused it. Therefore only this code writes the cell, and it doesn't have to be reloaded.
 import type { Getter, Setter, WritableAtom } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { batch } from "./batch.ts";
@@ -11,15 +11,15 @@ interface Cells {
 
 export interface Followed<All, Change extends unknown[]> {
   read: () => Promise<All>;
-  /** `readAgain` is for what the core can't tell by itself. */
+  /** `readAgain` is for changes for which the core sends no event. */
   listen: (take: (...change: Change) => void, readAgain: () => void) => () => void;
   show: (cells: Cells, all: All) => void;
   take: (cells: Cells, ...change: Change) => void;
-  /** Called after each reading, with what it has failed of. */
+  /** Called after each load, with the error if it failed. */
   onRead?: (failure?: unknown) => void;
 }
 
-/** For what is small, so that the core always tells the whole. */
+/** For small data, which the core always sends completely. */
 export function followAll<All>(
   store: Store,
   cell: WritableAtom<unknown, [All], unknown>,
@@ -31,9 +31,9 @@ export function followAll<All>(
   return follow(store, { read, listen, show, take: show, onRead });
 }
 
-/** Returns what ends it. A reading that has failed is tried again when the person comes back to the window. */
+/** Returns a function that stops following. If loading failed, it is tried again when the window gets the focus. */
 export function follow<All, Change extends unknown[]>(store: Store, source: Followed<All, Change>): () => void {
-  /** For each reading that is under way, what was told meanwhile: the answer may be older. */
+  /** The events that arrived during each running request, because its response may be older than they are. */
   const readings = new Set<Change[]>();
   const following = new AbortController();
   const read = async () => {

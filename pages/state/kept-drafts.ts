@@ -1,11 +1,11 @@
-// Typed text that could not be saved before its form or its page closed. It waits until the place where it was typed is
-// opened again: in the page's storage, to outlast the page, or else here.
+// Keeps typed text that couldn't be saved before its form or page was closed, until the form is opened again. The text
+// is kept in the page's storage, or in memory if it must not be stored.
 const PREFIX = "velmora-draft:";
-/** The accounts of one machine share the page's storage, and each has workspaces of the same names. */
+/** All accounts on a computer share the page's storage, and may have workspaces with the same names. */
 const OWNER = "velmora-draft-owner";
 const drafts = new Map<string, unknown>();
 
-/** For this window and those that it opens. */
+/** Applies to this window and those that it opens. */
 export function setDraftOwner(account: string): void {
   try {
     localStorage.setItem(OWNER, account);
@@ -14,18 +14,18 @@ export function setDraftOwner(account: string): void {
   }
 }
 
-/** Under which the draft of this account is stored. */
+/** Returns the key under which the draft of the current account is stored. */
 export function draftKey(place: string): string {
   const owner = globalThis.localStorage?.getItem(OWNER);
   return owner ? `${PREFIX}${owner}:${place}` : PREFIX + place;
 }
 
-/** `stored` is what may go into the page's storage: the draft without keys and passwords, or null. */
+/** `stored` is the part of the draft that may be written to the page's storage: without keys and passwords, or null. */
 export function keepDraft(place: string, draft: unknown, stored: unknown = draft): void {
   drafts.set(place, draft);
   try {
     if (stored) localStorage.setItem(draftKey(place), JSON.stringify(stored));
-    // From now on only the storage counts: another window may continue the draft, and end it.
+    // After this, only the stored draft is used, because another window may change or remove it.
     if (stored === draft) drafts.delete(place);
   } catch (error) {
     console.error(`[页面存储] 无法保留草稿 ${place}:`, error);
@@ -37,7 +37,7 @@ export function readKeptDraft(place: string): unknown {
   try {
     return JSON.parse(localStorage.getItem(draftKey(place)) ?? "null");
   } catch {
-    // Without storage nothing was kept.
+    // Without storage, no draft was kept.
     return null;
   }
 }

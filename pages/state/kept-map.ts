@@ -1,14 +1,14 @@
-// Cells of texts that wait to be sent, such as what stands in a composer. They outlast the page, like what is typed in
-// a form.
+// Cells for text that hasn't been sent yet, for example in a composer. It is kept after the page is closed, like text
+// in forms.
 import type { PrimitiveAtom } from "jotai";
 import { isPlainRecord, lazyAtom } from "./cells.ts";
 import { forgetKeptDraft, keepDraft, readKeptDraft } from "./kept-drafts.ts";
 
 const SAVE_EVERY_MS = 2000;
-/** Older entries are dropped. */
+/** Older entries are removed. */
 const MOST_ENTRIES = 100;
 
-/** A cell whose entries are stored, as far as `isWorthIt` says so. `forNextPage` leaves out what only this page can use. */
+/** Creates a cell whose valid entries are stored. `forNextPage` removes what only the current page can use. */
 export function keptMapAtom<Value>(
   place: string,
   isWorthIt: (value: unknown) => value is Value,

@@ -1,4 +1,4 @@
-// Which panels are open and how wide they are.
+// The open panels and their sizes.
 import { atom } from "jotai";
 import { applyUpdate, isBoolean, isNumberBetween, isOneOf, isPlainRecord, storedAtom, type Update } from "./cells.ts";
 import { onSessionForgotten, sessionFamily, sessionMapAtom } from "./session-cells.ts";
@@ -7,16 +7,16 @@ import { currentAgentSessionAtom, currentAgentSessionIdAtom, currentWorkspaceIdA
 export const sidebarCollapsedAtom = storedAtom("velmora-sidebar-collapsed", false, isBoolean);
 /** The height of the workspace list in the workspace manager, in pixels. */
 export const workspaceListHeightAtom = storedAtom("velmora-workspace-list-height", 120, isNumberBetween(80, 400));
-/** The conversation's share of the width while something stands beside it. */
+/** The conversation's share of the width while another pane is open. */
 export const previewSplitRatioAtom = storedAtom("velmora-preview-split-ratio", 0.5, isNumberBetween(0.3, 0.8));
-/** The preview's share of the right side while the scratch pad stands beside it. */
+/** The preview's share of the width on the right side while the scratch pad is open next to it. */
 export const rightWorkspaceSplitRatioAtom = storedAtom(
   "velmora-right-workspace-split-ratio",
   0.58,
   isNumberBetween(0.3, 0.7),
 );
 export const processGroupsKeepExpandedAtom = storedAtom("velmora-agent-process-groups-keep-expanded", false, isBoolean);
-/** Where a file preview opens: beside the conversation, or as a page of its own. */
+/** Whether file previews open next to the conversation or in a tab. */
 export const previewModePrefAtom = storedAtom<"split" | "tab">(
   "velmora-preview-mode-pref",
   "split",
@@ -24,10 +24,11 @@ export const previewModePrefAtom = storedAtom<"split" | "tab">(
 );
 export const previewCodeWrapAtom = storedAtom("velmora-preview-code-wrap", false, isBoolean);
 export const diffViewModeAtom = atom<"split" | "unified">("unified");
-/** Whether a Markdown file has its headings listed beside it. */
+/** Whether the headings of Markdown files are listed next to them. */
 export const documentOutlineOpenAtom = atom(true);
 
-// A session's side panel. The frame takes "open" as a request: it opens what stands for the panel and sets it back.
+// The side panel of each session. Setting it to open is a request: the frame opens the corresponding pane, and resets
+// the value.
 
 export const sidePanelOpenBySessionAtom = storedAtom<Record<string, unknown>>(
   "velmora-agent-sidepanel-open-by-session",
@@ -59,7 +60,7 @@ export const currentSidePanelOpenAtom = atom(
 );
 export const sidePanelTabAtom = sessionMapAtom<string>();
 
-// The workspace directory rail, remembered for each workspace
+// The file panel, with separate settings for each workspace
 
 export interface RailState {
   expanded: boolean;
@@ -71,7 +72,7 @@ export const RAIL_WIDTHS = { smallest: 240, largest: 420 };
 
 export const directoryLayoutAtom = storedAtom<Record<string, unknown>>("personal-project-directory", {}, isPlainRecord);
 
-/** The workspace of what is shown; sessions outside every workspace share "temporary". */
+/** The workspace of the open session. Sessions without a workspace share the key "temporary". */
 export const currentWorkspaceKeyAtom = atom((get) => {
   const workspaceId = get(currentAgentSessionIdAtom)
     ? get(currentAgentSessionAtom)?.workspaceId

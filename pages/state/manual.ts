@@ -1,10 +1,10 @@
-// Where the person is in the manual, and where the manual is: over the window, or docked as a pill in the top bar.
+// The state of the manual: the current position, and whether it is open or minimised to a button in the top bar.
 import { atom } from "jotai";
 
 export interface ManualJump {
   chapter: number;
   actionLabel?: string;
-  /** Grows by one with every jump and every docking. */
+  /** Increases with every jump and every time the manual is minimised. */
   pulseId: number;
 }
 
@@ -13,16 +13,16 @@ export type ManualOrigin = "center" | "pill";
 export const manualChapterAtom = atom(0);
 /** By chapter. */
 export const manualScrollPositionsAtom = atom<Record<number, number>>({});
-/** The point to return to. The pill shows while there is one. */
+/** The position to return to. The button in the top bar is shown while this isn't null. */
 export const manualJumpAtom = atom<ManualJump | null>(null);
 export const manualOverlayOpenAtom = atom(false);
-/** Where the overlay opens from and closes to. */
+/** Where the animation for opening and closing starts and ends. */
 export const manualOverlayOriginAtom = atom<ManualOrigin>("center");
 export const manualMorphActiveAtom = atom(false);
 export const manualPillLandingCountAtom = atom(0);
 export const manualPillHintShownAtom = atom(false);
 
-/** Both change as one: a lone change of the origin would start a morph on the open panel. */
+/** Both change together, because changing only the origin would start an animation of the open manual. */
 export const showManualOverlayAtom = atom(null, (get, set, isOpen: boolean) => {
   set(manualOverlayOriginAtom, get(manualJumpAtom) ? "pill" : "center");
   set(manualOverlayOpenAtom, isOpen);

@@ -1,17 +1,17 @@
-// The model channels and what new sessions start with.
+// The model channels, and the defaults for new sessions.
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import { atom } from "jotai";
 import { sessionMapAtom } from "./session-cells.ts";
 
 export const modelChannelsAtom = atom<ModelChannel[]>([]);
-/** True once the first list at start has arrived. */
+/** True after the first list was loaded. */
 export const modelChannelsLoadedAtom = atom(false);
 export const defaultAgentChannelIdAtom = atom<string | null>(null);
 export const defaultAgentModelIdAtom = atom<string | null>(null);
 
-/** What was chosen for one session, in place of the defaults. */
+/** The model that was selected for a session instead of the default. */
 export const sessionChannelIdAtom = sessionMapAtom<string>();
 export const sessionModelIdAtom = sessionMapAtom<string>();
 
-/** The model picker of the composer is open; an error card opens it to offer another model. */
+/** Whether the composer's model picker is open. An error card also opens it, to offer another model. */
 export const modelPickerOpenAtom = atom(false);

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { automationEditorAtom, createDefaultAutomationDraft, isAutomationEditorOpenAtom } from "./automations.ts";
 import { sidebarSectionAtom } from "./navigation.ts";
 
-test("who goes to the sessions leaves the page of a task, which would cover them", () => {
+test("switching to the sessions closes the editor of a task, which would cover them", () => {
   const store = createStore();
   store.set(automationEditorAtom, { open: true, draft: createDefaultAutomationDraft() });
   store.set(sidebarSectionAtom, "tools");

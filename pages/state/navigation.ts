@@ -1,4 +1,4 @@
-// Which large screen fills the window, and which dialogs are open. There are no addresses: this is the state itself.
+// The visible page of the window, and the open dialogs. The pages have no URLs.
 import type { ReportContext } from "@velmora/shared/types/issue-report.ts";
 import { atom } from "jotai";
 import { automationEditorAtom, CLOSED_AUTOMATION_EDITOR } from "./automations.ts";
@@ -27,10 +27,10 @@ export const SECTION_LABELS: Record<SidebarSection, string> = {
 };
 
 export const mainViewAtom = atom<MainView>("conversations");
-/** The tab that the page of a workspace's abilities shows. */
+/** The selected tab on the page with a workspace's skills, MCP servers and memory. */
 export const skillsTabAtom = atom<"skills" | "mcp" | "memory">("skills");
 
-/** The coarser view of the sidebar. It takes a main view too, and passes it on. */
+/** The selected section of the sidebar. It can also be set to a main view, which is then shown. */
 export const sidebarSectionAtom = atom(
   (get): SidebarSection => {
     const view = get(mainViewAtom);
@@ -39,17 +39,17 @@ export const sidebarSectionAtom = atom(
   },
   (_get, set, section: SidebarSection | MainView) => {
     if (section === "mcp") set(skillsTabAtom, "mcp");
-    // A task's page would go on covering the sessions.
+    // Otherwise the editor of a task would still cover the sessions.
     if (section === "work") set(automationEditorAtom, CLOSED_AUTOMATION_EDITOR);
     set(mainViewAtom, section in VIEW_OF_SECTION ? VIEW_OF_SECTION[section as SidebarSection] : (section as MainView));
   },
 );
 
-/** The session list shows the archived sessions. */
+/** Whether the session list shows the archived sessions. */
 export const showArchivedSessionsAtom = atom(false);
-/** The drawer beside the session. */
+/** The open drawer next to the session. */
 export const sideDrawerAtom = atom<"questions" | null>(null);
-/** True while the frame stands, so that others can offer what it holds. */
+/** Whether the frame is mounted, so that other components can offer its features. */
 export const personalShellMountedAtom = atom(false);
 
 export const commandPaletteOpenAtom = atom(false);
@@ -57,19 +57,19 @@ export const accountPopoverOpenAtom = atom(false);
 
 export type AccountSection = "recharge" | "bills" | "growth" | "identity";
 
-/** What the account dialog shows; null while it is closed. */
+/** The section of the account dialog, or null while it is closed. */
 export const accountDialogSectionAtom = atom<AccountSection | null>(null);
 
-/** The report dialog is open while this holds what is known of the failure. */
+/** The details of the failure to report. The report dialog is open while this isn't null. */
 export const issueReportRequestAtom = atom<ReportContext | null>(null);
 
 export const preferencesOpenAtom = atom(false);
-/** What the opener asked for. */
+/** The section that was requested when opening the preferences. */
 export const preferencesSectionAtom = atom("channels");
-/** The page shown; null for the tiles. */
+/** The visible page, or null for the tiles. */
 export const preferencesPageAtom = atom<string | null>(null);
 
-/** Opens the preferences: at their tiles, or at a page. */
+/** Opens the preferences with the tiles or with a page. */
 export const openPreferencesAtom = atom(null, (_get, set, section: string = "general", page: string | null = null) => {
   set(preferencesSectionAtom, section);
   set(preferencesPageAtom, page);

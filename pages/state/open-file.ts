@@ -1,5 +1,4 @@
-// The ways in which pages open a file. Where a session's file is read is the person's choice: beside the conversation,
-// or as a page of its own.
+// Opens files. The person can choose whether a session's files are shown next to the conversation or in a tab.
 import type { FileAccess } from "@velmora/shared/types/files.ts";
 import { useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
@@ -23,7 +22,7 @@ function openFilePreview(store: Store, sessionId: string, target: PreviewTarget)
   else store.set(previewPanelOpenAtom, (panels) => setMapKey(panels, sessionId, true));
 }
 
-/** In place of the reader beside the conversation. */
+/** The tab replaces the preview next to the conversation. */
 export function openPreviewTab(store: Store, sessionId: string, filePath: string): void {
   store.set(previewPanelOpenAtom, (panels) => setMapKey(panels, sessionId, false));
   const title = previewTabTitle(filePath);

@@ -1,5 +1,5 @@
-// Opens a session that something else remembers, such as the run of a task or a workflow. It may have been deleted
-// since.
+// Opens a session whose id was stored elsewhere, for example with the run of a task or a workflow. The session may have
+// been deleted.
 import { atom } from "jotai";
 import { toast } from "sonner";
 import { sessionsByIdAtom } from "./sessions.ts";

@@ -1,9 +1,9 @@
-// Puts the person's own files into a session or its workspace. The folder watcher tells of them as well, and what it
-// tells while a run is under way would otherwise count as made by the agent.
+// Saves the person's files in a session or its workspace. The folder watcher also reports these files, and during a run
+// they would be treated as changes by the agent.
 import type { SavedFile, SaveFilesToSessionInput, SaveFilesToWorkspaceInput } from "@velmora/shared/types/files.ts";
 import { normalizePathForCompare } from "../rules/paths.ts";
 
-/** Longer than the longest delay of the folder watcher. */
+/** Longer than the maximum delay of the folder watcher. */
 const TOLD_WITHIN_MS = 3000;
 
 const placed = new Set<string>();
@@ -25,7 +25,7 @@ function note(saved: SavedFile[]): SavedFile[] {
   return saved;
 }
 
-/** True for the watcher's first report about such a file. Later reports are real changes. */
+/** Returns true for the watcher's first report about such a file. Later reports are real changes. */
 export function forgetPlaced(path: string): boolean {
   return placed.delete(normalizePathForCompare(path));
 }

@@ -1,4 +1,4 @@
-// What the person prefers: reminders and the small switches of the interface.
+// The person's preferences for reminders and the interface.
 import { settingAtom } from "./settings.ts";
 
 export const notificationsEnabledAtom = settingAtom("notificationsEnabled");

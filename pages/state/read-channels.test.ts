@@ -6,7 +6,7 @@ import { defaultAgentModelIdAtom, modelChannelsLoadedAtom } from "./models.ts";
 import { readChannelsAtom } from "./read-channels.ts";
 import { agentSessionsAtom, draftSessionIdsAtom } from "./sessions.ts";
 
-test("when the model of new sessions is gone, unused sessions begin with another, and begun ones keep theirs", async () => {
+test("if the default model was removed, unused sessions get another one, and used sessions keep theirs", async () => {
   const session = (id: string) => ({ id, title: id, channelId: "gone", modelId: "old", createdAt: 1, updatedAt: 1 });
   const core = createFakeCore({ sessions: [session("unused"), session("begun")] });
   serveFakeComposer(core);

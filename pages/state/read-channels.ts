@@ -1,4 +1,4 @@
-// Reads the model connections, which people also change in "models.json", and what new sessions start with.
+// Loads the model channels, which can also be changed in "models.json", and selects the default model for new sessions.
 import { type ModelChoice, resolvePersonalCloudModel } from "@velmora/shared/utils/models/model-choice.ts";
 import { atom, type Getter } from "jotai";
 import {
@@ -12,7 +12,7 @@ import { unusedSessionsAtom } from "./sessions.ts";
 export const readChannelsAtom = atom(null, async (get, set): Promise<void> => {
   const channels = await pageBridge.listChannels();
   set(modelChannelsAtom, channels);
-  // Before the start has read the settings, the choice isn't known.
+  // The default model isn't known before the settings have been loaded.
   if (!get(modelChannelsLoadedAtom)) return;
   const [channelId, modelId] = [get(defaultAgentChannelIdAtom), get(defaultAgentModelIdAtom)];
   const choice = resolvePersonalCloudModel(channels, channelId ?? undefined, modelId ?? undefined);
@@ -25,7 +25,7 @@ export const readChannelsAtom = atom(null, async (get, set): Promise<void> => {
   await moveUnusedSessions(get, choice);
 });
 
-/** A session in which nothing was said yet begins with a model that there is. */
+/** Unused sessions whose model was removed get an available one. */
 async function moveUnusedSessions(get: Getter, { channelId, modelId }: ModelChoice): Promise<void> {
   const gone = new Set(get(modelChannelsAtom).flatMap(({ id, enabled }) => (enabled ? [] : id)));
   const unused = get(unusedSessionsAtom).filter(({ channelId }) => gone.has(channelId ?? ""));

@@ -1,4 +1,4 @@
-// What the agents ask of the person, for each session, oldest first. A session without a question has no entry.
+// The requests of agents to the person, by session, oldest first. Sessions without a request have no entry.
 import type { AskUserRequest, ExitPlanRequest, PermissionRequest } from "@velmora/shared/types/agent-session.ts";
 import type { PrimitiveAtom, Setter } from "jotai";
 import { isPlainRecord } from "./cells.ts";
@@ -11,20 +11,20 @@ export const pendingAskUserRequestsAtom = sessionMapAtom<AskUserRequest[]>("sess
 export const pendingPlanApprovalsAtom = sessionMapAtom<ExitPlanRequest[]>("session");
 
 export interface AskUserAnswer {
-  /** The labels of the chosen options, in the order in which they were chosen. */
+  /** The labels of the selected options, in the order in which they were selected. */
   selected: string[];
   customText: string;
-  /** The field for a free answer is open. */
+  /** Whether the field for a free answer is open. */
   showCustom: boolean;
 }
 
-/** An unfinished answer. It is kept while the person looks at another session. */
+/** An unfinished answer. It is kept while another session is open. */
 export interface AskUserDraft {
-  /** The question shown. */
+  /** The index of the visible question. */
   activeTab: number;
-  /** The highlighted option; -1 for none. The free answer follows the options. */
+  /** The index of the highlighted option, or -1. The free answer comes after the options. */
   focusedOptIdx: number;
-  /** By the question's index. */
+  /** By the index of the question. */
   answers: Record<number, AskUserAnswer>;
 }
 
@@ -34,10 +34,10 @@ export const askUserDraftsAtom = keptMapAtom(
   (value): value is AskUserDraft => isPlainRecord(value) && isPlainRecord(value.answers),
 );
 
-/** What the person has written so far about changes to a plan. */
+/** The person's unfinished comments on a plan. */
 export interface PlanFeedback {
   text: string;
-  /** The field for it is open. */
+  /** Whether the field for comments is open. */
   isOpen: boolean;
 }
 
@@ -50,7 +50,7 @@ export const planFeedbackAtom = keptMapAtom(
 type Request = { requestId: string };
 type RequestCell<Item extends Request> = PrimitiveAtom<Map<string, Item[]>>;
 
-/** The same request is asked once, however often it is reported. */
+/** Adds the request if it isn't in the list yet, because it may be reported several times. */
 export function addRequest<Item extends Request>(
   set: Setter,
   cell: RequestCell<Item>,
@@ -64,7 +64,7 @@ export function addRequest<Item extends Request>(
   });
 }
 
-/** A settled request goes, whichever session holds it, and with it what was half written about it. */
+/** Removes an answered request from its session, together with the unfinished answer. */
 export function removeRequest<Item extends Request>(set: Setter, cell: RequestCell<Item>, requestId: string): void {
   set(cell, (all) => {
     for (const [sessionId, waiting] of all) {

@@ -1,4 +1,4 @@
-// What is known about the runs of all sessions, each session in a cell of its own, and what follows from it.
+// The state of all runs, with a separate cell for each session, and values that are derived from it.
 import { atom, type WritableAtom } from "jotai";
 import { IDLE_RUN, type RunState, sameRunSummary } from "../rules/run-state.ts";
 import { computeSessionStatuses } from "../rules/session-status.ts";
@@ -11,7 +11,7 @@ import { delegatedChildrenAtom, sessionsByIdAtom } from "./sessions.ts";
 type KnownRun = RunState | undefined;
 
 const runStateIdsCell = atom(new Set<string>());
-/** The sessions that have a state at all. */
+/** The sessions that have a run state. */
 export const runStateIdsAtom = atom((get) => get(runStateIdsCell));
 
 export const runStateAtomFamily = sessionFamily((id): WritableAtom<KnownRun, [Update<KnownRun>], void> => {
@@ -29,7 +29,7 @@ export const runStateAtomFamily = sessionFamily((id): WritableAtom<KnownRun, [Up
 });
 onSessionForgotten((set, id) => set(runStateAtomFamily(id), undefined));
 
-/** All states at once. It changes with every token count: views read the families or the cells below instead. */
+/** All run states. This changes with every token count, so views should use the families or the cells below. */
 export const runStatesAtom = atom(
   (get) => {
     const states = new Map<string, RunState>();
@@ -62,7 +62,7 @@ export const runningSessionIdsAtom = steadyAtom((get) => {
   return new Set(ids);
 }, sameSet);
 
-/** Sessions whose run ended while nobody was looking. */
+/** Sessions whose run has ended while they weren't open. */
 export const unviewedCompletionsAtom = sessionSetAtom("session");
 /** Sessions whose last run failed. */
 export const failedSessionIdsAtom = sessionSetAtom("session");
@@ -91,7 +91,7 @@ export function countQueuedItems(queues: Map<string, unknown[]>): number {
   return count;
 }
 
-/** What waits for the person: sessions that are done, and questions of all kinds. */
+/** The number of sessions that have ended or need an answer from the person. */
 export const dockBadgeCountAtom = atom(
   (get) =>
     get(unviewedCompletionsAtom).size +
@@ -106,7 +106,7 @@ export interface DelegationGroupStatus {
   startedAt?: number;
 }
 
-/** The sessions below this one, taken together. */
+/** The combined status of the sessions that were delegated by this one. */
 export const delegationGroupStatusAtomFamily = sessionFamily((id) =>
   steadyAtom(
     (get): DelegationGroupStatus => {
@@ -136,7 +136,7 @@ export const delegationGroupStatusAtomFamily = sessionFamily((id) =>
   ),
 );
 
-/** The last error that the run's stream reported. */
+/** The last error from the stream of the run. */
 export const agentStreamErrorsAtom = sessionMapAtom<string>("session");
-/** A view that shows a session's stored messages reads them again when the session's number changes. */
+/** The stored messages of a session are loaded again when its number changes. */
 export const sessionSendCounterAtom = sessionMapAtom<number>("session");

@@ -1,12 +1,12 @@
-// Cells that hold something for each session. They are made here so that a session can be forgotten in every one of
-// them: nobody has to keep a list of cells, and pages of other areas join in by making theirs the same way.
+// Functions for creating cells with state for each session. They register the cells, so that the state of a session can
+// be deleted from all of them, including those of other areas.
 import { type Atom, atom, type PrimitiveAtom, type Setter } from "jotai";
 import { type AtomFamily, atomFamily } from "jotai-family";
 import { removeMapKey, setMember } from "./collections.ts";
 
 /**
- * How long an entry stays. "view": until the session leaves the list, also by being archived or moved. "session": until
- * the session is deleted, because it says what the core still knows (questions that wait, queued messages).
+ * How long an entry is kept. "view": until the session is removed from the list, including when it is archived or
+ * moved. "session": until the session is deleted, for state that the core also keeps (open questions, queued messages).
  */
 export type Lifetime = "view" | "session";
 
@@ -16,7 +16,7 @@ const forgetters: Record<Lifetime, Forget[]> = { view: [], session: [] };
 
 const families: AtomFamily<string, Atom<unknown>>[] = [];
 /**
- * The page of a deleted session is still shown for a moment, and may create cells again. These are removed with the
+ * The page of a deleted session is still mounted for a moment, and may create cells again. They are removed with the
  * next deletion.
  */
 let lastDeleted: string[] = [];
@@ -35,7 +35,7 @@ export function sessionSetAtom(lifetime: Lifetime): PrimitiveAtom<Set<string>> {
   return cell;
 }
 
-/** One cell for each session, made on first use. */
+/** Creates a cell for each session when it is first used. */
 export function sessionFamily<Cell extends Atom<unknown>>(make: (sessionId: string) => Cell): AtomFamily<string, Cell> {
   const family = atomFamily(make);
   families.push(family);
@@ -43,15 +43,16 @@ export function sessionFamily<Cell extends Atom<unknown>>(make: (sessionId: stri
 }
 
 /**
- * Registers a clean-up for things that are not in cells, such as caches and object addresses. It runs before the cells
- * are emptied.
+ * Registers a clean-up function for state outside of cells, such as caches and object URLs. It runs before the cells
+ * are cleared.
  */
 export function onSessionForgotten(forget: Forget, lifetime: Lifetime = "view"): void {
   forgetters[lifetime].unshift(forget);
 }
 
 /**
- * Empties every cell of the sessions that left the list; for deleted sessions also what only the core had kept alive.
+ * Deletes the state of sessions that were removed from the list. For deleted sessions, this includes the cells with the
+ * lifetime "session".
  */
 export const forgetSessionsAtom = atom(null, (_get, set, ids: Iterable<string>, deleted: boolean) => {
   const gone = [...ids];

@@ -1,13 +1,13 @@
-// The settings of this account. The core tells of each change; what is chosen on this page is shown at once and then
-// saved.
+// The settings of this account. The core sends an event for each change. A value that is changed on this page is shown
+// immediately, and then saved.
 import { type SettingName, type SettingValues, settingOf } from "@velmora/shared/config/settings.ts";
 import { atom, type WritableAtom } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { followAll } from "./follow.ts";
 
-/** As the core has them. Only `followSettings` writes them. */
+/** The core's settings. Only `followSettings` writes them. */
 export const settingsAtom = atom<Partial<SettingValues>>({});
-/** True once the settings at start have arrived or failed. */
+/** True after the settings were loaded or loading has failed. */
 export const settingsReadAtom = atom(false);
 
 export function followSettings(store: Store): () => void {
@@ -16,7 +16,9 @@ export function followSettings(store: Store): () => void {
   );
 }
 
-/** Chosen here and not saved yet, or for good if that has failed: then the next start shows what was stored. */
+/**
+ * Values that were changed here and aren't saved yet. If saving fails, they are kept until the program is restarted.
+ */
 const chosenAtom = atom<Partial<SettingValues>>({});
 
 type Value<Name extends SettingName> = ReturnType<typeof settingOf<Name>>;
@@ -24,7 +26,7 @@ type SettingCell<Name extends SettingName> = WritableAtom<Value<Name>, [Value<Na
 
 const cells = new Map<SettingName, SettingCell<never>>();
 
-/** One setting, to be read and chosen. Choosing it gives whether it was saved. */
+/** A cell for one setting. Writing it returns whether the value was saved. */
 export function settingAtom<Name extends SettingName>(name: Name): SettingCell<Name> {
   const known = cells.get(name) as SettingCell<Name> | undefined;
   if (known) return known;

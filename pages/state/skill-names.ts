@@ -1,5 +1,5 @@
-// What people call each skill. Messages and records know it by the name of its folder.
+// The display names of skills. Messages and records contain the name of the skill's folder instead.
 import { atom } from "jotai";
 
-/** The names from all workspaces that were open so far. */
+/** The names from all workspaces that have been opened. */
 export const skillNamesAtom = atom<ReadonlyMap<string, string>>(new Map());

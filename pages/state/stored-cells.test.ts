@@ -26,7 +26,7 @@ beforeEach(() => {
   return () => vi.unstubAllGlobals();
 });
 
-it("reads again what an earlier page left, and does not trust it", () => {
+it("restores stored values after a reload, and validates them", () => {
   const store = createStore();
   store.set(sidebarCollapsedAtom, true);
   store.set(draftSessionIdsAtom, new Set(["unused"]));
@@ -38,7 +38,7 @@ it("reads again what an earlier page left, and does not trust it", () => {
   expect(createStore().get(draftSessionIdsAtom)).toEqual(new Set());
 });
 
-it("keeps what waits in a composer for the next page, until it is sent", () => {
+it("keeps the content of a composer after a reload, until it is sent", () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const store = createStore();
@@ -54,13 +54,13 @@ it("keeps what waits in a composer for the next page, until it is sent", () => {
   expect(profile.items.size).toBe(0);
 });
 
-it("remembers the directory for each workspace, within its widths", () => {
+it("stores the file panel's state for each workspace, and limits its width", () => {
   const store = createStore();
   store.set(currentWorkspaceIdAtom, "p");
   store.set(directoryRailStateAtom, { width: 1000 });
   store.set(directoryRailStateAtom, { expanded: true });
   expect(store.get(directoryRailStateAtom)).toEqual({ expanded: true, width: 420 });
-  // A session outside every workspace has a directory of its own, also while a workspace is current.
+  // Sessions without a workspace have their own state, even if a workspace is selected.
   store.set(agentSessionsAtom, [{ id: "a", title: "", createdAt: 1, updatedAt: 1 }]);
   store.set(currentAgentSessionIdAtom, "a");
   expect(store.get(directoryRailStateAtom)).toEqual({ expanded: false, width: 300 });

@@ -1,4 +1,4 @@
-// How a session, or another tab, becomes what the window shows. Every way to open one goes through here.
+// Opens sessions and other tabs. Everything that opens one uses these functions.
 import { atom } from "jotai";
 import {
   closeTab,
@@ -19,7 +19,7 @@ import { scratchPadSplitOpenAtom } from "./scratch-pad.ts";
 import { currentAgentSessionIdAtom, currentWorkspaceIdAtom, sessionsByIdAtom } from "./sessions.ts";
 import { activeTabIdAtom, sessionPreviewTabStateAtom, tabsAtom } from "./tabs.ts";
 
-/** Makes the workspace the current one, now and at the next start. */
+/** Makes the workspace the current one, and saves this for the next start. */
 export const selectWorkspaceAtom = atom(null, (_get, set, workspaceId: string) => {
   set(currentWorkspaceIdAtom, workspaceId);
   pageBridge
@@ -27,7 +27,7 @@ export const selectWorkspaceAtom = atom(null, (_get, set, workspaceId: string) =
     .catch((error) => console.error("[项目] 保存当前项目失败:", error));
 });
 
-/** What belongs to a tab that has become active: its session, its workspace, and the mark that it was looked at. */
+/** Updates what depends on the active tab: the current session and workspace, and whether the session was seen. */
 export const selectTabTargetAtom = atom(null, (get, set, tab: TabEntry | null) => {
   set(currentConversationIdAtom, tab?.type === "chat" ? tab.sessionId : null);
   if (!tab || tab.type === "chat") return set(currentAgentSessionIdAtom, null);
@@ -39,15 +39,15 @@ export const selectTabTargetAtom = atom(null, (get, set, tab: TabEntry | null) =
 });
 
 /**
- * `restorePreview` reopens the session's file preview as it was left. Leave it out to show a question: the preview
- * would cover it.
+ * `restorePreview` opens the session's file preview again if it was open. It is false when a question should be shown,
+ * because the preview would cover it.
  */
 export const openTabAtom = atom(null, (get, set, target: TabToOpen, { restorePreview = true } = {}) => {
-  // Chats open in the drawer beside a session.
+  // Chats are opened in the drawer next to a session.
   if (target.type === "chat") return;
   const shown = get(tabsAtom).find(({ id }) => id === get(activeTabIdAtom));
   const isInSight = get(mainViewAtom) === "conversations" && !get(preferencesOpenAtom);
-  // Whoever chooses the very session whose file fills the window wants its conversation back.
+  // If the session's file preview fills the window, selecting the same session shows its conversation again.
   if (isInSight && target.type === "agent" && shown && isPreviewTab(shown) && shown.sessionId === target.sessionId) {
     return set(movePreviewToSplitAtom, shown.id);
   }
@@ -56,7 +56,7 @@ export const openTabAtom = atom(null, (get, set, target: TabToOpen, { restorePre
       ? previewRestoreState(target.sessionId, get(sessionPreviewTabStateAtom), get(previewTargetAtom))
       : undefined;
   const { tabs, activeTabId } = openTab(get(tabsAtom), target, restore);
-  // The scratch pad is either beside the session or in its tab.
+  // The scratch pad is either next to the session or in its tab.
   if (target.type === "scratch") set(scratchPadSplitOpenAtom, false);
   set(tabsAtom, get(scratchPadSplitOpenAtom) ? tabs.filter(({ id }) => id !== SCRATCH_TAB_ID) : tabs);
   set(activeTabIdAtom, activeTabId);
@@ -86,7 +86,7 @@ export const closeTabAtom = atom(null, (get, set, tabId: string) => {
   if (closed.type === "agent") void set(confirmCompletionAtom, closed.sessionId);
 });
 
-/** A closed session that is done counts as seen, here and in the core. One that runs or waits does not. */
+/** Marks a session that has ended as seen, here and in the core. Does nothing if it is running or waiting. */
 const confirmCompletionAtom = atom(null, async (get, set, sessionId: string) => {
   const status = get(sessionStatusMapAtom).get(sessionId);
   if (status === "running" || status === "blocked") return;
@@ -98,7 +98,7 @@ const confirmCompletionAtom = atom(null, async (get, set, sessionId: string) => 
   }
 });
 
-/** Takes the preview out of its tab: it goes on beside the conversation. */
+/** Moves the preview from its tab to the pane next to the conversation. */
 export const movePreviewToSplitAtom = atom(null, (get, set, tabId: string) => {
   const preview = get(tabsAtom).find((tab) => tab.id === tabId && isPreviewTab(tab));
   const session = get(tabsAtom).find((tab) => tab.type === "agent" && tab.sessionId === preview?.sessionId);

@@ -1,4 +1,4 @@
-// The open tabs. The window shows one piece of work at a time; the session list leads to the others.
+// The open tabs. The window only shows the tabs of one session, and others are opened from the session list.
 import { atom } from "jotai";
 import { makeScratchTab, makeTutorialTab, type TabEntry, TUTORIAL_TAB_ID } from "../rules/tabs.ts";
 import { sessionMapAtom } from "./session-cells.ts";
@@ -11,10 +11,10 @@ export const activeTabAtom = atom((get) => {
 });
 export const activeSessionIdAtom = atom((get) => get(activeTabAtom)?.sessionId ?? null);
 
-/** True once the tabs of the last time are back, or there were none. Until then nothing is saved. */
+/** True after the tabs of the last start were restored. Until then, nothing is saved. */
 export const tabsRestoredAtom = atom(false);
 
-/** Whether a session's preview tab was open, and which of its two tabs was looked at last. */
+/** Whether a session's preview tab was open, and which of its two tabs was shown last. */
 export interface PreviewTabState {
   previewTabOpen: boolean;
   lastView: "session" | "preview";

@@ -1,7 +1,7 @@
 import type { Atom } from "jotai";
 import type { Store } from "jotai/vanilla";
 
-/** Settles as soon as the cell's value is one that is waited for. */
+/** Resolves when `isAwaited` returns true for the cell's value. */
 export function until<Value>(store: Store, cell: Atom<Value>, isAwaited: (value: Value) => boolean): Promise<void> {
   const { promise, resolve } = Promise.withResolvers<void>();
   const check = () => isAwaited(store.get(cell)) && resolve();

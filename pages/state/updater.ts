@@ -1,4 +1,4 @@
-// Whether there is a new version of the program, as the core tells it.
+// The status of program updates, as reported by the core.
 import type { UpdateStatus } from "@velmora/shared/types/updater.ts";
 import { atom } from "jotai";
 
@@ -15,7 +15,7 @@ export function isUpdateDownloadFailure(update: UpdateStatus): boolean {
 
 export const checkForUpdatesAtom = atom(null, async (_get, set) => {
   await pageBridge.updater.checkForUpdates();
-  // Asked for once, since a program that isn't installed never sends an event.
+  // Requests the status once, because the core sends no events if the program isn't installed.
   set(updaterStatusAtom, await pageBridge.updater.getStatus());
 });
 
@@ -29,7 +29,7 @@ export function subscribeUpdaterStatus(onStatus: (status: UpdateStatus) => void)
   });
   updater.getStatus().then(
     (status) => isFirstWanted && onStatus(status),
-    // If that fails, the next event brings the status.
+    // If this fails, the next event contains the status.
     () => {},
   );
   return () => {

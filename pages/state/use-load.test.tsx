@@ -4,7 +4,7 @@ import { createRoot } from "react-dom/client";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { type Loaded, useLoad } from "./use-load.ts";
 
-/** A source whose replies the test gives, in any order. */
+/** Creates a source whose responses the test can send in any order. */
 function slowSource() {
   const replies: ((text: string) => void)[] = [];
   return {
@@ -20,7 +20,7 @@ function Page({ load, version }: { load: () => Promise<string>; version: number 
   return null;
 }
 
-test("only the newest reply is shown, and nothing of the source before", async () => {
+test("only the latest response is shown, and nothing from the previous source", async () => {
   const { window, document } = parseHTML("<html><body></body></html>");
   vi.stubGlobal("window", window);
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);

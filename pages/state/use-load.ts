@@ -1,31 +1,31 @@
-// How these pages read from the core. Only the newest reply counts, and what was read belongs to the function that read
-// it: given another function, as for another workspace, the page starts empty.
+// Loads data from the core for a component. Only the latest response is used. If `load` is another function, for
+// example for another workspace, the previous data is removed.
 import { atom, useAtomValue } from "jotai";
 import { useCallback, useEffect, useEffectEvent, useRef, useState } from "react";
 import { capabilitiesVersionAtom } from "./files.ts";
 
-/** Tells every page that lists skills or servers to read them again. */
+/** Makes all pages that list skills or servers load them again. */
 export const capabilitiesChangedAtom = atom(null, (_get, set) => set(capabilitiesVersionAtom, (count) => count + 1));
 
 type Load<Data> = () => Promise<Data>;
 
 interface LoadState<Data> {
-  /** Of the last load that worked. */
+  /** The result of the last successful load. */
   data?: Data;
-  /** Of the last load, when it failed. */
+  /** The error of the last load, if it failed. */
   failure?: unknown;
   loading: boolean;
 }
 
 export interface Loaded<Data> extends LoadState<Data> {
-  /** Resolves when the newest load has ended. Never rejects. */
+  /** Resolves after the latest load has finished. Never rejects. */
   reload(): Promise<void>;
-  /** Shows a change before the next load confirms it. */
+  /** Changes the data before the next load confirms it. */
   update(change: (data: Data) => Data): void;
 }
 
 interface LoadOptions {
-  /** Reads again whenever this changes. */
+  /** The data is loaded again when this changes. */
   version?: unknown;
   onFailure?: (error: unknown) => void;
 }
@@ -71,7 +71,7 @@ export function useLoad<Data>(load: Load<Data>, { version, onFailure }: LoadOpti
   return { data, failure, loading, reload, update };
 }
 
-/** Reads again after every change of skills, servers or specialists, whoever made it. */
+/** Loads the data again after every change of skills, servers or specialists. */
 export function useLiveLoad<Data>(load: Load<Data>, onFailure?: LoadOptions["onFailure"]): Loaded<Data> {
   return useLoad(load, { version: useAtomValue(capabilitiesVersionAtom), onFailure });
 }

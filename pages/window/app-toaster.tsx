@@ -5,12 +5,12 @@ import { OverDialogs } from "../ui/over-dialogs.tsx";
 import { useNoticeLift } from "./notice-place.ts";
 import { useNoticeRelease } from "./notice-release.ts";
 
-/** Where every page of the window shows its short notices. */
+/** Shows the notices of the window. */
 export function AppToaster(props: ToasterProps) {
   const lift = useNoticeLift();
   useNoticeRelease();
   return (
-    // A notice may ask something about the very form in a dialog.
+    // Notices are shown above dialogs, because they may contain a question about a form there.
     <OverDialogs>
       <Toaster
         theme={useAtomValue(resolvedThemeAtom)}

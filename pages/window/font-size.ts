@@ -1,4 +1,4 @@
-// The size of reading text, the same in every page that shows some.
+// The font size for longer texts on all pages.
 import type { MarkdownFontSize } from "@velmora/shared/types/settings.ts";
 
 export const MARKDOWN_FONT_SIZES: readonly { value: MarkdownFontSize; label: string; pixels: number }[] = [

@@ -1,11 +1,11 @@
-// Key combinations as text ("Cmd+Shift+K"), and whether a key press is one.
+// Parses key combinations such as "Cmd+Shift+K", and compares them with key presses.
 
 export interface KeyCombo {
   cmd: boolean;
   ctrl: boolean;
   shift: boolean;
   alt: boolean;
-  /** Empty for a combination of modifiers only. */
+  /** Empty if the combination only consists of modifiers. */
   key: string;
 }
 
@@ -26,7 +26,7 @@ const MODIFIERS = {
   ctrl: ["ctrl", "control"],
   shift: ["shift"],
   alt: ["alt", "option"],
-  /** The command key on a Mac, Control elsewhere. */
+  /** The command key on a Mac, and Control on other systems. */
   either: ["cmdorctrl", "commandorcontrol"],
 };
 

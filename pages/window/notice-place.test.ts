@@ -16,6 +16,6 @@ test.each([
   ["the switch that was pressed", [box(1180, 700, 36, 20)], 40],
   ["rows of switches with room between them", [box(1180, 700, 36, 20), box(1180, 560, 36, 20)], 40],
   ["a page full of controls", [box(0, 0, 1280, 800)], undefined],
-])("a notice over %s", (_what, controls, lift) => {
+])("a notice above %s", (_what, controls, lift) => {
   expect(findClearLift(NOTICE, controls, 800)).toBe(lift);
 });

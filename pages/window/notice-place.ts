@@ -1,5 +1,5 @@
-// A notice often speaks of the very control that was pressed, and would appear over it: it moves up to where it covers
-// none.
+// A notice often refers to the control that was clicked, and would cover it. Therefore it is moved up to a place where
+// it covers no controls.
 import { useEffect, useEffectEvent, useState } from "react";
 import { useSonner } from "sonner";
 import { useWindowEvent } from "../ui/window-event.ts";
@@ -10,8 +10,8 @@ const CONTROLS = "button, input, select, textarea, [contenteditable=true]";
 const STEP = 8;
 
 /**
- * How far a notice has to move up to cover none of these boxes. Undefined if there is no such place in the lower half
- * of the window.
+ * Returns how far a notice has to move up so that it covers none of these boxes, or undefined if there is no such place
+ * in the lower half of the window.
  */
 export function findClearLift(notice: Box, needed: readonly Box[], windowHeight: number): number | undefined {
   const covers = (lift: number) =>
@@ -24,8 +24,8 @@ export function findClearLift(notice: Box, needed: readonly Box[], windowHeight:
 }
 
 /**
- * How far to lift the notices, in pixels; computed for each new notice. On a page full of controls, at least the one
- * that was pressed stays uncovered.
+ * Returns how far notices are moved up, in pixels. This is calculated for each new notice. If there is no free place,
+ * it doesn't cover the control that was clicked.
  */
 export function useNoticeLift(): number {
   const newest = useSonner().toasts[0]?.id;
@@ -37,7 +37,7 @@ export function useNoticeLift(): number {
     const { left, right, bottom: lifted } = list.getBoundingClientRect();
     const bottom = lifted + lift;
     const box = { left, right, bottom, top: bottom - notice.offsetHeight };
-    // What an open dialog has put out of reach isn't needed now.
+    // Controls behind an open dialog can't be used, so they may be covered.
     const isNeeded = (control: Element) =>
       !list.contains(control) &&
       !control.closest("[aria-hidden=true], [inert]") &&
@@ -55,7 +55,7 @@ export function useNoticeLift(): number {
   });
   useWindowEvent("resize", place);
   useEffect(() => {
-    // The notice is drawn only after this hook has run, so its box is measured in the next frame.
+    // The notice is only rendered after this hook has run, so its size is measured in the next frame.
     const frame = newest === undefined ? undefined : requestAnimationFrame(place);
     return () => cancelAnimationFrame(frame ?? 0);
   }, [newest]);

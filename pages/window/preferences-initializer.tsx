@@ -4,7 +4,7 @@ import { markdownFontSizeAtom } from "../state/preferences.ts";
 import { applyMarkdownFontSize } from "./font-size.ts";
 import { installShortcutDispatcher, setShortcutOverrides, shortcutOverridesAtom } from "./shortcut-registry.ts";
 
-/** Applies those settings that are no matter of single components. */
+/** Applies the settings that affect the whole window. */
 export function PreferencesInitializer() {
   useEffect(installShortcutDispatcher, []);
   const overrides = useAtomValue(shortcutOverridesAtom);

@@ -19,7 +19,7 @@ function press(key: string, more: Partial<KeyboardEvent> = {}) {
 }
 
 describe("a key press", () => {
-  it("runs every handler, or only the last exclusive one while there is one", () => {
+  it("calls every handler, or only the last exclusive one if there is one", () => {
     const calls: string[] = [];
     const register = (name: string, exclusive = false) =>
       registerShortcutHandler("new-session", () => calls.push(name), { exclusive });
@@ -35,7 +35,7 @@ describe("a key press", () => {
     expect(press("n")).toBe(false);
   });
 
-  it("means the first row of the table with these keys, whether or not anybody listens there", () => {
+  it("belongs to the first matching row of the table, even if that has no handler", () => {
     const later = vi.fn();
     const cleanUp = registerShortcutHandler("focus-input", later);
     setShortcutOverrides({ "focus-input": { win: "Ctrl+N" } });
@@ -44,7 +44,7 @@ describe("a key press", () => {
     cleanUp();
   });
 
-  it("opens nothing behind what covers the page, and still closes that", () => {
+  it("opens nothing behind a dialog, but can still close it", () => {
     const calls: string[] = [];
     const ids = { n: "new-session", w: "close-tab" };
     const cleanUps = Object.values(ids).map((id) => registerShortcutHandler(id, () => calls.push(id)));
@@ -57,14 +57,14 @@ describe("a key press", () => {
     for (const cleanUp of cleanUps) cleanUp();
   });
 
-  it("leaves global shortcuts to the system", () => {
+  it("doesn't trigger global shortcuts, which the system handles", () => {
     const cleanUp = registerShortcutHandler("quick-task", () => {});
     expect(press(" ", { ctrlKey: false, altKey: true })).toBe(false);
     cleanUp();
   });
 });
 
-it("takes the person's keys before the table's, and null for none", () => {
+it("uses the person's keys instead of the defaults, and none if they are null", () => {
   setShortcutOverrides({ "close-tab": { win: null }, "new-session": { win: "" }, "toggle-sidebar": { win: "Alt+S" } });
   expect(["close-tab", "new-session", "toggle-sidebar", "unknown"].map(getShortcutCombo)).toEqual([
     null,
@@ -81,7 +81,7 @@ it.each([
   ["CmdOrCtrl+Plus", false, { cmd: false, ctrl: true, key: "plus" }, "CmdOrCtrl++"],
   ["ctrl+shift", false, { ctrl: true, shift: true, key: "" }, "ctrl+shift"],
   ["Cmd+Shift+Backspace", true, { cmd: true, shift: true, key: "backspace" }, "⌘⇧⌫"],
-])("reads %s", (combo, mac, expected, shown) => {
+])("parses %s", (combo, mac, expected, shown) => {
   expect(parseKeyCombo(combo, mac)).toMatchObject(expected);
   expect(formatShortcutKeys(combo, mac)).toBe(shown);
 });

@@ -1,5 +1,5 @@
-// Keyboard shortcuts inside the window: components register for an id, and one listener finds out which id a key press
-// belongs to. It hears keys before any editor does.
+// Keyboard shortcuts inside the window. Components register handlers for the id of a shortcut, and one listener
+// determines the id for each key press. It runs before the handlers of editors.
 import type { ShortcutOverride } from "@velmora/shared/types/settings.ts";
 import { useEffect, useEffectEvent } from "react";
 import { settingAtom } from "../state/settings.ts";
@@ -8,14 +8,14 @@ import { SHORTCUT_DEFINITIONS } from "./shortcut-table.ts";
 
 export type ShortcutOverrides = Record<string, ShortcutOverride>;
 
-/** What the person changed. */
+/** The key combinations that the person has changed. */
 export const shortcutOverridesAtom = settingAtom("shortcutOverrides");
-/** Composers send with the command or control key and Enter, instead of Enter alone. */
+/** Whether messages are sent with Command+Enter or Ctrl+Enter instead of Enter. */
 export const sendWithCmdEnterAtom = settingAtom("sendWithCmdEnter");
 
 interface Handler {
   callback: () => void;
-  /** While this handler is registered, the others are not called. */
+  /** While an exclusive handler is registered, the others aren't called. */
   exclusive: boolean;
 }
 
@@ -26,7 +26,7 @@ let installed = false;
 let recorders = 0;
 let covers = 0;
 
-/** The keys that count right now; null when the person switched the shortcut off. */
+/** Returns the current key combination, or null if the person has disabled the shortcut. */
 export function getShortcutCombo(id: string): string | null {
   const system = isMac() ? "mac" : "win";
   const own = overrides[id]?.[system];
@@ -51,7 +51,7 @@ export function registerShortcutHandler(id: string, callback: () => void, option
   };
 }
 
-/** Calling it again changes nothing. */
+/** Further calls have no effect. */
 export function installShortcutDispatcher(): void {
   if (installed) return;
   installed = true;
@@ -71,7 +71,7 @@ export function useShortcut(
   }, [id, enabled, exclusive]);
 }
 
-/** No key runs a command until the returned function is called: the person is recording a new combination. */
+/** Disables all shortcuts until the returned function is called. Used while a new combination is being recorded. */
 export function restShortcuts(): () => void {
   recorders++;
   return () => {
@@ -80,8 +80,8 @@ export function restShortcuts(): () => void {
 }
 
 /**
- * Call this when something covers the page: until the returned function is called, keys can close it, but open nothing
- * behind it.
+ * For components that cover the page. Until the returned function is called, shortcuts can close the component, but
+ * don't open anything behind it.
  */
 export function coverShortcuts(): () => void {
   covers++;
@@ -90,12 +90,12 @@ export function coverShortcuts(): () => void {
   };
 }
 
-/** For those who listen to keys themselves. */
+/** For components with their own key listeners. */
 export function areShortcutsResting(): boolean {
   return recorders + covers > 0;
 }
 
-/** Another shortcut that has the same keys. Global and fixed ones count too. */
+/** Returns the id of another shortcut with the same keys, including global and fixed ones. */
 export function findShortcutConflict(combo: string, skipId: string): string | null {
   const wanted = parseKeyCombo(combo);
   const clash = SHORTCUT_DEFINITIONS.find(({ id }) => {
@@ -113,8 +113,8 @@ function indexCombos(): void {
 }
 
 /**
- * Runs the first row of the table that matches, even if nobody listens to it. So the same keys always mean the same
- * thing.
+ * Only the first matching row of the table is used, even if it has no handler, so that a key combination always has the
+ * same meaning.
  */
 export function dispatchShortcut(event: KeyboardEvent): void {
   if (event.isComposing || recorders > 0 || isKeyOfEditor(event)) return;
@@ -128,9 +128,7 @@ export function dispatchShortcut(event: KeyboardEvent): void {
   for (const handler of exclusive ? [exclusive] : [...registered]) handler.callback();
 }
 
-/**
- * An editable text names in `data-own-keys` the letters that it keeps for itself when they come with the command key.
- */
+/** Editable elements list the letters in `data-own-keys` for which they handle Ctrl or Command themselves. */
 export function isKeyOfEditor({ target, key, metaKey, ctrlKey, shiftKey, altKey }: KeyboardEvent): boolean {
   const element = target as HTMLElement | null;
   if (!element?.isContentEditable || !(metaKey || ctrlKey) || shiftKey || altKey) return false;

@@ -1,20 +1,20 @@
-// The one table of keyboard shortcuts: what each is called, its keys on each system, and who acts on it.
+// The table of keyboard shortcuts, with their names, default keys and properties.
 import { uiCopy } from "../rules/ui-copy.ts";
 
 export type ShortcutCategory = "app" | "navigation" | "edit" | "global";
 
 export interface ShortcutDefinition {
-  /** Under which handlers register and overrides are stored. */
+  /** The key for handlers and for stored changes. */
   id: string;
   name: string;
   description: string;
-  /** Empty when the shortcut has no keys on the system. */
+  /** Empty if the shortcut has no keys on this system. */
   defaultMac: string;
   defaultWin: string;
   category: ShortcutCategory;
-  /** Shown, but not to be changed: the browser or the editor acts on it. */
+  /** Whether the shortcut is only listed and can't be changed, because the browser or the editor handles it. */
   readonly?: boolean;
-  /** The core registers it with the operating system; the page's own listener leaves it alone. */
+  /** Whether the core registers the shortcut with the operating system. The page's own listener ignores it. */
   global?: boolean;
 }
 
@@ -25,7 +25,7 @@ export const SHORTCUT_CATEGORY_LABELS: Record<ShortcutCategory, string> = {
   global: "全局",
 };
 
-/** A key press belongs to the first row whose keys it matches. */
+/** If several rows have the same keys, the first one is used. */
 export const SHORTCUT_DEFINITIONS: readonly ShortcutDefinition[] = [
   shortcut("open-settings", "打开设置", "打开应用设置面板", "Cmd+,", "Ctrl+,", "app"),
   shortcut("new-session", "新建对话", uiCopy.newSessionShortcut, "Cmd+N", "Ctrl+N", "app"),

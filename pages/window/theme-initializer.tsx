@@ -10,7 +10,7 @@ import {
 } from "../state/theme/theme.ts";
 import { applyInterfaceVariantClass, applyThemeClasses } from "../state/theme/theme-rules.ts";
 
-/** Keeps the window's look in step with the settings, with the system and with other windows. */
+/** Updates the window's theme when the settings or the system's theme change. */
 export function ThemeInitializer() {
   const store = useStore();
   useEffect(() => followThemeSettings(store), [store]);

@@ -19,7 +19,7 @@ import { openTraySession } from "./tray-session.ts";
 const OPEN_DIALOG = ":is([role=dialog], [role=alertdialog])[data-state=open]";
 const STOP_EVENT = "velmora:stop-generation";
 
-/** Acts on the window's shortcuts, and on what the menu, the tray and the quick-task window ask for. */
+/** Handles keyboard shortcuts, and the commands of the menu, the tray and the quick-task window. */
 export function ApplicationCommands() {
   const store = useStore();
   const createSession = useSetAtom(createSessionAtom);
@@ -48,8 +48,9 @@ export function ApplicationCommands() {
   useEffect(() => pageBridge.onMenuCloseTab(() => onMenuClose()), []);
   useEffect(() => pageBridge.onVoiceDictationInsertText(({ text }) => deliverDictatedText(store, text)), [store]);
 
-  // The bridge keeps these events until there is a listener. It is added only once the workspaces are known and the
-  // last tabs are restored: a new session would otherwise lack its workspace, and be replaced by the restored tab.
+  // The bridge keeps these events until there is a listener. The listener is only added after the workspaces have been
+  // loaded and the tabs restored. Otherwise a new session wouldn't have a workspace, and would be replaced by the
+  // restored tab.
   const areWorkspacesLoaded = useAtomValue(workspacesLoadedAtom);
   const areTabsRestored = useAtomValue(tabsRestoredAtom);
   const isReady = areWorkspacesLoaded && areTabsRestored;
@@ -67,7 +68,7 @@ export function ApplicationCommands() {
   return null;
 }
 
-/** One press closes one thing: the topmost dialog, the preferences, else the open tab. */
+/** Closes one thing at a time: the topmost dialog, otherwise the preferences, otherwise the open tab. */
 function useCloseFrontmost(): () => void {
   const arePreferencesOpen = useAtomValue(preferencesOpenAtom);
   const setPreferencesOpen = useSetAtom(preferencesOpenAtom);

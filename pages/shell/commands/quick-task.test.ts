@@ -22,10 +22,10 @@ beforeEach(() => {
 
 const handedOver = () =>
   store.get(agentSessionsAtom).map((session) => store.get(pendingAutoSendAtomFamily(session.id))?.message);
-/** As the view of the open session does. */
+/** Simulates the view of the open session, which sends the message. */
 const send = () => store.set(pendingAutoSendAtomFamily(store.get(activeTabAtom)!.sessionId), null);
 
-it("hands over two tasks in a row, the second when the session of the first has sent it", async () => {
+it("opens two tasks one after another, the second after the session of the first has sent its message", async () => {
   const first = openQuickTask(store, { mode: "chat", text: "第一件" });
   const files = [{ filename: "a.md", sourcePath: "/docs/a.md" }];
   const second = openQuickTask(store, { mode: "agent", text: "第二件".repeat(20), files });
@@ -41,7 +41,7 @@ it("hands over two tasks in a row, the second when the session of the first has 
   send();
 });
 
-it("sends nothing in place of a file that can't be attached, and files also without a workspace", async () => {
+it("a task that only consists of a file isn't sent if the file can't be attached, and files can be sent without a workspace", async () => {
   const show = vi.spyOn(toast, "error").mockReturnValue("");
   vi.spyOn(console, "error").mockImplementation(() => {});
   const task = { mode: "agent" as const, text: "", files: [{ filename: "a.md", sourcePath: "/docs/a.md" }] };
@@ -57,7 +57,7 @@ it("sends nothing in place of a file that can't be attached, and files also with
   send();
 });
 
-it("keeps the text in sight when the core refuses, and tries again when asked", async () => {
+it("keeps the text in the notice if the core refuses, and tries again on request", async () => {
   const show = vi.spyOn(toast, "error").mockReturnValue("");
   vi.spyOn(console, "error").mockImplementation(() => {});
   core.refuseNext("createAgentSession", "磁盘已满");

@@ -1,4 +1,4 @@
-// A task typed into the quick-task window becomes a session of its own, which sends it as soon as its view is ready.
+// Creates a session for a task from the quick-task window. The session sends the task as soon as its view is ready.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { QuickTask, QuickTaskFile } from "@velmora/shared/types/quick-task.ts";
 import { oneAtATime } from "@velmora/shared/utils/one-at-a-time.ts";
@@ -15,14 +15,12 @@ import { currentWorkspaceAtom, currentWorkspaceIdAtom } from "../../state/sessio
 import { openTabAtom } from "../../state/tab-navigation.ts";
 
 const TITLE_LENGTH = 30;
-/** The wait ends after this time, since a session without a usable model never sends. */
+/** The maximum time to wait for sending, because a session without a usable model never sends. */
 const SENDING_LIMIT_MS = 10_000;
 
 const inTurn = oneAtATime();
 
-/**
- * Opens the tasks one after another: a session sends its message only while it is open, and the next task replaces it.
- */
+/** Opens the tasks one after another, because a session only sends its message while it is open. */
 export async function openQuickTask(store: Store, task: QuickTask): Promise<void> {
   const opened = inTurn(() => open(store, task));
   void inTurn(async () => {
@@ -44,7 +42,7 @@ async function whenSent(store: Store, sessionId: string): Promise<void> {
   clearTimeout(timer);
 }
 
-/** Gives the new session's id. A refusal is shown, and gives nothing. */
+/** Returns the id of the new session. If the core refuses, an error is shown and undefined is returned. */
 async function open(store: Store, task: QuickTask): Promise<string | undefined> {
   let session: AgentSessionMeta | undefined;
   try {
@@ -68,13 +66,13 @@ async function open(store: Store, task: QuickTask): Promise<string | undefined> 
   } catch (error) {
     console.error("[快速任务] 创建会话失败:", error);
     offerAgain(store, task, error);
-    // Removes the session again, since it is still empty.
+    // Deletes the session again, because it is still empty.
     if (session) pageBridge.deleteAgentSession(session.id).catch(console.error);
     return undefined;
   }
 }
 
-/** The quick-task window is gone by now: this notice is the only place where the text still stands. */
+/** The quick-task window has already been closed, so the text is only left in this notice. */
 function offerAgain(store: Store, task: QuickTask, error: unknown): void {
   const fileNames = task.files?.map(({ filename }) => filename) ?? [];
   toast.error("快速任务没能交出去", {
@@ -86,13 +84,13 @@ function offerAgain(store: Store, task: QuickTask, error: unknown): void {
 }
 
 interface AttachedFiles {
-  /** Names the files for the model. */
+  /** The text that tells the model the names of the files. */
   block: string;
-  /** The folders that hold them. */
+  /** The folders that contain the files. */
   directories: string[];
 }
 
-/** After a failure the text is sent alone. A task without any has nothing left to say, and fails. */
+/** If attaching fails, the text is sent without files. A task without text fails in that case. */
 async function attachFiles(
   store: Store,
   session: AgentSessionMeta,

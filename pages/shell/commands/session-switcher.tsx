@@ -27,7 +27,9 @@ const sectionsAtom = atom((get) =>
   }),
 );
 
-/** Ctrl+Tab goes through the sessions, the last visited ones first; letting go of Ctrl opens the highlighted one. */
+/**
+ * The list of sessions on Ctrl+Tab, starting with the most recent one. Releasing Ctrl opens the highlighted session.
+ */
 export function SessionSwitcher() {
   const store = useStore();
   /** The index of the highlighted row; null while the switcher is closed. */
@@ -164,7 +166,10 @@ function SwitcherPanel({ highlight, onHighlight, onConfirm }: SwitcherPanelProps
   );
 }
 
-/** Pixels: a pointer that merely rests where the switcher opens must not take the highlight. */
+/**
+ * In pixels. The pointer has to move this far before it changes the highlight, because it may already be where the
+ * switcher opens.
+ */
 const RESTING_DISTANCE = 5;
 
 function usePointerMoved(): () => boolean {
@@ -183,10 +188,10 @@ function usePointerMoved(): () => boolean {
 
 interface SectionProps {
   section: SwitcherSection;
-  /** The index of its first row. */
+  /** The index of the section's first row. */
   first: number;
   highlight: number;
-  /** True for rows near the highlighted one. All others are left empty, as there may be thousands. */
+  /** Whether the row is near the highlighted one. Others are rendered empty, because there may be thousands. */
   isNear(index: number): boolean;
 }
 

@@ -4,8 +4,8 @@ import { openTabAtom } from "../../state/tab-navigation.ts";
 import { until } from "../../state/until.ts";
 
 /**
- * A session chosen in the tray, maybe while the window was still being opened. One that no longer exists changes
- * nothing.
+ * Opens a session that was selected in the tray, possibly before the window had loaded its sessions. Does nothing if
+ * the session was deleted.
  */
 export async function openTraySession(store: Store, chosen: { sessionId: string; title: string }): Promise<void> {
   await until(store, sessionsReadAtom, Boolean);

@@ -1,6 +1,5 @@
-// Parts of the window that load from its first moment on. `lazy` serves those that wait until somebody wants them:
-// React holds back for 300 ms what follows its fallback, and at the start of the program one such pause would follow
-// the other.
+// Parts of the window that are loaded as soon as it opens. `lazy` isn't suitable for them: after a fallback, React
+// waits 300 ms before it shows the next content, and these delays would add up at the start.
 import { useEffect, useReducer } from "react";
 
 export interface EarlyPart<Module> {
@@ -20,7 +19,7 @@ export function loadEarly<Module>(module: Promise<Module>): EarlyPart<Module> {
   return part;
 }
 
-/** Undefined while it loads. Fails while drawing when it could not be loaded. */
+/** Returns undefined while the part is loading. Throws an error during rendering if loading failed. */
 export function useEarlyPart<Module>(part: EarlyPart<Module>): Module | undefined {
   const [, drawAgain] = useReducer((count: number) => count + 1, 0);
   useEffect(() => void part.loading.then(drawAgain), [part]);

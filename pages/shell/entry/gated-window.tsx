@@ -1,5 +1,5 @@
-// The main window's tree. What stands behind the sign-in gate is a part of its own, which loads while the account is
-// being read. Until both are there, the document shows its start-up screen.
+// The root component of the main window. The part behind the sign-in page is loaded in parallel with the account. Until
+// both are ready, the start-up screen of the HTML document is shown.
 import type { ReactNode } from "react";
 import { PersonalAuthGate, requestAccount } from "../../settings/account/personal-auth-gate.tsx";
 import { TabErrorBoundary } from "../../ui/tab-error-boundary.tsx";
@@ -20,7 +20,7 @@ export async function loadGatedWindow(): Promise<ReactNode> {
   );
 }
 
-/** While the program starts, the core tells its stages in this place. */
+/** While the program is starting, the core shows its progress in this element. */
 function sayWhatTakesTime(): void {
   if (document.documentElement.dataset.startupStage) return;
   document.getElementById("startup-detail")?.replaceChildren("正在确认账号信息，请稍候…");

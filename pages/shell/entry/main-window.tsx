@@ -1,4 +1,4 @@
-// The main window behind the sign-in gate: first what loads and follows the shared state, then what can be seen.
+// The main window after signing in: first the components that load and update the shared state, then the visible ones.
 
 import { ChatToolInitializer, GlobalChatListeners } from "../../chat/global-chat-listeners.tsx";
 import { VoiceDictationApp } from "../../dictation/voice-dictation-app.tsx";
@@ -22,7 +22,7 @@ import { TabStatePersistence } from "../tabs/tab-state-persistence.tsx";
 import { DataScopeBoundary } from "./data-scope-boundary.tsx";
 
 /**
- * Keeps notices above the buttons at the foot of a view, since a notice is often about these. The view names the
+ * Keeps notices above the buttons at the bottom of a view, because a notice often refers to them. The view defines the
  * anchor.
  */
 const ABOVE_CONTROLS = "max(anchor(--above-controls bottom, 46px) + 12px, var(--corner-height) + 6px)";

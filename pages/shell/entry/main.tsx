@@ -1,4 +1,4 @@
-// The script of every page window. The query member `window` says which kind of window this is.
+// The entry point of all windows. The `window` parameter in the URL selects the type of window.
 import "../../ui/fonts.ts";
 import "../../ui/styles.css";
 import { getDefaultStore } from "jotai";
@@ -9,7 +9,7 @@ import { systemPrefersDark, themeModeAtom, themeStyleAtom } from "../../state/th
 import { applyInterfaceVariantClass, applyThemeClasses } from "../../state/theme/theme-rules.ts";
 import { loadGatedWindow } from "./gated-window.tsx";
 
-/** The tree of each kind of window but the main one, which is what any other value, or none, gives. */
+/** The root components of all windows except the main one, which is used for every other value. */
 const WINDOW_KINDS: Record<string, () => Promise<{ default: ComponentType }>> = {
   "quick-task": () => import("../../quick-task/quick-task-app.tsx"),
   "voice-dictation": () => import("../../dictation/dictation-window.tsx"),

@@ -12,10 +12,10 @@ import { TabContent } from "../tabs/tab-content.tsx";
 import { MAIN_VIEW_PAGES } from "../views.ts";
 import { SplitLayout } from "./split-layout.tsx";
 
-/** The page of the main view, or the tabs of the open session. */
+/** Shows the selected page, or the tabs of the open session. */
 export function ContentSwitcher() {
   const chosenView = useAtomValue(mainViewAtom);
-  // The editor of a scheduled task also covers the conversations.
+  // The editor of a scheduled task covers the conversation.
   const view = useAtomValue(isAutomationEditorOpenAtom) && chosenView === "conversations" ? "automations" : chosenView;
   const tab = useShownTab();
   const sessionId = tab?.type === "agent" ? tab.sessionId : "";
@@ -38,8 +38,8 @@ export function ContentSwitcher() {
 }
 
 /**
- * Shows a conversation at once. Other pages are drawn when there is time; until then the last tab stays, if it still
- * exists.
+ * Returns the tab to show. Conversations are shown immediately. Other pages are rendered with low priority, and until
+ * then the previous tab is shown, if it still exists.
  */
 function useShownTab() {
   const active = useAtomValue(activeTabAtom);
@@ -48,14 +48,14 @@ function useShownTab() {
   return !active || active.type === "agent" ? active : (late ?? active);
 }
 
-/** Where there are tabs, one of them is active. */
+/** Makes sure that one tab is active if there are any. */
 function useActiveTab(): void {
   const firstId = useAtomValue(tabsAtom)[0]?.id ?? null;
   const setActiveId = useSetAtom(activeTabIdAtom);
   useEffect(() => setActiveId((id) => id ?? firstId), [firstId, setActiveId]);
 }
 
-/** Remembers for each session whether its preview tab is open, and which of its two tabs was looked at last. */
+/** Stores for each session whether its preview tab is open, and which of its two tabs was shown last. */
 function useRememberTabView(): void {
   const tab = useAtomValue(activeTabAtom);
   const setStates = useSetAtom(sessionPreviewTabStateAtom);

@@ -8,7 +8,7 @@ import { expandListAtom, frameLayoutAtom } from "./frame-layout.ts";
 
 afterEach(() => vi.unstubAllGlobals());
 
-test.each(["browser", "scratch pad"])("in a small window, the list of sessions and the %s take turns", (pane) => {
+test.each(["browser", "scratch pad"])("in a small window, only the session list or the %s is shown", (pane) => {
   vi.stubGlobal("window", { innerWidth: 800, addEventListener() {}, removeEventListener() {} });
   const store = createStore();
   store.set(tabsAtom, [{ id: "a", type: "agent", sessionId: "a", title: "一" }]);

@@ -1,5 +1,5 @@
-// What the frame has room for beside the open session: the session list at its left, and the workspace directory at its
-// right.
+// Determines which side panels fit next to the open session: the session list on the left, and the files of the
+// workspace on the right.
 import { atom } from "jotai";
 import { atomWithLazy } from "jotai/utils";
 import { isBrowserOpen, minimizeBrowserAtom } from "../../browser/cells.ts";
@@ -13,7 +13,7 @@ import { activeTabAtom } from "../../state/tabs.ts";
 import { isNewSessionAtom } from "./new-session.ts";
 
 const DEFAULT_WIDTH = 1440;
-/** At its smallest, the composer of a running session has no room for all its buttons. */
+/** Space that is kept for the session next to the drawer, so that all buttons of a running session's composer fit. */
 const ROOM_BESIDE_DRAWER = 120;
 
 const readWindowWidth = () => window.innerWidth || DEFAULT_WIDTH;
@@ -25,12 +25,13 @@ windowWidthAtom.onMount = (setWidth) => {
   return () => window.removeEventListener("resize", update);
 };
 
-/** What stands in the frame, before anything gives way. */
+/** The panels that are open, before any are hidden for lack of space. */
 const frameContentAtom = atom((get) => {
   const tab = get(activeTabAtom);
   const isNewSession = get(isNewSessionAtom);
   const rail = get(directoryRailStateAtom);
-  // A new session has no directory yet, but keeps its room free, so that nothing moves with the first message.
+  // A new session has no file panel yet, but its space is reserved, so that nothing moves when the first message is
+  // sent.
   const hasRail =
     get(sidebarSectionAtom) === "work" && (isNewSession || tab?.type === "agent" || tab?.type === "preview");
   const isReading = hasRail && !isNewSession && tab?.type === "agent" && get(currentPreviewPanelOpenAtom);
@@ -40,12 +41,12 @@ const frameContentAtom = atom((get) => {
     hasRail,
     rail: hasRail ? rail : { ...rail, expanded: false },
     isReading,
-    /** Something stands beside the session, and needs as much room as the session itself. */
+    /** Whether a pane next to the session needs as much space as the session itself. */
     isSplit: isReading || hasBrowser || (hasRail && get(scratchPadSplitOpenAtom)),
   };
 });
 
-/** The window without the drawer. */
+/** The width of the window without the drawer. */
 const frameWidthAtom = atom(
   (get) => get(windowWidthAtom) - (get(sideDrawerAtom) ? DRAWER_WIDTH + ROOM_BESIDE_DRAWER : 0),
 );
@@ -68,8 +69,8 @@ export const frameLayoutAtom = atom((get) => {
 });
 
 /**
- * Shows the session list again. Where there is no room for it, first the drawer closes, then the directory, and then
- * what stands beside the session.
+ * Shows the session list. If there isn't enough space, this first closes the drawer, then the file panel, and then the
+ * pane next to the session.
  */
 export const expandListAtom = atom(null, (get, set) => {
   const { rail, isSplit } = get(frameContentAtom);

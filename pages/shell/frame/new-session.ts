@@ -2,7 +2,7 @@ import { atom } from "jotai";
 import { draftSessionIdsAtom, newSessionIdAtom } from "../../state/sessions.ts";
 import { activeTabAtom } from "../../state/tabs.ts";
 
-/** The window shows a session that nobody has used yet. */
+/** Whether the window shows an unused session. */
 export const isNewSessionAtom = atom((get) => {
   const tab = get(activeTabAtom);
   if (!tab) return true;

@@ -34,17 +34,17 @@ import { WorkspaceMenu } from "./workspace-menu.tsx";
 interface PersonalTopBarProps {
   isWindows: boolean;
   listHidden: boolean;
-  /** Shows the session list again. */
+  /** Called to show the session list again. */
   onExpand: () => void;
 }
 
-/** The workspace of the open session, which need not be the one that was chosen last. */
+/** The workspace of the open session, which may differ from the last selected one. */
 const shownWorkspaceAtom = atom((get) => {
   const session = get(sessionsByIdAtom).get(get(activeSessionIdAtom) ?? "");
   return session ? get(workspacesAtom).find(({ id }) => id === session.workspaceId) : get(currentWorkspaceAtom);
 });
 
-/** Says where the person is, and moves the window. */
+/** The top bar. It shows the current place, and can be dragged to move the window. */
 export function PersonalTopBar({ isWindows, listHidden, onExpand }: PersonalTopBarProps) {
   const section = useAtomValue(sidebarSectionAtom);
   const workspace = useAtomValue(shownWorkspaceAtom);
@@ -155,7 +155,7 @@ function RecentSessionsMenu() {
 
 const labelOf = (tab: TabEntry) => (tab.type === "scratch" ? "草稿页" : tab.title);
 
-/** Such a tab only becomes the active one. The session's tab stays open behind it. */
+/** The menu items for other tabs. They only change the active tab, and the session's tab stays open. */
 function OtherTabItems() {
   const tabs = useAtomValue(tabsAtom).filter(({ type }) => type !== "agent");
   const setActiveId = useSetAtom(activeTabIdAtom);

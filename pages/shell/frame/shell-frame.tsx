@@ -42,7 +42,7 @@ import { WindowControls } from "./window-controls.tsx";
 
 const RECENT_SESSIONS = 12;
 
-/** Everything that a signed-in person sees: the sessions at the left, the open one beside them. */
+/** The frame after signing in: the session list on the left, and the open session next to it. */
 export function ShellFrame() {
   const section = useAtomValue(sidebarSectionAtom);
   const sessionId = useAtomValue(currentAgentSessionIdAtom);
@@ -106,7 +106,7 @@ export function ShellFrame() {
   );
 }
 
-/** Focuses the composer if hiding or showing the session list has removed the focused element. */
+/** Focuses the composer if the focused element was removed when the session list was hidden or shown. */
 function useFocusStays(hideList: boolean): void {
   const wasHidden = useRef(hideList);
   useEffect(() => {
@@ -141,7 +141,7 @@ function useRecentSessions(): void {
   useEffect(() => setRecent((ids) => moveToFrontLimited(ids, sessionId, RECENT_SESSIONS)), [sessionId, setRecent]);
 }
 
-/** The guide may lead the person to a screen. */
+/** The guide can open pages of the program. */
 function useCompanionNavigation(): void {
   const setSection = useSetAtom(sidebarSectionAtom);
   const setArchived = useSetAtom(showArchivedSessionsAtom);

@@ -1,4 +1,5 @@
-// What stands beside the current session follows it, and opens when something asks for the session's side panel.
+// Closes the drawer when another session is selected, and opens the drawer or the file panel when the session's side
+// panel is requested.
 import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { useEffect, useEffectEvent } from "react";
 import { currentSidePanelOpenAtom, sidePanelTabAtom } from "../../state/layout.ts";

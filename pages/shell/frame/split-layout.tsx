@@ -1,4 +1,5 @@
-// The active tab, and at its right whichever panes are open: the managed browser, or the reader and the scratch pad.
+// Shows the active tab, and the open panes to its right: either the managed browser, or the file preview and the
+// scratch pad.
 
 import { atom, useAtom, useAtomValue } from "jotai";
 import { type AnimationEvent, type ReactNode, Suspense, useMemo, useState } from "react";
@@ -12,7 +13,7 @@ import { RIGHT_PANES, type RightPaneName } from "../views.ts";
 import { Splitter } from "./splitter.tsx";
 
 interface SplitLayoutProps {
-  /** The session of the active tab; empty while that is no conversation. */
+  /** The session of the active tab, or an empty text if the tab isn't a conversation. */
   sessionId: string;
   children: ReactNode;
 }
@@ -23,7 +24,7 @@ export function SplitLayout({ sessionId, children }: SplitLayoutProps) {
   const isReading = useIsOpen("reader", sessionId);
   const hasBrowser = useIsOpen("browser", sessionId) && !isReading;
   const hasScratch = useIsOpen("scratch", sessionId) && !hasBrowser;
-  // No animation if another pane replaces the reader.
+  // There is no animation if another pane replaces the preview.
   const [isClosing, endClosing] = useClosing(sessionId, isReading, !hasBrowser && !hasScratch);
   const hasReader = isReading || isClosing;
   const isSplit = isReading || hasBrowser || hasScratch;
@@ -89,11 +90,11 @@ function useIsOpen(name: RightPaneName, sessionId: string): boolean {
   return useAtomValue(useMemo(() => atom((get) => RIGHT_PANES[name].isOpen(get, sessionId)), [name, sessionId]));
 }
 
-/** True from the moment at which a session's reader is closed until it has slid out. */
+/** Whether the preview was closed, but its animation hasn't ended yet. */
 function useClosing(sessionId: string, isOpen: boolean, maySlide: boolean): [boolean, () => void] {
   const [last, setLast] = useState({ sessionId, isOpen, isClosing: false });
   if (last.sessionId !== sessionId || last.isOpen !== isOpen || (last.isClosing && !maySlide)) {
-    // Without motion there is no animation whose end could be waited for.
+    // With reduced motion there is no animation, and therefore no event for its end.
     const moves = maySlide && !prefersReducedMotion();
     setLast({ sessionId, isOpen, isClosing: moves && last.sessionId === sessionId && last.isOpen && !isOpen });
   }

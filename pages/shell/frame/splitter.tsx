@@ -5,14 +5,14 @@ const KEY_STEPS: Record<string, number> = { ArrowLeft: -0.02, ArrowRight: 0.02 }
 
 interface SplitterProps {
   label: string;
-  /** The share of what stands at its left, of the width of the element around both. */
+  /** The width of the left pane, relative to the parent element. */
   ratio: number;
   min: number;
   max: number;
   onChange(ratio: number): void;
 }
 
-/** The bar between two panes. */
+/** The draggable bar between two panes. */
 export function Splitter({ label, ratio, min, max, onChange }: SplitterProps) {
   const startDrag = usePointerDragResize();
   const change = (wanted: number) => onChange(Math.min(max, Math.max(min, wanted)));

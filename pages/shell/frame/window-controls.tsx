@@ -2,7 +2,7 @@ import { useAtomValue } from "jotai";
 import { type ReactNode, useEffect, useState } from "react";
 import { interfaceVariantAtom } from "../../state/theme/theme.ts";
 
-/** The buttons of a Windows window that has no frame of its own. */
+/** The window buttons for Windows, where the window has no frame. */
 export function WindowControls() {
   const isClassic = useAtomValue(interfaceVariantAtom) === "classic";
   const [isMaximized, setMaximized] = useState(false);

@@ -6,7 +6,7 @@ import { Button } from "../../ui/button.tsx";
 import { Popover, PopoverClose, PopoverContent, PopoverTrigger } from "../../ui/popover.tsx";
 import { WorkspaceSelector } from "../sidebar/workspace-selector.tsx";
 
-/** Above the pages of skills and servers: names the current workspace, and leads to the others. */
+/** The menu above the pages for skills and servers. It shows the current workspace and lets the person switch. */
 export function WorkspaceMenu() {
   const workspace = useAtomValue(currentWorkspaceAtom);
   const setMainView = useSetAtom(mainViewAtom);

@@ -56,7 +56,7 @@ beforeEach(() => {
   return () => vi.useRealTimers();
 });
 
-it("joins the pieces of one message until the next frame, for each session", () => {
+it("joins the pieces of a message until the next frame, separately for each session", () => {
   const coalescer = start();
   for (const text of ["1", "2", "3"]) {
     coalescer.push(delta(text));
@@ -69,7 +69,7 @@ it("joins the pieces of one message until the next frame, for each session", () 
   expect(released).toHaveLength(2);
 });
 
-it("never lets anything overtake an earlier event of its session", () => {
+it("never changes the order of a session's events", () => {
   const coalescer = start();
   coalescer.push(delta("1"));
   coalescer.push(delta("2", { uuid: "m2" }));
@@ -78,7 +78,7 @@ it("never lets anything overtake an earlier event of its session", () => {
   expect(released).toEqual(["a:1", "a:2", "a:3", "a:velmora_event"]);
 });
 
-it("drops a preview that a newer piece has replaced", () => {
+it("drops a preview that was replaced by a newer piece", () => {
   const coalescer = start();
   coalescer.push(partial);
   coalescer.push(delta("1"));
@@ -86,7 +86,7 @@ it("drops a preview that a newer piece has replaced", () => {
   expect(released).toEqual(["a:1"]);
 });
 
-it("waits 100 ms at most when no frame comes, and forgets what was cleared", () => {
+it("waits at most 100 ms if there is no frame, and drops events after `clear`", () => {
   const coalescer = start();
   coalescer.push(delta("1"));
   vi.advanceTimersByTime(100);

@@ -1,13 +1,13 @@
-// Holds back the many small pieces of streamed text until the next frame, so that each session changes the page's state
-// at most once a frame. Everything else passes at once, and nothing overtakes an earlier event of its own session.
+// Collects the small pieces of streamed text until the next frame, so that each session updates the page at most once
+// per frame. Other events are applied immediately, after the collected ones of the same session.
 import type { AgentStreamEvent } from "@velmora/shared/types/agent-stream.ts";
 import { isCoalescibleStreamEvent, isSameDelta, mergeStreamEvents } from "../../rules/stream-events.ts";
 
 export interface StreamEventCoalescer {
   push(event: AgentStreamEvent): void;
-  /** Applies all that waits, now. */
+  /** Applies all collected events immediately. */
   flush(): void;
-  /** Drops what waits for the session. */
+  /** Drops the collected events of the session. */
   clear(sessionId: string): void;
   dispose(): void;
 }
@@ -16,7 +16,7 @@ interface CoalescerOptions {
   dispatch: (event: AgentStreamEvent) => void;
   requestFrame?: (release: () => void) => number;
   cancelFrame?: (frame: number) => void;
-  /** A hidden window draws no frames: then this many milliseconds are the longest wait. */
+  /** The maximum delay in milliseconds, because a hidden window has no frames. */
   fallbackDelayMs?: number;
 }
 

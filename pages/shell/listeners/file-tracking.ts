@@ -1,5 +1,4 @@
-// Notices which files a run changes: through the agent's own tools, through git commands, and through the folder
-// watcher.
+// Detects which files a run changes: from the agent's file tools, from git commands, and from the folder watcher.
 import type { Getter, Setter } from "jotai";
 import {
   addFileChanges,
@@ -43,7 +42,7 @@ export function trackFileEvent(
   else finishToolCall(context, sessionId, event, set);
 }
 
-/** A call is reported several times while it is being written. The last report counts. */
+/** A call is reported several times while the model is writing it. The last report is the complete one. */
 function noteToolCall(
   { fileCalls, gitCalls }: ListenerContext,
   sessionId: string,
@@ -64,7 +63,7 @@ function noteToolCall(
       const call = fileCalls.get(toolUseId);
       if (call) call.existedBefore = file !== null;
     })
-    // If that fails, the file counts as edited.
+    // If this fails, the file is treated as edited.
     .catch(() => {});
 }
 
@@ -77,7 +76,7 @@ function finishToolCall(
   const { fileCalls, gitCalls, store } = context;
   const reload = (id: string) => set(sessionPreviewVersionAtom, (versions) => bumpMapKey(versions, id));
   const gitSession = gitCalls.get(toolUseId);
-  // A git command may have changed files before it failed.
+  // A git command may have changed files even if it failed.
   if (gitCalls.delete(toolUseId)) reload(gitSession!);
 
   const call = fileCalls.get(toolUseId);
@@ -114,11 +113,11 @@ function runIdOf(get: Getter, sessionId: string): string {
   return get(sessionCurrentRunIdAtom).get(sessionId) ?? String(startedAt);
 }
 
-/** How a changed file relates to the folders of its session. */
+/** A changed file, and the folders of its session. */
 export interface PreviewContext {
   filePath: string;
   dirPath: string;
-  /** The file is outside git, so only its content can be shown, and no changes. */
+  /** Whether the file isn't in a git repository, so that only its content can be shown. */
   previewOnly: boolean;
   inDiffScope: boolean;
   basePaths?: string[];
@@ -175,10 +174,7 @@ async function workspaceFilesPath(
   return path;
 }
 
-/**
- * Counts changes that the folder watcher reports as made by the running session, unless two running sessions could have
- * made them.
- */
+/** Assigns changes from the folder watcher to the running session, unless two running sessions could have made them. */
 export async function handleWorkspaceFilesChanged(context: ListenerContext, reported: string[] = []): Promise<void> {
   const paths = reported.filter((path) => isRootedPath(path) && !forgetPlaced(path));
   const running = [...context.store.get(runningSessionIdsAtom)];
@@ -229,7 +225,7 @@ async function workspaceAttachments(slug: string | undefined) {
     ]);
     return { directories, files, complete: true };
   } catch {
-    // Marked as incomplete: with only some of the folders known, files of others would count as this session's own.
+    // `complete` is false, because files of other sessions could be assigned to this one if some folders are unknown.
     return { directories: [], files: [], complete: false };
   }
 }

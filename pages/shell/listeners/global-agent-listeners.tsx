@@ -14,7 +14,7 @@ import { dispatchStreamEvent } from "./stream-dispatcher.ts";
 
 const PRUNE_INTERVAL = 15_000;
 
-/** Follows every session live, whatever the window shows. */
+/** Receives the events of all sessions, regardless of what the window shows. */
 export function GlobalAgentListeners() {
   const store = useStore();
   useEffect(() => installAgentListeners(store), [store]);

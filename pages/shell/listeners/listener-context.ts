@@ -1,30 +1,33 @@
-// What the listeners know beside the shared cells: it lives as long as they are installed.
+// The state of the listeners, besides the shared cells. It exists as long as they are installed.
 import type { Store } from "jotai/vanilla";
 import type { RunIdentity } from "../../rules/run-identity.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
 import { currentWorkspaceIdAtom, sessionsByIdAtom, workspacesAtom } from "../../state/sessions.ts";
 
-/** A call of a file tool whose result has not come yet. */
+/** A call of a file tool without a result. */
 export interface PendingFileCall {
   path: string;
   sessionId: string;
   toolName: string;
   runId: string;
-  /** Absent until the core has said whether the file was there. */
+  /** Undefined until the core has responded whether the file existed. */
   existedBefore?: boolean;
 }
 
 export interface ListenerContext {
   readonly store: Store;
-  /** On Windows paths are compared without regard to letter case. */
+  /** On Windows, paths are compared case-insensitively. */
   readonly isWindows: boolean;
-  /** The newest run of each session that has ended. */
+  /** The latest ended run of each session. */
   readonly completedRuns: Map<string, RunIdentity>;
   readonly fileCalls: Map<string, PendingFileCall>;
-  /** Git commands under way that change files: tool use id to session. */
+  /** The running git commands that change files. Maps the id of the tool call to the session. */
   readonly gitCalls: Map<string, string>;
   readonly workspaceFilesPaths: Map<string, string>;
-  /** Questions and waiting messages settled since the start: an answer that was under way must not bring them back. */
+  /**
+   * The questions and queued messages that were removed since the start. A response that was requested earlier must not
+   * add them again.
+   */
   readonly settledIds: Set<string>;
 }
 

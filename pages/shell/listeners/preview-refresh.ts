@@ -1,5 +1,4 @@
-// Another program may have changed the file that is read here: the person comes back from it, and the window gets the
-// focus.
+// Refreshes previews when the window gets the focus, because the person may have changed the file in another program.
 import type { Store } from "jotai/vanilla";
 import { bumpMapKey } from "../../state/collections.ts";
 import { sessionPreviewVersionAtom } from "../../state/files.ts";

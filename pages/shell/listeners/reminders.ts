@@ -1,4 +1,4 @@
-// When a run ends or waits for the person, and what the reminder says. A click on it leads to the session.
+// Shows a reminder when a run has ended or is waiting for the person. A click on it opens the session.
 import type { ReminderKind } from "@velmora/shared/types/settings.ts";
 import type { SessionStreamEvent } from "../../rules/stream-events.ts";
 import { showDesktopNotification } from "../../settings/reminders/desktop-notification.ts";
@@ -14,7 +14,7 @@ type RequestEvent = Extract<
   { type: "permission_request" | "ask_user_request" | "exit_plan_mode_request" }
 >;
 
-/** This reminder is shown even if the window is in front, since the session can't go on until someone answers. */
+/** This reminder is shown even if the window has the focus, because the session can't continue without an answer. */
 export function remindOfRequest(context: ListenerContext, sessionId: string, event: RequestEvent): void {
   const { title, text, kind } = describeRequest(event);
   remind(context, sessionId, title, text, kind, true);

@@ -1,5 +1,5 @@
-// What was going on before this page opened: runs at work, messages that wait behind them, and questions that nobody
-// has answered yet. All of it arrives while live events already come in.
+// Loads the state from before the page was opened: active runs, queued messages and open questions. New events may
+// arrive at the same time.
 import { showQueue } from "../../conversation/sending/queue-upkeep.ts";
 import { catchUp } from "../../rules/live-messages.ts";
 import { mergeRunStarted } from "../../rules/run-identity.ts";
@@ -15,7 +15,7 @@ import {
 import { runStateAtomFamily } from "../../state/runs.ts";
 import type { ListenerContext } from "./listener-context.ts";
 
-/** `flushStream` applies the events that have arrived and still wait for a frame. */
+/** `flushStream` applies the events that are waiting for the next frame. */
 export async function loadWhatWasGoingOn(context: ListenerContext, flushStream: () => void): Promise<void> {
   await Promise.all([
     report("恢复运行状态", loadActiveRuns(context, flushStream)),
@@ -43,7 +43,7 @@ async function loadActiveRuns({ store, completedRuns }: ListenerContext, flushSt
   });
 }
 
-/** Requests that were settled while this answer was on its way are left out. */
+/** Requests that were answered while the core was responding are left out. */
 async function loadPendingRequests({ store, settledIds }: ListenerContext): Promise<void> {
   const { permissions, askUsers, exitPlans } = await pageBridge.getPendingRequests();
   const isOpen = ({ requestId }: { requestId: string }) => !settledIds.has(requestId);

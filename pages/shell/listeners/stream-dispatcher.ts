@@ -1,5 +1,5 @@
-// Applies one event of a run's stream to the page's state: the live messages, what is known of the run, the questions
-// that wait, and the files that change. Events of a run that the page no longer follows are dropped.
+// Applies an event of a run to the page's state: the live messages, the run state, the open questions, and the changed
+// files. Events of ended runs are ignored.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentStreamDelta, AgentStreamEvent, VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import type { Getter, Setter } from "jotai";
@@ -64,7 +64,7 @@ function applyStreamEvent(
   for (const event of streamPayloadToEvents(payload)) applySessionEvent(context, sessionId, event, get, set);
 }
 
-/** False for a run that has already ended: its start was reported late. */
+/** Returns false if the run has already ended, because its start was reported late. */
 function startRun(
   { completedRuns }: ListenerContext,
   sessionId: string,
@@ -78,13 +78,15 @@ function startRun(
   const before = get(runStateAtomFamily(sessionId));
   const after = applyRunStart(before, run);
   set(runStateAtomFamily(sessionId), after);
-  // Removes the error of the last run.
+  // Removes the error of the previous run.
   if (after !== before) set(agentStreamErrorsAtom, (errors) => removeMapKey(errors, sessionId));
   set(unviewedCompletionsAtom, (ids) => setMember(ids, sessionId, false));
   return true;
 }
 
-/** A run that a bot, the phone, a scheduled task or another session has started. The open tabs stay as they are. */
+/**
+ * Shows a run that was started by a bot, the phone, a scheduled task or another session. The open tabs don't change.
+ */
 function startExternalRun(
   event: Extract<VelmoraEvent, { type: "external_run_started" }>,
   get: Getter,
@@ -111,7 +113,7 @@ function changeMessages(set: Setter, sessionId: string, change: (messages: SDKMe
   set(agentMessagesAtom, (all) => setMapList(all, sessionId, change(all.get(sessionId) ?? [])));
 }
 
-/** Model and provider of the session, as far as they are known. */
+/** Returns the model and the provider of the session, if they are known. */
 function originOf(get: Getter, sessionId: string, modelId?: string): MessageOrigin {
   const channelId = get(sessionChannelIdAtom).get(sessionId) ?? get(defaultAgentChannelIdAtom);
   const _channelProvider = get(modelChannelsAtom).find((channel) => channel.id === channelId)?.provider;
@@ -146,8 +148,8 @@ function takeMessage(sessionId: string, message: SDKMessage, get: Getter, set: S
 }
 
 /**
- * Adds the fields that the views need. The message may be changed here, since it is a fresh copy that nobody has seen
- * yet.
+ * Adds the fields that the views need. The message can be changed directly, because it has just been received and isn't
+ * used elsewhere yet.
  */
 function completeMessage(message: SDKMessage, state: RunState | undefined, origin: MessageOrigin): void {
   message._createdAt ??= (message.type === "assistant" ? state?.startedAt : undefined) ?? Date.now();
@@ -171,7 +173,7 @@ function applySessionEvent(
 
   if (event.type !== "prompt_suggestion") {
     if (!before?.running) set(unviewedCompletionsAtom, (ids) => setMember(ids, sessionId, false));
-    // A late event of a run that has ended is ignored: the session would look busy for ever.
+    // Late events of an ended run are ignored, because the session would be shown as running forever.
     if (before || !context.completedRuns.has(sessionId)) {
       set(runState, reduceRunState(before ?? { running: true }, event));
     }

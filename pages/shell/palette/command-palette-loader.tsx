@@ -1,13 +1,13 @@
-// Loads the palette in a quiet moment after the start, because people type into it as soon as they have called it.
+// Loads the command palette shortly after the start, because people start typing as soon as they have opened it.
 import { useAtom } from "jotai";
 import { type ComponentType, useEffect, useState } from "react";
 import { commandPaletteOpenAtom } from "../../state/navigation.ts";
 import { showFailure } from "../../ui/failures.ts";
 
-/** Long after the start, so that neither slows the other down. */
+/** Long enough that loading doesn't slow down the start. */
 const DELAY_MS = 3000;
 
-/** Not `lazy`, which would show even a loaded palette late at its first opening. */
+/** `lazy` isn't used, because it would delay the first opening even if the palette is already loaded. */
 export function CommandPaletteLoader() {
   const [isOpen, setOpen] = useAtom(commandPaletteOpenAtom);
   const [Palette, setPalette] = useState<ComponentType>();
@@ -34,7 +34,7 @@ export function CommandPaletteLoader() {
   return Palette ? <Palette /> : <KeysRest />;
 }
 
-/** Stands in for the palette while it loads: what is typed for it must not get into the composer, and be sent. */
+/** Blocks the keyboard while the palette is loading. Otherwise the text would be typed into the composer, and sent. */
 function KeysRest() {
   useEffect(() => {
     const hold = (event: Event) => {

@@ -1,4 +1,4 @@
-// The window's one search box: for sessions, result files and preferences.
+// The search for sessions, result files and preferences.
 import type { AgentSessionSearchHit } from "@velmora/shared/types/agent-session.ts";
 import { useSetAtom, useStore } from "jotai";
 import { Search, Sparkles, SquarePen, TextSearch } from "lucide-react";
@@ -22,7 +22,7 @@ const ROW_HEIGHT = 40;
 const SHORTEST_SEARCH = 2;
 const SEARCH_FAILED = "工作内容暂时没能查到，请再试一次。";
 
-/** Mounted only while it is open, so it is empty at every opening. */
+/** Only mounted while it is open, so that the search field is always empty at first. */
 export default function CommandPalette() {
   const store = useStore();
   const setOpen = useSetAtom(commandPaletteOpenAtom);
@@ -67,7 +67,7 @@ function PaletteBody({ leave }: { leave(): void }) {
   const listId = useId();
   const wanted = query.trim();
   const field = useRef<HTMLInputElement>(null);
-  /** The field keeps the focus, also when the button is pressed: Enter then opens what was found. */
+  /** The field keeps the focus when the button is clicked, so that Enter opens the selected result. */
   const searchContent = () => {
     field.current?.focus();
     setChosen(undefined);
@@ -212,7 +212,7 @@ function EntryContent({ entry }: { entry: PaletteEntry }) {
   );
 }
 
-/** Searches the transcripts. Answers to an earlier query are ignored. */
+/** Searches the transcripts. Responses to an earlier query are ignored. */
 function useContentSearch() {
   const latest = useRef(0);
   const [hits, setHits] = useState<AgentSessionSearchHit[]>([]);

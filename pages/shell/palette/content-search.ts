@@ -1,8 +1,8 @@
-// Starts the palette with a search in what was said in sessions, from elsewhere in the window.
+// Opens the palette with a search in the transcripts. Used by other parts of the window.
 import { atom } from "jotai";
 import { commandPaletteOpenAtom } from "../../state/navigation.ts";
 
-/** What the palette searches for as soon as it opens; empty if it was opened by itself. */
+/** The text to search for when the palette opens. Empty if it was opened without a search. */
 export const wantedContentAtom = atom("");
 
 export const searchContentAtom = atom(null, (_get, set, query: string) => {

@@ -1,4 +1,4 @@
-// What the palette lists for a query, in a fixed order. Nothing here asks the core.
+// Creates the entries of the palette for a query, in a fixed order. Doesn't send any requests.
 import type { AgentSessionSearchHit } from "@velmora/shared/types/agent-session.ts";
 import { holdsAllWords } from "@velmora/shared/utils/search-words.ts";
 import { useAtomValue, useSetAtom } from "jotai";
@@ -20,7 +20,10 @@ const EXTRA_WORDS: Record<string, string> = { sound: "提示音 声音", notific
 
 const HIT = "hit:";
 
-/** The entry that Enter chooses at first: what a search in sessions has found, since that was asked for last. */
+/**
+ * Returns the index of the entry that is selected first. Results from the transcripts have priority, because they were
+ * requested last.
+ */
 export function firstChoice(entries: readonly PaletteEntry[]): number {
   return Math.max(
     0,
@@ -53,7 +56,7 @@ export function usePaletteEntries(query: string, hits: AgentSessionSearchHit[]):
     })),
   ];
   return [
-    // Most people look for a session. The preferences come when their words are typed.
+    // Preferences are only listed if something was typed, because most people search for a session.
     ...(query.trim() ? preferences : []),
     ...sessions
       .filter(({ title }) => matches(title))

@@ -12,7 +12,7 @@ afterEach(() => vi.unstubAllGlobals());
 it.each([
   { enabled: true, channel: "quick", model: "deepseek-v4-flash" },
   { enabled: false, channel: "usual", model: "usual-model" },
-])("the search session gets a model of its own channel: $channel", async ({ enabled, channel, model }) => {
+])("the search session uses a model from the same channel: $channel", async ({ enabled, channel, model }) => {
   const createAgentSession = vi.fn(async () => ({ id: "new", title: "", updatedAt: 1 }));
   vi.stubGlobal("pageBridge", { createAgentSession });
   const store = createStore();
@@ -25,7 +25,7 @@ it.each([
   expect(createAgentSession).toHaveBeenCalledWith(undefined, channel, undefined, model);
 });
 
-it("the index takes no file address, reads a session once, and drops what is gone or unreadable", async () => {
+it("the index doesn't create file URLs, reads each session once, and removes deleted and unreadable files", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   const wrote = (path: string) => [
     { type: "assistant", message: { content: [{ type: "tool_use", id: path, name: "Write", input: { path } }] } },
@@ -34,7 +34,7 @@ it("the index takes no file address, reads a session once, and drops what is gon
   const transcripts: Record<string, unknown[]> = { one: wrote("a.md"), two: [...wrote("a.md"), ...wrote("b.md")] };
   const read = vi.fn(async (id: string) => transcripts[id] ?? Promise.reject(new Error("damaged")));
   let gone: string[] = [];
-  // It has no `resolveFilePath`, which is what hands out addresses.
+  // There is no `resolveFilePath`, which would create URLs.
   vi.stubGlobal("pageBridge", {
     getAgentSessionSDKMessages: read,
     filterMissingFilePaths: async () => gone,

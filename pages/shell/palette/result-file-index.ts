@@ -1,4 +1,4 @@
-// Every file that the agent has produced, over all sessions. It is brought up to date while the palette is open.
+// The list of all files that the agent has created, from all sessions. It is updated while the palette is open.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { atom, useAtomValue, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
@@ -19,10 +19,10 @@ export interface ResultFile extends FileActivity {
   workspaceName: string;
 }
 
-/** The newest change first. */
+/** Sorted by the last change, latest first. */
 export const allResultFilesAtom = atom<ResultFile[]>([]);
 
-/** By session: what its transcript said when it was last read, and which of those files were there. */
+/** The state of each session when its transcript was last read: the files it mentions, and those that existed. */
 const knownSessionsAtom = atom(
   () => new Map<string, { updatedAt: number; written: Map<string, FileActivity>; files: ResultFile[] }>(),
 );
@@ -119,7 +119,7 @@ async function readSession(store: Store, { id: sessionId, workspaceId, updatedAt
   });
 }
 
-/** A file that several sessions wrote belongs to the last of them, with the versions of all. */
+/** A file that several sessions have written is listed for the last one, with the versions of all. */
 function mergeByPath(files: ResultFile[]): ResultFile[] {
   const merged = new Map<string, ResultFile>();
   for (const file of files.sort((a, b) => a.updatedAt - b.updatedAt)) {

@@ -5,7 +5,7 @@ import { modelChannelsAtom } from "../../state/models.ts";
 
 const QUICK_MODEL = "deepseek-v4-flash";
 
-/** Starts a session whose agent looks through the transcripts. False when none could be made. */
+/** Starts a session in which an agent searches the transcripts. Returns false if the session couldn't be created. */
 export const startSearchSessionAtom = atom(null, async (get, set, description: string): Promise<boolean> => {
   const channel = get(modelChannelsAtom).find(
     ({ enabled, models }) => enabled && models.some((model) => model.enabled && model.id === QUICK_MODEL),

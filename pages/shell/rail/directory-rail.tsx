@@ -1,5 +1,5 @@
-// The workspace's files beside a session: a strip of buttons, or a column with the trees, which lies over the session
-// where there is no room.
+// The files of the workspace next to a session. Shown as a narrow bar with buttons, or as a panel with file trees,
+// which covers the session if there isn't enough space.
 import { useAtom } from "jotai";
 import { FilePlus, FolderSymlink, PanelRightOpen, Plus, Search } from "lucide-react";
 import { type DragEvent, lazy, Suspense, useEffect, useState } from "react";
@@ -37,7 +37,7 @@ export function DirectoryRail({ sessionId, collapsed, narrow }: DirectoryRailPro
   const overlay = wantsOverlay && expanded && narrow;
   const isStrip = collapsed && !overlay;
   if (isStrip && wantsSearch) setWantsSearch(false);
-  // Resets the overlay when it ends, so that it doesn't come back when the window gets narrow again.
+  // Closes the panel when it stops covering the session, so that it doesn't open again when the window becomes narrow.
   useEffect(() => (overlay ? () => setOverlay(false) : undefined), [overlay, setOverlay]);
 
   const expand = (withSearch: boolean) => {

@@ -2,10 +2,10 @@ import { atom, useAtom } from "jotai";
 import { directoryRailStateAtom } from "../../state/layout.ts";
 import { frameLayoutAtom } from "../frame/frame-layout.ts";
 
-/** The rail was opened where there is no room for it, and lies over the session. */
+/** Whether the panel was opened without enough space, so that it covers the session. */
 export const railOverlayAtom = atom(false);
 
-/** Whether the rail is seen to be open: one that is expanded, but folded by a narrow window, counts as closed. */
+/** Whether the panel is visible. In a narrow window it may be expanded but hidden. */
 const railOpenAtom = atom(
   (get) => {
     const { rail } = get(frameLayoutAtom);

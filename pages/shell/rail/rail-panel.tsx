@@ -1,4 +1,4 @@
-// The open rail: where the workspace lies, the search, and the trees of its own and its linked files.
+// The open file panel: the location of the workspace, the search, and the trees of its own and linked files.
 import { useAtomValue, useStore } from "jotai";
 import { FolderOpen, PanelRightClose } from "lucide-react";
 import { useMemo } from "react";
@@ -47,7 +47,7 @@ export default function RailPanel({ sessionId, model, focusSearch, onCollapse }:
   const handOver = ({ path, name, isDirectory }: FileTreeEntry) => {
     if (!sessionId) return;
     if (getComposerInput(sessionId)) return insertFileMention([{ path, name, isDirectory, scope: "session" }]);
-    // While a preview fills the page, there is no composer to take the mention: it is put into the draft.
+    // While a preview replaces the conversation, there is no composer, so the mention is added to the draft.
     mention(store, sessionId, [{ path, name, isDirectory }]);
     goToSession(sessionId);
   };

@@ -1,7 +1,7 @@
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 
-/** Runs an action of the rail, and shows a notice if it fails. */
+/** Runs an action of the file panel, and shows a notice if it fails. */
 export async function runRailStep(step: () => Promise<unknown>): Promise<void> {
   try {
     await step();

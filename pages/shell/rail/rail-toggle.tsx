@@ -2,7 +2,7 @@ import { FolderTree } from "lucide-react";
 import { Button } from "../../ui/button.tsx";
 import { useRailOpening } from "./rail-opening.ts";
 
-/** Opens the rail beside the session, or folds it. */
+/** The button that opens and closes the file panel. */
 export function RailToggle({ text }: { text: string }) {
   const [isOpen, setOpen] = useRailOpening();
   return (

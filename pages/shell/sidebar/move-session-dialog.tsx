@@ -12,7 +12,7 @@ import { useBusy } from "../../ui/use-busy.ts";
 interface MoveSessionDialogProps {
   sourceWorkspaceId: string | undefined;
   workspaces: AgentWorkspace[];
-  /** Rejects with the core's refusal. */
+  /** Rejects with the core's error. */
   onMove: (targetWorkspaceId: string) => Promise<void>;
   onClose: () => void;
 }

@@ -1,4 +1,4 @@
-// The sections that the sidebar's menu leads to, in its order.
+// The pages in the sidebar's menu, in order.
 import { AlarmClock, Blocks, Bot, type LucideIcon, MessageSquareText, Plug, Workflow } from "lucide-react";
 import type { SidebarSection } from "../../state/navigation.ts";
 
@@ -6,7 +6,7 @@ interface NavItem {
   section: SidebarSection;
   label: string;
   icon: LucideIcon;
-  /** The mark by which the guide finds the item. */
+  /** The id with which the guide finds the item. */
   companion?: string;
 }
 

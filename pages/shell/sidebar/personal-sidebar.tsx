@@ -24,7 +24,7 @@ interface PersonalSidebarProps {
   children: ReactNode;
 }
 
-/** The left column: the sessions, and the way to everything else. */
+/** The sidebar on the left with the session list and the menu. */
 export function PersonalSidebar({ collapsed = false, children }: PersonalSidebarProps) {
   const setCollapsed = useSetAtom(sidebarCollapsedAtom);
   const goToSessions = useGoToSessions();

@@ -1,4 +1,4 @@
-// What a person does with sessions in the list. A refusal rejects, and leaves standing what was done before it.
+// The actions for sessions in the list. If the core refuses, the action rejects, and earlier steps aren't undone.
 import { collectSessionTree } from "@velmora/shared/utils/session-tree.ts";
 import { atom } from "jotai";
 import { moveToWorkspaceAtom } from "../../conversation/move-session.ts";
@@ -13,13 +13,13 @@ import {
 } from "../../state/sessions.ts";
 import { openTabAtom } from "../../state/tab-navigation.ts";
 
-/** The sessions that were delegated below this one. */
+/** Returns the sessions that were delegated by a session. */
 export const subSessionsAtom = atom((get) => {
   const children = get(delegatedChildrenAtom);
   return (id: string) => children.get(id) ?? [];
 });
 
-/** Pins or unpins the session, and those of its sub-sessions that differ. */
+/** Pins or unpins the session, together with its sub-sessions. */
 export const pinSessionAtom = atom(null, async (get, _set, id: string, withSubSessions = true) => {
   const followers = withSubSessions ? get(subSessionsAtom)(id).filter((child) => !child.archived) : [];
   const record = await pageBridge.togglePinAgentSession(id);
@@ -28,7 +28,7 @@ export const pinSessionAtom = atom(null, async (get, _set, id: string, withSubSe
   }
 });
 
-/** Puts the session away or brings it back, and its sub-sessions with it. */
+/** Archives or restores the session, together with its sub-sessions. */
 export const archiveSessionAtom = atom(null, async (get, set, id: string) => {
   const followers = get(subSessionsAtom)(id);
   const toggle = async (sessionId: string) => {
@@ -42,15 +42,15 @@ export const archiveSessionAtom = atom(null, async (get, set, id: string) => {
   }
 });
 
-/** Deletes the sub-sessions first. If the core refuses one, the others still have their parent. */
+/** Deletes the sub-sessions first, so that the others keep their parent if the core refuses. */
 export const removeSessionAtom = atom(null, async (get, _set, id: string, withSubSessions: boolean) => {
   const followers = withSubSessions ? get(subSessionsAtom)(id).map((child) => child.id) : [];
   for (const sessionId of [...followers, id]) await pageBridge.deleteAgentSession(sessionId);
 });
 
 /**
- * Moves a session and its sub-sessions to another workspace. The page then forgets what it held about them, except for
- * what waits in their composers. If the person was looking at one of them, it opens again in its new workspace.
+ * Moves a session and its sub-sessions to another workspace. The page then deletes its state of them, except for the
+ * content of their composers. If one of them was open, it is opened again.
  */
 export const moveSessionAtom = atom(null, async (get, set, id: string, targetWorkspaceId: string) => {
   await set(moveToWorkspaceAtom, id, targetWorkspaceId);
@@ -59,6 +59,6 @@ export const moveSessionAtom = atom(null, async (get, set, id: string, targetWor
   set(closeSessionsAtom, moved);
   if (!shown || !moved.has(shown.id)) return;
   set(openTabAtom, { type: "agent", sessionId: shown.id, title: shown.title });
-  // Its view has stood all the time, so it must be told to read the messages again.
+  // The view stays mounted, so it has to be told to load the messages again.
   set(sessionSendCounterAtom, (counters) => bumpMapKey(counters, shown.id));
 });

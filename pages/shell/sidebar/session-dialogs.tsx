@@ -1,4 +1,4 @@
-// The questions that come before a session is renamed, moved or deleted.
+// The dialogs for renaming, moving and deleting a session.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { useAtomValue, useSetAtom } from "jotai";
 import { type FormEvent, useState } from "react";

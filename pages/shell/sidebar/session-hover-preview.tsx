@@ -23,12 +23,12 @@ import { Spinner } from "../../ui/spinner.tsx";
 import { UserAvatar } from "../../ui/user-avatar.tsx";
 import { useHoverIntent } from "./use-hover-intent.ts";
 
-/** Loaded with the first preview, to keep the start of the window quick. */
+/** Loaded with the first preview, so that it doesn't slow down the start. */
 const CompactMarkdown = lazy(() => import("../../ui/compact-markdown.tsx"));
 
 /**
- * Shows a session's conversation in short while the pointer rests on its row. One panel serves the whole list: it finds
- * the row by `data-session-id`.
+ * Shows a summary of a session's conversation while the pointer is on its row. One panel is used for the whole list. It
+ * finds the row by `data-session-id`.
  */
 export function SessionHoverPreview({ children }: { children: ReactNode }) {
   const isEnabled = useAtomValue(sessionHoverPreviewAtom);
@@ -119,7 +119,7 @@ function OutlinePanel({ session, row, isLeaving, onEnter, onLeave }: OutlinePane
   );
 }
 
-/** Reads the outline once. After a failure, the next look tries again. */
+/** Loads the outline once. After a failure, it is tried again the next time. */
 function useOutline(sessionId: string) {
   const store = useStore();
   const items = useAtomValue(sessionMiniMapCacheAtom).get(sessionId);
@@ -194,7 +194,7 @@ function OutlineRow({ item }: { item: SessionOutlineItem }) {
         )}
       >
         <div className="line-clamp-2 break-words">
-          {/* People type and paste what only looks like Markdown. */}
+          {/* The person's messages are shown as plain text, because they may look like Markdown by accident. */}
           {item.role === "user" && item.preview}
           {(item.role !== "user" || !item.preview) && (
             <Suspense fallback={item.preview}>

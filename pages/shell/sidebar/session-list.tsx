@@ -44,10 +44,10 @@ import { type SessionDialogKind, SessionMenus } from "./session-menu.tsx";
 import { WorkspaceGroup } from "./workspace-group.tsx";
 import { WorkspaceSelector } from "./workspace-selector.tsx";
 
-/** In characters, for a search in what was said. */
+/** The minimum number of characters for a search in the transcripts. */
 const SHORTEST_SEARCH = 2;
 
-/** The sessions, grouped by workspace. */
+/** The session list, grouped by workspace. */
 export function SessionList() {
   const [isArchived, setArchived] = useAtom(showArchivedSessionsAtom);
   const [isSearching, setSearching] = useState(false);
@@ -59,7 +59,7 @@ export function SessionList() {
 
   const sessions = useAtomValue(listedSessionsAtom);
   const workspaces = useAtomValue(workspacesAtom);
-  // Waits for the workspaces: without them, every session would be listed among the temporary ones.
+  // Waits for the workspaces, because without them all sessions would be listed as temporary.
   const areWorkspacesRead = useAtomValue(workspacesLoadedAtom);
   const isReady = useAtomValue(sessionsReadAtom) && areWorkspacesRead;
   const currentId = useAtomValue(currentAgentSessionIdAtom);
@@ -122,7 +122,9 @@ export function SessionList() {
   const closeDialog = () => setDialog(null);
 
   const canFold = !isArchived && filter.trim() === "";
-  /** Never folded away: the open session, and whatever runs, waits for the person or is newly done. */
+  /**
+   * These are always shown: the open session, and those that are running, waiting for the person or have just ended.
+   */
   const matters = (id: string) => id === currentId || statuses.has(id);
   let left = limit;
   const drawnGroups = (isReady ? groups : []).flatMap((group) => {
@@ -239,7 +241,9 @@ export function SessionList() {
   );
 }
 
-/** After a workspace was made, the popover doesn't take the focus back: the person goes on in its first session. */
+/**
+ * After creating a workspace, the popover doesn't restore the focus, because the person continues in its first session.
+ */
 function WorkspaceManager() {
   const [isOpen, setOpen] = useState(false);
   const goesOn = useRef(false);
@@ -259,7 +263,7 @@ function WorkspaceManager() {
       <PopoverContent
         align="start"
         className="w-76"
-        // In a text field, Escape only cancels the renaming.
+        // In a text field, Escape only cancels renaming.
         onEscapeKeyDown={(event) => event.target instanceof HTMLInputElement && event.preventDefault()}
         onCloseAutoFocus={(event) => {
           if (!goesOn.current) return;
@@ -278,7 +282,7 @@ function WorkspaceManager() {
   );
 }
 
-/** What is open or closed in the list, for as long as the list stands. */
+/** A set of open or closed entries. It is kept as long as the list is mounted. */
 function useIdSet() {
   const [ids, setIds] = useState(() => new Set<string>());
   const toggle = useCallback((id: string) => setIds((now) => setMember(now, id, !now.has(id))), []);

@@ -1,4 +1,4 @@
-// The menu of a session, made when it opens: one for the whole list, as a menu of its button and as a context menu.
+// The menu of a session, opened with its button or a right click. One menu is used for the whole list.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { useAtomValue, useSetAtom } from "jotai";
 import { Archive, ArchiveRestore, FolderInput, PencilLine, Pin, PinOff, Star, StarOff, Trash2 } from "lucide-react";
@@ -30,7 +30,10 @@ interface SessionMenusProps {
   children: ReactNode;
 }
 
-/** Wraps the list. A row names its session with `data-session-id`, and its menu button is marked `data-actions`. */
+/**
+ * Has to contain the list. A row identifies its session with `data-session-id`, and its menu button has the attribute
+ * `data-actions`.
+ */
 export function SessionMenus({ children, ...actions }: SessionMenusProps) {
   const sessions = useAtomValue(sessionsByIdAtom);
   const [sessionId, setSessionId] = useState("");

@@ -10,13 +10,13 @@ import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { StatusMark } from "../../ui/status-mark.tsx";
 
-/** Nothing while another page or the notes are shown. */
+/** Null while another page or the scratch pad is shown. */
 const shownSessionIdAtom = atom((get) => (get(sidebarSectionAtom) === "work" ? get(activeSessionIdAtom) : null));
 
 interface SessionRowProps {
   session: AgentSessionMeta;
   isSubSession?: boolean;
-  /** Above 0: the row opens and closes its sub-sessions. */
+  /** If greater than 0, the row can expand and collapse its sub-sessions. */
   childCount?: number;
   isOpen?: boolean;
   childrenId?: string;
@@ -24,7 +24,7 @@ interface SessionRowProps {
   onSelect: (session: AgentSessionMeta) => void;
 }
 
-/** One session. Its menus belong to the whole list, which finds the session by `data-session-id`. */
+/** The row of a session. The menu belongs to the list, which finds the session by `data-session-id`. */
 export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
   const { session, isSubSession = false, childCount = 0, isOpen = false, childrenId, onToggle, onSelect } = props;
   const { id, title } = session;
@@ -63,7 +63,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
         onClick={() => onSelect(session)}
         className={classNames(
           "flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md text-left",
-          // The title ends before the menu button while that shows.
+          // Shortens the title while the menu button is visible.
           "group-hover/row:pr-6 group-has-[[data-actions]:is(:focus-visible,[aria-expanded=true])]/row:pr-6",
         )}
       >

@@ -3,7 +3,10 @@ import { useCallback, useEffect, useRef, useState } from "react";
 const LEAVE_DELAY = 160;
 const EXIT_DURATION = 90;
 
-/** Opens after the pointer has rested on a row, and closes a moment after it has left both the row and the panel. */
+/**
+ * Opens after the pointer has been on a row for a moment, and closes shortly after it has left both the row and the
+ * panel.
+ */
 export function useHoverIntent(openDelay = 600) {
   const [phase, setPhase] = useState<"closed" | "open" | "leaving">("closed");
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);

@@ -1,4 +1,4 @@
-// Choosing, making, renaming, ordering and deleting workspaces.
+// Selects, creates, renames, sorts and deletes workspaces.
 import { atom } from "jotai";
 import { toast } from "sonner";
 import { createSessionAtom } from "../../conversation/create-session.ts";
@@ -10,7 +10,7 @@ import { mainViewAtom } from "../../state/navigation.ts";
 import { currentWorkspaceIdAtom, workspacesAtom } from "../../state/sessions.ts";
 import { openTabAtom, selectWorkspaceAtom } from "../../state/tab-navigation.ts";
 
-/** Makes the workspace the current one, and shows its sessions. */
+/** Switches to the workspace and shows its sessions. */
 export const switchWorkspaceAtom = atom(null, (get, set, id: string) => {
   if (get(currentWorkspaceIdAtom) === id) return;
   set(selectWorkspaceAtom, id);
@@ -19,7 +19,7 @@ export const switchWorkspaceAtom = atom(null, (get, set, id: string) => {
 
 const isCreatingWorkspaceAtom = atom(false);
 
-/** Makes a workspace with its first session, and opens that. False when nothing was made. */
+/** Creates a workspace with a first session, and opens that. Returns false if nothing was created. */
 export const createWorkspaceAtom = atom(
   null,
   async (get, set, rawName: string, projectRootPath?: string): Promise<boolean> => {
@@ -44,7 +44,10 @@ export const createWorkspaceAtom = atom(
   },
 );
 
-/** As above, from a folder that the person chooses. One that is a workspace already gets a new session. */
+/**
+ * Creates a workspace from a folder that the person selects. If the folder already belongs to a workspace, creates a
+ * session there.
+ */
 export const createWorkspaceFromFolderAtom = atom(null, async (get, set): Promise<boolean> => {
   try {
     const folder = await pageBridge.openFolderDialog();
@@ -53,7 +56,7 @@ export const createWorkspaceFromFolderAtom = atom(null, async (get, set): Promis
     const workspaces = get(workspacesAtom);
     const known = workspaces.find(({ projectRootPath }) => projectRootPath === path);
     if (known) return (await set(createSessionAtom, { draft: true, workspaceId: known.id })) !== undefined;
-    // Folders of one name are told apart by the one around them.
+    // If the name already exists, the parent folder is added to it.
     const isTaken = workspaces.some((workspace) => workspace.name === name);
     return await set(createWorkspaceAtom, isTaken ? `${name}（${baseName(parentDirectory(path))}）` : name, path);
   } catch (error) {
@@ -62,7 +65,7 @@ export const createWorkspaceFromFolderAtom = atom(null, async (get, set): Promis
   }
 });
 
-/** An empty name changes nothing. */
+/** An empty name is ignored. */
 export const renameWorkspaceAtom = atom(null, async (_get, _set, id: string, rawName: string) => {
   const name = rawName.trim();
   if (!name) return;
@@ -73,7 +76,7 @@ export const renameWorkspaceAtom = atom(null, async (_get, _set, id: string, raw
   }
 });
 
-/** The core deletes the workspace's sessions with it. */
+/** The core also deletes the sessions of the workspace. */
 export const deleteWorkspaceAtom = atom(null, async (get, set, id: string) => {
   try {
     await together({ get, set }, () => pageBridge.deleteAgentWorkspace(id));
@@ -83,7 +86,7 @@ export const deleteWorkspaceAtom = atom(null, async (get, set, id: string) => {
   }
 });
 
-/** Shown at once, since the person has just put the workspace there. */
+/** Updates the list immediately, without waiting for the core. */
 export const reorderWorkspacesAtom = atom(null, (get, set, orderedIds: string[]) => {
   const byId = new Map(get(workspacesAtom).map((workspace) => [workspace.id, workspace]));
   set(

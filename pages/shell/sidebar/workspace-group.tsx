@@ -8,11 +8,11 @@ import { SessionRow } from "./session-row.tsx";
 
 export interface WorkspaceGroupProps {
   group: SessionGroup;
-  /** The entries to draw; the rest is folded away. */
+  /** The entries that are shown. The others are collapsed. */
   entries: SessionEntry[];
   isCollapsed: boolean;
   isExpanded: boolean;
-  /** Folding entries away makes no sense among search results and archived sessions. */
+  /** Whether entries can be collapsed. False for search results and archived sessions. */
   canFold: boolean;
   canCreate: boolean;
   closedParents: Set<string>;

@@ -34,11 +34,11 @@ import {
 const LIST_HEIGHT = { smallest: 80, largest: 400 };
 
 interface WorkspaceSelectorProps {
-  /** A workspace was made, and its first session is open. */
+  /** Called after a workspace was created and its first session opened. */
   onCreated?: () => void;
 }
 
-/** The list of workspaces: choose, make, rename, order and delete. */
+/** The list for selecting, creating, renaming, sorting and deleting workspaces. */
 export function WorkspaceSelector({ onCreated }: WorkspaceSelectorProps) {
   const workspaces = useAtomValue(workspacesAtom);
   const [isAdding, setAdding] = useState(false);
@@ -171,7 +171,7 @@ function WorkspaceRow({ workspace, canDelete, isOtherRenamed, onRename, onDelete
   const notePress = () => {
     endsRenaming.current = isOtherRenamed;
   };
-  /** A click that has ended the renaming of another workspace doesn't also choose this one. */
+  /** A click that has ended the renaming of another workspace doesn't select this one. */
   const choose = () => {
     if (!endsRenaming.current) selectWorkspace(id);
     endsRenaming.current = false;
@@ -240,7 +240,7 @@ interface NameFieldProps {
   commitsOnBlur?: boolean;
 }
 
-/** Enter takes the name, unless it accepts a candidate of an input method; Escape leaves everything as it was. */
+/** Enter applies the name, except during text composition. Escape cancels. */
 function NameField({ label, initial = "", placeholder, onCommit, onEnd, commitsOnBlur = false }: NameFieldProps) {
   const isOver = useRef(false);
   const finish = async (name: string | null) => {
@@ -253,7 +253,7 @@ function NameField({ label, initial = "", placeholder, onCommit, onEnd, commitsO
     if (event.nativeEvent.isComposing) return;
     if (event.key === "Enter") void finish(event.currentTarget.value);
     if (event.key !== "Escape") return;
-    // The popover around the list stays open.
+    // Prevents the popover around the list from closing.
     event.stopPropagation();
     event.preventDefault();
     void finish(null);
@@ -273,7 +273,7 @@ function NameField({ label, initial = "", placeholder, onCommit, onEnd, commitsO
   );
 }
 
-/** Rows are put in another order by dragging; a line shows where the dragged one would land. */
+/** Lets the person sort the rows by dragging. A line shows the new position. */
 function useWorkspaceDrag(workspaces: AgentWorkspace[]) {
   const [draggedId, setDraggedId] = useState<string | null>(null);
   const [target, setTarget] = useState<{ id: string; side: DropSide } | null>(null);

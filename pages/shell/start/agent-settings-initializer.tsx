@@ -24,7 +24,7 @@ import { settingsAtom, settingsReadAtom } from "../../state/settings.ts";
 import { until } from "../../state/until.ts";
 import { followCapabilities } from "./capability-notices.ts";
 
-/** Loads the model connections, what new sessions start with, and the workspaces; then follows their changes. */
+/** Loads the model channels, the defaults for new sessions and the workspaces, and keeps them up to date. */
 export function AgentSettingsInitializer() {
   const store = useStore();
   useEffect(() => {
@@ -33,7 +33,7 @@ export function AgentSettingsInitializer() {
       .finally(() => store.set(workspacesLoadedAtom, true));
   }, [store]);
 
-  // People enter new models in another program, and then come back.
+  // Reloads the models when the window gets the focus, because people may add new ones in another program.
   useEffect(() => {
     const read = () =>
       store.set(readChannelsAtom).catch((error) => console.error("[AgentSettings] 刷新模型列表失败:", error));
@@ -65,7 +65,7 @@ async function loadAgentSettings(store: Store): Promise<void> {
     store.set(selectedChatModelAtom, null);
   }
 
-  // Updates the settings if connections were added or removed. An undefined member removes the setting.
+  // Updates the settings if channels were added or removed. An undefined member deletes the setting.
   const repairs = {
     ...(!sameList(channelIds, settings.agentChannelIds ?? []) && { agentChannelIds: channelIds }),
     ...(choice?.channelId !== settings.agentChannelId && { agentChannelId: choice?.channelId }),

@@ -1,4 +1,4 @@
-// Tells the person when the abilities of the current workspace change: its skills and the servers its agents can reach.
+// Shows a notice when skills or MCP servers of the current workspace have changed.
 import type { WorkspaceCapabilities } from "@velmora/shared/types/workspace.ts";
 import { type CapabilityChange, diffCapabilities } from "@velmora/shared/utils/capabilities/capability-diff.ts";
 import type { Store } from "jotai/vanilla";
@@ -25,7 +25,7 @@ export interface CapabilityNotice {
   text: string;
 }
 
-/** A few changes are told one by one, many in one sentence. */
+/** A few changes are shown separately, and many are combined. */
 export function describeCapabilityChanges(changes: CapabilityChange[]): CapabilityNotice[] {
   if (changes.length <= SINGLE_NOTICES) {
     return changes.map(({ type, name }) => ({
@@ -40,7 +40,7 @@ export function describeCapabilityChanges(changes: CapabilityChange[]): Capabili
 }
 
 export function followCapabilities(store: Store, slug: string | undefined): () => void {
-  // The last known state. Without one, there is nothing to compare with, and no notice.
+  // The last known state. Null if there is nothing to compare with yet. In that case, no notice is shown.
   let view: WorkspaceCapabilities | null = null;
   let isFollowing = true;
   const read = async (tell: boolean) => {

@@ -5,7 +5,10 @@ import { notificationsEnabledAtom } from "../../state/preferences.ts";
 import { dockBadgeCountAtom, unviewedCompletionsAtom } from "../../state/runs.ts";
 import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
 
-/** Shows on the program's icon what waits for the person, and counts a session as seen once it is looked at. */
+/**
+ * Shows the number of sessions that are waiting for the person on the program's icon, and marks a session as seen when
+ * it is opened.
+ */
 export function DockBadgeInitializer() {
   const isEnabled = useAtomValue(notificationsEnabledAtom);
   const waiting = useAtomValue(dockBadgeCountAtom);

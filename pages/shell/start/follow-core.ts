@@ -1,4 +1,4 @@
-// What this page knows of the things that the core stores. Each of these cells has its one writer here.
+// Keeps the cells with the core's data up to date. Each of these cells is only written here.
 import { useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";

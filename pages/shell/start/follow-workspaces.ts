@@ -11,7 +11,7 @@ export function followWorkspaces(store: Store): () => void {
     listen(take, readAgain) {
       const ends = [
         pageBridge.onAgentWorkspacesChanged(take),
-        // Whether a workspace's folder can be used isn't stored, so the core tells nothing of it.
+        // Whether a workspace's folder is available isn't stored, so the core doesn't send an event for it.
         pageBridge.onWorkspaceFilesChanged(readAgain),
       ];
       return () => ends.forEach((end) => void end());

@@ -13,7 +13,8 @@ import {
 import { activeTabIdAtom } from "../../state/tabs.ts";
 
 /**
- * Saves the scratch pad, also when it is no longer shown. Reading it is left to its page, so the start pays nothing.
+ * Saves the scratch pad, even if it isn't shown any more. It is loaded by its own page, so that it doesn't slow down
+ * the start.
  */
 export function ScratchPadInitializer() {
   const store = useStore();
@@ -31,7 +32,7 @@ function saveEdits(store: Store): () => void {
   let isMounted = true;
   const unsaved = () => (store.get(scratchPadEditAtom) === saved ? null : store.get(scratchPadEditAtom));
 
-  // Further edits don't delay a save that is planned. Otherwise nothing would be saved while someone types without a
+  // Further edits don't delay a planned save. Otherwise nothing would be saved while the person is typing without a
   // pause.
   const saveSoon = (delay = SAVE_DELAY) => {
     if (isMounted && unsaved()) timer ??= setTimeout(save, delay);
@@ -49,7 +50,7 @@ function saveEdits(store: Store): () => void {
       const [pieces, before, stored] = [edit.toMarkdown(), saved, store.get(scratchPadStoredAtom)];
       store.set(scratchPadStoredAtom, null);
       if (!(await pageBridge.saveScratchPad(toPatch(pieces, stored)))) throw new Error("文件没有写入");
-      // A newer blocking save may have finished before this one.
+      // A newer synchronous save may have finished before this one.
       if (saved !== before) return true;
       saved = edit;
       store.set(scratchPadStoredAtom, describeStored(pieces));

@@ -8,7 +8,7 @@ import { tabsRestoredAtom } from "../../state/tabs.ts";
 import { Button } from "../../ui/button.tsx";
 import { PageSpinner } from "../../ui/page-spinner.tsx";
 
-/** Shown while nothing is open: opens an unused session, or creates one, so that the person can type. */
+/** Shown if no tab is open. Opens an unused session or creates one, so that the person can start typing. */
 export function EmptyTabsPlaceholder() {
   const store = useStore();
   const areWorkspacesLoaded = useAtomValue(workspacesLoadedAtom);
@@ -35,7 +35,7 @@ export function EmptyTabsPlaceholder() {
   );
 }
 
-/** False if the core has refused to create a session. */
+/** Returns false if the core has refused to create a session. */
 async function openEmptySession(store: Store, isWanted: () => boolean): Promise<boolean> {
   await null;
   return !isWanted() || (await store.set(createSessionAtom, { draft: true })) !== undefined;

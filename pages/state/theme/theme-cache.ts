@@ -1,5 +1,5 @@
-// The last look, kept in page storage for the first paint of the next start. The script in the page's head reads the
-// same keys before anything else runs: they hold bare text, no JSON.
+// Stores the current theme in the page's storage, so that the next start can use it before the settings are loaded. A
+// script in the page's head reads the same keys, so the values are plain text instead of JSON.
 import type { InterfaceVariant, ThemeMode, ThemeStyle } from "@velmora/shared/types/settings.ts";
 import { DEFAULT_PAGE_VARIANT, DEFAULT_THEME_STYLE, THEME_MODES, THEME_STYLES } from "./theme-rules.ts";
 
@@ -29,6 +29,6 @@ function write(key: string, value: string): void {
   try {
     localStorage.setItem(key, value);
   } catch {
-    // If storage fails, the next start begins with the default look until the settings have arrived.
+    // Without storage, the next start uses the default theme until the settings have been loaded.
   }
 }

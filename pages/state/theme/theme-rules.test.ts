@@ -4,7 +4,7 @@ import type { ThemeMode, ThemeStyle } from "@velmora/shared/types/settings.ts";
 import { expect, it } from "vitest";
 import { applyThemeClasses, normalizeStoredThemeMode, THEME_MODES, THEME_STYLES } from "./theme-rules.ts";
 
-/** As much of an element's class list as the theme uses. */
+/** The methods of an element's class list that the theme uses. */
 class Classes extends Set<string> {
   constructor(...names: string[]) {
     super(names);
@@ -24,7 +24,7 @@ function classesOf(mode: ThemeMode, style?: ThemeStyle, systemDark = false, befo
   return [...before].sort();
 }
 
-it("knows three looks", () => {
+it("there are three themes", () => {
   const [paper, light, night] = [["personal-paper"], ["personal-light", "personal-paper"], ["dark", "personal-paper"]];
   expect(classesOf("special")).toEqual(paper);
   expect(classesOf("special", "ocean-light")).toEqual(paper);
@@ -35,12 +35,12 @@ it("knows three looks", () => {
   expect(classesOf("system", "default", false, new Classes("dark", "theme-ocean-dark"))).toEqual(paper);
 });
 
-it("takes the default of someone who never chose a look for paper", () => {
+it("the default theme is used if none was selected", () => {
   expect(normalizeStoredThemeMode("light", undefined)).toBe("special");
   expect(normalizeStoredThemeMode("light", "default")).toBe("light");
 });
 
-it("paints the first frame in the look that follows", () => {
+it("the first frame has the same theme as the loaded page", () => {
   const html = readFileSync(new URL("../../index.html", import.meta.url), "utf8");
   const script = /<script>([\s\S]*?)<\/script>/.exec(html)![1]!;
   const paintFirst = (stored: Record<string, string>, systemDark: boolean) => {

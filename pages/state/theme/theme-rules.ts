@@ -1,9 +1,11 @@
-// From what the settings say to what the page looks like: paper, clear white or night.
+// Determines the theme of the page from the settings: paper, white or dark.
 import type { InterfaceVariant, ThemeMode, ThemeStyle } from "@velmora/shared/types/settings.ts";
 
 export const THEME_MODES: readonly ThemeMode[] = ["light", "dark", "system", "special"];
 
-/** Names from older settings. They have no colours of their own: those that end in "-dark" mean the night. */
+/**
+ * Names from older settings. They have no colours of their own, and those that end with "-dark" mean the dark theme.
+ */
 export const THEME_STYLES: readonly ThemeStyle[] = [
   "default",
   "ocean-light",
@@ -27,7 +29,10 @@ export const READING_THEMES: readonly { value: ReadingTheme; label: string; desc
   { value: "system", label: "随设备作息", description: "随设备切换纸面与夜读", mode: "system" },
 ];
 
-/** The settings start with "light"; whoever never chose a look has no style stored either, and gets paper. */
+/**
+ * The default mode in the settings is "light". If there is also no stored style, no theme was ever selected, and the
+ * paper theme is used.
+ */
 export function normalizeStoredThemeMode(mode: ThemeMode, style: ThemeStyle | undefined): ThemeMode {
   return mode === "light" && !style ? "special" : mode;
 }
@@ -56,7 +61,7 @@ export function applyThemeClasses(
   classes.toggle("dark", resolveThemeTone(mode, style, systemDark) === "dark");
 }
 
-/** There is one variant of the interface left, whatever older settings say. */
+/** Only one variant of the interface is left, regardless of the stored setting. */
 export function applyInterfaceVariantClass(classes: ClassList = document.documentElement.classList): void {
   classes.remove("ui-classic");
   classes.add("ui-modern");

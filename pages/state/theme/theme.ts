@@ -1,4 +1,4 @@
-// The look of this window: its cells, and how a person changes it.
+// The theme of this window, and the functions that change it.
 import type { AppSettings } from "@velmora/shared/types/settings.ts";
 import { atom } from "jotai";
 import { lazyAtom } from "../cells.ts";
@@ -21,7 +21,7 @@ import {
   resolveThemeTone,
 } from "./theme-rules.ts";
 
-// Each starts with what the last start left behind, so that nothing changes colour when the settings arrive.
+// The initial values are those of the last start, so that the colours don't change when the settings have been loaded.
 export const themeModeAtom = lazyAtom(readCachedThemeMode, cacheThemeMode);
 export const themeStyleAtom = lazyAtom(readCachedThemeStyle, cacheThemeStyle);
 export const interfaceVariantAtom = lazyAtom(readCachedInterfaceVariant, cacheInterfaceVariant);
@@ -32,12 +32,12 @@ export const resolvedThemeAtom = atom((get) =>
 );
 export const readingThemeAtom = atom((get) => readingThemeOf(get(themeModeAtom), get(themeStyleAtom)));
 
-/** What the browser says of the system, until the core has answered. */
+/** The browser's information about the system's theme, used until the core has responded. */
 export function systemPrefersDark(): boolean {
   return globalThis.matchMedia?.("(prefers-color-scheme: dark)").matches ?? true;
 }
 
-/** Takes over what the settings say, here or as another window changed them. */
+/** Applies the theme from the settings, after loading them or after a change in another window. */
 export const takeThemeSettingsAtom = atom(
   null,
   (_get, set, settings: Pick<AppSettings, "themeMode" | "themeStyle" | "interfaceVariant">) => {
@@ -47,7 +47,7 @@ export const takeThemeSettingsAtom = atom(
   },
 );
 
-/** A person's choice: shown at once, then saved. The core tells the other windows. */
+/** Applies the selected theme immediately, and saves it. The core informs the other windows. */
 export const chooseReadingThemeAtom = atom(null, (get, set, choice: ReadingTheme) => {
   const { mode } = READING_THEMES.find((theme) => theme.value === choice)!;
   set(themeModeAtom, mode);
