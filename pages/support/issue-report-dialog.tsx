@@ -1,4 +1,4 @@
-// The dialog in which a person reports a problem, and follows the reports sent before.
+// The dialog for reporting a problem and for viewing earlier reports.
 import type { ReportContext } from "@velmora/shared/types/issue-report.ts";
 import { useSetAtom } from "jotai";
 import { Bug } from "lucide-react";

@@ -1,4 +1,4 @@
-// The ways into the issue report: a link beside a failure, and the entry of the sidebar and the top bar.
+// The links to the issue report: next to an error, in the sidebar, and in the top bar.
 import { useAtomValue, useStore } from "jotai";
 import { Bug } from "lucide-react";
 import type { ReactNode } from "react";
@@ -9,7 +9,7 @@ import { classNames } from "../ui/class-names.ts";
 import type { FailureFacts } from "./report-context.ts";
 
 interface IssueReportLinkProps extends FailureFacts {
-  /** Replaces the classes of a plain link. */
+  /** Replaces the default classes of the link. */
   className?: string;
   title?: string;
   children?: ReactNode;
@@ -17,7 +17,7 @@ interface IssueReportLinkProps extends FailureFacts {
 
 const LINK = "shrink-0 rounded text-ink-soft underline underline-offset-4 hover:text-ink";
 
-/** Shown only if the frame is there, since it holds the dialog. */
+/** Only shown if the frame is mounted, because the frame contains the dialog. */
 export function IssueReportLink({ className = LINK, title, children = "上报问题", ...failure }: IssueReportLinkProps) {
   const store = useStore();
   if (!useAtomValue(personalShellMountedAtom)) return null;
@@ -33,7 +33,7 @@ export function IssueReportLink({ className = LINK, title, children = "上报问
   );
 }
 
-/** `compact` shows only the icon. */
+/** If `compact`, only the icon is shown. */
 export function IssueReportEntry({ compact = false }: { compact?: boolean }) {
   const look = compact
     ? classNames(buttonStyles({ variant: "ghost", size: "icon-sm" }), "ml-auto")

@@ -1,4 +1,4 @@
-// Collects what a report says about the place from which it was opened.
+// Collects the information for a report about the place from which it was opened.
 import { type ReportContext, reportContextSchema } from "@velmora/shared/types/issue-report.ts";
 
 export interface FailureFacts {
@@ -12,7 +12,7 @@ export interface FailureFacts {
   requestId?: string;
 }
 
-/** Cuts long texts and leaves out values that the core would refuse, so that the report always opens. */
+/** Shortens long texts and leaves out values that the core would refuse, so that the report can always be opened. */
 export function buildReportContext(
   failure: FailureFacts,
   place: { sessionId: string | null; page: string },
@@ -41,7 +41,7 @@ const REPORT_TIME = new Intl.DateTimeFormat("zh-CN", {
   minute: "2-digit",
 });
 
-/** Such as "3/14 09:05". */
+/** For example "3/14 09:05". */
 export function formatIssueReportTime(time: string | number): string {
   const date = new Date(time);
   return Number.isNaN(date.getTime()) ? String(time) : REPORT_TIME.format(date);

@@ -85,7 +85,7 @@ function Screenshots({ draft, report }: DraftProps) {
   const { attachments } = draft;
   const add = ({ target }: ChangeEvent<HTMLInputElement>) => {
     const files = [...(target.files ?? [])];
-    // So that the same file can be chosen again.
+    // Allows the same file to be selected again.
     target.value = "";
     if (files.length > 0) void report.addScreenshots(draft, files);
   };

@@ -92,7 +92,7 @@ function ReportDetail({ report: { id, status, description, reply, fixed_version 
   );
 }
 
-/** The details stand below the list, which may have thirty rows. */
+/** The details are below the list, which may have thirty rows. */
 function bringIntoView(element: HTMLElement | null): void {
   element?.scrollIntoView({ block: "nearest" });
 }

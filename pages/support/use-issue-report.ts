@@ -1,5 +1,5 @@
-// The state and actions of the report dialog: the draft, which is stored while it is written, and the reports sent
-// before.
+// The state and actions of the report dialog: the draft, which is stored while it is being written, and the earlier
+// reports.
 import type {
   IssueReport,
   IssueReportList,
@@ -58,7 +58,7 @@ export function useIssueReport(context: ReportContext) {
     };
   }, [context]);
 
-  /** Locks the dialog while `work` runs, then shows its result. */
+  /** Locks the dialog while `work` is running, then shows its result. */
   const attempt = async (fallback: string, work: () => Promise<Partial<ReportView>>, afterFailure = "") => {
     show({ busy: true, error: "" });
     const change = await work().catch((error) => ({
@@ -83,7 +83,7 @@ export function useIssueReport(context: ReportContext) {
       if (tab === "mine") void loadList(0);
     },
 
-    /** While the person types, the draft is stored at the next pause. */
+    /** While the person is typing, the draft is stored at the next pause. */
     change(draft: ReportDraft, { isTyping = false } = {}) {
       show({ draft });
       if (isTyping) storage.storeSoon(draft);
@@ -124,7 +124,7 @@ export function useIssueReport(context: ReportContext) {
 }
 
 /**
- * Opens the unsent draft if there is one, or else a new one about this failure. A new draft is stored only after a
+ * Opens the unsent draft if there is one, otherwise a new one about this error. A new draft is only stored after a
  * change.
  */
 async function openDraft(context: ReportContext): Promise<Partial<ReportView>> {
@@ -138,7 +138,7 @@ async function openDraft(context: ReportContext): Promise<Partial<ReportView>> {
   }
 }
 
-/** At most one draft waits to be stored; when the dialog or the page goes, it is stored at once. */
+/** At most one draft is waiting to be stored. When the dialog or the page is closed, it is stored immediately. */
 function useDraftStorage(onFailure: () => void) {
   const pending = useRef<{ draft: ReportDraft; timer: ReturnType<typeof setTimeout> }>(undefined);
   const dropPending = () => {
@@ -166,7 +166,7 @@ function useDraftStorage(onFailure: () => void) {
   return { store, storeSoon, dropPending };
 }
 
-/** Reads all files, or throws if one can't be used. */
+/** Reads all files, or throws an error if one can't be used. */
 async function readScreenshots(files: File[], room: number): Promise<ReportImage[]> {
   if (files.length > room) throw new Error(`最多附带 ${MOST_SCREENSHOTS} 张截图`);
   if (files.some(({ type, size }) => !SCREENSHOT_TYPES.includes(type) || size > SCREENSHOT_BYTES)) {

@@ -1,5 +1,5 @@
-// Replaces the core in tests and in an ordinary browser tab. It has every member of the real bridge. Requests without a
-// prepared answer fail with the real bridge's message, and tests can send any event.
+// Replaces the core in tests and in a normal browser tab. It has all members of the real bridge. Requests without a
+// prepared response fail with the real bridge's message, and tests can send any event.
 import {
   GROUP_MEMBERS,
   type PageBridge,
@@ -14,16 +14,16 @@ type EventMember = keyof typeof SUBSCRIPTION_MEMBERS;
 
 export type FakeAnswers = { -readonly [Member in RequestMember | SyncMember]?: PageBridge[Member] };
 
-/** What the callbacks of a subscription get. */
+/** The arguments of a subscription's callbacks. */
 export type EventValues<Member extends EventMember> = Parameters<Parameters<PageBridge[Member]>[0]>;
 
 export interface FakeBridge {
   readonly page: PageBridge;
-  /** Every request so far, in order. */
+  /** All requests so far, in order. */
   readonly requests: { member: string; args: unknown[] }[];
-  /** Adds answers, or replaces them. */
+  /** Adds or replaces responses. */
   answer(answers: FakeAnswers): void;
-  /** The member's next request is refused with this text, as the core would refuse it. */
+  /** Makes the member's next request fail with this text, in the same way as the core would refuse it. */
   refuseNext(member: RequestMember, text: string): void;
   /** Sends an event to all subscribers. */
   emit<Member extends EventMember>(member: Member, ...values: EventValues<Member>): void;
@@ -40,14 +40,14 @@ export function createFakeBridge(answers: FakeAnswers = {}): FakeBridge {
   const request = (member: string, channel: string) => {
     return async (...args: never[]) => {
       requests.push({ member, args });
-      // The real core never answers synchronously.
+      // The real core never responds synchronously.
       await Promise.resolve();
       try {
         const refusal = refusals.get(member);
         if (refusals.delete(member)) throw new Error(refusal);
         const answer = known[member];
         if (!answer) throw new Error(NOT_SERVED);
-        // Page and core get copies, as in the real program, so neither can change the other's objects.
+        // The page and the core get copies, as in the real program, so that neither can change the other's objects.
         return structuredClone(await answer(...args));
       } catch (error) {
         throw new Error(`Error invoking remote method '${channel}': ${error}`);

@@ -1,5 +1,5 @@
-// Answers the composer's requests from memory: the queue of messages, the settings of a session, its files, and what
-// can be mentioned.
+// Handles the composer's requests in memory: queued messages, the settings and files of a session, and what can be
+// mentioned.
 import type { AgentSessionMeta, QueuedAgentMessage } from "@velmora/shared/types/agent-session.ts";
 import type { FileSearchEntry } from "@velmora/shared/types/files.ts";
 import type { ReasoningCapability } from "@velmora/shared/types/model-channel.ts";
@@ -54,7 +54,7 @@ export function serveFakeComposer(core: FakeCore): void {
   });
 }
 
-/** The next message starts when a run has ended, unless the person has stopped it. */
+/** When a run has ended, the next message is sent, unless the person has stopped the run. */
 function serveQueue(core: FakeCore): void {
   const { queues } = core.data;
   const change = (sessionId: string, queue: QueuedAgentMessage[]) => {

@@ -1,5 +1,5 @@
 // A small core in memory behind the fake bridge. For a page, its sessions, workspaces, settings and account behave like
-// the real ones. Nothing is stored when the page closes.
+// the real ones. Nothing is kept when the page is closed.
 import type { PersonalAPI, PersonalRequest, PersonalResponse } from "@velmora/shared/channels/personal.ts";
 import { createDefaultSettings } from "@velmora/shared/config/settings.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
@@ -18,14 +18,14 @@ import { collectSessionTree } from "@velmora/shared/utils/session-tree.ts";
 import { createFakeBridge, type FakeAnswers, type FakeBridge } from "./fake-bridge.ts";
 import { SAMPLE_CHANNELS, SAMPLE_USER } from "./fake-samples.ts";
 
-/** The data of the fake core. Tests prepare it, and check it afterwards. */
+/** The data of the fake core. Tests can prepare it, and check it afterwards. */
 export interface FakeCoreData {
   sessions: AgentSessionMeta[];
   workspaces: AgentWorkspace[];
   channels: ModelChannel[];
   settings: AppSettings;
   profile: UserProfile;
-  /** Null: nobody is signed in. */
+  /** Null if nobody is signed in. */
   user: PersonalUser | null;
   transcripts: Map<string, SDKMessage[]>;
   runs: AgentSessionSnapshot[];
@@ -39,7 +39,7 @@ export interface FakeCore extends FakeBridge {
 }
 
 interface FakeCoreOptions extends Partial<FakeCoreData> {
-  /** Called after a sign-in or sign-out, which restarts the real program. */
+  /** Called after signing in or out, which restarts the real program. */
   onRestart?: () => void;
 }
 
@@ -75,7 +75,7 @@ export function createFakeCore({ onRestart = () => {}, ...given }: FakeCoreOptio
   return { ...bridge, data, account };
 }
 
-/** Makes the fake bridge the bridge of this page. */
+/** Uses the fake bridge on this page. */
 export function publishFakeCore(core: FakeCore): void {
   globalThis.pageBridge = core.page;
   globalThis.personalAPI = core.account;
@@ -243,7 +243,7 @@ function answersAboutTheProgram(data: FakeCoreData, tellSettings: (settings: App
 const EMAIL_CODE = "246810";
 const CHALLENGE = "0123456789abcdef0123456789abcdef";
 
-/** Signs in with any name; the password "wrong-password" is wrong. */
+/** Accepts any user name, and every password except "wrong-password". */
 function answerAccount(data: FakeCoreData, request: PersonalRequest, onRestart: () => void): PersonalResponse {
   const refuse = (error: string): PersonalResponse => ({ ok: false, error });
   const enter = (user: PersonalUser | null): PersonalResponse => {

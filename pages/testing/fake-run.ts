@@ -1,4 +1,4 @@
-// Plays runs on the fake core, with the events of the real one: the start, an answer that grows piece by piece, tools,
+// Simulates runs on the fake core, with the same events as the real one: the start, an answer in pieces, tools,
 // questions, and the end. If a message contains "权限", "提问" or "计划", the run asks for a permission, asks a question or
 // presents a plan.
 import type {
@@ -13,11 +13,11 @@ import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
 import type { FakeCore } from "./fake-core.ts";
 
 export interface FakeRunOptions {
-  /** Milliseconds between two pieces of the answer. */
+  /** The time between two pieces of the answer in milliseconds. */
   pace?: number;
-  /** Characters that arrive at once. */
+  /** The number of characters in each piece. */
   piece?: number;
-  /** What the agent answers: a text, or the recorded messages of a run with its tools. */
+  /** The agent's answer: a text, or the recorded messages of a run with tools. */
   answer?: string | SDKMessage[];
 }
 
@@ -29,8 +29,8 @@ const ANSWER = `好的，我先看一下项目里的资料，再动手。
 整理好的清单放在项目文件夹里，名字是“发布会流程.md”。`;
 
 /**
- * Makes the core answer messages with a played run. The request that sends a message settles when the run has ended.
- * Whoever changes the options changes the next run.
+ * Makes the fake core respond to messages with a simulated run. The request that sends a message resolves when the run
+ * has ended. Changes to `options` apply to the next run.
  */
 export function serveFakeRuns(core: FakeCore, options: FakeRunOptions = {}): void {
   const waiting = new Map<string, () => void>();
@@ -102,7 +102,7 @@ export async function playFakeRun(
   });
 }
 
-/** Reads a stored transcript, which has one message in each line. */
+/** Parses a stored transcript, which contains one message per line. */
 export function readTranscript(lines: string): SDKMessage[] {
   return lines
     .trim()
@@ -110,14 +110,14 @@ export function readTranscript(lines: string): SDKMessage[] {
     .map((line) => JSON.parse(line));
 }
 
-/** Gives the messages new ids, so that the same run can be played several times. */
+/** Replaces the ids of the messages, so that the same run can be played several times. */
 export function withOwnIds(messages: SDKMessage[]): SDKMessage[] {
   const mark = crypto.randomUUID().slice(0, 8);
   const recorded = JSON.stringify(messages).replace(/"(uuid|id|tool_use_id|parent_tool_use_id)":"/g, `$&${mark}-`);
   return JSON.parse(recorded);
 }
 
-/** Splits a message into the pieces that arrive while the model writes it. */
+/** Splits a message into pieces as they arrive while the model is writing. */
 function cutIntoPieces({ message: { content } }: SDKAssistantMessage, length: number): AssistantDelta[] {
   const pieces = new RegExp(`[\\s\\S]{1,${length}}`, "g");
   return content.flatMap((block, contentIndex): AssistantDelta[] => {

@@ -1,4 +1,4 @@
-// Sample data for the fake core: an account, its model connections, and sessions in every state.
+// Sample data for the fake core: an account, its model channels, and sessions in every state.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { ChannelModel, ModelChannel, ModelProvider } from "@velmora/shared/types/model-channel.ts";
@@ -58,7 +58,7 @@ function workspace(slug: string, name: string, more: Partial<AgentWorkspace> = {
   return { id: slug, slug, name, createdAt: 0, updatedAt: 0, ...more };
 }
 
-/** Sessions of every kind, `hours` old, newest first. */
+/** Sessions of every kind, newest first. `hours` is their age. */
 export function sampleSessions(now = Date.now()): AgentSessionMeta[] {
   const session = (
     id: string,
@@ -133,7 +133,7 @@ export function sampleTranscript(now = Date.now()): SDKMessage[] {
   ];
 }
 
-/** Many sessions, as a person may have after years. */
+/** Creates many sessions, as a person may have after years. */
 export function manySessions(count: number, workspaceCount: number, now = Date.now()) {
   const workspaces = Array.from({ length: workspaceCount }, (_, index) => workspace(`p${index}`, `项目 ${index + 1}`));
   const sessions = Array.from({ length: count }, (_, index): AgentSessionMeta => {

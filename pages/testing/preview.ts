@@ -1,10 +1,10 @@
-// Shows the pages in an ordinary browser tab, without the core. The address chooses what is there:
-// `?scene=works` (the default), `conversation`, `new`, `signed-out`, `many`, `long` with `&turns=` in its first work;
-// `&theme=paper`, `light`, `night` or `system`; `&settings=` takes settings as JSON.
-// It opens on an empty work, or with `&manual` on the manual, as a first start does.
-// Messages are answered by a played run, `&pace=` milliseconds a piece; `&reply=run` plays a recorded one with its tools, and
-// `&reply=` a number a text of so many characters. In the console, `fakeCore` plays events: `fakeCore.emit("onMenuCloseTab")`,
-// and `fakeRuns` holds what the next run answers.
+// Shows the pages in a normal browser tab, without the core. Parameters of the URL select the content: `?scene=works`
+// (the default), `conversation`, `new`, `signed-out`, `many`, `long` with `&turns=` in its first session;
+// `&theme=paper`, `light`, `night` or `system`; `&settings=` for settings as JSON. By default, the page opens with an
+// empty session, and with `&manual` it opens the manual, as when the program is started for the first time. The fake
+// core responds to messages with a simulated run, with `&pace=` milliseconds between two pieces. `&reply=run` plays a
+// recorded run with tools, and with a number, `&reply=` is a text with that many characters. In the console, `fakeCore`
+// can send events, for example `fakeCore.emit("onMenuCloseTab")`, and `fakeRuns` contains the options of the next run.
 
 import { READING_THEMES } from "../state/theme/theme-rules.ts";
 import { serveFakeComposer } from "./fake-composer.ts";
@@ -76,7 +76,7 @@ serveFakeComposer(core);
 publishFakeCore(core);
 Object.assign(globalThis, { fakeCore: core, fakeRuns });
 if (!query.has("manual")) {
-  // Without a tab, the window begins with an empty work.
+  // Without a tab, the window opens an empty session.
   const { activeTabIdAtom, tabsAtom } = await import("../state/tabs.ts");
   tabsAtom.init = [];
   activeTabIdAtom.init = null;

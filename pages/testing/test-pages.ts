@@ -1,4 +1,4 @@
-// The pages in a real browser, on the fake core: for tests and measurements.
+// Opens the pages in a real browser with the fake core, for tests and measurements.
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -11,24 +11,24 @@ import type { FakeRunOptions } from "./fake-run.ts";
 const ROOT = join(import.meta.dirname, "../..");
 
 declare global {
-  // Set by the page's preview entry.
+  // Defined by the entry script of the preview.
   var fakeCore: FakeCore;
   var fakeRuns: FakeRunOptions;
 }
 
 export interface TestPages {
   browser: Browser;
-  /** Opens a new tab with empty storage. `query` is described in the preview entry. */
+  /** Opens a new tab with empty storage. `query` is described in `preview.ts`. */
   open(query?: string, options?: { width?: number; height?: number }): Promise<Page>;
   close(): Promise<void>;
 }
 
 interface TestPagesOptions {
-  /** The page, below `pages`. */
+  /** The HTML file, relative to `pages`. */
   entry?: string;
-  /** Added to the browser's usual arguments. */
+  /** Added to the default arguments of the browser. */
   browserArgs?: string[];
-  /** Uses React's development build, which warns and runs effects twice. It is several times slower. */
+  /** Uses React's development build, which shows warnings and runs effects twice. It is several times slower. */
   development?: boolean;
 }
 

@@ -1,4 +1,4 @@
-// The parts of every confirmation: the question, what it means, a way back and the deed.
+// The parts of a confirmation dialog: title, description, and the buttons for cancelling and confirming.
 import { AlertDialog as Kit } from "radix-ui";
 import type { ComponentProps } from "react";
 import { type ButtonProps, buttonStyles } from "./button.tsx";

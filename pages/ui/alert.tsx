@@ -1,4 +1,4 @@
-// A box inside a page that tells of something the person should know before going on.
+// A box within a page with information that the person needs before continuing.
 import { CircleX, Info, TriangleAlert } from "lucide-react";
 import type { ComponentProps, ReactNode } from "react";
 import { classNames } from "./class-names.ts";

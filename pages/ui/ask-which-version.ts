@@ -1,12 +1,12 @@
-// The question that stands until a person has chosen between what they typed and what was stored meanwhile.
+// The question of which version to keep, if a text was also changed elsewhere. It is shown until the person has chosen.
 import { toast } from "sonner";
 
 export interface VersionChoice {
-  /** A second question about the same thing takes the place of the first. */
+  /** A new question with the same id replaces the previous one. */
   id: string;
-  /** What both versions are of, as the person knows it. */
+  /** The name of the edited text, as the person knows it. */
   name: string;
-  /** Nothing is stored any more. */
+  /** Whether the stored version was deleted. */
   isGone?: boolean;
   keepMine(): void;
   takeTheirs(): void;

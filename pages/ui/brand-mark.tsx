@@ -1,7 +1,7 @@
 import shape from "./brand-mark.svg";
 import { classNames } from "./class-names.ts";
 
-/** An open book that is also a V, in the accent's colour. */
+/** The logo: an open book in the shape of a V, in the accent colour. */
 export function BrandMark({ className }: { className?: string }) {
   return (
     <span

@@ -33,7 +33,7 @@ export const buttonStyles = cva(
 );
 
 export interface ButtonProps extends ComponentProps<"button">, VariantProps<typeof buttonStyles> {
-  /** Gives the look and behaviour to the one child instead of making a button. */
+  /** Applies the styles and props to the only child instead of rendering a button. */
   asChild?: boolean;
 }
 

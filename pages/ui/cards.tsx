@@ -1,4 +1,4 @@
-// Cards, and the small marks on them.
+// Cards, and their badges and icons.
 import type { ComponentProps, ReactNode } from "react";
 import { classNames } from "./class-names.ts";
 
@@ -25,7 +25,7 @@ export function CardSection({ title, count, note, children }: CardSectionProps) 
   );
 }
 
-/** A dimmed one is switched off. It loses its colours, but its text stays readable. */
+/** If `dimmed`, the card is shown as disabled. It loses its colours, but its text stays readable. */
 export function Card({ dimmed = false, className, ...props }: ComponentProps<"article"> & { dimmed?: boolean }) {
   return (
     <article
@@ -46,7 +46,8 @@ interface CardOpenerProps {
 }
 
 /**
- * The card's whole name, whose button covers the whole card. Other controls of the card must be `relative` to lie above it.
+ * The title of a card. Its clickable area covers the whole card, so other controls of the card must be `relative` to
+ * stay clickable.
  */
 export function CardOpener({ onOpen, children }: CardOpenerProps) {
   return (

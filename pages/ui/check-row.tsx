@@ -9,7 +9,7 @@ interface CheckRowProps {
   children: ReactNode;
 }
 
-/** A box to tick, with its text. */
+/** A checkbox with its label. */
 export function CheckRow({ checked, onChange, disabled, className, children }: CheckRowProps) {
   return (
     <label className={classNames("flex min-w-0 items-center gap-2 has-disabled:opacity-50", className)}>

@@ -6,11 +6,11 @@ interface ChoiceProps<Value extends string> extends Omit<ComponentProps<"button"
   onChange: (value: Value) => void;
   options?: readonly { value: Value; label: ReactNode; disabled?: boolean }[];
   placeholder?: string;
-  /** Items in groups, in place of `options`. */
+  /** Groups of items, instead of `options`. */
   children?: ReactNode;
 }
 
-/** One of several values, from a list that opens. */
+/** A select box. */
 export function Choice<Value extends string>({
   value,
   onChange,
@@ -21,7 +21,7 @@ export function Choice<Value extends string>({
   ...trigger
 }: ChoiceProps<Value>) {
   return (
-    // Inside a form the kit reports an empty value while its list is still being built.
+    // Inside a form, Radix reports an empty value while its list is being rendered.
     <Select value={value} onValueChange={(next) => next && onChange(next as Value)} disabled={disabled}>
       <SelectTrigger {...trigger}>
         <SelectValue placeholder={placeholder} />

@@ -1,7 +1,7 @@
 import { type ClassValue, clsx } from "clsx";
 import { twMerge } from "tailwind-merge";
 
-/** Joins class names; where two of them set the same thing, the later one wins. */
+/** Joins class names. If two of them set the same property, the later one is used. */
 export function classNames(...values: ClassValue[]): string {
   return twMerge(clsx(values));
 }

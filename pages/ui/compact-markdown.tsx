@@ -1,4 +1,5 @@
-// Markdown for a line or two of a preview: it keeps the emphasis, and nothing that takes room or can be pressed.
+// Renders Markdown for a preview of one or two lines. It keeps bold and italic text, but no large or clickable
+// elements.
 import Markdown, { type Components } from "react-markdown";
 import remarkGfm from "remark-gfm";
 

@@ -1,4 +1,4 @@
-// A question before a deed that may take a while. The caller closes it when the deed is over.
+// A dialog that asks for confirmation. The caller closes it when the action has finished.
 import type { ReactNode } from "react";
 import {
   AlertDialog,
@@ -17,13 +17,13 @@ interface ConfirmDialogProps {
   onOpenChange: (open: boolean) => void;
   title: ReactNode;
   description?: ReactNode;
-  /** A longer body, shown in place of the description. */
+  /** Longer content, shown instead of the description. */
   children?: ReactNode;
   confirmLabel?: string;
   cancelLabel?: string;
   loadingLabel?: string;
   onConfirm: () => unknown;
-  /** The deed is under way: nothing can be pressed, and the dialog stays. */
+  /** While the action is running, the buttons are disabled and the dialog can't be closed. */
   loading?: boolean;
   variant?: "destructive" | "default";
 }
@@ -69,7 +69,7 @@ interface QuestionProps extends Omit<ConfirmDialogProps, "open" | "onOpenChange"
   onCancel: () => void;
 }
 
-/** The same, open as long as it is drawn, and busy as long as its deed takes. */
+/** A confirmation dialog that is open as long as it is mounted, and disabled while the action is running. */
 export function Question({ onConfirm, onCancel, ...props }: QuestionProps) {
   const [busy, run] = useBusy();
   return <ConfirmDialog open loading={busy} onOpenChange={onCancel} onConfirm={() => run(onConfirm)} {...props} />;

@@ -35,7 +35,7 @@ export function DialogContent({ className, children, hideClose = false, ...props
   );
 }
 
-/** The cross in the corner. A dialog that gives it a name of its own draws it itself, with `hideClose`. */
+/** The close button in the corner. A dialog that needs another label sets `hideClose` and renders the button itself. */
 export function DialogCloseButton({ label = "Close", disabled }: { label?: string; disabled?: boolean }) {
   return (
     <Kit.Close asChild>
@@ -51,7 +51,10 @@ export function DialogHeader({ className, ...props }: ComponentProps<"div">) {
   return <div className={classNames("mb-4 flex flex-col gap-1.5 pr-8", className)} {...props} />;
 }
 
-/** Buttons side by side at the right; in a narrow window one below the other, the main one first. */
+/**
+ * Shows buttons next to each other on the right side. In a narrow window, they are placed below each other, with the
+ * main one first.
+ */
 export function DialogFooter({ className, ...props }: ComponentProps<"div">) {
   return (
     <div className={classNames("mt-6 flex flex-col-reverse gap-2 sm:flex-row sm:justify-end", className)} {...props} />

@@ -1,7 +1,7 @@
 import { ChevronRight } from "lucide-react";
 import type { ComponentProps } from "react";
 
-/** What not everybody needs, behind a line that opens it. */
+/** Optional details that can be expanded. */
 export function Disclosure({ title, children, ...props }: ComponentProps<"details">) {
   return (
     <details className="group/disclosure" {...props}>

@@ -3,12 +3,12 @@ import type { ReactNode } from "react";
 interface EmptyStateProps {
   icon: ReactNode;
   title: string;
-  /** What the person can do about it. */
+  /** A button for what the person can do. */
   hint: string;
   action?: ReactNode;
 }
 
-/** Stands where a list has nothing to show yet. */
+/** Shown instead of an empty list. */
 export function EmptyState({ icon, title, hint, action }: EmptyStateProps) {
   return (
     <div className="flex flex-col items-center gap-2 px-6 py-14 text-center">

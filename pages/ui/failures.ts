@@ -1,21 +1,23 @@
-// How a page says that a request has failed: a notice with the core's own sentence, or else with `fallback`.
+// Shows notices for failed requests, with the core's error message or with `fallback`.
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../rules/errors.ts";
 
-/** Also logs the failure under `tag`. */
+/** Also logs the error with `tag`. */
 export function showFailure(tag: string, error: unknown, fallback: string): void {
   console.error(tag, error);
   toast.error(getIpcErrorMessage(error, fallback));
 }
 
-/** The same with a fixed title, and the core's sentence as the second line. */
+/** Like `showFailure`, but with a fixed title and the core's error message below it. */
 export function showTitledFailure(tag: string, error: unknown, title: string, fallback = "未知错误"): void {
   console.error(tag, error);
   const reason = getIpcErrorMessage(error, fallback);
   toast.error(title, { description: reason === title ? undefined : reason });
 }
 
-/** True when it worked. A refusal that the person may read is no fault of the program, and isn't logged. */
+/**
+ * Returns whether `work` succeeded. An error message for the person isn't a fault of the program, so it isn't logged.
+ */
 export async function reportFailure(work: Promise<unknown>, fallback = "工作操作未完成"): Promise<boolean> {
   try {
     await work;

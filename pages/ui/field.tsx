@@ -5,11 +5,11 @@ interface FieldProps {
   label: string;
   /** A hint about the control. */
   note?: ReactNode;
-  /** Draws the control, with the id that the label points at. Controls that name themselves stand in a row. */
+  /** Renders the control with the id for the label. Several controls with their own labels are shown in a row. */
   children: ReactNode | ((id: string) => ReactNode);
 }
 
-/** A control of a form below its name. */
+/** A form control with its label above it. */
 export function Field({ label, note, children }: FieldProps) {
   const id = useId();
   const hasOneControl = typeof children === "function";

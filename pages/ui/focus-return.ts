@@ -1,17 +1,17 @@
-// Keeps the place of someone without a mouse. A dialog gives the focus back when it closes: most are opened by menus
-// and shortcuts, where the kit knows of no trigger. And where a view has gone with its focused button, Tab goes on in
-// what took its place. Only a focus that nobody has taken is given back: what closes fades for a moment, in which a quick
-// person already types elsewhere.
+// Manages the focus for people who don't use a mouse. When a dialog closes, the focus returns to where it was before.
+// Radix doesn't know this element, because most dialogs are opened with menus and shortcuts. When a view is removed
+// together with its focused button, Tab continues in the view that replaced it. The focus is only restored if nothing
+// else has it, because a closing dialog fades out for a moment, and the person may already be typing elsewhere.
 import { useEffect, useLayoutEffect, useRef } from "react";
 
 export const FLOATING = "[role=dialog], [role=alertdialog], [role=menu], [role=listbox]";
 
 /**
- * The last focused element that is in no dialog or menu. A menu that has opened a dialog is gone when the dialog
- * closes.
+ * The last focused element outside of dialogs and menus. A menu that has opened a dialog no longer exists when the
+ * dialog closes.
  */
 let lastInPage: HTMLElement | null = null;
-/** The elements around it, from the inside out. */
+/** The elements that contain it, starting with the innermost. */
 let boxes: HTMLElement[] = [];
 const notePlace = (target: EventTarget | null) => {
   if (!(target instanceof HTMLElement) || target.closest(FLOATING)) return;
@@ -27,10 +27,10 @@ const notePlace = (target: EventTarget | null) => {
 const ROW = "li, [role=treeitem], [data-session-id]";
 const FOCUSABLE = "button, a[href], input, [tabindex='0']";
 const DELETING_KEYS = ["Enter", " ", "Delete", "Backspace"];
-/** Whether the last thing that the person did was one of these keys. */
+/** Whether the last action of the person was pressing one of these keys. */
 let mayHaveDeleted = false;
 
-/** When a row was deleted by keys, the focus goes to its neighbour. */
+/** After a row was deleted with the keyboard, its neighbour gets the focus. */
 const removals =
   globalThis.MutationObserver &&
   new MutationObserver((records) => {
@@ -59,19 +59,20 @@ globalThis.document?.addEventListener("keydown", ({ key }) => {
   if (!box || box.hasAttribute("tabindex")) return box?.focus();
   box.tabIndex = -1;
   box.addEventListener("blur", () => box.removeAttribute("tabindex"), { once: true });
-  // The browser now moves the focus on from here.
+  // After this handler, the browser moves the focus to the next element inside the box.
   box.focus({ preventScroll: true });
 });
 
 /**
- * Marks a button that got the focus by a press of the mouse. The browser draws a ring around it when a text field had the
- * focus before, for instance when a menu closes.
+ * Marks a button that was focused with the mouse. Otherwise the browser would show a focus ring if a text field had the
+ * focus before, for example when a menu closes.
  */
 const WITHOUT_RING = "data-pressed-focus";
 let isPointing = false;
 const onPress = ({ target }: Event) => {
   isPointing = true;
-  // The button of a menu doesn't get the focus from a press, but a dialog that the menu opens leads back to it.
+  // Clicking the button of a menu doesn't focus it, but the focus returns to it after a dialog that was opened from the
+  // menu.
   if (target instanceof Element) notePlace(target.closest("[aria-haspopup=menu]"));
 };
 globalThis.document?.addEventListener("pointerdown", onPress, true);
@@ -92,13 +93,13 @@ interface FocusHandlers {
   onCloseAutoFocus?: (event: Event) => void;
 }
 
-/** Whether something that closes may give the focus back. While it is still there, it may hold the focus itself. */
+/** Whether a closing element may restore the focus. It may still contain the focus itself. */
 export function isFocusFree(closing?: Element | null): boolean {
   const { activeElement } = document;
   return !activeElement || activeElement === document.body || Boolean(closing?.contains(activeElement));
 }
 
-/** For menus and popovers, which know their button. Their own handler is called first. */
+/** For menus and popovers, which know their button. Calls the given handler first. */
 export function unlessFocusTaken(onCloseAutoFocus?: (event: Event) => void): (event: Event) => void {
   return (event) => {
     onCloseAutoFocus?.(event);
@@ -106,7 +107,7 @@ export function unlessFocusTaken(onCloseAutoFocus?: (event: Event) => void): (ev
   };
 }
 
-/** The dialog's own handlers are called first. */
+/** Calls the given handlers first. */
 export function useFocusReturn({ onOpenAutoFocus, onCloseAutoFocus }: FocusHandlers) {
   const opener = useRef<Element | null>(null);
   return {
@@ -127,7 +128,7 @@ export function useFocusReturn({ onOpenAutoFocus, onCloseAutoFocus }: FocusHandl
 }
 
 /**
- * Gives the focus back when something closes that is no dialog. What takes the focus inside it must do so in an effect.
+ * Restores the focus when something closes that isn't a dialog. Elements inside it must take the focus in an effect.
  */
 export function useFocusBack(isOpen: boolean): void {
   const opener = useRef<Element | null>(null);

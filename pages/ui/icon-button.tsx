@@ -2,7 +2,7 @@ import type { LucideIcon } from "lucide-react";
 import { Button, type ButtonProps } from "./button.tsx";
 import { classNames } from "./class-names.ts";
 
-/** A small button of a toolbar. Its label is its name and its hint. */
+/** A small button with an icon. The label is used as its accessible name and its tooltip. */
 export function IconButton({
   label,
   icon: Icon,

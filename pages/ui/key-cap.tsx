@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { classNames } from "./class-names.ts";
 
-/** One key, drawn as it looks on a keyboard. */
+/** A key, shown as on a keyboard. */
 export function KeyCap({ children, className }: { children: ReactNode; className?: string }) {
   return (
     <kbd

@@ -1,4 +1,4 @@
-// One look for everything that opens over the page and holds a list: menus, context menus, select lists, popovers.
+// The common styles for menus, context menus, select boxes and popovers.
 
 export const FLOATING = [
   "no-drag rounded-lg border border-line bg-raised text-ink shadow-menu focus-visible:outline-none",

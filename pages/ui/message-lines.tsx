@@ -1,4 +1,5 @@
-// A sentence that tells how something went, and is read aloud when it appears. Without a text there is no line.
+// A message about the result of an action, which screen readers announce when it appears. Without a text, nothing is
+// rendered.
 import { Check, CircleAlert } from "lucide-react";
 import type { ReactNode } from "react";
 import { type Tone, toneStyles } from "./cards.tsx";
@@ -33,7 +34,7 @@ interface MessageLineProps {
   action?: ReactNode;
 }
 
-/** In a box of its tone's colour, where it must not be overlooked. */
+/** Shows the message in a coloured box, for places where it could be overlooked. */
 export function MessageLine({ tone = "danger", children, action }: MessageLineProps) {
   if (!children) return null;
   const Icon = tone === "success" ? Check : CircleAlert;

@@ -7,7 +7,7 @@ interface ModelLogoProps {
   className?: string;
 }
 
-/** The maker's mark of a model. Marks of one colour take the colour of the text around them. */
+/** The logo of a model's provider. Logos with a single colour have the colour of the surrounding text. */
 export function ModelLogo({ modelId, provider, className }: ModelLogoProps) {
   const { src, coloured } = getModelLogo(modelId, provider);
   const size = classNames("inline-block size-4 shrink-0", className);

@@ -1,4 +1,4 @@
-// Which picture stands for a model. The first pattern found anywhere in the model's id decides, then its provider.
+// Selects the logo of a model. The first pattern that matches the model's id is used, otherwise its provider.
 import claude from "@lobehub/icons-static-svg/icons/claude-color.svg";
 import cohere from "@lobehub/icons-static-svg/icons/cohere-color.svg";
 import deepseek from "@lobehub/icons-static-svg/icons/deepseek-color.svg";
@@ -22,7 +22,7 @@ import yi from "@lobehub/icons-static-svg/icons/yi-color.svg";
 import zhipu from "@lobehub/icons-static-svg/icons/zhipu-color.svg";
 import anyModel from "./any-model.svg";
 
-/** In this order: an id may hold several of them. */
+/** The order matters, because an id may match several patterns. */
 const MODEL_LOGOS: readonly [pattern: RegExp, logo: string][] = [
   [/gpt-image|gpt-3|gpt-4|o1|o3|o4|gpt-5|gpts/i, openai],
   [/claude|anthropic-/i, claude],
@@ -77,7 +77,7 @@ const ONE_COLOUR = new Set([openai, grok, kimi, xiaomi, anyModel]);
 
 export interface ModelLogoImage {
   src: string;
-  /** False for a mark of one colour, which is drawn in the colour of the text. */
+  /** False for a logo with a single colour, which is shown in the colour of the text. */
   coloured: boolean;
 }
 

@@ -9,7 +9,7 @@ const TONES = {
   info: { icon: Info, box: "bg-hover/70", mark: "text-ink-soft", role: undefined },
 };
 
-/** A small box between the controls of a form, which may hold several sentences. */
+/** A small box between the controls of a form, which may contain several sentences. */
 export function Note({ tone, children }: { tone: keyof typeof TONES; children: ReactNode }) {
   const { icon: Icon, box, mark, role } = TONES[tone];
   return (

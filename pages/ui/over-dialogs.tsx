@@ -1,15 +1,15 @@
-// A layer that stays usable while a dialog or a menu is open, and whose use leaves them open.
+// A layer that can be used while a dialog or a menu is open, without closing it.
 import { DismissableLayer } from "radix-ui/internal";
 import { type ComponentProps, useEffect, useRef } from "react";
 import { createPortal } from "react-dom";
 
-/** Its buttons need `pointer-events: auto`, since an open dialog switches pointer events off for the whole body. */
+/** Its buttons need `pointer-events: auto`, because an open dialog disables pointer events for the whole body. */
 export function OverDialogs(props: ComponentProps<"div">) {
   const layer = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const ended = new AbortController();
-    // Stops events before they reach the document, where dialogs listen to take back the focus and to stop scrolling.
-    // React has handled them by then.
+    // Stops events before they reach the document, where dialogs listen to restore the focus and to prevent scrolling.
+    // React has already handled them.
     const keepFromDialogs = (event: Event) => {
       const place = event.type === "focusout" ? (event as FocusEvent).relatedTarget : event.target;
       if (place instanceof Node && layer.current?.contains(place)) event.stopPropagation();

@@ -1,4 +1,4 @@
-// The outline that the large screens beside the work area share.
+// The layout of the pages that are shown instead of the conversations.
 import { Search } from "lucide-react";
 import type { ComponentProps, ReactNode } from "react";
 import { classNames } from "./class-names.ts";
@@ -16,7 +16,7 @@ interface PageHeaderProps {
   title: string;
   subtitle?: string;
   before?: ReactNode;
-  /** At the right. */
+  /** Shown on the right side. */
   children?: ReactNode;
 }
 
@@ -53,7 +53,7 @@ interface PageNavigationProps<Value> {
   onChoose: (value: Value) => void;
 }
 
-/** Leads from one half of a page to the other. */
+/** Switches between the parts of a page. */
 export function PageNavigation<Value>({ label, pages, current, onChoose }: PageNavigationProps<Value>) {
   return (
     <nav aria-label={label} className="flex gap-5 border-line border-b">

@@ -2,12 +2,12 @@ import type { ComponentProps } from "react";
 import { classNames } from "./class-names.ts";
 
 interface PanelColumnProps extends ComponentProps<"div"> {
-  /** "grow" takes the free space, "shrink" keeps its width. */
+  /** "grow" uses the available space, and "shrink" keeps its width. */
   variant: "grow" | "shrink";
   width?: number | string;
 }
 
-/** A column of the window's full height, from which nothing sticks out. */
+/** A column with the full height of the window. Its content is clipped. */
 export function PanelColumn({ variant, width, className, style, ...props }: PanelColumnProps) {
   return (
     <div

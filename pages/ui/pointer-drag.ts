@@ -1,7 +1,10 @@
-// Dragging a handle sideways, for whatever can be made wider or narrower.
+// Resizes panels by dragging a handle horizontally.
 import { type PointerEvent as ReactPointerEvent, useCallback, useEffect, useRef } from "react";
 
-/** `onMove` hears how far the pointer is from where it was pressed: once a frame at most, and once more at release. */
+/**
+ * `onMove` is called with the distance between the pointer and the position where it was pressed, at most once per
+ * frame and when it is released.
+ */
 type StartDrag = (press: ReactPointerEvent<HTMLElement>, onMove: (distance: number) => void) => void;
 
 export function usePointerDragResize(): StartDrag {
@@ -24,7 +27,7 @@ function followPointer(press: ReactPointerEvent<HTMLElement>, onMove: (distance:
 
   overrideStyle(document.body, "cursor", "col-resize", signal);
   overrideStyle(document.body, "user-select", "none", signal);
-  // An `<iframe>` would take the pointer's events as soon as the pointer is over it.
+  // Otherwise an `<iframe>` would receive the events while the pointer is over it.
   for (const inner of document.querySelectorAll("iframe")) overrideStyle(inner, "pointer-events", "none", signal);
   handle.setPointerCapture(pointerId);
   signal.addEventListener("abort", () => {

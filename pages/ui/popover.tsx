@@ -8,7 +8,7 @@ export const Popover = Kit.Root;
 export const PopoverTrigger = Kit.Trigger;
 export const PopoverClose = Kit.Close;
 
-/** A screen reader calls a popover as its button, unless it has a name of its own. */
+/** Gives the popover the same accessible name as its button, unless it has its own. */
 function nameAfterButton(content: HTMLElement | null): void {
   if (!content || content.hasAttribute("aria-label") || content.hasAttribute("aria-labelledby")) return;
   const button = document.querySelector(`[aria-controls="${content.id}"]`);

@@ -9,12 +9,12 @@ export const PROJECT_ROOT_STATUS_TEXTS: Record<Exclude<ProjectRootStatus, "avail
 
 interface ProjectRootBadgeProps {
   projectRootPath?: string;
-  /** Absent until the core has looked at the folder. */
+  /** Undefined until the core has checked the folder. */
   projectRootStatus?: ProjectRootStatus;
   className?: string;
 }
 
-/** Marks a workspace that works in a folder of the person, and says when that folder is gone. */
+/** The badge of a workspace that uses one of the person's own folders. It shows if the folder is missing. */
 export function ProjectRootBadge({ projectRootPath, projectRootStatus, className }: ProjectRootBadgeProps) {
   if (!projectRootPath) return null;
   const problem =

@@ -1,7 +1,7 @@
 import { classNames } from "./class-names.ts";
 import face from "./quibby-face.webp?no-inline";
 
-/** The mascot. The text beside it says what it stands for. */
+/** The mascot. It has no alternative text, because the text next to it has the same meaning. */
 export function QuibbyFace({ className }: { className?: string }) {
   return <img src={face} alt="" draggable={false} className={classNames("shrink-0", className)} />;
 }

@@ -1,4 +1,4 @@
-/** For animations by script. All others are stopped by the style sheet. */
+/** Used for animations in scripts. CSS animations are disabled by the style sheet. */
 export function prefersReducedMotion(): boolean {
   return globalThis.matchMedia?.("(prefers-reduced-motion: reduce)").matches ?? false;
 }

@@ -1,16 +1,16 @@
-// For long lists of rows of one height, of which only those in sight are drawn.
+// Renders only the visible rows of a long list in which all rows have the same height.
 import { type RefObject, useLayoutEffect, useState } from "react";
 
 const SPARE_ROWS = 10;
 
 interface RowsInSight {
-  /** The row at the upper edge of the scroll area. Below zero while the list begins further down. */
+  /** The index of the row at the top of the scroll area. Negative if the list starts further down. */
   top: number;
-  /** The rows to draw. */
+  /** The rows to render. */
   indexes: number[];
 }
 
-/** The list is as high as all its rows, and lies somewhere in an element with `data-scroll-area`. */
+/** The list must have the height of all its rows, and be inside an element with `data-scroll-area`. */
 export function useRowsInSight(list: RefObject<HTMLElement | null>, count: number, rowHeight: number): RowsInSight {
   const [top, setTop] = useState(0);
   const [fitting, setFitting] = useState(0);
@@ -25,7 +25,7 @@ export function useRowsInSight(list: RefObject<HTMLElement | null>, count: numbe
     };
     look();
     const sizes = new ResizeObserver(look);
-    // What stands above the list moves it without any scrolling.
+    // Elements above the list can move it without scrolling.
     for (const watched of [area, ...area.children]) sizes.observe(watched);
     area.addEventListener("scroll", look, { passive: true });
     return () => {

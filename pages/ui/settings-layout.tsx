@@ -1,4 +1,4 @@
-// What pages of settings are made of: sections, cards of rows, and rows that hold one field each.
+// Components for settings pages: sections, cards with rows, and rows with a field.
 import { Eye, EyeOff } from "lucide-react";
 import { Children, type ReactNode, useId, useState } from "react";
 import { Button } from "./button.tsx";
@@ -88,11 +88,11 @@ export function SettingsSwitchRow({ label, description, checked, onCheckedChange
 
 interface SettingsFieldProps extends Omit<Named, "disabled"> {
   error?: string;
-  /** Draws the control, with the id that the label points at. */
+  /** Renders the control with the id for the label. */
   children: (id: string) => ReactNode;
 }
 
-/** A row with the name above the control. */
+/** A row with the label above the control. */
 export function SettingsField({ label, description, error, children }: SettingsFieldProps) {
   const id = useId();
   return (

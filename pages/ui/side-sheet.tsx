@@ -35,7 +35,7 @@ export function SideSheet({
 }: SideSheetProps) {
   const focusReturn = useFocusReturn(props);
   const { forms, handlers } = useClosing();
-  // On Windows that corner belongs to the window's own close button.
+  // On Windows, the window's own close button is in that corner.
   const showsClose = !hideClose && !(side === "right" && isWindowsPlatform());
   return (
     <Kit.Root open={open} onOpenChange={onOpenChange}>

@@ -4,7 +4,7 @@ import { classNames } from "./class-names.ts";
 
 const CUBES = Array.from({ length: 9 }, (_, index) => index);
 
-/** Says that something is under way; the text beside it says what. */
+/** Shows that something is in progress, next to a text that describes it. */
 export function Spinner({ className }: { className?: string }) {
   return (
     <span aria-hidden className={classNames("spinner size-4 shrink-0", className)}>
@@ -21,7 +21,7 @@ export interface LoadingSpinnerProps extends ComponentProps<"span"> {
   size?: keyof typeof TEXT_SIZES;
 }
 
-/** The same where no text says it. It is as large as the text around it. */
+/** A spinner without a text next to it. By default, it has the size of the surrounding text. */
 export function LoadingSpinner({ size = "default", className, ...props }: LoadingSpinnerProps) {
   return (
     <span

@@ -13,12 +13,12 @@ export const STATUS_LABELS: Record<Status, string> = {
 
 interface StatusMarkProps {
   status: Status;
-  /** An idle session was paused or cut off before it was done. */
+  /** Whether an idle session was paused or interrupted before it was done. */
   isUnfinished?: boolean;
   className?: string;
 }
 
-/** How a session stands. Each status has a shape of its own beside its colour. */
+/** The status of a session. Each status has its own shape and colour. */
 export function StatusMark({ status, isUnfinished = false, className }: StatusMarkProps) {
   const canGoOn = status === "idle" && isUnfinished;
   return (

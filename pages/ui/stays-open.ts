@@ -1,8 +1,9 @@
-// When a dialog stays open. With typed text in it, neither a click beside it nor Escape closes it: its buttons do. An
-// input method takes Escape for itself, and so does a field that is marked `data-own-escape`.
+// Prevents a dialog with unsaved text from being closed by accident: a click outside of it and Escape have no effect,
+// and it can only be closed with its buttons. During text composition, and in a field with `data-own-escape`, Escape
+// never closes the dialog.
 import { createContext, useContext, useEffect, useState } from "react";
 
-/** The forms in a dialog that hold typed text. */
+/** The forms with unsaved text in the surrounding dialog. */
 export const TypedForms = createContext<Set<object> | undefined>(undefined);
 
 export function useStaysOpen(isTyped: boolean): void {
@@ -15,7 +16,7 @@ export function useStaysOpen(isTyped: boolean): void {
   }, [forms, isTyped]);
 }
 
-/** Used by the dialog itself: what it passes to its content, and how it reacts to attempts to close it. */
+/** For the dialog itself. Returns the context value for its content, and the handlers for attempts to close it. */
 export function useClosing() {
   const [forms] = useState(() => new Set<object>());
   return {

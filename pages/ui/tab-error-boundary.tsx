@@ -3,18 +3,18 @@ import { CircleAlert, RotateCw } from "lucide-react";
 import { Component, type ErrorInfo, type ReactNode } from "react";
 import { Button } from "./button.tsx";
 
-/** A page whose code could not be read stays missing for as long as the window is loaded. */
+/** If the code of a page couldn't be loaded, it can't be loaded again before the window is reloaded. */
 let isCodeMissing = false;
 window.addEventListener("vite:preloadError", () => {
   isCodeMissing = true;
 });
 
 interface State {
-  /** Null while all is well. */
+  /** Null if there is no error. */
   errorMessage: string | null;
 }
 
-/** A page that fails while drawing shows this in its own place; the rest of the window goes on. */
+/** Shows an error instead of a page that fails during rendering. The rest of the window keeps working. */
 export class TabErrorBoundary extends Component<{ children: ReactNode }, State> {
   override state: State = { errorMessage: null };
 

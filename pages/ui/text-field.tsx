@@ -23,7 +23,7 @@ export function TextArea({ className, onKeyDown, ...props }: ComponentProps<"tex
   );
 }
 
-/** The Enter that accepts a word of an input method must neither send the form around a field nor begin a new line. */
+/** During text composition, Enter must neither submit the surrounding form nor start a new line. */
 function withoutAccepting<Field>(onKeyDown: KeyboardEventHandler<Field> | undefined): KeyboardEventHandler<Field> {
   return (event) => {
     if (event.key === "Enter" && event.nativeEvent.isComposing) event.preventDefault();

@@ -1,5 +1,6 @@
-// The context menu of something small that a long text holds many times. The kit's menus listen to every key press of
-// the page, open or not, so hundreds of them would hold up whoever types: this one is made when it is first opened.
+// A context menu for small elements that occur many times in a long text. Radix menus listen to every key press on the
+// page, even while they are closed, so hundreds of them would slow down typing. Therefore this one is only created when
+// it is first opened.
 import { Slot } from "radix-ui";
 import { type ComponentProps, type MouseEvent, type ReactElement, type ReactNode, useRef, useState } from "react";
 import { createPortal } from "react-dom";
@@ -7,9 +8,9 @@ import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from "./dropdo
 import { isFocusFree } from "./focus-return.ts";
 
 interface TextMenuProps extends Omit<ComponentProps<typeof Slot.Root>, "onContextMenu"> {
-  /** Items of a dropdown menu. */
+  /** The items, as for a dropdown menu. */
   items: ReactNode;
-  /** The element that has the menu. */
+  /** The element with the context menu. */
   children: ReactElement;
 }
 

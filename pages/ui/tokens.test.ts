@@ -34,7 +34,7 @@ const SURFACES = ["page", "side", "raised", "hover"];
 const TEXTS = ["ink", "ink-soft", "accent", "running", "waiting", "done", "danger"];
 
 describe.each(Object.entries(LOOKS))("%s", (_name, look) => {
-  it("keeps text readable on every surface", () => {
+  it("text is readable on every background", () => {
     const pairs = SURFACES.flatMap((surface) => TEXTS.map((text) => [text, surface] as const));
     pairs.push(["on-accent", "accent"], ["on-accent", "leaf"], ["on-accent", "danger"]);
     const weak = pairs.filter(([text, surface]) => contrast(look[text]!, look[surface]!) < 4.5);
@@ -42,7 +42,7 @@ describe.each(Object.entries(LOOKS))("%s", (_name, look) => {
   });
 });
 
-it("is the only place with colour values", async () => {
+it("only the token files contain colour values", async () => {
   const pages = new URL("..", import.meta.url).pathname;
   const colour = /#(?:[0-9a-f]{8}|[0-9a-f]{6}|[0-9a-f]{3,4})\b(?=["'\s;)\]])|\b(?:rgba?|hsla?|oklch|oklab)\(/i;
   const guilty: string[] = [];

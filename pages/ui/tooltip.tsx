@@ -2,17 +2,17 @@ import { Tooltip as Kit } from "radix-ui";
 import type { ComponentProps, ReactElement, ReactNode } from "react";
 import { classNames } from "./class-names.ts";
 
-/** Stands once around a window's pages: after one tooltip the next ones open without a wait. */
+/** Used once around all pages of a window. After one tooltip was shown, the next ones open without a delay. */
 export const TooltipProvider = Kit.Provider;
 
 interface TooltipProps extends Pick<ComponentProps<typeof Kit.Content>, "side" | "align" | "sideOffset"> {
   content: ReactNode;
-  /** The control itself: it becomes the tooltip's trigger and keeps its own name. */
+  /** The control. It keeps its own accessible name. */
   children: ReactElement;
   className?: string;
 }
 
-/** A short text beside a control. It closes as soon as the pointer leaves the control. */
+/** A short text next to a control. It closes as soon as the pointer leaves the control. */
 export function Tooltip({ content, children, className, sideOffset = 6, ...place }: TooltipProps) {
   return (
     <Kit.Root disableHoverableContent>

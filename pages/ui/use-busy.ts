@@ -1,10 +1,10 @@
-// Actions that take a while, one at a time.
+// Runs actions that take a while, one at a time.
 import { useCallback, useRef, useState } from "react";
 import { getIpcErrorMessage } from "../rules/errors.ts";
 
 type Run = (action: () => Promise<unknown>) => Promise<void>;
 
-/** `run` ignores an action while another one is under way. */
+/** `run` ignores an action while another one is running. */
 export function useBusy(): [busy: boolean, run: Run] {
   const [busy, setBusy] = useState(false);
   const isRunning = useRef(false);
@@ -23,8 +23,7 @@ export function useBusy(): [busy: boolean, run: Run] {
 }
 
 /**
- * Like `useBusy`, and also holds the last error for the page to show. Without `fallback`, the text of every error is
- * shown.
+ * Like `useBusy`, but also stores the last error for the page. Without `fallback`, the text of every error is shown.
  */
 export function useRequests(fallback?: string) {
   const [isBusy, run] = useBusy();

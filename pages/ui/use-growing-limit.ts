@@ -4,13 +4,13 @@ const STEP = 60;
 const NEAR = { rootMargin: "800px", scrollMargin: "800px" };
 
 /**
- * How many rows of a long list are drawn. More come while the mark at its end is near: put `endRef` on that. The number
- * starts again when `key` changes.
+ * Limits the number of rendered rows in a long list. It grows while the element with `endRef` at the end of the list is
+ * near the visible area, and is reset when `key` changes.
  */
 export function useGrowingLimit(key: string) {
   const [grown, setGrown] = useState({ key, limit: STEP });
   const limit = grown.key === key ? grown.limit : STEP;
-  // Watched anew after each step, since a mark that stays in sight reports only once.
+  // The element is observed again after each step, because the observer only reports once if it stays visible.
   const endRef = useCallback(
     (mark: HTMLDivElement) => {
       const grow = () => setGrown({ key, limit: limit + STEP });

@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 
-/** In epoch milliseconds, anew each second while it ticks. */
+/** Returns the current time in milliseconds, and updates it every second while `isTicking`. */
 export function useNow(isTicking: boolean): number {
   const [now, setNow] = useState(Date.now);
   useEffect(() => {

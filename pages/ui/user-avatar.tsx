@@ -1,7 +1,7 @@
 import { classNames } from "./class-names.ts";
 
 interface UserAvatarProps {
-  /** An emoji, or the address of a picture. */
+  /** An emoji, or the URL of a picture. */
   avatar: string;
   size?: number;
   className?: string;

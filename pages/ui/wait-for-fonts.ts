@@ -1,8 +1,8 @@
 import type { Plugin } from "vite";
 
 /**
- * A plug-in of the build: text waits for our fonts instead of appearing in another one first. They are local, so that
- * is quick.
+ * A Vite plugin that makes text wait for our fonts instead of showing another font first. The fonts are local, so this
+ * is fast.
  */
 export function waitForFonts(): Plugin {
   return {

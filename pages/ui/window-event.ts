@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from "react";
 
-/** Listens for as long as the component is there. */
+/** Listens as long as the component is mounted. */
 export function useWindowEvent(name: string, onEvent: (event: Event) => void): void {
   const listener = useEffectEvent(onEvent);
   useEffect(() => {

@@ -1,4 +1,4 @@
-// What the cards of drafts and of runs share.
+// Components for the cards of drafts and runs.
 import { Check, ChevronDown, ChevronUp, Workflow } from "lucide-react";
 import type { ReactNode } from "react";
 import { getIpcErrorMessage } from "../rules/errors.ts";
@@ -43,7 +43,7 @@ export function SaveButton({ isSaved, disabled, children, ...props }: ButtonProp
   );
 }
 
-/** A number or a sign in a small circle. */
+/** A number or an icon in a small circle. */
 export function Mark({ className, children }: { className?: string; children: ReactNode }) {
   return (
     <span

@@ -1,4 +1,4 @@
-// What the cards say of a draft and of a run.
+// The texts for the cards of drafts and runs.
 import type {
   WorkflowPendingAction,
   WorkflowPreview,
@@ -32,14 +32,14 @@ export const ACTION_KIND_LABELS: Record<WorkflowPendingAction["kind"], string> =
   plan: "计划等你确认",
 };
 
-/** For a step that was at work when its run came to rest. */
+/** The labels of a step that was running when its run ended or was paused. */
 const HALTED_LABELS: Partial<Record<RunStatus, string>> = { cancelled: "已取消", failed: "已停止", paused: "已暂停" };
 
 export const isAtWork = (status: RunStatus) => status === "running" || status === "waiting";
 
 export const isUnfinished = (status: RunStatus) => isAtWork(status) || status === "paused";
 
-/** One for each phase: who works in it, and whether side by side. */
+/** Describes each phase: the agents that work in it, and whether they work in parallel. */
 export function describeStages({ phases, actors, steps, dependencies }: WorkflowPreview) {
   return (phases.length > 0 ? phases : ["处理与交付"]).map((name) => {
     const own = phases.length > 0 ? steps.filter(({ phase }) => phase === name) : steps;
@@ -50,7 +50,7 @@ export function describeStages({ phases, actors, steps, dependencies }: Workflow
   });
 }
 
-/** Undefined for a running step, which is shown by an animation. */
+/** Returns undefined for a running step, which is shown with an animation. */
 export function describeStep(
   step: Pick<WorkflowStepView, "status" | "sessionId">,
   run: Pick<WorkflowRunView, "status" | "pendingActions">,

@@ -1,4 +1,4 @@
-// What the page knows of each session's workflows.
+// The drafts and runs of workflows in each session.
 import type { WorkflowDraft, WorkflowRunView, WorkflowValues } from "@velmora/shared/types/workflow.ts";
 import { atom } from "jotai";
 import { isPlainRecord } from "../state/cells.ts";
@@ -10,11 +10,11 @@ import { sessionFamily, sessionMapAtom } from "../state/session-cells.ts";
 type EnteredValues = Record<string, WorkflowValues>;
 
 export interface SessionWorkflows {
-  /** Those that have not run, the latest first. */
+  /** The drafts that haven't been run yet, latest first. */
   drafts: readonly WorkflowDraft[];
-  /** The newest first. */
+  /** Latest first. */
   runs: readonly WorkflowRunView[];
-  /** Why the last load has failed; empty when it hasn't. */
+  /** The error of the last load, or an empty text. */
   error: string;
 }
 
@@ -33,7 +33,7 @@ export const hasWorkflowCardsAtomFamily = sessionFamily((sessionId) =>
   }),
 );
 
-/** What the person has entered into the cards of drafts. */
+/** The values that the person has entered in the cards of drafts. */
 export const enteredValuesAtom = sessionMapAtom(
   "session",
   keptMapAtom(
@@ -42,7 +42,7 @@ export const enteredValuesAtom = sessionMapAtom(
   ),
 );
 
-/** Keeps only what was entered for these drafts, since others have run or were dismissed. */
+/** Removes the values of all other drafts, because those have been run or dismissed. */
 export const keepValuesOfAtom = atom(null, (get, set, sessionId: string, drafts: readonly WorkflowDraft[]) => {
   const entered = Object.entries(get(enteredValuesAtom).get(sessionId) ?? {});
   const kept = entered.filter(([id]) => drafts.some((draft) => draft.id === id));

@@ -1,6 +1,6 @@
-// A draft's card, and later that of its run, stands after the turn whose tool call last produced it. Cards that no call
-// has produced, such as those from the library, stand at the end. When the run is over, its card stays above the message
-// that hands back its result.
+// Determines the positions of workflow cards in a conversation. The card of a draft, and later of its run, is shown
+// after the turn with the last tool call that produced it. Cards without a tool call, for example from the library, are
+// shown at the end. When the run has ended, its card is shown above the message with the result.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { WorkflowRunView } from "@velmora/shared/types/workflow.ts";
 import { getContentBlocks, isWorkflowResultText } from "../conversation/turns/messages/message-text.ts";
@@ -13,7 +13,7 @@ export interface WorkflowDraftRef {
   draftId: string;
 }
 
-/** Draft id to the id of a tool call. */
+/** Maps the id of a draft to the id of a tool call. */
 export type DraftPlacement = Map<string, string>;
 
 export function collectWorkflowDraftRefs(messages: readonly SDKMessage[]): WorkflowDraftRef[] {
@@ -35,7 +35,7 @@ export function buildDraftPlacement(messages: readonly SDKMessage[]): DraftPlace
   return new Map(collectWorkflowDraftRefs(messages).map(({ draftId, toolUseId }) => [draftId, toolUseId]));
 }
 
-/** The messages that hand back the results of runs, the oldest first. */
+/** Returns the messages that contain the results of runs, oldest first. */
 export function collectResultMessages(messages: readonly SDKMessage[]): SDKMessage[] {
   return messages.filter((message) => {
     const [first] = message.type === "user" && message.uuid ? getContentBlocks(message) : [];
@@ -43,7 +43,7 @@ export function collectResultMessages(messages: readonly SDKMessage[]): SDKMessa
   });
 }
 
-/** `results` are the messages that hand back results. `above` has their ids, with the runs whose cards stand there. */
+/** `results` are the messages with results. `above` maps their ids to the runs whose cards are shown above them. */
 export function placeOthers(
   { drafts, runs }: SessionWorkflows,
   placement: DraftPlacement,

@@ -1,4 +1,4 @@
-// The library runs nothing itself: whatever is started there begins in a new conversation.
+// Opens a new conversation for a workflow from the library, because the library can't run workflows itself.
 import type { SavedWorkflow } from "@velmora/shared/types/workflow.ts";
 import { atom } from "jotai";
 import { createSessionAtom } from "../conversation/create-session.ts";
@@ -6,7 +6,7 @@ import { pendingAutoSendAtom } from "../state/composer.ts";
 
 export type WorkflowOpening = { goal: string } | { workflow: SavedWorkflow; purpose: "运行" | "调整" };
 
-/** After a failure, a conversation that was made stays open. */
+/** If this fails, the new conversation stays open. */
 export const openWorkflowSessionAtom = atom(null, async (_get, set, opening: WorkflowOpening) => {
   const sessionId = await set(createSessionAtom);
   if (!sessionId) throw new Error("未能创建工作，请重试");

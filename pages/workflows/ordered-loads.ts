@@ -1,4 +1,4 @@
-/** Loads that may overlap, of which an older one never replaces a newer one. */
+/** Runs loads that may overlap, and makes sure that an older result never replaces a newer one. */
 export function createOrderedLoads<Value>(
   load: () => Promise<Value>,
   onValue: (value: Value) => void,
@@ -18,7 +18,7 @@ export function createOrderedLoads<Value>(
         };
       load().then(ifNewer(onValue), ifNewer(onFailure));
     },
-    /** Drops the answers that are still to come. */
+    /** Ignores all responses that haven't arrived yet. */
     end(): void {
       shown = Infinity;
     },

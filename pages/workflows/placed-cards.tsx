@@ -1,4 +1,4 @@
-// The places of workflow cards in a conversation. The cards themselves are loaded when the first one shows.
+// The positions of workflow cards in a conversation. The cards themselves are loaded when the first one is shown.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { useAtomValue } from "jotai";
 import { createContext, lazy, type ReactNode, Suspense, use, useMemo, useRef } from "react";
@@ -18,7 +18,7 @@ const WorkflowInlineCards = lazy(() => import("./workflow-inline-cards.tsx"));
 const WorkflowDraftPlacementContext = createContext<DraftPlacement>(new Map());
 const ResultMessagesContext = createContext<readonly SDKMessage[]>([]);
 
-/** Both stay the same objects while an answer grows, so that finished turns are left alone. */
+/** Both values stay the same objects while an answer grows, so that finished turns aren't rendered again. */
 export function WorkflowDraftPlacement({ messages, children }: { messages: SDKMessage[]; children: ReactNode }) {
   const last = useRef<DraftPlacement>(null);
   const placement = useMemo(() => {
@@ -63,7 +63,7 @@ function CardsOfDrafts({ scope, draftIds }: { scope: SessionWorkflowScope; draft
   );
 }
 
-/** Above a message that hands back the result of a run. */
+/** Shown above a message that contains the result of a run. */
 export function ReportedWorkflowCards({ message }: { message: SDKMessage }) {
   const scope = useSessionWorkflowScope();
   const isResult = use(ResultMessagesContext).some(({ uuid }) => uuid === message.uuid);
@@ -82,7 +82,7 @@ function useOtherCards({ sessionId }: SessionWorkflowScope) {
   return { error: all.error, ...placeOthers(all, placement, results) };
 }
 
-/** After the last message. */
+/** Shown after the last message. */
 export function UnplacedWorkflowCards() {
   const scope = useSessionWorkflowScope();
   return scope && <UnplacedCards scope={scope} />;

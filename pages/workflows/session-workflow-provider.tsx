@@ -1,4 +1,5 @@
-// Keeps the drafts and runs of the shown session current, for the cards inside it and for its strip of background work.
+// Keeps the drafts and runs of the visible session up to date, for the cards in the conversation and the bar with
+// background tasks.
 import { useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { createContext, type ReactNode, use, useEffect, useMemo, useRef } from "react";
@@ -12,18 +13,21 @@ import {
 import { keepValuesOfAtom, type SessionWorkflows, sessionWorkflowsAtom, sessionWorkflowsAtomFamily } from "./cells.ts";
 import { createOrderedLoads } from "./ordered-loads.ts";
 
-/** The lists themselves are in `sessionWorkflowsAtomFamily`, so that only their readers are drawn again. */
+/**
+ * The lists themselves are in `sessionWorkflowsAtomFamily`, so that only the components that use them are rendered
+ * again.
+ */
 export interface SessionWorkflowScope {
   sessionId: string;
-  /** Puts a text into the composer. */
+  /** Adds a text to the composer. */
   onCompose(text: string): void;
-  /** Without it, a step's conversation opens as a tab. */
+  /** If undefined, a step's conversation opens in a tab. */
   onOpenSession?(sessionId: string): void;
 }
 
 const SessionWorkflowContext = createContext<SessionWorkflowScope | null>(null);
 
-/** Null outside a session's own page. */
+/** Returns null outside of a session's page. */
 export const useSessionWorkflowScope = () => use(SessionWorkflowContext);
 
 interface ProviderProps extends SessionWorkflowScope {
@@ -81,7 +85,7 @@ function followWorkflows(store: Store, sessionId: string): () => void {
   };
 }
 
-/** What says the same as before stays the same object, and its card is not drawn again. */
+/** Keeps the previous objects of items that haven't changed, so that their cards aren't rendered again. */
 function keepSame<Item extends { id: string }>(before: readonly Item[], loaded: readonly Item[]): readonly Item[] {
   const known = new Map(before.map((item) => [item.id, item]));
   const after = loaded.map((item) => {

@@ -1,4 +1,5 @@
-// A workflow that waits for the person's word: who would do what, and the inputs of this run.
+// The card of a workflow that needs the person's approval. It shows the steps and agents, and the parameters of this
+// run.
 import type { WorkflowDraft, WorkflowParameter } from "@velmora/shared/types/workflow.ts";
 import { useAtom } from "jotai";
 import { FileText, FolderOpen, Play, X } from "lucide-react";
@@ -101,14 +102,14 @@ export const WorkflowDraftCard = memo(({ draft, onCompose }: WorkflowDraftCardPr
   );
 });
 
-/** Values that the person has entered replace the defaults, even after the draft was adjusted. */
+/** Values that the person has entered replace the defaults, even after the draft was changed. */
 function useValues({ id, sessionId, parameters, values: ofThisRun = {} }: WorkflowDraft) {
   const [entered, setEntered] = useAtom(enteredValuesAtom);
   const own = new Map(Object.entries(entered.get(sessionId)?.[id] ?? {}));
   const readValue = ({ key, type, defaultValue = "" }: WorkflowParameter): Value => {
     const value = own.get(key) ?? ofThisRun[key] ?? defaultValue;
-    // Converts the value to the parameter's type, so that the shown value is the one that is sent: a default may have
-    // the wrong type.
+    // Converts the value to the parameter's type, because a default may have the wrong type, and the visible value
+    // should be the one that is sent.
     if (type !== "number") return String(value);
     return String(value).trim() !== "" && Number.isFinite(Number(value)) ? Number(value) : "";
   };

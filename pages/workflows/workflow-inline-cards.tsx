@@ -1,4 +1,4 @@
-// One group of cards. Of its runs the newest shows, and every one that can still go on.
+// A group of cards. Only the latest run and those that can still continue are shown.
 import { useState } from "react";
 import { Button } from "../ui/button.tsx";
 import { isUnfinished } from "./card-rules.ts";

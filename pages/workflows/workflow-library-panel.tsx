@@ -1,4 +1,4 @@
-// The workflows that the person has saved, the way to a new one, and the latest runs of all conversations.
+// The panel with the saved workflows, the form for a new one, and the latest runs of all conversations.
 import type { SavedWorkflow, WorkflowRunView } from "@velmora/shared/types/workflow.ts";
 import { useSetAtom } from "jotai";
 import { ArrowRight, Clock, Pencil, Plus, Trash2, Workflow } from "lucide-react";
@@ -140,7 +140,7 @@ export default function WorkflowLibraryPanel() {
   );
 }
 
-/** Absent until the first answer. */
+/** Undefined until the first response. */
 function useFollowedList<Item>({ load, onChanged }: FollowedList<Item>, onFailure: (text: string) => void) {
   const [items, setItems] = useState<Item[]>();
   useEffect(() => {

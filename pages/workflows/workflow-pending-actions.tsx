@@ -1,4 +1,4 @@
-// The questions, permission requests and plans of a run's steps, answered on the run's card.
+// The questions, permission requests and plans from the steps of a run, which can be answered on its card.
 import type { WorkflowPendingAction, WorkflowRunView } from "@velmora/shared/types/workflow.ts";
 import { useState } from "react";
 import { AskUserBanner } from "../conversation/requests/ask-user-banner.tsx";

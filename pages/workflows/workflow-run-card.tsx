@@ -1,4 +1,4 @@
-// Follows one run: where it stands, who is at work, what it has delivered, and what can be done with it.
+// The card of a run: its progress, the agents that are working, the results, and buttons to control it.
 import type { WorkflowControl, WorkflowRunView, WorkflowStepView } from "@velmora/shared/types/workflow.ts";
 import { useSetAtom } from "jotai";
 import { Bot, Check, FileText, Pause, Play, UserRound, X } from "lucide-react";
@@ -208,7 +208,7 @@ function StepDetails({ steps, onOpenSession }: Pick<WorkflowRunView, "steps"> & 
   ));
 }
 
-/** The clock only runs while the run is active. */
+/** The time only changes while the run is active. */
 function Elapsed({ run: { status, startedAt, completedAt } }: { run: WorkflowRunView }) {
   const now = useNow(isAtWork(status));
   return (

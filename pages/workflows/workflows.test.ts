@@ -15,7 +15,7 @@ function exchange(id: string, tool: string, content: unknown, is_error = false):
   ] as SDKMessage[];
 }
 
-test("a draft stands at the last call that has produced it", () => {
+test("a draft is placed after the last call that produced it", () => {
   const texts = ["no JSON", "null", '{"draftId":"b"}'].map((text) => ({ type: "text", text }));
   const messages = [
     ...exchange("1", "prepare_workflow", '{"draftId":"a"}'),
@@ -28,7 +28,7 @@ test("a draft stands at the last call that has produced it", () => {
   expect(Object.fromEntries(buildDraftPlacement(messages))).toEqual({ a: "3", b: "2" });
 });
 
-test("the card of a finished run that no call has produced stands above the message with its result", () => {
+test("the card of a finished run without a tool call is placed above the message with its result", () => {
   const said = (uuid: string, _createdAt: number, text: string) =>
     ({ type: "user", uuid, _createdAt, message: { content: [{ type: "text", text }] } }) as SDKMessage;
   const results = collectResultMessages([
@@ -48,7 +48,7 @@ test("the card of a finished run that no call has produced stands above the mess
   expect(idsOf(atEnd)).toBe("cancelled,running");
 });
 
-test("a stage tells who works in it, and whether side by side", () => {
+test("a phase shows its agents, and whether they work in parallel", () => {
   const actors = ["甲", "乙"].map((name) => ({ id: name, name }));
   const steps = ["读甲", "读乙", "改乙", "改甲"].map((id) => ({ id, label: id, phase: id[0], actorId: id[1]! }));
   const preview = { phases: ["读", "改", "空"], actors, steps, dependencies: [{ from: "改乙", to: "改甲" }] };
@@ -61,12 +61,12 @@ test.each([
   ["running", "waiting", "other", undefined],
   ["running", "failed", "other", "已停止"],
   ["waiting", "paused", "other", "等待"],
-] as const)("a %s step of a %s run in which %s asks reads %s", (step, status, sessionId, label) => {
+] as const)("a %s step of a %s run in which %s asks is shown as %s", (step, status, sessionId, label) => {
   const pendingActions = [{ requestId: "r", sessionId, kind: "question" as const }];
   expect(describeStep({ status: step, sessionId: "s" }, { status, pendingActions })?.label).toBe(label);
 });
 
-test("an older load never replaces a newer one, and none comes after the end", async () => {
+test("an older result never replaces a newer one, and none is shown after the end", async () => {
   const answers = Array.from({ length: 4 }, () => Promise.withResolvers<string>());
   const waiting = [...answers];
   const shown: unknown[] = [];
@@ -83,7 +83,7 @@ test("an older load never replaces a newer one, and none comes after the end", a
   expect(shown).toEqual(["已完成"]);
 });
 
-test("a waiting result shows as its notice, and is whole when it is sent at once", () => {
+test("a queued result is shown as its notice, and is sent completely", () => {
   const input = { userMessage: "<workflow_result>…", rawUserMessage: `${WORKFLOW_RESULT_MARKER}已完成` };
   const waiting = readQueuedMessage({ input } as QueuedAgentMessage);
   expect([waiting.text, composeMessage(waiting)]).toEqual(["已完成", input]);

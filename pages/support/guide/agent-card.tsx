@@ -55,7 +55,7 @@ export function AgentCard({ guide, state, agent: { goal, turn }, target }: Agent
   const say = (text: string) => void guide.sendTurn(text, "user_message");
   const goThere = () => {
     navigateCompanionView(turn.navigate_view);
-    // The menu's entry leads to the same page, so this step is done.
+    // The menu item opens the same page, so this step is done.
     if (state.step && isMenuEntry(state.step.target)) onTargetUsed(guide, state.step);
   };
   return (

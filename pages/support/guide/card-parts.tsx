@@ -1,4 +1,4 @@
-// What the guide's cards are made of. All that a model wrote is shown as plain text.
+// Components for the guide's cards. All texts from a model are shown as plain text.
 import { ArrowUp } from "lucide-react";
 import {
   type ComponentProps,
@@ -41,7 +41,7 @@ export function Card({ guide, target, isMenu, className, ...props }: CardProps) 
 interface CardHeaderProps {
   title: string;
   face?: "still" | "rocking";
-  /** The buttons at the right. */
+  /** The buttons on the right side. */
   children: ReactNode;
 }
 
@@ -90,7 +90,7 @@ export function ErrorLine({ children }: { children: string }) {
   );
 }
 
-/** Without a percentage it only shows that work is going on. */
+/** Without a percentage, it only shows that something is in progress. */
 export function ProgressBar({ percent }: { percent?: number }) {
   return (
     <div role="progressbar" aria-label="陪办进度" aria-valuenow={percent} className="guide-progress">
@@ -99,7 +99,7 @@ export function ProgressBar({ percent }: { percent?: number }) {
   );
 }
 
-/** For `onMouseDown`: the pressed button then doesn't take the focus. */
+/** For `onMouseDown`. Prevents the clicked button from taking the focus. */
 export const keepFocus = (event: MouseEvent) => event.preventDefault();
 
 interface SampleBlockProps extends GuideView {
@@ -142,7 +142,7 @@ export function ReplyStatusLine({ status, texts }: { status: CompanionReplyStatu
   );
 }
 
-/** Shown while the model answers. */
+/** Shown while the model is responding. */
 export function WaitingLine({ isFollowUp }: { isFollowUp: boolean }) {
   const seconds = useSeconds(true);
   return (
@@ -175,7 +175,7 @@ interface AskFormProps {
   isBusy: boolean;
   onChange(value: string): void;
   onSend(): void;
-  /** Each change puts the focus into the field. */
+  /** Whenever this changes, the field gets the focus. */
   focusCalls?: number;
 }
 
@@ -192,7 +192,7 @@ export function AskForm({
   const field = useRef<HTMLInputElement>(null);
   useEffect(() => {
     if (focusCalls === 0) return;
-    // A frame later, since the manual may be closing, which moves the focus too.
+    // Waits for a frame, because the manual may be closing, which also moves the focus.
     const frame = requestAnimationFrame(() => field.current?.focus());
     return () => cancelAnimationFrame(frame);
   }, [focusCalls]);

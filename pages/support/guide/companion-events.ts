@@ -1,4 +1,4 @@
-// The events by which other pages reach the guide without loading its code.
+// The events with which other pages control the guide without loading its code.
 
 export const OPEN_EVENT = "velmora:companion:open";
 export const STATE_EVENT = "velmora:companion:state";

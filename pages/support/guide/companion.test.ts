@@ -41,7 +41,7 @@ const WAIT = makeWaitTurn("personal", "");
 const WRITE: CompanionTurn = { ...WAIT, action: "guide_element", target: "personal.chat.input", completion: "input" };
 const reply = (id: string, marks: Partial<Reply> = {}): Reply => ({ id, isEmptyRow: false, isLive: false, ...marks });
 
-/** A guide beside one conversation. A target's node is its key. */
+/** Opens a guide next to one conversation. The node of a target is its key. */
 async function openGuide() {
   const stored = new Map<string, string>();
   const account = { identity: "personal:local:1" };
@@ -103,7 +103,7 @@ async function openGuide() {
   };
 }
 
-test("a stopped run leaves the step, an old row drawn late is no reply, and sending again completes it", async () => {
+test("a stopped run doesn't complete the step, an old row that is rendered late isn't a reply, and sending again completes it", async () => {
   const { guide, show, click } = await openGuide();
   guide.startTutorial(TUTORIAL);
   show();
@@ -120,7 +120,7 @@ test("a stopped run leaves the step, an old row drawn late is no reply, and send
   expect(guide.step?.id).toBe("chat.files");
 });
 
-test("a send begins one local wait, and its reply one turn", async () => {
+test("sending starts one wait, and the reply causes one turn", async () => {
   const { guide, asked, show, answer } = await openGuide();
   void guide.sendTurn("写周报", "user_message", true);
   await answer(WRITE);
@@ -135,7 +135,7 @@ test("a send begins one local wait, and its reply one turn", async () => {
   expect(asked.map(({ request }) => request.observation.last_event)).toEqual(["user_message", "reply_completed"]);
 });
 
-test("a run that ends while the model thinks is not waited for", async () => {
+test("a run that ends while the model is thinking isn't waited for", async () => {
   const { guide, asked, show, answer } = await openGuide();
   show({ running: true, rows: [reply("new", { isLive: true })] });
   void guide.sendTurn("写周报", "user_message", true);
@@ -146,7 +146,7 @@ test("a run that ends while the model thinks is not waited for", async () => {
   expect(asked[1]?.request.observation.last_event).toBe("reply_completed");
 });
 
-test("a cancelled turn's answer changes nothing, and requests stay short", async () => {
+test("the response of a cancelled turn changes nothing, and requests stay short", async () => {
   const { guide, asked, answer } = await openGuide();
   void guide.sendTurn("不要了", "user_message", true);
   guide.cancelTurn();
@@ -160,7 +160,7 @@ test("a cancelled turn's answer changes nothing, and requests stay short", async
   expect(asked.at(-1)!.request).toMatchObject({ goal: "第 0 句", messages: { length: 19 } });
 });
 
-test("a menu that was closed stays away, and what was put aside stays on offer; another account starts afresh", async () => {
+test("a closed menu doesn't open again, dismissed tutorials are still offered, and another account starts from the beginning", async () => {
   const { guide, account } = await openGuide();
   expect(guide.state).toMatchObject({ isMenuOpen: true, isGreeted: false });
   guide.pressPet();
@@ -175,7 +175,7 @@ test("a menu that was closed stays away, and what was put aside stays on offer; 
   expect(guide.state).toMatchObject({ isMenuOpen: true, isGreeted: false, step: undefined });
 });
 
-test("a card that a dialog leaves no room comes over it when it is called", async () => {
+test("a card without space next to a dialog is shown above it on request", async () => {
   const { guide } = await openGuide();
   guide.startTutorial(TUTORIAL);
   guide.noteRoom(false);
@@ -187,7 +187,7 @@ test("a card that a dialog leaves no room comes over it when it is called", asyn
   expect(guide.state).toMatchObject({ isAside: false, isCalled: false });
 });
 
-test("the guide points on while a text has the focus, until the person types or chooses", async () => {
+test("the guide keeps pointing while a text field has the focus, until the person types or selects something", async () => {
   const { guide, show } = await openGuide();
   guide.startTutorial(TUTORIAL);
   show();
@@ -198,7 +198,7 @@ test("the guide points on while a text has the focus, until the person types or 
   expect(guide.state.targetStatus.input).toBe(true);
 });
 
-test("a click on what is open already ends the step, and is held back from closing it", async () => {
+test("a click on something that is already open completes the step, and doesn't close it", async () => {
   const { guide, show, click } = await openGuide();
   guide.startTutorial({ ...TUTORIAL, steps: [step("chat.files", "click"), step("chat.model", "click")] });
   show({ isOpen: true });
@@ -207,7 +207,7 @@ test("a click on what is open already ends the step, and is held back from closi
   expect([guide.step?.id, click("chat.model"), guide.step]).toEqual(["chat.model", undefined, undefined]);
 });
 
-test("what is wished for after a finished goal is the next goal", async () => {
+test("a wish after a finished goal becomes the next goal", async () => {
   const { guide, asked, answer } = await openGuide();
   for (const wish of ["写周报", "短一些", "订机票"]) {
     void guide.sendTurn(wish, "user_message");
@@ -224,7 +224,7 @@ test.each([
   ["-1", 0],
   ["1.5", 0],
   ["length", 0],
-])("a tutorial left at %s resumes at %i", (stored, index) => {
+])("a tutorial that was left at %s continues at %i", (stored, index) => {
   expect(findResumeIndex(TUTORIAL, stored)).toBe(index);
 });
 
@@ -233,13 +233,13 @@ const COMPOSER = { left: 264, top: 577, width: 972, height: 223 };
 const RAIL = { left: 940, top: 48, width: 340, height: 752 };
 const RESULT = { left: 376, top: 426, width: 772, height: 80 };
 test.each<[string, Box[][], object, Box[]?]>([
-  ["with nothing in its way", [[]], { right: 28, bottom: 96, maxHeight: 692 }],
+  ["when nothing is in the way", [[]], { right: 28, bottom: 96, maxHeight: 692 }],
   ["above the composer", [[COMPOSER]], { right: 28, bottom: 235, maxHeight: 553 }],
   ["beside the files", [[COMPOSER, RAIL]], { right: 352, bottom: 235, maxHeight: 553 }],
   ["above the newest result", [[COMPOSER]], { right: 28, bottom: 386 }, [RESULT]],
-  ["over a result that leaves it less than its height", [[COMPOSER]], { bottom: 235 }, [{ ...RESULT, top: 290 }]],
-  ["over a dialog, but not over its fields", [[{ ...WINDOW, left: 0, top: 0 }], [RAIL]], { right: 352, bottom: 96 }],
-])("a card stands %s", (_name, keepClear, place, wished) => {
+  ["above a result if there isn't enough height next to it", [[COMPOSER]], { bottom: 235 }, [{ ...RESULT, top: 290 }]],
+  ["above a dialog, but not above its fields", [[{ ...WINDOW, left: 0, top: 0 }], [RAIL]], { right: 352, bottom: 96 }],
+])("a card is placed %s", (_name, keepClear, place, wished) => {
   expect(placeCard({ width: 336, height: 280 }, WINDOW, keepClear, wished)).toMatchObject(place);
 });
 
@@ -247,6 +247,6 @@ test.each([
   ["Error: 使用额度不足", "使用额度不足"],
   ["Error: 连不上（ECONNREFUSED）", "Quibby这次响应稍慢或网络波动，请稍后再试一次"],
   ["TypeError: fetch failed", "Quibby这次响应稍慢或网络波动，请稍后再试一次"],
-])("the failure %s is told in a sentence", (raw, told) => {
+])("the error %s is shown as a readable sentence", (raw, told) => {
   expect(describeTurnFailure(new Error(`Error invoking remote method 'companion:agent-turn': ${raw}`))).toBe(told);
 });

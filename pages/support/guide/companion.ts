@@ -1,4 +1,4 @@
-// The guide's state, and its requests to the service. Changes apply at once; the cards subscribe to them.
+// The guide's state, and its requests to the service. Changes are applied immediately, and the cards subscribe to them.
 import type { PageBridge } from "@velmora/shared/channels/bridge/bridge.ts";
 import type {
   CompanionCatalog,
@@ -40,9 +40,12 @@ export interface CompanionState {
   catalog: CompanionCatalog;
   catalogError: string;
   isMenuOpen: boolean;
-  /** A newcomer reads the manual. The guide offers nothing until it is closed, unless the person asks for it. */
+  /**
+   * Whether the manual is shown first, for a new person. The guide offers nothing until it is closed, unless the person
+   * asks for it.
+   */
   isManualFirst: boolean;
-  /** How often the menu was asked for. Each time, its field gets the focus. */
+  /** How often the menu was requested. Each time, its field gets the focus. */
   menuCalls: number;
   isCollapsed: boolean;
   /** The guide is hidden because an open dialog leaves no room for it. */
@@ -56,7 +59,7 @@ export interface CompanionState {
   agent: CompanionAgentState | null;
   /** Derived from `tutorial`, `stepIndex` and `agent`. */
   step: CompanionStep | undefined;
-  /** Set while the model answers. */
+  /** Set while the model is responding. */
   thinking: { goal: string } | null;
   agentError: string;
   startText: string;
@@ -115,7 +118,7 @@ export class Companion implements Guidance {
   readonly #listeners = new Set<() => void>();
   /** The menu opens by itself only once after each start of the program. */
   #hasOffered = false;
-  /** These numbers tell the latest request of each kind. Answers to older ones are ignored. */
+  /** The numbers of the latest request of each kind. Responses to older ones are ignored. */
   #catalogGeneration = 0;
   #turnGeneration = 0;
   #autoTurn: ReturnType<typeof setTimeout> | undefined;
@@ -143,7 +146,7 @@ export class Companion implements Guidance {
     for (const listener of this.#listeners) listener();
   }
 
-  /** Answers that arrive later are ignored. */
+  /** Responses that arrive later are ignored. */
   stop(): void {
     this.#catalogGeneration++;
     this.cancelTurn();
@@ -169,7 +172,7 @@ export class Companion implements Guidance {
     return this.state.catalog.tutorials.length > 0 || this.hasAgentCall;
   }
 
-  /** True during a tutorial or a guided goal, also while its first step is planned. */
+  /** True during a tutorial or a guided goal, including while its first step is being planned. */
   get isUnderWay(): boolean {
     return Boolean(this.state.agent || this.state.thinking || this.step);
   }
@@ -214,7 +217,7 @@ export class Companion implements Guidance {
     this.set({ isMenuOpen: true });
   }
 
-  /** The tutorials for a first run that the person has neither started nor turned down. */
+  /** Returns the tutorials for new people that the person has neither started nor dismissed. */
   listUnopened(): CompanionTutorial[] {
     return this.state.catalog.tutorials.filter(
       (tutorial) => tutorial.first_run && this.#readProgress(tutorial) === null,
@@ -233,13 +236,13 @@ export class Companion implements Guidance {
     else this.openMenu();
   }
 
-  /** Opens the menu at the person's request, with the focus in its field. */
+  /** Opens the menu on request, and focuses its field. */
   openMenu(): void {
     this.markGreeted();
     this.set({ isMenuOpen: true, isCalled: true, menuCalls: this.state.menuCalls + 1 });
   }
 
-  /** Closes the menu. The dot on the pet button still points to the tutorials that weren't opened. */
+  /** Closes the menu. The dot on the pet button still shows that there are unopened tutorials. */
   putMenuAway(): void {
     this.markGreeted();
     this.set({ isMenuOpen: false });
@@ -340,7 +343,7 @@ export class Companion implements Guidance {
 
   // --- Turns ---------------------------------------------------------------------------------------------------------
 
-  /** Asks the model for the next step. `isFresh` begins a new goal. */
+  /** Asks the model for the next step. `isFresh` starts a new goal. */
   async sendTurn(text: string, lastEvent: string, isFresh = false): Promise<void> {
     const { bridge, observe } = this.#around;
     const content = text.trim();
@@ -356,7 +359,8 @@ export class Companion implements Guidance {
     ];
     this.set({ thinking: { goal }, agentError: "", tutorial: null, isMenuOpen: false, isCollapsed: false });
     this.markGreeted();
-    // Taken before the request: a run that ends while the model answers must still count as the awaited one.
+    // Stored before the request, because a run that ends while the model is responding must still be recognized as the
+    // expected one.
     const watchAtSending = this.#watchShownConversation();
     try {
       const turn = await bridge.agentTurn({ goal, messages, observation: observe(lastEvent) });
@@ -384,7 +388,7 @@ export class Companion implements Guidance {
     return shown?.session ? watchFromNow(shown) : undefined;
   }
 
-  /** The request itself can't be stopped, but its answer is ignored. */
+  /** The request itself can't be cancelled, but its response is ignored. */
   cancelTurn(): void {
     this.#turnGeneration++;
     clearTimeout(this.#autoTurn);

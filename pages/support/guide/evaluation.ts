@@ -1,43 +1,43 @@
-// The rules that decide when a step is done. They read the page through `CompanionPage` and act through `Guidance`.
+// The rules that determine when a step is done. They read the page through `CompanionPage` and act through `Guidance`.
 import type { CompanionStep } from "@velmora/shared/types/companion.ts";
 import type { Box } from "./placement.ts";
 
 export interface Reply {
   id: string;
-  /** A row of a long conversation whose content isn't drawn yet. */
+  /** Whether the row's content isn't rendered yet, because the conversation is long. */
   isEmptyRow: boolean;
-  /** The reply is still being written. */
+  /** Whether the reply is still being written. */
   isLive: boolean;
 }
 
 export interface Conversation {
   session: string;
   running: boolean;
-  /** The run waits for the person's answer or approval. */
+  /** Whether the run is waiting for the person's answer or approval. */
   asking: boolean;
   error: boolean;
   cancelled: boolean;
-  /** Reads all messages, so don't call it for every frame of a run. */
+  /** Reads all messages, so it shouldn't be called for every frame of a run. */
   replies(): Reply[];
 }
 
 export interface Target {
   rect: Box;
-  /** The target is in a closed menu, and this is the button that leads there. */
+  /** Whether the target is in a closed menu, and this is the button that opens it. */
   isFallback: boolean;
   hasValue: boolean;
   disabled: boolean;
-  /** The menu or panel that the target opens is open. */
+  /** Whether the menu or panel that the target opens is open. */
   isOpen: boolean;
   hasFocus: boolean;
-  /** An open list or dialog covers the target. */
+  /** Whether an open list or dialog covers the target. */
   isCovered: boolean;
   contains(node: Node): boolean;
   conversation?: Conversation;
 }
 
 export interface CompanionPage {
-  /** The visible conversations, in the order of the page. */
+  /** Returns the visible conversations in the order of the page. */
   conversations(): Conversation[];
   findTarget(step: CompanionStep | undefined, watchedSession: string | undefined): Target | undefined;
   isTextFocused(): boolean;
@@ -47,9 +47,9 @@ export interface CompanionPage {
 
 export interface CompanionReplyWatch {
   session: string;
-  /** The replies from before the watch began. */
+  /** The replies that existed when the watch started. */
   previous: Set<string>;
-  /** The conversation has been running at some time since then. */
+  /** Whether the conversation has been running since then. */
   started: boolean;
 }
 
@@ -63,14 +63,17 @@ export type CompanionReplyStatus = "idle" | "running" | "asking" | "error" | "ca
 
 export interface CompanionTargetStatus {
   rect: Box | null;
-  /** The person is writing, or a list covers the target. The guide then points at nothing. */
+  /** Null while the person is writing or a list covers the target. The guide doesn't point at anything then. */
   input: boolean;
   missing: boolean;
   canQuickNewSession: boolean;
   view: string;
 }
 
-/** What the rules need of the guide. A changed step is visible at once, also to the next rule of the same pass. */
+/**
+ * The parts of the guide that the rules need. A changed step is available immediately, including for the next rule of
+ * the same pass.
+ */
 export interface Guidance {
   readonly isAgent: boolean;
   readonly step: CompanionStep | undefined;
@@ -91,8 +94,8 @@ const targetOf = (guide: Guidance, page: CompanionPage, step = guide.step) =>
   page.findTarget(step, guide.watch?.session);
 
 /**
- * Focus outside the target counts as writing only with `isTyping`, since the composer gets the focus with each new
- * session.
+ * If the focus is outside the target, it only counts as writing with `isTyping`, because the composer gets the focus in
+ * each new session.
  */
 export function evaluateCompanionPage(guide: Guidance, page: CompanionPage, isTyping = false): void {
   const conversations = page.conversations();
@@ -183,14 +186,14 @@ function replyStatusOf(conversation: Conversation | undefined): CompanionReplySt
   return conversation.asking ? "asking" : "running";
 }
 
-/** Starts a watch. An answer that is being written now is the awaited one. */
+/** Starts a watch. An answer that is currently being written is the expected one. */
 export function watchFromNow({ session, running, replies }: Conversation): CompanionReplyWatch {
   return { session, previous: idsOf(replies().filter(({ isLive }) => !isLive)), started: running };
 }
 
 /**
- * Called before the page's own handlers, so the conversation is still idle when the person clicks "send". Returns
- * "held" for a click that would close what the step wants open; the page must not get that click.
+ * Called before the page's own handlers, so that the conversation is still idle when the person clicks "send". Returns
+ * "held" if the click would close something that the step needs open. The page must not receive that click.
  */
 export function handleCompanionClick(guide: Guidance, page: CompanionPage, clicked: Node): "held" | undefined {
   const isOn = (target?: Target) =>

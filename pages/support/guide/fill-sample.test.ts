@@ -5,7 +5,7 @@ import { fillCompanionSample } from "./fill-sample.ts";
 
 afterEach(() => void vi.unstubAllGlobals());
 
-test("without a field the sample goes to the clipboard, and counts as copied only if it is", async () => {
+test("without a field, the sample is copied to the clipboard, and is only marked as copied if that succeeds", async () => {
   const guide = { edition: "personal", isAgent: false } as Companion;
   const writeClipboardText = vi.fn().mockResolvedValueOnce(undefined).mockRejectedValueOnce(new Error("refused"));
   const notice = vi.spyOn(toast, "error").mockReturnValue(0);

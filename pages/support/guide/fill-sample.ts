@@ -1,4 +1,4 @@
-// Puts a text into a field as if it had been typed. Sending it is left to the person.
+// Puts a text into a field as if it had been typed. The person has to send it.
 import { toast } from "sonner";
 import { copyText } from "../../rendering/code/copy-text.ts";
 import type { Companion, CompanionPrefillStatus } from "./companion.ts";
@@ -6,7 +6,7 @@ import { findVisible, hasTextOrValue, isEditableElement, isFormField } from "./i
 import { findCompanionTarget } from "./live-page.ts";
 import { companionTargetSelectors, EDITOR, marked } from "./targets.ts";
 
-/** The fields for a model's draft if its step doesn't point at one. */
+/** The fields for a text from the model if its step doesn't point at one. */
 const DRAFT_FIELDS = [
   marked("workflows-input"),
   "#workflow-goal",
@@ -32,14 +32,14 @@ function fillCompanionField(field: HTMLElement, text: string): boolean {
   if (!isEditableElement(field)) return false;
   field.focus();
   if (isFormField(field)) {
-    // React replaces the element's own setter and ignores changes made through it, so this uses the prototype's.
+    // React replaces the element's own setter and ignores changes that are made with it, so this uses the prototype's.
     Reflect.set(Object.getPrototypeOf(field), "value", text, field);
     field.dispatchEvent(new Event("input", { bubbles: true }));
     return true;
   }
   getSelection()?.selectAllChildren(field);
   document.execCommand("insertText", false, text);
-  // Compared without white space, since an editor turns lines into paragraphs.
+  // Compared without white space, because an editor converts lines to paragraphs.
   if (withoutSpace(field.textContent) !== withoutSpace(text)) {
     if (field.matches(EDITOR)) return false;
     field.textContent = text;

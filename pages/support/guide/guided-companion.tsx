@@ -1,4 +1,5 @@
-// Quibby leads through real tasks on the live window: by a fixed tutorial, or towards a goal that the person has typed.
+// Quibby, the guide. It leads the person through real tasks in the window, either with a fixed tutorial or towards a
+// goal that they have typed.
 import "./guide.css";
 import type { CompanionEdition } from "@velmora/shared/types/companion.ts";
 import { useAtomValue } from "jotai";

@@ -32,7 +32,7 @@ export function isEditableElement(element: HTMLElement): boolean {
   return isFormField(element) ? !element.disabled && !element.readOnly : element.isContentEditable;
 }
 
-/** Rows that have text. They keep it, so it isn't read again. */
+/** Rows that have been seen with text. They keep it, so it doesn't have to be read again. */
 const rowsWithText = new WeakSet<Element>();
 
 export const findLastMessage = (root: Element) => [...root.querySelectorAll("[data-message-role]")].at(-1);

@@ -1,4 +1,4 @@
-// Reads the window for the guide, by the marks on the pages' elements.
+// Reads the window for the guide, using the attributes on the elements of the pages.
 import { type CompanionTargetKey, listCompanionTargets } from "@velmora/shared/config/companion-targets.ts";
 import type {
   CompanionEdition,
@@ -29,8 +29,8 @@ import {
 } from "./targets.ts";
 
 /**
- * The buttons that lead to an entry of the closed menu: the menu's own, or the one that shows the list of sessions
- * around it.
+ * The buttons that lead to an item of the closed menu: the menu's own button, or the one that shows the session list
+ * with the menu.
  */
 const MENU_WAYS = [marked("nav-tools"), marked("show-list")];
 
@@ -87,14 +87,16 @@ function readConversation(root: HTMLElement): Conversation {
   };
 }
 
-/** A model's refusal isn't an error of the stream but arrives as a message. It must not count as a reply. */
+/**
+ * A refused request to the model isn't reported as a stream error, but as a message. It must not be treated as a reply.
+ */
 function endsWithFailure(root: HTMLElement): boolean {
   return Boolean(findLastMessage(root)?.querySelector("[data-agent-error]"));
 }
 
 /**
- * During a watch, only targets in the watched conversation count. For an entry of a closed menu, this finds the button
- * that leads there.
+ * During a watch, only targets in the watched conversation are considered. For an item of a closed menu, this finds the
+ * button that leads there.
  */
 export function findCompanionTarget(
   step: CompanionStep | undefined,
@@ -150,7 +152,7 @@ function kindOf(key: CompanionTargetKey): CompanionVisibleTarget["kind"] {
   return key === "chat.reply" ? "area" : "button";
 }
 
-/** The label on the screen, but never a text that the person or the agent has written. */
+/** Returns the visible label, but never a text that the person or the agent has written. */
 function labelOf(key: CompanionTargetKey, element: HTMLElement): string {
   if (key === "chat.reply") return "当前工作对话区";
   if (key === "chat.send") return "发送";

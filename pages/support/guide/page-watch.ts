@@ -1,4 +1,4 @@
-// Watches the page for changes, at most once a frame, to move the cards and to check whether a step is done.
+// Watches the page for changes, at most once per frame, to move the cards and to check whether a step is done.
 import {
   type CompanionPage,
   evaluateCompanionPage,
@@ -19,7 +19,9 @@ const ATTRIBUTES = [
   "data-companion-cancelled",
 ];
 
-/** Changes that don't count: those of the guide itself, and those of a reply that is still being written. */
+/**
+ * Changes in these elements are ignored: those of the guide itself, and those of a reply that is still being written.
+ */
 const IGNORED = `${LAYER}, [data-companion-running="true"] [data-agent-presentation]`;
 
 function matters(node: EventTarget | null): boolean {
@@ -27,7 +29,7 @@ function matters(node: EventTarget | null): boolean {
   return !(element instanceof Element && element.closest(IGNORED));
 }
 
-/** Returns a function that stops it. */
+/** Returns a function that stops watching. */
 export function followPage(onChange: () => void): () => void {
   let frame: number | undefined;
   const schedule = () => {
@@ -53,7 +55,7 @@ export function followPage(onChange: () => void): () => void {
   };
 }
 
-/** Watches the page for one step. Returns a function that stops it. */
+/** Watches the page for one step. Returns a function that stops watching. */
 export function watchCompanionPage(guide: Guidance, page: CompanionPage): () => void {
   let isTyping = false;
   const evaluate = () => evaluateCompanionPage(guide, page, isTyping);

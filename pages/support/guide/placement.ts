@@ -1,4 +1,4 @@
-// Calculates the places of the cards and the cursor, in pixels of the window.
+// Calculates the positions of the cards and the cursor, in pixels of the window.
 
 export interface Box {
   left: number;
@@ -15,14 +15,17 @@ export interface Placement {
   maxHeight: number;
 }
 
-/** Distances from the window's side, from its lower edge (with the pet button), and from places to keep clear. */
+/**
+ * The distances from the right edge of the window, from its bottom edge (with the pet button), and from areas that must
+ * not be covered.
+ */
 const [SIDE, CORNER_BOTTOM, GAP] = [28, 96, 12];
 const LEAST_HEIGHT = 160;
 
 /**
- * Places a card as near to the lower right corner as possible. It takes the first list of `keepClear` that leaves room
- * for the card, and returns undefined if none does. The boxes in `wished` stay clear, too, if the card can keep its
- * whole height.
+ * Places a card as near to the bottom right corner as possible. It uses the first list of `keepClear` with enough space
+ * for the card, and returns undefined if there is none. The boxes in `wished` aren't covered either, if the card can
+ * keep its whole height.
  */
 export function placeCard(
   card: Size,
@@ -65,7 +68,7 @@ export const overlaps = (one: Box, other: Box) =>
   one.top < other.top + other.height &&
   other.top < one.top + one.height;
 
-/** Null for a target that is scrolled out of the window. */
+/** Returns null if the target is scrolled out of the window. */
 export function placeCompanionCursor(target: Box, width: number, height: number): { x: number; y: number } | null {
   if (target.top + target.height < 0 || target.top > height) return null;
   return {

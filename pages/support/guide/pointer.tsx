@@ -1,4 +1,4 @@
-// Shows the person where to look: a ring around the target, and a cursor that moves there.
+// Shows the target on the page: a ring around it, and a cursor that moves there.
 import { MousePointer2 } from "lucide-react";
 import { useLayoutEffect, useRef } from "react";
 import { prefersReducedMotion } from "../../ui/reduced-motion.ts";
@@ -16,7 +16,7 @@ export function FocusRing({ target: { left, top, width, height } }: { target: Bo
   return <div className="guide-ring" style={style} />;
 }
 
-/** Hidden without a target. For the next one it starts from its last place. */
+/** Hidden without a target. For the next one, it starts at its last position. */
 export function GuideCursor({ target }: { target: Box | null }) {
   const element = useRef<HTMLDivElement>(null);
   const place = useRef({ x: 0.7 * innerWidth, y: 0.7 * innerHeight });

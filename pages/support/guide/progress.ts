@@ -1,5 +1,4 @@
-// What the guide stores for each account: the step that each tutorial has reached, and whether it has greeted the
-// person.
+// What the guide stores for each account: the current step of each tutorial, and whether it has greeted the person.
 import type { CompanionTutorial } from "@velmora/shared/types/companion.ts";
 
 export function companionProgressKey(identity: string | null, { id, revision }: CompanionTutorial): string {
@@ -10,7 +9,7 @@ export const companionGreetedKey = (identity: string | null) => `velmora-compani
 
 /**
  * A finished tutorial starts again. If it was left while waiting for a reply, it continues at the step that sends the
- * message, since a reply can only be watched from there.
+ * message, because a reply can only be watched from there.
  */
 export function findResumeIndex({ steps, edition }: CompanionTutorial, stored: string | null): number {
   const index = Number(stored);

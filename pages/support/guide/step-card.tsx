@@ -1,4 +1,4 @@
-// The cards of a tutorial: one for each step, and one for its end.
+// The cards of a tutorial: one for each step, and one for the end.
 import type { CompanionStep, CompanionTutorial } from "@velmora/shared/types/companion.ts";
 import { Minus, X } from "lucide-react";
 import { Button } from "../../ui/button.tsx";
@@ -37,8 +37,8 @@ const REPLY_TEXTS: ReplyTexts = {
 };
 
 /**
- * Its buttons take no focus: a filled field that loses the focus ends its step, and the click would then act on the
- * next one.
+ * The buttons don't take the focus. Otherwise, a filled field would lose it, which completes its step, and the click
+ * would affect the next step.
  */
 export function StepCard({
   guide,
@@ -111,7 +111,7 @@ export function StepCard({
   );
 }
 
-/** A click anywhere else closes it, since it may cover what the person wants to use next. */
+/** A click anywhere else closes it, because it may cover something that the person wants to use next. */
 export function FinishedCard({ guide, tutorial }: { guide: Companion; tutorial: CompanionTutorial }) {
   useWindowEvent("pointerdown", ({ target }) => {
     if (!(target as Element).closest(LAYER)) guide.set({ isCollapsed: true });

@@ -1,4 +1,4 @@
-// The selectors by which the guide finds its targets on the pages.
+// The selectors with which the guide finds its targets on the pages.
 import { type CompanionTargetKey, readCompanionTarget } from "@velmora/shared/config/companion-targets.ts";
 import type { CompanionEdition } from "@velmora/shared/types/companion.ts";
 
@@ -36,5 +36,5 @@ export function resolveCompanionTarget(target: string, edition: CompanionEdition
   return key ? companionTargetSelectors[key] : null;
 }
 
-/** These targets are entries of the sidebar's menu "工具与设置". */
+/** Whether the target is an item of the sidebar's menu "工具与设置". */
 export const isMenuEntry = (target: string) => target.startsWith("personal.nav.");

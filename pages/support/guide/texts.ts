@@ -54,7 +54,7 @@ export function describeTurnFailure(error: unknown): string {
   return TECHNICAL_FAILURE.test(String(error)) ? SLOW_TURN : getIpcErrorMessage(error, SLOW_TURN);
 }
 
-/** After the person has sent a request, the next step is always to wait, so no model is asked. */
+/** After the person has sent a request, the next step is always to wait, so the model isn't asked. */
 export function makeWaitTurn(edition: CompanionEdition, model_used: string): CompanionTurn {
   return {
     action: "wait_for_progress",

@@ -1,4 +1,5 @@
-// The manual's text. It names every control as the screen does: whoever renames one changes it here too.
+// The text of the manual. It uses the same names for controls as the pages. If you rename a control, also change it
+// here.
 import { ChevronRight } from "lucide-react";
 import { MANUAL_CHAPTERS } from "../../rules/manual-chapters.ts";
 import {

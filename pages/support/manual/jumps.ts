@@ -1,4 +1,4 @@
-// Where the manual's buttons lead, by their labels.
+// The targets of the manual's buttons, by their labels.
 import type { Setter } from "jotai";
 import { createSessionAtom } from "../../conversation/create-session.ts";
 import { mainViewAtom, openPreferencesAtom, skillsTabAtom } from "../../state/navigation.ts";

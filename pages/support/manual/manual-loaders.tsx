@@ -1,4 +1,4 @@
-// The manual's tab and its overlay. Both load the manual only when it is shown.
+// The manual in a tab and as an overlay. Both only load the manual when it is shown.
 import { useAtomValue } from "jotai";
 import { lazy, Suspense, useState } from "react";
 import { manualOverlayOpenAtom } from "../../state/manual.ts";
@@ -8,7 +8,9 @@ import { PageSpinner } from "../../ui/page-spinner.tsx";
 const UserManualPage = lazy(async () => ({ default: (await import("./user-manual-page.tsx")).UserManualPage }));
 const UserManualOverlay = lazy(() => import("./user-manual-overlay.tsx"));
 
-/** At a start, the manual's tab is active until the tabs are restored. The manual isn't loaded before that. */
+/**
+ * When the program starts, the manual's tab is active until the tabs are restored. The manual isn't loaded before that.
+ */
 export function ManualTabPage() {
   return useAtomValue(tabsRestoredAtom) ? <UserManualPage /> : <PageSpinner />;
 }

@@ -1,4 +1,4 @@
-// The parts of the manual's chapters.
+// Components for the chapters of the manual.
 import { ArrowRight, Check, ChevronRight, Copy } from "lucide-react";
 import { createContext, type ReactNode, use } from "react";
 import { Button } from "../../ui/button.tsx";
@@ -45,7 +45,7 @@ export function ManualStepSection({ number, title, children }: { number: number;
   );
 }
 
-/** Names a control as the screen does. */
+/** The name of a control, as it is shown on the pages. */
 export function ManualUiLabel({ children }: { children: string }) {
   return (
     <span className="mx-0.5 whitespace-nowrap rounded border border-line bg-raised px-1.5 py-px text-[0.9em]">
@@ -95,7 +95,7 @@ export function SampleBox({ name, sample }: { name: string; sample: SampleKey })
   );
 }
 
-/** Without a pose it shows Quibby's face. */
+/** Without a pose, it shows Quibby's face. */
 export function TipBox({ title, pose, children }: { title: string; pose?: string; children: ReactNode }) {
   return (
     <aside className="flex items-center gap-4 rounded-lg bg-side p-4">

@@ -1,4 +1,4 @@
-// The docked manual: a button in the top bar, while the person tries a step.
+// The minimised manual: a button in the top bar, shown while the person tries a step.
 import "./manual-pill.css";
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { X } from "lucide-react";
@@ -91,7 +91,7 @@ function ManualPill({ chapter }: { chapter: number }) {
   );
 }
 
-/** The overlay shows this too while it closes, so that it seems to turn into the pill. */
+/** The overlay also shows this while it is closing, so that it seems to become the button. */
 export function PillFace({ chapter }: { chapter: number }) {
   return (
     <span className="flex items-center gap-1.5 whitespace-nowrap font-medium text-on-accent text-xs">

@@ -1,8 +1,8 @@
-// The animation in which the manual grows out of the pill in the top bar, and shrinks back into it.
+// The animation in which the manual grows out of the button in the top bar, and shrinks back into it.
 
 const OPENING_MS = 640;
 const CLOSING_MS = 960;
-/** The animation counts as ended this long after its duration, since a hidden window may never report its end. */
+/** The animation is treated as ended this long after its duration, because a hidden window may never report the end. */
 const SAFETY_MS = 60;
 
 type Rect = Pick<DOMRect, "left" | "top" | "width" | "height">;
@@ -15,7 +15,7 @@ interface Morph {
   pillFace: Keyframe[];
 }
 
-/** Returns a function that stops the animation and resets the panel, or undefined if there is no pill. */
+/** Returns a function that stops the animation and resets the panel, or undefined if there is no button. */
 export function startMorph(panel: HTMLElement, isOpening: boolean, onFinish: () => void): (() => void) | undefined {
   const pill = getGuidePillRect();
   const rest = panel.getBoundingClientRect();
@@ -46,7 +46,7 @@ export function startMorph(panel: HTMLElement, isOpening: boolean, onFinish: () 
   };
 }
 
-/** The place of the pill, also before it is shown. */
+/** Returns the position of the button, even before it is shown. */
 function getGuidePillRect(): Rect | null {
   const place =
     document.querySelector('[data-personal-guide-pill="true"]') ??

@@ -1,4 +1,4 @@
-// Quibby's poses. `scripts/draw-mascot.ts` makes them from the drawings beside them.
+// Quibby's poses. `scripts/draw-mascot.ts` creates them from the drawings next to them.
 import clipboard from "./pictures/quibby-clipboard.webp?no-inline";
 import doctor from "./pictures/quibby-doctor.webp?no-inline";
 import laptop from "./pictures/quibby-laptop.webp?no-inline";

@@ -1,4 +1,4 @@
-// The manual over the window. It opens in the centre, or out of its pill if it was docked.
+// The manual as an overlay. It opens in the centre, or from its button if it was minimised.
 import "./user-manual-overlay.css";
 import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { FocusScope } from "radix-ui/internal";
@@ -73,7 +73,7 @@ function Overlay({ isOpen, onGone }: { isOpen: boolean; onGone(): void }) {
   );
 }
 
-/** Plays the animation of opening or closing. Returns true while the panel grows out of the pill or shrinks into it. */
+/** Plays the animation for opening or closing. Returns true during the animation from or to the button. */
 function useMotion(
   panel: RefObject<HTMLElement | null>,
   isOpen: boolean,
@@ -89,7 +89,8 @@ function useMotion(
   useLayoutEffect(() => {
     const mayMove = !prefersReducedMotion();
     const finish = () => {
-      // The panel must be removed before the animation is cancelled, or it would show at full size for a moment.
+      // The panel must be removed before the animation is cancelled. Otherwise it would be shown in full size for a
+      // moment.
       if (!isOpen) flushSync(() => endClosing());
       stop();
     };
@@ -108,7 +109,9 @@ function useMotion(
   return isMorphing;
 }
 
-/** Moves the focus into the overlay, and back as soon as it begins to close. Escape closes only the overlay. */
+/**
+ * Moves the focus into the overlay, and restores it when the overlay starts to close. Escape only closes the overlay.
+ */
 function useModalKeys(panel: RefObject<HTMLElement | null>, isOpen: boolean, close: () => void): void {
   const focusReturn = useFocusReturn({});
   const noteOpener = useEffectEvent(() => focusReturn.onOpenAutoFocus(new Event("open")));

@@ -1,5 +1,5 @@
-// The manual: five short chapters, whose buttons jump to the screens that they speak of. Its place is kept in cells, so that
-// the tab and the overlay show the same, and a reopened manual comes back where it was.
+// The manual: five short chapters with buttons that open the described pages. The position is stored in cells, so that
+// the tab and the overlay show the same, and the manual opens again where it was closed.
 import { useAtomValue, useStore } from "jotai";
 import { ArrowRight, PanelTop, X } from "lucide-react";
 import { useLayoutEffect, useRef, useState } from "react";

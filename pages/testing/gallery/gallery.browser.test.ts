@@ -24,7 +24,7 @@ const tryText = async (text: string) => {
   await page.getByLabel("试一段文字").fill(text);
 };
 const eventually = <Value>(read: () => Promise<Value>) => expect.poll(read, { timeout: 20_000 });
-/** The page's requests of one kind. */
+/** Returns the arguments of all requests to this member. */
 const asked = (member: string) =>
   page.evaluate(
     (name) => fakeCore.requests.filter((request) => request.member === name).map(({ args }) => args),
@@ -60,7 +60,7 @@ flowchart TD
 \`\`\`
 `;
 
-it("shows a hostile message without running, following or loading anything but its web picture", async () => {
+it("doesn't execute, follow or load anything from a malicious message, except its web picture", async () => {
   await open("section=try");
   const requests: string[] = [];
   const own = new URL(page.url()).origin;
@@ -86,7 +86,7 @@ const PASTED = `<h2>场地</h2>
 <iframe srcdoc="<script>parent.ran('frame')</script>"></iframe><video src="gone.mp4" onerror="ran('video')"></video>
 <p onclick="ran('click')"><a href="javascript:ran('link')">报价</a></p>`;
 
-it("takes the text of a pasted web page, and runs nothing of it", async () => {
+it("uses the text of a pasted web page without executing anything", async () => {
   await open("section=try");
   await page.evaluate((html) => {
     const heard: string[] = [];
@@ -107,12 +107,12 @@ it("takes the text of a pasted web page, and runs nothing of it", async () => {
   ]);
   await page.waitForTimeout(500);
   expect(await heard()).toEqual([]);
-  // To compare: as the `innerHTML` of an element, the same HTML does run its code.
+  // For comparison: as the `innerHTML` of an element, the same HTML executes its code.
   await page.evaluate((html) => Object.assign(document.createElement("div"), { innerHTML: html }), PASTED);
   await eventually(heard).toContain("picture");
 });
 
-it("shows a block that can't be drawn as text, and the others", async () => {
+it("shows a block that can't be rendered as text, and still renders the others", async () => {
   await open("section=try");
   await page.evaluate(() => {
     crypto.randomUUID = () => {
@@ -124,7 +124,7 @@ it("shows a block that can't be drawn as text, and the others", async () => {
   expect(await page.locator(".markdown").innerText()).toBe("前\n\n```js\nlet a;\n```\n\n后");
 });
 
-it("makes nothing anew while a reply grows and when it ends, and shows it just as a stored one", async () => {
+it("keeps the same elements while a reply grows and when it ends, and shows it like a stored one", async () => {
   await open("turns=2");
   const blocks = page.locator(".markdown").last().locator("> *");
   const playing = page.evaluate(() => playReply(8));
@@ -156,7 +156,7 @@ it("copies code, the source of a diagram and a whole message exactly", async () 
   expect(await asked("writeClipboardText")).toEqual([["我先把清单写下来。"]]);
 });
 
-it("enlarges a diagram that has made itself fit into its frame", async () => {
+it("enlarges a diagram that was scaled down to fit its frame", async () => {
   await tryText("```mermaid\ngantt\n  dateFormat YYYY-MM-DD\n  场地 :2026-01-01, 5d\n```");
   const picture = page.locator(".diagram svg").first();
   const width = async () => (await picture.boundingBox())!.width;
@@ -168,7 +168,7 @@ it("enlarges a diagram that has made itself fit into its frame", async () => {
 
 const previewed = () => page.locator("body").getAttribute("data-previewed");
 
-it("opens the files that a message names, also one that is written only later", async () => {
+it("opens the files that a message mentions, including one that is written later", async () => {
   await tryText(
     "[报告](<docs/季度 报告 #1.md>) ![照片](images/新.svg) [脚本](run.sh) `/api/users` `/home/velmora/春季发布/LICENSE`",
   );
@@ -189,7 +189,7 @@ it("opens the files that a message names, also one that is written only later", 
   await eventually(previewed).toMatch(/run\.sh$/);
 });
 
-it("opens a tool's row by keyboard, and its file without the row", async () => {
+it("opens a tool's row with the keyboard, and its file without opening the row", async () => {
   await open("section=run");
   const row = page.getByRole("button", { name: "写入 plan.ts" });
   await row.focus();
@@ -202,8 +202,11 @@ it("opens a tool's row by keyboard, and its file without the row", async () => {
   await page.getByText("findStep").first().waitFor();
 });
 
-describe("for whoever uses no mouse", () => {
-  /** Presses Tab through the page. Returns each element's name, and its look with and without the focus. */
+describe("without a mouse", () => {
+  /**
+   * Presses Tab through the whole page. Returns the name of each element, and its appearance with and without the
+   * focus.
+   */
   async function walk() {
     await page.evaluate(() => {
       const frames: Element[] = [];
@@ -253,7 +256,7 @@ describe("for whoever uses no mouse", () => {
     ["replies", ["公式", "图表", "放大", "预算.csv", "放大图片：东厅", "复制"]],
     ["parts", ["思考内容", "表格", "保存图片", "移除 东厅.svg"]],
     ["results", ["文件内容", "docs/草稿.md"]],
-  ])("every control and every frame that scrolls can be reached and seen: %s", async (section, expected) => {
+  ])("every control and scrollable frame can be reached, with visible focus: %s", async (section, expected) => {
     await open(`section=${section}`);
     await page.emulateMedia({ reducedMotion: "reduce" });
     if (section === "replies") await page.locator(".diagram").nth(1).waitFor();
@@ -267,7 +270,7 @@ describe("for whoever uses no mouse", () => {
     expect(names).toEqual(expect.arrayContaining(expected));
   });
 
-  it("the focus comes back from a picture to where it was", async () => {
+  it("closing a picture restores the focus", async () => {
     await tryText("![东厅](images/东厅.svg)");
     const picture = page.getByRole("button", { name: "放大图片：东厅" });
     await picture.press("Enter");
@@ -277,7 +280,7 @@ describe("for whoever uses no mouse", () => {
   });
 });
 
-it("moves nothing by itself for whoever asks for less motion, and still says what runs", async () => {
+it("shows no animations with reduced motion, but still shows what is running", async () => {
   await open("");
   const moving = () =>
     page.evaluate(async () => {
@@ -304,7 +307,7 @@ it("moves nothing by itself for whoever asks for less motion, and still says wha
   ).toBe("1");
 });
 
-it("numbers diffs and excerpts as the file does", async () => {
+it("numbers the lines of diffs and excerpts like the file", async () => {
   await open("section=results");
   const numbers = async (result: string) => {
     const view = page.locator(`[data-result="${result}"]`);
@@ -314,8 +317,8 @@ it("numbers diffs and excerpts as the file does", async () => {
   await eventually(() => numbers("MultiEdit 几处修改")).toEqual(["10", "10", "15", "15"]);
 });
 
-describe("the rail beside a long conversation", () => {
-  it("leads to a question, finds one, and gives Escape to nobody else", async () => {
+describe("the navigation rail next to a long conversation", () => {
+  it("scrolls to a question, searches for one, and only handles Escape for itself", async () => {
     await open("turns=30");
     const seen = (id: string) =>
       page.locator(`[data-message-id="${id}"]`).evaluate((element) => {

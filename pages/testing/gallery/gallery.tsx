@@ -1,6 +1,6 @@
-// Every form of a message and every tool card on one page, for an ordinary browser: `npm run gallery`. The address
-// selects the look and the content: `?theme=paper`, `light` or `night`, `&size=small`, `medium` or `large`,
-// `&width=1280` or `1035`, `&section=` for a single part, and `&turns=500` for a long conversation.
+// All kinds of messages and tool cards on one page, for a normal browser: `npm run gallery`. The URL selects the theme
+// and the content: `?theme=paper`, `light` or `night`, `&size=small`, `medium` or `large`, `&width=1280` or `1035`,
+// `&section=` for a single part, and `&turns=500` for a long conversation.
 import "../../ui/fonts.ts";
 import "../../ui/styles.css";
 import type { MarkdownFontSize } from "@velmora/shared/types/settings.ts";
@@ -39,7 +39,7 @@ core.answer(SAMPLE_FILE_ANSWERS);
 publishFakeCore(core);
 
 const store = getDefaultStore();
-/** Writes the file and reports the change, as after a tool of the agent. */
+/** Writes the file and reports the change, like a tool of the agent. */
 const writeSampleFile = (path: string, text: string) => {
   sampleFiles.set(path, text);
   store.set(workspaceFilesVersionAtom, (version) => version + 1);
@@ -47,7 +47,7 @@ const writeSampleFile = (path: string, text: string) => {
 Object.assign(globalThis, { fakeCore: core, writeSampleFile });
 store.set(agentSessionsAtom, [SESSION]);
 store.set(currentAgentSessionIdAtom, SESSION.id);
-// The gallery has no file reader. It only names the file that would open.
+// The gallery has no file preview. It only stores the name of the file that would be opened.
 store.sub(previewTargetAtom, () => {
   document.body.dataset.previewed = store.get(previewTargetAtom).get(SESSION.id)?.filePath;
 });
@@ -119,7 +119,7 @@ function Gallery() {
 
 function TryText() {
   const [text, setText] = useState("");
-  /** A copied web page becomes Markdown, as in the composer. */
+  /** A copied web page is converted to Markdown, as in the composer. */
   const paste = (event: ClipboardEvent) => {
     const html = event.clipboardData.getData("text/html");
     if (!html) return;

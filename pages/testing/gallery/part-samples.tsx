@@ -24,7 +24,7 @@ const file = (id: string, filename: string, mediaType: string) => ({ id, filenam
 const PICTURES = [file("a1", "东厅.svg", "image/svg+xml"), file("a2", "大厅.svg", "image/svg+xml")];
 const PREVIEW = `data:image/svg+xml,${encodeURIComponent(sampleFiles.get("images/东厅.svg")!)}`;
 
-/** The parts of messages in the states that no stored transcript shows. */
+/** Parts of messages in states that don't occur in stored transcripts. */
 export function PartSamples() {
   const [startedAt] = useState(() => Date.now() - 58_000);
   return (

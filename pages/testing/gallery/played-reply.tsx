@@ -1,5 +1,5 @@
-// Plays a reply as it streams in, at a chosen speed, below any number of finished turns. The measurement of streaming
-// uses it too: the promise of `window.playReply` settles when the reply is complete.
+// Simulates a streamed reply with a selected speed, below any number of finished turns. The measurement of streaming
+// also uses it: the promise of `window.playReply` resolves when the reply is complete.
 import { type ReactNode, startTransition, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { useFindInSession } from "../../conversation/conversation-target.ts";
 import {
@@ -31,7 +31,7 @@ const FURTHER = join(0, 1, 3);
 const PIECE = 6;
 
 declare global {
-  /** Milliseconds between two pieces. */
+  /** `pace` is the time between two pieces in milliseconds. */
   var playReply: (pace: number, pieces?: number) => Promise<void>;
 }
 

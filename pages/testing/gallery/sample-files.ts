@@ -1,4 +1,4 @@
-// The files that the gallery's transcripts mention, and a core that has only these.
+// The files that the gallery's transcripts mention, and a fake core that provides them.
 import type { FakeAnswers } from "../fake-bridge.ts";
 
 const FOLDER = "/home/velmora/春季发布/";
@@ -42,7 +42,7 @@ const SCHEDULE = `# 发布会流程
 备用方案：待定
 `;
 
-/** The keys are paths in the workspace's folder. */
+/** The keys are paths relative to the workspace's folder. */
 export const sampleFiles = new Map([
   ["docs/发布会流程.md", SCHEDULE],
   ["docs/季度 报告 #1.md", "# 季度报告\n"],

@@ -1,4 +1,4 @@
-// Shows a transcript as a plain list of messages, without the conversation's grouping and folding.
+// Shows a transcript as a plain list of messages, without the grouping and collapsing of a conversation.
 import type { ContentBlock, SDKMessage, ToolResultBlock } from "@velmora/shared/types/agent-message.ts";
 import { MessageMarkdown } from "../../rendering/markdown/message-markdown.tsx";
 import { CopyButton, MessageActions, MessageItem } from "../../rendering/parts/message-frame.tsx";

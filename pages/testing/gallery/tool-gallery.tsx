@@ -2,7 +2,7 @@ import { ToolActivityItem } from "../../rendering/tools/tool-activity-item.tsx";
 import { ToolResultContent } from "../../rendering/tools/tool-result-content.tsx";
 import { TOOL_CALLS, TOOL_RESULTS } from "./tool-samples.ts";
 
-/** Each call three times: running, done and failed. */
+/** Shows each call three times: running, successful and failed. */
 export function ToolRows() {
   return (
     <div className="grid grid-cols-[1fr_1fr] gap-x-4">

@@ -1,4 +1,4 @@
-// One call of every tool, and results of each form for every view.
+// One call of each tool, and results in every format.
 import { PLAN_TEXT } from "./sample-files.ts";
 
 export interface ToolSample {
@@ -56,7 +56,7 @@ export const TOOL_CALLS: readonly ToolSample[] = [
 ];
 
 export interface ResultSample extends ToolSample {
-  /** What this sample shows. */
+  /** The description of this sample. */
   form: string;
   result: string;
   isError?: boolean;

@@ -1,4 +1,4 @@
-// For measurements: sessions with any number of turns, and replies of any length.
+// Sessions with any number of turns, and replies of any length, for measurements.
 import type { SDKMessage, SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
 import { readTranscript, withOwnIds } from "../../fake-run.ts";
 import replies from "../transcripts/replies.jsonl?raw";

@@ -1,4 +1,4 @@
-// The conversation's sections of the gallery.
+// The gallery's sections for conversations.
 import { TeamSamples } from "./team-samples.tsx";
 import { RunStateSamples, TranscriptSamples } from "./transcript-samples.tsx";
 import { ComposerNoticeSamples, WaitingSamples } from "./waiting-samples.tsx";

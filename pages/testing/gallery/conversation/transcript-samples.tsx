@@ -1,4 +1,4 @@
-// For the gallery: the sample transcripts in the conversation's own list, and each state in which a run can be.
+// The sample transcripts in the real message list, and every possible state of a run.
 import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { getDefaultStore } from "jotai";
 import { AgentMessageList } from "../../../conversation/turns/agent-message-list.tsx";
@@ -19,7 +19,7 @@ import failures from "./failures.jsonl?raw";
 interface Sample {
   title: string;
   stored?: SDKMessage[];
-  /** The message that the run is writing. */
+  /** The message that is being written. */
   live?: SDKMessage;
   runState?: RunState;
   isStopped?: boolean;

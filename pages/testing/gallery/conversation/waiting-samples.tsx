@@ -1,4 +1,4 @@
-// For the gallery: every card in which the agent waits for the person, the queue, and the composer's notices.
+// All cards in which the agent waits for the person, the queue, and the notices of the composer.
 import type { AskUserRequest, ExitPlanRequest, PermissionRequest } from "@velmora/shared/types/agent-session.ts";
 import { getDefaultStore, type PrimitiveAtom } from "jotai";
 import type { ReactNode } from "react";
@@ -96,7 +96,7 @@ const store = getDefaultStore();
 
 type Asked<Request> = Omit<Request, "requestId" | "sessionId">;
 
-/** Each request waits in its own session. Some sessions have more requests waiting. */
+/** Adds each request to its own session. Some sessions have several requests. */
 function ask<Request extends { requestId: string; sessionId: string }>(
   name: string,
   cell: PrimitiveAtom<Map<string, Request[]>>,
@@ -119,7 +119,7 @@ const questions = ask(
 const permissions = ask("permission", pendingPermissionRequestsAtom, PERMISSIONS);
 const plans = ask("plan", pendingPlanApprovalsAtom, PLANS);
 
-// Answers that are only half filled in.
+// Partly completed answers.
 const written = "再请两位老客户说几句，时间控制在 5 分钟以内。";
 const [halfAnswered = ""] = ask("half-answered", pendingAskUserRequestsAtom, [{ questions: QUESTIONS[1]! }]);
 store.set(askUserDraftsAtom, (all) =>
@@ -171,7 +171,7 @@ export function WaitingSamples() {
       {plans.map((id) => (
         <PlanApprovalCard key={id} sessionId={id} />
       ))}
-      {/* Inert, since the open fields of these cards would take the focus. */}
+      {/* Inert, because the open fields of these cards would take the focus. */}
       <div inert className="contents">
         <AskUserBanner sessionId={halfAnswered} />
         <PlanApprovalCard sessionId={remarked} />
@@ -184,7 +184,7 @@ export function WaitingSamples() {
   );
 }
 
-/** The notices above the composer's text. */
+/** The notices above the composer's text field. */
 export function ComposerNoticeSamples() {
   return (
     <>
