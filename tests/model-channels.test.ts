@@ -1,5 +1,5 @@
-// The models of a signed-in account, from its channels to the answers: checks, titles and runs, with the real account
-// client and the local personal service, which refuses every request with a revoked credential in any of its headers.
+// Tests the models of an account through its channels: checks, titles and runs, with the real account client and the
+// local personal service. The service rejects every request that contains a revoked credential in any header.
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
@@ -36,7 +36,7 @@ const isRevoked = async (credential: string) => {
   return (await fetch(`${service.origin}/api/model-cloud/v1/models`, { headers })).status === 401;
 };
 
-test("every channel passes its check, and no model is asked", async () => {
+test("every channel passes its check without a request to a model", async () => {
   expect(channels).toHaveLength(3);
   for (const { id } of channels) {
     const message = "Velmora云授权与模型路由可用（未调用模型、未产生费用）";
@@ -45,7 +45,7 @@ test("every channel passes its check, and no model is asked", async () => {
   expect(await modelRequests()).toEqual([]);
 });
 
-test("every channel gives a title", async () => {
+test("every channel creates a title", async () => {
   for (const channel of channels) {
     const apiKey = await credentials.resolveChannelRuntimeApiKey(channel.id);
     expect(await requestTitle(channel, apiKey, channel.models[0]!.id, "用户消息：整理照片")).toBeTruthy();
@@ -54,7 +54,7 @@ test("every channel gives a title", async () => {
   }
 });
 
-test("runs with tools and a compaction answer on every protocol, and leave no credential behind", async () => {
+test("runs with tools and a compaction work with every protocol, and leave no credential behind", async () => {
   const cwd = join(service.root, "work");
   mkdirSync(cwd);
   for (const channel of channels) {

@@ -1,4 +1,4 @@
-// The local personal service as a process of its own, with the real account client and a real agent session.
+// Tests the local personal service as a separate process, with the real account client and a real agent session.
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
@@ -30,7 +30,7 @@ beforeEach(() => {
 function launch(...args: string[]): ChildProcess {
   const child = spawn(process.execPath, ["--use-env-proxy", ENTRY, "--data", folder, ...args], {
     stdio: ["pipe", "pipe", "pipe"],
-    // Would swallow every request if the service sent one of its own through it.
+    // This proxy isn't reachable, so the service would fail if it used it.
     env: { ...process.env, HTTP_PROXY: "http://127.0.0.1:9", HTTPS_PROXY: "http://127.0.0.1:9" },
   });
   onTestFinished(() => end(child));
@@ -45,7 +45,7 @@ async function end(child: ChildProcess, signal?: NodeJS.Signals): Promise<void> 
   await ended;
 }
 
-/** The first line: the service's origin. */
+/** Returns the service's origin from the first line of its output. */
 async function originOf(child: ChildProcess): Promise<string> {
   const [line] = await once(createInterface({ input: child.stdout! }), "line");
   return line;
@@ -54,7 +54,7 @@ async function originOf(child: ChildProcess): Promise<string> {
 const secrets = createFakeHost().secrets;
 const openAccount = (origin: string) => new Account({ origin, secrets, file: join(root, "account.v1.enc") });
 
-test("killed in the middle of an answer, it comes back on its port, and the run goes on", async () => {
+test("a service that was killed during an answer restarts on the same port, and the run continues", async () => {
   const first = launch("--test");
   const origin = await originOf(first);
   const account = openAccount(origin);
@@ -96,7 +96,7 @@ test("killed in the middle of an answer, it comes back on its port, and the run 
   await Promise.all(credentials.map((credential) => account.release(credential)));
 });
 
-test("with a provider of the person's own, its key stays inside the service", async () => {
+test("with the person's own provider, the key never leaves the service", async () => {
   const KEY = "sk-provider-secret-1";
   const provider = await startModelServer([{ text: "来自服务商" }, { status: 400, body: { error: { message: KEY } } }]);
   onTestFinished(() => provider.close());
@@ -118,7 +118,7 @@ test("with a provider of the person's own, its key stays inside the service", as
   }
 });
 
-test("a second start stands by and takes over when the first one ends", async () => {
+test("a second service waits, and takes over when the first one ends", async () => {
   const first = launch();
   const origin = await originOf(first);
   const second = launch();
@@ -129,7 +129,7 @@ test("a second start stands by and takes over when the first one ends", async ()
   await expect.poll(() => account.models().catch(() => []), { timeout: 10_000 }).toHaveLength(1);
 });
 
-test("a foreign program on the port stops the start, and learns nothing", async () => {
+test("another program on the port prevents the start, and receives no secrets", async () => {
   const first = launch();
   const { port } = new URL(await originOf(first));
   await end(first);
@@ -148,7 +148,7 @@ test("a foreign program on the port stops the start, and learns nothing", async 
   expect(heard).toEqual(["GET /health?challenge "]);
 });
 
-test("a damaged database stops the start and is left as it is", async () => {
+test("a damaged database prevents the start, and isn't changed", async () => {
   await end(await launched());
   writeFileSync(join(folder, "service.sqlite"), "not a database, but perhaps all accounts");
   const second = launch();

@@ -1,4 +1,4 @@
-// The whole program, started as `npm start` does it, on a data folder of its own and in a browser without a screen.
+// Starts the whole program like `npm start`, with its own data folder and a headless browser.
 //
 //   const program = startProgram();
 //   const page = await program.page();
@@ -14,19 +14,19 @@ import { chromium, type Page } from "playwright-core";
 import { NODE_FLAGS } from "../src/host/node-flags.ts";
 
 const START = join(import.meta.dirname, "../scripts/start.ts");
-/** The first start in a new checkout builds the pages. */
+/** The first start after a checkout builds the pages. */
 const START_LIMIT_MS = 100_000;
 
 export interface Program {
   /** The data folder. */
   home: string;
-  /** The start script. */
+  /** The process of the start script. */
   process: ChildProcess;
-  /** What it has printed so far. */
+  /** Returns the output so far. */
   output(): string;
-  /** The main window's page, as soon as it has loaded. */
+  /** Returns the page of the main window after it has loaded. */
   page(): Promise<Page>;
-  /** Asks the program to end, and removes its data. */
+  /** Ends the program, and deletes its data. */
   stop(): Promise<void>;
 }
 
@@ -34,7 +34,7 @@ export interface ProgramOptions {
   home?: string;
   args?: string[];
   env?: NodeJS.ProcessEnv;
-  /** Of an installed build, which is then started in place of this checkout. */
+  /** The start script of an installed build, which is started instead of this checkout. */
   launcher?: string;
 }
 
@@ -80,7 +80,7 @@ export function startProgram({ launcher, home = createHome(launcher), args = [],
   };
 }
 
-/** An installed build takes only a folder with a name of its own. */
+/** An installed build only accepts a data folder with a certain name. */
 export function createHome(launcher?: string): string {
   return mkdtempSync(join(realpathSync(tmpdir()), launcher ? "velmora-personal-packaged-smoke-" : "velmora-program-"));
 }
@@ -88,8 +88,8 @@ export function createHome(launcher?: string): string {
 async function joinMainWindow(home: string, onScreen: boolean): Promise<Page> {
   const [port] = readFileSync(join(home, "host/browser/DevToolsActivePort"), "utf8").split("\n");
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
-  // Left to Playwright, the question before a close would be answered at once, and a window that is held open closes. This
-  // holds for each connection, also one that came too early for the page.
+  // Without this listener, Playwright would immediately answer the question before closing, and close a window that
+  // should stay open. It is needed for each connection, even if that was opened before the page.
   for (const context of browser.contexts()) context.on("dialog", () => {});
   const pages = browser.contexts().flatMap((context) => context.pages());
   const page = pages.find((candidate) => isMainWindow(new URL(candidate.url())));
@@ -99,10 +99,10 @@ async function joinMainWindow(home: string, onScreen: boolean): Promise<Page> {
   return page;
 }
 
-/** Playwright makes every page believe that it has the focus, and so it would never hear of losing it. */
+/** Playwright simulates the focus on every page, so the page wouldn't detect losing it. */
 export async function giveRealFocus(page: Page): Promise<void> {
   const session = await page.context().newCDPSession(page);
-  // A session can switch off only what it has switched on itself.
+  // A debugging session can only disable the simulation that it has enabled itself.
   for (const enabled of [true, false]) await session.send("Emulation.setFocusEmulationEnabled", { enabled });
   await session.detach();
 }

@@ -1,4 +1,4 @@
-// The program as `npm start` runs it: one instance, and nothing left behind however it ends.
+// Tests the program as started by `npm start`: there is only one instance, and no process is left, however it ends.
 import { execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
 import { readdirSync, rmSync } from "node:fs";
@@ -21,7 +21,7 @@ async function expectNothingLeft(): Promise<void> {
   await vi.waitFor(async () => expect(await processes()).toEqual([]), { timeout: 10_000, interval: 200 });
 }
 
-test("a second start hands over and ends; a wish to stop ends everything in order", async () => {
+test("a second start activates the first one and ends, and a stop signal ends all processes", async () => {
   const program = startProgram({ home });
   expect(await (await program.page()).title()).toBe("Velmora");
   const second = startProgram({ home, args: ["second"] });
@@ -34,7 +34,7 @@ test("a second start hands over and ends; a wish to stop ends everything in orde
   expect(readdirSync(home).filter((name) => name.startsWith("start-"))).toEqual([]);
 });
 
-test("whatever is killed takes the rest along, and the next start works", async () => {
+test("if any process is killed, the others end too, and the next start works", async () => {
   const program = startProgram({ home });
   await program.page();
   const core = (await processes()).find(({ command }) => command === "Velmora")!;
@@ -48,7 +48,7 @@ test("whatever is killed takes the rest along, and the next start works", async 
   await expectNothingLeft();
 });
 
-test("on a full disk the start says so, and names the data folder", async () => {
+test("with a full disk, the start shows an error with the path of the data folder", async () => {
   const { process: start, output } = startProgram({ home });
   execFileSync("prlimit", [`--pid=${start.pid}`, "--fsize=1:"]);
   expect((await once(start, "exit"))[0]).toBe(1);
@@ -56,8 +56,8 @@ test("on a full disk the start says so, and names the data folder", async () => 
   await expectNothingLeft();
 });
 
-test("without a screen, the command itself prints an address that opens the program", async () => {
-  // A person's own home and keyring stay out of it.
+test("without a screen, the command prints a URL with which the program can be opened", async () => {
+  // The home folder and the keyring of the person who runs the tests aren't used.
   const { DISPLAY, WAYLAND_DISPLAY, DBUS_SESSION_BUS_ADDRESS, XDG_CONFIG_HOME, ...env } = process.env;
   const npm = spawn("npm", ["start"], {
     cwd: join(import.meta.dirname, ".."),
@@ -77,7 +77,7 @@ test("without a screen, the command itself prints an address that opens the prog
   await page.goto(address);
   await page.getByRole("button", { name: "创建账号" }).waitFor();
 
-  // As Ctrl+C does, which reaches the whole group.
+  // Simulates Ctrl+C, which sends the signal to the whole process group.
   process.kill(-npm.pid!, "SIGINT");
   await once(npm, "exit");
   await vi.waitFor(async () => expect(await findMarkedProcesses(`HOME=${home}`)).toEqual([]), { timeout: 10_000 });

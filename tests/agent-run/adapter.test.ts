@@ -1,4 +1,4 @@
-// The adapter without a process around it, where limits and time can be played.
+// Tests the adapter without an agent process, so that limits and time can be simulated.
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -30,7 +30,7 @@ const run = (prompt: string) => readRun(bench.adapter.query(bench.query(prompt))
 const user = (content: string, uuid: string) =>
   ({ type: "user", uuid, message: { content }, parent_tool_use_id: null }) as const;
 
-/** Until it is over. */
+/** Advances the fake time until `work` has finished. */
 async function playTime<Result>(work: Promise<Result>): Promise<Result> {
   let isOver = false;
   const watched = work.finally(() => {
@@ -43,7 +43,7 @@ async function playTime<Result>(work: Promise<Result>): Promise<Result> {
   return watched;
 }
 
-test("a provider that stays out of reach is given up after its last retry", async () => {
+test("a run fails after the last retry if the provider can't be reached", async () => {
   await open(Array.from({ length: 20 }, () => ({ status: 503 })));
   const updates: string[] = [];
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
@@ -57,7 +57,7 @@ test("a provider that stays out of reach is given up after its last retry", asyn
   expect(bench.model.requests).toHaveLength(15);
 });
 
-test("a busy service is left alone for as long as it asks, and never for less than usual", async () => {
+test("a busy service is asked again after the time that it requests, and never earlier than usual", async () => {
   const busy = (after?: string) => ({ status: 429, headers: after ? { "retry-after": after } : undefined });
   await open([busy("9"), busy(), busy("0.1"), busy("3600"), { text: "fine" }]);
   const delays: unknown[] = [];
@@ -67,12 +67,12 @@ test("a busy service is left alone for as long as it asks, and never for less th
   expect(delays).toEqual([9, 2, 4, 3600]);
 });
 
-test("a tool that isn't there leads the model to the one that it means", async () => {
+test("if the model calls a missing tool, the error names the one that it probably means", async () => {
   await open([{ tools: [{ name: "Read", args: { path: "a.txt" } }] }, { text: "done" }]);
   expect(outline(await run("go"))).toContain("x- 没有名为 Read 的工具，最接近的是 read。");
 });
 
-test("each tool call has its own result, also where the service names its calls twice or not at all", async () => {
+test("each tool call gets its own result, even if the service uses an id twice or not at all", async () => {
   const echo = (text: string, id: string) => ({ id, name: "bash", args: { command: `echo ${text}` } });
   await open([
     { tools: [echo("a", "call_0")] },
@@ -96,7 +96,7 @@ test("each tool call has its own result, also where the service names its calls 
   );
 });
 
-test("a failure is told before the answer to a message that waited behind it", async () => {
+test("an error is reported before the answer to the message that was waiting after it", async () => {
   await open([{ delayMs: 300, status: 401, body: { error: { message: "wrong key" } } }, { text: "fine" }]);
   const reading = run("go");
   await bench.adapter.sendQueuedMessage("session-1", user("more", "u1"));
@@ -110,9 +110,9 @@ test("a failure is told before the answer to a message that waited behind it", a
 
 test.each([
   ["max_turns", { maxTurns: 2 }],
-  // The price of a known model: 2.5 dollars for a million tokens in.
+  // The price of a known model: 2.5 dollars per million input tokens.
   ["max_budget_usd", { maxBudgetUsd: 4, model: "gpt-4o" }],
-])("at its limit (%s) a run makes no further request, whoever still waits", async (reason, limits) => {
+])("at its limit (%s), a run sends no further requests, even if messages are waiting", async (reason, limits) => {
   const usage = { input: 1_000_000, output: 0 };
   await open([{ tools: [{ name: "ls" }], usage }, { text: "one", usage }, { text: "two" }]);
   let sent: Promise<void> | undefined;
@@ -124,7 +124,7 @@ test.each([
   expect(bench.model.requests).toHaveLength(2);
 });
 
-test("a prompt that the content review refuses is not repeated, and out of the way afterwards", async () => {
+test("a prompt that the content review rejects isn't sent again, and doesn't affect the next one", async () => {
   const error = { code: "MODEL_CONTENT_REVIEW_REQUIRED", message: "refused", hits: [{ start: 500, end: 503 }] };
   await open([{ status: 500, body: { error } }, { text: "fine" }]);
   let resumeSessionId: string | undefined;
@@ -139,7 +139,7 @@ test("a prompt that the content review refuses is not repeated, and out of the w
   expect(JSON.stringify(messages)).not.toContain("bad words");
 });
 
-test("a summary doesn't take out what the channel refuses", async () => {
+test("a summary doesn't remove content that the provider rejects", async () => {
   await open([{ text: "noted" }, { text: "noted" }]);
   let resumeSessionId: string | undefined;
   const onSessionId = (id: string) => {
@@ -163,7 +163,7 @@ test("a summary doesn't take out what the channel refuses", async () => {
   expect(bench.model.requests).toHaveLength(2);
 });
 
-test("messages that interrupt together are answered in their order", async () => {
+test("several interrupting messages are answered in their order", async () => {
   await open([{ text: ["a", "b"], pieceMs: 10_000, hang: true }, { text: "one" }, { text: "two" }]);
   const sent: Promise<void>[] = [];
   const result = await readRun(bench.adapter.query(bench.query("go")), (message) => {
@@ -176,7 +176,7 @@ test("messages that interrupt together are answered in their order", async () =>
   expect(outline(result)).toEqual(["init", "a", "one", "two", "result success completed"]);
 });
 
-test("model requests take the run's own proxy, else the one of its tools", async () => {
+test("model requests use the proxy of the run, otherwise that of its tools", async () => {
   await open([{ text: "hi" }, { text: "hi" }, { text: "hi" }]);
   const proxy = await startProxy();
   const https_proxy = proxy.address;
@@ -211,7 +211,7 @@ test("a pause at any moment keeps the run", async () => {
   }
 });
 
-test("a stop during the set-up ends the run before it begins", async () => {
+test("stopping during the preparation ends the run before it starts", async () => {
   await open([]);
   const reading = run("go");
   const waiting = bench.adapter.sendQueuedMessage("session-1", user("more", "u1"));

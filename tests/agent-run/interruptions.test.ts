@@ -1,4 +1,4 @@
-// What becomes of a run that is stopped, paused or cut off: nothing is done twice, and nothing that was accepted is lost.
+// Tests runs that are stopped, paused or killed: nothing is done twice, and no accepted message is lost.
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
@@ -35,7 +35,7 @@ const requestText = (request: ModelRequest | undefined) => JSON.stringify(reques
 const user = (content: string, uuid: string) =>
   ({ type: "user", uuid, message: { content }, parent_tool_use_id: null }) as const;
 
-/** The number that a command has written into a file of the working folder. */
+/** Reads the process id that a command has written to a file in the working folder. */
 async function pidFrom(name: string): Promise<number> {
   const read = () => (existsSync(join(bench.cwd, name)) ? Number(readFileSync(join(bench.cwd, name), "utf8")) : 0);
   await expect.poll(read, { timeout: 20_000 }).toBeGreaterThan(0);
@@ -46,10 +46,10 @@ async function expectGone(pid: number): Promise<void> {
   await expect.poll(() => existsSync(`/proc/${pid}`), { timeout: 5000 }).toBe(false);
 }
 
-test("a run that is killed again and again does nothing twice", async () => {
+test("a run that is killed repeatedly does nothing twice", async () => {
   const total = 16;
   const told = new Set<string>();
-  // Asks for the next two lines, whatever became of the ones before, and remembers what it was told about them.
+  // Requests the next two lines, whatever happened to the previous ones, and stores the results that it has received.
   const next: ScriptedStep = ({ body }) => {
     const calls = body.messages.flatMap((message: { tool_calls?: { id: string }[] }) => message.tool_calls ?? []);
     for (const { role, content, tool_call_id } of body.messages) {
@@ -85,7 +85,7 @@ test("a run that is killed again and again does nothing twice", async () => {
   expect(missing.filter((id) => !told.has(id))).toEqual([]);
 });
 
-test("without its core, an agent ends within seconds, and its run can be resumed", async () => {
+test("an agent process ends within seconds after the core was killed, and its run can be resumed", async () => {
   await open([{ text: "I have checked." }]);
   const steps = join(folder, "steps.json");
   writeFileSync(steps, JSON.stringify([bash("echo $PPID > agent; echo $$ > shell; sleep 60")]));
@@ -99,7 +99,7 @@ test("without its core, an agent ends within seconds, and its run can be resumed
   expect(requestText(bench.model.requests.at(-1))).toContain("在执行期间中断，操作可能已生效");
 });
 
-test("messages that wait during a pause are answered after it, and nothing is shown again", async () => {
+test("messages that wait during a pause are answered after it, and nothing is shown twice", async () => {
   await open([bash("echo $$ > shell; sleep 60"), { text: "one" }, { text: "two" }]);
   const skills = join(folder, "skills");
   mkdirSync(join(skills, "alpha"), { recursive: true });
@@ -109,7 +109,7 @@ test("messages that wait during a pause are answered after it, and nothing is sh
   const shell = await pidFrom("shell");
   await bench.adapter.sendQueuedMessage("session-1", { ...user("at once", "u1"), priority: "now" });
   await bench.adapter.sendQueuedMessage("session-1", user("later /skill:alpha", "u2"));
-  // As if the core had not heard of its acceptance, and had taken it back.
+  // Simulates that the core didn't receive the confirmation of this message, and removed it.
   await bench.adapter.sendQueuedMessage("session-1", user("never sent", "u3"));
   await bench.adapter.pause("session-1");
   const paused = await running;
@@ -142,12 +142,12 @@ test("messages that wait during a pause are answered after it, and nothing is sh
   expect(request.split("Text of alpha.")).toHaveLength(2);
   expect(request).not.toContain("never sent");
 
-  // The core may have missed the end of a run: asked once more, it is told again.
+  // The core may have missed the end of a run, so it is reported again on request.
   const restored = await resume({ persistedMessageUuids });
   expect(outline(restored).slice(-3)).toEqual(["one", "two", "result success restored_completion"]);
 });
 
-test("a resumed run goes on behind an unchanged beginning, whatever was learned meanwhile", async () => {
+test("a resumed run sends the same beginning again, even if the system prompt has changed in the meantime", async () => {
   await open([bash("echo $$ > shell; sleep 60"), { text: "one" }, { text: "two" }]);
   const remembering = (memory: string) => ({ systemPromptSections: { memory } });
   const running = run("go", remembering("Likes tea."));
@@ -182,7 +182,7 @@ test("a question that was open at a pause is asked again after it", async () => 
   expect(requestText(bench.model.requests.at(-1))).toContain("Today");
 });
 
-test("a stopped run leaves no process, and the next message is answered at once", async () => {
+test("a stopped run leaves no process, and the next message is answered immediately", async () => {
   await open([bash("echo $PPID > agent; echo $$ > shell; sleep 60"), { text: "Here." }]);
   const running = run("go");
   const pids = [await pidFrom("agent"), await pidFrom("shell")];
@@ -194,7 +194,7 @@ test("a stopped run leaves no process, and the next message is answered at once"
   await Promise.all(pids.map(expectGone));
 });
 
-test("a compaction between pause and resume lasts", async () => {
+test("a compaction between pausing and resuming is kept", async () => {
   const long = "many words ".repeat(12_000);
   await open([{ text: "noted" }, bash("echo $$ > shell; sleep 60"), { text: "SUMMARY" }, { text: "finished" }]);
   let resumeSessionId: string | undefined;
@@ -211,8 +211,8 @@ test("a compaction between pause and resume lasts", async () => {
   expect(requestText(bench.model.requests.at(-1))).toContain("SUMMARY");
 });
 
-describe("an open tool call of a reply", () => {
-  /** Plays a process that died after a reply with this end. */
+describe("an open tool call in a reply", () => {
+  /** Simulates a process that was killed after a reply with this stop reason. */
   async function dieAfter(stopReason: string): Promise<void> {
     await open([{ text: "hello" }, { text: "going on" }]);
     await run("hello");

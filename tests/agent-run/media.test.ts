@@ -1,4 +1,5 @@
-// Pictures on the way from a person's files to the model, over the real agent process and the local personal service.
+// Tests how pictures get from a person's files to the model, with the real agent process and the local personal
+// service.
 import { createHash } from "node:crypto";
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -64,7 +65,7 @@ const script = (steps: TestStep[]) => service.call("POST", "/test/script", { ste
 const run = (prompt: string, changes?: Partial<AgentQuery>): Promise<ReadRun> =>
   readRun(bench.adapter.query(bench.query(prompt, { ...common, ...changes })));
 
-/** Writes a small picture of one colour. Gives its id. */
+/** Creates a small picture with a single colour, and returns its id. */
 async function draw(name: string, shade: number): Promise<string> {
   const background = { r: shade, g: 0, b: 0 };
   const bytes = await sharp({ create: { width: 8, height: 8, channels: 3, background } })
@@ -88,12 +89,12 @@ async function listRequests(path: RegExp): Promise<TestRequest[]> {
   const { requests } = (await service.call("GET", "/test/requests")).body;
   return requests.filter((request: TestRequest) => path.test(request.path));
 }
-/** The links of each model request. */
+/** Returns the picture links of each model request. */
 async function listLinks(): Promise<string[][]> {
   return (await listRequests(/completions/)).map(({ body }) => [...(JSON.stringify(body).match(LINK) ?? [])]);
 }
 
-test("nine pictures are looked at in batches, stay behind with the next task, and come back when chosen", async () => {
+test("nine pictures are described in batches, aren't sent with the next task, and are sent again on request", async () => {
   await open([]);
   const ids = await drawMany(9);
   const names = ids.map((_, index) => `${index}.png`);
@@ -110,7 +111,7 @@ test("nine pictures are looked at in batches, stay behind with the next task, an
   expect(links[0]).toContain(links[5]![0]);
 });
 
-test("a chart that is drawn again is another picture, and the first one is kept", async () => {
+test("a chart that is drawn again is a different picture, and the first one is kept", async () => {
   await open([
     read("chart.png"),
     { tools: [{ name: "bash", args: { command: "cp new.png chart.png" } }] },
@@ -127,7 +128,7 @@ test("a chart that is drawn again is another picture, and the first one is kept"
 });
 
 test.each(["openai", "anthropic", "openai-responses"] as const)(
-  "a named provider gets the picture itself (%s)",
+  "the selected provider receives the picture itself (%s)",
   async (protocol: ModelProtocol) => {
     const provider = await startModelServer([{ text: "nice" }]);
     await open([], {
@@ -145,7 +146,7 @@ test.each(["openai", "anthropic", "openai-responses"] as const)(
   },
 );
 
-test("no picture goes out over which a model's service would refuse the request", async () => {
+test("pictures that would make the model's service reject the request aren't sent", async () => {
   const provider = await startModelServer([{ text: "one and a half" }]);
   const models = { providers: [{ protocol: "openai", base_url: `${provider.url}/v1`, models: ["m1"] }] };
   await open([], { models, model: "m1" });
@@ -173,7 +174,7 @@ test("no picture goes out over which a model's service would refuse the request"
   expect(listSessionMedia("session-1").map(({ filename }) => filename)).toEqual(Object.keys(files));
 });
 
-test("while the media service fails, nothing is lost, and the next try works", async () => {
+test("if the media service fails, nothing is lost, and the next attempt works", async () => {
   await open([{ text: "here" }]);
   await draw("a.png", 7);
   await service.call("POST", "/test/fail", { path: "/api/model-cloud/v1/media", status: 500 });
@@ -184,7 +185,7 @@ test("while the media service fails, nothing is lost, and the next try works", a
   expect((await listLinks()).at(-1)).toHaveLength(1);
 });
 
-test("after an interruption, only pictures without a result are looked at", async () => {
+test("after an interruption, only pictures without a description are sent again", async () => {
   await open([]);
   const ids = await drawMany(9);
   const names = ids.map((_, index) => `${index}.png`);
@@ -208,7 +209,7 @@ test("after an interruption, only pictures without a result are looked at", asyn
   expect((await listLinks()).map((links) => links.length)).toEqual([0, 0, 4, 4, 4, 1, 1, 0]);
 });
 
-test("a term that the channel refuses stays on the machine, and a refused prompt out of the next one's way", async () => {
+test("a term that the channel rejects isn't sent, and a rejected prompt doesn't affect the next one", async () => {
   const policy = { version: "1", terms: ["禁词", "iVBOR"] };
   await open([{ text: "fine" }, read("secret.txt"), { text: "without it" }], { policy });
   await draw("a.png", 7);
@@ -219,7 +220,7 @@ test("a term that the channel refuses stays on the machine, and a refused prompt
   expect(refused).toEqual(["init", refusal, "result error_during_execution completed"]);
   expect(refused.join()).not.toContain("禁词");
   expect(await listRequests(/v1\//)).toEqual([]);
-  // The data of every such picture begins with the other term.
+  // The data of each of these pictures starts with the other term.
   expect(outline(await run(`${attach("a.png")}看图`))).toContain("fine");
   expect(outline(await run("读文件"))).toContainEqual(refusal);
   expect(outline(await run("换别的文件"))).toContain("without it");

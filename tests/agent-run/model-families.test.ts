@@ -1,6 +1,6 @@
-// A work with the models of each maker, from the local service to a stand-in that refuses what the real one refuses: rounds of
-// tools with thoughts between them, a picture, a pause, a summary, another maker's model and back, and a child's work. Beside
-// it a chat with a search, and its title.
+// Tests a session with the models of every provider, using the local service and a simulation that rejects the same
+// requests as the real provider: tool calls with thinking in between, a picture, a pause, a summary, a change to
+// another provider and back, and a delegated session. Also tests a chat with a search, and its title.
 import { join } from "node:path";
 import sharp from "sharp";
 import { expect, test, vi } from "vitest";
@@ -12,7 +12,7 @@ import { type OwnModel, openWorldOfOwnModels } from "./own-models.ts";
 
 const FAMILIES: OwnModel[] = [
   { family: "gpt", protocol: "openai-responses", dialect: "openai", model: "gpt-6.2-sol" },
-  // Behind a relay.
+  // Used through a relay service.
   { family: "gpt", protocol: "openai", model: "gpt-5.6-sol" },
   { family: "claude", protocol: "anthropic", dialect: "anthropic", model: "claude-opus-5-5" },
   { family: "claude", protocol: "anthropic", dialect: "anthropic", model: "claude-haiku-4-5" },
@@ -31,7 +31,7 @@ const DELEGATE = "mcp__collaboration__delegate_agent";
 const thinking = "Let me see.";
 const call = (name: string, args: object): ModelStep => ({ thinking, tools: [{ name, args }] });
 
-test("no maker refuses a request", { timeout: 240_000 }, async () => {
+test("no provider rejects a request", { timeout: 240_000 }, async () => {
   for (const method of ["log", "warn"] as const) vi.spyOn(console, method).mockImplementation(() => {});
   const { world, servers, choose, chat, close } = await openWorldOfOwnModels(FAMILIES);
   using _removed = world;
@@ -57,7 +57,7 @@ test("no maker refuses a request", { timeout: 240_000 }, async () => {
     await run;
     await world.agent.resumeAgent(id, world.page);
     expectAnswer("Seen.");
-    // Nothing before a thought has changed, or its maker would leave it out.
+    // Nothing before the thinking may change, because the provider would ignore it otherwise.
     expect
       .soft(
         server.requests.filter(({ droppedThoughts }) => droppedThoughts),

@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { expect, test, vi } from "vitest";
 import { openWorldOfOwnModels } from "./own-models.ts";
 
-test("when a model is gone, a new work begins with another, but one that has begun and a task don't change to it", async () => {
+test("if a model is removed, new sessions use another one, but used sessions and scheduled tasks keep theirs", async () => {
   for (const method of ["log", "warn", "error"] as const) vi.spyOn(console, method).mockImplementation(() => {});
   const [mine, other] = ["my-model", "other-model"];
   const family = { family: "local", protocol: "openai" } as const;

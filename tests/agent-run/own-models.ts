@@ -1,4 +1,4 @@
-// A core with models of the person's own: the real account, local service and agent, and a stand-in for each provider.
+// A core with the person's own models: the real account, local service and agent, and a simulation of each provider.
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { vi } from "vitest";
@@ -54,7 +54,7 @@ export async function openWorldOfOwnModels(models: readonly OwnModel[]) {
   world.services.hooks.delegation = connectDelegation(delegations);
   world.services.models.authorizeOfficialModel = authorizeOfficialModel;
   await new DesktopAccount().open(service.root, service.desktopServices());
-  // The account has a data folder of its own.
+  // The account uses its own data folder.
   writeWorkspaces([WORKSPACE]);
   const choose = (modelId: string) => {
     const channel = channelManager.listChannels().find(({ models: [model] }) => model?.id === modelId)!;
@@ -65,9 +65,9 @@ export async function openWorldOfOwnModels(models: readonly OwnModel[]) {
     world,
     servers,
     modelsFile,
-    /** The channel and the model, for a message. */
+    /** Returns the channel and the model for a message. */
     choose,
-    /** Sends a message to a chat, and returns the reply that is stored. */
+    /** Sends a message to a chat, and returns the stored reply. */
     async chat(userMessage: string, modelId: string, conversationId = createConversation().id) {
       const question = { conversationId, ...choose(modelId), userMessage, thinkingEnabled: true };
       const page = { alive: () => false, send() {} };

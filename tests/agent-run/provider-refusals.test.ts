@@ -1,5 +1,5 @@
-// What providers say when they refuse a well-formed request, in the middle of a work's tools and in a chat: the work goes
-// on where it can, and else the person reads what to do.
+// Tests the errors with which providers reject valid requests, during the tool calls of a session and in a chat. The
+// session continues if possible, otherwise the person is told what to do.
 import type { RefusalCause } from "@velmora/shared/utils/errors/model-refusal.ts";
 import { expect, test, vi } from "vitest";
 import type { ModelStep } from "../../services/local/models/model-server.ts";
@@ -23,18 +23,18 @@ async function openProgram() {
   server.push(...Array.from({ length: 500 }, () => () => script.shift() ?? { text: "There is no step." }));
   return {
     newWork: () => world.newSession(),
-    /** Takes the place of what nobody has asked for, and returns that. */
+    /** Replaces the steps that haven't been requested, and returns those. */
     play(...steps: ModelStep[]) {
       const left = script;
       script = steps;
       return left;
     },
-    /** Returns the last line of the work. */
+    /** Returns the last line of the session. */
     async work(id: string, text: string) {
       await world.send(id, text, choose(MODEL));
       return world.transcript(id).findLast((line) => !line.startsWith("result"));
     },
-    /** Returns what the chat says, or why it can't. */
+    /** Returns the reply of the chat, or its error. */
     async chat(id: string, text: string) {
       const reply = await chat(text, MODEL, id);
       return reply?.error ?? reply?.content;
@@ -47,18 +47,18 @@ async function openProgram() {
   };
 }
 
-/** What the person reads. Without a sentence, everything goes on by itself. */
+/** The error messages for the person. Without one, the run continues automatically. */
 const READS: Partial<Record<RefusalCause, RegExp>> = {
   "used-up": /用量暂时用完了，(2026-01-03 18:12 恢复|过一段时间会恢复)，.*也可以现在换一个模型/,
   "no-money": /余额已用完，请在那里充值后重试，或换一个模型/,
   key: /没有接受密钥，请检查 models\.json 第 1 行的 api_key，改好后直接重试/,
 };
 
-test("each provider's refusals, by their cause", { timeout: 300_000 }, async () => {
+test("the errors of each provider, by cause", { timeout: 300_000 }, async () => {
   await using program = await openProgram();
   const { play, work, chat, lastAsked } = program;
   for (const { by, cause, step, wait } of REFUSALS) {
-    // One wait is enough to see that it is followed.
+    // One waiting time is enough to test that it is respected.
     if (typeof wait === "number" && wait > 1) continue;
     const what = `${by}: ${cause}`;
     const unasked = cause in READS ? 1 : 0;
@@ -80,7 +80,7 @@ test("each provider's refusals, by their cause", { timeout: 300_000 }, async () 
 
 const REFUSED = providerSays("deepseek", "content");
 
-test("a refused message is not sent again, and the next one is answered", async () => {
+test("a rejected message isn't sent again, and the next one is answered", async () => {
   await using program = await openProgram();
   const { play, work, chat, lastAsked } = program;
   for (const [say, id] of [
@@ -95,7 +95,7 @@ test("a refused message is not sent again, and the next one is answered", async 
   }
 });
 
-test("an agent that reads refused pages again and again is stopped, and a stuck work comes free", async () => {
+test("an agent that repeatedly reads rejected pages is stopped, and the session can be used again", async () => {
   await using program = await openProgram();
   const { play, work } = program;
   const id = program.newWork();

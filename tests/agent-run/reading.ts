@@ -1,14 +1,14 @@
-// Reading the stream of a run in tests.
+// Reads the stream of a run in tests.
 import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 
 export interface ReadRun {
-  /** Without streamed fragments and progress. */
+  /** Without streamed pieces and progress messages. */
   messages: SDKMessage[];
-  /** How the stream failed, if it did. */
+  /** The error of the stream, if it failed. */
   error?: Error & { code?: string };
 }
 
-/** Reads to the end. `onMessage` sees every message as it comes. */
+/** Reads the stream to the end. `onMessage` is called with each message when it arrives. */
 export async function readRun(
   stream: AsyncIterable<SDKMessage>,
   onMessage?: (message: SDKMessage) => void,
@@ -25,7 +25,7 @@ export async function readRun(
   }
 }
 
-/** One short line for each message: texts, tool calls and results, notices and the end. */
+/** Returns one short line for each message: texts, tool calls and results, notices and the end. */
 export function outline({ messages, error }: ReadRun): string[] {
   const lines = messages.flatMap((message) => {
     if (message.type === "system") return [message.subtype];

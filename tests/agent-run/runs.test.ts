@@ -1,4 +1,5 @@
-// Runs as the sessions of the application see them: real agent processes, real tools and files, a scripted model.
+// Tests runs as the application's sessions use them, with real agent processes, real tools and files, and a scripted
+// model.
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -28,7 +29,7 @@ async function open(steps: readonly ScriptedStep[], inProcess = false): Promise<
 const bash = (command: string, id = "c1") => ({ tools: [{ id, name: "bash", args: { command } }] });
 const user = (content: string, uuid: string) =>
   ({ type: "user", uuid, message: { content }, parent_tool_use_id: null }) as const;
-/** What the model got last, without the system prompt. */
+/** The last request to the model, without the system prompt. */
 const lastRequest = ({ model }: Workbench) =>
   model.requests
     .at(-1)!
@@ -38,7 +39,7 @@ const lastRequest = ({ model }: Workbench) =>
       return `${role}: ${text ?? ""}`;
     });
 
-test("a run reads, searches, edits and runs a command, with and without a process of its own", async () => {
+test("a run reads, searches, edits and executes a command, with and without its own process", async () => {
   const steps = JSON.parse(readFileSync(join(import.meta.dirname, "steps/edit-a-file.json"), "utf8"));
   const outlines = [];
   for (const inProcess of [false, true]) {
@@ -68,7 +69,7 @@ test("a run reads, searches, edits and runs a command, with and without a proces
   expect(outlines[1]).toEqual(outlines[0]);
 });
 
-test("a script's tool calls are approved one by one, and shown inside it", async () => {
+test("the tool calls of a script are approved separately, and shown inside it", async () => {
   const code = `
     const listed = await tools.ls({});
     const written = await tools.write({ path: "b.txt", content: "b" }).catch((error) => error.message);
@@ -98,7 +99,7 @@ test("a script's tool calls are approved one by one, and shown inside it", async
 });
 
 describe("messages during a run", () => {
-  test("join the next request, or follow the answer", async () => {
+  test("are added to the next request, or follow the answer", async () => {
     const bench = await open([bash("until [ -e sent ]; do sleep 0.05; done"), { text: "one" }, { text: "two" }]);
     const { adapter } = bench;
     const reading = readRun(adapter.query(bench.query("go")));
@@ -117,7 +118,7 @@ describe("messages during a run", () => {
     ]);
   });
 
-  test("interrupt a reply, which is shown as far as it came", async () => {
+  test("interrupt a reply, of which the received part is shown", async () => {
     const bench = await open([{ text: ["I think", " that"], pieceMs: 10_000, hang: true }, { text: "Stopped." }]);
     const { adapter } = bench;
     let bindings = {};
@@ -134,12 +135,12 @@ describe("messages during a run", () => {
     await send;
     expect(outline(run)).toEqual(["init", "I think", "Stopped.", "result success completed"]);
     expect(lastRequest(bench)).toEqual(["user: go", "user: wait"]);
-    // The cut-off reply too can be gone back to.
+    // It is also possible to go back to the interrupted reply.
     const replies = run.messages.filter(({ type }) => type === "assistant").map(({ uuid }) => uuid);
     expect(Object.keys(bindings)).toEqual(expect.arrayContaining(["u1", ...replies]));
   });
 
-  test("that interrupt before the first reply has begun do not wait for its end", async () => {
+  test("don't wait for the end of the first reply if they interrupt before it has started", async () => {
     const answer: ScriptedStep = ({ body }) =>
       JSON.stringify(body).includes("rather this") ? { text: "Now this." } : { hang: true };
     const bench = await open([answer, answer]);
@@ -148,7 +149,7 @@ describe("messages during a run", () => {
     expect(outline(await reading).slice(1)).toEqual(["Now this.", "result success completed"]);
   });
 
-  test("sent at the very end are answered or refused, never lost", async () => {
+  test("are answered or rejected if they are sent at the very end, but never lost", async () => {
     const outcomes = new Set<string>();
     for (let turns = 0; turns < 30; turns++) {
       const bench = await open([{ text: "first" }, { text: "second" }], true);
@@ -170,7 +171,7 @@ describe("messages during a run", () => {
   });
 });
 
-test("a skill named in a prompt is read by the model once", async () => {
+test("the model reads a skill once if the prompt mentions it", async () => {
   const bench = await open([bash("sleep 1"), { text: "one" }]);
   const skills = join(folder, "skills");
   for (const name of ["alpha", "beta"]) {
@@ -187,7 +188,7 @@ test("a skill named in a prompt is read by the model once", async () => {
 });
 
 test.each(["openai", "anthropic", "openai-responses"] as const)(
-  "an answer that comes together with its last task update is not asked for again: %s",
+  "an answer that arrives together with the last task update isn't requested again: %s",
   async (provider) => {
     const answer = { text: "All done.", tools: [{ name: "TaskCreate", args: { subject: "Report" } }] };
     const bench = await open([answer, {}, { text: "You are welcome." }], true);
@@ -205,11 +206,11 @@ test.each(["openai", "anthropic", "openai-responses"] as const)(
   },
 );
 
-describe("context", () => {
+describe("the context", () => {
   const long = "many words ".repeat(12_000);
   const small = { contextWindow: 100_000 } as AgentQuery["officialModelLimits"];
 
-  test("is compacted when it is nearly full, and the task goes on", async () => {
+  test("is compacted when it is almost full, and the task continues", async () => {
     const bench = await open([
       { text: "noted" },
       { ...bash("echo hi"), usage: { input: 90_000 } },
@@ -235,7 +236,7 @@ describe("context", () => {
     expect(lastRequest(bench).join("\n")).toContain("SUMMARY");
   });
 
-  test("that is compacted in the middle of the work keeps the person's own words", async () => {
+  test("keeps the person's own words when it is compacted during a task", async () => {
     const steps = [bash("seq 1 4000"), { ...bash("seq 1 4000", "c2"), usage: { input: 28_000 } }, { text: "finished" }];
     const answer: ScriptedStep = ({ body }) => (body.tools?.length ? steps.shift()! : { text: "SUMMARY" });
     const bench = await open(Array.from({ length: 6 }, () => answer));
@@ -244,7 +245,7 @@ describe("context", () => {
     expect(lastRequest(bench).join("\n")).toMatch(/SUMMARY[\s\S]*\nuser: count, in blue\n/);
   });
 
-  test("that was summarised keeps what the person has said and decided, and the mode that holds", async () => {
+  test("keeps the person's messages and decisions and the current mode after a summary", async () => {
     const filling = "字".repeat(3_000);
     const steps: ModelStep[] = [
       { text: `好。${filling}` },
@@ -286,7 +287,7 @@ describe("context", () => {
       bench.model.requests
         .filter(({ body }) => !body.tools?.length === isSummary)
         .map(({ body }) => JSON.stringify(body.messages));
-    // The first summary comes while the approved plan is carried out.
+    // The first summary is created while the approved plan is being carried out.
     expect(requests(false).at(-1)).toMatch(/FREE(?!.*PLANNING).*SUMMARY.*<earlier_words>[^<]*\] 不要花生/);
     await say("继续");
     const told = /<earlier_words>[^<]*批准了计划[^<]*先买菜[^<]*\] 计划一下[^<]*\] 不要花生/;
@@ -294,7 +295,7 @@ describe("context", () => {
     expect(requests(true).findLast((text) => text.includes("<previous-summary>"))).toContain("] 不要花生");
   });
 
-  test("gets room again also where a window is small and the talk Chinese", async () => {
+  test("is also compacted in time if the window is small and the conversation is in Chinese", async () => {
     const steps = Array.from({ length: 4 }, () => ({ text: "好", usage: { input: 20_000 } }));
     const bench = await open([
       ...steps,
@@ -316,7 +317,7 @@ describe("context", () => {
     expect(lastRequest(bench).join("").length).toBeLessThan(25_000);
   });
 
-  test("is compacted when the agent asks for it, which then goes on by itself", async () => {
+  test("is compacted when the agent requests it, and the agent continues afterwards", async () => {
     const bench = await open([
       {
         tools: [
@@ -333,7 +334,7 @@ describe("context", () => {
     expect(lastRequest(bench).at(-1)).toContain("<velmora_compaction_continuation>");
   });
 
-  test("is compacted alone when that is all that was asked", async () => {
+  test("is only compacted if that was the whole request", async () => {
     const bench = await open([{ text: "hi" }]);
     const run = await readRun(bench.adapter.query(bench.query("/compact", { compactRequest: true })));
     expect(outline(run)).toEqual(["init", "compacting", "status", "result success completed"]);
@@ -341,8 +342,8 @@ describe("context", () => {
   });
 });
 
-describe("failures", () => {
-  test("that are repeated leave one whole answer", async () => {
+describe("errors", () => {
+  test("that cause a retry result in one complete answer", async () => {
     const bench = await open([{ text: ["This reply ", "breaks off"], pieceMs: 50, cut: true }, { text: "Whole." }]);
     const retries: string[] = [];
     const uuids = new Set<string>();
@@ -355,7 +356,7 @@ describe("failures", () => {
     expect(uuids.size).toBe(1);
   });
 
-  test("that are final end the run with their cause, told once", async () => {
+  test("that are final end the run, and their cause is reported once", async () => {
     const bench = await open([{ status: 401, body: { error: { message: "wrong key" } } }]);
     const run = await readRun(bench.adapter.query(bench.query("go")));
     expect(outline(run)).toEqual([
@@ -366,7 +367,7 @@ describe("failures", () => {
     expect(run.messages.at(-1)).toMatchObject({ errors: [expect.stringContaining("wrong key")] });
   });
 
-  test("of approval are read by the model", async () => {
+  test("during approvals are sent to the model", async () => {
     const bench = await open([bash("touch file"), { text: "I see." }]);
     const canUseTool = async () => ({ behavior: "deny", message: "Not today" }) as const;
     const run = await readRun(bench.adapter.query(bench.query("go", { canUseTool })));
@@ -374,7 +375,7 @@ describe("failures", () => {
     expect(() => readFileSync(join(bench.cwd, "file"))).toThrow("ENOENT");
   });
 
-  test("of the set-up keep the run, which can be resumed", async () => {
+  test("during the preparation keep the run, which can be resumed", async () => {
     const bench = await open([{ text: "Here I am." }]);
     const failed = await readRun(bench.adapter.query(bench.query("go", { baseUrl: undefined })));
     expect(failed.error?.message).toBe("渠道 Scripted model 缺少 Base URL");
@@ -388,7 +389,7 @@ describe("failures", () => {
     expect(lastRequest(bench)).toEqual(["user: go"]);
   });
 
-  test("of names: a session that is gone or without its content, and one that would lead elsewhere", async () => {
+  test("with session ids: missing sessions, sessions without content, and ids that lead to another folder", async () => {
     const bench = await open([]);
     const run = async (changes: Partial<AgentQuery>) =>
       (await readRun(bench.adapter.query(bench.query("go", changes)))).error?.message;

@@ -1,5 +1,5 @@
-// A place to run queries of the agent against a scripted model: the real adapter, real files, and everything below one
-// folder. Tests use it, and so does `npm run try-run`.
+// Runs queries of the agent with a scripted model, the real adapter and real files, all within one folder. Used by
+// tests and by `npm run try-run`.
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { type ModelServer, type ScriptedStep, startModelServer } from "../../services/local/models/model-server.ts";
@@ -13,12 +13,12 @@ import { configureVelmoraDataPaths } from "../../src/main/lib/storage/config-pat
 import { dataPathsBelow } from "../../src/main/lib/storage/data-paths.ts";
 
 export interface Workbench {
-  /** Where the agent works. */
+  /** The agent's working folder. */
   cwd: string;
   piSessionDir: string;
   model: ModelServer;
   adapter: AgentAdapter;
-  /** A query that allows every tool call; `changes` are laid over it. */
+  /** Creates a query that allows every tool call. `changes` overrides its members. */
   query(prompt: string, changes?: Partial<AgentQuery>): AgentQuery;
   close(): Promise<void>;
 }
@@ -26,11 +26,13 @@ export interface Workbench {
 export interface WorkbenchOptions {
   folder: string;
   steps: readonly ScriptedStep[];
-  /** Without an agent process. */
+  /** Runs the agent without its own process. */
   inProcess?: boolean;
 }
 
-/** Log lines of the agent's process would go past the runner, which keeps those of passed tests to itself. */
+/**
+ * The agent process would print its log directly, so it is hidden. The test runner only shows the logs of failed tests.
+ */
 const quietUtility: Utility = {
   ...utility,
   fork: (entry, options) => utility.fork(entry, { ...options, isSilent: true }),

@@ -1,5 +1,6 @@
-// A core that a test can kill at any moment. It does at random what a busy person does (send, stop, edit, queue, resume), in
-// several sessions at once, and tells its parent what it has accepted. Each message ends in a number of its own.
+// A core that a test can kill at any moment. It randomly performs the actions of a busy person (send, stop, edit,
+// queue, resume) in several sessions at once, and reports to its parent process what it has accepted. Each message ends
+// with its own number.
 import { createFakeHost } from "../../src/host/fake/fake-host.ts";
 import { decryptText, encryptText, SECRET_KEY_LENGTH } from "../../src/host/secret-cipher.ts";
 import { utility } from "../../src/host/utility/utility.ts";
@@ -10,25 +11,28 @@ export interface CoreOrder {
   root: string;
   modelUrl: string;
   sessionCount: number;
-  /** The first number that no message has yet. */
+  /** The first unused message number. */
   nextNumber: number;
   workMs: number;
-  /** Afterwards everything is brought to its end, and the state reported. Otherwise the work ends with the process. */
+  /**
+   * If true, all runs are completed at the end, and the state is reported. Otherwise, the process ends while they are
+   * running.
+   */
   finish: boolean;
 }
 
 export type CoreReport =
   | { type: "accepted"; number: number }
-  /** An edit is about to take these away. */
+  /** An edit is about to remove these messages. */
   | { type: "cut"; numbers: number[] }
   | { type: "failed"; reason: string }
   | { type: "state"; sessions: SessionState[] };
 
 export interface SessionState {
-  /** The numbers of the user's messages, as they stand in the transcript. */
+  /** The numbers of the person's messages in the order of the transcript. */
   asked: number[];
   waiting: number[];
-  /** Messages with neither an answer nor a stop. */
+  /** Messages that were neither answered nor stopped. */
   unanswered: number[];
 }
 
@@ -37,7 +41,7 @@ const report = (message: CoreReport) => void process.send?.(message);
 for (const method of ["log", "warn", "error"] as const) console[method] = () => {};
 process.env.VELMORA_PERSONAL_RUNTIME_ROOT = order.root;
 
-// The same key in every life, or the queues could not be read.
+// The key has to be the same in every process, because the queues couldn't be read otherwise.
 const key = new Uint8Array(SECRET_KEY_LENGTH);
 const secrets = {
   available: () => true,
@@ -95,7 +99,7 @@ const ACTIONS: ((id: string) => Promise<unknown>)[] = [
   (id) => agent.resumeAgent(id, page),
 ];
 
-/** What a person may be told when they act at the wrong moment. */
+/** The expected errors for actions at the wrong moment. */
 const REFUSALS =
   /正在启动或运行中|不能编辑历史消息|未找到可编辑的用户消息|缺少原始上下文映射|没有可继续的任务|消息映射不是用户输入/;
 
@@ -113,14 +117,14 @@ for (const end = Date.now() + order.workMs; Date.now() < end; ) {
 }
 if (order.finish) {
   await Promise.all(work);
-  // One more message sets the queue going.
+  // Another message makes the queue continue.
   for (const id of ids) {
     const last = { ...world.message(id, `message ${nextNumber++}`), queueMessageId: crypto.randomUUID() };
     await agent.submitOrEnqueueAgentMessage(last, page);
   }
   const busy = () => ids.filter((id) => agent.isAgentSessionBusy(id));
   for (const end = Date.now() + 60_000; busy().length > 0 && Date.now() < end; await pause(50)) {
-    // What a crash has left unfinished is gone on with, also when it shows only now.
+    // Runs that were interrupted by a crash are resumed, even if they are only detected now.
     const interrupted = busy().filter(
       (id) => sessions.getAgentSessionMeta(id)?.durablePending && !agent.isAgentSessionActive(id),
     );

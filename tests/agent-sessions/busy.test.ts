@@ -1,4 +1,4 @@
-// Busy people and sudden ends: whatever happens, no message is lost, doubled or left without an end.
+// Tests that no message is lost, duplicated or left without an end when the core is busy or killed.
 import { type ChildProcess, fork } from "node:child_process";
 import { once } from "node:events";
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
@@ -15,7 +15,7 @@ import {
 import type { CoreOrder, CoreReport, SessionState } from "./busy-core.ts";
 
 const SESSIONS = 3;
-/** Part of every command that the agent runs, so that one that is left over can be found. */
+/** Part of every command that the agent runs, so that remaining processes can be found. */
 const MARK = `velmora-busy-${process.pid}`;
 
 let root: string;
@@ -29,7 +29,7 @@ afterEach(async () => {
   rmSync(root, { recursive: true });
 });
 
-/** Every third message is answered only after a command has run. */
+/** Every third message is only answered after a command. */
 const answer: ScriptedStep = ({ body }: ModelRequest) => {
   const texts = body.messages.map(({ role, content }: { role: string; content: unknown }) => [
     role,
@@ -42,7 +42,7 @@ const answer: ScriptedStep = ({ body }: ModelRequest) => {
   return { text: `answer ${number}`, pieceMs: 5 };
 };
 
-/** What the cores of one test have told. */
+/** What the cores of one test have reported. */
 interface Account {
   accepted: Set<number>;
   cut: Set<number>;
@@ -81,7 +81,7 @@ function expectNothingLost({ accepted, cut, failures, state = [] }: Account): vo
   expect(state.flatMap((session) => session.waiting)).toEqual([]);
 }
 
-/** Commands of the agent that still run. */
+/** Returns the agent's commands that are still running. */
 function leftOver(): string[] {
   return readdirSync("/proc")
     .filter((name) => /^\d+$/.test(name) && Number(name) !== process.pid)
@@ -95,7 +95,7 @@ function leftOver(): string[] {
     });
 }
 
-test("sends, stops, edits and waiting messages at random moments", async () => {
+test("messages are sent, stopped, edited and queued at random moments", async () => {
   const account = newAccount();
   const core = startCore(account, {});
   await once(core, "exit");
@@ -105,7 +105,7 @@ test("sends, stops, edits and waiting messages at random moments", async () => {
   await expect.poll(leftOver, { timeout: 5000 }).toEqual([]);
 });
 
-test("the same, with the core killed at random moments", async () => {
+test("the same while the core is killed at random moments", async () => {
   const account = newAccount();
   for (let life = 0; life < 4; life++) {
     const core = startCore(account, { nextNumber: 1 + life * 1000, workMs: 60_000, finish: false });

@@ -1,4 +1,4 @@
-// Sessions with the real adapter and a scripted model: what the model is asked must be what the page shows.
+// Tests sessions with the real adapter and a scripted model. The requests to the model must match what the page shows.
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
@@ -42,7 +42,10 @@ function openWorld(inProcess: boolean, root?: string): TestWorld {
   return openTestWorld({ adapter, modelUrl: model.url, root }) as unknown as TestWorld;
 }
 
-/** What was said, as the model was told it: the last line of each message, without the facts in front of it. */
+/**
+ * Returns the conversation as it was sent to the model: the last line of each message, without the information before
+ * it.
+ */
 function said({ body }: ModelRequest): string[] {
   return body.messages
     .filter(({ role }: { role: string }) => role === "user" || role === "assistant")
@@ -56,7 +59,7 @@ describe.each([
   ["in a process of its own", false],
   ["inside the core", true],
 ])("with the agent %s", (_where, inProcess) => {
-  test("a session goes on after a restart with what was said before", async () => {
+  test("after a restart, a session continues with the previous conversation", async () => {
     await open([{ text: "Hello" }, { text: "You said hi" }], inProcess);
     const id = world.newSession({ workspaceId: WORKSPACE.id });
     await world.send(id, "hi");
@@ -73,7 +76,7 @@ describe.each([
   });
 });
 
-test("after a fork, a rewind and an edit, the model is told exactly what the page shows", async () => {
+test("after a fork, a rewind and an edit, the model receives exactly what the page shows", async () => {
   const answers = ["A1", "A2", "F3", "A3", "E1"].map((text) => ({ text }));
   await open(answers);
   const id = world.newSession({ workspaceId: WORKSPACE.id });
@@ -84,7 +87,7 @@ test("after a fork, a rewind and an edit, the model is told exactly what the pag
   const fork = await world.sessions.forkAgentSession({ sessionId: id, upToMessageUuid: find("A1") });
   await world.send(fork.id, "FQ");
   expect(said(model.requests[2]!)).toEqual(["Q1", "A1", "FQ"]);
-  // Else the provider's cache of the whole conversation would be useless.
+  // Otherwise the provider's cache of the conversation couldn't be used.
   expect(model.requests[2]!.body.messages[0]).toEqual(model.requests[0]!.body.messages[0]);
   expect(world.transcript(id)).toHaveLength(6);
 
@@ -102,7 +105,7 @@ test("after a fork, a rewind and an edit, the model is told exactly what the pag
   ]);
 });
 
-test("the model knows what the person sees, also a reply that broke off and what was said before a move", async () => {
+test("the model receives what the person sees, including an interrupted reply and the messages before a move", async () => {
   const slow = { text: "one two three four", pieceMs: 300 };
   const failing = { text: "five", error: { type: "invalid_request_error", message: "no more" } };
   await open([slow, failing, { text: "six" }, { text: "seven" }, { text: "eight" }], true);
@@ -126,7 +129,7 @@ test("the model knows what the person sees, also a reply that broke off and what
   expect(await world.agent.rewindAgentSession(id, uuid!)).toMatchObject({ remainingMessages: 11 });
 });
 
-test("a model that refuses leaves one card, and a retry answers", async () => {
+test("an error of the model shows one card, and a retry results in an answer", async () => {
   const refusal = { status: 401, body: { error: { message: "invalid api key", type: "authentication_error" } } };
   await open([refusal, { text: "Here" }]);
   const id = world.newSession();
@@ -139,7 +142,7 @@ test("a model that refuses leaves one card, and a retry answers", async () => {
   expect(world.sessions.getAgentSessionMeta(id)?.durablePending).toBe(false);
 });
 
-test("a run that had ended when the program crashed doesn't hold up its session", async () => {
+test("a run that had ended when the program crashed doesn't block its session", async () => {
   await open([{ text: "Slow answer", pieceMs: 1000 }, { text: "Fine" }]);
   const id = world.newSession();
   const run = world.send(id, "go");
@@ -148,7 +151,7 @@ test("a run that had ended when the program crashed doesn't hold up its session"
   await until(() => model.requests.length > 0);
   await world.agent.stopAgent(id);
   await run;
-  // As if the stop had never been written down.
+  // Simulates a crash before the stop was stored.
   world.sessions.updateAgentSessionMeta(id, { durablePending, durableInput, stoppedByUser: false });
   world = openWorld(false, world.root);
   vi.spyOn(console, "error").mockImplementation(() => {});
@@ -158,14 +161,14 @@ test("a run that had ended when the program crashed doesn't hold up its session"
   expect(world.transcript(id).at(-2)).toBe("assistant: Fine");
 });
 
-test("a run that had just begun when the program crashed holds up no later message, and the model hears both", async () => {
+test("a run that had just started when the program crashed doesn't block later messages, and the model receives both", async () => {
   await open([{ text: "Slow answer", pieceMs: 1000 }, { text: "To both" }]);
   const id = world.newSession();
   const run = world.send(id, "one");
   await until(() => model.requests.length > 0);
   await world.agent.pauseAgent(id);
   await run;
-  // As if the core had never been told that it began.
+  // Simulates a crash before the core was informed of the start.
   world.sessions.updateAgentSessionMeta(id, { durablePending: false, durableInput: undefined });
   world = openWorld(false, world.root);
   vi.spyOn(console, "error").mockImplementation(() => {});
@@ -174,7 +177,7 @@ test("a run that had just begun when the program crashed holds up no later messa
   expect(said(model.requests.at(-1)!)).toEqual(["one", "two"]);
 });
 
-test("a run that was paused and then given up can be gone back to, and its message edited", async () => {
+test("a run that was paused and then cancelled can be rewound, and its message can be edited", async () => {
   await open([{ text: "Let me see.", tools: [{ name: "bash", args: { command: "sleep 30" } }] }, { text: "Here" }]);
   const id = world.newSession();
   const run = world.send(id, "look", { userMessageUuid: "u1" });
@@ -188,7 +191,7 @@ test("a run that was paused and then given up can be gone back to, and its messa
   expect(said(model.requests[1]!)).toEqual(["look there"]);
 });
 
-test("a fork or a way back to a reply that was cut short takes along what its tools have found", async () => {
+test("a fork or a rewind to an interrupted reply includes the results of its tools", async () => {
   const reply = { text: "Let me see.", tools: [{ name: "bash", args: { command: "echo $((6 * 7))" } }] };
   await open([reply, { hang: true }, { text: "F" }, { text: "B" }], true);
   const id = world.newSession();
@@ -207,7 +210,7 @@ test("a fork or a way back to a reply that was cut short takes along what its to
   for (const session of [id, fork.id]) expect(world.transcript(session)).toContain("user: tool_result");
 });
 
-test("a summary that fails costs no memory: it can be made later, and the work goes on from it", async () => {
+test("if a summary fails, the memory is kept, and the session can continue from a later summary", async () => {
   const refuse = (message: string) => ({ status: 400, body: { error: { message, type: "invalid_request_error" } } });
   const tooLong = refuse("prompt is too long: 201000 tokens > 200000 maximum");
   const noted = { text: "noted" };
@@ -222,7 +225,7 @@ test("a summary that fails costs no memory: it can be made later, and the work g
   expect(JSON.stringify(model.requests.at(-1)!.body.messages).includes("SUMMARY")).toBe(true);
 });
 
-test("a planning run that is paused and resumed after a restart still changes no file outside its plans", async () => {
+test("a planning run that is paused and resumed after a restart still only changes files in the folder for plans", async () => {
   const write = (path: string) => ({ tools: [{ name: "write", args: { path, content: "x" } }] });
   const slow: ScriptedStep = { tools: [{ name: "bash", args: { command: "sleep 30" } }] };
   const outside = "/tmp/velmora-must-not-exist.txt";

@@ -1,4 +1,4 @@
-// The account around the work: what it costs and how it is paid, what is remembered and recorded, a report, the keys.
+// Tests everything around the account: costs and payment, memory, usage records, issue reports and keys.
 import { globSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { PersonalSuccess } from "@velmora/shared/channels/personal.ts";
@@ -11,7 +11,8 @@ import { story } from "../road/story.ts";
 import type { App } from "./index.ts";
 import { personAt } from "./person.ts";
 
-// Lin lives where it is noon. Bills and records are counted by the day and the month, and begin anew at midnight.
+// Sets the time zone so that it is noon. Bills and records are grouped by day and month, so the test must not run
+// across midnight.
 const hoursToNoon = 12 - new Date().getUTCHours();
 vi.stubEnv("TZ", `Etc/GMT${hoursToNoon > 0 ? "-" : "+"}${Math.abs(hoursToNoon)}`);
 
@@ -88,7 +89,7 @@ story(
     await page.getByLabel("搜索个人记忆").fill("工作背景");
     await press(app, /我是一名编辑/);
     await content.fill("我是一名译者");
-    // Velmora has learnt something else meanwhile, which the page hears of.
+    // Velmora learns something else in the meantime, and the page is informed.
     await page.evaluate(async () => {
       const { memory } = (await personalAPI.request({ action: "memory" })) as PersonalSuccess;
       const { id, topic } = memory!.entries.find((entry) => entry.content === "我是一名编辑")!;
@@ -107,7 +108,7 @@ story(
     await press(app, "查看来源工作 ›");
     await lin.message("assistant", "记下了。").waitFor();
 
-    // A stop doesn't wait for a memory that hangs: its request is still open when the run has ended.
+    // Stopping a run doesn't wait for a slow memory request, which is still open when the run has ended.
     await service.fail({ path: MEMORY_PATH, delayMs: 60_000 });
     const isAsking = async () =>
       (await service.requests()).some((call) => call.path === MEMORY_PATH && !call.status && !call.leftEarly);
@@ -133,7 +134,7 @@ story(
     await sees(app, "当天有 1 条记录无法读取");
     await moment("usage");
 
-    // Neither Escape nor a click in the save dialog closes the preferences below it.
+    // In the save dialog, neither Escape nor a click closes the preferences behind it.
     await press(app, "导出当天记录");
     await page.getByLabel("文件名").press("Escape");
     await sees(app, "已取消导出");
@@ -339,7 +340,7 @@ story("keys, sounds and the card are changed, and hold after a new password", as
   });
 });
 
-/** Had the old key worked too, the list would be back after the second press. */
+/** If the old key also worked, the list would be open again after the second key press. */
 async function expectNewKey(app: App): Promise<void> {
   const { button } = personAt(app);
   await app.page.keyboard.press("Control+b");

@@ -1,4 +1,4 @@
-// Conversations in the running program, with the local service playing the model.
+// Tests conversations in the running program, with the local service as the model.
 import type { Locator } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import type { TestStep } from "../../services/local/test-control.ts";
@@ -27,10 +27,10 @@ async function say(text: string): Promise<void> {
   await app.page.keyboard.press("Enter");
 }
 
-/** A reply that begins, and never ends by itself. */
+/** A reply that starts, but never ends by itself. */
 const unfinished = (text: string): TestStep => ({ text, hang: true });
 
-/** What the person has said, as the model got it with its last request. */
+/** Returns the person's messages in the last request to the model. */
 async function toldToModel(): Promise<string[]> {
   const requests = (await app.service.requests()).filter(({ body }) => offersTools(body));
   const { messages } = requests.at(-1)!.body as { messages: { role: string; content: string | { text?: string }[] }[] };
@@ -40,13 +40,13 @@ async function toldToModel(): Promise<string[]> {
   );
 }
 
-/** Every test begins in a work of its own. */
+/** Each test starts in a new session. */
 beforeEach(async () => {
   await button("新工作").click();
   await app.page.locator("[data-personal-new-work]").waitFor();
 });
 
-it("stops a reply, keeps what was said, and goes on", async () => {
+it("stops a reply, keeps the received text, and continues", async () => {
   await app.service.script(unfinished("一二三四五六"), { text: "第二个回答" }, { hang: true });
   await say("数到很多");
   await answers().getByText("一二三四五六").waitFor();
@@ -58,7 +58,7 @@ it("stops a reply, keeps what was said, and goes on", async () => {
   await answers().getByText("第二个回答").waitFor();
   await isRunning(false);
   expect(await texts(people())).toEqual(["数到很多", "接着来"]);
-  // What is stopped before its first word marks no earlier answer.
+  // If a run is stopped before its first word, no earlier answer is marked as stopped.
   await say("算了");
   await expect.poll(async () => (await toldToModel()).join()).toContain("算了");
   await button("取消任务").click();
@@ -67,7 +67,7 @@ it("stops a reply, keeps what was said, and goes on", async () => {
   expect(await answers().getByText("已被用户中断").count()).toBe(0);
 });
 
-it("sends with a double click, and stops nothing by it", async () => {
+it("a double click on the send button doesn't stop the run", async () => {
   await app.service.script({ text: "收到" });
   await field().click();
   await app.page.keyboard.insertText("快点");
@@ -75,7 +75,7 @@ it("sends with a double click, and stops nothing by it", async () => {
   await answers().getByText("收到").waitFor();
 });
 
-it("has each message in exactly one place: the transcript, the queue or the composer", async () => {
+it("each message is in exactly one place: the transcript, the queue or the composer", async () => {
   const queue = app.page.getByLabel("队列", { exact: true }).locator("li");
   const inQueue = (text: string, action: string) =>
     queue.filter({ hasText: text }).getByRole("button", { name: action });
@@ -95,7 +95,7 @@ it("has each message in exactly one place: the transcript, the queue or the comp
   await answers().getByText("插进来的").waitFor();
   await expect.poll(() => texts(people())).toEqual(["甲", "丙"]);
   expect(await queue.count()).toBe(1);
-  // After a stop, what waits stays until the person sends again.
+  // After a stop, queued messages aren't sent until the person sends another one.
   await button("取消任务").click();
   await isRunning(false);
   expect([await queue.count(), (await field().innerText()).trim()]).toEqual([1, "丁"]);
@@ -121,7 +121,7 @@ describe("an earlier message", () => {
   const row = (role: string, text: string) =>
     app.page.locator(`[data-message-role="${role}"]`).filter({ hasText: text });
 
-  it("is replaced, with all that followed it", async () => {
+  it("can be replaced, which removes everything after it", async () => {
     await row("user", "甲问").getByRole("button", { name: "编辑并重新发送" }).click();
     await app.page.getByLabel("编辑用户消息").fill("另一个问题");
     await button("发送修改").click();
@@ -133,7 +133,7 @@ describe("an earlier message", () => {
     expect(told).not.toMatch(/甲问|乙问/);
   });
 
-  it("is where the conversation goes back to", async () => {
+  it("can be the point to which the conversation returns", async () => {
     await row("assistant", "甲答").getByRole("button", { name: "回退到此处" }).click();
     await app.page.getByRole("alertdialog").getByRole("button", { name: "回退" }).click();
     await row("user", "乙问").waitFor({ state: "detached" });
@@ -145,8 +145,8 @@ describe("an earlier message", () => {
     expect(told).not.toContain("乙问");
   });
 
-  it("is where a new work begins", async () => {
-    // A change that isn't sent yet stays with its own work.
+  it("can be the start of a new session", async () => {
+    // An edit that hasn't been sent belongs to its own session.
     const change = () => row("user", "甲问").getByRole("button", { name: "编辑并重新发送" }).click();
     const editor = app.page.getByLabel("编辑用户消息");
     await change();
@@ -168,7 +168,7 @@ describe("an earlier message", () => {
 it.each([
   ["another try", "模型暂不可用", /再试一次|继续尝试|重试/],
   ["making room", "prompt is too long: 250000 tokens > 200000 maximum", "压缩上下文"],
-])("leaves one answer and no card after a failure and %s", async (_name, message, wayOn) => {
+])("leaves one answer and no error card after a failure and %s", async (_name, message, wayOn) => {
   await app.service.script({ status: 400, body: { error: { message } } }, { text: "这次成了" });
   await say("试一下");
   const card = app.page.locator("[data-agent-error]");
@@ -178,7 +178,7 @@ it.each([
   expect([await card.count(), await answers().count(), await texts(people())]).toEqual([0, 1, ["试一下"]]);
 });
 
-it("pauses and goes on", async () => {
+it("pauses and continues", async () => {
   const look = { text: "先看看。", tools: [{ name: "ls", args: {} }] };
   await app.service.script(look, unfinished("先想一想。"), { text: "想好了" });
   await say("慢慢来");
@@ -193,7 +193,7 @@ it("pauses and goes on", async () => {
   expect(await texts(people())).toEqual(["慢慢来"]);
 });
 
-it("shows a run and its queue again after the page was loaded anew", async () => {
+it("shows a run and its queue again after the page was reloaded", async () => {
   const gate = createGate(app);
   const slowly = { text: Array.from({ length: 60 }, () => "还在写。"), pieceMs: 60 };
   await app.service.script({ ...slowly, tools: gate.tools }, { text: "写完了" }, { text: "轮到我了" });
@@ -210,7 +210,7 @@ it("shows a run and its queue again after the page was loaded anew", async () =>
   expect(await texts(people())).toEqual(["写很久", "然后这个"]);
 });
 
-it("offers to go on after the core was killed", async () => {
+it("offers to continue after the core was killed", async () => {
   await app.service.script(unfinished("还在写。"));
   await say("写很久");
   await answers().getByText("还在写").waitFor();

@@ -1,4 +1,4 @@
-// Keeps a scripted run at work for just as long as a test needs it, on a quick machine as on a busy one.
+// Keeps a scripted run active until the test lets it continue, regardless of the machine's speed.
 import { randomUUID } from "node:crypto";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";

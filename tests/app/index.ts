@@ -1,5 +1,5 @@
-// Drives the whole program as a person uses it: started as by `npm start`, on a data root of its own, with the local
-// service in test mode and a browser without a screen. Whatever the test does, nothing is left running or lying about:
+// Starts the whole program for tests, in the same way as `npm start`, with its own data folder, the local service in test
+// mode, and a headless browser. All processes and files are removed at the end:
 //
 //   await using app = await launchApp();
 //   await signIn(app);
@@ -17,54 +17,54 @@ import type { Screen } from "./screen.ts";
 import { controlService, type ServiceControl } from "./service-control.ts";
 
 export interface App extends AsyncDisposable {
-  /** The main window's page as it is now: after a restart it is another one. */
+  /** The current page of the main window. It changes when the program restarts. */
   readonly page: Page;
   readonly dataRoot: string;
   readonly service: ServiceControl;
-  /** What core and start script have printed since the last start. */
+  /** The output of the core and the start script since the last start. */
   log(): string;
-  /** Waits for the window of a program that comes back by itself, after `leave` has made it go. */
+  /** Waits for the window of a program that restarts automatically after `leave`. */
   comeBack(leave: () => Promise<unknown>): Promise<void>;
-  /** Quits in order, and starts again on the same data. */
+  /** Quits normally, and starts the program again with the same data. */
   restart(): Promise<void>;
-  /** Quits in order; `restart` starts again. */
+  /** Quits normally. `restart` starts the program again. */
   quit(): Promise<void>;
-  /** Ends a process without a warning, as a crash does. When it is the core's, the rest of the program follows. */
+  /** Kills a process, as in a crash. If it is the core, the rest of the program also ends. */
   kill(process: keyof typeof PROCESSES): Promise<void>;
-  /** The command lines of all that it has running, also when it should have ended. */
+  /** Returns the command lines of all its running processes, even after it should have ended. */
   listProcesses(): Promise<string[]>;
-  /** Lets every write of the core fail, as on a full disk, or no longer. */
+  /** Makes all writes of the core fail, as on a full disk, until it is called with false. */
   fillDisk(isFull: boolean): Promise<void>;
 }
 
 const isBrowser = (command: string) => command.includes("--remote-debugging-pipe") && !command.includes("--type=");
 
-/** By their command lines. */
+/** Recognizes the processes by their command lines. */
 const PROCESSES = {
   core: (command: string) => command === "Velmora",
-  /** One for each query. */
+  /** One process for each query. */
   agent: (command: string) => command === "Velmora Agent Runtime",
-  /** The one that shows the windows. */
+  /** The browser that shows the windows. */
   browser: (command: string) => isBrowser(command) && command.includes("--app="),
-  /** One for each profile in use. */
+  /** One process for each profile in use. */
   managedBrowser: (command: string) => isBrowser(command) && command.includes("/partitions/"),
-  /** Holds the computer-use driver. */
+  /** Runs the computer-use driver. */
   driver: (command: string) => command === "Velmora Computer Use",
   service: (command: string) => command.includes("services/local/main.ts"),
 };
 
-/** A browser without a screen makes small windows. */
+/** By default, a headless browser opens small windows. */
 const VIEWPORT = { width: 1280, height: 800 };
 
 export interface AppOptions {
-  /** Arguments of the program. */
+  /** Arguments for the program. */
   args?: string[];
-  /** Of an installed build. */
+  /** The start script of an installed build. */
   launcher?: string;
   env?: NodeJS.ProcessEnv;
-  /** Real windows, with global shortcuts, panels and the system's clipboard. */
+  /** A screen for real windows, with global shortcuts, panels and the system's clipboard. */
   screen?: Screen;
-  /** Further flags for the browser that shows the windows. */
+  /** Additional flags for the browser that shows the windows. */
   browserFlags?: string[];
 }
 
@@ -86,7 +86,7 @@ export async function launchApp({ screen, browserFlags = [], ...options }: AppOp
   }
   async function join(): Promise<void> {
     page = await program.page();
-    // The page is there before the services are; its first answer tells that they have come.
+    // The page is loaded before the services are ready. They are when it gets its first response.
     await page.evaluate("personalAPI.request({ action: 'snapshot' })");
     if (!screen) await page.setViewportSize(VIEWPORT);
   }
@@ -97,7 +97,7 @@ export async function launchApp({ screen, browserFlags = [], ...options }: AppOp
   }
   async function findProcesses(): Promise<RunningProcess[]> {
     const marked = await findMarkedProcesses(`VELMORA_PERSONAL_TEST_HOME=${home}`);
-    // A browser may write its command line over its environment.
+    // Also searches by command line, because a browser may overwrite its environment with it.
     return [...marked, ...(await findProcessesByCommand(home))];
   }
   async function findProcess(name: keyof typeof PROCESSES): Promise<number> {
@@ -139,7 +139,7 @@ export async function launchApp({ screen, browserFlags = [], ...options }: AppOp
     async fillDisk(isFull) {
       const limit = (pid: number) => execFileSync("prlimit", [`--pid=${pid}`, `--fsize=${isFull ? 1 : "unlimited"}:`]);
       limit(await findProcess("core"));
-      // An agent process that started meanwhile has inherited the limit.
+      // An agent process that was started in the meantime has inherited the limit.
       if (!isFull)
         await findProcess("agent")
           .then(limit)
@@ -159,8 +159,8 @@ export async function launchApp({ screen, browserFlags = [], ...options }: AppOp
 const PASSWORD = "secret-pass-1";
 
 /**
- * Registers a person on the sign-in page. Returns when the program has come back, signed in: in an empty work, with the guide put
- * away for good. A newcomer is left at the manual and the guide's menu instead.
+ * Registers a person on the sign-in page. Returns after the program has restarted, with an empty session and without
+ * the guide. For a newcomer, the manual and the guide's menu stay open.
  */
 export async function signIn(app: App, username = "lin", { asNewcomer = false } = {}): Promise<void> {
   const { page } = app;
@@ -170,7 +170,7 @@ export async function signIn(app: App, username = "lin", { asNewcomer = false } 
   await page.getByLabel("手机号").fill("13800000000");
   await page.getByLabel("邮箱", { exact: true }).fill(`${username}@example.com`);
   await page.getByRole("button", { name: "发送验证码" }).click();
-  // Without e-mail, the local service puts the code into its reply.
+  // Without e-mail, the local service returns the code in its response.
   const message = await page.getByRole("status").filter({ hasText: /\d{6}/ }).innerText();
   await page.getByLabel("邮箱验证码").fill(/\d{6}/.exec(message)![0]);
   await page.getByLabel("密码", { exact: true }).fill(PASSWORD);
@@ -186,7 +186,7 @@ async function putGuideAway(app: App): Promise<void> {
   await app.page.getByRole("textbox", { name: "交代工作" }).waitFor();
 }
 
-/** A person who has registered before. */
+/** Signs in a person who has already registered. */
 export async function signInAgain(app: App, username = "lin"): Promise<void> {
   await app.page.getByLabel("用户名").fill(username);
   await app.page.getByLabel("密码", { exact: true }).fill(PASSWORD);

@@ -1,4 +1,4 @@
-// A person without a mouse: whatever opens, closes or takes another's place, the keys go on from there.
+// Tests the program without a mouse: after something opens, closes or is replaced, the keyboard works from there.
 import type { Locator } from "playwright-core";
 import { expect } from "vitest";
 import { story } from "../road/story.ts";
@@ -58,7 +58,7 @@ story("nobody loses their place by the keyboard alone", async ({ app, lin }) => 
   await page.keyboard.press("Tab");
   await hasFocus(lin.button("返回任务列表"));
 
-  // In a small window, the guide's button lies over the end of a list.
+  // In a small window, the guide's button covers the end of a list.
   await page.setViewportSize({ width: 800, height: 600 });
   await lin.button("工具与设置").press("Enter");
   await page.getByRole("menuitem", { name: "智能体" }).press("Enter");

@@ -1,9 +1,9 @@
-// Answers that are far longer than the window: what is out of sight costs the page little, and nothing of it is missing.
+// Tests answers that are much longer than the window: invisible parts need few elements, but nothing is missing.
 import { expect, it } from "vitest";
 import { launchApp, signIn } from "./index.ts";
 import { personAt } from "./person.ts";
 
-it("draws long code only where it is in sight, and gives all of it to whoever selects it", async () => {
+it("only renders the visible part of long code, but the whole code can be selected", async () => {
   await using app = await launchApp();
   await signIn(app);
   const lin = personAt(app);
@@ -15,7 +15,7 @@ it("draws long code only where it is in sight, and gives all of it to whoever se
   await lin.sees("工作当前未运行", "写很多");
   const frame = lin.message("assistant").locator(".code-frame pre");
   await expect.poll(async () => (await frame.textContent()) === code).toBe(true);
-  // Coloured, each line would have six.
+  // With syntax colours, each line would have six elements.
   await expect.poll(() => frame.locator("*").count(), { timeout: 20_000 }).toBeLessThan(lines.length);
   const select = () =>
     frame.evaluate((element) => {

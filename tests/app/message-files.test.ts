@@ -1,4 +1,5 @@
-// A reply with everything that a message can hold, in the running program: it names files of a project, and they open.
+// Tests a reply with all kinds of content in the running program. It mentions files of a workspace, which can be
+// opened.
 import { globSync, mkdirSync, mkdtempSync, realpathSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -55,7 +56,7 @@ const markdown = () => lin.message("assistant").locator(".markdown").last();
 const shows = (text: string) =>
   app.page.getByRole("complementary", { name: "成果阅读器" }).getByText(text, { exact: true }).waitFor();
 
-it("shows a reply while it grows, when it ends and after a reload as one and the same", async () => {
+it("a reply looks the same while it grows, when it ends and after a reload", async () => {
   const text = REPLY.replace("OLD_PLACE", join(folder, "old"));
   await app.service.script({ text: text.match(/[\s\S]{1,5}/g)!, pieceMs: 15 });
   await lin.say("整理一下");
@@ -75,7 +76,7 @@ it("shows a reply while it grows, when it ends and after a reload as one and the
   expect(await look()).toEqual(before);
 });
 
-it("opens the files that it means, wherever they are by now", async () => {
+it("opens the mentioned files, even if they were moved", async () => {
   const chip = (name: string) => markdown().getByRole("button", { name });
   await chip("季度 报告 #1.md").click();
   await shows("报告");
@@ -93,7 +94,7 @@ it("opens the files that it means, wherever they are by now", async () => {
   await shows("新");
 });
 
-it("gives the page a part of a file, and a served page no way to the core", async () => {
+it("the page can load a part of a file, and a page from the file server can't access the core", async () => {
   writeFileSync(join(project, "clip.mp4"), "0123456789");
   writeFileSync(join(project, "page.html"), "<script>parent.postMessage(typeof pageBridge, '*')</script>");
   const [status, part, bridge] = await app.page.evaluate(async (base) => {
@@ -111,7 +112,7 @@ it("gives the page a part of a file, and a served page no way to the core", asyn
   expect([status, part, bridge]).toEqual([206, "345", "undefined"]);
 });
 
-it("shows what a skill has made also after a restart, the named file first, and opens it", async () => {
+it("shows the files that a skill has created, also after a restart, with the mentioned file first, and opens them", async () => {
   await lin.newWork();
   const till = ["日期,门店,金额", "2026-08-03,江边,￥120.50", "8月6日,站前,80元", "20260815,江边,9.5", "合计,,210"];
   writeFileSync(join(project, "流水.csv"), iconv.encode(till.join("\r\n"), "gbk"));

@@ -1,4 +1,4 @@
-// What a person does in the main window, by what is written there:
+// The actions of a person in the main window, using its visible texts:
 //
 //   const lin = personAt(app);
 //   await lin.openProject("/home/lin/website");
@@ -10,21 +10,21 @@ import type { App } from "./index.ts";
 type WorkStatus = "工作进行中" | "工作等你确认" | "工作已完成" | "工作当前未运行";
 
 export interface Person {
-  /** The main window's buttons, by their whole name. */
+  /** Returns the button with exactly this name. */
   button(name: string): Locator;
   readonly composer: Locator;
   readonly conversation: Locator;
-  /** One message or answer of the conversation. */
+  /** Returns a message or an answer in the conversation. */
   message(role: "user" | "assistant", text?: string): Locator;
-  /** Makes a project from a folder, with its first work. */
+  /** Creates a workspace from a folder, with its first session. */
   openProject(folder: string): Promise<void>;
   chooseModel(id: string): Promise<void>;
   newWork(): Promise<void>;
   write(text: string): Promise<void>;
   say(text: string): Promise<void>;
-  /** Waits until the list shows the work so. Its title is its first message, as the local service names works. */
+  /** Waits until the list shows the session with this status. The local service uses the first message as its title. */
   sees(status: WorkStatus, title: string): Promise<void>;
-  /** What both have said, in its order; the steps of a finished answer are folded away. */
+  /** Returns all visible messages and answers in their order. The steps of finished answers are collapsed. */
   reads(): Promise<string[]>;
 }
 
@@ -69,7 +69,7 @@ export function personAt(app: App): Person {
     },
     sees: (status, title) => person.button(`${status} ${title}`).waitFor(),
     async reads() {
-      // Older messages get their content after the newest.
+      // The content of older messages is rendered last.
       await person.conversation.locator("[data-empty-row]").first().waitFor({ state: "detached" });
       const texts = await person.conversation.locator("[data-message-role] .markdown").allInnerTexts();
       return texts.map((text) => text.trim());

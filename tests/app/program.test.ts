@@ -1,4 +1,4 @@
-// The program as a person meets it, used through nothing but the objects that its pages have.
+// Tests the program through the bridge objects of its pages.
 import {
   existsSync,
   mkdirSync,
@@ -32,7 +32,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-/** A project in a folder of its own, with its first session. */
+/** Creates a workspace with its own folder and a first session. */
 async function createProject(name: string) {
   const root = join(folder, name);
   mkdirSync(root);
@@ -46,7 +46,7 @@ async function createProject(name: string) {
   return { root, session };
 }
 
-/** Begins a run, or resumes one when there is no message, and notes its events in the page. */
+/** Starts a run, or resumes one if there is no message, and records its events on the page. */
 async function run(sessionId: string, userMessage?: string): Promise<void> {
   await app.page.evaluate(
     async ([sessionId, userMessage]) => {
@@ -84,7 +84,7 @@ async function answer(text: string): Promise<void> {
   );
 }
 
-test("a first task: a project, a message, a question, a changed file, a title; and all of it after a restart", async () => {
+test("a first task: a workspace, a message, a question, a changed file and a title, which are all restored after a restart", async () => {
   const { root, session } = await createProject("网站");
   const question = { question: "用哪种语言？", header: "语言", options: [{ label: "中文" }, { label: "英文" }] };
   await app.service.script(
@@ -118,9 +118,9 @@ test("a first task: a project, a message, a question, a changed file, a title; a
   expect(JSON.stringify(messages)).toContain("写好了。");
 });
 
-test("each request is answered or refused at once, and a refusal is a sentence for the person", async () => {
+test("each request is answered or rejected immediately, and the errors are readable sentences", async () => {
   const { REQUEST_MEMBERS } = await import("@velmora/shared/channels/bridge/bridge.ts");
-  // They open a dialog, or end the window.
+  // These requests open a dialog or close the window.
   const waiting = /Dialog$|^selectWorkflowPath$|^chooseExportPath$|^saveImageAs$|^saveResourceFileAs$|^windowClose$/;
   const members = Object.keys(REQUEST_MEMBERS).filter((name) => !waiting.test(name));
   const answers = await app.page.evaluate(async (members) => {
@@ -138,7 +138,7 @@ test("each request is answered or refused at once, and a refusal is a sentence f
   }, members);
   expect(answers.filter(([, answer]) => answer === "open")).toEqual([]);
   const refused = answers.filter(([, answer]) => answer.endsWith("Error: 此功能暂不可用")).map(([name]) => name);
-  // This edition downloads no installers and reads no list of releases. Every other request has its handler.
+  // This edition doesn't download installers or load the list of releases. All other requests have a handler.
   expect(refused.sort()).toEqual([
     "cancelInstallerDownload",
     "downloadInstaller",
@@ -150,7 +150,7 @@ test("each request is answered or refused at once, and a refusal is a sentence f
   ]);
 });
 
-test("what pages save while they unload is there after a reload and after quitting", async () => {
+test("data that pages save while unloading is available after a reload and after quitting", async () => {
   const save = (text: string) =>
     app.page.evaluate(`addEventListener("beforeunload", () => pageBridge.saveScratchPadSync(${JSON.stringify(text)}))`);
   const load = () => app.page.evaluate(() => pageBridge.loadScratchPad());
@@ -162,7 +162,7 @@ test("what pages save while they unload is there after a reload and after quitti
   expect(await load()).toBe("退出之前".repeat(100_000));
 });
 
-test("a file that another program writes is told to the page, also after its project was moved away and back", async () => {
+test("the page is informed of files written by other programs, even after the workspace was moved away and back", async () => {
   const { root } = await createProject("移动");
   await app.page.evaluate(() => {
     const changed: string[] = [];
@@ -170,7 +170,7 @@ test("a file that another program writes is told to the page, also after its pro
     pageBridge.onWorkspaceFilesChanged((paths = []) => changed.push(...paths));
   });
   const changed = () => app.page.evaluate(() => (globalThis as unknown as { changed: string[] }).changed);
-  /** Written again and again, since the program may notice late that the folder is there. */
+  /** Written repeatedly, because the program may take a while to detect the folder. */
   const isToldOf = (path: string) => {
     const write = () => {
       writeFileSync(path, "");
@@ -185,7 +185,7 @@ test("a file that another program writes is told to the page, also after its pro
   await isToldOf(join(root, "two.txt"));
 });
 
-test("only our own pages have a bridge", async () => {
+test("only the program's own pages have a bridge", async () => {
   const inFrame = await app.page.evaluate(`(async () => {
     const frame = document.createElement("iframe");
     frame.src = "/index.html";
@@ -202,7 +202,7 @@ test("only our own pages have a bridge", async () => {
   await other.close();
 });
 
-test("runs are paused when the program quits, and go on after the next start", async () => {
+test("runs are paused when the program quits, and continue after the next start", async () => {
   const [busy, asking] = [await createProject("忙"), await createProject("等")];
   const steps = [
     { session: busy.session.id, tools: [{ name: "bash", args: { command: "sleep 60" } }] },
@@ -234,19 +234,19 @@ test("runs are paused when the program quits, and go on after the next start", a
 
   await app.service.script({ session: asking.session.id, text: "继续完成。" });
   await run(asking.session.id);
-  // Nobody has answered it yet.
+  // The question hasn't been answered yet.
   await answer("是");
   await waitFor("settled");
   const messages = await app.page.evaluate((id) => pageBridge.getAgentSessionSDKMessages(id), asking.session.id);
   expect(JSON.stringify(messages)).toContain("继续完成。");
 });
 
-test("the window comes back by itself when its browser ends", async () => {
+test("the window opens again automatically when its browser ends", async () => {
   await app.comeBack(() => app.kill("browser"));
   expect(await app.page.evaluate(() => pageBridge.listAgentWorkspaces())).not.toEqual([]);
 });
 
-test("a killed core leaves nothing that holds up the next start", async () => {
+test("a killed core leaves nothing that blocks the next start", async () => {
   await app.kill("core");
   await app.restart();
   expect(await app.page.evaluate(() => pageBridge.listAgentWorkspaces())).not.toEqual([]);

@@ -1,4 +1,4 @@
-// A project's files in the rail and in the attachments, and the palette that finds them from anywhere.
+// Tests the workspace's files in the file panel and in attachments, and finding them with the command palette.
 import {
   existsSync,
   mkdirSync,
@@ -71,7 +71,7 @@ async function pick(folder: string, file?: string): Promise<void> {
   await lin.button("选择").click();
 }
 
-it("shows what the agent and other programs make, and hands files to the conversation", async () => {
+it("shows files created by the agent and by other programs, and adds files to the conversation", async () => {
   await row("旧").click();
   await turn(
     "写吧",
@@ -97,7 +97,7 @@ it("shows what the agent and other programs make, and hands files to the convers
     expect(decodeURIComponent(told.replace(/%(?![0-9A-F]{2})/g, ""))).toContain(join(top, "site", name));
 });
 
-it("finds a file deep down, shows it in the tree and opens it", async () => {
+it("finds a file in a nested folder, shows it in the tree and opens it", async () => {
   const search = rail().getByRole("combobox");
   await search.fill("预算");
   await rail().getByRole("option").waitFor();
@@ -111,7 +111,7 @@ it("finds a file deep down, shows it in the tree and opens it", async () => {
     .click();
 });
 
-it("renames, moves and deletes, and says why when it can't", async () => {
+it("renames, moves and deletes files, and shows an error if that fails", async () => {
   await fromMenu("plan.md", "重命名");
   const name = rail().getByLabel("新名称");
   await name.and(app.page.locator(":focus")).waitFor();
@@ -144,7 +144,7 @@ it("renames, moves and deletes, and says why when it can't", async () => {
   expect(onDisk("site")()).toEqual(expect.arrayContaining(["c.txt", "计划.md"]));
 });
 
-it("goes on writing a file that is renamed while it is edited", async () => {
+it("continues to save a file that is renamed while it is being edited", async () => {
   put("site/草稿.txt");
   await row("草稿.txt").click();
   await lin.button("编辑文本").click();
@@ -160,7 +160,7 @@ it("goes on writing a file that is renamed while it is edited", async () => {
   await lin.button("关闭阅读器").click();
 });
 
-it("adds files without replacing one, and copies an attachment into the project", async () => {
+it("adds files without replacing existing ones, and copies an attachment to the workspace", async () => {
   put("outside/c.txt");
   await lin.button("添加项目文件").click();
   await app.page.getByRole("menuitem", { name: "添加文件" }).click();
@@ -192,7 +192,7 @@ it("adds files without replacing one, and copies an attachment into the project"
   await lin.button("关闭附件").click();
 });
 
-it("opens over the work at the first press, in a window that has become too narrow", async () => {
+it("opens over the session with the first click if the window has become too narrow", async () => {
   const size = app.page.viewportSize()!;
   await row("a.txt").click();
   await app.page.setViewportSize({ ...size, width: 800 });
@@ -204,7 +204,7 @@ it("opens over the work at the first press, in a window that has become too narr
   await lin.button("关闭阅读器").click();
 });
 
-it("keeps a linked folder and the rail's width over a restart", async () => {
+it("keeps a linked folder and the panel's width after a restart", async () => {
   await lin.button("添加项目文件").click();
   await app.page.getByRole("menuitem", { name: "链接文件夹" }).click();
   await pick("linked");
@@ -222,7 +222,7 @@ it("keeps a linked folder and the rail's width over a restart", async () => {
   expect(onDisk("linked")()).toEqual(["参考.md"]);
 });
 
-it("the palette flips a switch, opens a result, and searches what was said", async () => {
+it("the palette changes a setting, opens a result, and searches the transcripts", async () => {
   const field = app.page.getByRole("combobox", { name: "查找工作、成果与偏好" });
   const option = (name: string) => app.page.getByRole("option", { name });
   const ask = async (query: string) => {
@@ -235,7 +235,7 @@ it("the palette flips a switch, opens a result, and searches what was said", asy
   await ask("去年");
   await option("去年的账").getByText("已归档的工作").waitFor();
   await field.fill("");
-  // Works come first, and preferences only when their words are typed.
+  // Sessions come first, and preferences are only listed if something is typed.
   await app.page.getByRole("option").first().getByText("去年的账").waitFor();
   expect(await option("停留时预览工作").count()).toBe(0);
   await field.press("ArrowUp");

@@ -1,4 +1,4 @@
-// What a run gets beside the message, in the whole program: the project's rules, and the pictures that are attached.
+// Tests the additional input of a run in the whole program: the workspace's instructions and attached pictures.
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -7,7 +7,7 @@ import { expect, onTestFinished, test } from "vitest";
 import type {} from "../../pages/globals.d.ts";
 import { launchApp, signIn } from "./index.ts";
 
-test("a project's rules and an attached picture reach the model, and the page shows what it has seen", async () => {
+test("the workspace's instructions and an attached picture reach the model, and the page shows the picture's description", async () => {
   const root = mkdtempSync(join(realpathSync(tmpdir()), "velmora-inputs-"));
   onTestFinished(() => rmSync(root, { recursive: true }));
   mkdirSync(join(root, "site"));
@@ -41,7 +41,7 @@ test("a project's rules and an attached picture reach the model, and the page sh
   expect(media[0]).toMatchObject({ localPath: picture, localAvailable: true });
   expect(shown).toEqual([true, true]);
   const asked = (await app.service.requests()).filter(({ path }) => path.endsWith("/messages"));
-  // Without tools it is the question for a title.
+  // Requests without tools are for the title.
   const texts = asked.map(({ body }) => JSON.stringify(body)).filter((text) => text.includes('"tools"'));
   const parts = ["RULES-ROOT", "https://media.", "RULES-SITE", "PAGE-TEXT"];
   expect(texts.map((text) => parts.filter((part) => text.includes(part)).length)).toEqual([2, 3, 4, 4]);

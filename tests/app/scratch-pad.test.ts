@@ -1,4 +1,4 @@
-// The scratch pad in the running program: what is written there is there again, whatever happens in between.
+// Tests that the content of the scratch pad is kept in the running program.
 import {
   globSync,
   mkdirSync,
@@ -61,7 +61,7 @@ async function exportTo(place: string): Promise<void> {
   await app.page.getByRole("menu").waitFor({ state: "detached" });
 }
 
-/** Without a text, a picture. */
+/** Pastes a picture if no text is given. */
 const paste = (text?: string) =>
   pad().evaluate(async (element, plain) => {
     const clipboardData = new DataTransfer();
@@ -99,11 +99,11 @@ it("looks the same after a restart, with pasted text and an edited picture", asy
   expect(stored()).toMatch(/<img src="data:image\/png;base64,.+" alt="" width="120">\n\nend$/);
   await openPad();
   expect(await pad().innerHTML()).toBe(before);
-  // It was empty when it was exported.
+  // The scratch pad was empty when it was exported.
   expect(readdirSync(project).filter((name) => name.endsWith(".md"))).toEqual([]);
 });
 
-it("copies Markdown, and pastes into code as it is", async () => {
+it("copies Markdown, and pastes text into code unchanged", async () => {
   await pad().getByText("注意：").click({ clickCount: 3 });
   const copy = () =>
     pad().evaluate((element) => {
@@ -122,7 +122,7 @@ it("copies Markdown, and pastes into code as it is", async () => {
   await expect.poll(stored).toContain("```js\n# a\n- b\n```");
 });
 
-it("exports into the work, the project and a chosen file", async () => {
+it("exports to the session, the workspace and a selected file", async () => {
   const name = "scratch-pad-????-??-??-????.md";
   await exportTo("保存到工作目录");
   await expect.poll(() => filesNamed(name).map((file) => readFileSync(file, "utf8"))).toEqual([stored()]);
@@ -134,7 +134,7 @@ it("exports into the work, the project and a chosen file", async () => {
   await expect.poll(() => globSync("chosen.md", { cwd: project })).toHaveLength(1);
 });
 
-it("stands beside a work, takes dictation, and hands a selection to the model", async () => {
+it("is shown next to a session, accepts dictation, and sends a selection to the model", async () => {
   await typeAtEnd("1");
   await lin.button("在右侧边栏打开草稿").click();
   await lin.composer.waitFor();
@@ -158,7 +158,7 @@ it("stands beside a work, takes dictation, and hands a selection to the model", 
   await pad().getByText("end12<b>说的话").waitFor();
 });
 
-it("says when the disk is full, and saves once there is room", async () => {
+it("shows an error if the disk is full, and saves when there is space again", async () => {
   await app.fillDisk(true);
   await typeAtEnd("full");
   await app.page.getByText("草稿没能保存").waitFor();
@@ -167,7 +167,7 @@ it("says when the disk is full, and saves once there is room", async () => {
   await app.fillDisk(false);
   await app.page.getByText("内容自动保存到本地").waitFor();
   expect(stored()).toMatch(/full$/);
-  // From now on the picture is no longer sent along.
+  // From now on, the unchanged picture isn't sent to the core again.
   const before = stored();
   await pad().getByText("事", { exact: true }).click();
   await app.page.keyboard.press("End");
@@ -175,7 +175,7 @@ it("says when the disk is full, and saves once there is room", async () => {
   await expect.poll(stored).toBe(before.replace("事", "事x"));
 });
 
-it("never replaces a file that it could not read, and saves the last letter before a reload and a sign-out", async () => {
+it("never replaces a file that it couldn't read, and saves the last letter before reloading and signing out", async () => {
   await typeAtEnd("r");
   await app.page.reload();
   expect(stored()).toMatch(/fullr$/);

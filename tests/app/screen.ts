@@ -1,4 +1,4 @@
-// A screen of its own for tests that need real windows and real keys: Xvfb with Openbox, worked through xdotool.
+// A virtual screen for tests that need real windows and keys: Xvfb with Openbox, controlled with xdotool.
 //
 //   it.skipIf(NO_SCREEN)("…", async () => {
 //     await using screen = await startScreen();
@@ -10,21 +10,21 @@ import type { Readable } from "node:stream";
 import { setTimeout as pause } from "node:timers/promises";
 import { promisify } from "node:util";
 
-/** The program, and the package of Debian that brings it. */
+/** The required programs, and their Debian packages. */
 export const SCREEN_PROGRAMS = { Xvfb: "xvfb", openbox: "openbox", xdotool: "xdotool", "dbus-daemon": "dbus-daemon" };
 
 export const isInstalled = (program: string) => spawnSync("sh", ["-c", 'command -v "$0"', program]).status === 0;
 
 const missing = Object.keys(SCREEN_PROGRAMS).filter((program) => process.platform !== "linux" || !isInstalled(program));
-/** Why tests on a screen are skipped; empty when they can run. */
+/** The reason why tests on a screen are skipped. Empty if they can run. */
 export const NO_SCREEN = missing.length > 0 ? `Tests on a screen need Linux with ${missing.join(", ")}.` : "";
 
 export interface Screen extends AsyncDisposable {
-  /** Puts a program on this screen, and keeps it from the desktop of whoever runs the tests. */
+  /** The environment for programs on this screen. It separates them from the desktop on which the tests are started. */
   env: NodeJS.ProcessEnv;
-  /** What it prints, trimmed. */
+  /** Returns the trimmed output. */
   xdotool(...args: (string | number)[]): Promise<string>;
-  /** Starts another application, which ends with the screen. */
+  /** Starts another application, which ends together with the screen. */
   start(program: string, args?: string[], env?: NodeJS.ProcessEnv): ChildProcess;
 }
 
@@ -56,7 +56,7 @@ export async function startScreen(size = "1600x1000"): Promise<Screen> {
     },
   };
   const manager = screen.start("openbox", ["--sm-disable"]);
-  // It answers once the window manager is there.
+  // xdotool only gets an answer when the window manager is ready.
   while (manager.exitCode === null && !(await screen.xdotool("get_num_desktops").catch(() => ""))) await pause(50);
   return screen;
 }

@@ -1,4 +1,4 @@
-// What a test may do to the local personal service of a running program.
+// Controls the local personal service of a running program in tests.
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { TestAnswer, TestLearned } from "../../services/local/test-cloud.ts";
@@ -6,26 +6,28 @@ import type { TestRequest, TestStep } from "../../services/local/test-control.ts
 
 export interface ServiceControl {
   readonly origin: string;
-  /** The answers of the models, in this order. From the first call on, a run without a step for it fails. */
+  /** Sets the next answers of the models, in this order. After the first call, runs without a matching step fail. */
   script(...steps: TestStep[]): Promise<void>;
-  /** Everything that the service was asked so far. */
+  /** Returns all requests to the service. */
   requests(): Promise<TestRequest[]>;
-  /** What the agent's last request told the model, as JSON text. */
+  /** Returns the agent's last request to the model as JSON text. */
   toldToModel(): Promise<string>;
-  /** Ends logins or credentials, sets the credit, or makes the e-mail address of the named account unverified. */
+  /** Invalidates logins or credentials, sets the credit, or marks the e-mail address of the account as unverified. */
   state(change: {
     end?: ("access" | "logins" | "credentials")[];
     credit_cny?: string;
     unverified?: string;
   }): Promise<void>;
-  /** Switches on orders and a gift campaign. With `loseReply` the next order is made, but its reply never arrives. */
+  /**
+   * Enables recharge orders and a gift campaign. With `loseReply`, the next order is created, but the response is lost.
+   */
   openShop(options?: { loseReply?: boolean }): Promise<void>;
-  /** Of the newest order that waits for its payment. */
+  /** Sets the result of the latest order that is waiting for its payment. */
   markOrder(outcome: "paid" | "expired"): Promise<void>;
   answerReport(answer: TestAnswer): Promise<void>;
-  /** Adds a memory, as the cloud does when it learns by itself. */
+  /** Adds a memory, as the cloud does when it learns something. */
   learn(memory: TestLearned): Promise<void>;
-  /** Delays or refuses the next requests to paths that begin so. */
+  /** Delays or rejects the next requests to paths with this beginning. */
   fail(failure: {
     path: string;
     method?: string;
@@ -36,7 +38,7 @@ export interface ServiceControl {
   }): Promise<void>;
 }
 
-/** Some models are told of their tools within the conversation. */
+/** For some models, the tools are described within the conversation. */
 export function offersTools(body: unknown): boolean {
   return JSON.stringify(body)?.includes('"tools":[{') ?? false;
 }
@@ -48,7 +50,7 @@ export function controlService(dataRoot: string): ServiceControl {
   async function call(method: string, path: string, body?: unknown): Promise<unknown> {
     const reply = await fetch(`${origin}/test/${path}`, {
       method,
-      // A kept connection would hold up the service's end.
+      // A connection that stays open would delay the end of the service.
       headers: { connection: "close" },
       body: body === undefined ? undefined : JSON.stringify(body),
     });

@@ -1,4 +1,4 @@
-// The shipped skills and the command-line tool in the whole program.
+// Tests the skills that are part of the program and the command-line tool in the whole program.
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
@@ -7,7 +7,7 @@ import { RESOURCES } from "../skills/skill-shell.ts";
 import { createGate } from "./gate.ts";
 import { launchApp, signIn } from "./index.ts";
 
-test("a run is offered every skill that it has the tools for, and in plan mode reads a work that is still running", async () => {
+test("a run can use each skill for which it has the tools, and in plan mode it can read a session that is still running", async () => {
   await using app = await launchApp();
   await signIn(app);
   const [shipped = [], curated = []] = ["default-skills", "curated-skills"].map((kind) =>

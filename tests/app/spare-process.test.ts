@@ -3,7 +3,7 @@ import { findMarkedProcesses } from "../../scripts/processes.ts";
 import { launchApp, signIn } from "./index.ts";
 import { personAt } from "./person.ts";
 
-test("the agent starts while a person writes, and that process runs their message and no other", async () => {
+test("an agent process is started while the person is typing, and only runs their message", async () => {
   await using app = await launchApp();
   await signIn(app);
   const lin = personAt(app);

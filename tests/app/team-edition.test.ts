@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { startProgram } from "../program.ts";
 import { launchApp } from "./index.ts";
 
-test("every request of the team edition is refused at once, by the name of its channel", async () => {
+test("every request of the team edition is rejected immediately, with the name of its channel", async () => {
   await using app = await launchApp();
   const { sizes, outcomes } = await app.page.evaluate(async () => {
     const groups = [pageBridge.velmoraMvp, pageBridge.kestrun, pageBridge.velmoraWorkspaceSync];
@@ -24,7 +24,7 @@ test("every request of the team edition is refused at once, by the name of its c
   expect(new Set(named).size).toBe(166);
 });
 
-test("an invitation link that a second start brings reaches the page", async () => {
+test("the page receives an invitation link from a second start of the program", async () => {
   await using app = await launchApp();
   const invitation = { token: "t".repeat(32), companyId: "3f0c2b1e-5a4d-4c8e-9b7a-1d2e3f4a5b6c" };
   const heard = await app.page.evaluateHandle(() => ({

@@ -1,4 +1,4 @@
-// What a steady user meets beyond the first screenful: a long list, a reload or the archive in the middle of a run.
+// Tests situations of long-term use: a long list, and reloading or archiving during a run.
 import { expect } from "vitest";
 import type {} from "../../pages/globals.d.ts";
 import { story } from "../road/story.ts";

@@ -1,16 +1,16 @@
-// Works side by side in the whole program: what runs, waits or is done stays known, whatever happens to the window.
+// Tests several sessions in the whole program: their status is kept, whatever happens to the window.
 import { expect } from "vitest";
 import type {} from "../../pages/globals.d.ts";
 import { checkModel } from "../../scripts/try-model.ts";
 import { story } from "../road/story.ts";
 import { createGate } from "./gate.ts";
 
-/** The page's own notices, kept in place of being shown. */
+/** Stores the page's notifications instead of showing them. */
 declare global {
   var notices: { title: string; body: string; click(): void }[];
 }
 
-/** As if another window lay in front. */
+/** Simulates another window in front of this one. */
 function goToBackground(): void {
   document.hasFocus = () => false;
   globalThis.notices = [];
@@ -53,7 +53,7 @@ story("a question, a run and a waiting message outlast a reload, and the last wo
   await page.getByText("江边", { exact: true }).click();
   await lin.button("确认").click();
   await lin.message("assistant", "那就在江边。").waitFor();
-  // Its end would be told of, too, if it came in the background.
+  // If the run ended in the background, this would also cause a notification.
   await lin.sees("工作当前未运行", "选场地");
   expect(problems).toEqual([]);
 
@@ -94,7 +94,7 @@ story("works are arranged by mouse and keyboard, and a refusal changes nothing",
     await pageBridge.createAgentProject({ name: "发布会" });
   });
   await page.reload();
-  // Until then the composer would take the focus from the list.
+  // Until then, the composer would take the focus from the list.
   await lin.composer.and(page.locator(":focus")).waitFor();
   await menu("写菜单", "改工作名称");
   await page.keyboard.insertText("晚宴菜单");

@@ -1,4 +1,4 @@
-// What people and agents write stands there letter by letter: in a message, in an answer and in a file.
+// Tests that the texts of people and agents are shown unchanged: in messages, answers and files.
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -27,7 +27,7 @@ afterAll(async () => {
 
 const linesOf = (text: string) => text.split("\n").filter((line) => line.trim() && line !== "原文.md");
 
-it("shows lines as they were written", async () => {
+it("shows lines unchanged", async () => {
   await app.service.script({ text: `${PLAIN_LINES.join("\n\n")}\n\n[原文](原文.md)` });
   const typed = [...TYPED_LINES, ...PLAIN_LINES];
   await lin.composer.click();

@@ -1,6 +1,6 @@
-// Lines as people really type and paste them. They must be shown letter by letter.
+// Lines as people type and paste them. They must be shown unchanged.
 
-/** In what a person wrote, in an answer and in a Markdown file. */
+/** Must be unchanged in a person's message, in an answer and in a Markdown file. */
 export const PLAIN_LINES = String.raw`
 =SUM($B$2:$B$9)
 =VLOOKUP(A2,Sheet2!$A$1:$D$99,3,FALSE)
@@ -52,7 +52,7 @@ a < b && c > d || !e
   .trim()
   .split("\n");
 
-/** Signs and blanks that have a meaning in Markdown, but not to a person who types or pastes. */
+/** Characters and spaces that have a meaning in Markdown, but not for a person who types or pastes them. */
 export const TYPED_LINES = String.raw`
     return a + b
 # 安装依赖

@@ -1,4 +1,4 @@
-// The program on a screen, beside another application that notes the keys which reach it.
+// Starts the program on a screen, next to another application that records its key presses.
 import { chromium, type Page } from "playwright-core";
 import { expect } from "vitest";
 import { findBrowser } from "../../src/host/browser/find.ts";
@@ -20,11 +20,11 @@ export async function openOtherApplication(screen: Screen) {
     `<title>${OTHER_TITLE}</title><script>keys = []; onkeydown = (event) => keys.push(event.code)</script>`,
   );
   const id = await screen.xdotool("search", "--sync", "--onlyvisible", "--name", OTHER_TITLE);
-  // Else the keys go to its address bar.
+  // Otherwise the keys would go to its address bar.
   await page.bringToFront();
   await giveRealFocus(page);
   return {
-    /** The browser hands the focus on to its page a little later, and until then keys are lost. */
+    /** The browser focuses its page a little later, and key presses before that are lost. */
     focus: () =>
       expect
         .poll(async () => {
@@ -37,7 +37,7 @@ export async function openOtherApplication(screen: Screen) {
   };
 }
 
-/** The page of a window of this kind, once it is there. */
+/** Waits for a window of this kind, and returns its page. */
 export async function pageOfKind(app: App, kind: string | null): Promise<Page> {
   const isIt = (page: Page) =>
     !page.isClosed() && page.url().includes("/index.html") && new URL(page.url()).searchParams.get("window") === kind;

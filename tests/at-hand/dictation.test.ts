@@ -1,10 +1,10 @@
-// Dictation by the microphone button in the running program, through the local service to a provider.
+// Tests dictation with the microphone button in the running program, using the local service and a provider.
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { type App, launchApp, signIn } from "../app/index.ts";
 import { type Person, personAt } from "../app/person.ts";
 import { startVoice } from "./voice.ts";
 
-/** Keeps every microphone that the page opens, and counts the seconds of sound that it has got. */
+/** Stores every microphone that the page opens, and counts the seconds of recorded sound. */
 const WATCH_MICROPHONE = `{
   const { mediaDevices } = navigator, open = mediaDevices.getUserMedia.bind(mediaDevices);
   globalThis.tracks = [];
@@ -60,7 +60,7 @@ async function hears(sentence: RegExp): Promise<void> {
   expect(await notice.count()).toBe(1);
 }
 
-it("says why there is no text, and lets go of the microphone each time", async () => {
+it("shows why there is no text, and always switches the microphone off", async () => {
   await dictate("");
   await hears(/models\.json.*"voice"/);
   voice.nameIn(app, { ...voice.voice, api_key: "wrong-secret" });
@@ -79,7 +79,7 @@ it("says why there is no text, and lets go of the microphone each time", async (
   expect(app.log()).not.toContain("wrong-secret");
 });
 
-it("is free again after a reload while it records or waits for the text", async () => {
+it("can be used again after the page was reloaded while recording or waiting for the text", async () => {
   await record();
   await app.page.reload();
   await dictate(null);
@@ -90,7 +90,7 @@ it("is free again after a reload while it records or waits for the text", async 
   await isAtRest();
 });
 
-it("puts what was said into the composer, literally and once", async () => {
+it("inserts the dictated text into the composer, unchanged and only once", async () => {
   await app.page.evaluate(() => pageBridge.updateVoiceDictationSettings({ language: "zh-CN" }));
   await lin.write("先：");
   await dictate("若 a<b 且 <i>c\n第二行", 1);
@@ -103,7 +103,7 @@ it("puts what was said into the composer, literally and once", async () => {
   expect(wav.subarray(44).some((byte) => byte !== 0)).toBe(true);
   expect(app.log()).not.toContain("第二行");
 
-  // No field takes it, as when the one that had the focus last is gone.
+  // No field can receive the text, as if the last focused one had been removed.
   await app.page.evaluate(`{
     const dispatch = dispatchEvent;
     globalThis.dispatchEvent = (event) => event.type === "velmora:insert-voice-dictation-text" || dispatch(event);

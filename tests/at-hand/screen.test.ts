@@ -1,4 +1,4 @@
-// The quick task and dictation from another application: real windows, real keys, and a tray.
+// Tests the quick task and dictation from another application, with real windows, real keys and a tray.
 
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -55,14 +55,14 @@ describe.skipIf(NO_SCREEN)("on a screen", () => {
     return panel;
   }
 
-  /** The program works on behind its icon in the tray. */
+  /** The program keeps running with its icon in the tray. */
   async function closeWindow() {
     await app.page.evaluate(() => pageBridge.windowClose());
     await expect.poll(() => screen.xdotool("search", "--onlyvisible", "--class", "velmora").catch(() => "")).toBe("");
   }
 
-  it("holds the chosen combinations, and gives the old ones back", async () => {
-    // The window manager holds Alt+Space.
+  it("registers the selected key combinations, and releases the previous ones", async () => {
+    // The window manager already uses Alt+Space.
     const status = await app.page.evaluate(() => pageBridge.getGlobalShortcutRegistrationStatus());
     expect(status).toEqual({ "quick-task": false, "show-main-window": true, "voice-dictation": true });
     await app.page.keyboard.press("Control+,");
@@ -88,7 +88,7 @@ describe.skipIf(NO_SCREEN)("on a screen", () => {
     expect(await chooseShortcuts({ "quick-task": { win: "Cmd+Alt+J" } })).toEqual([true, true, true]);
   });
 
-  it("keeps the panel's text while it is hidden, and makes a work of each task", async () => {
+  it("keeps the panel's text while it is hidden, and creates a session for each task", async () => {
     await app.service.script({ text: "第一件好了" }, { text: "第二件好了" });
     const panel = await openPanel();
     await press("Return");
@@ -109,7 +109,7 @@ describe.skipIf(NO_SCREEN)("on a screen", () => {
     await panel.getByText("image.png").waitFor();
     const onDisk = join(app.dataRoot, "清单.txt");
     writeFileSync(onDisk, "一");
-    // Playwright would hand over the content, as to a browser on another computer.
+    // Playwright would send the file's content, as for a browser on another computer.
     const session = await panel.context().newCDPSession(panel);
     const { result } = await session.send("Runtime.evaluate", { expression: "document.querySelector('input')" });
     await session.send("DOM.setFileInputFiles", { objectId: result.objectId, files: [onDisk] });
@@ -125,12 +125,12 @@ describe.skipIf(NO_SCREEN)("on a screen", () => {
     expect(await app.service.toldToModel()).not.toContain("first\\ntask");
   });
 
-  it("dictates over another application, which keeps the focus", async () => {
+  it("dictates into another application, which keeps the focus", async () => {
     voice.nameIn(app);
     voice.texts.push("说给别处的话");
     await closeWindow();
     await other.focus();
-    // A key that stays down must not stop what it has begun.
+    // Holding the key must not stop the dictation that it has started.
     await screen.xdotool("keydown", "ctrl+grave", "sleep", 1, "keyup", "ctrl+grave");
     const indicator = await pageOfKind(app, "voice-dictation-indicator");
     await indicator.waitForFunction("[...document.querySelectorAll('i')].some((bar) => bar.offsetHeight > 4)");
@@ -146,7 +146,7 @@ describe.skipIf(NO_SCREEN)("on a screen", () => {
     await otherHasFocus();
   });
 
-  it("calls its person from behind a closed window, and one click leads to the work", async () => {
+  it("shows a notification while the window is closed, and a click on it opens the session", async () => {
     const lin = personAt(app);
     const question = { question: "在哪里办？", header: "场地", options: [{ label: "江边" }, { label: "图书馆" }] };
     const [first, second, third] = [createGate(app), createGate(app), createGate(app)];
@@ -185,7 +185,7 @@ describe.skipIf(NO_SCREEN)("on a screen", () => {
     await expect.poll(() => tray.notices.slice(called + 2)).toMatchObject([{ title: "Agent 任务没有完成" }]);
   });
 
-  it("works on behind a closed window, which a task brings back, and ends from the tray", async () => {
+  it("keeps running while the window is closed, opens it again for a task, and quits from the tray", async () => {
     await app.service.script({ text: "回来了" });
     await openPanel();
     await press("Return");
@@ -193,7 +193,8 @@ describe.skipIf(NO_SCREEN)("on a screen", () => {
 
     await app.kill("browser");
     await expect.poll(() => app.log()).toContain("尝试恢复主 Renderer");
-    // Its own title, which it has once the page is there. Until then, the new window may take the focus again.
+    // The window's final title, which is set when the page has been loaded. Before that, the new window may take the
+    // focus again.
     await expect.poll(focused, { timeout: 30_000 }).toMatch(/\nVelmora$/);
     await other.focus();
     await press("ctrl+alt+j");

@@ -1,4 +1,4 @@
-// A microphone and a provider for a program under test.
+// A microphone and a provider for tests of dictation.
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -9,7 +9,7 @@ import type { App } from "../app/index.ts";
 export async function startVoice() {
   const provider = await startVoiceProvider();
   const folder = mkdtempSync(join(tmpdir(), "velmora-voice-"));
-  // It swells and changes its pitch, since noise suppression lets a steady tone fade.
+  // The volume and the pitch change, because noise suppression removes a constant tone.
   const samples = Int16Array.from(
     { length: 32_000 },
     (_, at) => 9000 * Math.sin(at / 1500) ** 2 * Math.sin(at / 9 + 40 * Math.sin(at / 900)),

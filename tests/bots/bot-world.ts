@@ -1,4 +1,5 @@
-// The bots inside the test's own process: the real services and SDKs, a scripted adapter, and the played platforms.
+// Runs the bots inside the test's own process, with the real services and SDKs, a scripted adapter and simulated
+// platforms.
 import { format } from "node:util";
 import type { SaveDingTalkBotInput, SaveFeishuBotInput } from "@velmora/shared/types/chat-bridges.ts";
 import { expect, vi } from "vitest";
@@ -55,9 +56,9 @@ export async function openBotWorld(...scripts: Script[]) {
     server,
     bots,
     log: () => logged.join("\n"),
-    /** What the agent was asked, run by run. */
+    /** Returns the prompts of all runs. */
     prompts: () => world.adapter.queries.map(({ prompt }) => prompt ?? ""),
-    /** Each gives the bot's id, once it is connected. */
+    /** These functions return the bot's id after it has connected. */
     async connectFeishu(changes?: Partial<SaveFeishuBotInput>) {
       const { id } = bots.feishu.saveBot({ ...fields, ...FEISHU_APP, allowedSenderIds: [FEISHU_OWNER], ...changes });
       await expect.poll(() => bots.feishu.getStates().bots[id]?.status).toBe("connected");
@@ -82,7 +83,7 @@ export async function openBotWorld(...scripts: Script[]) {
       await world.agent.suspendAllAgents();
       await stopAllBridges(context);
     },
-    /** The bots come back as after a kill, from which the old ones could tell nobody anything. */
+    /** Starts the bots again as after a kill, so that the old ones couldn't inform anyone. */
     async restartAfterKill() {
       await bots.lastWords.close(0);
       bots.registry.stopAllBridges();
@@ -103,7 +104,7 @@ export async function openBotWorld(...scripts: Script[]) {
   };
 }
 
-/** A run that says something, and ends with its last words only when the test lets it. */
+/** A run that says something first, and only ends when the test lets it. */
 export function heldRun(first: string, last: string): Script & { go(): void } {
   const gate = Promise.withResolvers<void>();
   const script: Script = async ({ push, signal }) => {
@@ -121,7 +122,7 @@ export const failingRun: Script = ({ push }) => {
   push(result({ subtype: "error_during_execution", errors: ["模型拒绝了请求"] }));
 };
 
-/** Sends something into a chat, and gives the next `count` messages that the bot shows there. */
+/** Sends something to a chat, and returns the next `count` messages that the bot shows there. */
 export async function answersTo(shown: () => string[], send: () => unknown, count = 1): Promise<string[]> {
   const before = shown().length;
   send();

@@ -1,16 +1,16 @@
-// DingTalk, as far as a robot sees it.
+// Simulates DingTalk for a bot.
 import type { WebSocket } from "ws";
 import { type Call, type Ground, SocketPlatform } from "./platform.ts";
 
 export const DINGTALK_APP = { clientId: "ding0123456789", clientSecret: "dingtalk-secret-81be" };
 export const DINGTALK_TOKEN = "dingtalk-access-5d21";
 export const DINGTALK_OWNER = "$:LWCP_v1:$lin";
-/** A part of every webhook's address. */
+/** Part of the URL of every webhook. */
 export const WEBHOOK_KEY = "hook-key-c04e";
 
 export class DingTalkPlatform extends SocketPlatform {
   readonly sent: { chatId: string; text: string }[] = [];
-  /** The ids of the messages that the bot has acknowledged. */
+  /** The ids of the messages that the bot has confirmed. */
   readonly acknowledged: string[] = [];
   readonly #ground: Ground;
   #lastId = 0;
@@ -29,7 +29,7 @@ export class DingTalkPlatform extends SocketPlatform {
     return this.send({ msgtype: "text", text: { content } }, sender);
   }
 
-  /** Gives the message's id. */
+  /** Returns the id of the message. */
   send(fields: object, { from = DINGTALK_OWNER, chatId = "direct" } = {}): string {
     const messageId = `m${++this.#lastId}`;
     const sessionWebhook = `${this.#ground.origin}/robot/sendBySession?session=${WEBHOOK_KEY}&chat=${chatId}`;

@@ -1,4 +1,4 @@
-// Feishu, as far as a bot sees it.
+// Simulates Feishu for a bot.
 import protobuf from "protobufjs";
 import { type Call, type Ground, SocketPlatform } from "./platform.ts";
 
@@ -8,7 +8,10 @@ export const FEISHU_OWNER = "ou_lin";
 const BOT = "ou_bot";
 const NAMES: Record<string, string> = { [FEISHU_OWNER]: "林", ou_zhou: "小周" };
 
-/** The ids have 64 bits, but small ones look the same on the wire, and the SDK takes the long numbers out of the library. */
+/**
+ * The ids have 64 bits, but small ones are encoded in the same way. The SDK removes the library's support for longer
+ * numbers.
+ */
 const Frame = protobuf
   .parse(
     `message Header { required string key = 1; required string value = 2; }
@@ -23,29 +26,29 @@ export interface Sender {
   /** A chat whose id begins with "oc_group" is a group. */
   chatId?: string;
   mentionsBot?: boolean;
-  /** The message that is quoted. */
+  /** The id of the quoted message. */
   parentId?: string;
-  /** To deliver a message a second time. */
+  /** Used to deliver a message a second time. */
   id?: string;
 }
 
 interface SentMessage {
   chatId: string;
   replyTo?: string;
-  /** A text, or a card as JSON text. */
+  /** A text, or a card as JSON. */
   content: string;
   cardId?: string;
 }
 
 export class FeishuPlatform extends SocketPlatform {
   readonly sent: SentMessage[] = [];
-  /** Every version of each growing card, as JSON text. */
+  /** All versions of each streamed card, as JSON. */
   readonly cards = new Map<string, string[]>();
-  /** Those that the bot has made. */
+  /** The groups that the bot has created. */
   readonly groups: { chatId: string; name: string; users: string[] }[] = [];
-  /** What was said in groups before, oldest first. */
+  /** The previous messages in groups, oldest first. */
   readonly history: { id: string; from: string; text: string; at: number }[] = [];
-  /** What the person does with the code of a registration. */
+  /** What the person does with the registration code. */
   scan: "waiting" | "confirmed" | "expired" = "waiting";
   readonly #ground: Ground;
   readonly #chatOfMessage = new Map<string, string>();
@@ -60,7 +63,7 @@ export class FeishuPlatform extends SocketPlatform {
     return this.send("text", { text: sender?.mentionsBot ? `@_user_1 ${text}` : text }, sender);
   }
 
-  /** Gives the message's id. */
+  /** Returns the id of the message. */
   send(type: string, content: object | string, sender: Sender = {}): string {
     const { from = FEISHU_OWNER, chatId = "oc_direct", mentionsBot, parentId, id = this.#newId("om") } = sender;
     this.#chatOfMessage.set(id, chatId);
@@ -85,7 +88,7 @@ export class FeishuPlatform extends SocketPlatform {
     return id;
   }
 
-  /** What a chat shows now, one text for each message of the bot. */
+  /** Returns what a chat currently shows, with one text for each message of the bot. */
   shown(chatId = "oc_direct"): string[] {
     const messages = this.sent.filter((message) => message.chatId === chatId);
     return messages.map(({ content, cardId }) => (cardId ? this.cards.get(cardId)!.at(-1)! : content));

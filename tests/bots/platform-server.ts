@@ -1,5 +1,5 @@
-// One small server that plays Feishu, DingTalk and WeChat for the real SDKs. It pushes messages, notes what it is sent, and
-// can refuse. The program finds it through VELMORA_BOT_TEST_ORIGIN:
+// A small server that simulates Feishu, DingTalk and WeChat for the real SDKs. It sends messages, records what it
+// receives, and can reject requests. The program finds it with VELMORA_BOT_TEST_ORIGIN:
 //
 //   await using platforms = await startPlatformServer();
 //   await using app = await launchApp({ env: { VELMORA_BOT_TEST_ORIGIN: platforms.origin } });
@@ -26,9 +26,12 @@ export async function startPlatformServer() {
     dingtalk: new DingTalkPlatform(ground),
     wechat: new WeChatPlatform(ground),
   };
-  /** Each as "METHOD /path". */
+  /** All requests in the format "METHOD /path". */
   const requests: string[] = [];
-  /** By a part of "METHOD /path". What one gives is the answer; when it gives nothing, the platform answers as ever. */
+  /**
+   * Functions that replace responses, by a part of "METHOD /path". If a function returns undefined, the platform
+   * responds normally.
+   */
   const overrides = new Map<string, (call: Call) => unknown>();
 
   server.on("request", async (request, response) => {
@@ -58,7 +61,7 @@ export async function startPlatformServer() {
     files,
     requests,
     overrides,
-    /** Until the function that comes back is called, nobody reaches the platforms. */
+    /** Makes the platforms unreachable until the returned function is called. */
     async goOffline(): Promise<() => void> {
       const { port } = server.address() as AddressInfo;
       const closed = once(server, "close");
@@ -77,7 +80,7 @@ export async function startPlatformServer() {
   };
 }
 
-/** A number is a status; a function answers by itself. */
+/** A number is sent as a status code, and a function writes the response itself. */
 function send(response: ServerResponse, answer: unknown = 404): void {
   if (typeof answer === "function") answer(response);
   else if (typeof answer === "number") response.writeHead(answer).end("refused");

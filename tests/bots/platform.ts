@@ -1,9 +1,9 @@
-// What the three played platforms share.
+// Code that the three simulated platforms share.
 import type { IncomingHttpHeaders, ServerResponse } from "node:http";
 import type { WebSocket } from "ws";
 
 export interface Call {
-  /** "METHOD /path". */
+  /** In the format "METHOD /path". */
   route: string;
   query: URLSearchParams;
   headers: IncomingHttpHeaders;
@@ -14,27 +14,27 @@ export interface Call {
 
 export interface Ground {
   origin: string;
-  /** What can be downloaded, by its key. A function writes the answer by itself. */
+  /** The files that can be downloaded, by key. A function writes the response itself. */
   files: Map<string, Uint8Array | ((response: ServerResponse) => void)>;
 }
 
-/** One pixel. */
+/** A picture with a single pixel. */
 export const PICTURE = Buffer.from(
   "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==",
   "base64",
 );
 
-/** A download that goes on until its reader leaves. */
+/** A download that continues until the client disconnects. */
 export function endlessFile(response: ServerResponse): void {
   const chunk = Buffer.alloc(1024 * 1024);
   const write = () => response.destroyed || response.write(chunk, () => setImmediate(write));
   write();
 }
 
-/** A platform that pushes its messages through sockets. */
+/** A platform that sends messages through web sockets. */
 export class SocketPlatform {
   readonly sockets = new Set<WebSocket>();
-  /** How many were ever opened. */
+  /** The number of connections that were ever opened. */
   connections = 0;
 
   join(socket: WebSocket): void {

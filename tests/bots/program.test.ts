@@ -1,4 +1,5 @@
-// The bots in the whole program: connected on the pages, used from the played platforms, and back after a kill.
+// Tests the bots in the whole program: connecting them on the pages, using them from the simulated platforms, and
+// restoring them after a kill.
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
@@ -23,7 +24,7 @@ const SECRETS = [
 ];
 const PATIENTLY = { timeout: 60_000 };
 
-/** Stands in for the system's program that keeps the computer awake for as long as it lives. */
+/** Replaces the system's program that keeps the computer awake while it is running. */
 function fakeSleepBlocker() {
   const folder = mkdtempSync(join(tmpdir(), "velmora-inhibit-"));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
@@ -34,7 +35,7 @@ function fakeSleepBlocker() {
   };
 }
 
-test("a person connects three bots, works through them, and finds them connected after a kill", {
+test("a person connects three bots, works with them, and they are connected again after a kill", {
   timeout: 300_000,
 }, async () => {
   await using platforms = await startPlatformServer();
@@ -58,7 +59,7 @@ test("a person connects three bots, works through them, and finds them connected
   }
   const closeHub = () => lin.button("收起工作偏好").click();
 
-  // Feishu and WeChat by a code, DingTalk by typing.
+  // Feishu and WeChat are connected with a code, and DingTalk by typing the credentials.
   await openHub("飞书消息");
   await lin.button("扫码准备连接").click();
   await app.page.getByAltText("准备飞书应用用的连接码").waitFor();
@@ -83,7 +84,7 @@ test("a person connects three bots, works through them, and finds them connected
   await lin.button("记下连接信息").click();
   await turnsGreen("钉钉消息");
 
-  // Until his id is on the card, the owner is a stranger too.
+  // Until the owner's id has been entered on the card, the bot treats the owner like a stranger.
   dingtalk.say("你好");
   await lastOf(() => dingtalk.shown()).toContain(`加入你的 ID：${DINGTALK_OWNER}`);
   await app.page.getByRole("button", { name: "钉钉工作伙伴1" }).click();
@@ -94,7 +95,7 @@ test("a person connects three bots, works through them, and finds them connected
   await expect.poll(() => [dingtalk.connections, dingtalk.sockets.size]).toEqual([connections + 1, 1]);
   await closeHub();
 
-  // A picture on each platform. Feishu's card grows through thinking, a tool and text.
+  // Sends a picture on each platform. Feishu's card shows thinking, a tool and text.
   platforms.files.set("picture", PICTURE);
   const gate = createGate(app);
   await app.service.script({ thinking: "先看看图", tools: gate.tools }, { text: ["飞书的", "回答"] });
@@ -126,7 +127,7 @@ test("a person connects three bots, works through them, and finds them connected
   await work("飞书的图").click();
   await expect.poll(lin.reads).toEqual(["飞书的图", "飞书的回答"]);
 
-  // Work sync.
+  // Session sync.
   await openHub("飞书消息");
   expect(await blocker.isHeld()).toBe(false);
   await choose("工作同步方式", "工作进展即时送到飞书群");
@@ -139,7 +140,7 @@ test("a person connects three bots, works through them, and finds them connected
   const chatId = feishu.groups[0]!.chatId;
   await lastOf(() => feishu.shown(chatId)).toMatch(/Agent 已完成.*周报写好了/);
 
-  // After a kill the chats that have waited are told, and each continues its work.
+  // After a kill, the waiting chats are informed, and each can continue its session.
   const never = createGate(app);
   await app.service.script({ tools: never.tools }, { tools: never.tools });
   for (const platform of [dingtalk, wechat]) {
@@ -166,7 +167,7 @@ test("a person connects three bots, works through them, and finds them connected
   await lastOf(() => dingtalk.shown()).toContain("工作: 钉钉的图");
   await lastOf(() => wechat.shown()).toContain("工作: 微信的图");
 
-  // A binding is moved, archived and removed on its tab; another goes with its project.
+  // A chat binding is moved, archived and deleted on its tab. Another is deleted together with its workspace.
   await openHub("飞书消息");
   await turnsGreen("微信消息");
   await choose("工作同步方式", "关闭");

@@ -1,4 +1,4 @@
-// WeChat's iLink API, as far as a bot sees it.
+// Simulates WeChat's iLink API for a bot.
 import { createCipheriv, randomBytes } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
 import type { Call, Ground } from "./platform.ts";
@@ -15,10 +15,10 @@ type Scan = "wait" | "scaned" | "confirmed" | "expired";
 
 export class WeChatPlatform {
   readonly sent: { chatId: string; text: string }[] = [];
-  /** What the person does with the code of a login. */
+  /** What the person does with the login code. */
   scan: Scan = "wait";
   readonly #ground: Ground;
-  /** All that were ever written. The cursor counts them. */
+  /** All messages that were ever sent. The cursor is an index in this list. */
   readonly #messages: object[] = [];
 
   constructor(ground: Ground) {
@@ -34,7 +34,7 @@ export class WeChatPlatform {
     this.#messages.push({ ...fixed, message_id: id, from_user_id: from, item_list: items });
   }
 
-  /** The `media` of an item, encrypted as the platform keeps it. */
+  /** Returns the `media` of an item. The data is encrypted like on the real platform. */
   upload(data: Uint8Array): object {
     const key = randomBytes(16);
     const cipher = createCipheriv("aes-128-ecb", key, null);
@@ -48,7 +48,7 @@ export class WeChatPlatform {
   }
 
   async answer({ route, body, query, headers, response }: Call): Promise<unknown> {
-    /** The platform holds a request until something has happened. */
+    /** The platform keeps a request open until something has happened. */
     const until = async (holds: () => boolean) => {
       do await pause(10);
       while (!holds() && !response.destroyed);

@@ -1,20 +1,21 @@
-// Plays a model that uses one tool after another in a single run, each after it has read the result of the last.
+// Simulates a model that calls one tool after another in a single run. Each call is made after reading the result of
+// the previous one.
 import { expect } from "vitest";
 import { createGate, type Gate } from "../app/gate.ts";
 import type { App } from "../app/index.ts";
 import { personAt } from "../app/person.ts";
 
 export interface ScriptedAgent {
-  /** What the model reads of the call. */
+  /** Returns the result of the call as the model receives it. */
   use(name: string, args?: object): Promise<string>;
-  /** The same for a call that has to succeed. */
+  /** Like `use`, for a call that has to succeed. Parses the result as JSON. */
   json<Result = Record<string, unknown>>(name: string, args?: object): Promise<Result>;
-  /** The reference of the first element with this name. */
+  /** Returns the reference of the first element with this name. */
   ref(name: string): Promise<string>;
   finish(text: string): Promise<void>;
 }
 
-/** Sends the message that begins the run. */
+/** Sends the message that starts the run. */
 export async function beginRun(app: App, message: string): Promise<ScriptedAgent> {
   let gate: Gate = createGate(app);
   let calls = 0;
@@ -47,7 +48,7 @@ export async function beginRun(app: App, message: string): Promise<ScriptedAgent
   return agent;
 }
 
-/** In a request of the messages protocol. */
+/** Finds the result of a tool call in a request of the messages protocol. */
 function findResult(request: { messages: { content: string | Block[] }[] } | null, id: string): string | undefined {
   const blocks = request?.messages.flatMap(({ content }) => (typeof content === "string" ? [] : content));
   const content = blocks?.find((block) => block.tool_use_id === id)?.content;

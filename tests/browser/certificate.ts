@@ -1,4 +1,4 @@
-// A certificate that signs itself, made anew for each test run. Node.js reads certificates but writes none.
+// Creates a self-signed certificate for each test run. Node.js can read certificates, but not create them.
 import { generateKeyPairSync, sign, X509Certificate } from "node:crypto";
 
 const hex = (text: string) => Buffer.from(text, "hex");

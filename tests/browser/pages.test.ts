@@ -1,4 +1,5 @@
-// The controller on real pages, without a window: what the fixed scripts do, and how bad pages and downloads end.
+// Tests the browser controller on real pages without a window: the built-in scripts, and how faulty pages and downloads
+// end.
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
@@ -42,7 +43,7 @@ afterAll(async () => {
   await end();
 });
 
-/** A session of its own, at this path of the site or with this HTML. */
+/** Opens a path of the test site or an HTML text in a new session. */
 async function visit(place: string, profileKey = "shared"): Promise<string> {
   const id = `s${++sessions}`;
   configs.change(id, { profileKey });
@@ -55,8 +56,8 @@ const run = async (id: string, script: string) => (await browser.evaluate(id, sc
 const refOf = async (id: string, name: string) => (await browser.find(id, { name })).elements[0]!.ref!;
 const summaries = (id: string) => browser.getState(id)!.trace.map(({ summary }) => summary);
 
-describe("pages that work", () => {
-  test("a fill replaces the old text in every kind of field, and the trace never holds it", async () => {
+describe("working pages", () => {
+  test("filling in replaces the old text in every type of field, and the trace never contains it", async () => {
     const id = await visit(`<input aria-label=甲 value=old><textarea aria-label=乙>old</textarea>
       <div role=textbox aria-label=丙 contenteditable>old</div>`);
     for (const name of ["甲", "乙", "丙"]) await browser.fill(id, await refOf(id, name), "秘密😀");
@@ -66,7 +67,7 @@ describe("pages that work", () => {
     expect(summaries(id).join()).not.toMatch(/秘密|children/);
   });
 
-  test("a date and a time are fields like others, and a wrong form is told", async ({ expect }) => {
+  test("dates and times can be filled in like other fields, and a wrong format is reported", async ({ expect }) => {
     const id = await visit(`<input type=date aria-label=入住><input type=time aria-label=到店>
       <input type=datetime-local aria-label=退房><input type=month aria-label=账单>`);
     const values = { 入住: "2026-12-28", 到店: "09:30", 退房: "2026-12-30T12:00", 账单: "2026-12" };
@@ -77,7 +78,7 @@ describe("pages that work", () => {
     await expect(browser.fill(id, elements[0]!.ref!, "12月28日")).rejects.toThrow("2026-01-31");
   });
 
-  test("a page is read in its order, with what its fields hold and without what is said twice", async () => {
+  test("a page is read in its order, with the values of its fields and without duplicate texts", async () => {
     const row = (name: string, size: string, deep = "") =>
       `<tr><td><a href=#>${name}</a><td>${size}<td><td>3<td>${deep}<button title=删除><svg></svg></button>`;
     const id = await visit(`<h1>文件</h1>
@@ -104,7 +105,7 @@ describe("pages that work", () => {
       { text: "请看 附件 。" },
       { text: "展开" },
     ]);
-    // Only what can be used has a reference.
+    // Only usable elements have a reference.
     expect(elements.filter(({ ref }) => !ref).map(({ name, text }) => name ?? text)).toEqual([
       "文件",
       "1 KB |  | 3",
@@ -117,7 +118,7 @@ describe("pages that work", () => {
     expect(await run(id, "document.querySelector('select').value")).toBe("高");
   });
 
-  test("frames belong to the page, also those of other sites", async () => {
+  test("frames are part of the page, including those of other sites", async () => {
     const other = site.origin.replace("127.0.0.1", "localhost");
     const id = await visit(`<iframe title=正文 srcdoc="<body contenteditable>旧文</body>"></iframe>
       <iframe src="${other}/card" style="margin: 70px; border: 9px solid; height: 200px"></iframe>`);
@@ -132,7 +133,7 @@ describe("pages that work", () => {
     expect(await run(id, "frames[0].document.body.textContent")).toBe("新文");
   });
 
-  test("a step's answer shows its effect once the page has come to rest, and old references stay valid", async () => {
+  test("the result of a step contains its effect after the page has stopped changing, and old references stay valid", async () => {
     const add = `list.insertAdjacentHTML('beforeend', '<li>' + list.children.length + ' <a href=#>新的</a>')`;
     const id = await visit(`<button onclick="fetch('/slow').then(() => ${add})">加</button> <ul id=list></ul>`);
     const [ref] = (await browser.observe(id)).elements.map(({ ref }) => ref!);
@@ -147,7 +148,7 @@ describe("pages that work", () => {
     expect(await addOne()).toContainEqual({ role: "link", name: "新的", in: "1" });
   });
 
-  test("what covers an element is named, and a bar at the edge is scrolled away from", async () => {
+  test("an element that covers another is named in the error, and fixed bars at the edge are avoided by scrolling", async () => {
     const id =
       await visit(`<header style="position: fixed; inset: 0 0 auto; height: 90px; background: #fff">导航</header>
       <div style="height: 3000px"></div><button onclick="tell('hit')">目标</button><div style="height: 3000px"></div>`);
@@ -164,7 +165,7 @@ describe("pages that work", () => {
     await expect(browser.click(id, ref)).rejects.toThrow("button「目标」 被「导航」挡住");
   });
 
-  test("a site's own button opens the file chooser, and the person is asked before it gets a file", async () => {
+  test("a site's own button opens the file dialog, and the person is asked before the site receives a file", async () => {
     const id = await visit(`<button onclick="file.click()">导入</button> <button>别的</button>
       <input type=file id=file hidden onchange="tell(files[0].name)">`);
     const [own, other] = (await browser.observe(id)).elements.map(({ ref }) => ref!);
@@ -179,7 +180,7 @@ describe("pages that work", () => {
     await expect(browser.upload(id, { ref: other!, paths, confirm })).rejects.toThrow("网页没有要求选择文件");
   });
 
-  test("selector and text are data, also inside a shadow root, and a password is not read back", async () => {
+  test("selectors and texts are treated as data, also inside a shadow root, and passwords aren't read", async () => {
     const id = await visit(`<div><template shadowrootmode=open><input id=a><input type=password></template></div>`);
     const text = '"); alert(`1`) \\ \u2028';
     const fill = async (selector: string) => (await browser.domAction(id, { action: "fill", selector, text })).result;
@@ -189,7 +190,7 @@ describe("pages that work", () => {
     expect(await fill("#none")).toEqual({ ok: false, error: "未找到匹配 selector 的元素。" });
   });
 
-  test("an extraction keeps the structure, leaves out what is hidden, and stops early on a huge page", async () => {
+  test("an extraction keeps the structure, leaves out hidden elements, and stops early on a huge page", async () => {
     const id = await visit(`<main><h2>标题</h2><p>看 <a href="/a?token=1#b">这里</a> <a href="javascript:0">那里</a></p>
       <ul><li><code>x</code></li></ul><img alt="图"><p hidden>藏</p><p aria-hidden=true>藏</p><script>1</script></main>
       <pre>${"长".repeat(9000)}</pre><nav></nav>`);
@@ -213,7 +214,7 @@ describe("pages that work", () => {
     await expect(run(id, `Promise.reject(new Error("不行"))`)).rejects.toThrow(/^Uncaught \(in promise\) Error: 不行$/);
   });
 
-  test("a wait outlives a navigation; references don't, and history begins at the first real page", async () => {
+  test("waiting continues after a navigation, references become invalid, and the history starts at the first real page", async () => {
     const id = await visit("/");
     expect(browser.getState(id)).toMatchObject({ title: "首页", loading: false, canGoBack: false });
     const ref = await refOf(id, "慢的一页");
@@ -226,13 +227,13 @@ describe("pages that work", () => {
     expect(await browser.waitFor(id, { kind: "selector", value: "((" }, 250)).toMatchObject({ matched: false });
   });
 
-  test("a PDF isn't taken for an empty page", async () => {
+  test("a PDF isn't treated as an empty page", async () => {
     const id = await visit("/paper.pdf");
     expect(browser.getState(id)?.activity?.summary).toMatch(/^已打开 .*这是 PDF 文件/);
     expect((await browser.extract(id, { format: "text" })).result).toMatchObject({ ok: false });
   });
 
-  test("the installed browser still says what the program reads from its words", async () => {
+  test("the installed browser still uses the messages that the program parses", async () => {
     await using other = await chromium.launch({ executablePath: findBrowser()! });
     const page = await other.newPage();
     await page.goto(site.origin);
@@ -254,14 +255,14 @@ describe("pages that work", () => {
     expect(BROWSER_WORDS.localRefused.exec(await refused)?.[1]).toBe("file:///etc/passwd");
   });
 
-  test("a hidden element can't be clicked, and a question in a hidden tab holds nothing up", async () => {
+  test("a hidden element can't be clicked, and a dialog in a hidden tab blocks nothing", async () => {
     const id = await visit("<button>按钮</button>");
     const ref = await refOf(id, "按钮");
     expect(await run(id, `document.querySelector("button").hidden = true; confirm("真的吗？")`)).toBe(false);
     await expect(browser.click(id, ref)).rejects.toThrow("目标元素当前不可点击");
   });
 
-  test("a site gets no permission, no local file and nothing of the program", async () => {
+  test("a site gets no permissions, no local files and no access to the program", async () => {
     const id = await visit("/");
     const asked = `Promise.all([
       Notification.requestPermission(),
@@ -286,7 +287,7 @@ describe("pages that work", () => {
     expect(blocked()).toHaveLength(3);
   });
 
-  test("a download never replaces a file, fits the disk, and leaves nothing when it breaks", async () => {
+  test("a download never replaces a file, fits on the disk, and leaves nothing if it fails", async () => {
     const id = await visit("/");
     const downloads = join(folder, "Downloads");
     const download = async (query: string, ending: RegExp) => {
@@ -305,27 +306,27 @@ describe("pages that work", () => {
   });
 });
 
-describe.concurrent("pages that don't", () => {
-  test("a refused connection and a bad certificate of a public host fail; a local one's is accepted", async ({
+describe.concurrent("faulty pages", () => {
+  test("a refused connection and the invalid certificate of a public host fail, and that of a local host is accepted", async ({
     expect,
   }) => {
     const id = await visit("/");
     await expect(browser.navigate(id, "127.0.0.1:2")).rejects.toThrow(
       "页面导航失败（-102）：net::ERR_CONNECTION_REFUSED",
     );
-    // This computer, in a form that does not count as local.
+    // The address of this computer in a format that isn't treated as local.
     const publicHost = `https://[::ffff:127.0.0.1]:${site.securePort}/`;
     await expect(browser.navigate(id, publicHost)).rejects.toThrow("net::ERR_CERT_");
     expect(await browser.navigate(id, `https://127.0.0.1:${site.securePort}/`)).toMatchObject({ title: "首页" });
   });
 
-  test("a page that never comes times out, and the next command works", async ({ expect }) => {
+  test("a page that doesn't respond times out, and the next command works", async ({ expect }) => {
     const id = await visit("/");
     await expect(browser.navigate(id, `${site.silentOrigin}/page`)).rejects.toThrow("未在 8 秒内响应 Page.navigate");
     expect((await browser.observe(id)).title).toBe("首页");
   });
 
-  test("a frozen page times out, and a navigation brings the tab back", async ({ expect }) => {
+  test("a frozen page times out, and a navigation makes the tab usable again", async ({ expect }) => {
     const id = await visit("/frozen", "frozen");
     await run(id, `void setTimeout(() => document.querySelector("button").click())`);
     await expect.poll(() => browser.observe(id).catch(String)).toContain("未在 5 秒内响应");
@@ -335,14 +336,14 @@ describe.concurrent("pages that don't", () => {
     );
   });
 
-  test("a search goes to the second engine when the first stays silent", async ({ expect }) => {
+  test("a search uses the second engine if the first doesn't respond", async ({ expect }) => {
     const id = await visit("/");
     const state = await browser.navigate(id, "天气 预报");
     expect(decodeURI(state.url)).toBe(`${site.origin}/search?q=天气 预报`);
     expect(state.activity?.summary).toMatch(/^Google 在 3 秒内未响应，已改用 127/);
   });
 
-  test("the browser ends after its last tab, and its sign-ins are there again, for its profile only", async ({
+  test("the browser ends after its last tab, and its logins are restored, but only for the same profile", async ({
     expect,
   }) => {
     const first = await visit("/session", "signed-in");

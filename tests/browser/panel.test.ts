@@ -1,4 +1,4 @@
-// The managed browser in the running program: the agent's tools, the panel, and the person's hand on the picture.
+// Tests the managed browser in the running program: the agent's tools, the panel, and mouse and keyboard input.
 import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
@@ -20,7 +20,7 @@ const picture = () => app.page.locator("[data-managed-view] canvas");
 const address = () => app.page.getByLabel("浏览器地址");
 const browsers = () => findProcessesByCommand(join(app.dataRoot, "host/partitions"));
 
-/** The picture lies exactly over the slot, with one pixel for each of the display's. */
+/** Checks that the picture exactly covers the slot, with one pixel for each pixel of the display. */
 async function expectPictureInSlot(): Promise<void> {
   const misfits = () =>
     picture().evaluate((canvas: HTMLCanvasElement) => {
@@ -64,7 +64,7 @@ afterAll(async () => {
   site[Symbol.dispose]();
 });
 
-test("a preview and a page from this computer need no risk notice, and the first other one waits for it", async () => {
+test("a preview and local pages need no risk notice, and the first other page waits until it is confirmed", async () => {
   expect(await agent.use("BrowserPreviewOpen", { path: join(project, "link.html") })).toContain(
     "不在当前 Agent 已授权",
   );
@@ -90,7 +90,7 @@ test("a preview and a page from this computer need no risk notice, and the first
   await agent.json("BrowserNavigate", { url: `${site.origin}/form` });
 });
 
-test("the agent fills in a form, and uploads only what the person allows", async () => {
+test("the agent fills in a form, and only uploads files that the person allows", async () => {
   const { elements } = await agent.json<{ elements: { ref: string; role: string; name?: string }[] }>("BrowserObserve");
   const ref = (name: string) => elements.find((element) => element.name?.startsWith(name))!.ref;
   await agent.json("BrowserHover", { ref: ref("菜单") });
@@ -118,7 +118,7 @@ test("the agent fills in a form, and uploads only what the person allows", async
   expect(app.log()).not.toContain("林小雨");
 });
 
-test("the picture follows its slot, and steps aside for a menu", async () => {
+test("the picture follows its slot, and is hidden while a menu is open", async () => {
   await app.page.getByRole("separator", { name: "调整对话与预览宽度" }).press("ArrowLeft");
   await expectPictureInSlot();
   const zoom = await app.page.context().newCDPSession(app.page);
@@ -130,7 +130,7 @@ test("the picture follows its slot, and steps aside for a menu", async () => {
   });
   await expect.poll(() => app.page.evaluate("devicePixelRatio")).toBe(1.5);
   await expectPictureInSlot();
-  // Where the page is enlarged, the agent's pointer still hits.
+  // The agent's clicks are also correct if the page is zoomed.
   await agent.json("BrowserNavigate", { url: site.origin });
   const waitFor = { kind: "url", value: "/slow" };
   expect(await agent.json("BrowserAct", { ref: await agent.ref("慢的一页"), waitFor })).toMatchObject({
@@ -149,7 +149,7 @@ test("the picture follows its slot, and steps aside for a menu", async () => {
   await expectPictureInSlot();
 });
 
-test("the person signs in by hand, and the agent goes on in the signed-in page", async () => {
+test("the person signs in manually, and the agent continues on the page", async () => {
   const { page } = app;
   await agent.json("BrowserNavigate", { url: `${site.origin}/sign-in` });
   await clickOn("name");
@@ -158,7 +158,7 @@ test("the person signs in by hand, and the agent goes on in the signed-in page",
   await inputMethod.send("Input.insertText", { text: "林" });
   await page.keyboard.type("abc");
   await page.keyboard.press("Backspace");
-  // The name becomes the password, by the clipboard.
+  // Uses the clipboard to copy the name to the password field.
   await page.keyboard.press("Control+a");
   await page.keyboard.press("Control+c");
   await expect.poll(() => page.evaluate("navigator.clipboard.readText()")).toBe("林ab");
@@ -193,7 +193,7 @@ test("the person signs in by hand, and the agent goes on in the signed-in page",
   expect(await agent.use("BrowserExtract", { format: "text" })).toContain("kept=1");
 });
 
-test("the person's tabs leave the agent's working tab alone", async () => {
+test("the person's tabs don't affect the agent's working tab", async () => {
   await lin.button("新建浏览器标签").click();
   await lin.button("切换到 首页").waitFor();
   await address().fill("红色 外套");
@@ -222,8 +222,8 @@ test("the person's tabs leave the agent's working tab alone", async () => {
   expect(await agent.json("BrowserCloseTab", { tabId: other })).toMatchObject({ tabs: [{ title: "账户" }] });
 });
 
-test("a killed browser fails the running tool and closes the panel; the next tool starts it again", async () => {
-  // Its end writes the sign-in to the disk.
+test("killing the browser makes the running tool fail and closes the panel, and the next tool starts it again", async () => {
+  // Closing the browser saves the login to disk.
   await agent.json("BrowserClose");
   await expect.poll(browsers).toEqual([]);
   const waiting = agent.use("BrowserWaitFor", { kind: "text", value: "永远不来", timeoutMs: 30_000 });
@@ -234,7 +234,7 @@ test("a killed browser fails the running tool and closes the panel; the next too
   expect(await agent.json("BrowserNewTab", { url: site.origin })).toMatchObject({ title: "首页" });
 });
 
-test("after a restart the project is still signed in; a link opens by its menu; a deleted work leaves no browser", async () => {
+test("after a restart, the workspace is still signed in; a link can be opened with its menu; deleting a session ends its browser", async () => {
   await agent.finish(`请看[账户](${site.origin}/account)。`);
   await app.quit();
   expect(await browsers()).toEqual([]);

@@ -1,4 +1,4 @@
-// A small web site for the managed browser. It keeps what it was sent, so that a test judges by that.
+// A small web site for tests of the managed browser. It records the received requests, so that tests can check them.
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import { createServer as createSecureServer } from "node:https";
@@ -8,22 +8,22 @@ import { createSelfSignedCertificate } from "./certificate.ts";
 
 export interface Site extends Disposable {
   origin: string;
-  /** The same pages, under a certificate that nobody has signed. */
+  /** The port with the same pages and a self-signed certificate. */
   securePort: number;
-  /** A search engine that never answers. */
+  /** A search engine that never responds. */
   silentOrigin: string;
-  /** The bodies of all posts, in order. */
+  /** The bodies of all POST requests, in order. */
   posts: string[];
-  /** What pages have said by `tell(text)`. */
+  /** The texts that pages have reported with `tell(text)`. */
   told: string[];
-  /** What came with each visit to "/account". */
+  /** The cookies of each request to "/account". */
   cookies: string[];
 }
 
 const at = (x: number, y: number) =>
   `style="position: absolute; left: ${x}px; top: ${y}px; width: 160px; height: 30px"`;
 
-/** Where a person finds the controls of "/sign-in". */
+/** The vertical positions of the controls on "/sign-in". */
 export const SIGN_IN = { name: 20, password: 60, city: 100, photo: 140, ask: 180, popup: 220, send: 260 };
 
 const PAGES: Record<string, string | ((request: IncomingMessage, url: URL) => string)> = {

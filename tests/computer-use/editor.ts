@@ -1,4 +1,5 @@
-// A real application for the driver to operate: Mousepad, on a screen whose session bus carries the accessibility trees.
+// Starts a real application for the driver: Mousepad, on a screen with a session bus that provides the accessibility
+// trees.
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
@@ -6,7 +7,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { isInstalled, NO_SCREEN, type Screen } from "../app/screen.ts";
 
-/** The program, and the package of Debian that brings it. */
+/** The required programs, and their Debian packages. */
 export const EDITOR_PROGRAMS = {
   mousepad: "mousepad",
   "dbus-launch": "dbus-x11",
@@ -14,13 +15,13 @@ export const EDITOR_PROGRAMS = {
 };
 
 const missing = NO_SCREEN ? [] : Object.keys(EDITOR_PROGRAMS).filter((program) => !isInstalled(program));
-/** Why tests with the real driver are skipped; empty when they can run. */
+/** The reason why tests with the real driver are skipped. Empty if they can run. */
 export const NO_EDITOR = missing.length > 0 ? `Tests of computer use need ${missing.join(", ")}.` : NO_SCREEN;
 
 export interface Editor extends Disposable {
-  /** Lets a program read the editor's tree. */
+  /** The environment with which a program can read the editor's accessibility tree. */
   env: NodeJS.ProcessEnv;
-  /** The open file. */
+  /** The path of the open file. */
   file: string;
   pid: number;
   windowId: number;
@@ -30,9 +31,9 @@ export async function startEditor(screen: Screen): Promise<Editor> {
   const folder = mkdtempSync(join(tmpdir(), "velmora-editor-"));
   const file = join(folder, "note.txt");
   writeFileSync(file, "old words");
-  // Else a Mousepad that was killed asks whether to restore its files.
+  // Otherwise, a Mousepad that was killed would ask whether to restore its files.
   const own = { GSETTINGS_BACKEND: "memory", XDG_DATA_HOME: folder, XDG_CONFIG_HOME: folder, XDG_RUNTIME_DIR: folder };
-  // A group of its own, so that the services it starts end with it.
+  // Started in its own process group, so that the services it starts also end.
   const bus = spawn("dbus-daemon", ["--session", "--nofork", "--print-address"], {
     env: { ...process.env, ...screen.env, ...own },
     stdio: ["ignore", "pipe", "ignore"],

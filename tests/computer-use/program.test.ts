@@ -1,4 +1,5 @@
-// Computer use from the switch to the saved file: the whole program on a screen, the real driver, and Mousepad.
+// Tests computer use from enabling it to the saved file, with the whole program on a screen, the real driver and
+// Mousepad.
 import { execFileSync } from "node:child_process";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
@@ -14,7 +15,7 @@ import { NO_EDITOR, startEditor } from "./editor.ts";
 const { VELMORA_PICTURES: PICTURES } = process.env;
 const SLOW = { timeout: 60_000 };
 
-test("the agent rewrites a text in another application, while a notice tells the person", { timeout: 240_000 }, async ({
+test("the agent changes a text in another application, while a notice is shown", { timeout: 240_000 }, async ({
   skip,
 }) => {
   skip(NO_EDITOR !== "", NO_EDITOR);
@@ -26,7 +27,7 @@ test("the agent rewrites a text in another application, while a notice tells the
   const { page } = app;
   const target = { pid: editor.pid, windowId: editor.windowId };
   const call = (name: string, args: object) => ({ tools: [{ name, args }] });
-  /** Without the tools and the system prompt. */
+  /** The last request to the model, without the tools and the system prompt. */
   const told = async () => JSON.stringify(JSON.parse((await app.service.toldToModel()) ?? "{}").messages);
   const act = (name: string, args: object) => call(name, { ...target, deliveryMode: "foreground", ...args });
   const overlayPages = () =>
@@ -38,7 +39,7 @@ test("the agent rewrites a text in another application, while a notice tells the
     overlayPages()
       .find((other) => other.url().includes("headline"))
       ?.innerText("body");
-  /** The editor saves a moment after the keys. */
+  /** The editor saves shortly after the key presses. */
   const fileText = () => readFileSync(editor.file, "utf8");
   const hasDriver = async () =>
     (await findMarkedProcesses(`VELMORA_PERSONAL_TEST_HOME=${app.dataRoot}`)).some(
@@ -71,7 +72,7 @@ test("the agent rewrites a text in another application, while a notice tells the
   await expect.poll(notice, SLOW).toMatch(/Velmora正在后台处理\s+正在准备下一步操作…/);
   await expect.poll(overlayPages).toHaveLength(5);
 
-  // A click on the notice reaches the main window below it.
+  // A click on the notice passes through to the main window below it.
   const mainWindow = await screen.xdotool("getactivewindow");
   await screen.xdotool("windowactivate", "--sync", editor.windowId);
   moment("background");
@@ -90,7 +91,8 @@ test("the agent rewrites a text in another application, while a notice tells the
   await expect.poll(fileText).toBe("你好，世界");
   await expect.poll(overlayPages).toEqual([]);
 
-  // The first step's keys go to the editor, though the overlay's windows are made just before. Then the driver dies.
+  // The keys of the first step reach the editor, although the windows of the overlay have just been created. After
+  // that, the driver is killed.
   const steps = [
     { type: "key", key: "a", modifiers: ["ctrl"] },
     { type: "text", text: "again" },
@@ -109,7 +111,7 @@ test("the agent rewrites a text in another application, while a notice tells the
   await expect.poll(() => screen.xdotool("getwindowname", editor.windowId)).toMatch(/^\*/);
   moment("foreground");
   await app.kill("driver");
-  // It may have died with the key held down.
+  // The driver may have been killed while it held the key down.
   await screen.xdotool("keyup", "a");
   await expect.poll(told, SLOW).toMatch(/电脑操作组件已退出.*"ComputerListWindows".*note\.txt/);
 

@@ -1,4 +1,5 @@
-// The real archive, from its making to its next version. It takes minutes, so it is a step of its own.
+// Tests the real archive of an installed build, from creating it to updating it. This takes minutes, so it is a
+// separate step.
 import { execFileSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -13,7 +14,7 @@ import { launchApp, signIn } from "../app/index.ts";
 import { personAt } from "../app/person.ts";
 import { setUpRelease } from "./set-up.ts";
 
-/** The system's programs, without any Node.js. */
+/** Creates a folder with the system's programs except Node.js. */
 function pathWithoutNode(folder: string): string {
   mkdirSync(folder);
   for (const name of readdirSync("/usr/bin")) {
@@ -22,7 +23,7 @@ function pathWithoutNode(folder: string): string {
   return folder;
 }
 
-test("an archive is set up, works without Node.js, survives a version that can't start, and updates", async () => {
+test("an archive is installed, works without Node.js, survives a version that can't start, and updates", async () => {
   const folder = mkdtempSync(join(tmpdir(), "velmora-installed-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   using feed = await startTestFeed(join(folder, "feed"));

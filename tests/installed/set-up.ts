@@ -1,4 +1,4 @@
-// Makes the real archive of this system, and sets it up as a person does.
+// Creates the real archive for this system, and installs it like a person would.
 import { execFile } from "node:child_process";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";

@@ -1,4 +1,4 @@
-// Pictures, videos and the vision relay in the whole program, through the local service to a played provider.
+// Tests pictures, videos and the vision relay in the whole program, using the local service and a simulated provider.
 import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";

@@ -1,5 +1,5 @@
-// A provider of pictures and videos that speaks OpenAI's HTTP. What it does with an order depends on a word in its prompt:
-// "refused", "forbidden", "lost" (the connection drops), "linked" (a picture as an address) and "broken" (no MP4).
+// Simulates a provider of pictures and videos with OpenAI's API. A word in the prompt selects the result: "refused",
+// "forbidden", "lost" (the connection is closed), "linked" (a picture as a URL) and "broken" (an invalid MP4).
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -12,15 +12,15 @@ export const PROVIDER_KEY = "sk-provider-secret-1";
 const COLORS = ["#e8a33d", "#3d8be8", "#5cb874", "#c8553d"];
 
 export interface MediaProvider extends Disposable {
-  /** Its two sections of "models.json". */
+  /** Returns its two sections for "models.json". */
   models(apiKey?: string): object;
-  /** The prompts of all orders for pictures. */
+  /** The prompts of all requested pictures. */
   pictures: string[];
-  /** The forms of all orders for videos. */
+  /** The forms of all requested videos. */
   videos: Record<string, string | File>[];
-  /** Pictures are held back until this many were ordered. */
+  /** Pictures aren't returned until this many were requested. */
   picturesAtOnce: number;
-  /** What it says of every video. */
+  /** The status that is returned for every video. */
   videoStatus: "queued" | "in_progress" | "completed" | "failed";
   downloads: number;
 }

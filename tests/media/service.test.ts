@@ -1,4 +1,4 @@
-// Pictures and videos in the local service, against a played provider.
+// Tests pictures and videos in the local service with a simulated provider.
 import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
@@ -33,7 +33,7 @@ async function openShop(models = (provider: MediaProvider) => provider.models(),
   return { provider, service, customer, lin: await customer("lin") };
 }
 
-test("a key orders a picture once, at the same time and after a restart, and only a picture is charged", async () => {
+test("a picture is only ordered once for each key, even at the same time and after a restart, and only finished pictures are charged", async () => {
   const { provider, service, lin, customer } = await openShop();
   const [first, twin] = await Promise.all([lin.picture("cat"), lin.picture("cat")]);
   expect(first.body).toMatchObject({ model: "gpt-image-2.6", media_type: "image/png", price_cny: "0.15" });
@@ -52,7 +52,7 @@ test.each<[string, (provider: MediaProvider) => object, number, RegExp]>([
   ["no provider", () => ({}), 503, /models\.json 中设置 (image|video)/],
   ["no credit", (provider) => ({ ...provider.models(), credit_cny: "0.1" }), 402, /调高 credit_cny/],
   ["a wrong key", (provider) => provider.models("sk-wrong-1"), 401, /(image|video) 的 api_key.*Bearer \[REDACTED\]/],
-])("with %s the answer says what to do", async (_what, models, status, advice) => {
+])("with %s, the response says what to do", async (_what, models, status, advice) => {
   const { lin, service } = await openShop(models);
   for (const reply of [await lin.picture("cat"), await lin.video("cat")]) {
     expect(reply).toMatchObject({ status, body: { detail: expect.stringMatching(advice) } });
@@ -61,14 +61,14 @@ test.each<[string, (provider: MediaProvider) => object, number, RegExp]>([
   expect(readFileSync(join(service.folder, "service.log"), "utf8")).not.toContain("sk-");
 });
 
-test("orders under way count against the credit", async () => {
+test("unfinished orders are subtracted from the available credit", async () => {
   const { lin, provider } = await openShop((provider) => ({ ...provider.models(), credit_cny: "0.5" }));
   provider.videoStatus = "queued";
   await lin.video("cat");
   expect((await lin.picture("cat")).status).toBe(402);
 });
 
-test("a video outlives a restart, is fetched and charged once, and is kept for seven days", async () => {
+test("a video is kept after a restart, downloaded and charged once, and stored for seven days", async () => {
   const { provider, service, lin, customer } = await openShop();
   provider.videoStatus = "in_progress";
   const images = [await lin.upload(PREPARED_PICTURE)];
@@ -98,7 +98,7 @@ test("a video outlives a restart, is fetched and charged once, and is kept for s
   expect((await download(body.url)).status).toBe(404);
 });
 
-test("what a provider can't be given is refused before anything is ordered", async () => {
+test("invalid input is rejected before anything is ordered", async () => {
   const { provider, lin, customer } = await openShop();
   const link = await lin.upload(PREPARED_PICTURE);
   const wishes: [object, string][] = [
@@ -113,7 +113,7 @@ test("what a provider can't be given is refused before anything is ordered", asy
   expect(provider.videos).toEqual([]);
 });
 
-test("a video that doesn't come about has its status, and costs nothing", async () => {
+test("a failed video has a status, and isn't charged", async () => {
   const { provider, lin } = await openShop();
   const outcomes = { forbidden: "violation", lost: "unknown", broken: "failed" };
   for (const [prompt, status] of Object.entries(outcomes)) {
@@ -129,7 +129,7 @@ test("a video that doesn't come about has its status, and costs nothing", async 
   expect([provider.videos.length, await lin.used()]).toEqual([4, "0"]);
 });
 
-test("a test start without a provider plays prepared files", async () => {
+test("a test start without a provider returns prepared files", async () => {
   const { lin } = await openShop(() => ({}), true);
   expect((await lin.picture("cat")).body.data_base64).toBe(PREPARED_PICTURE.toString("base64"));
   expect((await lin.video("cat")).body).toMatchObject({ status: "succeeded", duration: 5, price_cny: "0.50" });

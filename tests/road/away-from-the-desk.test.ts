@@ -1,4 +1,4 @@
-// Work goes on while the person is away: by scheduled tasks, and from a phone.
+// Tests sessions that continue while the person is away: with scheduled tasks, and from a phone.
 import { mkdirSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
@@ -31,7 +31,7 @@ story("a task is written without a save button, tried, and reports its failure",
   const { feishu } = platforms;
   const bot = { name: "飞书", ...FEISHU_APP, operatorOpenId: FEISHU_OWNER, enabled: true };
   await page.evaluate((input) => pageBridge.saveFeishuBotConfig(input), bot);
-  // The connection alone isn't enough: the SDK begins to listen a moment later.
+  // The connection isn't enough, because the SDK only starts listening a moment later.
   await expect.poll(app.log, PATIENTLY).toContain("[飞书 Bridge] 已连接");
   feishu.say("/new");
   await expect.poll(() => page.evaluate(() => pageBridge.listFeishuBindings())).toHaveLength(1);
@@ -41,7 +41,7 @@ story("a task is written without a save button, tried, and reports its failure",
   await lin.button("新建定时任务").click();
   const prompt = "整理邮件\n只看 *.ts，<task> 不看，花费写成 $HOME、$";
   await page.getByLabel("任务描述").fill(prompt);
-  // Half a text must not run.
+  // An incomplete text must not run.
   await pause(1000);
   expect(await tasksOf(app)).toEqual([]);
   await lin.button("重命名任务").click();
@@ -58,7 +58,8 @@ story("a task is written without a save button, tried, and reports its failure",
   await expect.poll(() => tasksOf(app)).toMatchObject([{ intervalMinutes: 10, maxRuns: 3 }]);
   await page.getByRole("combobox", { name: "运行频率" }).click();
   await page.getByRole("option", { name: "仅运行一次" }).click();
-  // On the way to a later day, the field may hold a time that has passed. That isn't saved, since it would be due at once.
+  // While a later date is being entered, the field may contain a time in the past. That isn't saved, because the task
+  // would run immediately.
   const time = page.getByLabel("运行时间");
   await time.fill("2020-01-01T08:00");
   await pause(1000);
@@ -112,7 +113,7 @@ story("the agent manages a task, which fires by itself and outlives a kill", LON
 
   await app.kill("core");
   gate.open();
-  // What was cut off isn't done again from its start: it can be continued.
+  // An interrupted run doesn't start again from the beginning, but can be continued.
   await app.restart();
   await openFromMenu(app, "定时任务");
   await row("已完成").waitFor();
@@ -238,7 +239,7 @@ story(
     await phone.getByText("进行中").waitFor({ state: "detached" });
     await look("failure");
 
-    // The connection breaks before the phone hears that its message has arrived.
+    // The connection is lost before the phone receives the confirmation of its message.
     await phone.evaluate(() => {
       const { send } = WebSocket.prototype;
       WebSocket.prototype.send = function (frame) {

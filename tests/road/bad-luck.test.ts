@@ -1,4 +1,4 @@
-// Bad luck of every kind. Each time the person can go on, and nothing is lost.
+// Tests failures of every kind. The person can always continue, and nothing is lost.
 import { mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect } from "vitest";
@@ -63,7 +63,7 @@ story("the local service goes away, in the middle of a reply and before the next
   await answer.waitFor();
   await app.kill("service");
   await lin.say("再列出文件");
-  // The message waits for the service, which is back in a second.
+  // The message waits for the service, which restarts after a second.
   await answer.nth(1).waitFor();
 });
 

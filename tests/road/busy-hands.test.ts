@@ -1,4 +1,4 @@
-// Busy hands: messages that wait, interrupt and stop, in two works that run at the same time.
+// Tests a busy person, who queues, interrupts and stops in two sessions at the same time.
 import { expect } from "vitest";
 import { createGate } from "../app/gate.ts";
 import { story } from "./story.ts";

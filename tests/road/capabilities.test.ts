@@ -1,4 +1,4 @@
-// A person looks after what their agents can use: servers, skills, memory and specialists.
+// Tests managing what agents can use: MCP servers, skills, memory and specialists.
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { Locator, Page } from "playwright-core";
@@ -31,7 +31,7 @@ async function switchTo(page: Page, name: string): Promise<void> {
   await page.getByRole("menuitem", { name }).click();
 }
 
-/** A new project, and the files in its own folder. */
+/** Creates a workspace, and provides access to the files in its own folder. */
 async function makeProject({ page }: App, name: string) {
   const folder = dirname(
     await page.evaluate(
@@ -81,12 +81,12 @@ story("each kind of server is added, tested, switched on and called by the agent
     await field(sheet, "URL").fill(`${web.url}/${path}`);
     await lin.button("测试连接").click();
     await sees(page, "连接成功，发现 3 个工具");
-    // Whoever tries out a new server wants to use it.
+    // After a successful test, the new server has been enabled automatically.
     await sheet.getByRole("switch", { name: "启用此服务器", checked: true }).click();
     await lin.button("创建服务器").click();
   }
 
-  // Two switches in the same moment, and a third one in the form, which is left before it has saved.
+  // Uses two switches at the same moment, and a third one in the form, which is closed before it has saved.
   await card(page, "sse").getByText("连接正常").waitFor();
   await page.getByRole("switch", { name: /^启用 (http|sse)$/ }).evaluateAll((all) => {
     for (const one of all) (one as unknown as { click(): void }).click();
@@ -132,7 +132,8 @@ story("a project's servers stay its own, and a damaged file is left alone", asyn
 
   await lin.button("docs").click();
   await field(page, "命令").fill("changed");
-  // The sheet covers the page, but the project can also change from outside, as when a notice opens another work.
+  // The sheet covers the page, but the workspace can also change in other ways, for example when a notice opens another
+  // session.
   await page.locator("aside").getByText("损坏", { exact: true }).waitFor();
   await page.locator('[aria-label^="选择项目，当前："]').dispatchEvent("keydown", { key: "Enter" });
   await page.getByRole("menuitem", { name: "损坏" }).dispatchEvent("click");
@@ -166,7 +167,7 @@ story(
     await lin.button("更新").click();
     await sees(page, "第 2 版");
 
-    // A draft outlives the reload that a change on disk brings.
+    // A draft is kept when a change on disk causes a reload.
     await lin.button("编辑名称和描述").click();
     await field(page, "描述").fill("每周五用");
     await page.keyboard.press("Escape");
@@ -175,7 +176,7 @@ story(
     await lin.button("记下修改").click();
     await expect.poll(() => project.read("skills/weekly/SKILL.md")).toContain("description: 每周五用\n---\n第 2 版");
 
-    // An agent writes what the person is just editing.
+    // An agent changes the text that the person is editing.
     const sheet = page.getByRole("dialog");
     await page.getByRole("tab", { name: "说明" }).click();
     await lin.button("编辑技能正文").click();
@@ -199,7 +200,7 @@ story(
     await page.keyboard.press("Enter");
     await button(sheet, "编辑").click();
     await field(sheet, "refs/b.md 的内容").fill("乙");
-    // Neither loses what is written.
+    // Neither action discards the typed text.
     await page.mouse.click(5, 400);
     await page.keyboard.press("Escape");
     await lin.button("a.md").click();
@@ -321,7 +322,7 @@ story(
     await goTo(page, "智能体");
     await lin.button("新建专员").click();
     await page.keyboard.insertText("校对员");
-    // Neither loses what is written.
+    // Neither action discards the typed text.
     await page.mouse.click(5, 400);
     await page.keyboard.press("Escape");
     await field(dialog, "Word 文档").check();
@@ -336,7 +337,7 @@ story(
     await choose(page, "从哪个项目导入", "投标（1 个 MCP）");
     await dialog.getByRole("checkbox", { name: "books" }).check();
     await lin.button("导入 1 个").click();
-    // What is typed in the small form belongs to the specialist, and comes back with the dialog.
+    // The text in the small form belongs to the specialist, and is restored together with the dialog.
     await lin.button("新建 MCP").click();
     await field(dialog, "服务器名称").fill("terms");
     await lin.button("添加到我的专员").click();

@@ -1,4 +1,5 @@
-// Scheduled tasks, chats, a phone and the person meet: in one work, and in a project that is deleted under them.
+// Tests scheduled tasks, chats, a phone and a person who use the same session, and a workspace that is deleted in the
+// meantime.
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import type { SaveDingTalkBotInput, SaveFeishuBotInput } from "@velmora/shared/types/chat-bridges.ts";
@@ -34,7 +35,7 @@ async function connectBots({ page }: App): Promise<void> {
   await expect.poll(areConnected, PATIENTLY).toBe(true);
 }
 
-/** A phone that shows the work. */
+/** Opens the session on a phone. */
 async function openOnPhone({ page }: App, title: string) {
   const openPhone = await launchPhones();
   const { pairingUrl } = await page.evaluate(() => pageBridge.remoteControlStart());
@@ -56,7 +57,7 @@ async function turnChatsTo(sessionId: string): Promise<void> {
   }
 }
 
-/** Makes a task where the work is. */
+/** Creates a scheduled task in the session's workspace. */
 const createTask = ({ page }: App, title: string, task: { name: string; prompt: string; scheduledAt: number }) =>
   page.evaluate(
     async ([title, task]) => {
@@ -104,7 +105,7 @@ story("a task, two chats and a phone reach the work in which the person writes",
   expect(feishu.shown()).toHaveLength(2);
 });
 
-/** What works for a project: managed browsers, agents, and the sandboxes of workflows. */
+/** Returns the processes that work for a workspace: managed browsers, agents, and workflow sandboxes. */
 const findHands = async (app: App) =>
   (await app.listProcesses()).filter((command) =>
     /^Velmora Agent Runtime|\/partitions\/|--max-old-space-size/.test(command),

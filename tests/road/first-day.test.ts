@@ -1,4 +1,4 @@
-// The first day: a person who has never seen the program gives the agent a task in a project of their own.
+// Tests the first day of a person who has never used the program. They give the agent a task in their own folder.
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect } from "vitest";

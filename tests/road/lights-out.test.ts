@@ -1,5 +1,5 @@
-// Everything runs at once, and the program goes: first in order, then by a crash. Neither time is anything left running, and
-// each work goes on from where it was.
+// Tests ending the program while everything is running, first normally and then with a crash. No process is left, and
+// each session continues where it was.
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, expect, vi } from "vitest";
@@ -16,14 +16,14 @@ afterAll(() => platforms[Symbol.asyncDispose]());
 
 const LONG = { timeout: 360_000 };
 const PATIENTLY = { timeout: 60_000 };
-/** Each hand has a model of its own, by which its steps are told from the others'. */
+/** Each agent uses its own model, which identifies its requests. */
 const PARENT = "scripted-anthropic";
 const CHILD = "scripted-openai";
 const STEP = "scripted-openai-responses";
 const MCP_SERVER = join(import.meta.dirname, "../../src/main/lib/tools/test-mcp-server.ts");
 const SCRIPT = `const buyer = agent("采购", { model: "${STEP}" });
 return await buyer.ask<{ note: string }>("下单");`;
-/** Every kind of process that a work has, by its command line. */
+/** The types of processes that a session uses, by their command lines. */
 const HANDS = [/^Velmora Agent Runtime/, /^tail /, /test-mcp-server/, /\/partitions\//, /--max-old-space-size/];
 
 const by = (model: string, ...steps: TestStep[]) => steps.map((step) => ({ ...step, model }));
@@ -32,7 +32,7 @@ const hang = (text: string): TestStep => ({ text, hang: true });
 
 story("the program quits, and then dies, with all hands at work", LONG, async ({ app, lin, moment }) => {
   using site = await startSite();
-  /** The model has been asked so by a run, and not only for a title. */
+  /** Waits until a run has sent this text to the model. Requests for titles don't count. */
   const asked = async (text: string) => {
     const isAsked = async () => {
       const requests = (await app.service.requests()).map(({ body }) => JSON.stringify(body));
@@ -48,7 +48,7 @@ story("the program quits, and then dies, with all hands at work", LONG, async ({
     await expect.poll(missing, PATIENTLY).toEqual([]);
   };
   const goOn = async (...titles: string[]) => {
-    // The list of a project is cut short, but never before a work that can be continued.
+    // The list of a workspace only shows some sessions, but always those that can be continued.
     await lin.button("工作当前未运行 写诗").getByTitle("还没有做完，打开后可以继续").waitFor();
     for (const title of titles) {
       await lin.button(`工作当前未运行 ${title}`).click();
@@ -128,7 +128,7 @@ story("the program quits, and then dies, with all hands at work", LONG, async ({
     ...by(CHILD, done),
     ...by(STEP, call("submit_workflow_result", { result: { note: "七号单" } })),
   );
-  // The one with the queue stays open.
+  // The session with the queue stays open.
   await goOn("进一批货", "晨报", "钉钉问", "写诗");
   await expect.poll(lin.reads, PATIENTLY).toEqual(["写诗", "做完了。", "再写一首", "做完了。"]);
   for (const title of ["进一批货", "采购", "协作：记账", "晨报", "钉钉问"]) await lin.sees("工作已完成", title);

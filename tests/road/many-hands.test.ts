@@ -1,5 +1,5 @@
-// One work sets a specialist and a workflow going, which use the browser and an MCP server; and a work that only plans
-// changes nothing through any of them.
+// Tests a session that starts a specialist and a workflow, which use the browser and an MCP server. In plan mode, none
+// of them can change anything.
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { PersonalQuota } from "@velmora/shared/types/personal.ts";
@@ -10,7 +10,7 @@ import { offersTools } from "../app/service-control.ts";
 import { startSite } from "../browser/site.ts";
 import { story } from "./story.ts";
 
-/** Each hand has a model of its own, by which its steps are told from the others'. */
+/** Each agent uses its own model, which identifies its requests. */
 const PARENT = "scripted-anthropic";
 const SPECIALIST = "scripted-openai";
 const STEP = "scripted-openai-responses";
@@ -39,7 +39,7 @@ interface ModelRequest {
   messages: { content: string | { tool_use_id?: string; content?: unknown }[] }[];
 }
 
-/** Each answer costs two fen, so that the badge shows every one. */
+/** Each answer costs 0.02 yuan, so that the badge shows every one. */
 const by = (model: string, ...steps: TestStep[]) =>
   steps.map((step) => ({ ...step, model, usage: { input: 10_000, output: 0 } }));
 const call = (name: string, args: object = {}): TestStep => ({ tools: [{ name, args }] });
@@ -62,7 +62,7 @@ const lastTold = async (app: App, model: string) => JSON.stringify((await reques
 const told = (app: App, model: string, text: string | RegExp) =>
   expect.poll(() => lastTold(app, model), { timeout: 60_000 }).toMatch(text);
 
-/** The least that a schema accepts. Its texts are a command that writes. */
+/** Creates the smallest value that a schema accepts. Its texts are a command that writes a file. */
 function sampleOf(schema: Schema): unknown {
   const { type, anyOf, items = {}, minItems = 0, minimum = 1, required = [], properties = {} } = schema;
   if (anyOf) return sampleOf(anyOf[0]!);
@@ -129,7 +129,7 @@ story(
     expect((await lastTold(app, STEP)).match(/"output":"\d+ ?"/g)).toHaveLength(2);
     expect((await lastTold(app, PARENT)).match(/<workflow_result>\\n工作流/g)).toHaveLength(1);
 
-    // The account has paid for nothing else.
+    // The account hasn't paid for anything else.
     const readBadgeAndLedger = async () => {
       const { snapshot } = await app.page.evaluate<{ snapshot: { quota: PersonalQuota } }>(
         "personalAPI.request({ action: 'quota' })",
@@ -144,7 +144,10 @@ story(
   },
 );
 
-/** They only look, ask, or hand work to tools and agents that plan as well. The memory is the agent's own. */
+/**
+ * These tools only read, ask questions, or delegate to tools and agents that are also in plan mode. The memory belongs
+ * to the agent.
+ */
 const ALLOWED_WHILE_PLANNING = new RegExp(
   `^(${[
     "read|grep|find|ls|tool_search|codemode|WebSearch|WebFetch|memory_\\w+|Task\\w+|TodoRead",
@@ -178,7 +181,7 @@ story("a planning work changes nothing by any tool, nor through a child or a wor
   await expect.poll(async () => (await requestsOf(app, STEP)).length, { timeout: 60_000 }).toBe(asked + 1);
   await told(app, SPECIALIST, /## 子任务\\n\\n写/);
 
-  // The person has second thoughts. Both began with full rights.
+  // The person switches to plan mode after both were started with full permissions.
   await lin.button("暂停任务").click();
   await runCard(app).locator("> header").getByText("已暂停").waitFor();
   await lin.button("完全自动").click();
@@ -193,7 +196,7 @@ story("a planning work changes nothing by any tool, nor through a child or a wor
   await told(app, SPECIALIST, '"role":"tool"');
   expect([ofChild, ofStep].filter((path) => existsSync(path))).toEqual([]);
 
-  // Whatever the model is offered, so that a new tool has to be put on one side or the other.
+  // Checks all tools that the model receives, so that each new tool has to be assigned to one of the two groups.
   const offered = (await requestsOf(app, PARENT)).at(-1)!.tools;
   const tools = offered
     .filter(({ name }) => !ALLOWED_WHILE_PLANNING.test(name) && !name.startsWith("__"))

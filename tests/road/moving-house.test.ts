@@ -1,4 +1,4 @@
-// A person tidies up, packs their work, and goes on with it on another machine.
+// Tests cleaning up, exporting a backup, and continuing with it on another computer.
 import { once } from "node:events";
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -50,7 +50,7 @@ async function exportTo(app: App, path: string): Promise<void> {
   await press(app, "保存");
 }
 
-test("a person moves to a new machine", { timeout: 300_000 }, async ({ skip }) => {
+test("a person moves to a new computer", { timeout: 300_000 }, async ({ skip }) => {
   const noPrograms = whyNoArchivePrograms();
   if (noPrograms) skip(noPrograms);
   {
@@ -172,7 +172,7 @@ async function unpack(app: App): Promise<void> {
   await sees(app, /^2 个项目，.*1 个Velmora工作，.*，1 个我的智能体，1 条个人记忆$/);
   await moment(app, "import-done");
   await press(app, "关闭");
-  // The guide's menu has gone with the first press beside it.
+  // The guide's menu was closed by the first click outside of it.
   await press(app, "新工作");
   await app.page.getByRole("textbox", { name: "交代工作" }).waitFor();
 
@@ -195,7 +195,7 @@ async function unpack(app: App): Promise<void> {
   await workOn(app);
 }
 
-/** The old work uses everything that has come with it. */
+/** Continues the old session, using everything that was imported with it. */
 async function workOn(app: App): Promise<void> {
   const lin = personAt(app);
   const agents = await app.page.evaluate(() => pageBridge.agentMarket.listAgents());
@@ -280,7 +280,7 @@ async function startAgain(app: App): Promise<void> {
   writeFiles(accountOf(app), { "work.json": { projects: [], works: [{ id: "../bad" }, oldWork], disabledSkills: [] } });
   writeFiles(app.dataRoot, { "temp/previews/left.html": "x" });
   await app.restart();
-  // This start names the backup again, and this time somebody is signed in.
+  // The backup is opened again by this start, and now somebody is signed in.
   await sees(app, /^个人备份 · 2 个项目/);
   await sees(app, "部分旧版数据未能导入，下次启动时会重试");
   await press(app, "Close");

@@ -1,4 +1,4 @@
-// The person decides: about a plan, about a question, and about what a tool may do.
+// Tests the requests to the person: a plan, a question, and permissions for tools.
 import { join } from "node:path";
 import { expect } from "vitest";
 import type {} from "../../pages/globals.d.ts";
@@ -6,7 +6,7 @@ import { story } from "./story.ts";
 
 const PLANNING_SERVER = join(import.meta.dirname, "planning-server.ts");
 
-// Nothing is scripted yet, so that the demonstration plays the agent.
+// Nothing is scripted yet, so the built-in demonstration responds as the agent.
 story(
   "a plan is refused with a reason, then approved; a question is answered by keyboard",
   async ({ app, lin, moment }) => {
@@ -49,7 +49,7 @@ story("a tool that needs the person's word is refused, then allowed", async ({ a
   await app.page.getByText("危险操作需要确认").waitFor();
   await app.page.getByText("planning / delete_tag").waitFor();
   await moment("permission");
-  // Without a mouse: the card's buttons come just before the composer, which has the focus and gets it back.
+  // Without a mouse: the card's buttons are directly before the composer, which has the focus and gets it back.
   for (const key of ["Shift+Tab", "Shift+Tab", "Enter"]) await app.page.keyboard.press(key);
   await lin.message("assistant", "那就留着。").waitFor();
   await lin.composer.and(app.page.locator(":focus")).waitFor();

@@ -1,11 +1,11 @@
-// A phone's browser, and a proxy such as a person puts in front of the phone's port.
+// A phone's browser, and a proxy in front of the phone's port, as some people use it.
 import { once } from "node:events";
 import { type AddressInfo, connect, createServer } from "node:net";
 import { chromium, type Page } from "playwright-core";
 import { onTestFinished } from "vitest";
 import { findBrowser } from "../../src/host/browser/find.ts";
 
-/** Gives the way to open an address in a new phone. All end with the test. */
+/** Returns a function that opens an address on a new phone. All phones are closed at the end of the test. */
 export async function launchPhones(): Promise<(address: string) => Promise<Page>> {
   const browser = await chromium.launch({ executablePath: findBrowser()!, chromiumSandbox: process.getuid?.() !== 0 });
   onTestFinished(() => browser.close());
@@ -16,7 +16,7 @@ export async function launchPhones(): Promise<(address: string) => Promise<Page>
   };
 }
 
-/** The same address under another host name and port. */
+/** Makes the address available with another host name and port. */
 export async function forward(address: string): Promise<string> {
   const url = new URL(address);
   const port = Number(url.port);

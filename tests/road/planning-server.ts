@@ -1,4 +1,4 @@
-// An MCP server as people add them to a project. Under the name "planning" its deletions need the person's word.
+// An MCP server for a workspace. If it is named "planning", deleting with it needs the person's approval.
 import { McpServer } from "@modelcontextprotocol/sdk/server/mcp.js";
 import { StdioServerTransport } from "@modelcontextprotocol/sdk/server/stdio.js";
 import * as z from "zod";

@@ -1,4 +1,4 @@
-// A person asks questions in the drawer beside a work, until one of them becomes a work of its own.
+// Tests questions in the drawer next to a session, until one of them becomes a session itself.
 import { once } from "node:events";
 import { readdirSync } from "node:fs";
 import { createServer } from "node:http";
@@ -25,7 +25,7 @@ const pictureOf = (background: string) =>
     .png()
     .toBuffer();
 
-/** It finds the drawer anew each time: after a restart the page is another one. */
+/** The drawer is searched again each time, because the page changes after a restart. */
 function chatOf(app: App) {
   const chat = {
     get drawer(): Locator {
@@ -55,7 +55,7 @@ function chatOf(app: App) {
       await app.page.keyboard.insertText(text);
       await app.page.keyboard.press("Enter");
     },
-    /** Until the stored reply has taken the place of the live one. */
+    /** Waits until the stored reply has replaced the live one. */
     hears: (text: string): Promise<void> => chat.rows.getByText(text, { exact: true }).last().waitFor(),
     async ask(text: string, answer: string, ...before: TestStep[]) {
       await chat.say(text, ...before, { thinking: "先想一想", text: answer });
@@ -83,7 +83,7 @@ function chatOf(app: App) {
       await chat.drawer.getByLabel("内容", { exact: true }).fill(content);
       await chat.button(name).waitFor();
     },
-    /** After a failure the program is a new one, without what the first story has left. */
+    /** After a failed story, the program is a new one, so the results of the first story have to be created again. */
     async catchUp() {
       if (await chat.drawer.isVisible()) return;
       const lin = personAt(app);
@@ -124,7 +124,7 @@ story(
     await chat.drawer.getByRole("heading", { name: "什么是彩排，要多久" }).waitFor();
     await lin.button("取消任务").click();
 
-    // The Escape after a prompt is deleted closes the prompts, and not the drawer.
+    // After deleting a prompt, Escape closes the prompts and not the drawer.
     await chat.writePrompt("长篇大论", "多写一些。");
     await chat.drawer
       .getByRole("complementary", { name: "提示词" })
@@ -136,7 +136,7 @@ story(
     await moment("chat-prompts");
     await app.page.keyboard.press("Escape");
 
-    // A gateway on this machine is not asked through the person's proxy.
+    // A gateway on this computer is reached without the person's proxy.
     const proxy = await startProxy();
     onTestFinished(() => proxy.close());
     await app.page.evaluate(
@@ -276,7 +276,8 @@ story("failures lose nothing, and the person decides what the model is told", as
   await app.fillDisk(false);
   await expect.poll(() => chat.input.innerText(), PATIENCE).toBe("存得下吗");
 
-  // Opened anew, it is where it was left. It shows the last ten, and the earlier ones come above them.
+  // When it is opened again, the position is restored. The last ten messages are shown, and earlier ones are added
+  // above them.
   const place = async () => (await chat.rows.filter({ hasText: "又一次" }).boundingBox())!.y;
   const end = await place();
   await chat.drawer.getByRole("log").hover();
@@ -339,7 +340,7 @@ story("a question about a selection becomes a work, and a quit keeps what was sa
   await app.page.getByText("等待你回答").waitFor();
   expect(await app.service.toldToModel()).toMatch(/因为人齐.*写一份日程/);
 
-  // Keys in the drawer are not for the question that waits beside it.
+  // Key presses in the drawer don't affect the question that is waiting next to it.
   await chat.start();
   await chat.drop([["钟.png", "image/png", await pictureOf("gold")]]);
   await chat.button("放大图片：钟.png").waitFor();
@@ -357,7 +358,8 @@ story("a question about a selection becomes a work, and a quit keeps what was sa
   await chat.start();
   await chat.say("最后一问", { text: "还没说完", hang: true });
   await chat.drawer.getByText("还没说完").waitFor();
-  // By the key, as a person does. A reload from outside is first taken for a close, which the core has to answer.
+  // Uses the key like a person does. A reload from outside is first treated as closing the page, which the core has to
+  // answer.
   await app.page.keyboard.press("F5");
   await chat.drawer.waitFor({ state: "detached" });
   await lin.composer.waitFor({ timeout: 60_000 });

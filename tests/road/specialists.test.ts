@@ -1,4 +1,4 @@
-// A person works with specialists: names one, lets the main agent hand work out, and has it look after them.
+// Tests specialists: mentioning one, letting the main agent delegate tasks, and managing them.
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect } from "vitest";
@@ -9,7 +9,7 @@ import type { App } from "../app/index.ts";
 import type { Person } from "../app/person.ts";
 import { story } from "./story.ts";
 
-/** Sessions of children aren't known beforehand, so their steps are told from the parent's by the model. */
+/** The ids of delegated sessions aren't known in advance, so their requests are identified by the model. */
 const PARENT = "scripted-anthropic";
 const CHILD = "scripted-openai";
 const OTHER_CHILD = "scripted-openai-responses";
@@ -81,7 +81,7 @@ story("a named specialist asks, answers and delivers on its card", async ({ app,
   const told = await app.service.toldToModel();
   for (const part of ["你在本会话中的身份：会计", "每笔账都要算两遍。", "xlsx/SKILL.md"]) expect(told).toContain(part);
   for (const part of ["docx/SKILL.md", "mcp__collaboration__delegate_agent"]) expect(told).not.toContain(part);
-  // The server answers with the id of its process.
+  // The server's result is the id of its process.
   expect(told).toMatch(/"role":"tool","content":"\d+ ?"/);
   await card.getByText("查看交接内容").click();
   await card.getByRole("button", { name: "查看过程" }).click();
@@ -94,7 +94,7 @@ story("a named specialist asks, answers and delivers on its card", async ({ app,
     /<specialist_results>.*会计的回复（任务：会计：算一下支出）：\\n三月共支出/,
   );
   await lin.sees("工作当前未运行", "@会计 算一下支出");
-  // Whoever names another one means that one.
+  // Mentioning another specialist selects that one.
   await card.getByRole("button", { name: "继续问这位专员" }).click();
   await askSpecialist(app, lin, "学习讲解员", "一起看看");
   await cardOf(app, "学习讲解员").getByText("一起看过了。").waitFor();
@@ -135,7 +135,8 @@ story("children are paused, continued and cancelled with their parent, over rest
   await lin.message("assistant", "带上墨镜。").waitFor();
   expect(await app.service.toldToModel()).toContain("明天晴。");
 
-  // A specialist whose model is gone works on the parent's. This one is named while the main agent is at work.
+  // A specialist whose model was removed uses the parent's model. This one is mentioned while the main agent is
+  // working.
   await hire(app, "导游", { defaultModelId: "retired-model" });
   const gate = createGate(app);
   await app.service.script(...by(PARENT, { tools: gate.tools }, { text: "想好了。" }, { text: "正在排", hang: true }));

@@ -1,7 +1,8 @@
-// A story is a test in the running program, with a person who has just signed in. The stories of a file share one program.
-// When one fails, the report says what the window showed, and the next story gets a new program.
+// Stories are tests in the running program with a person who has just signed in. The stories of a file share one
+// program. If one fails, the report describes the content of the window, and the next story starts a new program.
 //
-// With a folder in VELMORA_PICTURES, each `moment` of a story leaves pictures there, by day and by night and in two widths.
+// If VELMORA_PICTURES contains a folder, each `moment` of a story saves pictures there, with the light and the dark
+// theme and in two widths.
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { test } from "vitest";
@@ -42,7 +43,7 @@ export const story = test
         takePictures(app.page, name),
   );
 
-// The start and the sign-in have a time limit of their own: on a busy machine they would use up that of the first story.
+// Starting and signing in have their own time limit. On a busy machine, they would use up that of the first story.
 story.beforeEach(({ app }) => void app, 240_000);
 
 export async function report(app: App, name: string): Promise<void> {
@@ -52,7 +53,7 @@ export async function report(app: App, name: string): Promise<void> {
   );
 }
 
-/** Ends as the story began: by day, in the wide window. */
+/** At the end, the light theme and the wide window are restored. */
 export async function takePictures(page: Page, name: string): Promise<void> {
   if (!PICTURES) return;
   const stem = join(PICTURES, name);

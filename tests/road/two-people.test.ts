@@ -1,4 +1,4 @@
-// Two people, one after the other, on the same machine. The first leaves in the middle of everything.
+// Tests two people who use the same computer one after the other. The first signs out while everything is running.
 import { globSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
@@ -19,7 +19,7 @@ afterAll(() => platforms[Symbol.asyncDispose]());
 const browse = (url: string): TestStep => ({ tools: [{ name: "BrowserNavigate", args: { url } }] });
 const countBots = () => expect.poll(() => dingtalk.sockets.size, { timeout: 60_000 });
 
-/** Makes a task for once, with the model and in the project of the last work. */
+/** Creates a task that runs once, with the model and the workspace of the last session. */
 const createTask = ({ page }: App, name: string, scheduledAt: number) =>
   page.evaluate(
     async (task) => {
@@ -30,7 +30,7 @@ const createTask = ({ page }: App, name: string, scheduledAt: number) =>
     { name, scheduledAt },
   );
 
-/** Everything that the person who is signed in has, but for the works. */
+/** Returns everything that belongs to the person who is signed in, except the sessions. */
 const look = ({ page }: App) =>
   page.evaluate(async () => {
     const { memory } = (await personalAPI.request({ action: "memory" })) as { memory?: PersonalMemoryState };
@@ -66,7 +66,7 @@ story("each person finds their own work, and only that", { timeout: 360_000 }, a
   const ofLin = await look(app);
   expect([...ofLin, await isPaired()]).toEqual(["林的任务", "林的机器人", "林的记忆", "林的便签", true]);
 
-  // A sign-out that fails has only paused the work.
+  // A failed sign-out only pauses the session.
   await app.service.fail({ path: "/api/auth/logout", status: 500 });
   await app.service.script({ text: "接着做", hang: true });
   await lin.button("账户与设置").click();
@@ -78,7 +78,7 @@ story("each person finds their own work, and only that", { timeout: 360_000 }, a
 
   await signOut(app);
   await moment("signed-out");
-  // The task falls due while somebody else works here.
+  // The task becomes due while another person is signed in.
   const [tasks] = globSync(join(app.dataRoot, "accounts/*/desktop/automations.json"));
   writeFileSync(tasks!, readFileSync(tasks!, "utf8").replaceAll(/("(?:scheduledAt|nextRunAt)": )\d+/g, "$11"));
 
@@ -99,7 +99,7 @@ story("each person finds their own work, and only that", { timeout: 360_000 }, a
   await signOut(app);
   await app.service.script({ text: "任务好了。" });
   await signInAgain(app, "lin");
-  // It may have ended before there was a window to see it.
+  // The run may have ended before the window was open.
   await app.page.getByRole("button", { name: /^工作(已完成|当前未运行) 林的任务$/ }).waitFor({ timeout: 60_000 });
   await app.service.script(browse(`${site.origin}/account`), { text: "做完了。" }, { text: "这也做完了。" });
   await lin.button("继续任务").click();

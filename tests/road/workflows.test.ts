@@ -1,4 +1,4 @@
-// A person has work done by several agents at once: from the agent's draft to the result, and again from the library.
+// Tests a workflow with several agents, from the agent's draft to the result, and again from the library.
 
 import { globSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -10,7 +10,7 @@ import type { App } from "../app/index.ts";
 import { offersTools } from "../app/service-control.ts";
 import { story } from "./story.ts";
 
-/** Each role has a model of its own, by which its steps are told from the others'. */
+/** Each role uses its own model, which identifies its requests. */
 const PARENT = "scripted-anthropic";
 const FIRST = "scripted-openai";
 const SECOND = "scripted-openai-responses";
@@ -166,7 +166,7 @@ story("a saved workflow runs again, over a pause, a quit and a crash", async ({ 
   await reads(app, "已暂停");
   await moment("workflow-paused");
 
-  // From the step's own page. It gets its tool again.
+  // Continued from the step's own page. The step gets its tool again.
   await app.service.script(...by(FIRST, submit({ total: 4 }), { text: "正在汇总", hang: true }));
   await press(app, "查看详情");
   await runCard(app).getByText("会计 执行记录").click();
@@ -210,7 +210,7 @@ story("a saved workflow runs again, over a pause, a quit and a crash", async ({ 
 story(
   "a refused plan cancels a run, a provider's error fails one, and the library is emptied",
   async ({ app, lin, moment }) => {
-    /** Gives the conversation's id. */
+    /** Returns the id of the conversation. */
     const runAgain = async (mode: "plan" | "bypassPermissions", ...steps: TestStep[]) => {
       await app.service.script(...steps);
       await lin.button("打开工作流").click();

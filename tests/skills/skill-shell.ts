@@ -1,5 +1,5 @@
-// Runs the scripts of skills as an agent does: through the shell, from a copy of the skill's folder that has nothing
-// around it, where "node" and "python" are of no use.
+// Runs the scripts of skills like an agent: in a shell, with a copy of the skill's folder and nothing else, and without
+// usable "node" and "python" commands.
 import { execFile } from "node:child_process";
 import { cpSync, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -21,7 +21,7 @@ export function createSkillShell() {
     writeFileSync(join(folder, "bin", program), `#!/bin/sh\necho another ${program}; exit 9\n`, { mode: 0o755 });
   }
 
-  /** The copy of a folder of the resources, such as "bin". */
+  /** Copies a folder of the resources, such as "bin", and returns its path. */
   function copyOf(path: string): string {
     const copy = join(folder, "我的技能", path);
     if (!existsSync(copy)) cpSync(join(RESOURCES, path), copy, { recursive: true });
@@ -44,7 +44,7 @@ export function createSkillShell() {
     });
   }
 
-  /** The command as "SKILL.md" has it. `$SKILL` in the arguments is the skill's folder. */
+  /** Runs the command from "SKILL.md". `$SKILL` in the arguments is the skill's folder. */
   function runSkill(skill: string, args: string, input = "", variables: NodeJS.ProcessEnv = {}): Promise<Outcome> {
     const line = `"\${VELMORA_NODE:-node}" "$SKILL/scripts/${skill}.mjs" ${args} <<'EOF'\n${input}\nEOF`;
     return runLine(line, { SKILL: skillFolder(skill), ...variables });

@@ -1,4 +1,4 @@
-// What must hold for the texts of all shipped skills.
+// Checks the texts of all skills that are part of the program.
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { dirname, join, relative } from "node:path";
 import { findDefaultSkill } from "@velmora/shared/config/default-skills.ts";
@@ -13,12 +13,12 @@ const SKILLS = ["default-skills", "curated-skills"].flatMap((kind) =>
   readdirSync(join(RESOURCES, kind)).map((slug) => `${kind}/${slug}`),
 );
 
-test("every skill of the market has its folder, and only one folder isn't in the market", () => {
+test("every skill of the market has a folder, and only one folder isn't in the market", () => {
   const offered = MARKET_CATALOG.skills.map(({ package: { type, slug } }) => `${type}-skills/${slug}`);
   expect(SKILLS.toSorted()).toEqual([...offered, "default-skills/computer-routines"].sort());
 });
 
-test.each(SKILLS)("%s has its front matter, and its texts name exactly the files of its folder", (skill) => {
+test.each(SKILLS)("%s has valid metadata, and its texts mention exactly the files of its folder", (skill) => {
   const folder = join(RESOURCES, skill);
   const read = (file: string) => readFileSync(join(folder, file), "utf8");
   const groups = "工作方式|工具与扩展|项目记忆|资料与成果";
@@ -64,7 +64,7 @@ test("the ten themes have the contrast that their skill promises", () => {
   expect(weak).toEqual([]);
 });
 
-/** The relative luminance, with the share of stray light that the ratio of contrast adds. */
+/** Returns the relative luminance plus the constant from the formula for contrast. */
 function light(color: string): number {
   return [0.2126, 0.7152, 0.0722].reduce((sum, weight, index) => {
     const value = Number.parseInt(color.slice(index * 2, index * 2 + 2), 16) / 255;

@@ -1,4 +1,4 @@
-// The skills that make and try tools: HTTP tools for chats, MCP servers, and tests of web pages.
+// Tests the skills that create and test tools: HTTP tools for chats, MCP servers, and tests of web pages.
 import { once } from "node:events";
 import { mkdtempSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
@@ -53,7 +53,7 @@ function accountWith(stored: string) {
   return { file, tools, read: () => readFileSync(file, "utf8") };
 }
 
-test("a tool is added, tried and removed, and all else in the file stays", async () => {
+test("a tool is added, tested and removed, and the rest of the file doesn't change", async () => {
   const before = {
     toolStates: { other: { enabled: false } },
     toolCredentials: { other: { key: "sealed" } },
@@ -71,7 +71,7 @@ test("a tool is added, tried and removed, and all else in the file stays", async
   const { output: list } = await tools("list");
   expect([list.includes("orders(query, limit)"), list.includes("the-key")]).toEqual([true, false]);
 
-  // Whatever an argument holds, it stays one value.
+  // An argument is always treated as a single value, whatever it contains.
   const { output } = await tools(`try orders --args '{"query": "a\\"&b", "limit": "1, \\"all\\": 1"}'`);
   expect(JSON.parse(output)).toEqual({
     url: "/orders?q=a%22%26b",
@@ -95,7 +95,7 @@ test.each([
   expect(read()).toBe(stored);
 });
 
-test("the example MCP server answers, and a server that logs into the protocol is found out", async () => {
+test("the example MCP server responds, and a server that writes its log to the protocol's stream is detected", async () => {
   const example = '"$VELMORA_NODE" "$SKILL/scripts/mcp-builder.mjs" example';
   const call = await runSkill("mcp-builder", `try --call get_stock --args '{"sku": "A-100"}' -- ${example}`);
   expect(call).toEqual({ failed: false, output: expect.stringContaining("机械键盘") });
@@ -103,7 +103,7 @@ test("the example MCP server answers, and a server that logs into the protocol i
   expect(noisy).toEqual({ failed: true, output: expect.stringContaining("混进了日志") });
 });
 
-test("a web page is tested with the project's own Playwright", async () => {
+test("a web page is tested with the Playwright version of the project", async () => {
   expect((await runSkill("webapp-testing", `run ${origin}`)).output).toContain("npm install -D playwright");
   symlinkSync(join(RESOURCES, "../node_modules"), join(project, "node_modules"));
   const steps = [

@@ -1,4 +1,4 @@
-// The skills whose results are looked at: decks, lessons, shows and posters.
+// Tests the skills with visual results: presentations, lessons, slide shows and posters.
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
@@ -31,13 +31,13 @@ async function openOffline(file: string): Promise<Page> {
   return page;
 }
 
-test.each(Object.keys(STYLES))("the example deck is whole and fits in the style %s", async (style) => {
+test.each(Object.keys(STYLES))("the example presentation is complete and fits with the style %s", async (style) => {
   await succeed("ppt-studio", `new "$SKILL/example.md" ${style}.pptx --style ${style}`);
   expectWhole(bytesOf(`${style}.pptx`));
   await succeed("ppt-studio", `check ${style}.pptx`);
 });
 
-test("a preview shows the cover and a page in the style's colours", async () => {
+test("a preview shows the title and a page in the colours of the style", async () => {
   await succeed("ppt-studio", 'preview "$SKILL/example.md" 预览.png --style 色块');
   const colorAt = async (left: number, top: number) =>
     (
@@ -46,7 +46,7 @@ test("a preview shows the cover and a page in the style's colours", async () => 
   expect([await colorAt(40, 300), await colorAt(955, 40)]).toEqual(["d23c0f", "1a1a1a"]);
 });
 
-test("the check of a deck names the overfilled slide and the one whose shapes overlap", async () => {
+test("checking a presentation reports the slide with too much content and the one with overlapping shapes", async () => {
   await succeed("ppt-studio", 'new "$SKILL/example.md" 原稿.pptx --style 商务');
   const text = { op: "text", slide: 4, shape: 2, with: Array(14).fill("又一条要点") };
   await succeed("ppt-studio", "edit 原稿.pptx - 满.pptx", JSON.stringify(text));
@@ -62,12 +62,12 @@ test("the check of a deck names the overfilled slide and the one whose shapes ov
   expect(await sharp(bytesOf("各页/第8页.png")).metadata()).toMatchObject({ width: 1280, height: 720 });
 });
 
-test("the example lesson works offline, also after a second build from the page itself", async () => {
+test("the example lesson works offline, even after it was built again from its own page", async () => {
   await succeed("study-explainer", 'build "$SKILL/example.html" 课.html');
   await succeed("study-explainer", "build 课.html 再.html");
   expect(bytesOf("再.html").equals(bytesOf("课.html"))).toBe(true);
   await succeed("study-explainer", "check 课.html 课.png");
-  // A corrected lesson is checked again, and its picture made anew.
+  // A corrected lesson is checked again, and its picture is replaced.
   await succeed("study-explainer", "check 课.html 课.png");
   writeFileSync(join(project, "别的.png"), "mine");
   expect((await runSkill("study-explainer", "check 课.html 别的.png")).failed).toBe(true);
@@ -77,7 +77,7 @@ test("the example lesson works offline, also after a second build from the page 
   await page.locator("input[name=h]").fill("0.5");
   expect(await page.locator(".plot").innerHTML()).not.toBe(plot);
   expect(await page.locator("output[name=secant]").innerText()).toBe("2.5");
-  // On a phone the letters of the plot keep their size, and a point's name stays inside.
+  // On a phone, the labels of the plot keep their size, and the name of a point stays inside.
   await page.setViewportSize({ width: 400, height: 800 });
   const [tick, frame] = [page.locator(".plot text").first(), page.locator(".plot > svg")];
   await expect.poll(async () => Math.round((await tick.boundingBox())!.height)).toBeGreaterThanOrEqual(15);
@@ -92,7 +92,7 @@ test("the example lesson works offline, also after a second build from the page 
   expect(await page.locator(".steps li:visible").count()).toBe(2);
 });
 
-test("a faulty lesson is told its faults, and one without formulas gets no fonts", async () => {
+test("the errors in a faulty lesson are reported, and a lesson without formulas contains no fonts", async () => {
   const lesson = `<head></head><img src="https://example.com/a.png"><input type="range" name="k"><p>$x^2$</p>
 <script>const pattern = /\\(a\\)/; missing();</script>`;
   await succeed("study-explainer", "build - 错.html", lesson);
@@ -112,7 +112,7 @@ test("a faulty lesson is told its faults, and one without formulas gets no fonts
   );
 });
 
-test("a show is turned by keys and clicks, tells its notes, and prints a slide to a page", async () => {
+test("a slide show is controlled with keys and clicks, shows its notes, and is printed with one slide per page", async () => {
   await succeed("tessivo-ppt-skill", 'new "$SKILL/example.md" 演示.html');
   const page = await openOffline("演示.html");
   const number = () => page.locator("section:visible footer").innerText();
@@ -129,7 +129,7 @@ test("a show is turned by keys and clicks, tells its notes, and prints a slide t
   expect((await PDFDocument.load(await page.pdf({ preferCSSPageSize: true }))).getPageCount()).toBe(6);
 });
 
-test("the check of a show names the slide that is too full", async () => {
+test("checking a slide show reports the slide with too much content", async () => {
   await succeed("tessivo-ppt-skill", "new - 满.html", `# 首页\n\n---\n# 满\n\n${"- 要点\n".repeat(15)}`);
   const { output } = await runSkill("tessivo-ppt-skill", "check 满.html");
   expect(output).toMatch(/^发现 1 个问题：\n- 第 2 页的内容放不下/);
@@ -149,7 +149,7 @@ test.each([
   ["ppt-studio", 'preview "$SKILL/example.md" 无.png --style 深色'],
   ["study-explainer", 'check "$SKILL/example.html" 无.png'],
   ["canvas-design", 'export "$SKILL/example.html" 无.png --size 10x10'],
-])("without a browser %s says what to install", async (skill, args) => {
+])("without a browser, %s says what to install", async (skill, args) => {
   const outcome = await runSkill(skill, args, "", { VELMORA_BROWSER: join(project, "none") });
   expect(outcome).toEqual({ failed: true, output: expect.stringMatching(/没有找到浏览器.*Chrome、Edge 或 Chromium/) });
 });

@@ -1,5 +1,5 @@
-// What a run is given by its project: folders, instructions, skills, servers and web tools. With real agent processes, real
-// MCP servers and a scripted model, whose requests tell what the agent was told.
+// Tests what a workspace provides to its runs: folders, instructions, skills, servers and web tools. With real agent
+// processes, real MCP servers and a scripted model whose requests are checked.
 import { once } from "node:events";
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { type AddressInfo, createServer } from "node:net";
@@ -49,9 +49,9 @@ async function send(sessionId: string, ...steps: ScriptedStep[]): Promise<void> 
   expect(model.pending()).toBe(0);
 }
 
-/** The requests that went to the model, not to the web tools. */
+/** The requests to the model, without those of the web tools. */
 const asked = () => model.requests.filter(({ body }) => body.messages).map(({ body }) => body);
-/** What the agent was told last. A change during a conversation stands where it happened. */
+/** Returns the latest system messages. Changes during a conversation are at the position where they occurred. */
 const system = (body = asked().at(-1)): string =>
   JSON.stringify(body.messages.findLast(({ role }: { role: string }) => role === "system"));
 const call = (name: string, args: object): ScriptedStep => ({ tools: [{ name, args }] });
@@ -60,12 +60,12 @@ const write = (path: string, text: string) => {
   writeFileSync(path, text);
 };
 
-test("a run works in the project's folder, and learns of new names at once", async () => {
+test("a run works in the workspace's folder, and is informed of new names immediately", async () => {
   const site = join(world.root, "site");
   write(join(site, "AGENTS.md"), "Be brief.");
   const workspace = await createAgentWorkspace({ name: "网站一", projectRootPath: site });
   const id = world.newSession({ workspaceId: workspace.id, agentCwdMode: "project" });
-  // The first call is held back until the agent knows the folder's rules.
+  // The first call is delayed until the agent knows the folder's instructions.
   const save = call("write", { path: "out.txt", content: "done" });
   await send(id, save, save, { text: "one" });
   expect(readFileSync(join(site, "out.txt"), "utf8")).toBe("done");
@@ -83,7 +83,7 @@ test("a run works in the project's folder, and learns of new names at once", asy
   expect(system()).toMatch(/用户名: 小林.*网站二/);
 });
 
-test("the skills of a run are exactly those that are switched on", async () => {
+test("a run can use exactly the enabled skills", async () => {
   const workspace = await createAgentWorkspace("A");
   for (const slug of ["weekly", "pdf"]) {
     write(join(world.root, "agent-workspaces/a/skills", slug, "SKILL.md"), `---\nname: 技能: ${slug}\n---\n`);
@@ -97,7 +97,7 @@ test("the skills of a run are exactly those that are switched on", async () => {
   expect(skills()).toEqual(["技能: weekly"]);
 });
 
-test("the agent finds the tools of each kind of server, and a killed one answers again", async () => {
+test("the agent finds the tools of each type of server, and a killed server responds again", async () => {
   const workspace = await createAgentWorkspace("A");
   const script = join(import.meta.dirname, "../../src/main/lib/tools/test-mcp-server.ts");
   saveWorkspaceMcpConfig("a", {
@@ -122,7 +122,7 @@ test("the agent finds the tools of each kind of server, and a killed one answers
       .at(-1)
       .messages.filter(({ role }: { role: string }) => role === "tool")
       .map(({ content }: { content: unknown }) => JSON.stringify(content));
-  // On a busy machine, a server may come too late for the first message.
+  // On a busy machine, a server may be ready too late for the first message.
   do await send(id, { text: "ready" });
   while (!system().includes("mcp__local"));
   await send(id, search, call("mcp__local__pid", {}), call("mcp__web__pid", {}), call("mcp__old__pid", {}), {
@@ -134,7 +134,7 @@ test("the agent finds the tools of each kind of server, and a killed one answers
 
   const pid = Number(/\d+/.exec(local)![0]);
   process.kill(pid, "SIGKILL");
-  // What was found once needs no second search.
+  // A tool that was found once doesn't have to be searched again.
   await send(id, call("mcp__local__pid", {}), { text: "done" });
   const again = Number(/\d+/.exec(answers().at(-1))![0]);
   expect(again).not.toBe(pid);
@@ -142,7 +142,7 @@ test("the agent finds the tools of each kind of server, and a killed one answers
   if (process.platform === "linux") await expect.poll(() => existsSync(`/proc/${again}`)).toBe(false);
 });
 
-test("no message waits for servers that are away, slow or want a sign-in, and the work names them", async () => {
+test("no message waits for servers that are unreachable, slow or need a login, and the session names them", async () => {
   const away = createServer(() => {}).listen(0, "127.0.0.1");
   onTestFinished(() => void away.close());
   await once(away, "listening");
@@ -181,7 +181,7 @@ test("no message waits for servers that are away, slow or want a sign-in, and th
   ]);
 });
 
-test("a page is read through the account's service, and every credential comes back", async () => {
+test("a page is read with the account's service, and every credential is returned", async () => {
   const page = { ok: true, request_id: "r", price_cny: "0", url: "https://a.test/", content: "正文在此" };
   const id = world.newSession();
   const fetchPage = call("WebFetch", { url: "https://a.test" });
