@@ -7,9 +7,9 @@ import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import { beforeEach, expect, test, vi } from "vitest";
 import { requestTitle } from "../src/main/lib/adapters/models/direct-requests.ts";
 import { PiAgentAdapter } from "../src/main/lib/adapters/pi-agent-adapter.ts";
-import { testChannel } from "../src/main/lib/models/channel-check.ts";
-import * as credentials from "../src/main/lib/models/channel-credentials.ts";
-import * as channelManager from "../src/main/lib/models/channel-manager.ts";
+import { testModelChannel } from "../src/main/lib/models/model-channel-check.ts";
+import * as credentials from "../src/main/lib/models/model-channel-credentials.ts";
+import * as channelManager from "../src/main/lib/models/model-channels.ts";
 import { installSecureStorage } from "../src/main/lib/models/safe-storage.ts";
 import { RunCredential } from "../src/main/lib/orchestrator/run-stages/credential.ts";
 import { DesktopAccount } from "../src/personal/desktop-account.ts";
@@ -25,7 +25,7 @@ beforeEach(async () => {
   await registerIn(service.account());
   installSecureStorage(service.host.secrets);
   await new DesktopAccount().open(service.root, service.desktopServices());
-  channels = channelManager.listChannels();
+  channels = channelManager.listModelChannels();
   return () => vi.unstubAllEnvs();
 });
 
@@ -40,16 +40,16 @@ test("every channel passes its check without a request to a model", async () => 
   expect(channels).toHaveLength(3);
   for (const { id } of channels) {
     const message = "Velmora云授权与模型路由可用（未调用模型、未产生费用）";
-    expect(await testChannel(id)).toEqual({ success: true, message });
+    expect(await testModelChannel(id)).toEqual({ success: true, message });
   }
   expect(await modelRequests()).toEqual([]);
 });
 
 test("every channel creates a title", async () => {
   for (const channel of channels) {
-    const apiKey = await credentials.resolveChannelRuntimeApiKey(channel.id);
+    const apiKey = await credentials.resolveModelChannelKey(channel.id);
     expect(await requestTitle(channel, apiKey, channel.models[0]!.id, "用户消息：整理照片")).toBeTruthy();
-    await credentials.releaseChannelRuntimeApiKey(apiKey);
+    await credentials.releaseModelChannelKey(apiKey);
     expect(await isRevoked(apiKey)).toBe(true);
   }
 });
@@ -68,10 +68,10 @@ test("runs with tools and a compaction work with every protocol, and leave no cr
     });
     const issued: string[] = [];
     const authorize = async () => {
-      issued.push(await credentials.resolveChannelRuntimeApiKey(channel.id, `session-${model}`));
+      issued.push(await credentials.resolveModelChannelKey(channel.id, `session-${model}`));
       return issued.at(-1)!;
     };
-    const credential = new RunCredential(authorize, credentials.releaseChannelRuntimeApiKey);
+    const credential = new RunCredential(authorize, credentials.releaseModelChannelKey);
     const piAgentDir = join(service.root, "agent", model);
     const messages: SDKMessage[] = [];
     let resumeSessionId: string | undefined;

@@ -3,7 +3,7 @@ import { BUILTIN_DEFAULT_ID, BUILTIN_DEFAULT_PROMPT } from "@velmora/shared/conf
 import type { ChatToolActivity, ChatToolInfo, ReplyWait } from "@velmora/shared/types/chat.ts";
 import type { SystemPromptConfig } from "@velmora/shared/types/system-prompt.ts";
 import { atom } from "jotai";
-import type { ModelChoice } from "../rules/channels.ts";
+import type { ModelChoice } from "../rules/model-channels.ts";
 import { isBoolean, isOneOf, steadyAtom, storedAtom } from "../state/cells.ts";
 import { conversationsAtom } from "../state/chat.ts";
 import { sameSet, setMapKey } from "../state/collections.ts";

@@ -4,10 +4,10 @@ import { getModelRecommendation } from "@velmora/shared/utils/models/model-recom
 import { useAtom, useAtomValue, useStore } from "jotai";
 import { ChevronDown, Cpu } from "lucide-react";
 import { useEffect, useState } from "react";
-import { useChannelReload } from "../conversation/composer/models/channel-reload.ts";
+import { useModelChannelReload } from "../conversation/composer/models/model-channel-reload.ts";
 import { listEnabledModelEntries, type ModelEntry } from "../conversation/composer/models/model-entries.ts";
 import { Badge, ModelSearch } from "../conversation/composer/models/model-list.tsx";
-import type { ModelChoice } from "../rules/channels.ts";
+import type { ModelChoice } from "../rules/model-channels.ts";
 import { selectedChatModelAtom } from "../state/chat.ts";
 import { modelChannelsAtom, modelChannelsLoadedAtom, modelPickerOpenAtom } from "../state/models.ts";
 import { Button } from "../ui/button.tsx";
@@ -46,7 +46,7 @@ export function DefaultModelPicker(props: DefaultModelPickerProps) {
   const selection = props.externalSelectedModel ?? chatModel;
   const shown = useShownEntry(entries, selection);
   const channel = channels.find(({ id }) => id === selection?.channelId);
-  useChannelReload(isOpen || (selection !== null && !channel));
+  useModelChannelReload(isOpen || (selection !== null && !channel));
 
   if (areLoaded && entries.length === 0) {
     return (

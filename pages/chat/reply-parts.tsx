@@ -11,7 +11,7 @@ import { formatMessageTime } from "../rendering/parts/message-time.ts";
 import { Reasoning, ReasoningContent, ReasoningTrigger } from "../rendering/parts/reasoning.tsx";
 import { BusyNotice, StreamingCursor, ThinkingIndicator } from "../rendering/parts/status-lines.tsx";
 import { ToolActivityItem } from "../rendering/tools/tool-activity-item.tsx";
-import { getModelDisplayName, getModelProvider } from "../rules/channels.ts";
+import { getModelDisplayName, getModelProvider } from "../rules/model-channels.ts";
 import { modelChannelsAtom } from "../state/models.ts";
 import { IconButton } from "../ui/icon-button.tsx";
 import { ModelLogo } from "../ui/model-logo.tsx";

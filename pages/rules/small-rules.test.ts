@@ -5,10 +5,10 @@ import { describe, expect, it } from "vitest";
 import { SAMPLE_CHANNELS } from "../testing/fake-samples.ts";
 import { getModelLogo } from "../ui/model-logos.ts";
 import { collectRunArtifacts, getArtifactKindLabel } from "./artifacts.ts";
-import { agentUsableChannelIds, getModelDisplayName } from "./channels.ts";
 import { dropSideAt, moveBeside } from "./drop-order.ts";
 import { getIpcErrorMessage } from "./errors.ts";
 import { FILE_DRAG_TYPE, readFileDragData } from "./file-drag.ts";
+import { getModelDisplayName, usableModelChannelIds } from "./model-channels.ts";
 import { getMimeTypeForFileName, parentDirectory, resolveAgainstBasePath } from "./paths.ts";
 
 it("shows the error of a request without its technical prefix", () => {
@@ -43,7 +43,7 @@ describe("the model for new sessions", () => {
     expect(resolvePersonalCloudModel(channels, ...stored)).toEqual(expected);
   });
   it("leaves out channels that no run can use", () => {
-    expect(agentUsableChannelIds([off(openai), own, claude])).toEqual(["claude"]);
+    expect(usableModelChannelIds([off(openai), own, claude])).toEqual(["claude"]);
   });
   it("names a model by its first name that differs from its id", () => {
     const nameless = { ...openai, models: [{ id: "gpt-6.2-sol", name: "gpt-6.2-sol", enabled: true }] };

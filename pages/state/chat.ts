@@ -1,7 +1,7 @@
 // The state of plain chats that the shell and other areas need. The rest is in `pages/chat`.
 import type { ConversationMeta } from "@velmora/shared/types/chat.ts";
 import { atom } from "jotai";
-import type { ModelChoice } from "../rules/channels.ts";
+import type { ModelChoice } from "../rules/model-channels.ts";
 import { isPlainRecord, storedAtom } from "./cells.ts";
 import { bumpMapKey, removeMapKey, setMapKey } from "./collections.ts";
 import { isText, keptMapAtom } from "./kept-map.ts";

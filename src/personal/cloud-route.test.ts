@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { serviceOrigin } from "./account.ts";
-import { assertPersonalCloudChannel, personalApiPaths, personalBusinessPath, personalGateway } from "./cloud-route.ts";
+import { assertPersonalModelChannel, personalApiPaths, personalBusinessPath, personalGateway } from "./cloud-route.ts";
 
 const O = "https://cloud.example";
 const GATEWAY = `${O}/api/model-cloud/v1`;
@@ -77,7 +77,7 @@ test("a channel is paid by its own account, for a cloud model, at the exact gate
   const check =
     (changes: object, owner = "7") =>
     () =>
-      assertPersonalCloudChannel({ ...channel, ...changes }, O, owner);
+      assertPersonalModelChannel({ ...channel, ...changes }, O, owner);
   expect(check({})).not.toThrow();
   expect(check({}, "8")).toThrow("请登录此工作所属个人账号");
   expect(check({ officialCloud: undefined })).toThrow("请登录此工作所属个人账号");

@@ -91,7 +91,7 @@ export function personalBusinessPath(origin: string, path: string, prefixes: Per
 const CLOUD_PROVIDERS: readonly string[] = ["openai", "openai-responses", "anthropic-compatible"];
 
 /** Fails unless this account can pay for the channel. */
-export function assertPersonalCloudChannel(
+export function assertPersonalModelChannel(
   channel: Pick<ModelChannel, "officialCloud" | "provider" | "baseUrl">,
   origin: string,
   ownerId: string,

@@ -4,9 +4,9 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import * as z from "zod";
 import { registerPersonalDesktopIpc } from "../main/ipc/personal.ts";
 import { createTestContext } from "../main/ipc/test-context.ts";
-import * as credentials from "../main/lib/models/channel-credentials.ts";
-import * as channelManager from "../main/lib/models/channel-manager.ts";
-import { listChannelsNow } from "../main/lib/models/offered-model.ts";
+import * as credentials from "../main/lib/models/model-channel-credentials.ts";
+import * as channelManager from "../main/lib/models/model-channels.ts";
+import { listModelChannelsNow } from "../main/lib/models/offered-model.ts";
 import { installSecureStorage } from "../main/lib/models/safe-storage.ts";
 import type { RemoteControl } from "../main/lib/remote/remote-control.ts";
 import { configureVelmoraDataPaths, getConfigDir, getCurrentDataPaths } from "../main/lib/storage/config-paths.ts";
@@ -77,46 +77,46 @@ describe("the start", () => {
     expect(readFileSync(skill, "utf8")).toBe(`\`${folder}/x\` ${folder}/y ~/.velmora-personal/z ${folder}\``);
     expect(profile.userName).toBe("lin");
     expect(statuses).toEqual(["正在准备你的工作空间…", "正在加载可用模型…"]);
-    expect(channelManager.listChannels()).toMatchObject([
+    expect(channelManager.listModelChannels()).toMatchObject([
       { name: "Velmora个人 · scripted-anthropic", provider: "anthropic-compatible", enabled: true },
       { provider: "openai" },
       { provider: "openai-responses" },
     ]);
 
-    const [channel] = channelManager.listChannels();
-    const credential = await credentials.resolveChannelRuntimeApiKey(channel!.id, "s1");
+    const [channel] = channelManager.listModelChannels();
+    const credential = await credentials.resolveModelChannelKey(channel!.id, "s1");
     expect(credential).toMatch(/^vlm_/);
-    await credentials.releaseChannelRuntimeApiKey(credential);
+    await credentials.releaseModelChannelKey(credential);
     expect(await service.requests("/api/model-cloud/keys/")).toHaveLength(2);
   });
 
   test("a model that the catalogue drops loses its channel, and gets the same one back", async () => {
     await registerIn(service.account());
     await start();
-    const before = channelManager.listChannels();
+    const before = channelManager.listModelChannels();
     const models = (ids: string[]) =>
       service.control("PUT", "models", {
         models: ids.map((id) => ({ id, name: `${id} 2`, protocol: "openai", family: "glm" })),
       });
     await models(["scripted-openai"]);
     await desktop.refreshModels();
-    expect(channelManager.listChannels().map(({ enabled }) => enabled)).toEqual([false, true, false]);
-    expect(channelManager.listChannels()[1]).toMatchObject({
+    expect(channelManager.listModelChannels().map(({ enabled }) => enabled)).toEqual([false, true, false]);
+    expect(channelManager.listModelChannels()[1]).toMatchObject({
       name: "Velmora个人 · scripted-openai",
       models: [{ name: "scripted-openai 2" }],
       officialCloud: { keyId: before[1]?.officialCloud?.keyId, family: "GLM" },
     });
     await models(["scripted-openai", "scripted-anthropic"]);
     await desktop.refreshModels();
-    expect(channelManager.listChannels().map(({ id }) => id)).toEqual(before.map(({ id }) => id));
-    expect(channelManager.listChannels().map(({ enabled }) => enabled)).toEqual([true, true, false]);
+    expect(channelManager.listModelChannels().map(({ id }) => id)).toEqual(before.map(({ id }) => id));
+    expect(channelManager.listModelChannels().map(({ enabled }) => enabled)).toEqual([true, true, false]);
   });
 
   test("a corrected protocol of a model reaches its channel", async () => {
     await registerIn(service.account());
     await start();
     await service.control("PUT", "models", { models: [{ id: "scripted-openai", protocol: "anthropic" }] });
-    const channels = await listChannelsNow();
+    const channels = await listModelChannelsNow();
     expect(channels.map(({ enabled }) => enabled)).toEqual([false, true, false]);
     expect(channels[1]!.provider).toBe("anthropic-compatible");
   });
@@ -125,7 +125,7 @@ describe("the start", () => {
     await registerIn(service.account());
     await start();
     const folder = getConfigDir();
-    const [before] = channelManager.listChannels();
+    const [before] = channelManager.listModelChannels();
     await service.stop();
     for (const name of ["service.json", "service.json.bak"]) rmSync(join(service.root, "local-service", name));
     await service.start();
@@ -133,7 +133,7 @@ describe("the start", () => {
     await service.account().login("login", "lin", PASSWORD);
     await start();
     expect(getConfigDir()).toBe(folder);
-    await credentials.releaseChannelRuntimeApiKey(await credentials.resolveChannelRuntimeApiKey(before!.id, "s1"));
+    await credentials.releaseModelChannelKey(await credentials.resolveModelChannelKey(before!.id, "s1"));
   });
 
   test("without a login, or with one that can't be used, the program starts signed out and says why", async () => {
@@ -234,7 +234,7 @@ describe("requests of the account pages", () => {
     expect(pages.window.page.sentOn("companion:changed")).toHaveLength(1);
     await pages.relaunched();
     await start();
-    expect(channelManager.listChannels()).toHaveLength(3);
+    expect(channelManager.listModelChannels()).toHaveLength(3);
   });
 
   test("what can't be had is told, and a failed payment brings the present state", async () => {

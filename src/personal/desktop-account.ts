@@ -21,7 +21,7 @@ import { migrateLegacySessionRecords } from "../main/lib/storage/legacy-data-nam
 import { Account } from "./account.ts";
 import type { FailedApiRequest, SendOptions } from "./central-session.ts";
 import { PersonalMemoryClient } from "./memory.ts";
-import { authorizeChannel, type ChannelStore, syncModelChannels } from "./model-channels.ts";
+import { authorizeModelChannel, type ModelChannelStore, syncModelChannels } from "./model-channels.ts";
 import { readServiceConfig } from "./service-config.ts";
 import { accountScope, initializeUsageRecords } from "./store.ts";
 
@@ -34,7 +34,7 @@ export interface PersonalDesktopServices {
   secrets: Secrets;
   /** The folder of the core's entry file, which also contains "personal-config.json". */
   configFolder: string;
-  channels: ChannelStore;
+  channels: ModelChannelStore;
   setModelAccount(account: ModelAccount): void;
   /** Shows a stage of the start in the first window. */
   updatePersonalStartupStatus(text: string): void;
@@ -46,7 +46,7 @@ export interface PersonalDesktopServices {
 
 export interface PersonalDesktop {
   account: Account;
-  channels: ChannelStore;
+  channels: ModelChannelStore;
   /** The models as they were last read. */
   models: PersonalCatalogModel[];
   memory?: PersonalMemoryClient;
@@ -196,7 +196,7 @@ async function openDesktop(dataRoot: string, services: PersonalDesktopServices):
   const isEditable = account.user && isLoopback(new URL(account.origin));
   services.setModelAccount({
     ownerId: () => ownerId(account),
-    authorize: (...use) => authorizeChannel(account, channels, ...use),
+    authorize: (...use) => authorizeModelChannel(account, channels, ...use),
     release: (credential) => account.release(credential),
     missingAbilities: () => account.missingAbilities,
     readModels: isEditable ? () => loadModels(opened) : undefined,

@@ -36,7 +36,7 @@ let account: string;
 const sessions = createSessionIndex({ getAgentWorkspace, defaultReasoningLevel: () => "high" });
 const channels = [{ id: "c1", officialCloud: {}, models: [{ id: "glm" }] }] as ModelChannel[];
 const start = (decrypt = (bytes: Uint8Array) => Buffer.from(bytes).toString()) =>
-  importPersonalV1(account, { ...CURRENT_STORES, sessions, secrets: { decrypt }, listChannels: () => channels });
+  importPersonalV1(account, { ...CURRENT_STORES, sessions, secrets: { decrypt }, listModelChannels: () => channels });
 
 beforeEach(() => {
   for (const level of ["log", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});

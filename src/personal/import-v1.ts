@@ -28,7 +28,7 @@ export interface CurrentStores {
     getAgentSessionMeta(id: string): AgentSessionMeta | undefined;
     appendAgentSessions(records: readonly AgentSessionMeta[]): number;
   };
-  listChannels(): ModelChannel[];
+  listModelChannels(): ModelChannel[];
   listAgentWorkspaces(): AgentWorkspace[];
   createAgentWorkspace(input: { name: string; projectRootPath: string }): Promise<AgentWorkspace>;
   resolveSkillDir(workspaceSlug: string, skillSlug: string): string | undefined;
@@ -192,7 +192,7 @@ async function addSession(work: Work, workspace: AgentWorkspace, job: Job): Prom
   );
   if (!existsSync(transcript)) writePrivateAtomic(transcript, lines.join(""));
   const channel = job.stores
-    .listChannels()
+    .listModelChannels()
     .find(({ officialCloud, models }) => officialCloud && models.some((model) => model.id === modelId));
   job.stores.sessions.appendAgentSessions([
     {

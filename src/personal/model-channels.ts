@@ -1,23 +1,23 @@
 // Creates a channel for each model that the service offers to the account, and gets the credentials for them.
 import { randomUUID } from "node:crypto";
 import type {
-  ChannelCreateInput,
-  ChannelUpdateInput,
   ModelChannel,
+  ModelChannelCreateInput,
+  ModelChannelUpdateInput,
   ModelProvider,
   OfficialCloudMetadata,
 } from "@velmora/shared/types/model-channel.ts";
 import type { PersonalCatalogModel } from "@velmora/shared/types/personal.ts";
 import type { Account } from "./account.ts";
-import { assertPersonalCloudChannel } from "./cloud-route.ts";
+import { assertPersonalModelChannel } from "./cloud-route.ts";
 
 /** The functions with which the core stores channels. */
-export interface ChannelStore {
-  listChannels(): ModelChannel[];
-  getChannelById(channelId: string): ModelChannel | undefined;
-  createChannel(input: ChannelCreateInput, metadata: OfficialCloudMetadata): ModelChannel;
-  updateChannel(channelId: string, input: ChannelUpdateInput): ModelChannel;
-  refreshOfficialChannel(
+export interface ModelChannelStore {
+  listModelChannels(): ModelChannel[];
+  getModelChannel(channelId: string): ModelChannel | undefined;
+  createModelChannel(input: ModelChannelCreateInput, metadata: OfficialCloudMetadata): ModelChannel;
+  updateModelChannel(channelId: string, input: ModelChannelUpdateInput): ModelChannel;
+  refreshOfficialModelChannel(
     channelId: string,
     metadata: OfficialCloudMetadata,
     address: { modelName: string; baseUrl: string; provider: ModelProvider },
@@ -40,27 +40,27 @@ const FAMILY_NAMES: Partial<Record<string, OfficialCloudMetadata["family"]>> = {
  * to them.
  */
 export function syncModelChannels(
-  store: ChannelStore,
+  store: ModelChannelStore,
   ownerId: string,
   gateway: string,
   models: readonly PersonalCatalogModel[],
 ): void {
-  const owned = store.listChannels().filter((channel) => channel.officialCloud?.ownerId === ownerId);
+  const owned = store.listModelChannels().filter((channel) => channel.officialCloud?.ownerId === ownerId);
   const offers = (channel: ModelChannel, id: string) => channel.models.some((model) => model.id === id);
   for (const channel of owned) {
     const isOffered = models.some(({ id }) => offers(channel, id));
-    if (channel.enabled && !isOffered) store.updateChannel(channel.id, { enabled: false });
+    if (channel.enabled && !isOffered) store.updateModelChannel(channel.id, { enabled: false });
   }
   for (const model of models) {
     const channel = owned.find((candidate) => offers(candidate, model.id));
     const metadata = describeModel(model, ownerId, channel?.officialCloud?.keyId ?? randomUUID());
     if (!channel) {
-      store.createChannel(newChannel(model, gateway), metadata);
+      store.createModelChannel(newChannel(model, gateway), metadata);
       continue;
     }
     const address = { modelName: model.name, baseUrl: gateway, provider: providerOf(model) };
-    store.refreshOfficialChannel(channel.id, metadata, address);
-    if (!channel.enabled) store.updateChannel(channel.id, { enabled: true });
+    store.refreshOfficialModelChannel(channel.id, metadata, address);
+    if (!channel.enabled) store.updateModelChannel(channel.id, { enabled: true });
   }
 }
 
@@ -89,7 +89,7 @@ function providerOf({ protocol }: PersonalCatalogModel): ModelProvider {
   return protocol === "anthropic" ? "anthropic-compatible" : protocol;
 }
 
-function newChannel(model: PersonalCatalogModel, gateway: string): ChannelCreateInput {
+function newChannel(model: PersonalCatalogModel, gateway: string): ModelChannelCreateInput {
   return {
     name: `Velmora个人 · ${model.name}`,
     provider: providerOf(model),
@@ -101,16 +101,16 @@ function newChannel(model: PersonalCatalogModel, gateway: string): ChannelCreate
 }
 
 /** Gets a credential for a channel, which must belong to the signed-in account. */
-export async function authorizeChannel(
+export async function authorizeModelChannel(
   account: Account,
-  store: ChannelStore,
+  store: ModelChannelStore,
   channelId: string,
   sessionId: string = randomUUID(),
   label?: string,
 ): Promise<string> {
-  const channel = store.getChannelById(channelId);
+  const channel = store.getModelChannel(channelId);
   if (!account.user || !channel) throw new Error("请登录此工作所属个人账号");
-  assertPersonalCloudChannel(channel, account.origin, String(account.user.id), account.gateway);
+  assertPersonalModelChannel(channel, account.origin, String(account.user.id), account.gateway);
   const [model] = channel.models;
   if (!model) throw new Error("请选择可用模型");
   return account.authorize(sessionId, model.id, label);

@@ -12,9 +12,9 @@ import { getConversationMessages } from "../../src/main/lib/chat/conversation-me
 import { runReply } from "../../src/main/lib/chat/running-replies.ts";
 import { connectDelegation } from "../../src/main/lib/delegation/connect-delegation.ts";
 import { Delegations } from "../../src/main/lib/delegation/delegations.ts";
-import * as credentials from "../../src/main/lib/models/channel-credentials.ts";
-import * as channelManager from "../../src/main/lib/models/channel-manager.ts";
 import { authorizeOfficialModel } from "../../src/main/lib/models/model-account.ts";
+import * as credentials from "../../src/main/lib/models/model-channel-credentials.ts";
+import * as channelManager from "../../src/main/lib/models/model-channels.ts";
 import { installSecureStorage } from "../../src/main/lib/models/safe-storage.ts";
 import { openTestWorld, WORKSPACE } from "../../src/main/lib/orchestrator/test-agent-services.ts";
 import { createTestRunTools } from "../../src/main/lib/tools/test-run-tools.ts";
@@ -57,7 +57,7 @@ export async function openWorldOfOwnModels(models: readonly OwnModel[]) {
   // The account uses its own data folder.
   writeWorkspaces([WORKSPACE]);
   const choose = (modelId: string) => {
-    const channel = channelManager.listChannels().find(({ models: [model] }) => model?.id === modelId)!;
+    const channel = channelManager.listModelChannels().find(({ models: [model] }) => model?.id === modelId)!;
     return { channelId: channel.id, modelId };
   };
 

@@ -11,7 +11,7 @@ import { installSecureStorage } from "../../src/main/lib/models/safe-storage.ts"
 import { CHANNEL, openTestWorld } from "../../src/main/lib/orchestrator/test-agent-services.ts";
 import { answer, result, type Script } from "../../src/main/lib/orchestrator/test-scripted-adapter.ts";
 import { updateSettings } from "../../src/main/lib/settings/settings-service.ts";
-import { getChannelsPath } from "../../src/main/lib/storage/config-paths.ts";
+import { getModelChannelsPath } from "../../src/main/lib/storage/config-paths.ts";
 import { writeJsonFileAtomic } from "../../src/main/lib/storage/safe-file.ts";
 import { createBots, refuseChatRuns, stopAllBridges } from "../../src/main/start/bots.ts";
 import type { StartContext } from "../../src/main/start/start-context.ts";
@@ -34,7 +34,7 @@ export async function openBotWorld(...scripts: Script[]) {
   vi.stubEnv("VELMORA_BOT_TEST_ORIGIN", server.origin);
   installSecureStorage(host.secrets);
   const models = [...CHANNEL.models, { id: "m2", name: "M2", enabled: true }];
-  writeJsonFileAtomic(getChannelsPath(), { version: 2, channels: [{ ...CHANNEL, models }] });
+  writeJsonFileAtomic(getModelChannelsPath(), { version: 2, channels: [{ ...CHANNEL, models }] });
   updateSettings({ agentChannelId: CHANNEL.id, agentModelId: "m1" });
 
   const getMainWindow = () => host.windows.first();

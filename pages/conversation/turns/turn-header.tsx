@@ -1,7 +1,7 @@
 import { useAtomValue } from "jotai";
 import { MessageHeader } from "../../rendering/parts/message-frame.tsx";
 import { formatMessageTime } from "../../rendering/parts/message-time.ts";
-import { getModelDisplayName } from "../../rules/channels.ts";
+import { getModelDisplayName } from "../../rules/model-channels.ts";
 import { modelChannelsAtom } from "../../state/models.ts";
 import { AgentAvatar } from "./agent-avatar.tsx";
 

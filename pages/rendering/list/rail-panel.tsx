@@ -4,7 +4,7 @@ import { CircleAlert, Search } from "lucide-react";
 import { type KeyboardEvent, memo, useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import Markdown, { type Components } from "react-markdown";
 import remarkGfm from "remark-gfm";
-import { getModelProvider } from "../../rules/channels.ts";
+import { getModelProvider } from "../../rules/model-channels.ts";
 import { modelChannelsAtom } from "../../state/models.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { useFocusBack } from "../../ui/focus-return.ts";

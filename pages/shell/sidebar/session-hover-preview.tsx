@@ -3,7 +3,7 @@ import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { Bot, Info } from "lucide-react";
 import { lazy, type PointerEvent, type ReactNode, Suspense, useEffect, useLayoutEffect, useState } from "react";
 import { createPortal } from "react-dom";
-import { getModelProvider } from "../../rules/channels.ts";
+import { getModelProvider } from "../../rules/model-channels.ts";
 import {
   buildAgentMiniMapItems,
   getOutlinePreviewHeight,

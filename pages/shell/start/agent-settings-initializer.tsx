@@ -2,7 +2,7 @@ import { resolvePersonalCloudModel } from "@velmora/shared/utils/models/model-ch
 import { useAtomValue, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
-import { agentUsableChannelIds } from "../../rules/channels.ts";
+import { usableModelChannelIds } from "../../rules/model-channels.ts";
 import { batch } from "../../state/batch.ts";
 import { selectedChatModelAtom } from "../../state/chat.ts";
 import { sameList } from "../../state/collections.ts";
@@ -12,7 +12,7 @@ import {
   modelChannelsAtom,
   modelChannelsLoadedAtom,
 } from "../../state/models.ts";
-import { readChannelsAtom } from "../../state/read-channels.ts";
+import { readModelChannelsAtom } from "../../state/read-model-channels.ts";
 import {
   currentWorkspaceAtom,
   currentWorkspaceIdAtom,
@@ -36,7 +36,7 @@ export function AgentSettingsInitializer() {
   // Reloads the models when the window gets the focus, because people may add new ones in another program.
   useEffect(() => {
     const read = () =>
-      store.set(readChannelsAtom).catch((error) => console.error("[AgentSettings] 刷新模型列表失败:", error));
+      store.set(readModelChannelsAtom).catch((error) => console.error("[AgentSettings] 刷新模型列表失败:", error));
     window.addEventListener("focus", read);
     return () => window.removeEventListener("focus", read);
   }, [store]);
@@ -50,7 +50,7 @@ async function loadAgentSettings(store: Store): Promise<void> {
   const channels = await pageBridge.listChannels();
   await until(store, settingsReadAtom, Boolean);
   const settings = store.get(settingsAtom);
-  const channelIds = agentUsableChannelIds(channels);
+  const channelIds = usableModelChannelIds(channels);
   const choice = resolvePersonalCloudModel(channels, settings.agentChannelId, settings.agentModelId);
   batch(store, (_get, set) => {
     set(modelChannelsAtom, channels);

@@ -3,7 +3,7 @@ import { PI_EXTENDED_THINKING_LEVELS } from "@velmora/shared/utils/models/reason
 import { collectSessionTree } from "@velmora/shared/utils/session-tree.ts";
 import { resolvePiReasoningCapability } from "../lib/adapters/models/pi-model-defaults.ts";
 import { listSessionMedia } from "../lib/media/media-registry.ts";
-import { getChannelById } from "../lib/models/channel-manager.ts";
+import { getModelChannel } from "../lib/models/model-channels.ts";
 import { deleteSession } from "../lib/orchestrator/delete-session.ts";
 import { confirmDone, toggleArchive, togglePin, toggleStar } from "../lib/sessions/session-marks.ts";
 import { toSessionView } from "../lib/sessions/session-view.ts";
@@ -72,7 +72,7 @@ export function agentSessionHandlers({ services }: IpcContext) {
     "agent:update-session-model": (_from, id, channelId, modelId) =>
       toSessionView(agent.updateAgentModel(id, { channelId, modelId })),
     "agent:get-pi-reasoning-capability"(_from, channelId, modelId) {
-      const channel = channelId ? getChannelById(channelId) : undefined;
+      const channel = channelId ? getModelChannel(channelId) : undefined;
       if (!channel || !modelId) return undefined;
       return resolvePiReasoningCapability(channel.provider, modelId, channel.officialCloud);
     },

@@ -8,7 +8,6 @@ import { agentRunHandlers } from "./agent-runs.ts";
 import { agentSessionHandlers } from "./agent-sessions.ts";
 import { agentWorkspaceHandlers } from "./agent-workspaces.ts";
 import { automationHandlers } from "./automation.ts";
-import { channelHandlers } from "./channel.ts";
 import { chatHandlers } from "./chat.ts";
 import { chatToolHandlers } from "./chat-tool.ts";
 import { companionHandlers } from "./companion.ts";
@@ -21,6 +20,7 @@ import { gitHandlers } from "./git.ts";
 import { type Exchanges, type Handlers, type IpcContext, registerHandlers } from "./handlers.ts";
 import { issueReportHandlers } from "./issue-report.ts";
 import { migrationHandlers } from "./migration.ts";
+import { modelChannelHandlers } from "./model-channel.ts";
 import { previewHandlers } from "./preview.ts";
 import { quickTaskHandlers } from "./quick-task.ts";
 import { remoteControlHandlers } from "./remote-control.ts";
@@ -41,7 +41,7 @@ type Family = (context: IpcContext) => Partial<Handlers<keyof Exchanges>>;
 const FAMILIES: readonly Family[] = [
   workflowHandlers,
   systemHandlers,
-  channelHandlers,
+  modelChannelHandlers,
   chatHandlers,
   chatToolHandlers,
   systemPromptHandlers,

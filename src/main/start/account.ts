@@ -1,13 +1,13 @@
 // Opens the personal account with the functions of the core that it needs.
 import { join } from "node:path";
-import {
-  createChannel,
-  getChannelById,
-  listChannels,
-  refreshOfficialChannel,
-  updateChannel,
-} from "../lib/models/channel-manager.ts";
 import { setModelAccount } from "../lib/models/model-account.ts";
+import {
+  createModelChannel,
+  getModelChannel,
+  listModelChannels,
+  refreshOfficialModelChannel,
+  updateModelChannel,
+} from "../lib/models/model-channels.ts";
 import { getUserProfile, updateUserProfile } from "../lib/settings/user-profile.ts";
 import { seedDefaultSkills } from "../lib/storage/default-skills.ts";
 import { recordFailedApiRequest } from "../lib/support/failed-requests.ts";
@@ -21,7 +21,13 @@ export function openAccount(context: StartContext): Promise<void> {
     version: host.app.version,
     secrets: host.secrets,
     configFolder: join(import.meta.dirname, ".."),
-    channels: { listChannels, getChannelById, createChannel, updateChannel, refreshOfficialChannel },
+    channels: {
+      listModelChannels,
+      getModelChannel,
+      createModelChannel,
+      updateModelChannel,
+      refreshOfficialModelChannel,
+    },
     setModelAccount,
     profile: { getUserProfile, updateUserProfile },
     updatePersonalStartupStatus: say,

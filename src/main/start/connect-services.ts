@@ -14,9 +14,9 @@ import { connectDelegation } from "../lib/delegation/connect-delegation.ts";
 import { Delegations } from "../lib/delegation/delegations.ts";
 import { getRuntimeStatus } from "../lib/environment/runtime-status.ts";
 import { createWorkspaceWatcher } from "../lib/files/workspace-watcher.ts";
-import { releaseChannelRuntimeApiKey } from "../lib/models/channel-credentials.ts";
-import { getChannelById, listChannels } from "../lib/models/channel-manager.ts";
 import { authorizeOfficialModel } from "../lib/models/model-account.ts";
+import { releaseModelChannelKey } from "../lib/models/model-channel-credentials.ts";
+import { getModelChannel, listModelChannels } from "../lib/models/model-channels.ts";
 import { getEffectiveProxyUrl } from "../lib/models/proxy-settings.ts";
 import { createAgentAdapter } from "../lib/orchestrator/create-agent-adapter.ts";
 import { connectAgentServices } from "../lib/orchestrator/wiring.ts";
@@ -126,10 +126,10 @@ export async function connectServices({
 
 const runServices: Omit<RunServices, "hooks" | "tools"> = {
   models: {
-    listChannels,
-    getChannelById,
+    listModelChannels,
+    getModelChannel,
     authorizeOfficialModel,
-    releaseChannelRuntimeApiKey,
+    releaseModelChannelKey,
     requestTitle,
     getEffectiveProxyUrl,
   },

@@ -2,7 +2,7 @@
 import { existsSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { CurrentStores } from "../../personal/import-v1.ts";
-import { listChannels } from "../lib/models/channel-manager.ts";
+import { listModelChannels } from "../lib/models/model-channels.ts";
 import { resolveSkillDir, toggleWorkspaceSkill } from "../lib/skills/workspace-skills.ts";
 import { getConfigDir } from "../lib/storage/config-paths.ts";
 import { createAgentWorkspace } from "../lib/workspace-setup/workspace-lifecycle.ts";
@@ -12,7 +12,7 @@ import { getEditableWorkspaceMcpConfig, saveWorkspaceMcpConfig } from "../lib/wo
 import type { StartContext } from "./start-context.ts";
 
 export const CURRENT_STORES: Omit<CurrentStores, "sessions" | "secrets"> = {
-  listChannels,
+  listModelChannels,
   listAgentWorkspaces,
   createAgentWorkspace,
   resolveSkillDir,

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import {
   hasPathSuffix,
-  migrateCompatibleChannelBaseUrl,
+  migrateCompatibleBaseUrl,
   normalizeAnthropicBaseUrl,
   normalizeAnthropicBaseUrlForSdk,
   normalizeAnthropicProviderUrl,
@@ -54,11 +54,11 @@ test.each<[Rule, string, string, string | boolean]>([
   [normalizeOpenAIBaseUrlForSdk, "https://a.test/v1/chat/completions?x=1", "", "https://a.test/v1"],
   [normalizeOpenAIBaseUrlForSdk, "https://a.test/v1/responses", "", "https://a.test/v1"],
 
-  [migrateCompatibleChannelBaseUrl, "", "custom", ""],
-  [migrateCompatibleChannelBaseUrl, "https://a.test/v1", "custom", "https://a.test/v1/chat/completions"],
-  [migrateCompatibleChannelBaseUrl, "https://a.test", "anthropic-compatible", "https://a.test/v1/messages"],
-  [migrateCompatibleChannelBaseUrl, "https://a.test/v2", "anthropic-compatible", "https://a.test/v2/messages"],
-  [migrateCompatibleChannelBaseUrl, "https://a.test/v1/", "openai", "https://a.test/v1/"],
+  [migrateCompatibleBaseUrl, "", "custom", ""],
+  [migrateCompatibleBaseUrl, "https://a.test/v1", "custom", "https://a.test/v1/chat/completions"],
+  [migrateCompatibleBaseUrl, "https://a.test", "anthropic-compatible", "https://a.test/v1/messages"],
+  [migrateCompatibleBaseUrl, "https://a.test/v2", "anthropic-compatible", "https://a.test/v2/messages"],
+  [migrateCompatibleBaseUrl, "https://a.test/v1/", "openai", "https://a.test/v1/"],
 ])("%o of %s for %s", (rule, url, argument, expected) => {
   expect(rule(url, argument)).toBe(expected);
 });

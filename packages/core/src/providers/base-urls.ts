@@ -97,7 +97,7 @@ export function normalizeOpenAIBaseUrlForSdk(url: string): string {
 }
 
 /** Since version 2 of the channel file, compatible channels store their full endpoint. */
-export function migrateCompatibleChannelBaseUrl(url: string, provider: string): string {
+export function migrateCompatibleBaseUrl(url: string, provider: string): string {
   if (!url.trim()) return url;
   if (provider === "custom") return resolveOpenAIChatCompletionsUrl(url);
   if (provider !== "anthropic-compatible") return url;

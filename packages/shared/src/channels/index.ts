@@ -6,7 +6,6 @@ import type { AgentEvents, AgentRequests } from "./agent.ts";
 import type { AgentMarketRequests } from "./agent-market.ts";
 import type { AppIconRequests } from "./app-icon.ts";
 import type { AutomationEvents, AutomationRequests } from "./automation.ts";
-import type { ChannelEvents, ChannelRequests } from "./channel.ts";
 import type { ChatEvents, ChatRequests } from "./chat.ts";
 import type { ChatToolEvents, ChatToolRequests } from "./chat-tool.ts";
 import type { CompanionEvents, CompanionRequests } from "./companion.ts";
@@ -20,6 +19,7 @@ import type { GithubReleaseRequests } from "./github-release.ts";
 import type { InstallerEvents, InstallerRequests } from "./installer.ts";
 import type { IssueReportRequests } from "./issue-report.ts";
 import type { MigrationEvents, MigrationRequests } from "./migration.ts";
+import type { ModelChannelEvents, ModelChannelRequests } from "./model-channel.ts";
 import type { PersonalRequests } from "./personal.ts";
 import type { ProxyRequests } from "./proxy.ts";
 import type { QuickTaskEvents, QuickTaskRequests } from "./quick-task.ts";
@@ -40,7 +40,6 @@ export * from "./agent.ts";
 export * from "./agent-market.ts";
 export * from "./app-icon.ts";
 export * from "./automation.ts";
-export * from "./channel.ts";
 export * from "./chat.ts";
 export * from "./chat-tool.ts";
 export * from "./companion.ts";
@@ -54,6 +53,7 @@ export * from "./github-release.ts";
 export * from "./installer.ts";
 export * from "./issue-report.ts";
 export * from "./migration.ts";
+export * from "./model-channel.ts";
 export * from "./personal.ts";
 export * from "./proxy.ts";
 export * from "./quick-task.ts";
@@ -76,7 +76,7 @@ export interface Requests
     AgentRequests,
     AppIconRequests,
     AutomationRequests,
-    ChannelRequests,
+    ModelChannelRequests,
     ChatToolRequests,
     ChatRequests,
     CompanionRequests,
@@ -110,7 +110,7 @@ export interface Requests
 export interface Events
   extends AgentEvents,
     AutomationEvents,
-    ChannelEvents,
+    ModelChannelEvents,
     ChatToolEvents,
     ChatEvents,
     CompanionEvents,

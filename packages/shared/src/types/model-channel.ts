@@ -100,13 +100,13 @@ export interface ModelChannel {
 }
 
 /** The content of "channels.json". */
-export interface ChannelsConfig {
+export interface ModelChannelsConfig {
   version: number;
   channels: ModelChannel[];
   appliedPresetModelUpdates?: string[];
 }
 
-export interface ChannelCreateInput {
+export interface ModelChannelCreateInput {
   name: string;
   provider: ModelProvider;
   baseUrl: string;
@@ -116,9 +116,9 @@ export interface ChannelCreateInput {
   enabled: boolean;
 }
 
-export type ChannelUpdateInput = Partial<ChannelCreateInput>;
+export type ModelChannelUpdateInput = Partial<ModelChannelCreateInput>;
 
-export type ChannelTestErrorType =
+export type ModelChannelTestErrorType =
   | "auth"
   | "permission"
   | "not_found"
@@ -130,17 +130,17 @@ export type ChannelTestErrorType =
   | "timeout"
   | "unknown";
 
-export interface ChannelTestResult {
+export interface ModelChannelTestResult {
   success: boolean;
   /** Shown to the user. */
   message: string;
-  errorType?: ChannelTestErrorType;
+  errorType?: ModelChannelTestErrorType;
   statusCode?: number;
   /** What the gateway said, shortened and without credentials. */
   detail?: string;
 }
 
-export interface ChannelPlanQuota {
+export interface ModelChannelPlanQuota {
   provider: string;
   updatedAt: number;
   supported: false;

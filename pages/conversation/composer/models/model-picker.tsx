@@ -14,7 +14,7 @@ import { Switch } from "../../../ui/switch.tsx";
 import { isNewSessionAtomFamily } from "../../new-session.ts";
 import { sessionAtomFamily } from "../../session.ts";
 import { returnFocusToComposer } from "../composer-input.ts";
-import { useChannelReload } from "./channel-reload.ts";
+import { useModelChannelReload } from "./model-channel-reload.ts";
 import { listEnabledModelEntries } from "./model-entries.ts";
 import { Badge, ModelSearch } from "./model-list.tsx";
 import { describeReasoning, reasoningAtomFamily } from "./reasoning.ts";
@@ -26,9 +26,9 @@ export function ModelPicker({ sessionId }: { sessionId: string }) {
   const modelName = useModelName(sessionId);
   const reasoning = useAtomValue(reasoningAtomFamily(sessionId));
   const { trigger, expensive } = getModelRecommendation(modelId) ?? {};
-  useChannelReload(isOpen || (channelId !== undefined && !channel));
+  useModelChannelReload(isOpen || (channelId !== undefined && !channel));
   // Loads the current models for a new session.
-  useChannelReload(useAtomValue(isNewSessionAtomFamily(sessionId)));
+  useModelChannelReload(useAtomValue(isNewSessionAtomFamily(sessionId)));
   // A question from the agent may replace the composer. The list must be closed when the composer comes back.
   useEffect(() => () => setIsOpen(false), [setIsOpen]);
   return (

@@ -48,7 +48,7 @@ const LIFETIME_MS = { supported: 60_000, unsupported: 15_000 };
 const reads = new Map<string, { quota: Promise<PlanQuota>; settled?: PlanQuota }>();
 
 /** Returns the quota, which is cached for a short time. Never rejects: an error is returned as a message. */
-function readChannelPlanQuota(channelId: string, channelUpdatedAt: number): Promise<PlanQuota> {
+function readModelChannelPlanQuota(channelId: string, channelUpdatedAt: number): Promise<PlanQuota> {
   const key = `${channelId}:${channelUpdatedAt}`;
   const known = reads.get(key);
   if (known && !isOutdated(known.settled)) return known.quota;
@@ -81,7 +81,7 @@ export function usePlanQuota(channel: ModelChannel | undefined, isLooking: boole
   useEffect(() => {
     if (!isLooking || channelId === undefined || updatedAt === undefined) return;
     let isWanted = true;
-    readChannelPlanQuota(channelId, updatedAt).then((quota) => isWanted && setRead({ channelId, quota }));
+    readModelChannelPlanQuota(channelId, updatedAt).then((quota) => isWanted && setRead({ channelId, quota }));
     return () => {
       isWanted = false;
     };

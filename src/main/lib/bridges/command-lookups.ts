@@ -4,7 +4,7 @@ import type { BridgeChatBinding } from "@velmora/shared/types/chat-bridges.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { holdsAllWords } from "@velmora/shared/utils/search-words.ts";
 import { withoutEarlierRuns } from "@velmora/shared/utils/task-runs.ts";
-import { getChannelById, listChannels } from "../models/channel-manager.ts";
+import { getModelChannel, listModelChannels } from "../models/model-channels.ts";
 import { getAllWorkspaceSkills } from "../skills/workspace-skills.ts";
 import { resolveAgentSessionWorkspacePath } from "../storage/config-paths.ts";
 import {
@@ -157,7 +157,7 @@ export type ModelLookup =
 /** The argument of "/model" is empty, the number of a channel, or the numbers of a channel and a model. */
 export function lookUpModel(argument: string, binding: BridgeChatBinding | undefined): ModelLookup {
   const refuse = (text: string) => ({ kind: "refusal", text }) as const;
-  const channels = listChannels()
+  const channels = listModelChannels()
     .map((channel) => ({ ...channel, models: channel.models.filter(({ enabled }) => enabled) }))
     .filter(({ enabled, models }) => enabled && models.length > 0);
   if (channels.length === 0) {
@@ -190,13 +190,13 @@ export function lookUpModel(argument: string, binding: BridgeChatBinding | undef
 
 /** The default model, if the session's channel offers it. Otherwise a model of that channel, or no run could start. */
 export function modelForSession(session: AgentSessionMeta, channelId: string, defaultModelId: string | undefined) {
-  const offered = getChannelById(channelId)?.models.map(({ id }) => id) ?? [];
+  const offered = getModelChannel(channelId)?.models.map(({ id }) => id) ?? [];
   return [defaultModelId, session.modelId, offered[0]].find((id) => id && offered.includes(id)) ?? defaultModelId;
 }
 
 /** Such as "渠道 / 模型". */
 function describeBindingModel(channelId: string | undefined, modelId: string | undefined): string {
-  const channel = channelId ? getChannelById(channelId) : undefined;
+  const channel = channelId ? getModelChannel(channelId) : undefined;
   const model = channel?.models.find(({ id }) => id === modelId);
   const names = `${channel?.name ?? (channelId || "未设置")} / ${model?.name ?? (modelId || "未设置")}`;
   return model ? names : `${names}（已失效）`;

@@ -1,16 +1,16 @@
 import { readFileSync, statSync, writeFileSync } from "node:fs";
 import type { ChatToolMeta } from "@velmora/shared/types/chat.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { useTestChannels } from "../models/test-channels.ts";
+import { useTestModelChannels } from "../models/test-model-channels.ts";
 import { getChatToolsConfigPath } from "../storage/config-paths.ts";
 import { executeToolCalls } from "./tool-calls.ts";
 import { getAllToolInfos, getEnabledTools } from "./tool-registry.ts";
 import * as settings from "./tool-settings.ts";
 import { startChatToolsWatcher, stopChatToolsWatcher } from "./tools-watcher.ts";
 
-let data: ReturnType<typeof useTestChannels>;
+let data: ReturnType<typeof useTestModelChannels>;
 beforeEach(() => {
-  data = useTestChannels();
+  data = useTestModelChannels();
 });
 afterEach(() => {
   stopChatToolsWatcher();

@@ -15,19 +15,19 @@ import { syncModelChannels } from "../../../personal/model-channels.ts";
 import { resolvePiReasoningCapability } from "../adapters/models/pi-model-defaults.ts";
 import { addCustomTool } from "../chat-tools/tool-settings.ts";
 import { saveAttachment } from "../files/attachments.ts";
-import * as channelManager from "../models/channel-manager.ts";
 import { getModelAccount, setModelAccount } from "../models/model-account.ts";
-import { setTestAccount, useTestChannels } from "../models/test-channels.ts";
+import * as channelManager from "../models/model-channels.ts";
+import { setTestAccount, useTestModelChannels } from "../models/test-model-channels.ts";
 import { sendMessage } from "./chat-service.ts";
 import { generateTitle, nameChat } from "./chat-title.ts";
 import { createConversation, listConversations, updateConversationMeta } from "./conversation-index.ts";
 import { getConversationMessages } from "./conversation-messages.ts";
 import { runReply, stopAllGenerations, stopGeneration } from "./running-replies.ts";
 
-let data: ReturnType<typeof useTestChannels>;
+let data: ReturnType<typeof useTestModelChannels>;
 let credentials: { issued: number; held: Set<string>; isRefused?: boolean };
 beforeEach(() => {
-  data = useTestChannels();
+  data = useTestModelChannels();
   credentials = { issued: 0, held: new Set() };
   setTestAccount({
     async authorize() {
@@ -55,7 +55,7 @@ async function openChatWith(place: ModelPlace, ...steps: ScriptedStep[]) {
   onTestFinished(() => model.close());
   const { catalog } = offeredModel(place, describeModel(place));
   syncModelChannels(channelManager, "7", model.url, [catalog]);
-  const { id: channelId, provider, officialCloud } = channelManager.listChannels().at(-1)!;
+  const { id: channelId, provider, officialCloud } = channelManager.listModelChannels().at(-1)!;
   const modelId = place.id;
   const conversationId = createConversation().id;
   const events: string[] = [];

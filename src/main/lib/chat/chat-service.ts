@@ -4,7 +4,7 @@ import type { ChatEvents } from "@velmora/shared/channels/chat.ts";
 import type { ChatSendInput, ConversationMessage, ReplySoFar } from "@velmora/shared/types/chat.ts";
 import type { ModelProvider } from "@velmora/shared/types/model-channel.ts";
 import type { Page } from "../../../host/host.ts";
-import { listChannels } from "../models/channel-manager.ts";
+import { listModelChannels } from "../models/model-channels.ts";
 import { findModelToBegin, refreshOfferedModels } from "../models/offered-model.ts";
 import { explainLackOfRoom } from "../storage/write-failure.ts";
 import { touchConversation } from "./conversation-index.ts";
@@ -14,9 +14,9 @@ import { obtainReplyCredential, type ReplyCredential } from "./reply-credential.
 import {
   explainReplyFailure,
   tellsOfRefusedMessage,
-  withoutChannel,
   withoutCredential,
   withoutModel,
+  withoutModelChannel,
 } from "./reply-failure.ts";
 import { type ReplyEnd, type ReplyListener, writeReply } from "./reply-rounds.ts";
 import type { ReplySignals } from "./running-replies.ts";
@@ -49,8 +49,8 @@ export async function sendMessage(
   const tell: Tell = (name, payload) => void (page.alive() && page.send(name, { conversationId, ...payload }));
   const refuse = (error: string) => tell("chat:stream:error", { error });
 
-  const channel = listChannels().find(({ id }) => id === channelId);
-  if (!channel) return refuse(withoutChannel());
+  const channel = listModelChannels().find(({ id }) => id === channelId);
+  if (!channel) return refuse(withoutModelChannel());
   if (!channel.enabled) return refuse(withoutModel(modelId));
   const subscription = SUBSCRIPTIONS[channel.provider];
   if (subscription) return refuse(`Chat 模式暂不支持 ${subscription}，请切换到 Agent 模式使用。`);

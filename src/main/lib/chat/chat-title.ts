@@ -3,8 +3,8 @@ import { isNewChatTitle } from "@velmora/shared/config/session-titles.ts";
 import type { ChatSendInput, ChatTitleInput, ConversationMeta } from "@velmora/shared/types/chat.ts";
 import { withoutQuotes } from "@velmora/shared/utils/user-message.ts";
 import { requestTitle } from "../adapters/models/direct-requests.ts";
-import { releaseChannelRuntimeApiKey, resolveChannelRuntimeApiKey } from "../models/channel-credentials.ts";
-import { listChannels } from "../models/channel-manager.ts";
+import { releaseModelChannelKey, resolveModelChannelKey } from "../models/model-channel-credentials.ts";
+import { listModelChannels } from "../models/model-channels.ts";
 import { PROVIDERS_WITH_FALLBACK } from "../sessions/title-generation.ts";
 import { createFallbackTitle, sanitizeGeneratedTitle, TITLE_PROMPT } from "../sessions/title-text.ts";
 import { readConversations, updateConversationMeta } from "./conversation-index.ts";
@@ -42,18 +42,18 @@ export async function nameChat(
 
 export async function generateTitle({ userMessage, channelId, modelId }: ChatTitleInput): Promise<string | null> {
   if (userMessage.trim().length <= SHORT_MESSAGE) return createFallbackTitle(userMessage.trim());
-  const channel = listChannels().find(({ id }) => id === channelId);
+  const channel = listModelChannels().find(({ id }) => id === channelId);
   if (!channel) return null;
   if (channel.provider === "openai-codex") return createFallbackTitle(userMessage);
   let credential: string | undefined;
   try {
-    credential = await resolveChannelRuntimeApiKey(channelId);
+    credential = await resolveModelChannelKey(channelId);
     const title = sanitizeGeneratedTitle(await requestTitle(channel, credential, modelId, TITLE_PROMPT + userMessage));
     if (title) return title;
   } catch (error) {
     console.warn("[聊天服务] 生成标题失败:", error);
   } finally {
-    if (credential !== undefined) await releaseChannelRuntimeApiKey(credential);
+    if (credential !== undefined) await releaseModelChannelKey(credential);
   }
   return PROVIDERS_WITH_FALLBACK.includes(channel.provider) ? createFallbackTitle(userMessage) : null;
 }

@@ -24,7 +24,7 @@ export class ModelFailure extends Error {
   }
 }
 
-export const withoutChannel = (): string => preflightFailure(preflightErrors.channelNotFound()).text;
+export const withoutModelChannel = (): string => preflightFailure(preflightErrors.channelNotFound()).text;
 
 export const withoutModel = (modelId: string): string => preflightFailure(preflightErrors.modelGone(modelId)).text;
 

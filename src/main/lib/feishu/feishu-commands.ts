@@ -109,7 +109,7 @@ function chooseWorkspace({ context, message: { chatId }, argument, runs }: Comma
 async function chooseModel({ context, message, argument }: Command): Promise<Answer> {
   const lookup = lookups.lookUpModel(argument, context.bindings.get(message.chatId));
   if (lookup.kind === "refusal") return lookup.text;
-  if (lookup.kind === "channels") return cards.buildChannelListCard(lookup.channels);
+  if (lookup.kind === "channels") return cards.buildModelChannelListCard(lookup.channels);
   if (lookup.kind === "models") return cards.buildModelListCard(lookup.channelName, lookup.channelIndex, lookup.models);
   const binding = await ensureChatBinding(context, message);
   if (!binding) return COMMAND_TEXTS.noSessionForModel;

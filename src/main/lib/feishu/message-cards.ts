@@ -97,7 +97,7 @@ export function buildHelpCard(): FeishuCard {
   ]);
 }
 
-export function buildChannelListCard(channels: readonly (Choice & { modelCount: number })[]): FeishuCard {
+export function buildModelChannelListCard(channels: readonly (Choice & { modelCount: number })[]): FeishuCard {
   const lines = channels.map(({ index, name, modelCount, isCurrent }) =>
     numbered(index, `${name}（${modelCount} 个模型${isCurrent ? " · 当前" : ""}）`, isCurrent),
   );

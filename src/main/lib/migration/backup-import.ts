@@ -7,7 +7,7 @@ import type { BackupImportConfirmation, BackupImportResult } from "@velmora/shar
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
-import { listChannels } from "../models/channel-manager.ts";
+import { listModelChannels } from "../models/model-channels.ts";
 import {
   getAgentDataDir,
   getAgentPersonasPath,
@@ -182,7 +182,7 @@ async function importSessions(
   const { sessions, isFirstVersion } = await importedSessions(archive);
   if (sessions.length === 0) return 0;
   const known = new Set(store.readAgentSessionIndex().sessions.map(({ id }) => id));
-  const channels = listChannels();
+  const channels = listModelChannels();
   const accepted: AgentSessionMeta[] = [];
   for (const session of sessions) {
     const { id } = session;
@@ -196,7 +196,7 @@ async function importSessions(
     const folder = join(archive.tempDir, ENTRIES.sessionFolder(id));
     if (await isFolder(folder)) await copyFiles(folder, workspacePath(target.slug, id), { move: true });
     accepted.push({
-      ...withLocalChannel(atRest(stripDeviceBoundSessionFields(session)), channels),
+      ...withLocalModelChannel(atRest(stripDeviceBoundSessionFields(session)), channels),
       workspaceId: target.id,
     });
   }
@@ -212,7 +212,7 @@ function atRest({ durablePending: _pending, durableInput: _input, ...session }: 
  * Channels have different ids on each machine. The session keeps its model if a channel here offers it, and otherwise
  * gets the default.
  */
-function withLocalChannel(session: AgentSessionMeta, channels: readonly ModelChannel[]): AgentSessionMeta {
+function withLocalModelChannel(session: AgentSessionMeta, channels: readonly ModelChannel[]): AgentSessionMeta {
   const { channelId, modelId, ...rest } = session;
   if (channels.some(({ id }) => id === channelId)) return session;
   const channel = channels.find(({ enabled, models }) => enabled && models.some(({ id }) => id === modelId));

@@ -1,12 +1,12 @@
-import type { ChannelCreateInput, OfficialCloudMetadata } from "@velmora/shared/types/model-channel.ts";
+import type { ModelChannelCreateInput, OfficialCloudMetadata } from "@velmora/shared/types/model-channel.ts";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { createChannel } from "./channel-manager.ts";
 import {
   assertEnabledModelForChannel,
   listDelegationModelChoices,
   resolveDelegationModel,
 } from "./delegation-models.ts";
-import { channelInput, officialCloud, setTestAccount, useTestChannels } from "./test-channels.ts";
+import { createModelChannel } from "./model-channels.ts";
+import { modelChannelInput, officialCloud, setTestAccount, useTestModelChannels } from "./test-model-channels.ts";
 
 let remove: () => void;
 let first: string;
@@ -15,11 +15,11 @@ let disabled: string;
 
 beforeAll(() => {
   vi.spyOn(console, "log").mockImplementation(() => {});
-  ({ remove } = useTestChannels());
+  ({ remove } = useTestModelChannels());
   setTestAccount({ ownerId: () => "7" });
   const model = (id: string, enabled = true) => ({ id, name: id.toUpperCase(), enabled });
-  const add = (input: Partial<ChannelCreateInput>, cloud?: Partial<OfficialCloudMetadata>) =>
-    createChannel(channelInput(input), officialCloud(cloud)).id;
+  const add = (input: Partial<ModelChannelCreateInput>, cloud?: Partial<OfficialCloudMetadata>) =>
+    createModelChannel(modelChannelInput(input), officialCloud(cloud)).id;
   first = add({ name: "First", models: [model("a"), model("b")] });
   second = add({ name: "Second", models: [model("b"), model("c", false)] });
   disabled = add({ enabled: false, models: [model("d")] });

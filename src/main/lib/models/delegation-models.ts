@@ -1,8 +1,8 @@
 // Finds the model for delegated work by its id: an enabled model in an enabled channel of the signed-in account, if
 // possible in the parent's channel. Each error begins with `purpose`, so that people know which request has failed.
 import type { DelegationModelChoice } from "@velmora/shared/types/model-channel.ts";
-import { getOwnerId } from "./channel-credentials.ts";
-import { getChannelById, listChannels } from "./channel-manager.ts";
+import { getOwnerId } from "./model-channel-credentials.ts";
+import { getModelChannel, listModelChannels } from "./model-channels.ts";
 
 export interface DelegationModel {
   channelId: string;
@@ -16,7 +16,7 @@ export interface DelegationModel {
 export function listDelegationModelChoices(parentChannelId?: string): DelegationModelChoice[] {
   const owner = getOwnerId();
   if (!owner) return [];
-  const usable = listChannels().filter(
+  const usable = listModelChannels().filter(
     ({ enabled, officialCloud }) => enabled && officialCloud?.ownerId === owner && officialCloud.payer === "personal",
   );
   const isParent = (channel: { id: string }) => Number(channel.id === parentChannelId);
@@ -56,7 +56,7 @@ export function assertEnabledModelForChannel(request: {
   if (request.modelId === undefined) return undefined;
   const modelId = requireModelId(request.modelId, purpose);
   if (!channelId) throw new Error(`${purpose}需要可用的 channelId`);
-  const channel = getChannelById(channelId);
+  const channel = getModelChannel(channelId);
   if (!channel?.enabled) throw new Error(`${purpose}引用的渠道不存在或未启用: ${channelId}`);
   if (!channel.models.some((model) => model.enabled && model.id === modelId)) {
     throw new Error(`${purpose}模型不属于当前渠道或未启用: ${modelId}`);

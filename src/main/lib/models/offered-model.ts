@@ -3,8 +3,8 @@
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import { type ModelChoice, resolvePersonalCloudModel } from "@velmora/shared/utils/models/model-choice.ts";
 import { getSettings } from "../settings/settings-service.ts";
-import { getChannelById, listChannels } from "./channel-manager.ts";
 import { getModelAccount } from "./model-account.ts";
+import { getModelChannel, listModelChannels } from "./model-channels.ts";
 
 /**
  * Brings the channels up to date before one of them is used. If the list can't be read, they stay as they are: the
@@ -25,15 +25,15 @@ export async function refreshOfferedModels(): Promise<void> {
 export function findModelToBegin<Asked extends Partial<ModelChoice> & Pick<ModelChoice, "channelId">>(
   asked: Asked,
 ): Asked {
-  const channel = getChannelById(asked.channelId);
+  const channel = getModelChannel(asked.channelId);
   if (!channel?.officialCloud || channel.enabled) return asked;
   const { agentChannelId, agentModelId } = getSettings();
-  const choice = resolvePersonalCloudModel(listChannels(), agentChannelId, agentModelId);
+  const choice = resolvePersonalCloudModel(listModelChannels(), agentChannelId, agentModelId);
   return choice ? { ...asked, ...choice } : asked;
 }
 
 /** For choosing a model. If the service can't be reached, returns the last known channels. */
-export async function listChannelsNow(): Promise<ModelChannel[]> {
+export async function listModelChannelsNow(): Promise<ModelChannel[]> {
   await refreshOfferedModels();
-  return listChannels();
+  return listModelChannels();
 }

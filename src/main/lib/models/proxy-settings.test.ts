@@ -6,14 +6,14 @@ import { getProxySettingsPath } from "../storage/config-paths.ts";
 import { redactProxyUrl } from "./proxy-address.ts";
 import { describeSystemProxy, getEffectiveProxyUrl, getProxySettings, saveProxySettings } from "./proxy-settings.ts";
 import { installSecureStorage } from "./safe-storage.ts";
-import { useTestChannels } from "./test-channels.ts";
+import { useTestModelChannels } from "./test-model-channels.ts";
 
 let root: string;
 let remove: () => void;
 const logged: unknown[] = [];
 
 beforeEach(() => {
-  ({ root, remove } = useTestChannels());
+  ({ root, remove } = useTestModelChannels());
   logged.length = 0;
   for (const method of ["log", "warn", "error"] as const) {
     vi.spyOn(console, method).mockImplementation((...line) => void logged.push(...line));

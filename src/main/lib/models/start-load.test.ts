@@ -3,7 +3,7 @@ import { promisify } from "node:util";
 import { expect, test } from "vitest";
 
 const MODULES = [
-  "models/channel-check.ts",
+  "models/model-channel-check.ts",
   "models/delegation-models.ts",
   "models/subscription-oauth.ts",
   "adapters/models/pi-model-defaults.ts",

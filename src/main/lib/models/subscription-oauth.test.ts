@@ -3,14 +3,14 @@ import type { AddressInfo } from "node:net";
 import type { ModelProvider } from "@velmora/shared/types/model-channel.ts";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import {
-  getChannelPlanQuota,
+  getModelChannelPlanQuota,
   refreshXaiOAuthCredentialsSerial,
   rememberXaiOAuthCredentials,
   resolveCodexOAuthCredentials,
   resolveXaiOAuthCredentials,
 } from "./subscription-oauth.ts";
 import { refreshCodexOAuth, refreshXaiOAuth } from "./subscription-refresh.ts";
-import { testSecrets, useTestChannels, writeChannelFile } from "./test-channels.ts";
+import { testSecrets, useTestModelChannels, writeModelChannelFile } from "./test-model-channels.ts";
 
 /** Codex reads the account out of its token. */
 const claims = { "https://api.openai.com/auth": { chatgpt_account_id: "account-1" } };
@@ -28,7 +28,7 @@ const server = createServer(async (request, response) => {
 let remove: () => void;
 
 beforeAll(async () => {
-  ({ remove } = useTestChannels());
+  ({ remove } = useTestModelChannels());
   vi.spyOn(console, "log").mockImplementation(() => {});
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   const { port } = server.address() as AddressInfo;
@@ -50,7 +50,10 @@ afterAll(() => {
 function storeLogin(provider: ModelProvider, expiresIn: number, access = "old") {
   const login = JSON.stringify({ access, refresh: "stored", expires: Date.now() + expiresIn });
   const apiKey = Buffer.from(testSecrets.encrypt(login)).toString("base64");
-  writeChannelFile({ version: 5, channels: [{ id: "c", name: "Old", provider, baseUrl: "", apiKey, models: [] }] });
+  writeModelChannelFile({
+    version: 5,
+    channels: [{ id: "c", name: "Old", provider, baseUrl: "", apiKey, models: [] }],
+  });
 }
 
 test("an expired login is renewed", async () => {
@@ -89,5 +92,5 @@ test("the newest xAI login serves until it ends", async () => {
 });
 
 test("nobody is asked about a subscription's quota", async () => {
-  expect(await getChannelPlanQuota("none")).toMatchObject({ provider: "openai", supported: false, windows: [] });
+  expect(await getModelChannelPlanQuota("none")).toMatchObject({ provider: "openai", supported: false, windows: [] });
 });

@@ -1,9 +1,9 @@
 // Channels for subscriptions with a person's own login. They can't be used any more. Renewed logins aren't stored
 // either, since no channel's key may change.
-import type { ChannelPlanQuota, ModelChannel } from "@velmora/shared/types/model-channel.ts";
+import type { ModelChannel, ModelChannelPlanQuota } from "@velmora/shared/types/model-channel.ts";
 import { shareWork } from "@velmora/shared/utils/share-work.ts";
-import { decryptKey } from "./channel-credentials.ts";
-import { getChannelById, updateChannel } from "./channel-manager.ts";
+import { decryptKey } from "./model-channel-credentials.ts";
+import { getModelChannel, updateModelChannel } from "./model-channels.ts";
 import {
   type CodexOAuthCredentials,
   isCodexCredentialExpired,
@@ -16,9 +16,9 @@ import {
 } from "./subscription-credentials.ts";
 import { refreshCodexOAuth, refreshXaiOAuth } from "./subscription-refresh.ts";
 
-export async function getChannelPlanQuota(channelId: string): Promise<ChannelPlanQuota> {
+export async function getModelChannelPlanQuota(channelId: string): Promise<ModelChannelPlanQuota> {
   return {
-    provider: getChannelById(channelId)?.provider ?? "openai",
+    provider: getModelChannel(channelId)?.provider ?? "openai",
     updatedAt: Date.now(),
     supported: false,
     windows: [],
@@ -32,7 +32,7 @@ export async function getChannelPlanQuota(channelId: string): Promise<ChannelPla
 const pendingCodexRefreshes = new Map<string, Promise<CodexOAuthCredentials>>();
 
 export async function resolveCodexOAuthCredentials(channelId: string): Promise<CodexOAuthCredentials> {
-  const channel = getChannelById(channelId);
+  const channel = getModelChannel(channelId);
   if (!channel) throw new Error(`渠道不存在: ${channelId}`);
   const stored = parseCodexCredentials(decryptKey(channel));
   if (!stored) throw new Error("ChatGPT 登录凭据无效或缺失，请重新登录");
@@ -47,7 +47,7 @@ export async function resolveCodexOAuthCredentials(channelId: string): Promise<C
 export function persistCodexOAuthCredentials(channelId: string, credentials: CodexOAuthCredentials): void {
   const channel = requireProvider(channelId, "openai-codex", "Codex");
   const accountId = credentials.accountId ?? parseCodexCredentials(decryptKey(channel))?.accountId;
-  updateChannel(channelId, { apiKey: serializeCodexCredentials({ ...credentials, accountId }) });
+  updateModelChannel(channelId, { apiKey: serializeCodexCredentials({ ...credentials, accountId }) });
 }
 
 // --- xAI -------------------------------------------------------------------------------------------------------------
@@ -57,7 +57,7 @@ const pendingXaiRefreshes = new Map<string, Promise<XaiOAuthCredentials>>();
 const rememberedXaiCredentials = new Map<string, XaiOAuthCredentials>();
 
 export async function resolveXaiOAuthCredentials(channelId: string): Promise<XaiOAuthCredentials> {
-  const channel = getChannelById(channelId);
+  const channel = getModelChannel(channelId);
   if (channel?.provider !== "xai") throw new Error("xAI 订阅渠道不存在或类型不匹配");
   const stored = parseXaiCredentials(decryptKey(channel));
   if (!stored) throw new Error("xAI 登录凭据无效或缺失，请重新登录");
@@ -95,14 +95,14 @@ export function rememberXaiOAuthCredentials(
 
 export function persistXaiOAuthCredentials(channelId: string, credentials: XaiOAuthCredentials): void {
   requireProvider(channelId, "xai", "xAI");
-  updateChannel(channelId, { apiKey: serializeXaiCredentials(credentials) });
+  updateModelChannel(channelId, { apiKey: serializeXaiCredentials(credentials) });
   rememberXaiOAuthCredentials(channelId, credentials, true);
 }
 
 // ---------------------------------------------------------------------------------------------------------------------
 
 function requireProvider(channelId: string, provider: ModelChannel["provider"], label: string): ModelChannel {
-  const channel = getChannelById(channelId);
+  const channel = getModelChannel(channelId);
   if (channel?.provider !== provider) throw new Error(`${label} 渠道不存在或类型不匹配: ${channelId}`);
   return channel;
 }

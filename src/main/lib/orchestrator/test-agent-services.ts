@@ -68,14 +68,14 @@ export function openTestWorld<Adapter extends AgentAdapter = ScriptedAdapter>(op
   const channel = { ...CHANNEL, baseUrl: options.modelUrl ?? CHANNEL.baseUrl };
   const services: RunServices = {
     models: {
-      listChannels: () => [channel],
-      getChannelById: (id) => (id === channel.id ? channel : undefined),
+      listModelChannels: () => [channel],
+      getModelChannel: (id) => (id === channel.id ? channel : undefined),
       async authorizeOfficialModel() {
         const credential = `vlm_secret-${credentials.issued.length + 1}`;
         credentials.issued.push(credential);
         return credential;
       },
-      releaseChannelRuntimeApiKey: async (credential) => void credentials.released.push(credential),
+      releaseModelChannelKey: async (credential) => void credentials.released.push(credential),
       requestTitle: async () => "一个标题",
       getEffectiveProxyUrl: async () => undefined,
     },

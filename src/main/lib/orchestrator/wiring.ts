@@ -94,9 +94,9 @@ export function connectAgentServices(needs: AgentServicesNeeds): AgentServices {
   };
   const titles = createSessionTitles({
     sessions,
-    listChannels: services.models.listChannels,
+    listModelChannels: services.models.listModelChannels,
     authorize: (channel, sessionId) => authorizeOfficialModel(channel.id, sessionId ?? ""),
-    release: services.models.releaseChannelRuntimeApiKey,
+    release: services.models.releaseModelChannelKey,
     requestTitle: services.models.requestTitle,
   });
 

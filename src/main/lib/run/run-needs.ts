@@ -26,12 +26,12 @@ export interface RunServices {
 }
 
 export interface ModelServices {
-  listChannels(): ModelChannel[];
-  getChannelById(id: string): ModelChannel | undefined;
+  listModelChannels(): ModelChannel[];
+  getModelChannel(id: string): ModelChannel | undefined;
   /** Gets a credential for the channel's model. The caller must release it. */
   authorizeOfficialModel: OfficialModelAuthorizer;
   /** Never fails. */
-  releaseChannelRuntimeApiKey(credential: string): Promise<void>;
+  releaseModelChannelKey(credential: string): Promise<void>;
   /** Sends one prompt for a short title. Null when the model gave none. */
   requestTitle(channel: ModelChannel, apiKey: string, modelId: string, prompt: string): Promise<string | null>;
   getEffectiveProxyUrl(): Promise<string | undefined>;

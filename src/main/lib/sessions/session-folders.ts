@@ -6,7 +6,7 @@ import { getAgentSessionWorkspacePath } from "../storage/config-paths.ts";
 import { requireFolderName } from "../storage/folder-name.ts";
 import type { SessionFolders } from "./session-store.ts";
 
-/** `getProjectFilesPath` returns the project's folder of a workspace. */
+/** `getWorkspaceFilesPath` returns the folder with the files of a workspace. */
 export function createSessionFolders(getWorkspaceFilesPath: (slug: string) => string): SessionFolders {
   return {
     getAgentCwdMode: (meta) => meta?.agentCwdMode ?? "session",

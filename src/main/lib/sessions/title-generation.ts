@@ -22,7 +22,7 @@ export const PROVIDERS_WITH_FALLBACK: readonly ModelProvider[] = ["opencode-go-o
 export interface TitleNeeds {
   sessions: Pick<SessionIndex, "getAgentSessionMeta" | "updateAgentSessionMeta"> &
     Pick<SessionTranscripts, "readMessages">;
-  listChannels(): ModelChannel[];
+  listModelChannels(): ModelChannel[];
   /** The credential of one request, and its return. */
   authorize(channel: ModelChannel, sessionId: string | undefined): Promise<string>;
   release(credential: string): Promise<void>;
@@ -49,7 +49,7 @@ export function createSessionTitles(needs: TitleNeeds): SessionTitles {
     const message = stripAttachedFiles(input.userMessage);
     if (signal?.aborted || !message) return null;
     console.log("[Agent 标题生成] 开始生成标题:", { channelId, modelId, userMessage: message.slice(0, 50) });
-    const channel = findChannel(needs, channelId);
+    const channel = findModelChannel(needs, channelId);
     if (!channel) return null;
 
     const isOfficial = channel.officialCloud !== undefined;
@@ -116,9 +116,9 @@ function mayBeRenamed(session: AgentSessionMeta | undefined): session is AgentSe
   return isDefaultAgentSessionTitle(title) || (Boolean(autoTitleFallback) && autoTitleFallback === title);
 }
 
-function findChannel({ listChannels }: TitleNeeds, channelId: string): ModelChannel | undefined {
+function findModelChannel({ listModelChannels }: TitleNeeds, channelId: string): ModelChannel | undefined {
   try {
-    const channel = listChannels().find(({ id }) => id === channelId);
+    const channel = listModelChannels().find(({ id }) => id === channelId);
     if (!channel) console.warn("[Agent 标题生成] 渠道不存在:", channelId);
     return channel;
   } catch (error) {

@@ -40,7 +40,7 @@ function openTitles(requestTitle: () => Promise<unknown>, channel: Partial<Model
   const credentials = { issued: 0, released: 0 };
   const titles = createSessionTitles({
     sessions,
-    listChannels: () => [{ id: "c1", provider: "openai", officialCloud: {}, ...channel } as ModelChannel],
+    listModelChannels: () => [{ id: "c1", provider: "openai", officialCloud: {}, ...channel } as ModelChannel],
     authorize: async () => `key-${++credentials.issued}`,
     release: async () => void credentials.released++,
     requestTitle,

@@ -120,7 +120,7 @@ function identityKey({ baseUrl, tenantId, userId }: AgentDataIdentity): string {
 
 const inRoot = (name: string) => () => join(getConfigDir(), name);
 
-export const getChannelsPath = inRoot("channels.json");
+export const getModelChannelsPath = inRoot("channels.json");
 export const getConversationsIndexPath = inRoot("conversations.json");
 export const getSettingsPath = inRoot("settings.json");
 export const getDefaultAppsCachePath = inRoot("default-apps.json");

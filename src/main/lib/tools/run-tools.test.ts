@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import { initialStatus } from "../computer-use/status.ts";
 import { setModelAccount } from "../models/model-account.ts";
-import { setTestAccount } from "../models/test-channels.ts";
+import { setTestAccount } from "../models/test-model-channels.ts";
 import type { BuiltinToolContext } from "../run/run-tool-context.ts";
 import { updateSettings } from "../settings/settings-service.ts";
 import { useTestDataRoot } from "../storage/test-data-root.ts";

@@ -7,7 +7,12 @@ import { text } from "node:stream/consumers";
 import type { ModelInputKind } from "@velmora/shared/types/model-channel.ts";
 import sharp from "sharp";
 import { beforeEach, expect, onTestFinished, test } from "vitest";
-import { channelInput, officialCloud, setTestAccount, writeChannelFile } from "../models/test-channels.ts";
+import {
+  modelChannelInput,
+  officialCloud,
+  setTestAccount,
+  writeModelChannelFile,
+} from "../models/test-model-channels.ts";
 import type { BuiltinToolContext } from "../run/run-tool-context.ts";
 import { updateSettings } from "../settings/settings-service.ts";
 import { getConfigDir } from "../storage/config-paths.ts";
@@ -38,9 +43,9 @@ beforeEach(async () => {
   const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`;
   storeChannel = (input, enabled = true) => {
     const models = [{ id: "my-eye", name: "眼", enabled: true }];
-    const channel = channelInput({ name: "云", provider: "openai", baseUrl, enabled, models });
+    const channel = modelChannelInput({ name: "云", provider: "openai", baseUrl, enabled, models });
     const stored = { ...channel, id: "c1", officialCloud: officialCloud({ input }), createdAt: 1, updatedAt: 1 };
-    writeChannelFile({ version: 5, channels: [stored] });
+    writeModelChannelFile({ version: 5, channels: [stored] });
   };
   storeChannel(["text", "image"]);
   updateSettings({ visionRelay: { enabled: true, channelId: "c1", modelId: "my-eye" } });

@@ -8,8 +8,8 @@ import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { type DirectModel, findDirectModel } from "../adapters/models/direct-requests.ts";
 import { resolvePiVisionRelayRoute } from "../adapters/models/pi-model-defaults.ts";
 import { createJsonToolResult } from "../adapters/tools/tool-results.ts";
-import { releaseChannelRuntimeApiKey, resolveChannelRuntimeApiKey } from "../models/channel-credentials.ts";
-import { getChannelById } from "../models/channel-manager.ts";
+import { releaseModelChannelKey, resolveModelChannelKey } from "../models/model-channel-credentials.ts";
+import { getModelChannel } from "../models/model-channels.ts";
 import { getFetchFn } from "../models/proxy-fetch.ts";
 import { getEffectiveProxyUrl } from "../models/proxy-settings.ts";
 import { Type } from "../run/parameter-types.ts";
@@ -45,7 +45,7 @@ interface Route extends DirectModel {
 export function buildVisionRelayTools({ sessionId, allowedRoots }: BuiltinToolContext): CustomToolDefinition[] {
   const chosen = readChosenModel();
   if (!chosen) return [];
-  const routeLabel = [getChannelById(chosen.channelId)?.name, chosen.modelId].filter(Boolean).join(" · ");
+  const routeLabel = [getModelChannel(chosen.channelId)?.name, chosen.modelId].filter(Boolean).join(" · ");
   return [
     {
       name: "VisionRelay",
@@ -90,7 +90,7 @@ async function inspectImageWithVisionRelay(question: VisionQuestion): Promise<Vi
     const reason = errorMessage(error, "未知错误").slice(0, MAX_ERROR_LENGTH);
     return visionFailure("VISION_PROVIDER_ERROR", `视觉模型调用失败：${reason}`);
   } finally {
-    if (typeof route === "object") await releaseChannelRuntimeApiKey(route.apiKey);
+    if (typeof route === "object") await releaseModelChannelKey(route.apiKey);
   }
 }
 
@@ -101,7 +101,7 @@ function readChosenModel(): { channelId: string; modelId: string } | undefined {
 
 /** Returns a text if there is no route, which says why. */
 async function openRoute(channelId: string, modelId: string, sessionId: string): Promise<Route | string> {
-  const channel = getChannelById(channelId);
+  const channel = getModelChannel(channelId);
   if (!channel?.enabled || !channel.models.some(({ id, enabled }) => id === modelId && enabled)) {
     return "配置的视觉渠道或模型已不可用，请重新配置视觉助手。";
   }
@@ -114,7 +114,7 @@ async function openRoute(channelId: string, modelId: string, sessionId: string):
     return "所选渠道不支持视觉助手请求，请选择 API 渠道而非订阅登录渠道。";
   }
   try {
-    return { ...model, apiKey: await resolveChannelRuntimeApiKey(channelId, sessionId) };
+    return { ...model, apiKey: await resolveModelChannelKey(channelId, sessionId) };
   } catch (error) {
     console.warn("[视觉助手] 获取凭据失败:", error);
     return "无法获取视觉渠道的凭据，请重新保存该渠道配置。";

@@ -5,7 +5,6 @@ import { AGENT_REQUESTS } from "../agent.ts";
 import type { AgentMarketBridge } from "../agent-market.ts";
 import { APP_ICON_REQUESTS } from "../app-icon.ts";
 import { AUTOMATION_REQUESTS } from "../automation.ts";
-import { CHANNEL_REQUESTS } from "../channel.ts";
 import { CHAT_REQUESTS } from "../chat.ts";
 import { CHAT_TOOL_REQUESTS } from "../chat-tool.ts";
 import { COMPANION_REQUESTS } from "../companion.ts";
@@ -20,6 +19,7 @@ import type { Events } from "../index.ts";
 import { INSTALLER_REQUESTS } from "../installer.ts";
 import { ISSUE_REPORT_REQUESTS } from "../issue-report.ts";
 import { MIGRATION_REQUESTS } from "../migration.ts";
+import { MODEL_CHANNEL_REQUESTS } from "../model-channel.ts";
 import { PROXY_REQUESTS } from "../proxy.ts";
 import { QUICK_TASK_REQUESTS } from "../quick-task.ts";
 import { REMOTE_CONTROL_REQUESTS } from "../remote-control.ts";
@@ -39,7 +39,7 @@ export const REQUEST_MEMBERS = {
   ...AGENT_REQUESTS,
   ...APP_ICON_REQUESTS,
   ...AUTOMATION_REQUESTS,
-  ...CHANNEL_REQUESTS,
+  ...MODEL_CHANNEL_REQUESTS,
   ...CHAT_TOOL_REQUESTS,
   ...CHAT_REQUESTS,
   ...COMPUTER_USE_REQUESTS,

@@ -63,7 +63,7 @@ function officialCloudAccess(
 ): OfficialCloudAccess | undefined {
   if (!channel.officialCloud) return undefined;
   const authorize = () => authorizeOfficialModel(channel.id, run.sessionId);
-  const release = services.models.releaseChannelRuntimeApiKey;
+  const release = services.models.releaseModelChannelKey;
   return {
     apiKey,
     baseUrl: channel.baseUrl,

@@ -48,7 +48,7 @@ export async function checkBeforeRun(
   const hasShell = !shells || shells.gitBash.available || shells.wsl.available;
   refuseIf(!hasShell && preflightErrors.windowsShellMissing(shells.gitBash.error, shells.wsl.error));
 
-  const channel = models.getChannelById(input.channelId);
+  const channel = models.getModelChannel(input.channelId);
   if (!channel) throw new PreflightError(preflightErrors.channelNotFound());
   refuseIf(!channel.officialCloud && preflightErrors.ownModelRetired());
   refuseIf(["openai-codex", "xai"].includes(channel.provider) && preflightErrors.subscriptionRetired());

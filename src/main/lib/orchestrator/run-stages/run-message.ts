@@ -73,7 +73,7 @@ export async function runMessage(request: MessageRequest, needs: OrchestratorNee
 
   const credential = new RunCredential(
     () => needs.authorizeOfficialModel(input.channelId, sessionId),
-    services.models.releaseChannelRuntimeApiKey,
+    services.models.releaseModelChannelKey,
   );
   try {
     const order = await checkMessage(

@@ -1,9 +1,9 @@
 // A data root with a channel file of its own, and a stand-in for the system's secure storage.
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
-import type { ChannelCreateInput, OfficialCloudMetadata } from "@velmora/shared/types/model-channel.ts";
+import type { ModelChannelCreateInput, OfficialCloudMetadata } from "@velmora/shared/types/model-channel.ts";
 import type { ModelAccount } from "@velmora/shared/types/personal.ts";
 import type { Secrets } from "../../../host/host.ts";
-import { getChannelsPath } from "../storage/config-paths.ts";
+import { getModelChannelsPath } from "../storage/config-paths.ts";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
 import { setModelAccount } from "./model-account.ts";
 import { installSecureStorage } from "./safe-storage.ts";
@@ -20,7 +20,7 @@ export const testSecrets: Secrets = {
   },
 };
 
-export function useTestChannels(): { root: string; remove(): void } {
+export function useTestModelChannels(): { root: string; remove(): void } {
   installSecureStorage(testSecrets);
   return useTestDataRoot();
 }
@@ -48,7 +48,7 @@ export function officialCloud(changes: Partial<OfficialCloudMetadata> = {}): Off
   };
 }
 
-export function channelInput(changes: Partial<ChannelCreateInput> = {}): ChannelCreateInput {
+export function modelChannelInput(changes: Partial<ModelChannelCreateInput> = {}): ModelChannelCreateInput {
   return {
     name: "Velmora个人 · One",
     provider: "openai",
@@ -60,10 +60,10 @@ export function channelInput(changes: Partial<ChannelCreateInput> = {}): Channel
   };
 }
 
-export function readChannelFile(): string | undefined {
-  return existsSync(getChannelsPath()) ? readFileSync(getChannelsPath(), "utf8") : undefined;
+export function readModelChannelFile(): string | undefined {
+  return existsSync(getModelChannelsPath()) ? readFileSync(getModelChannelsPath(), "utf8") : undefined;
 }
 
-export function writeChannelFile(content: unknown): void {
-  writeFileSync(getChannelsPath(), typeof content === "string" ? content : JSON.stringify(content));
+export function writeModelChannelFile(content: unknown): void {
+  writeFileSync(getModelChannelsPath(), typeof content === "string" ? content : JSON.stringify(content));
 }

@@ -9,7 +9,7 @@ import {
 } from "./models.ts";
 import { unusedSessionsAtom } from "./sessions.ts";
 
-export const readChannelsAtom = atom(null, async (get, set): Promise<void> => {
+export const readModelChannelsAtom = atom(null, async (get, set): Promise<void> => {
   const channels = await pageBridge.listChannels();
   set(modelChannelsAtom, channels);
   // The default model isn't known before the settings have been loaded.

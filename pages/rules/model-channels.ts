@@ -4,7 +4,7 @@ import type { ModelChannel, ModelProvider } from "@velmora/shared/types/model-ch
 export type { ModelChoice } from "@velmora/shared/utils/models/model-choice.ts";
 
 /** Older versions let people add channels by hand. These are still stored, but no run can use them. */
-export function agentUsableChannelIds(channels: ModelChannel[]): string[] {
+export function usableModelChannelIds(channels: ModelChannel[]): string[] {
   return channels.filter((channel) => channel.enabled && channel.officialCloud).map((channel) => channel.id);
 }
 

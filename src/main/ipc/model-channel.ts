@@ -1,24 +1,24 @@
 // Requests about model channels. The personal cloud decides which ones there are, so requests to add a connection of
 // the person's own are refused.
-import type { ChannelRequests } from "@velmora/shared/channels/channel.ts";
+import type { ModelChannelRequests } from "@velmora/shared/channels/model-channel.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
-import { testChannel } from "../lib/models/channel-check.ts";
-import { createChannel, deleteChannel, updateChannel } from "../lib/models/channel-manager.ts";
-import { listChannelsNow } from "../lib/models/offered-model.ts";
-import { getChannelPlanQuota } from "../lib/models/subscription-oauth.ts";
+import { testModelChannel } from "../lib/models/model-channel-check.ts";
+import { createModelChannel, deleteModelChannel, updateModelChannel } from "../lib/models/model-channels.ts";
+import { listModelChannelsNow } from "../lib/models/offered-model.ts";
+import { getModelChannelPlanQuota } from "../lib/models/subscription-oauth.ts";
 import type { Handlers } from "./handlers.ts";
 
 const NO_SUBSCRIPTIONS = "订阅模型直连已停用，请选择Velmora云模型";
 const NO_PROVIDERS = "不支持供应商直连，请使用Velmora云模型目录与云预检";
 
-export const channelHandlers = (): Handlers<keyof ChannelRequests> => ({
-  "channel:list": async () => (await listChannelsNow()).map(withoutKey),
-  "channel:update": (_from, id, input) => withoutKey(updateChannel(id, input)),
-  "channel:delete": (_from, id) => deleteChannel(id),
-  "channel:test": (_from, id) => testChannel(id),
-  "channel:get-plan-quota": (_from, id) => getChannelPlanQuota(id),
+export const modelChannelHandlers = (): Handlers<keyof ModelChannelRequests> => ({
+  "channel:list": async () => (await listModelChannelsNow()).map(withoutKey),
+  "channel:update": (_from, id, input) => withoutKey(updateModelChannel(id, input)),
+  "channel:delete": (_from, id) => deleteModelChannel(id),
+  "channel:test": (_from, id) => testModelChannel(id),
+  "channel:get-plan-quota": (_from, id) => getModelChannelPlanQuota(id),
 
-  "channel:create": (_from, input) => createChannel(input) as never,
+  "channel:create": (_from, input) => createModelChannel(input) as never,
   "channel:decrypt-key": refuseWith("官方模型凭证不支持导出"),
   "channel:fetch-models": refuseWith(NO_PROVIDERS),
   "channel:test-direct": refuseWith(NO_PROVIDERS),

@@ -1,10 +1,10 @@
 // Explains why the check of a channel has failed: one of ten kinds of errors with a message, the status, and a short
 // part of the answer without credentials.
-import type { ChannelTestErrorType, ChannelTestResult } from "@velmora/shared/types/model-channel.ts";
+import type { ModelChannelTestErrorType, ModelChannelTestResult } from "@velmora/shared/types/model-channel.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { redactKeys } from "@velmora/shared/utils/secrets.ts";
 
-const ERROR_LABELS: Record<ChannelTestErrorType, string> = {
+const ERROR_LABELS: Record<ModelChannelTestErrorType, string> = {
   auth: "认证失败，请检查 API Key",
   permission: "权限不足，当前 Key 无访问权限",
   not_found: "资源不存在，请检查 Base URL 或模型",
@@ -25,7 +25,7 @@ const TIMEOUT_TEXT = /timeout|timed out|etimedout|超时/i;
 const INVALID_URL_TEXT =
   /invalid url|failed to parse url|unsupported protocol|only absolute urls|invalid protocol|无效的 url/i;
 
-const BY_STATUS: Record<number, ChannelTestErrorType> = {
+const BY_STATUS: Record<number, ModelChannelTestErrorType> = {
   401: "auth",
   402: "quota",
   404: "not_found",
@@ -37,7 +37,7 @@ const BY_STATUS: Record<number, ChannelTestErrorType> = {
   422: "bad_request",
 };
 
-function classifyHttpStatus(status: number, body: string): ChannelTestErrorType {
+function classifyHttpStatus(status: number, body: string): ModelChannelTestErrorType {
   if (status >= 500) return "server";
   if (status === 400) return AUTH_TEXT.test(body) ? "auth" : "bad_request";
   if (status === 403) return AUTH_TEXT.test(body) ? "auth" : "permission";
@@ -84,14 +84,14 @@ async function readBoundedText(response: Response): Promise<string> {
   return text;
 }
 
-export async function normalizeHttpResponse(response: Response): Promise<ChannelTestResult> {
+export async function normalizeHttpResponse(response: Response): Promise<ModelChannelTestResult> {
   const { ok, status, statusText } = response;
   const body = await readBoundedText(response);
   if (ok) return { success: true, message: "连接成功" };
   return buildFailure(classifyHttpStatus(status, body), extractErrorMessage(body) || statusText, status);
 }
 
-export function normalizeRequestError(error: unknown): ChannelTestResult {
+export function normalizeRequestError(error: unknown): ModelChannelTestResult {
   const cause = error instanceof Error ? error.cause : undefined;
   const parts = [error, cause].flatMap((part) => (part instanceof Error ? [part.name, part.message] : [part]));
   const detail = parts
@@ -101,7 +101,7 @@ export function normalizeRequestError(error: unknown): ChannelTestResult {
   return buildFailure(classifyRequestError(error, detail), detail);
 }
 
-function classifyRequestError(error: unknown, detail: string): ChannelTestErrorType {
+function classifyRequestError(error: unknown, detail: string): ModelChannelTestErrorType {
   const wasAborted = error instanceof Error && (error.name === "TimeoutError" || error.name === "AbortError");
   if (wasAborted || TIMEOUT_TEXT.test(detail)) return "timeout";
   return INVALID_URL_TEXT.test(detail) ? "bad_request" : "network";
@@ -109,7 +109,11 @@ function classifyRequestError(error: unknown, detail: string): ChannelTestErrorT
 
 const MAX_DETAIL_LENGTH = 500;
 
-function buildFailure(errorType: ChannelTestErrorType, detail: string, statusCode?: number): ChannelTestResult {
+function buildFailure(
+  errorType: ModelChannelTestErrorType,
+  detail: string,
+  statusCode?: number,
+): ModelChannelTestResult {
   const summary = redact(detail).replace(/\s+/g, " ").trim();
   const shown = summary.length > MAX_DETAIL_LENGTH ? `${summary.slice(0, MAX_DETAIL_LENGTH)}…` : summary;
   const status = statusCode === undefined ? "" : ` (${statusCode})`;

@@ -1,10 +1,16 @@
 import { createServer, type RequestListener, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { testChannel } from "./channel-check.ts";
-import { createChannel } from "./channel-manager.ts";
+import { testModelChannel } from "./model-channel-check.ts";
+import { createModelChannel } from "./model-channels.ts";
 import { saveProxySettings } from "./proxy-settings.ts";
-import { channelInput, officialCloud, setTestAccount, useTestChannels, writeChannelFile } from "./test-channels.ts";
+import {
+  modelChannelInput,
+  officialCloud,
+  setTestAccount,
+  useTestModelChannels,
+  writeModelChannelFile,
+} from "./test-model-channels.ts";
 
 const CREDENTIAL = "vlm_1234567890abcdef";
 let remove: () => void;
@@ -15,7 +21,7 @@ const requests: string[] = [];
 const released: string[] = [];
 
 beforeEach(async () => {
-  ({ remove } = useTestChannels());
+  ({ remove } = useTestModelChannels());
   for (const method of ["log", "warn", "error"] as const) vi.spyOn(console, method).mockImplementation(() => {});
   setTestAccount({
     authorize: async () => CREDENTIAL,
@@ -39,7 +45,7 @@ afterEach(() => {
 });
 
 const check = (baseUrl = `${gateway}/v1`, timeoutMs?: number) =>
-  testChannel(createChannel(channelInput({ baseUrl }), officialCloud()).id, timeoutMs);
+  testModelChannel(createModelChannel(modelChannelInput({ baseUrl }), officialCloud()).id, timeoutMs);
 const reply =
   (status: number, body: unknown, headers = {}): RequestListener =>
   (_request, response) =>
@@ -102,6 +108,6 @@ test("a gateway that can't be asked", async () => {
 
   setTestAccount({ authorize: () => Promise.reject(new Error("余额不足")) });
   expect(await check()).toMatchObject({ errorType: "network", detail: "Error: 余额不足" });
-  writeChannelFile({ version: 5, channels: [{ ...channelInput(), id: "own" }] });
-  expect(await testChannel("own")).toEqual({ success: false, message: "请选择Velmora云模型" });
+  writeModelChannelFile({ version: 5, channels: [{ ...modelChannelInput(), id: "own" }] });
+  expect(await testModelChannel("own")).toEqual({ success: false, message: "请选择Velmora云模型" });
 });

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { serveFakeComposer } from "../testing/fake-composer.ts";
 import { createFakeCore, publishFakeCore } from "../testing/fake-core.ts";
 import { defaultAgentModelIdAtom, modelChannelsLoadedAtom } from "./models.ts";
-import { readChannelsAtom } from "./read-channels.ts";
+import { readModelChannelsAtom } from "./read-model-channels.ts";
 import { agentSessionsAtom, draftSessionIdsAtom } from "./sessions.ts";
 
 test("if the default model was removed, unused sessions get another one, and used sessions keep theirs", async () => {
@@ -17,7 +17,7 @@ test("if the default model was removed, unused sessions get another one, and use
   store.set(modelChannelsLoadedAtom, true);
   store.set(agentSessionsAtom, core.data.sessions);
   store.set(draftSessionIdsAtom, new Set(["unused"]));
-  await store.set(readChannelsAtom);
+  await store.set(readModelChannelsAtom);
   const newest = known!.models[0]!.id;
   expect(store.get(defaultAgentModelIdAtom)).toBe(newest);
   expect(core.data.sessions.map(({ id, modelId }) => [id, modelId])).toEqual([

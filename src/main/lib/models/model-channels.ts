@@ -3,20 +3,20 @@
 // scheduled tasks and bots refer to channels by their ids, so these must never be lost.
 import { randomUUID } from "node:crypto";
 import type {
-  ChannelCreateInput,
   ChannelModel,
-  ChannelsConfig,
-  ChannelUpdateInput,
   ModelChannel,
+  ModelChannelCreateInput,
+  ModelChannelsConfig,
+  ModelChannelUpdateInput,
   ModelProvider,
   OfficialCloudMetadata,
 } from "@velmora/shared/types/model-channel.ts";
 import * as z from "zod";
-import { getChannelsPath } from "../storage/config-paths.ts";
+import { getModelChannelsPath } from "../storage/config-paths.ts";
 import { defineFields } from "../storage/record-fields.ts";
 import { defineRecordList } from "../storage/record-list.ts";
 import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
-import { CONFIG_VERSION, migrateChannels } from "./channel-migrations.ts";
+import { CONFIG_VERSION, migrateModelChannels } from "./model-channel-migrations.ts";
 import { lazySafeStorage } from "./safe-storage.ts";
 
 const FIELDS = defineFields<ModelChannel>("渠道", {
@@ -28,16 +28,19 @@ const FIELDS = defineFields<ModelChannel>("渠道", {
 const MODEL_FIELDS = defineFields<ChannelModel>("渠道模型", { text: ["name"], flag: ["enabled"] });
 
 /** Leaves out channels that people have entered in older versions. They stay in the file. */
-export function listChannels(): ModelChannel[] {
+export function listModelChannels(): ModelChannel[] {
   return readConfig().channels.filter((channel) => channel.officialCloud);
 }
 
 /** Also returns channels that can't be used any more. */
-export function getChannelById(channelId: string): ModelChannel | undefined {
+export function getModelChannel(channelId: string): ModelChannel | undefined {
   return readConfig().channels.find((channel) => channel.id === channelId);
 }
 
-export function createChannel(input: ChannelCreateInput, officialCloud?: OfficialCloudMetadata): ModelChannel {
+export function createModelChannel(
+  input: ModelChannelCreateInput,
+  officialCloud?: OfficialCloudMetadata,
+): ModelChannel {
   if (!officialCloud) throw new Error("请在Velmora云模型中选择模型，不再支持自定义模型配置");
   if (!lazySafeStorage.isEncryptionAvailable()) throw new Error("系统安全存储不可用，无法保存官方模型凭证");
   const config = readConfigForChange();
@@ -61,7 +64,7 @@ export function createChannel(input: ChannelCreateInput, officialCloud?: Officia
 }
 
 /** Changes only the name and the switch. All else comes from the cloud. */
-export function updateChannel(channelId: string, input: ChannelUpdateInput): ModelChannel {
+export function updateModelChannel(channelId: string, input: ModelChannelUpdateInput): ModelChannel {
   const config = readConfigForChange();
   const channel = requireOfficial(
     config.channels.find((candidate) => candidate.id === channelId),
@@ -90,7 +93,7 @@ export interface OfficialChannelAddress {
  * Updates the channel with the cloud's data about the model and its address. If nothing has changed, nothing is
  * written.
  */
-export function refreshOfficialChannel(
+export function refreshOfficialModelChannel(
   channelId: string,
   metadata: OfficialCloudMetadata,
   { modelName, baseUrl, provider }: OfficialChannelAddress,
@@ -112,7 +115,7 @@ export function refreshOfficialChannel(
   writeConfig(config);
 }
 
-export function deleteChannel(channelId: string): void {
+export function deleteModelChannel(channelId: string): void {
   const config = readConfigForChange();
   const channel = config.channels.find((candidate) => candidate.id === channelId);
   if (!channel) throw unknownChannel(channelId);
@@ -133,10 +136,10 @@ function unknownChannel(channelId: string): Error {
   return new Error(`渠道不存在: ${channelId}`);
 }
 
-function readConfig(): ChannelsConfig {
-  const stored = readJsonFileSafe(getChannelsPath(), READING);
+function readConfig(): ModelChannelsConfig {
+  const stored = readJsonFileSafe(getModelChannelsPath(), READING);
   if (!stored) return emptyConfig();
-  const { config, changed } = migrateChannels(soundConfig(stored));
+  const { config, changed } = migrateModelChannels(soundConfig(stored));
   if (changed) {
     try {
       // Read again, because this fails if the file can't be read. Otherwise it would be replaced by its backup.
@@ -150,30 +153,30 @@ function readConfig(): ChannelsConfig {
 }
 
 /** Fails if the file can't be read, since the next write would lose its channels. */
-function readConfigForChange(): ChannelsConfig {
+function readConfigForChange(): ModelChannelsConfig {
   try {
-    const stored = readJsonFileForUpdate(getChannelsPath(), READING);
-    return stored ? migrateChannels(soundConfig(stored)).config : emptyConfig();
+    const stored = readJsonFileForUpdate(getModelChannelsPath(), READING);
+    return stored ? migrateModelChannels(soundConfig(stored)).config : emptyConfig();
   } catch (error) {
     console.error("[渠道管理] 读取配置文件失败:", error);
     throw new Error("写入渠道配置失败", { cause: error });
   }
 }
 
-function writeConfig(config: ChannelsConfig): void {
+function writeConfig(config: ModelChannelsConfig): void {
   try {
-    writeJsonFileAtomic(getChannelsPath(), config);
+    writeJsonFileAtomic(getModelChannelsPath(), config);
   } catch (error) {
     console.error("[渠道管理] 写入配置文件失败:", error);
     throw new Error("写入渠道配置失败", { cause: error });
   }
 }
 
-function emptyConfig(): ChannelsConfig {
+function emptyConfig(): ModelChannelsConfig {
   return { version: CONFIG_VERSION, channels: [] };
 }
 
-function soundConfig(config: ChannelsConfig): ChannelsConfig {
+function soundConfig(config: ModelChannelsConfig): ModelChannelsConfig {
   return { ...config, channels: config.channels.map(soundChannel) };
 }
 
@@ -191,5 +194,5 @@ const LIST = defineRecordList<ModelChannel>(
 /** Keeps the intact channels of a damaged file, because works and scheduled tasks refer to them. */
 const READING = {
   accepts: LIST.accepts,
-  rebuild: LIST.rebuildWith((channels): ChannelsConfig => ({ ...emptyConfig(), channels })),
+  rebuild: LIST.rebuildWith((channels): ModelChannelsConfig => ({ ...emptyConfig(), channels })),
 };

@@ -1,23 +1,26 @@
 // Checks whether an official channel can be used, without calling a model and without cost: it asks the gateway for the
 // models that the channel's credential may use.
 import { randomUUID } from "node:crypto";
-import type { ChannelTestResult, ModelChannel } from "@velmora/shared/types/model-channel.ts";
+import type { ModelChannel, ModelChannelTestResult } from "@velmora/shared/types/model-channel.ts";
 import { gatewayPath, isLoopback, keepsCredentials } from "@velmora/shared/utils/service-address.ts";
-import { releaseChannelRuntimeApiKey, resolveChannelRuntimeApiKey } from "./channel-credentials.ts";
-import { getChannelById } from "./channel-manager.ts";
-import { normalizeHttpResponse, normalizeRequestError } from "./channel-test-error.ts";
+import { releaseModelChannelKey, resolveModelChannelKey } from "./model-channel-credentials.ts";
+import { normalizeHttpResponse, normalizeRequestError } from "./model-channel-test-error.ts";
+import { getModelChannel } from "./model-channels.ts";
 import { getFetchFn } from "./proxy-fetch.ts";
 import { getEffectiveProxyUrl } from "./proxy-settings.ts";
 
-const CHANNEL_TEST_TIMEOUT_MS = 15_000;
+const TEST_TIMEOUT_MS = 15_000;
 
 /** Never throws. Errors are in the result. */
-export async function testChannel(channelId: string, timeoutMs = CHANNEL_TEST_TIMEOUT_MS): Promise<ChannelTestResult> {
-  const channel = getChannelById(channelId);
+export async function testModelChannel(
+  channelId: string,
+  timeoutMs = TEST_TIMEOUT_MS,
+): Promise<ModelChannelTestResult> {
+  const channel = getModelChannel(channelId);
   if (!channel?.officialCloud) return { success: false, message: "请选择Velmora云模型" };
   let credential: string | undefined;
   try {
-    credential = await resolveChannelRuntimeApiKey(channelId, randomUUID());
+    credential = await resolveModelChannelKey(channelId, randomUUID());
     const url = modelsUrl(channel.baseUrl);
     // No proxy for a gateway on this machine, since the proxy could not reach it.
     const proxyUrl = isLoopback(url) ? undefined : await getEffectiveProxyUrl();
@@ -33,7 +36,7 @@ export async function testChannel(channelId: string, timeoutMs = CHANNEL_TEST_TI
   } catch (error) {
     return normalizeRequestError(error);
   } finally {
-    if (credential) await releaseChannelRuntimeApiKey(credential);
+    if (credential) await releaseModelChannelKey(credential);
   }
 }
 

@@ -1,13 +1,13 @@
 // The credentials for requests to a channel. The account issues one for each run, and it must be released after the
 // run. So callers release it in a `finally`.
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
-import { getChannelById, requireOfficial } from "./channel-manager.ts";
 import { getModelAccount } from "./model-account.ts";
+import { getModelChannel, requireOfficial } from "./model-channels.ts";
 import { lazySafeStorage } from "./safe-storage.ts";
 
-/** Gets a credential for one run. Pass it to `releaseChannelRuntimeApiKey` after the last request. */
-export async function resolveChannelRuntimeApiKey(channelId: string, sessionId?: string): Promise<string> {
-  const { provider } = requireOfficial(getChannelById(channelId), channelId);
+/** Gets a credential for one run. Pass it to `releaseModelChannelKey` after the last request. */
+export async function resolveModelChannelKey(channelId: string, sessionId?: string): Promise<string> {
+  const { provider } = requireOfficial(getModelChannel(channelId), channelId);
   if (provider === "openai-codex" || provider === "xai") {
     throw new Error("订阅模型直连已停用，请选择Velmora云模型");
   }
@@ -15,7 +15,7 @@ export async function resolveChannelRuntimeApiKey(channelId: string, sessionId?:
 }
 
 /** Never fails, since a credential expires by itself. */
-export async function releaseChannelRuntimeApiKey(credential: string): Promise<void> {
+export async function releaseModelChannelKey(credential: string): Promise<void> {
   try {
     await getModelAccount()?.release(credential);
   } catch (error) {
@@ -27,7 +27,7 @@ export const getOwnerId = () => getModelAccount()?.ownerId() ?? null;
 
 /** Returns the decrypted key, for the account that owns the channel. */
 export function decryptApiKey(channelId: string): string {
-  const channel = requireOfficial(getChannelById(channelId), channelId);
+  const channel = requireOfficial(getModelChannel(channelId), channelId);
   if (channel.officialCloud.ownerId !== getOwnerId()) {
     throw new Error("请登录该官方模型渠道所属的Kestrun账户");
   }

@@ -1,17 +1,22 @@
 // Updates channel files of older versions. Each step gets the result of the one before.
-import { migrateCompatibleChannelBaseUrl, normalizeBaseUrl } from "@velmora/core/providers/base-urls.ts";
+import { migrateCompatibleBaseUrl, normalizeBaseUrl } from "@velmora/core/providers/base-urls.ts";
 import { PROVIDER_DEFAULT_URLS } from "@velmora/shared/config/model-providers.ts";
-import type { ChannelModel, ChannelsConfig, ModelChannel, ModelProvider } from "@velmora/shared/types/model-channel.ts";
+import type {
+  ChannelModel,
+  ModelChannel,
+  ModelChannelsConfig,
+  ModelProvider,
+} from "@velmora/shared/types/model-channel.ts";
 
 export const CONFIG_VERSION = 5;
 
 interface Migrated {
-  config: ChannelsConfig;
+  config: ModelChannelsConfig;
   /** True if the file must be written again. */
   changed: boolean;
 }
 
-export function migrateChannels(stored: ChannelsConfig): Migrated {
+export function migrateModelChannels(stored: ModelChannelsConfig): Migrated {
   const migrated = migrateConfig(stored);
   const updated = applyPresetModelCandidateUpdates(migrated.config);
   return { config: updated.config, changed: migrated.changed || updated.changed };
@@ -25,7 +30,7 @@ const STEPS: { to: number; migrate(channel: ModelChannel, from: number): ModelCh
   { to: 5, migrate: moveQwenToItsOpenAIEndpoint },
 ];
 
-function migrateConfig(config: ChannelsConfig): Migrated {
+function migrateConfig(config: ModelChannelsConfig): Migrated {
   const from = config.version ?? 1;
   if (from >= CONFIG_VERSION) return { config, changed: false };
   const steps = STEPS.filter((step) => from < step.to);
@@ -37,7 +42,7 @@ function migrateConfig(config: ChannelsConfig): Migrated {
 
 function storeFullEndpoint(channel: ModelChannel, from: number): ModelChannel {
   const { name, provider, baseUrl: old } = channel;
-  const baseUrl = migrateCompatibleChannelBaseUrl(old, provider);
+  const baseUrl = migrateCompatibleBaseUrl(old, provider);
   if (baseUrl === old) return channel;
   console.log(`[渠道管理] v${from}→v2 迁移渠道 ${name} (${provider}) Base URL: ${old} → ${baseUrl}`);
   return { ...channel, baseUrl };
@@ -69,7 +74,7 @@ const PRESET_MODEL_CANDIDATES: Partial<Record<ModelProvider, ChannelModel[]>> = 
   "zhipu-coding-team": [GLM_53],
 };
 
-function applyPresetModelCandidateUpdates(config: ChannelsConfig): Migrated {
+function applyPresetModelCandidateUpdates(config: ModelChannelsConfig): Migrated {
   const applied = config.appliedPresetModelUpdates ?? [];
   if (applied.includes(PRESET_MODEL_CANDIDATE_UPDATE_ID)) return { config, changed: false };
   const appliedPresetModelUpdates = [...applied, PRESET_MODEL_CANDIDATE_UPDATE_ID];
