@@ -6,6 +6,7 @@ import { SAMPLE_CHANNELS } from "../testing/fake-samples.ts";
 import { getModelLogo } from "../ui/model-logos.ts";
 import { collectRunArtifacts, getArtifactKindLabel } from "./artifacts.ts";
 import { dropSideAt, moveBeside } from "./drop-order.ts";
+import { formatClock, formatCounter, formatDuration } from "./elapsed-time.ts";
 import { getIpcErrorMessage } from "./errors.ts";
 import { FILE_DRAG_TYPE, readFileDragData } from "./file-drag.ts";
 import { getModelDisplayName, usableModelChannelIds } from "./model-channels.ts";
@@ -18,6 +19,12 @@ it("shows the error of a request without its technical prefix", () => {
     "Error invoking remote method 'agent:create-project': Error: ENOSPC: no space left on device",
   );
   for (const error of ["nothing", technical]) expect(getIpcErrorMessage(error, "创建失败")).toBe("创建失败");
+});
+
+it("formats elapsed times", () => {
+  expect([3_725_000, 187_999, -5].map(formatClock)).toEqual(["62:05", "3:07", "0:00"]);
+  expect([12_340, 65_400].map(formatCounter)).toEqual(["12.3s", "1:05"]);
+  expect([850, 12_340, 65_400].map(formatDuration)).toEqual(["850ms", "12.3s", "1m 5s"]);
 });
 
 describe("the model for new sessions", () => {

@@ -3,7 +3,7 @@ import type { WorkflowControl, WorkflowRunView, WorkflowStepView } from "@velmor
 import { useSetAtom } from "jotai";
 import { Bot, Check, FileText, Pause, Play, UserRound, X } from "lucide-react";
 import { memo, useState } from "react";
-import { formatElapsed } from "../conversation/delegation/background-run-status.ts";
+import { formatClock } from "../rules/elapsed-time.ts";
 import { baseName } from "../rules/paths.ts";
 import { useOpenFilePreview } from "../state/open-file.ts";
 import { openRememberedSessionAtom } from "../state/open-remembered-session.ts";
@@ -213,7 +213,7 @@ function Elapsed({ run: { status, startedAt, completedAt } }: { run: WorkflowRun
   const now = useNow(isAtWork(status));
   return (
     <span role="timer" className="tabular-nums">
-      {formatElapsed((completedAt ?? now) - startedAt)}
+      {formatClock((completedAt ?? now) - startedAt)}
     </span>
   );
 }

@@ -75,9 +75,3 @@ export function describeBackgroundRun({ paused, waiting, workflow }: BackgroundR
     .filter(Boolean)
     .join(" · ");
 }
-
-/** Formats a time as minutes and seconds, without hours. */
-export function formatElapsed(milliseconds: number): string {
-  const seconds = Math.max(0, Math.floor(milliseconds / 1000));
-  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
-}

@@ -1,10 +1,11 @@
 // Shows that delegated sessions or a workflow are running in the background, and for how long.
 import { useSetAtom } from "jotai";
 import { Pause } from "lucide-react";
+import { formatClock } from "../../rules/elapsed-time.ts";
 import { openTabAtom } from "../../state/tab-navigation.ts";
 import { Spinner } from "../../ui/spinner.tsx";
 import { useNow } from "../../ui/use-now.ts";
-import { describeBackgroundRun, formatElapsed, useBackgroundRunStatus } from "./background-run-status.ts";
+import { describeBackgroundRun, useBackgroundRunStatus } from "./background-run-status.ts";
 
 export function BackgroundTaskActivity({ sessionId }: { sessionId: string }) {
   const status = useBackgroundRunStatus(sessionId);
@@ -39,7 +40,7 @@ function Clock({ startedAt, isTicking }: { startedAt?: number; isTicking: boolea
   const now = useNow(isTicking);
   return (
     <span role="timer" aria-label="子工作已用时间" className="shrink-0 tabular-nums">
-      {formatElapsed(now - (startedAt ?? now))}
+      {formatClock(now - (startedAt ?? now))}
     </span>
   );
 }

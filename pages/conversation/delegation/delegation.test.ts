@@ -8,7 +8,6 @@ import {
   type BackgroundWorkflowRun,
   backgroundRunStatusAtomFamily,
   describeBackgroundRun,
-  formatElapsed,
   sessionWorkflowRunsAtom,
 } from "./background-run-status.ts";
 import { findHandoff } from "./task-record.ts";
@@ -51,10 +50,6 @@ test("a delegated session's question is shown beside the composer", () => {
   store.set(pendingAskUserRequestsAtom, new Map([["c", [{ requestId: "r", sessionId: "c", questions: [] }]]]));
   const status = store.get(backgroundRunStatusAtomFamily("p"));
   expect([describeBackgroundRun(status), status.asking?.id]).toEqual(["正在运行 · 等待你回应", "c"]);
-});
-
-test("the elapsed time has no hours and is never negative", () => {
-  expect([3_725_000, 187_999, -5].map(formatElapsed)).toEqual(["62:05", "3:07", "0:00"]);
 });
 
 test.each([

@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { formatCounter } from "../../rules/elapsed-time.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { LoadingSpinner, type LoadingSpinnerProps } from "../../ui/spinner.tsx";
 
@@ -44,12 +45,5 @@ export function ElapsedTime({ since, className }: { since: boolean | number; cla
   }, [isCounting]);
   const elapsed = now - (typeof since === "number" ? since : (firstShown ?? now));
   if (!isCounting || elapsed < SHOWN_AFTER_MS) return null;
-  return <span className={classNames("tabular-nums", className)}>({formatElapsed(elapsed)})</span>;
-}
-
-/** For example "12.3s", and "1:05" from one minute on. */
-export function formatElapsed(milliseconds: number): string {
-  const seconds = milliseconds / 1000;
-  if (seconds < 60) return `${seconds.toFixed(1)}s`;
-  return `${Math.floor(seconds / 60)}:${String(Math.floor(seconds % 60)).padStart(2, "0")}`;
+  return <span className={classNames("tabular-nums", className)}>({formatCounter(elapsed)})</span>;
 }

@@ -3,9 +3,10 @@ import type { ToolUseBlock } from "@velmora/shared/types/agent-message.ts";
 import { ChevronRight, MessageSquareText } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { MessageMarkdown } from "../../../rendering/markdown/message-markdown.tsx";
+import { formatDuration } from "../../../rules/elapsed-time.ts";
 import { classNames } from "../../../ui/class-names.ts";
 import { hasFailed, useSubagentUsage, useToolResults } from "../messages/tool-results.ts";
-import { formatElapsedShort, parseSubagentResult } from "./subagent-result.ts";
+import { parseSubagentResult } from "./subagent-result.ts";
 import { ToolStatus, ToolTitle } from "./tool-call.tsx";
 
 const PROMPT_PREVIEW = 60;
@@ -88,7 +89,7 @@ function SubagentAnswer({ toolUseId, text }: { toolUseId: string; text: string }
       {parsed.text && <MessageMarkdown text={parsed.text} className="text-[0.93em]" />}
       {usage && (
         <p className="flex gap-3 py-1 text-xs tabular-nums">
-          {durationMs > 0 && <span>{formatElapsedShort(durationMs)}</span>}
+          {durationMs > 0 && <span>{formatDuration(durationMs)}</span>}
           {totalTokens > 0 && <span>{totalTokens.toLocaleString()} tokens</span>}
           {toolUses > 0 && <span>{toolUses} 次工具调用</span>}
         </p>

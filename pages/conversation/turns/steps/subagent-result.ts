@@ -22,11 +22,3 @@ export function parseSubagentResult(result: string): SubagentResult {
     .trim();
   return { text, ...(usage.totalTokens + usage.toolUses + usage.durationMs > 0 && { usage }) };
 }
-
-/** For example "850ms", "12.3s" or "1m 5s". */
-export function formatElapsedShort(milliseconds: number): string {
-  if (milliseconds < 1000) return `${milliseconds}ms`;
-  if (milliseconds < 60_000) return `${(milliseconds / 1000).toFixed(1)}s`;
-  const seconds = Math.round(milliseconds / 1000);
-  return `${Math.floor(seconds / 60)}m ${seconds % 60}s`;
-}

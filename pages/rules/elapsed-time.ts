@@ -1,0 +1,20 @@
+// Formats elapsed times.
+
+/** For example "3:07". Hours are counted as minutes, and a negative time is shown as "0:00". */
+export function formatClock(milliseconds: number): string {
+  const seconds = Math.max(0, Math.floor(milliseconds / 1000));
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
+}
+
+/** For a time that is being counted: "12.3s", and "1:05" from one minute on. */
+export function formatCounter(milliseconds: number): string {
+  return milliseconds < 60_000 ? `${(milliseconds / 1000).toFixed(1)}s` : formatClock(milliseconds);
+}
+
+/** For a final time: "850ms", "12.3s" or "1m 5s". */
+export function formatDuration(milliseconds: number): string {
+  if (milliseconds < 1000) return `${milliseconds}ms`;
+  if (milliseconds < 60_000) return `${(milliseconds / 1000).toFixed(1)}s`;
+  const seconds = Math.round(milliseconds / 1000);
+  return `${Math.floor(seconds / 60)}m ${seconds % 60}s`;
+}
