@@ -18,7 +18,7 @@ import { cardWithKeysAtomFamily } from "../requests/card-keys.ts";
 import { PermissionBanner } from "../requests/permission-banner.tsx";
 import { PlanApprovalCard } from "../requests/plan-approval-card.tsx";
 import { ChangedFiles, TaskProcess } from "./task-parts.tsx";
-import { findHandoff, findReply, STATUS_LABELS, useTaskRecord } from "./task-record.ts";
+import { findHandoff, findSpecialistReply, STATUS_LABELS, useTaskRecord } from "./task-record.ts";
 
 interface DelegationTaskCardProps {
   session: AgentSessionMeta;
@@ -45,7 +45,9 @@ export default memo(function DelegationTaskCard({ session, onMention }: Delegati
   const state = waitingFor ? "waiting" : status;
   const handoff = findHandoff(record.messages);
   // An error is also stored as a message, which is left out here because the card already shows the error.
-  const reply = findReply(record.messages.filter((message) => !(streamError && "error" in message && message.error)));
+  const reply = findSpecialistReply(
+    record.messages.filter((message) => !(streamError && "error" in message && message.error)),
+  );
   const stop = () =>
     pageBridge
       .stopAgent(id)

@@ -64,7 +64,7 @@ export function useTaskRecord(session: AgentSessionMeta, slug: string | undefine
 }
 
 /** Returns the specialist's last text. */
-export function findReply(messages: readonly SDKMessage[]): string {
+export function findSpecialistReply(messages: readonly SDKMessage[]): string {
   for (const message of messages.toReversed()) {
     if (message.type !== "assistant") continue;
     const texts = contentTexts(getContentBlocks(message));

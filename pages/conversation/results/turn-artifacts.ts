@@ -52,7 +52,7 @@ const NO_ARTIFACTS: Artifact[] = [];
 export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMessage[]): Atom<Artifact[]> {
   const reports = [...collectToolReports(turnMessages).results.values()];
   const pictures = new Set(reports.flatMap(({ images = [] }) => images.map(({ filename }) => filename)));
-  const reply = findReply(turnMessages);
+  const reply = findOwnReply(turnMessages);
   const recorded = listRecordedFiles(turnMessages);
   const shared = new Set(recorded.flatMap(({ path, isShared }) => (isShared ? [path] : [])));
   const isCodeResult = isProgramming(recorded);
@@ -105,7 +105,7 @@ export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMess
 const AGENT_NOTES = /[/\\]\.context[/\\]/;
 
 /** Returns the last text of the agent itself, not of a delegated one. */
-function findReply(messages: SDKMessage[]): string {
+function findOwnReply(messages: SDKMessage[]): string {
   const texts = messages.map((message) =>
     message.type === "assistant" && !message.parent_tool_use_id ? (getMessageText(message)?.trim() ?? "") : "",
   );

@@ -8,12 +8,12 @@ export function keepKnownMessages(loaded: SDKMessage[], known: SDKMessage[]): SD
   const byId = new Map(known.flatMap((message) => (message.uuid ? [[message.uuid, message]] : [])));
   return loaded.map((message, index) => {
     const candidate = message.uuid ? byId.get(message.uuid) : known[index];
-    return candidate && saysTheSame(candidate, message) ? candidate : message;
+    return candidate && isUnchanged(candidate, message) ? candidate : message;
   });
 }
 
 /** Ignores the key that the page has added to the known message. */
-function saysTheSame(known: SDKMessage, loaded: SDKMessage): boolean {
+function isUnchanged(known: SDKMessage, loaded: SDKMessage): boolean {
   const { _velmoraStableKey: _own, ...message } = known as SDKMessage & { _velmoraStableKey?: string };
   return sameValue(message, loaded);
 }

@@ -24,12 +24,12 @@ export const TurnBlock = memo(DrawnBlock, (a, b) => {
   const { block: oldBlock, ...oldProps } = a;
   const { block: newBlock, ...newProps } = b;
   return (
-    saysTheSame(oldBlock, newBlock) &&
+    hasSameText(oldBlock, newBlock) &&
     (Object.keys(newProps) as (keyof typeof newProps)[]).every((key) => Object.is(oldProps[key], newProps[key]))
   );
 });
 
-function saysTheSame(a: ContentBlock, b: ContentBlock): boolean {
+function hasSameText(a: ContentBlock, b: ContentBlock): boolean {
   if (a === b) return true;
   if (a.type === "text" && b.type === "text") return a.text === b.text;
   return a.type === "thinking" && b.type === "thinking" && a.thinking === b.thinking;
