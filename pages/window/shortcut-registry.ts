@@ -72,7 +72,7 @@ export function useShortcut(
 }
 
 /** Disables all shortcuts until the returned function is called. Used while a new combination is being recorded. */
-export function restShortcuts(): () => void {
+export function disableShortcuts(): () => void {
   recorders++;
   return () => {
     recorders--;
@@ -91,7 +91,7 @@ export function coverShortcuts(): () => void {
 }
 
 /** For components with their own key listeners. */
-export function areShortcutsResting(): boolean {
+export function areShortcutsBlocked(): boolean {
   return recorders + covers > 0;
 }
 

@@ -17,7 +17,7 @@ import { sessionFamily } from "../../state/session-cells.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
 import { readySession } from "../session.ts";
 import { submitMessage } from "./queue.ts";
-import { isQueueRestingAtomFamily, letQueueRest } from "./queue-rest.ts";
+import { isQueuePausedAtomFamily, pauseQueue } from "./queue-pause.ts";
 
 /** Whether a waiting message can be sent now: the session is ready, and the run isn't waiting for the person. */
 export const canSendNowAtomFamily = sessionFamily((sessionId) =>
@@ -43,7 +43,7 @@ const canGoOnAtomFamily = sessionFamily((sessionId) =>
       !running &&
       !get(stoppedByUserAtom).has(sessionId) &&
       !readySession(get, sessionId)?.isInterrupted &&
-      !get(isQueueRestingAtomFamily(sessionId))
+      !get(isQueuePausedAtomFamily(sessionId))
     );
   }),
 );
@@ -68,10 +68,10 @@ async function sendNext(store: Store, sessionId: string): Promise<void> {
   try {
     // With "after_current", the message can't be added to its own run if the core has started that meanwhile.
     const disposition = await submitMessage(session, message, { dispatch: "after_current" });
-    if (disposition === "queued") letQueueRest(store, sessionId);
+    if (disposition === "queued") pauseQueue(store, sessionId);
   } catch (error) {
     console.error("[AgentView] 自动发送队列消息失败:", error);
-    letQueueRest(store, sessionId);
+    pauseQueue(store, sessionId);
     toast.error("自动发送队列消息失败", { description: getIpcErrorMessage(error, "请稍后再试") });
   }
 }

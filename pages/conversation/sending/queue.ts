@@ -20,7 +20,7 @@ import {
 import { reorderQueuedMessages } from "../composer/queued-messages.ts";
 import { type ReadySession, readySession } from "../session.ts";
 import { returnToComposer, toComposerContent } from "./composer-content.ts";
-import { letQueueGoOn, letQueueRest } from "./queue-rest.ts";
+import { pauseQueue, resumeQueue } from "./queue-pause.ts";
 import { runInput } from "./start-run.ts";
 
 /** Sends a message to the core, either to wait until the current run is over or to be added to it now. */
@@ -50,7 +50,7 @@ export async function dispatchQueuedMessage(
   batch(store, (get, set) => {
     set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, false));
     set(agentStreamErrorsAtom, (errors) => removeMapKey(errors, sessionId));
-    letQueueRest({ get, set }, sessionId);
+    pauseQueue({ get, set }, sessionId);
   });
   const { running: interrupt } = store.get(sessionRunningAtomFamily(sessionId));
   const disposition = await submitMessage(session, message, { dispatch: "now", interrupt }).catch((error) => {
@@ -118,7 +118,7 @@ export function moveQueuedMessage(
   targetId: string,
   placement: "before" | "after",
 ): void {
-  letQueueGoOn(store, sessionId);
+  resumeQueue(store, sessionId);
   const queue = queuedMessagesAtomFamily(sessionId);
   const before = store.get(queue);
   const moved = reorderQueuedMessages(before, sourceId, targetId, placement);
@@ -136,7 +136,7 @@ async function takeFromQueue(
   messageId: string,
   texts: { tooLate: string; failed: string },
 ): Promise<QueuedMessage | undefined> {
-  letQueueGoOn(store, sessionId);
+  resumeQueue(store, sessionId);
   const message = store.get(queuedMessagesAtomFamily(sessionId)).find(({ id }) => id === messageId);
   try {
     if (await pageBridge.cancelAgentQueuedMessage({ sessionId, messageId })) return message;

@@ -74,7 +74,7 @@ function ColouredCode({ code, language }: { code: string; language: string }) {
             key={index}
             text={part}
             lines={colouring?.lines.slice(index * PART_LINES, (index + 1) * PART_LINES) ?? NO_LINES}
-            mayRest={parts.length > 1}
+            mayBePlain={parts.length > 1}
           />
         ))}
       </code>
@@ -87,24 +87,24 @@ interface CodePartProps {
   /** The colours that are already known. There may be fewer lines than in the text. */
   lines: HighlightedCode["lines"];
   /** Whether the part may drop its colours and layout while it isn't visible. */
-  mayRest: boolean;
+  mayBePlain: boolean;
 }
 
 const NO_LINES: HighlightedCode["lines"] = [];
 
 /** Finished parts aren't rendered again while code is added below them. */
 const CodePart = memo(
-  ({ text, lines, mayRest }: CodePartProps) => {
+  ({ text, lines, mayBePlain }: CodePartProps) => {
     const part = useRef<HTMLSpanElement>(null);
-    const isResting = useIsResting(part, mayRest);
+    const isNear = useIsNear(part);
     const textLines = text.split(/(?<=\n)/);
     return (
       <span
         ref={part}
-        className={mayRest ? "code-part" : undefined}
-        style={mayRest ? ({ "--lines": textLines.length } as CSSProperties) : undefined}
+        className={mayBePlain ? "code-part" : undefined}
+        style={mayBePlain ? ({ "--lines": textLines.length } as CSSProperties) : undefined}
       >
-        {isResting
+        {mayBePlain && !isNear
           ? text
           : textLines.map((line, index) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: a line is identified by its index
@@ -114,14 +114,14 @@ const CodePart = memo(
     );
   },
   (before, after) =>
-    before.text === after.text && before.mayRest === after.mayRest && sameList(before.lines, after.lines),
+    before.text === after.text && before.mayBePlain === after.mayBePlain && sameList(before.lines, after.lines),
 );
 
 /**
- * True while the part is far from the visible area. Never true with selected text in it, because the selection would be
- * lost.
+ * True while the part is near the visible area. It stays true while the part contains selected text, because the
+ * selection would be lost.
  */
-function useIsResting(part: RefObject<Element | null>, mayRest: boolean): boolean {
+function useIsNear(part: RefObject<Element | null>): boolean {
   const [isNear, setIsNear] = useState(false);
   useEffect(() => {
     const element = part.current!;
@@ -132,7 +132,7 @@ function useIsResting(part: RefObject<Element | null>, mayRest: boolean): boolea
     observer.observe(element);
     return () => observer.disconnect();
   }, [part]);
-  return mayRest && !isNear;
+  return isNear;
 }
 
 interface CodeLineProps {

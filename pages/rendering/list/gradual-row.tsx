@@ -3,7 +3,7 @@
 import "./list.css";
 import { type ComponentProps, type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
-import { EMPTY_ROW, restSoon } from "./resting-rows.ts";
+import { EMPTY_ROW, skipSoon } from "./skipped-rows.ts";
 
 interface GradualRowProps extends ComponentProps<"div"> {
   /** The row is rendered immediately. Only the first value counts. */
@@ -43,7 +43,7 @@ function useTurn<Empty extends HTMLElement>(isUrgent: boolean): [isDrawn: boolea
     const box = row.closest(".message-list-rows > *");
     add(row, () => {
       flushSync(() => setDrawn(true));
-      restSoon([box]);
+      skipSoon([box]);
     });
     goOn();
     return () => void waiting.delete(row);

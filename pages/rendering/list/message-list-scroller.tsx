@@ -5,7 +5,7 @@ import { ArrowDown } from "lucide-react";
 import { type ComponentProps, useEffect } from "react";
 import { StickToBottom, useStickToBottomContext } from "use-stick-to-bottom";
 import { classNames } from "../../ui/class-names.ts";
-import { useRestingRows } from "./resting-rows.ts";
+import { useSkippedRows } from "./skipped-rows.ts";
 
 /** Gives components inside the list its scrolling element and the functions that keep it at its end. */
 export { useStickToBottomContext as useMessageList };
@@ -29,7 +29,7 @@ export function MessageListScroller({ className, resize, ...props }: ComponentPr
 /** The centred column of the list. Each child is a row or a group of rows. */
 export function MessageListContent({ className, children, ...props }: ComponentProps<typeof StickToBottom.Content>) {
   const { contentRef } = useStickToBottomContext();
-  useRestingRows(contentRef);
+  useSkippedRows(contentRef);
   useFollowsFrame();
   useWheelLeaves();
   return (

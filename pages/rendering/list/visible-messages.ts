@@ -2,7 +2,7 @@
 import { type RefObject, useEffect, useEffectEvent, useState } from "react";
 import { sameSet } from "../../state/collections.ts";
 import { drawNow } from "./gradual-row.tsx";
-import { EMPTY_ROW } from "./resting-rows.ts";
+import { EMPTY_ROW } from "./skipped-rows.ts";
 
 /** The list's scrolling element, and the column of messages in it. */
 export interface ListElements {

@@ -4,16 +4,16 @@ import { createContext, useEffect, useRef, useState } from "react";
 
 export const TextIsGrowingContext = createContext(false);
 
-const REST_MS = 300;
+const SETTLING_MS = 300;
 
 /** False at first, because a text from the history is complete. */
 export function useIsGrowing(text: string): boolean {
-  const [restingText, setRestingText] = useState(text);
+  const [settledText, setSettledText] = useState(text);
   const latest = useRef(text);
   useEffect(() => {
     latest.current = text;
-    const timer = setTimeout(() => setRestingText(latest.current), REST_MS);
+    const timer = setTimeout(() => setSettledText(latest.current), SETTLING_MS);
     return () => clearTimeout(timer);
   }, [text]);
-  return restingText !== text;
+  return settledText !== text;
 }

@@ -5,7 +5,7 @@ import { classNames } from "../../ui/class-names.ts";
 import { KeyCap } from "../../ui/key-cap.tsx";
 import { useBusy } from "../../ui/use-busy.ts";
 import { formatShortcutKeys, isMac } from "../../window/key-combos.ts";
-import { findShortcutConflict, restShortcuts } from "../../window/shortcut-registry.ts";
+import { disableShortcuts, findShortcutConflict } from "../../window/shortcut-registry.ts";
 import { SHORTCUT_DEFINITIONS } from "../../window/shortcut-table.ts";
 import { type Recording, recordKey } from "./shortcut-recording.ts";
 
@@ -56,7 +56,7 @@ export function ShortcutRecorder({ id, onSave, onClose }: ShortcutRecorderProps)
     else setRecording((last) => (last.isDone ? last : recordKey(last.text, event, isMac())));
   });
   useEffect(() => {
-    const resume = restShortcuts();
+    const resume = disableShortcuts();
     const listening = new AbortController();
     for (const type of ["keydown", "keyup"] as const) {
       window.addEventListener(type, (event) => hear(event), { capture: true, signal: listening.signal });

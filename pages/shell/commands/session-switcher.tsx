@@ -15,7 +15,7 @@ import { activeSessionIdAtom } from "../../state/tabs.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { KeyCap } from "../../ui/key-cap.tsx";
 import { StatusMark } from "../../ui/status-mark.tsx";
-import { areShortcutsResting } from "../../window/shortcut-registry.ts";
+import { areShortcutsBlocked } from "../../window/shortcut-registry.ts";
 
 const sectionsAtom = atom((get) =>
   buildSwitcherSections({
@@ -61,7 +61,7 @@ export function SessionSwitcher() {
       event.stopPropagation();
       setHighlight(null);
     }
-    if (event.key !== "Tab" || !event.ctrlKey || event.metaKey || event.altKey || areShortcutsResting()) return;
+    if (event.key !== "Tab" || !event.ctrlKey || event.metaKey || event.altKey || areShortcutsBlocked()) return;
     event.preventDefault();
     event.stopPropagation();
     step(event.shiftKey ? -1 : 1);

@@ -31,11 +31,11 @@ export function CommandPaletteLoader() {
     return () => clearTimeout(timer);
   }, [isLoaded, isOpen, setOpen]);
   if (!isOpen) return null;
-  return Palette ? <Palette /> : <KeysRest />;
+  return Palette ? <Palette /> : <KeyboardBlocker />;
 }
 
 /** Blocks the keyboard while the palette is loading. Otherwise the text would be typed into the composer, and sent. */
-function KeysRest() {
+function KeyboardBlocker() {
   useEffect(() => {
     const hold = (event: Event) => {
       event.preventDefault();

@@ -5,19 +5,19 @@ import { type RefObject, useEffect } from "react";
 /** A row that isn't rendered yet. It can't be skipped before it has its content. */
 export const EMPTY_ROW = "[data-empty-row]";
 
-export function useRestingRows(column: RefObject<HTMLElement | null>): void {
+export function useSkippedRows(column: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const rows = column.current;
     if (!rows) return;
-    const observer = new MutationObserver((records) => restSoon(records.flatMap(({ addedNodes }) => [...addedNodes])));
+    const observer = new MutationObserver((records) => skipSoon(records.flatMap(({ addedNodes }) => [...addedNodes])));
     observer.observe(rows, { childList: true });
-    restSoon([...rows.children]);
+    skipSoon([...rows.children]);
     return () => observer.disconnect();
   }, [column]);
 }
 
 /** Leaves out rows that are still empty or contain an empty part, because their final height isn't known. */
-export function restSoon(nodes: (Node | null)[]): void {
+export function skipSoon(nodes: (Node | null)[]): void {
   const isReady = (node: Node | null): node is HTMLElement =>
     node instanceof HTMLElement && !node.matches(EMPTY_ROW) && !node.querySelector(EMPTY_ROW);
   const boxes = nodes.filter(isReady);

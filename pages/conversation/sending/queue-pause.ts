@@ -6,18 +6,18 @@ import { sessionSendCounterAtom } from "../../state/runs.ts";
 import { sessionFamily, sessionMapAtom } from "../../state/session-cells.ts";
 
 /** The number of ended runs when each queue was paused. */
-const restsAtom = sessionMapAtom<number>("session");
+const pausesAtom = sessionMapAtom<number>("session");
 
 const endedRuns = (get: Getter, sessionId: string) => get(sessionSendCounterAtom).get(sessionId) ?? 0;
 
-export const isQueueRestingAtomFamily = sessionFamily((sessionId) =>
-  atom((get) => get(restsAtom).get(sessionId) === endedRuns(get, sessionId)),
+export const isQueuePausedAtomFamily = sessionFamily((sessionId) =>
+  atom((get) => get(pausesAtom).get(sessionId) === endedRuns(get, sessionId)),
 );
 
-export function letQueueRest({ get, set }: { get: Getter; set: Setter }, sessionId: string): void {
-  set(restsAtom, (rests) => setMapKey(rests, sessionId, endedRuns(get, sessionId)));
+export function pauseQueue({ get, set }: { get: Getter; set: Setter }, sessionId: string): void {
+  set(pausesAtom, (pauses) => setMapKey(pauses, sessionId, endedRuns(get, sessionId)));
 }
 
-export function letQueueGoOn({ set }: { set: Setter }, sessionId: string): void {
-  set(restsAtom, (rests) => removeMapKey(rests, sessionId));
+export function resumeQueue({ set }: { set: Setter }, sessionId: string): void {
+  set(pausesAtom, (pauses) => removeMapKey(pauses, sessionId));
 }
