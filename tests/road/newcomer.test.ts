@@ -1,4 +1,4 @@
-// A newcomer: from registering, through the manual and every tutorial, to a goal that their own model leads them to.
+// Tests a newcomer: registering, the manual, every tutorial, and a typed goal with the person's own model.
 import { readdirSync } from "node:fs";
 import type { Locator } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
@@ -30,7 +30,7 @@ async function overlap(one: Locator, other: Locator): Promise<boolean> {
   return a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height;
 }
 
-/** Clicks what the ring is around, once it has come to rest there. */
+/** Clicks the target when the guide's ring has stopped moving there. */
 async function follow(target: Locator): Promise<void> {
   await expect
     .poll(async () => {
@@ -53,9 +53,9 @@ async function openMenu(): Promise<void> {
   if (!(await layer().getByLabel("选择陪办教程").isVisible())) await press("打开Velmora陪办");
 }
 
-test("the first tutorial ends with a real file, without any model", async () => {
+test("the first tutorial ends with a real file, without using a model", async () => {
   await app.page.getByRole("heading", { name: "欢迎使用Velmora！" }).waitFor();
-  // One greeting at a time: the guide waits behind the manual until it is asked for.
+  // Only one greeting is shown at a time: the guide waits until the manual is closed or the person opens it.
   await lin.button("打开Velmora陪办").waitFor();
   expect(await layer().getByLabel("选择陪办教程").count()).toBe(0);
   await press("打开Velmora陪办");
@@ -99,12 +99,15 @@ test("the first tutorial ends with a real file, without any model", async () => 
   await layer().getByText("这件事，你已经做到了。").waitFor({ state: "detached" });
 });
 
-test("the other tutorials can be walked, one of them through a failure, a restart and a pause", async () => {
+test("the other tutorials can be completed, one of them with a failure, a restart and a pause", async () => {
   const pointedAt = new Set(TUTORIALS.flatMap(({ steps }) => steps.map(({ id }) => id)));
   expect(pointedAt).toEqual(new Set(listCompanionTargets("personal")));
   const send = app.page.locator('[data-companion="send"]');
   await openMenu();
-  expect(await overlap(layer().getByLabel("选择陪办教程"), send)).toBe(false);
+  const menu = layer().getByLabel("选择陪办教程");
+  expect(await overlap(menu, send)).toBe(false);
+  const rightEnd = async (element: Locator) => (({ x, width }) => x + width)(await box(element));
+  expect(await rightEnd(menu)).toBeCloseTo(await rightEnd(lin.button("打开Velmora陪办")), -1);
   await press(/^带上资料/);
   await follow(lin.button("新工作"));
   await app.page.getByRole("heading", { name: "你想让Velmora做什么？" }).waitFor();
@@ -155,7 +158,7 @@ test("the other tutorials can be walked, one of them through a failure, a restar
   await shown("这件事，你已经做到了。");
 });
 
-test("a typed goal leads on, and the guide works over a dialog", async () => {
+test("a typed goal leads to steps, and the guide works above a dialog", async () => {
   const turn = (reply: string, fields: object): TestStep => ({
     plain: true,
     session: "companion",
@@ -221,7 +224,7 @@ test("a typed goal leads on, and the guide works over a dialog", async () => {
   await press("结束陪办");
 });
 
-test("the manual's jumps open their screens, and its pill leads back", async () => {
+test("the manual's links open their pages, and the button in the top bar returns to the manual", async () => {
   const { page } = app;
   const manual = page.getByRole("dialog", { name: "Velmora使用手册" });
   const inManual = (name: string | RegExp) => manual.getByRole("button", { name }).first();
@@ -271,7 +274,7 @@ test("the manual's jumps open their screens, and its pill leads back", async () 
   await pill.waitFor({ state: "detached" });
 });
 
-test("the pet button covers no control of a work or a chat, also in a small window", async () => {
+test("the pet button covers no controls of a session or a chat, even in a small window", async () => {
   const covered = () =>
     layer()
       .locator(".guide-pet")

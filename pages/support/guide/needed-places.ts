@@ -1,4 +1,4 @@
-// Lists the places of the window that the person may need, so that the guide's cards don't cover them.
+// Lists the areas of the window that the person may need, so that the guide's cards don't cover them.
 import { FLOATING } from "../../ui/focus-return.ts";
 import { isInLayer } from "./inspection.ts";
 import type { Box } from "./placement.ts";
@@ -6,20 +6,22 @@ import type { Box } from "./placement.ts";
 const CONTROLS = "a[href], button, input, select, textarea, [contenteditable=true], [role^=menuitem], [role=option]";
 const HEADERS = "header.drag-region";
 const PANELS = "aside[aria-label]";
-/** Marks the part above the controls at the foot of a view. */
+/** Marks the area above the controls at the bottom of a view. */
 const ABOVE_CONTROLS = ".above-controls";
 const FORMS = "main form, main nav";
 const GREETING = "[data-greeting]";
+/** Its distance from the window's side, and some room at its left. */
+const BESIDE_MENU = 48;
 const RESULTS = '[aria-label="工作成果"]';
 const CHAT_INPUT = '[data-input-mode="chat"]';
 const CONVERSATION = "[role=log]";
 const MESSAGE = "[data-message-role]";
-/** In a narrower or lower window a card would cover most of an answer, so it lies over the list of sessions instead. */
+/** In a smaller window, a card would cover most of an answer, so it is placed above the session list instead. */
 const SMALL_WINDOW = { width: 1000, height: 820 };
 
 /**
- * Each list holds fewer places than the one before, since a small window may have no room beside them all. Open lists
- * and dialogs are always included, and so is the foot of a view, where the agent asks its questions.
+ * Each list contains fewer areas than the previous one, because a small window may not have enough space next to all of
+ * them. Open lists and dialogs are always included, and so is the bottom of a view, where the agent asks its questions.
  */
 export function* listNeededPlaces(target: Box | null): Generator<Box[]> {
   const pointedAt = target ? [target] : [];
@@ -41,15 +43,26 @@ export function* listNeededPlaces(target: Box | null): Generator<Box[]> {
 const findFeet = () => [...findShown(ABOVE_CONTROLS).map(boxBelow), ...findShown(CHAT_INPUT).map(boxOf)];
 
 /**
- * For the menu, which belongs beside its button and closes with the next click: it keeps off the foot of the view, and if
- * it opens by itself, off what greets the person there.
+ * For the menu, which stands above its button and closes with the next click: it keeps off the foot and the header of the
+ * view, and if it opens by itself, off what greets the person there, and what stands below it.
  */
-export function* listMenuPlaces(isCalled: boolean): Generator<Box[]> {
-  const greetings = isCalled ? [] : findShown(GREETING).map(boxOf);
-  yield [...findFloating().map(boxOf), ...findFeet(), ...greetings];
+export function* listMenuPlaces(menuWidth: number, isCalled: boolean): Generator<Box[]> {
+  const elsewhere = { left: 0, top: 0, width: innerWidth - menuWidth - BESIDE_MENU, height: innerHeight };
+  const greetings = isCalled
+    ? []
+    : findShown(GREETING).map((greeting) => ({ ...boxOf(greeting), height: innerHeight }));
+  const places = [
+    elsewhere,
+    ...findFloating().map(boxOf),
+    ...findFeet(),
+    ...findShown(HEADERS).map(boxOf),
+    ...greetings,
+  ];
+  yield [...places, ...findShown(FORMS).map(boxOf)];
+  yield places;
 }
 
-/** In a small window: where the messages of each conversation are read, as wide as their column. */
+/** Returns the message areas of the conversations if the window is small. */
 export function listMessages(): Box[] {
   if (innerWidth >= SMALL_WINDOW.width && innerHeight >= SMALL_WINDOW.height) return [];
   return findShown(CONVERSATION).flatMap((conversation) => {
@@ -60,10 +73,10 @@ export function listMessages(): Box[] {
   });
 }
 
-/** The latest results of an answer, which the person may want to open at once. */
+/** Returns the latest results of an answer, which the person may want to open. */
 export const listResults = () => findShown(RESULTS).slice(-1).map(boxOf);
 
-/** The same for a card that the person has opened over a question or a dialog. It keeps off their controls only. */
+/** The areas for a card that the person has opened above a question or a dialog. It only avoids their controls. */
 export function* listNeededControls(target: Box | null): Generator<Box[]> {
   const pointedAt = target ? [target] : [];
   const floating = findFloating();
@@ -81,7 +94,7 @@ export function* listNeededControls(target: Box | null): Generator<Box[]> {
 /** The open lists and dialogs, except those of the guide. */
 export const findFloating = () => findShown(FLOATING);
 
-/** Includes what a dialog covers, since the dialog may be closed at any time. */
+/** Includes elements behind a dialog, because the dialog may be closed at any time. */
 function findShown(selector: string): HTMLElement[] {
   return [...document.querySelectorAll<HTMLElement>(selector)].filter(
     (element) => element.checkVisibility({ visibilityProperty: true }) && !isInLayer(element),

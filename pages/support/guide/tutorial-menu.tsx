@@ -8,7 +8,7 @@ import { findFloating } from "./needed-places.ts";
 import { LAYER } from "./targets.ts";
 import { companionStarterChips } from "./texts.ts";
 
-/** The menu in which a person writes a goal or chooses a tutorial. Escape or a click elsewhere closes it. */
+/** The menu in which the person types a goal or selects a tutorial. Escape or a click elsewhere closes it. */
 export function TutorialMenu({ guide, state }: GuideView) {
   const { tutorials } = state.catalog;
   const isBusy = state.thinking !== null;
@@ -18,8 +18,8 @@ export function TutorialMenu({ guide, state }: GuideView) {
     if (!(target as Element).closest(LAYER)) guide.putMenuAway();
   });
   useWindowEvent("keydown", (event) => {
-    // Escape takes back a half-typed word, or closes an open list or dialog, first. `defaultPrevented` can't tell: editors
-    // set it for any Escape.
+    // During text composition, and while a list or dialog is open, Escape belongs to those. `defaultPrevented` can't be
+    // used to detect this, because editors set it for every Escape.
     const { key, isComposing } = event as KeyboardEvent;
     if (key === "Escape" && !isComposing && !findFloating().length) guide.putMenuAway();
   });
@@ -35,7 +35,7 @@ export function TutorialMenu({ guide, state }: GuideView) {
           </CardText>
           <AskForm
             label="告诉Quibby你想做什么"
-            placeholder="例如：把几份资料整理成方案，或每周自动汇总周报…"
+            placeholder="例如：把几份资料整理成一份方案"
             sendLabel="开始陪办"
             value={state.startText}
             isBusy={isBusy}

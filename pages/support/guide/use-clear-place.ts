@@ -1,4 +1,4 @@
-// Keeps a card of the guide off whatever the person needs, and follows when the page changes.
+// Places a card of the guide where it doesn't cover anything that the person needs, and moves it when the page changes.
 import {
   type CSSProperties,
   type RefObject,
@@ -13,10 +13,13 @@ import { listMenuPlaces, listMessages, listNeededControls, listNeededPlaces, lis
 import { followPage } from "./page-watch.ts";
 import { type Box, placeCard } from "./placement.ts";
 
-/** Notices step aside for a card. */
+/** Notices are moved aside for a card. */
 const BESIDE_GUIDE = "--beside-guide";
 
-/** Where an open dialog or a question leaves no room, the card hides until that is closed or the person calls it. */
+/**
+ * If there isn't enough space next to an open dialog or a question, the card is hidden until that is closed or the
+ * person calls it.
+ */
 export function useClearPlace<T extends HTMLElement>(
   guide: Companion,
   target: Box | null = null,
@@ -28,10 +31,10 @@ export function useClearPlace<T extends HTMLElement>(
     const card = ref.current;
     if (!card) return;
     card.toggleAttribute("data-narrow", !isMenu && listMessages().length > 0);
-    // Its content is measured, which no place changes; so measuring and placing cannot feed each other.
+    // The height of the content doesn't depend on the position, so measuring and placing can't cause an endless loop.
     const size = { width: card.offsetWidth, height: card.scrollHeight };
     const window = { width: innerWidth, height: innerHeight };
-    const places = isMenu ? listMenuPlaces(guide.state.menuCalls > 0) : listNeededPlaces(target);
+    const places = isMenu ? listMenuPlaces(size.width, guide.state.menuCalls > 0) : listNeededPlaces(target);
     const clear = placeCard(size, window, places, isMenu ? [] : listResults());
     guide.noteRoom(clear !== undefined);
     const place = clear ?? (guide.state.isCalled && placeCard(size, window, listNeededControls(target)));
@@ -39,7 +42,7 @@ export function useClearPlace<T extends HTMLElement>(
     const next = place || { visibility: "hidden" as const };
     setStyle((before) => (JSON.stringify(before) === JSON.stringify(next) ? before : next));
   });
-  // After each drawing, since its texts change.
+  // Runs after each render, because the texts of the card change.
   useLayoutEffect(() => update());
   useEffect(() => followPage(() => update()), []);
   useEffect(
