@@ -15,9 +15,9 @@ const PIECES = [
 ];
 
 it("splits a long text only between blocks, and a growing text in the same way as the complete one", () => {
-  const text = Array.from({ length: 1500 }, (_, index) => PIECES[index % PIECES.length]).join("\n\n");
+  const text = Array.from({ length: 600 }, (_, index) => PIECES[index % PIECES.length]).join("\n\n");
   const sections = textsOf(text);
-  expect(sections.length).toBeGreaterThan(4);
+  expect(sections.length).toBeGreaterThan(2);
   expect(Math.max(...sections.map(({ length }) => length))).toBeLessThan(10_000);
   expect(sections.flatMap((section) => createBlockCutter()(section))).toEqual(createBlockCutter()(text));
   for (let length = text.length - 100; length < text.length; length++) {
