@@ -115,7 +115,7 @@ function useRailItems(conversationId: string, messages: ShownMessage[]) {
 /** Scrolls to the end after the person has sent a message. */
 function FollowOwnMessage({ id }: { id?: string }): null {
   const list = useMessageList();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each message
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs once for each message
   useEffect(() => {
     if (id) goToEnd(list);
   }, [id]);

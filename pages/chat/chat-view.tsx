@@ -69,7 +69,7 @@ function useOpenChat(id: string): OpenChat {
   const store = useStore();
   const [chat] = useState(() => createOpenChat(store, id));
   const ends = useAtomValue(chatReloadCounterAtom).get(id);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each end of a reply means new messages
+  // biome-ignore lint/correctness/useExhaustiveDependencies: there are new messages after each reply
   useEffect(() => void chat.loadRecent(), [chat, ends]);
   useEffect(() => void chat.files.showEarlier(), [chat]);
   useEffect(() => {

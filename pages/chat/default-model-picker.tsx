@@ -87,7 +87,7 @@ function useShownEntry(entries: ModelEntry[], selection: ModelChoice | null): Mo
     entry?.channelId === selection?.channelId && entry?.modelId === selection?.modelId;
   const found = entries.find(isSelected);
   const [last, setLast] = useState(found);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: entries are made anew at each drawing
+  // biome-ignore lint/correctness/useExhaustiveDependencies: entries are new objects in each render
   useEffect(() => setLast((known) => found ?? known), [found?.channelId, found?.modelId]);
   return found ?? (isSelected(last) ? last : undefined);
 }

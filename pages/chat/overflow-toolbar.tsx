@@ -18,7 +18,7 @@ export function OverflowToolbar({ items, trailing, gapPx = 6, moreButtonPx = 36 
   const widths = useRef(new Map<string, number>()).current;
   const [count, setCount] = useState(items.length);
   const keys = items.map(({ key }) => key).join("\n");
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another count puts other items into the row
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other items are measured when the count changes
   useLayoutEffect(() => {
     const area = row.current!;
     const shown = [...area.querySelectorAll<HTMLElement>(":scope > [data-item]")];

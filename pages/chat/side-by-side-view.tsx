@@ -25,7 +25,7 @@ export function SideBySideView({ chat }: { chat: OpenChat }) {
     <MessageListScroller resize="instant">
       <MessageListContent className="flex min-h-full flex-col px-1 pb-2 *:mt-0!">
         {shown.map(({ userMessages, assistantMessages, dividerMessageId }, position) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: the last one gets its divider later
+          // biome-ignore lint/suspicious/noArrayIndexKey: the last segment only gets its divider later
           <Fragment key={position}>
             <div className="flex min-h-72 flex-1 divide-x divide-line">
               <SideBySideColumn chat={chat} messages={userMessages} emptyText="暂无用户消息" />

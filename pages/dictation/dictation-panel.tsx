@@ -19,7 +19,7 @@ export default function DictationPanel({ view, onStop, onClose }: DictationPanel
   const head = useRef<HTMLDivElement>(null);
   const text = useRef<HTMLParagraphElement>(null);
   const cap = useWindowHeight(page, head, text);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each new text is scrolled to its end
+  // biome-ignore lint/correctness/useExhaustiveDependencies: scrolls to the end of each new text
   useLayoutEffect(() => void text.current?.scrollIntoView({ block: "end" }), [transcript, cap]);
 
   return (

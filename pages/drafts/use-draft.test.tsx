@@ -75,11 +75,11 @@ test("after a reload, the page restores the text without its keys", async () => 
 });
 
 test.each([
-  ["nobody", undefined],
-  ["somebody else, and the person keeps their own text", "action"],
-  ["somebody else, and the person takes the other text", "cancel"],
-  ["somebody who has deleted it, and the person wants it back,", "action"],
-])("%s has changed the stored value in the meantime", async (who, choice) => {
+  ["no change elsewhere", undefined],
+  ["changed elsewhere, and the person keeps their text", "action"],
+  ["changed elsewhere, and the person uses the other text", "cancel"],
+  ["deleted elsewhere, and the person restores it", "action"],
+])("saves a draft: %s", async (what, choice) => {
   let stored: Person | undefined = STORED;
   const save = () =>
     saveDraft(form, {
@@ -93,11 +93,11 @@ test.each([
       },
       again: () => void save(),
     });
-  const { show } = await open(`c ${who}`, { ...STORED, name: "更旧" });
+  const { show } = await open(`c ${what}`, { ...STORED, name: "更旧" });
   await show(STORED);
   expect(form.value).toBe(STORED);
   await type({ name: "我的", key: "" });
-  const theirs = who.includes("deleted") ? undefined : { name: "他的", key: "" };
+  const theirs = what.includes("deleted") ? undefined : { name: "他的", key: "" };
   if (choice) stored = theirs;
   await act(save);
   if (choice) {

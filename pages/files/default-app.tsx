@@ -14,7 +14,7 @@ const knownApps = new Map<string, DefaultAppInfo>();
 export function useDefaultAppForFile(filePath?: string, access?: FileAccess): DefaultAppInfo | null {
   const [, setLatest] = useState<DefaultAppInfo | null>(null);
   const ask = useEffectEvent((path: string) => pageBridge.getDefaultAppForFile(path, access));
-  // biome-ignore lint/correctness/useExhaustiveDependencies: with other access, a refused question may get its answer
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a refused request may succeed with other access
   useEffect(() => {
     if (!filePath || knownApps.has(getFileExtension(filePath))) return;
     let isWanted = true;

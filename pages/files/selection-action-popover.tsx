@@ -26,7 +26,7 @@ export const SELECTION_POPOVER = "[data-selection-action-popover]";
 /** The actions for a selected text. Clicking them keeps the focus and the selection. */
 export function SelectionActionPopover({ x, y, onAddToAgent, onOpenChat }: SelectionActionPopoverProps) {
   return createPortal(
-    // biome-ignore lint/a11y/noStaticElementInteractions: it keeps the selection
+    // biome-ignore lint/a11y/noStaticElementInteractions: the handler only keeps the selection
     <div
       data-selection-action-popover
       onMouseDown={(event) => event.preventDefault()}

@@ -51,7 +51,7 @@ export function useLoad<Data>(load: Load<Data>, { version, onFailure }: LoadOpti
     await running;
   }, [load]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: for each version anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs again for each version
   useEffect(() => {
     if (active.current?.load !== load) active.current = { load };
     void reload();

@@ -14,7 +14,7 @@ interface RowsInSight {
 export function useRowsInSight(list: RefObject<HTMLElement | null>, count: number, rowHeight: number): RowsInSight {
   const [top, setTop] = useState(0);
   const [fitting, setFitting] = useState(0);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: with other rows, the list may lie elsewhere
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the list may move when the number of rows changes
   useLayoutEffect(() => {
     const element = list.current;
     const area = element?.closest("[data-scroll-area]");

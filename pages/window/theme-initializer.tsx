@@ -20,7 +20,7 @@ export function ThemeInitializer() {
   const systemDark = useAtomValue(systemPrefersDarkAtom);
   useEffect(() => applyThemeClasses(mode, style, systemDark), [mode, style, systemDark]);
   const variant = useAtomValue(interfaceVariantAtom);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the class is put back whatever the settings say
+  // biome-ignore lint/correctness/useExhaustiveDependencies: sets the class again after every change
   useEffect(() => applyInterfaceVariantClass(), [variant]);
   return null;
 }

@@ -7,7 +7,7 @@ export interface Call {
   route: string;
   query: URLSearchParams;
   headers: IncomingHttpHeaders;
-  // biome-ignore lint/suspicious/noExplicitAny: whatever a client has sent
+  // biome-ignore lint/suspicious/noExplicitAny: a client may send any data
   body: any;
   response: ServerResponse;
 }

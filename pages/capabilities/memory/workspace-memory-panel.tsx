@@ -28,7 +28,7 @@ export function WorkspaceMemoryPanel({ workspaceSlug, search }: { workspaceSlug:
   useEffect(() => editor.start(), [editor]);
   useWindowEvent("pagehide", editor.saveAtOnce);
   const version = useAtomValue(workspaceFilesVersionAtom);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: for each version anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs again for each version
   useEffect(() => editor.follow(), [editor, version]);
 
   const workspaces = useAtomValue(workspacesAtom);

@@ -12,19 +12,19 @@ export const DocumentBody = memo(({ html, kind }: { html: string; kind: "word" |
   const host = useRef<HTMLDivElement>(null);
   /** Each table has its own scroll position. They are restored when the file was changed and is loaded again. */
   const places = useRef<ScrollOffsets[]>([]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the tables are new with each text
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each text has new tables
   useLayoutEffect(() => {
     for (const [index, table] of tablesIn(host.current!).entries()) table.scrollTo(places.current[index]);
   }, [html]);
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: it hears the links inside it
+    // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: it only handles clicks on the links inside
     <div
       ref={host}
       className={kind === "word" ? "word-preview markdown reading-text" : "office-preview-host"}
       onClick={followLink}
       onAuxClick={followLink}
       onScrollCapture={({ currentTarget }) => (places.current = tablesIn(currentTarget).map(offsetsOf))}
-      // biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised when it was loaded
+      // biome-ignore lint/security/noDangerouslySetInnerHtml: the HTML was sanitised after loading
       dangerouslySetInnerHTML={{ __html: html }}
     />
   );

@@ -12,7 +12,7 @@ export function VideoBody({ src, name, problem }: VideoBodyProps) {
   const [isPlayable, setPlayable] = useState(true);
   if (!isPlayable) return <PreviewNote>{problem}</PreviewNote>;
   return (
-    // biome-ignore lint/a11y/useMediaCaption: the person's own videos have none
+    // biome-ignore lint/a11y/useMediaCaption: the person's own videos have no captions
     <video
       src={src}
       aria-label={name}

@@ -59,7 +59,7 @@ function ScratchPad({ variant }: { variant: Variant }) {
         <div className={classNames("flex min-h-full flex-col", variant === "page" ? "mx-auto max-w-3xl px-8" : "px-3")}>
           {variant === "page" ? <PageHeader /> : <p className="px-1 py-2 text-ink-soft text-xs">自动保存到本地</p>}
           {!isLoaded && <Loading />}
-          {/* biome-ignore lint/a11y/noStaticElementInteractions: it only widens the text's own field */}
+          {/* biome-ignore lint/a11y/noStaticElementInteractions: it only enlarges the clickable area of the editor */}
           <div ref={page} className="flex-1 cursor-text pb-20" onMouseDown={writeAtEnd} />
         </div>
       </div>

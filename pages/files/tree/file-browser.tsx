@@ -97,7 +97,7 @@ export function FileBrowser({ label, roots, access, onFilePreview, onAddToChat, 
   );
   const drawn = new Set([...indexes, ...[current, renamed].flatMap((row) => row?.index ?? [])]);
   return (
-    // biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/noStaticElementInteractions: the empty area only drops the selection
+    // biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/noStaticElementInteractions: a click on the empty area only clears the selection
     <div
       className="px-1 last:grow"
       onClick={({ target, currentTarget }) => target === currentTarget && model.select([])}
@@ -153,7 +153,7 @@ export function FileBrowser({ label, roots, access, onFilePreview, onAddToChat, 
 function useTreeModel(roots: FileTreeRoot[], access: FileAccess, { filterEntry }: FileTreeOptions): TreeModel {
   const [model] = useState(() => new TreeModel());
   const version = useAtomValue(workspaceFilesVersionAtom);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
+  // biome-ignore lint/correctness/useExhaustiveDependencies: roots and access are compared by content
   useEffect(() => {
     void model.reload({ roots, filterEntry, list: (path) => pageBridge.listDirectory(path, access) });
   }, [model, JSON.stringify([roots, access]), version]);

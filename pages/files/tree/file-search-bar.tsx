@@ -39,7 +39,7 @@ export function FileSearchBar({ sessionId, placeholder, autoFocus, onFilePreview
   const [isDismissed, setIsDismissed] = useState(false);
   const [isSearching, setIsSearching] = useState(false);
   const wanted = query.trim();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the places count by what they say
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the folders are compared by content
   useEffect(() => {
     if (!wanted) return setResults([]);
     let isCurrent = true;

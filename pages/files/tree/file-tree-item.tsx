@@ -58,7 +58,7 @@ export function FileTreeItem({
     events.openMenu(row, event.currentTarget, event.ctrlKey || event.metaKey);
   };
   return (
-    // biome-ignore lint/a11y/useKeyWithClickEvents: the tree takes the keys
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the tree handles the keys
     <div
       role="treeitem"
       tabIndex={isCurrent && !isCopy ? 0 : -1}

@@ -14,7 +14,7 @@ const STATES: Record<string, string> = { PENDING: "正在核对", UNKNOWN: "等�
 export function BillsPanel({ account: { snapshot, busy, run } }: AccountPanelProps) {
   const setSection = useSetAtom(accountDialogSectionAtom);
   const [revision, setRevision] = useState(0);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: for each revision anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs again for each revision
   useEffect(() => void run({ action: "quota" }), [run, revision]);
   const quota = snapshot?.quota;
   return (

@@ -23,7 +23,7 @@ export function SessionCostBadge({ sessionId }: { sessionId: string }) {
   const running = useAtomValue(sessionRunningAtomFamily(sessionId));
   const [{ used, hasCollaborators, isStale }, setCost] = useState<SessionCost>({});
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: anew when a run begins or ends
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs again when a run starts or ends
   useEffect(() => {
     let isGone = false;
     let isLoading = false;

@@ -103,7 +103,7 @@ function ChartHeading({ title, note }: { title: string; note: string }) {
 function Heatmap({ label, columns, children }: { label: string; columns: number; children: ReactNode }) {
   const style: CSSProperties = { gridTemplateColumns: `max-content repeat(${columns}, minmax(9px, 1fr))` };
   return (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: so that it can be scrolled with keys
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: allows scrolling with the keyboard
     <section aria-label={label} tabIndex={0} className="overflow-x-auto overflow-y-hidden rounded">
       <div
         className="grid items-center gap-[3px] whitespace-nowrap text-[10px] text-ink-soft leading-none"

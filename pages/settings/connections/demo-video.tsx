@@ -49,7 +49,7 @@ export function ConnectionDemoVideo() {
           />
         )}
         {isOpen && embed.kind === "video" && (
-          // biome-ignore lint/a11y/useMediaCaption: the guide below says the same in words
+          // biome-ignore lint/a11y/useMediaCaption: the guide below contains the same information
           <video src={embed.url} className={PLAYER} controls preload="metadata" />
         )}
       </SettingsCard>

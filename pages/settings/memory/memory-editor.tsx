@@ -121,7 +121,7 @@ export function MemoryEditor({ entry, revision, memory: { busy, send, setError }
       </Field>
       <Disclosure title="记忆来源">
         {entry.sources.map((source, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: they have no ids, and never move
+          // biome-ignore lint/suspicious/noArrayIndexKey: they have no ids and a fixed order
           <Source key={index} source={source} />
         ))}
       </Disclosure>

@@ -64,7 +64,7 @@ interface PreferenceChoiceProps<Value extends string> {
 export function PreferenceChoice<Value extends string>(props: PreferenceChoiceProps<Value>) {
   const { label, value, options, onChange } = props;
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a fieldset can't be laid out in a row of the field
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset can't be placed in a row with its label
     <div role="group" aria-label={label} className="personal-pref-choice inline-flex gap-0.5 rounded-md bg-hover p-0.5">
       {options.map((option) => (
         <button

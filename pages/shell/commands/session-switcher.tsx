@@ -140,8 +140,8 @@ function SwitcherPanel({ highlight, onHighlight, onConfirm }: SwitcherPanelProps
           <KeyCap>Tab</KeyCap>
           <span className="ml-1 text-ink-soft text-xs">循环</span>
         </header>
-        {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys act on the whole window */}
-        {/* biome-ignore lint/a11y/useKeyWithClickEvents: as above */}
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: keys are handled for the whole window */}
+        {/* biome-ignore lint/a11y/useKeyWithClickEvents: see above */}
         <div
           ref={list}
           className="max-h-[420px] divide-y divide-line overflow-y-auto"

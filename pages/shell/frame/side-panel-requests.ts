@@ -15,7 +15,7 @@ export function useSidePanelRequests(): void {
   const [isRequested, setRequested] = useAtom(currentSidePanelOpenAtom);
   const [, setRailOpen] = useRailOpening();
   const openRail = useEffectEvent(() => setRailOpen(true));
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the drawer belongs to one session on one screen
+  // biome-ignore lint/correctness/useExhaustiveDependencies: closes the drawer whenever the page or the session changes
   useEffect(() => setDrawer(null), [section, sessionId, setDrawer]);
   useEffect(() => {
     if (!isRequested || !sessionId) return;

@@ -27,7 +27,7 @@ export function Splitter({ label, ratio, min, max, onChange }: SplitterProps) {
     change(ratio + step);
   };
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a rule cannot be moved
+    // biome-ignore lint/a11y/useSemanticElements: an `hr` can't be dragged
     <div
       role="separator"
       tabIndex={0}

@@ -73,7 +73,7 @@ function PaletteBody({ leave }: { leave(): void }) {
     setChosen(undefined);
     void content.search(wanted);
   };
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only what the palette was opened for
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs once, for the text with which the palette was opened
   useEffect(() => {
     if (store.get(wantedContentAtom)) searchContent();
     store.set(wantedContentAtom, "");
@@ -140,7 +140,7 @@ function PaletteBody({ leave }: { leave(): void }) {
           style={{ height: entries.length * ROW_HEIGHT }}
         >
           {drawn.map((index) => (
-            // biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/useFocusableInteractive: the field keeps the focus and takes the keys
+            // biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/useFocusableInteractive: the field keeps the focus and handles the keys
             <div
               key={entries[index]!.key}
               id={`${listId}-${index}`}

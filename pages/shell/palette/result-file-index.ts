@@ -41,7 +41,7 @@ const inputsAtom = atom((get) => [
 export function useResultFileIndex(): void {
   const store = useStore();
   const inputs = useAtomValue(inputsAtom);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other inputs give another index
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the index depends on these values
   useEffect(() => {
     const build = new AbortController();
     void buildResultFileIndex(store, build.signal);

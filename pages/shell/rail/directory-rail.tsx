@@ -137,7 +137,7 @@ function AddMenu({ model, isSmall, disabled }: { model: SessionAttachments; isSm
 function Grip({ width, onChange }: { width: number; onChange(width: number): void }) {
   const startDrag = usePointerDragResize();
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a rule cannot be moved
+    // biome-ignore lint/a11y/useSemanticElements: an `hr` can't be dragged
     <div
       role="separator"
       tabIndex={0}

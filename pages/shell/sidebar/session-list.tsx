@@ -72,7 +72,7 @@ export function SessionList() {
   const archivedCount = sessions.filter(({ archived }) => archived).length;
   const { limit, endRef } = useGrowingLimit(`${isArchived}:${filter}`);
   const scroller = useRef<HTMLDivElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: what was found is read from its beginning
+  // biome-ignore lint/correctness/useExhaustiveDependencies: scrolls to the top when the list changes
   useEffect(() => {
     scroller.current?.scrollTo(0, 0);
   }, [isArchived, filter]);

@@ -76,7 +76,7 @@ export const WorkspaceGroup = memo(function WorkspaceGroup(props: WorkspaceGroup
                 onSelect={onSelect}
               />
               {children.length > 0 && isOpen && (
-                // biome-ignore lint/a11y/useSemanticElements: a fieldset groups form controls, these are rows
+                // biome-ignore lint/a11y/useSemanticElements: a fieldset is for form controls, and these are rows
                 <div id={childrenId} role="group" aria-label={`${session.title}的子工作`}>
                   {children.map((child) => (
                     <SessionRow key={child.id} session={child} isSubSession onSelect={onSelect} />
