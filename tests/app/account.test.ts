@@ -43,87 +43,84 @@ async function closeDialog({ page }: App): Promise<void> {
   await page.getByRole("dialog").waitFor({ state: "detached" });
 }
 
-story(
-  "what is remembered is paid for, known in the next work, corrected and forgotten",
-  async ({ app, lin, moment }) => {
-    const { page, service } = app;
-    const write = { name: "memory_write", args: { content: "我是一名编辑", topic: "工作背景" } };
-    await service.script(
-      { tools: [write], usage: { input: 1_000_000, output: 0 } },
-      { text: "记下了。" },
-      { text: "你是编辑。" },
-    );
-    await lin.say("记住我是一名编辑 Bearer abc.def");
-    await sees(app, "本工作累计已用 ¥2.00");
-    await lin.message("assistant", "记下了。").waitFor();
-    await lin.newWork();
-    await lin.say("我是谁");
-    await lin.message("assistant", "你是编辑。").waitFor();
-    expect(await service.toldToModel()).toContain("[工作背景] 我是一名编辑");
+story("memories are charged, used in the next session, edited and deleted", async ({ app, lin, moment }) => {
+  const { page, service } = app;
+  const write = { name: "memory_write", args: { content: "我是一名编辑", topic: "工作背景" } };
+  await service.script(
+    { tools: [write], usage: { input: 1_000_000, output: 0 } },
+    { text: "记下了。" },
+    { text: "你是编辑。" },
+  );
+  await lin.say("记住我是一名编辑 Bearer abc.def");
+  await sees(app, "本工作累计已用 ¥2.00");
+  await lin.message("assistant", "记下了。").waitFor();
+  await lin.newWork();
+  await lin.say("我是谁");
+  await lin.message("assistant", "你是编辑。").waitFor();
+  expect(await service.toldToModel()).toContain("[工作背景] 我是一名编辑");
 
-    await press(app, "账户与设置");
-    await sees(app, "本月近期已用 ¥2.00 · 2 项工作");
-    await moment("account-menu");
-    await press(app, "查看账单");
-    await sees(app, "已结清 · ¥2.00");
-    await moment("bills");
-    await page.getByRole("tab", { name: "Token 活动" }).click();
-    await sees(app, "近一年 · 100万 Token");
-    await moment("tokens");
-    await closeDialog(app);
+  await press(app, "账户与设置");
+  await sees(app, "本月近期已用 ¥2.00 · 2 项工作");
+  await moment("account-menu");
+  await press(app, "查看账单");
+  await sees(app, "已结清 · ¥2.00");
+  await moment("bills");
+  await page.getByRole("tab", { name: "Token 活动" }).click();
+  await sees(app, "近一年 · 100万 Token");
+  await moment("tokens");
+  await closeDialog(app);
 
-    await service.learn({ username: "lin", topic: "设计偏好", content: "喜欢留白" });
-    await openPreference(app, "个人记忆");
-    await page.getByRole("switch", { name: "自动学习" }).click();
-    await sees(app, "本机服务不提供自动学习");
-    await moment("memory");
-    await page.getByLabel("搜索个人记忆").fill("留白");
-    await press(app, /喜欢留白/);
-    await page.getByText("记忆来源").click();
-    await sees(app, "从工作中自动学习");
-    await press(app, "忘记这条记忆");
-    await press(app, "确认忘记");
-    await sees(app, "找到 0 条相关记忆");
+  await service.learn({ username: "lin", topic: "设计偏好", content: "喜欢留白" });
+  await openPreference(app, "个人记忆");
+  await page.getByRole("switch", { name: "自动学习" }).click();
+  await sees(app, "本机服务不提供自动学习");
+  await moment("memory");
+  await page.getByLabel("搜索个人记忆").fill("留白");
+  await press(app, /喜欢留白/);
+  await page.getByText("记忆来源").click();
+  await sees(app, "从工作中自动学习");
+  await press(app, "忘记这条记忆");
+  await press(app, "确认忘记");
+  await sees(app, "找到 0 条相关记忆");
 
-    const content = page.getByLabel("记忆内容");
-    await page.getByLabel("搜索个人记忆").fill("工作背景");
-    await press(app, /我是一名编辑/);
-    await content.fill("我是一名译者");
-    // Velmora learns something else in the meantime, and the page is informed.
-    await page.evaluate(async () => {
-      const { memory } = (await personalAPI.request({ action: "memory" })) as PersonalSuccess;
-      const { id, topic } = memory!.entries.find((entry) => entry.content === "我是一名编辑")!;
-      const change = { id, topic, content: "我是主编", revision: memory!.revision };
-      await personalAPI.request({ action: "memory-update", ...change });
-    });
-    await page.evaluate("window.dispatchEvent(new Event('focus'))");
-    await press(app, "保存修改");
-    await press(app, "保存我的");
-    await press(app, /我是一名译者/);
-    await page.getByText("历史版本").click();
-    await page.getByRole("button", { name: "使用此版本" }).last().click();
-    expect(await content.inputValue()).toBe("我是一名编辑");
-    await page.getByText("记忆来源").click();
-    await moment("memory-editor");
-    await press(app, "查看来源工作 ›");
-    await lin.message("assistant", "记下了。").waitFor();
+  const content = page.getByLabel("记忆内容");
+  await page.getByLabel("搜索个人记忆").fill("工作背景");
+  await press(app, /我是一名编辑/);
+  await content.fill("我是一名译者");
+  // Velmora learns something else in the meantime, and the page is informed.
+  await page.evaluate(async () => {
+    const { memory } = (await personalAPI.request({ action: "memory" })) as PersonalSuccess;
+    const { id, topic } = memory!.entries.find((entry) => entry.content === "我是一名编辑")!;
+    const change = { id, topic, content: "我是主编", revision: memory!.revision };
+    await personalAPI.request({ action: "memory-update", ...change });
+  });
+  await page.evaluate("window.dispatchEvent(new Event('focus'))");
+  await press(app, "保存修改");
+  await press(app, "保存我的");
+  await press(app, /我是一名译者/);
+  await page.getByText("历史版本").click();
+  await page.getByRole("button", { name: "使用此版本" }).last().click();
+  expect(await content.inputValue()).toBe("我是一名编辑");
+  await page.getByText("记忆来源").click();
+  await moment("memory-editor");
+  await press(app, "查看来源工作 ›");
+  await lin.message("assistant", "记下了。").waitFor();
 
-    // Stopping a run doesn't wait for a slow memory request, which is still open when the run has ended.
-    await service.fail({ path: MEMORY_PATH, delayMs: 60_000 });
-    const isAsking = async () =>
-      (await service.requests()).some((call) => call.path === MEMORY_PATH && !call.status && !call.leftEarly);
-    await lin.say("继续");
-    await expect.poll(isAsking).toBe(true);
-    await page.evaluate(async () => {
-      for (const { id } of await pageBridge.listAgentSessions()) await pageBridge.stopAgent(id);
-    });
-    await lin.button("暂停任务").waitFor({ state: "detached" });
-    expect(await isAsking()).toBe(true);
-  },
-);
+  // Stopping a run doesn't wait for a slow memory request, which is still open when the run has ended.
+  await service.fail({ path: MEMORY_PATH, delayMs: 60_000 });
+  const isAsking = async () =>
+    (await service.requests()).some((call) => call.path === MEMORY_PATH && !call.status && !call.leftEarly);
+  await lin.say("继续");
+  await expect.poll(isAsking).toBe(true);
+  await page.evaluate(async () => {
+    for (const { id } of await pageBridge.listAgentSessions()) await pageBridge.stopAgent(id);
+  });
+  await lin.button("暂停任务").waitFor({ state: "detached" });
+  expect(await isAsking()).toBe(true);
+});
 
 story(
-  "the usage log shows the day, says what is missing, and is exported and cleared",
+  "the usage log shows a day and what is missing, and can be exported and cleared",
   async ({ app, lin, moment }) => {
     const { page, dataRoot } = app;
     await openPreference(app, "使用记录");
@@ -152,7 +149,7 @@ story(
   },
 );
 
-story("from a credit that is used up to an order, a gift and an inviter", async ({ app, lin, moment }) => {
+story("after the credit is used up: an order, a gift code and an invitation", async ({ app, lin, moment }) => {
   const { page, service } = app;
   await service.state({ credit_cny: "0" });
   await lin.newWork();
@@ -215,7 +212,7 @@ story("from a credit that is used up to an order, a gift and an inviter", async 
 });
 
 story(
-  "a failed run is reported without its secrets, and the draft outlasts a failed try",
+  "a failed run is reported without secrets, and the draft survives a failed attempt",
   async ({ app, lin, moment }) => {
     const { page, service } = app;
     await service.script({ status: 400, body: { error: { message: "请求不合法" } } });
@@ -262,7 +259,7 @@ story(
   },
 );
 
-story("keys, sounds and the card are changed, and hold after a new password", async ({ app, lin, moment }) => {
+story("changed shortcuts, sounds and profile are kept after changing the password", async ({ app, lin, moment }) => {
   const { page, service } = app;
   await openPreference(app, "按键习惯");
   const record = () => page.getByRole("group", { name: "切换侧边栏" }).getByTitle("点这里换个按键").click();

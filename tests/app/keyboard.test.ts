@@ -3,7 +3,7 @@ import type { Locator } from "playwright-core";
 import { expect } from "vitest";
 import { story } from "../road/story.ts";
 
-story("nobody loses their place by the keyboard alone", async ({ app, lin }) => {
+story("the focus is never lost when using only the keyboard", async ({ app, lin }) => {
   const { page } = app;
   const hasFocus = (element: Locator) => element.and(page.locator(":focus")).waitFor();
   await app.service.script({ text: `在最上面。\n\n${"一段话。\n\n".repeat(40)}` });

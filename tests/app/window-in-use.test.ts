@@ -4,7 +4,7 @@ import type {} from "../../pages/globals.d.ts";
 import { story } from "../road/story.ts";
 import { createGate } from "./gate.ts";
 
-story("a running turn outlasts a reload and the archive, with its words and prices", async ({ app, lin }) => {
+story("a running turn is kept after a reload and in the archive, with its text and costs", async ({ app, lin }) => {
   const { page, service } = app;
   const gate = createGate(app);
   await service.script({ text: "先看看：从 $5 涨到 $10。", tools: gate.tools }, { text: "看完了。" });
@@ -45,7 +45,7 @@ story("a running turn outlasts a reload and the archive, with its words and pric
   await page.getByRole("button", { name: "打开问答抽屉" }).waitFor();
 });
 
-story("a list of a hundred works can be scrolled to its end", async ({ app: { page } }) => {
+story("a list of a hundred sessions can be scrolled to its end", async ({ app: { page } }) => {
   await page.evaluate(async () => {
     for (let number = 1; number <= 100; number++) await pageBridge.createAgentSession(`第 ${number} 项`);
   });

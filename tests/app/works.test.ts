@@ -22,7 +22,7 @@ function goToBackground(): void {
   } as unknown as typeof Notification;
 }
 
-story("a question, a run and a waiting message outlast a reload, and the last work a quit", async ({ app, lin }) => {
+story("a question, a run and a queued message survive a reload, and the last session a quit", async ({ app, lin }) => {
   const { page, service } = app;
   const [asking, busy] = [{ model: "scripted-anthropic" }, { model: "scripted-openai" }];
   const question = { question: "在哪里办？", header: "场地", options: [{ label: "江边" }, { label: "图书馆" }] };
@@ -76,7 +76,7 @@ story("a question, a run and a waiting message outlast a reload, and the last wo
   await lin.button("工作当前未运行 选场地").waitFor();
 });
 
-story("works are arranged by mouse and keyboard, and a refusal changes nothing", async ({ app, lin }) => {
+story("sessions are managed with mouse and keyboard, and a refused change has no effect", async ({ app, lin }) => {
   const { page } = app;
   const menu = async (title: string, item: string) => {
     await lin.button(`工作操作：${title}`).focus();
@@ -132,7 +132,7 @@ story("works are arranged by mouse and keyboard, and a refusal changes nothing",
   expect(await known("晚宴菜单")).toBeUndefined();
 });
 
-story("a page that can't be drawn leaves the list and the other works alone, and comes back", async ({ app, lin }) => {
+story("a page that can't be rendered affects no other session, and can be opened again", async ({ app, lin }) => {
   const { page } = app;
   await page.evaluate(() => pageBridge.createAgentSession("看地图"));
   await page.route(/agent-view/, (route) => route.abort());
@@ -144,7 +144,7 @@ story("a page that can't be drawn leaves the list and the other works alone, and
   await lin.composer.waitFor();
 });
 
-story("whoever names a model can check it with all that a work asks of it", async ({ app }) => {
+story("checking a configured model tests everything that a session needs", async ({ app }) => {
   const model = "scripted-openai";
   const bash = (command: string) => ({ model, tools: [{ name: "bash", args: { command } }] });
   await app.service.script(

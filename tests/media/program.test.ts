@@ -17,7 +17,7 @@ function readService<Row>(app: App, sql: string): Row[] {
 }
 
 story(
-  "pictures are made side by side, and one becomes a video that outlives the service",
+  "pictures are created in parallel, and one becomes a video that survives a restart",
   async ({ app, lin, moment }) => {
     using provider = await startMediaProvider();
     writeFileSync(join(app.dataRoot, "local-service/models.json"), JSON.stringify(provider.models()));
@@ -75,7 +75,7 @@ story(
   },
 );
 
-story("a model that can't see has another look at a picture, in each protocol", async ({ app, lin, moment }) => {
+story("a model without vision can ask about a picture again, with each protocol", async ({ app, lin, moment }) => {
   const protocols = ["anthropic", "openai", "openai-responses"];
   const blind = { id: "deepseek-v4-pro", protocol: "openai", input_modalities: ["text"] };
   const models = [blind, ...protocols.map((protocol) => ({ id: `eye-${protocol}`, protocol }))];

@@ -26,7 +26,7 @@ async function openFromMenu({ page }: App, entry: string): Promise<void> {
   await page.getByRole("menuitem", { name: entry }).click();
 }
 
-story("a task is written without a save button, tried, and reports its failure", LONG, async ({ app, lin, moment }) => {
+story("a task is saved automatically, tried, and reports its error", LONG, async ({ app, lin, moment }) => {
   const { page } = app;
   const { feishu } = platforms;
   const bot = { name: "飞书", ...FEISHU_APP, operatorOpenId: FEISHU_OWNER, enabled: true };
@@ -97,7 +97,7 @@ story("a task is written without a save button, tried, and reports its failure",
   await expect.poll(() => tasksOf(app)).toMatchObject([{ name: "晨报", dayOfMonth: 31, maxRuns: 7, active: true }]);
 });
 
-story("the agent manages a task, which fires by itself and outlives a kill", LONG, async ({ app, lin, moment }) => {
+story("the agent manages a task, which starts by itself and survives a crash", LONG, async ({ app, lin, moment }) => {
   const tool = (name: string, args: Record<string, unknown>) => call(`mcp__automation__${name}`, args);
   const row = (group: string) => app.page.getByRole("region", { name: group }).getByRole("button", { name: /^提醒/ });
   const find = async () => (await tasksOf(app)).find(({ name }) => name === "提醒");
@@ -162,7 +162,7 @@ story("the agent manages a task, which fires by itself and outlives a kill", LON
 });
 
 story(
-  "a paired phone drives a work, comes back after a restart, and is cut off",
+  "a paired phone controls a session, reconnects after a restart, and can be disconnected",
   LONG,
   async ({ app, lin, moment }) => {
     const openPhone = await launchPhones();

@@ -6,7 +6,7 @@ import { story } from "./story.ts";
 
 story.beforeEach(({ lin }) => lin.newWork());
 
-story("the core is killed while a tool runs", async ({ app, lin, moment }) => {
+story("the core is killed while a tool is running", async ({ app, lin, moment }) => {
   await app.service.script(
     { tools: [{ name: "ls", args: {} }] },
     { tools: [{ name: "bash", args: { command: "sleep 600" } }] },
@@ -40,7 +40,7 @@ story("the agent's process is killed", async ({ app, lin, moment }) => {
   await expect.poll(lin.reads).toEqual(["说说看", "从头说完。"]);
 });
 
-story("the browser is killed and the page reloaded while a question waits", async ({ app, lin }) => {
+story("the browser is killed and the page is reloaded while a question is open", async ({ app, lin }) => {
   const questions = [{ question: "哪种颜色？", header: "颜色", options: [{ label: "红" }, { label: "蓝" }] }];
   await app.service.script({ tools: [{ name: "AskUserQuestion", args: { questions } }] }, { text: "就用这种颜色。" });
   await lin.say("选颜色");
@@ -54,7 +54,7 @@ story("the browser is killed and the page reloaded while a question waits", asyn
   expect(await app.service.toldToModel()).toMatch(/哪种颜色？[^[]*蓝/);
 });
 
-story("the local service goes away, in the middle of a reply and before the next", async ({ app, lin }) => {
+story("the local service ends during a reply and before the next one", async ({ app, lin }) => {
   await app.service.script({ text: "我看看", hang: true });
   await lin.say("列出文件");
   await lin.message("assistant", "我看看").waitFor();
@@ -67,14 +67,14 @@ story("the local service goes away, in the middle of a reply and before the next
   await answer.nth(1).waitFor();
 });
 
-story("the provider is busy, broken and cut off", async ({ app, lin }) => {
+story("the provider is busy, returns errors and closes the connection", async ({ app, lin }) => {
   await app.service.script({ status: 429 }, { status: 500 }, { text: "话说到", cut: true }, { text: "终于说完。" });
   await lin.say("多试几次");
   await lin.message("assistant", "终于说完。").waitFor({ timeout: 60_000 });
   await expect.poll(lin.reads).toEqual(["多试几次", "终于说完。"]);
 });
 
-story("the provider refuses a page, and then wants a pause", async ({ app, lin, moment }) => {
+story("the provider rejects a web page, and then requests a pause", async ({ app, lin, moment }) => {
   const refuse = (status: number, message: string) => ({ status, body: { error: { message } } });
   await app.service.script(
     { tools: [{ name: "bash", args: { command: "echo 新闻" } }] },
@@ -89,7 +89,7 @@ story("the provider refuses a page, and then wants a pause", async ({ app, lin, 
   await lin.message("assistant", "换一份资料。").waitFor();
 });
 
-story("an answer ends at its length limit", async ({ app, lin, moment }) => {
+story("an answer reaches its maximum length", async ({ app, lin, moment }) => {
   await app.service.script({ text: "第一章，第二", stop: "length" }, { text: "章，完。" });
   await lin.say("写一本书");
   await lin.conversation.getByText("到了模型的长度上限，没有写完").waitFor();
@@ -125,7 +125,7 @@ story("the disk is full", async ({ app, lin, moment }) => {
   await expect.poll(lin.reads).toEqual(["记一下", "记下了。", "还有一件", "这也记下了。"]);
 });
 
-story("the project's folder is gone", async ({ app, lin, moment }) => {
+story("the workspace's folder is missing", async ({ app, lin, moment }) => {
   const [site, elsewhere] = ["site", "elsewhere"].map((name) => join(app.dataRoot, name)) as [string, string];
   mkdirSync(site);
   mkdirSync(elsewhere);

@@ -3,7 +3,7 @@ import { expect } from "vitest";
 import { createGate } from "../app/gate.ts";
 import { story } from "./story.ts";
 
-story("each message is answered once and in its order, in both works", async ({ app, lin, moment }) => {
+story("each message is answered once and in order, in both sessions", async ({ app, lin, moment }) => {
   const { page, service } = app;
   const [report, menu] = [{ model: "scripted-anthropic" }, { model: "scripted-openai" }];
   const gate = createGate(app);

@@ -51,7 +51,7 @@ async function makeProject({ page }: App, name: string) {
   };
 }
 
-story("each kind of server is added, tested, switched on and called by the agent", async ({ app, lin, moment }) => {
+story("each type of MCP server is added, tested, enabled and used by the agent", async ({ app, lin, moment }) => {
   const { page } = app;
   const web = await listenForMcp({ label: "网上的" });
   onTestFinished(web.close);
@@ -109,7 +109,7 @@ story("each kind of server is added, tested, switched on and called by the agent
   expect(told).not.toContain('"is_error":true');
 });
 
-story("a project's servers stay its own, and a damaged file is left alone", async ({ app, lin }) => {
+story("MCP servers are separate for each workspace, and a damaged file isn't changed", async ({ app, lin }) => {
   const { page } = app;
   const [first, second] = [await makeProject(app, "完好"), await makeProject(app, "损坏")];
   first.write("mcp.json", JSON.stringify({ servers: { docs: { command: "run", args: ["a,b"], enabled: false } } }));
@@ -231,7 +231,7 @@ story(
   },
 );
 
-story("memory text is saved by itself, and outlives a full disk", async ({ app, lin }) => {
+story("memory files are saved automatically, and nothing is lost if the disk is full", async ({ app, lin }) => {
   const { page } = app;
   const project = await makeProject(app, "记事");
   await goTo(page, "MCP", "记忆");
@@ -259,7 +259,7 @@ story("memory text is saved by itself, and outlives a full disk", async ({ app, 
 });
 
 story(
-  "library skills are installed, written, switched and removed, and the next work gets just those",
+  "library skills are installed, written, enabled and removed, and the next session uses them",
   async ({ app, lin }) => {
     const { page } = app;
     const sheet = page.getByRole("dialog");
@@ -310,7 +310,7 @@ story(
 );
 
 story(
-  "specialists come from the market or are written, and keep their own servers over a restart",
+  "specialists are added or written, and keep their own MCP servers after a restart",
   async ({ app, lin, moment }) => {
     let { page } = app;
     const dialog = page.getByRole("dialog");

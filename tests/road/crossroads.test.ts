@@ -69,7 +69,7 @@ const createTask = ({ page }: App, title: string, task: { name: string; prompt: 
     [title, task] as const,
   );
 
-story("a task, two chats and a phone reach the work in which the person writes", LONG, async ({ app, lin, moment }) => {
+story("a task, two chats, a phone and the person share one session", LONG, async ({ app, lin, moment }) => {
   await connectBots(app);
   const findTask = async () => (await app.page.evaluate(() => pageBridge.listAutomations()))[0]!;
   await app.service.script({ text: "三条新闻" });
@@ -111,7 +111,7 @@ const findHands = async (app: App) =>
     /^Velmora Agent Runtime|\/partitions\/|--max-old-space-size/.test(command),
   );
 
-story("a project is deleted, and nothing of it works on", LONG, async ({ app, lin, moment }) => {
+story("deleting a workspace ends everything that is running in it", LONG, async ({ app, lin, moment }) => {
   using site = await startSite();
   await connectBots(app);
   await app.page.evaluate(() => pageBridge.updateSettings({ browserRiskDisclaimerVersion: 1 }));

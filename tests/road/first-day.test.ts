@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect } from "vitest";
 import { story } from "./story.ts";
 
-story("a task in a folder of one's own, and the day after", async ({ app, lin, moment }) => {
+story("a task in the person's own folder, and continuing on the next day", async ({ app, lin, moment }) => {
   const folder = join(app.dataRoot, "早市网站");
   mkdirSync(folder);
   writeFileSync(join(folder, "AGENTS.md"), "页面上的文字都用简体中文。");

@@ -30,7 +30,7 @@ const by = (model: string, ...steps: TestStep[]) => steps.map((step) => ({ ...st
 const call = (name: string, args: object = {}): TestStep => ({ tools: [{ name, args }] });
 const hang = (text: string): TestStep => ({ text, hang: true });
 
-story("the program quits, and then dies, with all hands at work", LONG, async ({ app, lin, moment }) => {
+story("the program quits, and later crashes, while everything is running", LONG, async ({ app, lin, moment }) => {
   using site = await startSite();
   /** Waits until a run has sent this text to the model. Requests for titles don't count. */
   const asked = async (text: string) => {

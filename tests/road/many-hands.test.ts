@@ -74,7 +74,7 @@ function sampleOf(schema: Schema): unknown {
 }
 
 story(
-  "a specialist and a workflow go on after a pause and a quit, and do nothing twice",
+  "a specialist and a workflow continue after pausing and quitting, and do nothing twice",
   { timeout: 240_000 },
   async ({ app, lin, moment }) => {
     using site = await startSite();
@@ -158,7 +158,7 @@ const ALLOWED_WHILE_PLANNING = new RegExp(
   ].join("|")})$`,
 );
 
-story("a planning work changes nothing by any tool, nor through a child or a workflow", async ({ app, lin }) => {
+story("a session in plan mode changes nothing, not even through a delegated session", async ({ app, lin }) => {
   await app.page.evaluate(async () => {
     const [project] = await pageBridge.listAgentWorkspaces();
     for (const id of ["automation", "velmora-image", "velmora-video", "computer-use"]) {

@@ -8,7 +8,7 @@ const PLANNING_SERVER = join(import.meta.dirname, "planning-server.ts");
 
 // Nothing is scripted yet, so the built-in demonstration responds as the agent.
 story(
-  "a plan is refused with a reason, then approved; a question is answered by keyboard",
+  "a plan is rejected with a comment, then approved; a question is answered by keyboard",
   async ({ app, lin, moment }) => {
     await lin.button("完全自动").click();
     await lin.say("制定计划");
@@ -34,7 +34,7 @@ story(
   },
 );
 
-story("a tool that needs the person's word is refused, then allowed", async ({ app, lin, moment }) => {
+story("a tool that needs the person's approval is rejected, then allowed", async ({ app, lin, moment }) => {
   const planning = { type: "stdio" as const, enabled: true, command: process.execPath, args: [PLANNING_SERVER] };
   await app.page.evaluate(async (planning) => {
     const [project] = await pageBridge.listAgentWorkspaces();

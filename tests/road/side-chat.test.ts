@@ -105,7 +105,7 @@ function chatOf(app: App) {
 }
 
 story(
-  "a chat goes on beside a running work, with every protocol and a prompt of its own",
+  "a chat works next to a running session, with every protocol and its own prompt",
   async ({ app, lin, moment }) => {
     const chat = chatOf(app);
     await lin.chooseModel("scripted-anthropic");
@@ -232,7 +232,7 @@ story("files and the person's own tools reach the model", async ({ app, moment }
   await chat.drawer.getByText("正在停止，等待工具完成...").waitFor({ state: "detached" });
 });
 
-story("failures lose nothing, and the person decides what the model is told", async ({ app, moment }) => {
+story("nothing is lost after errors, and the person controls what is sent to the model", async ({ app, moment }) => {
   const chat = chatOf(app);
   await chat.catchUp();
   await chat.say("再长一点", { text: "才说到一半", pieceMs: 500, cut: true });
@@ -315,7 +315,7 @@ story("failures lose nothing, and the person decides what the model is told", as
   await expect.poll(() => countOf(/^DELETE .*\/keys\//), PATIENCE).toBe(await countOf(/^POST .*\/(keys|credentials)$/));
 });
 
-story("a question about a selection becomes a work, and a quit keeps what was said", async ({ app, lin, moment }) => {
+story("a question about a selection becomes a session, and the chat survives a quit", async ({ app, lin, moment }) => {
   const chat = chatOf(app);
   await chat.catchUp();
   await lin.message("assistant").getByText("发布会定在周五").click({ clickCount: 3 });

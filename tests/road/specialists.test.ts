@@ -44,7 +44,7 @@ async function countAgentProcesses(app: App): Promise<number> {
   return started.filter(({ command }) => command === "Velmora Agent Runtime").length;
 }
 
-story("a named specialist asks, answers and delivers on its card", async ({ app, lin, moment }) => {
+story("a mentioned specialist asks, answers and shows its results on its card", async ({ app, lin, moment }) => {
   expect((await listAgents(app)).map(({ name }) => name)).toEqual(["Velmora Agent", "PPT 制作师", "学习讲解员"]);
   const books = { type: "stdio", command: process.execPath, args: [MCP_SERVER], enabled: true };
   await hire(app, "会计", { skills: ["xlsx"], defaultModelId: CHILD, mcpServers: { books } });
@@ -100,7 +100,7 @@ story("a named specialist asks, answers and delivers on its card", async ({ app,
   await cardOf(app, "学习讲解员").getByText("一起看过了。").waitFor();
 });
 
-story("children are paused, continued and cancelled with their parent, over restarts", async ({ app, lin, moment }) => {
+story("delegated sessions are paused, continued and cancelled with their parent", async ({ app, lin, moment }) => {
   const items = [
     { title: "查天气", task: "查天气", modelId: CHILD },
     { title: "查车票", task: "查车票", modelId: OTHER_CHILD },
@@ -159,7 +159,7 @@ story("children are paused, continued and cancelled with their parent, over rest
   await expect.poll(() => countAgentProcesses(app), { timeout: 20_000 }).toBe(0);
 });
 
-story("the agent changes specialists and skills only after the person has read it", async ({ app, lin, moment }) => {
+story("the agent only changes specialists and skills after an approval", async ({ app, lin, moment }) => {
   const source = join(app.dataRoot, "weekly");
   mkdirSync(source);
   writeFileSync(join(source, "SKILL.md"), "---\nname: weekly\ndescription: 写周报\n---\n三段。");
@@ -187,7 +187,7 @@ story("the agent changes specialists and skills only after the person has read i
   expect(await app.service.toldToModel()).not.toContain("ignored_arguments");
 });
 
-story("a planning agent can't write through a child", async ({ app, lin }) => {
+story("an agent in plan mode can't write files with a delegated session", async ({ app, lin }) => {
   const file = join(app.dataRoot, "plan-mode.txt");
   writeFileSync(file, "old");
   await app.service.script(

@@ -49,7 +49,7 @@ story.beforeEach(({ app }) => void app, 240_000);
 export async function report(app: App, name: string): Promise<void> {
   const shown = await app.page.locator("body").ariaSnapshot().catch(String);
   console.error(
-    `The window at the end of "${name}":\n${shown}\n\nThe program's last words:\n${app.log().slice(-3000)}`,
+    `The window at the end of "${name}":\n${shown}\n\nThe end of the program's log:\n${app.log().slice(-3000)}`,
   );
 }
 

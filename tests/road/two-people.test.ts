@@ -42,7 +42,7 @@ const look = ({ page }: App) =>
     ];
   });
 
-story("each person finds their own work, and only that", { timeout: 360_000 }, async ({ app, lin, moment }) => {
+story("each person only sees their own data", { timeout: 360_000 }, async ({ app, lin, moment }) => {
   using site = await startSite();
   const isPaired = async () => "pairingUrl" in (await app.page.evaluate(() => pageBridge.remoteControlGetStatus()));
   await app.page.evaluate(

@@ -48,7 +48,7 @@ async function requestsOf(app: App, model: string): Promise<string[]> {
 const asked = (app: App, model: string, text: string) =>
   expect.poll(async () => (await requestsOf(app, model)).at(-1), { timeout: 30_000 }).toContain(text);
 
-story("a draft is adjusted, run and saved, and its result goes back", async ({ app, lin, moment }) => {
+story("a draft is changed, run and saved, and its result is returned to the session", async ({ app, lin, moment }) => {
   const project = join(app.dataRoot, "账房");
   mkdirSync(project);
   writeFileSync(join(project, "三月.csv"), "1,2");
@@ -145,7 +145,7 @@ story("a draft is adjusted, run and saved, and its result goes back", async ({ a
   await lin.message("assistant", "查完了。").waitFor();
 });
 
-story("a saved workflow runs again, over a pause, a quit and a crash", async ({ app, lin, moment }) => {
+story("a saved workflow continues after a pause, a quit and a crash", async ({ app, lin, moment }) => {
   await lin.button("打开工作流").click();
   await app.page.getByRole("searchbox", { name: "搜索已保存工作流" }).fill("汇总成");
   await app.page.getByText("2 个阶段 · 2 位协作者").waitFor();
@@ -208,7 +208,7 @@ story("a saved workflow runs again, over a pause, a quit and a crash", async ({ 
 });
 
 story(
-  "a refused plan cancels a run, a provider's error fails one, and the library is emptied",
+  "a rejected plan cancels a run, a provider's error fails one, and the library is emptied",
   async ({ app, lin, moment }) => {
     /** Returns the id of the conversation. */
     const runAgain = async (mode: "plan" | "bypassPermissions", ...steps: TestStep[]) => {
