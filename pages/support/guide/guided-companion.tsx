@@ -40,7 +40,7 @@ export default function GuidedCompanion({ edition }: { edition: CompanionEdition
   const hasCard = isGreeting || isMenuOpen || (!isCollapsed && (tutorial ?? agent ?? thinking) !== null);
   const view = { guide, state };
   return (
-    <OverDialogs data-companion-layer data-resting={!isActive && !hasCard} inert={isManualOpen} className="guide-layer">
+    <OverDialogs data-companion-layer data-idle={!isActive && !hasCard} inert={isManualOpen} className="guide-layer">
       {isActive && <div className="guide-glow" data-faint={!isGuiding && !agent} />}
       {pointedAt && <FocusRing target={pointedAt} />}
       {!isCollapsed && (

@@ -10,7 +10,7 @@ const PANELS = "aside[aria-label]";
 const ABOVE_CONTROLS = ".above-controls";
 const FORMS = "main form, main nav";
 const GREETING = "[data-greeting]";
-/** Its distance from the window's side, and some room at its left. */
+/** The menu's distance from the right edge of the window, and some space on its left. */
 const BESIDE_MENU = 48;
 const RESULTS = '[aria-label="工作成果"]';
 const CHAT_INPUT = '[data-input-mode="chat"]';
@@ -43,8 +43,8 @@ export function* listNeededPlaces(target: Box | null): Generator<Box[]> {
 const findFeet = () => [...findShown(ABOVE_CONTROLS).map(boxBelow), ...findShown(CHAT_INPUT).map(boxOf)];
 
 /**
- * For the menu, which stands above its button and closes with the next click: it keeps off the foot and the header of the
- * view, and if it opens by itself, off what greets the person there, and what stands below it.
+ * For the menu, which is placed above its button and closes with the next click. It doesn't cover the bottom and the
+ * header of the view. If it opens automatically, it doesn't cover the greeting and everything below it either.
  */
 export function* listMenuPlaces(menuWidth: number, isCalled: boolean): Generator<Box[]> {
   const elsewhere = { left: 0, top: 0, width: innerWidth - menuWidth - BESIDE_MENU, height: innerHeight };

@@ -7,7 +7,7 @@ import type { Companion, CompanionState } from "./companion.ts";
 import { useClearPlace } from "./use-clear-place.ts";
 
 export function PetButton({ guide, state, isActive }: GuideView & { isActive: boolean }) {
-  const isResting = !state.tutorial && !guide.isUnderWay && !state.isMenuOpen;
+  const isIdle = !state.tutorial && !guide.isUnderWay && !state.isMenuOpen;
   return (
     <button
       type="button"
@@ -19,7 +19,7 @@ export function PetButton({ guide, state, isActive }: GuideView & { isActive: bo
     >
       <QuibbyFace className="size-8" />
       {captionOf(state)}
-      {isResting && guide.listUnopened().length > 0 && (
+      {isIdle && guide.listUnopened().length > 0 && (
         <i className="absolute top-0.5 right-0.5 size-2.5 rounded-full bg-waiting" />
       )}
     </button>
