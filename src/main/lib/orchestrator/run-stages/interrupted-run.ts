@@ -6,7 +6,7 @@ import type { OpenRecordOptions } from "../../adapters/record/record-file.ts";
 import { RunRecord, recordFolder } from "../../adapters/record/run-record.ts";
 import { takeNotedChanges } from "../../files/changed-files.ts";
 import { persistSDKMessages } from "../../run/active-run.ts";
-import type { SessionStore, SessionTranscripts } from "../../sessions/session-store.ts";
+import type { SessionIndex, SessionStore, SessionTranscripts } from "../../sessions/session-store.ts";
 import { getSdkConfigDir } from "../../storage/config-paths.ts";
 
 /**
@@ -25,7 +25,9 @@ export function abortInterruptedRun(sessionId: string, sessions: SessionStore, n
  * Called at start, after a crash: saves what the interrupted runs had shown, so that people can see it before they
  * decide whether to resume them.
  */
-export async function saveStepsOfInterruptedRuns(sessions: SessionStore): Promise<void> {
+export async function saveStepsOfInterruptedRuns(
+  sessions: SessionTranscripts & Pick<SessionIndex, "listAgentSessions">,
+): Promise<void> {
   for (const { id, durablePending } of sessions.listAgentSessions()) {
     if (!durablePending) continue;
     // Doesn't wait for an agent process that is still ending. The messages of its run are saved when it is resumed or
@@ -69,7 +71,9 @@ function saveShownMessages(
   const saved = transcripts.messagesSince(sessionId, record.pending()?.userMessageUuid);
   const known = new Set(saved.map((message) => message.uuid));
   const shown = record.savedMessages().map(({ message }) => message);
-  const missing = shown.filter((message) => !known.has(message.uuid));
+  // The record has no times. Without that of the request, these messages would seem to be from now.
+  const _createdAt = saved[0]?._createdAt;
+  const missing = shown.filter((message) => !known.has(message.uuid)).map((message) => ({ _createdAt, ...message }));
   persistSDKMessages(transcripts, sessionId, missing, { beforeMessage: newerMessage });
 }
 

@@ -1,0 +1,24 @@
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { RunRecord, recordFolder } from "../../adapters/record/run-record.ts";
+import { assistantLine, openTestSessions, userLine, writeIndex, writeLines } from "../../sessions/test-sessions.ts";
+import { getSdkConfigDir } from "../../storage/config-paths.ts";
+import { saveStepsOfInterruptedRuns } from "./interrupted-run.ts";
+
+test("what a killed run had shown is there at the next start, with the time of its request", async () => {
+  using sessions = openTestSessions();
+  writeIndex({ version: 2, sessions: [{ id: "s1", title: "A", createdAt: 1, updatedAt: 1, durablePending: true }] });
+  writeLines("s1", [{ ...userLine("u1"), _createdAt: 5 }]);
+  const record = await RunRecord.open(recordFolder(join(getSdkConfigDir(), "sessions"), "s1"));
+  record.admit({ runId: "r1", userMessageUuid: "u1", prompt: "p" });
+  const receipts = [{ entryId: "e1", message: assistantLine("a1") }];
+  record.checkpoint({ sessionId: "p1", sessionFile: "f", lines: [], from: 0, receipts });
+  record.close();
+
+  for (const _ of [1, 2]) await saveStepsOfInterruptedRuns(sessions);
+  const shown = sessions.getAgentSessionSDKMessages("s1").map(({ uuid, _createdAt }) => [uuid, _createdAt]);
+  expect(shown).toEqual([
+    ["u1", 5],
+    ["a1", 5],
+  ]);
+});
