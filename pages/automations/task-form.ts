@@ -5,7 +5,7 @@ import { oneAtATime } from "@velmora/shared/utils/one-at-a-time.ts";
 import { atom } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
-import { isSameData, tellKept } from "../drafts/use-draft.ts";
+import { isSameData, showKeptNotice } from "../drafts/use-draft.ts";
 import { meetStored } from "../rules/draft-meeting.ts";
 import {
   type AutomationDraft,
@@ -100,7 +100,7 @@ export class TaskForm {
       off();
       globalThis.removeEventListener?.("pagehide", onPageHide);
       this.#isShown = false;
-      void this.save().then(() => this.#keep() && !this.#isShown && tellKept());
+      void this.save().then(() => this.#keep() && !this.#isShown && showKeptNotice());
     };
   }
 

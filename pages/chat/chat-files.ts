@@ -17,7 +17,7 @@ export interface NewChatFile {
 
 const TOO_LARGE = "以下文件超过 100MB，问答附件暂不支持，已跳过：";
 
-function tellOf(show: (text: string) => unknown, text: string, files: readonly { filename: string }[]): void {
+function showFileNotice(show: (text: string) => unknown, text: string, files: readonly { filename: string }[]): void {
   if (files.length > 0) show(text + formatFileList(files.map(({ filename }) => filename)));
 }
 
@@ -26,8 +26,8 @@ const fits = ({ size }: { size: number }) => size <= MAX_ATTACHMENT_BYTES;
 export async function pickChatFiles(failureLog: string): Promise<NewChatFile[]> {
   try {
     const { files, largeFiles = [], skippedFiles = [] } = await pageBridge.openFileDialog();
-    tellOf(toast.error, TOO_LARGE, [...largeFiles, ...files.filter((file) => !fits(file))]);
-    tellOf(toast.warning, "以下文件无法读取，已跳过：", skippedFiles);
+    showFileNotice(toast.error, TOO_LARGE, [...largeFiles, ...files.filter((file) => !fits(file))]);
+    showFileNotice(toast.warning, "以下文件无法读取，已跳过：", skippedFiles);
     return files.filter(fits);
   } catch (error) {
     console.error(failureLog, error);
@@ -43,7 +43,7 @@ export async function readChatFiles(files: readonly File[], failureLog: string):
     size: file.size,
   }));
   const tooLarge = described.filter((file) => !fits(file));
-  tellOf(toast.error, TOO_LARGE, tooLarge);
+  showFileNotice(toast.error, TOO_LARGE, tooLarge);
   const read: NewChatFile[] = [];
   for (const entry of described.filter(fits)) {
     try {
@@ -64,8 +64,8 @@ export function readEditedPicture(dataUrl: string, filename: string): NewChatFil
 }
 
 /** Shown because the person would otherwise assume that the model has read these files. */
-export const tellOfUnsent = (files: readonly { filename: string }[]): void =>
-  tellOf(toast.error, "以下附件未能保存，未随消息发送：", files);
+export const showUnsentFiles = (files: readonly { filename: string }[]): void =>
+  showFileNotice(toast.error, "以下附件未能保存，未随消息发送：", files);
 
 export async function storeChatFiles(
   conversationId: string,
@@ -82,7 +82,7 @@ export async function storeChatFiles(
       lost.push(file);
     }
   }
-  tellOfUnsent(lost);
+  showUnsentFiles(lost);
   return stored;
 }
 

@@ -6,7 +6,7 @@ import { releaseAttachments } from "../conversation/sending/composer-content.ts"
 import { isImageMediaType } from "../rendering/parts/attachment-files.ts";
 import { readAttachmentData } from "../state/attachment-data.ts";
 import { chatPendingAttachmentsAtomFamily, type PendingAttachment } from "../state/composer.ts";
-import { type NewChatFile, readEditedPicture, tellOfUnsent, toDataUrl } from "./chat-files.ts";
+import { type NewChatFile, readEditedPicture, showUnsentFiles, toDataUrl } from "./chat-files.ts";
 
 export function createPendingFiles(store: Store, conversationId: string) {
   const listAtom = chatPendingAttachmentsAtomFamily(conversationId);
@@ -33,7 +33,7 @@ export function createPendingFiles(store: Store, conversationId: string) {
         list.map(async ({ id, filename, mediaType, size }) => ({ filename, mediaType, size, data: await read(id) })),
       );
       releaseAttachments(list);
-      tellOfUnsent(files.filter(({ data }) => data === undefined));
+      showUnsentFiles(files.filter(({ data }) => data === undefined));
       return files.filter((file): file is NewChatFile => file.data !== undefined);
     },
     /** Restores the previews of pictures that were added before the page was reloaded. */

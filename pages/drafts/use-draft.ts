@@ -44,7 +44,7 @@ export function useDraft<Value>(
   useEffect(
     () => () => {
       // The form may be closed shortly before it is informed that the save has succeeded.
-      setTimeout(() => newest.current && tellKept());
+      setTimeout(() => newest.current && showKeptNotice());
     },
     [],
   );
@@ -95,7 +95,7 @@ export async function saveDraft<Value>(draft: Draft<Value>, { again, ...save }: 
   return stored !== undefined;
 }
 
-export function tellKept(): void {
+export function showKeptNotice(): void {
   toast.info("没有保存的内容留着，下次打开时还在", { id: "kept-draft" });
 }
 

@@ -14,7 +14,7 @@ let hasTidied = false;
 /** Rejects if the content couldn't be stored for the next page. This page can still use it. */
 export async function keepAttachmentData(id: string, data: string | Promise<string>): Promise<void> {
   pendingAttachmentData.set(id, data);
-  // Errors while reading the file are handled by the caller.
+  // Errors are reported by the code that reads the file.
   const content = await Promise.resolve(data).catch(() => undefined);
   const isWanted = pendingAttachmentData.get(id) === data;
   if (content === undefined || !isWanted) return;

@@ -11,7 +11,7 @@ const MOST_ENTRIES = 100;
 /** Creates a cell whose valid entries are stored. `forNextPage` removes what only the current page can use. */
 export function keptMapAtom<Value>(
   place: string,
-  isWorthIt: (value: unknown) => value is Value,
+  isValid: (value: unknown) => value is Value,
   forNextPage = (value: Value) => value,
 ): PrimitiveAtom<Map<string, Value>> {
   let unsaved: Map<string, Value> | undefined;
@@ -20,7 +20,7 @@ export function keptMapAtom<Value>(
     clearTimeout(timer);
     timer = undefined;
     if (!unsaved) return;
-    const entries = [...unsaved].filter(([, value]) => isWorthIt(value)).slice(-MOST_ENTRIES);
+    const entries = [...unsaved].filter(([, value]) => isValid(value)).slice(-MOST_ENTRIES);
     unsaved = undefined;
     const stored = entries.map(([id, value]) => [id, forNextPage(value)]);
     if (stored.length > 0) keepDraft(place, Object.fromEntries(stored));
@@ -31,7 +31,7 @@ export function keptMapAtom<Value>(
     () => {
       const kept = readKeptDraft(place);
       const entries = Object.entries(isPlainRecord(kept) ? kept : {});
-      return new Map(entries.filter((entry): entry is [string, Value] => isWorthIt(entry[1])));
+      return new Map(entries.filter((entry): entry is [string, Value] => isValid(entry[1])));
     },
     (map) => {
       if (!globalThis.localStorage) return;

@@ -106,7 +106,7 @@ story("a task, two chats, a phone and the person share one session", LONG, async
 });
 
 /** Returns the processes that work for a workspace: managed browsers, agents, and workflow sandboxes. */
-const findHands = async (app: App) =>
+const findWorkerProcesses = async (app: App) =>
   (await app.listProcesses()).filter((command) =>
     /^Velmora Agent Runtime|\/partitions\/|--max-old-space-size/.test(command),
   );
@@ -138,7 +138,7 @@ return await buyer.ask<{ note: string }>("下单");`;
   dingtalk.say("/workspace 店铺");
   await turnChatsTo((await app.page.locator("[data-companion-session]").getAttribute("data-companion-session"))!);
   const { phone, send } = await openOnPhone(app, "进一批货");
-  expect(await findHands(app)).not.toEqual([]);
+  expect(await findWorkerProcesses(app)).not.toEqual([]);
 
   await lin.button("管理项目").click();
   const remove = async () => {
@@ -154,7 +154,7 @@ return await buyer.ask<{ note: string }>("下单");`;
   await remove();
   await lin.button("移除连接：店铺").waitFor({ state: "detached" });
   await app.page.keyboard.press("Escape");
-  await expect.poll(() => findHands(app), PATIENTLY).toEqual([]);
+  await expect.poll(() => findWorkerProcesses(app), PATIENTLY).toEqual([]);
 
   await send("到货了吗");
   await phone.getByText("工作不存在").waitFor();
@@ -177,5 +177,5 @@ return await buyer.ask<{ note: string }>("下单");`;
     runs: (await pageBridge.listWorkflowRuns()).map(({ status }) => status),
   }));
   expect(left).toEqual({ tasks: [], chats: [], works: [], runs: ["cancelled"] });
-  expect(await findHands(app)).toEqual([]);
+  expect(await findWorkerProcesses(app)).toEqual([]);
 });

@@ -24,7 +24,7 @@ const MCP_SERVER = join(import.meta.dirname, "../../src/main/lib/tools/test-mcp-
 const SCRIPT = `const buyer = agent("采购", { model: "${STEP}" });
 return await buyer.ask<{ note: string }>("下单");`;
 /** The types of processes that a session uses, by their command lines. */
-const HANDS = [/^Velmora Agent Runtime/, /^tail /, /test-mcp-server/, /\/partitions\//, /--max-old-space-size/];
+const PROCESS_TYPES = [/^Velmora Agent Runtime/, /^tail /, /test-mcp-server/, /\/partitions\//, /--max-old-space-size/];
 
 const by = (model: string, ...steps: TestStep[]) => steps.map((step) => ({ ...step, model }));
 const call = (name: string, args: object = {}): TestStep => ({ tools: [{ name, args }] });
@@ -43,7 +43,7 @@ story("the program quits, and later crashes, while everything is running", LONG,
   const allAtWork = async () => {
     const missing = async () => {
       const found = await app.listProcesses();
-      return HANDS.filter((hand) => !found.some((command) => hand.test(command)));
+      return PROCESS_TYPES.filter((type) => !found.some((command) => type.test(command)));
     };
     await expect.poll(missing, PATIENTLY).toEqual([]);
   };

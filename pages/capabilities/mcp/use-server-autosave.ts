@@ -3,7 +3,7 @@
 import { oneAtATimeByKey } from "@velmora/shared/utils/one-at-a-time.ts";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { saveTyped } from "../../drafts/save-typed.ts";
-import { isSameData, tellKept } from "../../drafts/use-draft.ts";
+import { isSameData, showKeptNotice } from "../../drafts/use-draft.ts";
 import { forgetKeptDraft, keepDraft, readKeptDraft } from "../../state/kept-drafts.ts";
 import { showTitledFailure } from "../../ui/failures.ts";
 import { useWindowEvent } from "../../ui/window-event.ts";
@@ -114,7 +114,7 @@ export function useServerAutosave(
         setState("error");
         // If the save failed, it is tried again when the form is closed.
         if (isShown.current) waiting.current ??= { entry };
-        else tellKept();
+        else showKeptNotice();
       },
     );
     lastSave.current = saving;

@@ -30,7 +30,7 @@ const readText =
 const readTextStart = readText(MAX_PREVIEW_TEXT_CHARS);
 
 /** Finds the file first, so that all further requests are for the same path. */
-const foundFirst =
+const withFoundFile =
   (load: (file: { resolvedPath: string; url: string }, access: FileAccess) => ReturnType<Loader>): Loader =>
   async (filePath, access) => {
     const file = await pageBridge.resolveFilePath(filePath, access);
@@ -42,18 +42,18 @@ const LOADERS: Record<PreviewKind, Loader> = {
   markdown: readText(),
   text: readTextStart,
   code: readTextStart,
-  unsupported: foundFirst(async () => null),
-  image: foundFirst(async ({ url }) => ({ imageDataUrl: url })),
-  video: foundFirst(async ({ url }) => ({ videoUrl: url })),
-  web: foundFirst(async ({ url }) => ({ htmlSrc: url })),
-  pdf: foundFirst(async ({ resolvedPath }, access) => ({
+  unsupported: withFoundFile(async () => null),
+  image: withFoundFile(async ({ url }) => ({ imageDataUrl: url })),
+  video: withFoundFile(async ({ url }) => ({ videoUrl: url })),
+  web: withFoundFile(async ({ url }) => ({ htmlSrc: url })),
+  pdf: withFoundFile(async ({ resolvedPath }, access) => ({
     pdfSrc: (await pageBridge.preparePdfPreview(resolvedPath, access))?.tmpHtmlUrl,
   })),
-  word: foundFirst(async ({ resolvedPath }, access) => {
+  word: withFoundFile(async ({ resolvedPath }, access) => {
     const document = await pageBridge.docxToHtml(resolvedPath, access);
     return document && { docxHtml: await sanitize(document.html || "<p>（文件为空）</p>") };
   }),
-  office: foundFirst(async ({ resolvedPath }, access) => {
+  office: withFoundFile(async ({ resolvedPath }, access) => {
     const document = await pageBridge.officeToHtml(resolvedPath, access);
     return document && { officeHtml: await sanitize(document.html), officeText: document.text };
   }),

@@ -32,7 +32,7 @@ export default function ResultReader({ sessionId }: { sessionId: string }) {
     />
   );
   return (
-    <aside ref={useOutlineGivesWay()} aria-label="成果阅读器" className="flex h-full flex-col">
+    <aside ref={useHideOutlineIfNarrow()} aria-label="成果阅读器" className="flex h-full flex-col">
       {target ? (
         <OpenFile key={target.filePath} sessionId={sessionId} target={target} close={close} />
       ) : (
@@ -106,7 +106,7 @@ function TextButton(props: ButtonProps) {
 }
 
 /** Closes the outline while the pane is too narrow. When the pane is closed, the outline is restored. */
-function useOutlineGivesWay() {
+function useHideOutlineIfNarrow() {
   const store = useStore();
   const reader = useRef<HTMLElement>(null);
   useLayoutEffect(() => {

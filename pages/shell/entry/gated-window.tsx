@@ -8,7 +8,7 @@ import { type EarlyPart, loadEarly, useEarlyPart } from "./early-part.ts";
 export async function loadGatedWindow(): Promise<ReactNode> {
   const asking = requestAccount();
   const mainWindow = loadEarly(import("./main-window.tsx"));
-  sayWhatTakesTime();
+  showAccountStep();
   const account = await asking;
   if (account.snapshot?.user) await mainWindow.loading;
   return (
@@ -21,7 +21,7 @@ export async function loadGatedWindow(): Promise<ReactNode> {
 }
 
 /** While the program is starting, the core shows its progress in this element. */
-function sayWhatTakesTime(): void {
+function showAccountStep(): void {
   if (document.documentElement.dataset.startupStage) return;
   document.getElementById("startup-detail")?.replaceChildren("正在确认账号信息，请稍候…");
 }

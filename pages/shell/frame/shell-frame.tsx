@@ -55,7 +55,7 @@ export function ShellFrame() {
   useShortcut("open-settings", () => openPreferences(), true, { exclusive: true });
   const setPaletteOpen = useSetAtom(commandPaletteOpenAtom);
   useShortcut("clear-context", () => setPaletteOpen(true), true, { exclusive: true });
-  useFocusStays(hideList);
+  useKeepFocus(hideList);
   useMountedMark();
   useSidePanelRequests();
   useRecentSessions();
@@ -107,7 +107,7 @@ export function ShellFrame() {
 }
 
 /** Focuses the composer if the focused element was removed when the session list was hidden or shown. */
-function useFocusStays(hideList: boolean): void {
+function useKeepFocus(hideList: boolean): void {
   const wasHidden = useRef(hideList);
   useEffect(() => {
     if (wasHidden.current === hideList) return;

@@ -9,7 +9,7 @@ import { handleWorkspaceFilesChanged } from "./file-tracking.ts";
 import { createListenerContext } from "./listener-context.ts";
 import { installPreviewRefresh } from "./preview-refresh.ts";
 import { handleQueueChanged, handleQueuedMessageStarted, handleStreamComplete, handleStreamError } from "./run-end.ts";
-import { loadWhatWasGoingOn } from "./start-loads.ts";
+import { loadCurrentState } from "./start-loads.ts";
 import { dispatchStreamEvent } from "./stream-dispatcher.ts";
 
 const PRUNE_INTERVAL = 15_000;
@@ -40,7 +40,7 @@ export function installAgentListeners(store: Store): () => void {
   const prune = setInterval(() => {
     store.set(recentlyChangedFilesAtom, (recent) => pruneRecentChanges(recent, Date.now()));
   }, PRUNE_INTERVAL);
-  void loadWhatWasGoingOn(context, coalescer.flush);
+  void loadCurrentState(context, coalescer.flush);
 
   return () => {
     for (const unsubscribe of unsubscribers) unsubscribe();

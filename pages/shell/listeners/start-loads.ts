@@ -16,7 +16,7 @@ import { runStateAtomFamily } from "../../state/runs.ts";
 import type { ListenerContext } from "./listener-context.ts";
 
 /** `flushStream` applies the events that are waiting for the next frame. */
-export async function loadWhatWasGoingOn(context: ListenerContext, flushStream: () => void): Promise<void> {
+export async function loadCurrentState(context: ListenerContext, flushStream: () => void): Promise<void> {
   await Promise.all([
     report("恢复运行状态", loadActiveRuns(context, flushStream)),
     report("恢复待处理请求", loadPendingRequests(context)),
