@@ -69,11 +69,11 @@ const TITLES = new Map<string, (input: ToolInput) => string>(
     Grep(input) {
       const pattern = readText(input, "pattern");
       const place = readText(input, "glob") ?? readText(input, "path");
-      return pattern === undefined ? "搜索内容" : `搜索内容 /${pattern}/${place ? ` in ${place}` : ""}`;
+      return pattern === undefined ? "搜索内容" : `搜索内容 /${pattern}/${place ? ` · ${place}` : ""}`;
     },
     Glob(input) {
       const [pattern, path] = [readText(input, "pattern"), readText(input, "path")];
-      return pattern === undefined ? "搜索文件" : `搜索文件 ${pattern}${path ? ` in ${path}` : ""}`;
+      return pattern === undefined ? "搜索文件" : `搜索文件 ${pattern}${path ? ` · ${path}` : ""}`;
     },
     WebFetch: (input) => titled("抓取 ", readText(input, "url"), "抓取网页", 60),
     WebSearch(input) {
@@ -133,7 +133,7 @@ const TITLES = new Map<string, (input: ToolInput) => string>(
     },
     ScheduleWakeup(input) {
       const [delay, reason] = [readNumber(input, "delaySeconds"), readText(input, "reason")];
-      return delay === undefined ? "安排唤醒" : `安排 ${delay}s 后唤醒${reason ? ` · ${cutText(reason, 40)}` : ""}`;
+      return delay === undefined ? "安排唤醒" : `安排 ${delay} 秒后唤醒${reason ? ` · ${cutText(reason, 40)}` : ""}`;
     },
     Monitor: (input) => titled("监控 ", readText(input, "description"), "监控任务", 50),
     PushNotification: (input) => titled("发送通知 ", readText(input, "message"), "发送通知", 50),

@@ -249,7 +249,7 @@ function Row({
     >
       <StatusMark status={status} />
       <span className="shrink-0 rounded bg-ink/6 px-1.5 text-[11px] text-ink-soft leading-[18px]">
-        {isDelegation ? "子工作" : "Agent"}
+        {isDelegation ? "子工作" : "工作"}
       </span>
       <span className="min-w-0 flex-1 truncate">{title}</span>
       {workspaceName && <span className="max-w-[110px] shrink-0 truncate text-ink-soft text-xs">{workspaceName}</span>}
