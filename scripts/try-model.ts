@@ -1,5 +1,5 @@
-// Asks a model of one's own provider for everything that a work asks of it, through the whole program on a data folder of its
-// own, and prints what the provider has refused. It costs a few cents.
+// Asks a model of one's own provider for everything that a session asks of it, through the whole program on a data
+// folder of its own, and prints what the provider has refused. It costs a few cents.
 import { existsSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";

@@ -51,7 +51,7 @@ async function loadedTooEarly(app: App): Promise<string[]> {
   return early;
 }
 
-/** From Enter until the service has the request, in a work that has its title already. */
+/** From Enter until the service has the request, in a session that has its title already. */
 async function timeToModel(app: App, mark: string): Promise<number> {
   const person = personAt(app);
   await person.newWork();

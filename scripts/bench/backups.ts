@@ -38,7 +38,7 @@ const measure = async (): ReturnType<Measurement> => {
 };
 export default measure;
 
-/** A data root with one project, whose files go into a backup and come back as a second project. */
+/** A data root with one workspace, whose files go into a backup and come back as a second workspace. */
 async function openProject() {
   const { root, remove } = installTestDataRoot();
   await createAgentWorkspace("site");

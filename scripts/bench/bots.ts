@@ -74,7 +74,7 @@ const measure: Measurement = async () => {
 };
 export default measure;
 
-/** The core's processor time for one run in a new work; with a bot it is mirrored. */
+/** The core's processor time for one run in a new session; with a bot it is mirrored. */
 async function answer(app: App, botId?: string): Promise<number> {
   const input = await app.page.evaluate(async (mirrorBotId) => {
     const feishuSessionMirror = { mode: mirrorBotId ? "stream" : "off", botId: mirrorBotId } as const;

@@ -1,5 +1,5 @@
-// The whole program at work, page included: typing in a long work while another one streams, a run of many tool calls, and many
-// runs at once.
+// The whole program at work, page included: typing in a long session while another one streams, a run of many tool
+// calls, and many runs at once.
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";

@@ -1,4 +1,4 @@
-// A project's page with few and with very many skills and servers: how long it takes to open, and to answer a key.
+// A workspace's page with few and with very many skills and servers: how long it takes to open, and to answer a key.
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
@@ -39,7 +39,7 @@ function writeSkills(folder: string, count: number): void {
   }
 }
 
-/** From the click to the frame after the first cards. Ends on the project's page. */
+/** From the click to the frame after the first cards. Ends on the workspace's page. */
 async function timeOpening(page: Page, skills: number): Promise<number> {
   const back = page.getByRole("button", { name: "返回技能与应用" });
   const times: number[] = [];

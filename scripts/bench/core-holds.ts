@@ -1,5 +1,5 @@
-// How long the core's main thread is held in the running program, by what people do with many agents, long works, many projects
-// and large folders. As long as it is held, no button of a page has an effect.
+// How long the core's main thread is held in the running program, by what people do with many agents, long sessions,
+// many workspaces and large folders. As long as it is held, no button of a page has an effect.
 import { globSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";

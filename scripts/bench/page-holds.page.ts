@@ -1,5 +1,5 @@
-// How long a page's main thread is held by what people do with long answers, long works and long texts. As long as it is
-// held, no key and no button of that page has an effect. The core is played by the page itself.
+// How long a page's main thread is held by what people do with long answers, long sessions and long texts. As long as
+// it is held, no key and no button of that page has an effect. The core is played by the page itself.
 import type { Page } from "playwright-core";
 import { paste } from "../../pages/conversation/composer/test-paste.ts";
 import { startTestPages, type TestPages } from "../../pages/testing/test-pages.ts";

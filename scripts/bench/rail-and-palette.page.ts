@@ -1,4 +1,4 @@
-// A folder of 10,000 entries in the rail, and the palette over 2,000 works.
+// A folder of 10,000 entries in the rail, and the palette over 2,000 sessions.
 import type { Page } from "playwright-core";
 import { startTestPages } from "../../pages/testing/test-pages.ts";
 import { type Measurement, middle } from "./parts/figures.ts";

@@ -1,4 +1,4 @@
-// Whether the core goes on while the palette reads the transcripts of 2,000 works.
+// Whether the core goes on while the palette reads the transcripts of 2,000 sessions.
 import { copyFileSync, globSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";

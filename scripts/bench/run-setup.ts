@@ -1,5 +1,5 @@
-// What a run waits for before the model is asked: its tools and its prompt, for a project with many skills and servers beside
-// one with none. And whether the core grows with the number of runs.
+// What a run waits for before the model is asked: its tools and its prompt, for a workspace with many skills and
+// servers beside one with none. And whether the core grows with the number of runs.
 import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setFlagsFromString } from "node:v8";
@@ -20,7 +20,7 @@ const SKILLS = 50;
 const SERVERS = 5;
 const TIMED_RUNS = 20;
 
-/** The work whose runs are set up. */
+/** The session whose runs are set up. */
 let sessionId: string;
 let buildPiBuiltinTools: ReturnType<typeof createTestRunTools>;
 

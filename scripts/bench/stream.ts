@@ -1,7 +1,7 @@
-// A reply of 3,000 pieces that streams into a work of 500 turns, in the real browser and with the whole window around it: whether
-// the page stays quick, and what the long conversation adds. Then many works, one after the other: whether the page lets go of
-// those that it has left. Tasks are measured by the time in which the page's main thread really worked, so that other programs of
-// the machine don't count.
+// A reply of 3,000 pieces that streams into a session of 500 turns, in the real browser and with the whole window around
+// it: whether the page stays quick, and what the long conversation adds. Then many sessions, one after the other:
+// whether the page lets go of those that it has left. Tasks are measured by the time in which the page's main thread
+// really worked, so that other programs of the machine don't count.
 import type { Page } from "playwright-core";
 import { startTestPages, type TestPages } from "../../pages/testing/test-pages.ts";
 import type { Measurement } from "./parts/figures.ts";
@@ -155,7 +155,7 @@ async function measureMoved(): Promise<number> {
   return read.isConnected ? moved : Number.POSITIVE_INFINITY;
 }
 
-/** The page's memory after each of two rounds through all works. */
+/** The page's memory after each of two rounds through all sessions. */
 async function openWorksTwice(pages: TestPages): Promise<number[]> {
   const page = await pages.open("?scene=long");
   await page.locator('[data-session-id="w0"]').waitFor();

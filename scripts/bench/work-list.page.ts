@@ -1,5 +1,5 @@
-// The main window with 2,000 works in 50 projects: how long the list takes to appear and to be searched, and what stays in
-// the page's memory after 200 works were opened and deleted.
+// The main window with 2,000 sessions in 50 workspaces: how long the list takes to appear and to be searched, and what
+// stays in the page's memory after 200 sessions were opened and deleted.
 import type { Page } from "playwright-core";
 import { startTestPages } from "../../pages/testing/test-pages.ts";
 import { type Figure, type Measurement, middle } from "./parts/figures.ts";
@@ -90,7 +90,7 @@ function timeUntilDrawn(page: Page, selector: string): Promise<number> {
 
 async function openAndDelete(page: Page, count: number): Promise<void> {
   await page.evaluate(async (works) => {
-    // The browser remembers every selector it was ever asked for, so no selector names a work.
+    // The browser remembers every selector it was ever asked for, so no selector names a session.
     const find = (selector: string, fits: (one: HTMLElement) => boolean) =>
       [...document.querySelectorAll<HTMLElement>(selector)].find(fits);
     const appear = async (selector: string, fits: (one: HTMLElement) => boolean): Promise<HTMLElement> => {

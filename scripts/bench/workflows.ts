@@ -62,7 +62,7 @@ async function timeLiveView(eventCount: number): Promise<number> {
   return middle(times.slice(-11));
 }
 
-/** From the click in the list until the answer shows and the work's drafts and runs are known. */
+/** From the click in the list until the answer shows and the session's drafts and runs are known. */
 async function timeOpening(): Promise<[number, number]> {
   await using app = await launchApp();
   await signIn(app);

@@ -88,7 +88,7 @@ export function proofIn({ body }: Reply): { request_id: string; code: string } {
   return { request_id: body.request_id, code: /\d{6}$/.exec(body.message)?.[0] ?? "" };
 }
 
-/** A work credential, as a run gets it, and what ends it. */
+/** A session credential, as a run gets it, and what ends it. */
 export async function authorize(
   { call }: Pick<TestService, "call">,
   person: Person,

@@ -1,7 +1,7 @@
 import type { App } from "../../../tests/app/index.ts";
 import { personAt } from "../../../tests/app/person.ts";
 
-/** The next starts open this work again; without one they would open the manual. */
+/** The next starts open this session again; without one they would open the manual. */
 export async function leaveWork(app: App, answer = "你好！"): Promise<void> {
   await app.service.script({ text: answer });
   await personAt(app).say("你好");

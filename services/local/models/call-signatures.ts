@@ -1,5 +1,5 @@
 // Stores the signatures that Gemini adds to tool calls and expects back with them. The program's own requests can't
-// contain them, and a work may be continued at any time, even as a copy.
+// contain them, and a session may be continued at any time, even as a copy.
 import type { Database } from "../database.ts";
 
 const KEPT_MS = 90 * 24 * 60 * 60 * 1000;

@@ -72,7 +72,7 @@ test("a search asks the person's server, within the wanted domains", async () =>
   await expect(REAL_WEB.search(input, "http://127.0.0.1:1")).rejects.toMatchObject({ status: 503 });
 });
 
-test("both need a work credential, and cost nothing", async () => {
+test("both need a session credential, and cost nothing", async () => {
   const service = await openService({ test: true });
   const person = await registerPerson(service);
   const { apiKey } = await authorize(service, person, "scripted-openai");

@@ -117,7 +117,7 @@ test("pages look at the copies of pictures, but change none of them", async () =
   expect(existsSync(picture)).toBe(true);
 });
 
-test("an empty path, the session's folder and the folder of all projects are never deleted", async () => {
+test("an empty path, the session's folder and the folder of all workspaces are never deleted", async () => {
   for (const path of ["", " "]) expect(await ask("agent:delete-file", path, s1)).toBe("无效的文件路径");
   for (const path of [".", "sub/.."]) expect(await ask("agent:delete-file", path, s1)).toBe(WHOLE);
   for (const path of [getAgentWorkspacesDir(), join(getAgentWorkspacesDir(), "site")]) {

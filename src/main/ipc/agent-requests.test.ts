@@ -1,4 +1,4 @@
-// The requests about sessions, runs and projects, with the real services and a scripted adapter.
+// The requests about sessions, runs and workspaces, with the real services and a scripted adapter.
 
 import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, realpathSync, rmSync, writeFileSync } from "node:fs";
@@ -164,7 +164,7 @@ test("deleting a session stops its run and the chat beside it, and a failure lea
   expect(listConversations()).toEqual([elsewhere]);
 });
 
-test("a project goes with its sessions, but not while one of them runs, and never the last one", async () => {
+test("a workspace goes with its sessions, but not while one of them runs, and never the last one", async () => {
   using here = world(workUntilStopped());
   const ask = serve(here);
   const root = realpathSync(join(here.root));
@@ -191,7 +191,7 @@ test("a project goes with its sessions, but not while one of them runs, and neve
   expect(await ask("agent:ensure-project-workspace", "p")).toBe("个人版请直接打开本地项目文件夹");
 });
 
-test("a work doesn't change its project while a child of it runs", async () => {
+test("a session doesn't change its workspace while a child of it runs", async () => {
   using here = world(workUntilStopped());
   const ask = serve(here);
   const [parent, child] = [here.newSession(), here.newSession()];
@@ -205,7 +205,7 @@ test("a work doesn't change its project while a child of it runs", async () => {
   expect(await ask("agent:move-session-to-workspace", move)).toMatchObject({ workspaceId: move.targetWorkspaceId });
 });
 
-test("a project whose first session can't be made is neither kept nor watched", async () => {
+test("a workspace whose first session can't be made is neither kept nor watched", async () => {
   using here = world();
   const watcher = createWatcher();
   const release = vi.spyOn(watcher, "releaseFolder");
@@ -221,7 +221,7 @@ test("a project whose first session can't be made is neither kept nor watched", 
   expect(release).toHaveBeenCalledWith(folder);
 });
 
-test("a session works in a linked worktree of its project's repository, and in no other folder", async () => {
+test("a session works in a linked worktree of its workspace's repository, and in no other folder", async () => {
   using here = world();
   const ask = serve(here);
   const repository = join(realpathSync(here.root), "repo");
@@ -247,7 +247,7 @@ test("a session works in a linked worktree of its project's repository, and in n
   expect(await choose(null)).toMatchObject({ activeWorktree: undefined });
 });
 
-test("a work's path is its own folder, also when its agent works in the project's", async () => {
+test("a session's path is its own folder, also when its agent works in the workspace's", async () => {
   using here = world();
   const ask = serve(here);
   const workspace = await createAgentWorkspace({ name: "资料" });

@@ -1,4 +1,4 @@
-// Requests of chats: conversations, messages and replies. Some, about attached files, are also used in works.
+// Requests of chats: conversations, messages and replies. Some, about attached files, are also used in sessions.
 
 import type { ChatRequests } from "@velmora/shared/channels/chat.ts";
 import {

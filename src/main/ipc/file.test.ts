@@ -131,7 +131,7 @@ test("shows a file in its folder, when there is one", async () => {
   expect(await host.call("shell:show-item-in-folder", "docs/gone.md", [project])).toBe(false);
 });
 
-test("another computer is asked for a file only after a click, or where the work has its folder", async () => {
+test("another computer is asked for a file only after a click, or where the session has its folder", async () => {
   // Two slashes name another computer on Windows, and this one here.
   const find = async (path: string, unasked: boolean) => {
     const options = { ...access(), unasked };

@@ -92,7 +92,7 @@ const summary = (changes: unknown) => {
   ];
 };
 
-test("renamed and oddly named files are counted, also in a project behind a link and in a nested repository", async () => {
+test("renamed and oddly named files are counted, also in a workspace behind a link and in a nested repository", async () => {
   commit("project", { 'a => "b"\t.md': "1\n" });
   git("project", "mv", "src/a.ts", "src/b.ts");
   put("project", { "src/b.ts": "1\n2\n3\n4\n5\n6\n7\n", 'a => "b"\t.md': "2\n3\n", "src/.env": "", ".cache/x": "" });

@@ -80,7 +80,7 @@ export interface Bots {
   feishuRegistration: FeishuRegistration;
   presence: PresenceService;
   lastWords: LastWords;
-  /** Tells the bots about changes of sessions and projects. */
+  /** Tells the bots about changes of sessions and workspaces. */
   hooks: BotServices;
 }
 

@@ -25,14 +25,14 @@ function archiveOldSessions({ services }: StartContext): void {
   }
 }
 
-/** Removes temporary files and old archived works, according to the settings. The start doesn't wait for it. */
+/** Removes temporary files and old archived sessions, according to the settings. The start doesn't wait for it. */
 export function startStorageCleanup({ services }: StartContext): void {
   import("../lib/housekeeping/storage-cleanup.ts")
     .then(({ cleanupStorageAtStart }) => cleanupStorageAtStart(services.agents.sessions))
     .catch((error) => console.error("[存储清理] 启动时清理失败:", error));
 }
 
-/** Tells the person that the list of projects was restored, since some data, such as names, may be missing. */
+/** Tells the person that the list of workspaces was restored, since some data, such as names, may be missing. */
 export function tellOfRebuiltWorkspaces({ host: { notify } }: StartContext): void {
   if (!wasWorkspaceListRebuilt() || !notify.available()) return;
   notify.show({

@@ -137,7 +137,7 @@ export const AGENT_REQUESTS = {
   createAgentWorkspace: request("agent:create-workspace").as<(input: CreateWorkspaceInput) => AgentWorkspace>(1),
   /** Team edition only: always refused. */
   ensureProjectAgentWorkspace: request("agent:ensure-project-workspace").as<(projectId: string) => never>(1),
-  /** Makes a project with its first session, or neither. */
+  /** Makes a workspace with its first session, or neither. */
   createAgentProject:
     request("agent:create-project").as<
       (
@@ -148,11 +148,11 @@ export const AGENT_REQUESTS = {
     >(3),
   updateAgentWorkspace:
     request("agent:update-workspace").as<(id: string, updates: { name: string }) => AgentWorkspace>(2),
-  /** Points the project at another folder of the user. */
+  /** Points the workspace at another folder of the user. */
   relinkAgentWorkspaceProjectRoot: request("agent:relink-workspace-project-root").as<
     (id: string, projectRootPath: string) => AgentWorkspace
   >(2),
-  /** Makes the project's folder again after it has vanished. */
+  /** Makes the workspace's folder again after it has vanished. */
   restoreAgentWorkspaceProjectRoot: request("agent:restore-workspace-project-root").as<(id: string) => AgentWorkspace>(
     1,
   ),
@@ -205,7 +205,7 @@ export const AGENT_REQUESTS = {
     request("agent:save-mcp-config").as<
       (workspaceSlug: string, config: WorkspaceMcpConfig, expected?: WorkspaceMcpConfig) => boolean
     >(3),
-  /** Connects once, for a project in its folder; a failure is an answer, not a rejection. */
+  /** Connects once, for a workspace in its folder; a failure is an answer, not a rejection. */
   testMcpServer:
     request("agent:test-mcp-server").as<
       (name: string, entry: McpServerEntry, workspaceSlug?: string) => McpServerTestResult
@@ -213,7 +213,7 @@ export const AGENT_REQUESTS = {
   /** Opens the sign-in of one of the session's MCP servers in the browser, and resolves when that is done. */
   signInToMcpServer:
     request("agent:sign-in-to-mcp-server").as<(sessionId: string, server: string) => McpServerTestResult>(2),
-  /** Switches a built-in MCP server for this project. */
+  /** Switches a built-in MCP server for this workspace. */
   setBuiltinMcpEnabled: request("agent:set-builtin-mcp-enabled").as<
     (workspaceSlug: string, id: string, enabled: boolean) => WorkspaceCapabilities
   >(3),
@@ -223,7 +223,7 @@ export const AGENT_REQUESTS = {
   deleteWorkspaceSkill: request("agent:delete-skill").as<(workspaceSlug: string, skillSlug: string) => Nothing>(2),
   toggleWorkspaceSkill:
     request("agent:toggle-skill").as<(workspaceSlug: string, skillSlug: string, enabled: boolean) => Nothing>(3),
-  /** What other projects offer for import. */
+  /** What other workspaces offer for import. */
   getOtherWorkspaceSkills: request("agent:get-other-workspace-skills").as<
     (currentSlug: string) => WorkspaceSkillGroup[]
   >(1),
@@ -236,7 +236,10 @@ export const AGENT_REQUESTS = {
   batchImportSkillsFromWorkspaces: request("agent:batch-import-skills-from-workspaces").as<
     (targetSlug: string, selections: SkillImportSelection[]) => BulkImportSummary
   >(2),
-  /** Copies an imported skill again from where it came. Nothing when the project has edits of its own, and may lose them. */
+  /**
+   * Copies an imported skill again from where it came. Nothing when the workspace has edits of its own, and may lose
+   * them.
+   */
   updateSkillFromSource: request("agent:update-skill-from-source").as<
     (targetSlug: string, skillSlug: string, replacesEdits?: boolean) => SkillMeta | null
   >(3),
@@ -274,7 +277,7 @@ export const AGENT_REQUESTS = {
   getWorkspaceMemorySummary: request("agent:get-workspace-memory-summary").as<
     (workspaceSlug: string) => WorkspaceMemorySummary
   >(1),
-  /** The project's standing instructions for agents, "AGENTS.md", or the second file of the summary. */
+  /** The workspace's standing instructions for agents, "AGENTS.md", or the second file of the summary. */
   readWorkspaceClaudeMd: request("agent:read-workspace-claude-md").as<
     (workspaceSlug: string, isSecond?: boolean) => FileReadResult
   >(2),
@@ -298,11 +301,11 @@ export const AGENT_REQUESTS = {
     request("agent:save-files-to-session").as<(input: SaveFilesToSessionInput) => SavedFile[]>(1),
   /** Pictures and videos of the session. */
   listSessionMedia: request("agent:list-session-media").as<(sessionId: string) => SessionMediaEntry[]>(1),
-  /** Into the project's files. */
+  /** Into the workspace's files. */
   saveFilesToWorkspaceFiles: request("agent:save-files-to-workspace").as<
     (input: SaveFilesToWorkspaceInput) => SavedFile[]
   >(1),
-  /** The folder with the project's files. */
+  /** The folder with the workspace's files. */
   getWorkspaceFilesPath: request("agent:get-workspace-files-path").as<(workspaceSlug: string) => string>(1),
   /** Null when the user chose nothing. */
   openFolderDialog: request("agent:open-folder-dialog").as<() => PickedDirectory | null>(0),
@@ -316,19 +319,19 @@ export const AGENT_REQUESTS = {
   /** Lets the session use a file. Gives all files attached to it. */
   attachFile: request("agent:attach-file").as<(input: { sessionId: string; filePath: string }) => string[]>(1),
   detachFile: request("agent:detach-file").as<(input: { sessionId: string; filePath: string }) => string[]>(1),
-  /** Lets all sessions of the project use a folder. Gives all folders attached to it. */
+  /** Lets all sessions of the workspace use a folder. Gives all folders attached to it. */
   attachWorkspaceDirectory: request("agent:attach-workspace-directory").as<
     (input: { workspaceSlug: string; directoryPath: string }) => string[]
   >(1),
   detachWorkspaceDirectory: request("agent:detach-workspace-directory").as<
     (input: { workspaceSlug: string; directoryPath: string }) => string[]
   >(1),
-  /** Lets all sessions of the project use a file. Gives all files attached to it. */
+  /** Lets all sessions of the workspace use a file. Gives all files attached to it. */
   attachWorkspaceFile:
     request("agent:attach-workspace-file").as<(input: { workspaceSlug: string; filePath: string }) => string[]>(1),
   detachWorkspaceFile:
     request("agent:detach-workspace-file").as<(input: { workspaceSlug: string; filePath: string }) => string[]>(1),
-  /** The folders attached to the project. */
+  /** The folders attached to the workspace. */
   getWorkspaceDirectories: request("agent:get-workspace-directories").as<(workspaceSlug: string) => string[]>(1),
   getWorkspaceAttachedFiles: request("agent:get-workspace-attached-files").as<(workspaceSlug: string) => string[]>(1),
   /** Repositories in attached folders first, then the added ones. */
@@ -337,7 +340,7 @@ export const AGENT_REQUESTS = {
     request("agent:add-worktree-repo").as<(workspaceSlug: string, repo: WorktreeRepo) => WorktreeRepo[]>(2),
   removeWorktreeRepo:
     request("agent:remove-worktree-repo").as<(workspaceSlug: string, repoPath: string) => WorktreeRepo[]>(2),
-  /** The folder in which the session works; null for an unknown project. */
+  /** The folder in which the session works; null for an unknown workspace. */
   getAgentSessionPath:
     request("agent:get-session-path").as<(workspaceId: string, sessionId: string) => string | null>(2),
   /** Folders first; empty for a missing folder. */

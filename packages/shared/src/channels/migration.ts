@@ -19,9 +19,9 @@ export const MIGRATION_IPC_OPEN = "migration:open-import-file";
 export const MIGRATION_REQUESTS = {
   migrationGetExportPreview: request("migration:getExportPreview").as<(workspaceId: string) => BackupExportPreview>(1),
   migrationGetShareExportPreview: request("migration:getShareExportPreview").as<() => ShareExportPreview>(0),
-  /** One project. */
+  /** One workspace. */
   migrationExport: request("migration:export").as<(options: WorkspaceExportOptions) => BackupExportResult>(1),
-  /** Any selection of projects. */
+  /** Any selection of workspaces. */
   migrationExportV2: request("migration:exportV2").as<(options: BackupExportOptions) => BackupExportResult>(1),
   /** Unpacks the file and shows what an import would bring. */
   migrationParseImportFile: request("migration:parseImportFile").as<(filePath: string) => BackupImportPreview>(1),

@@ -73,7 +73,7 @@ export const SYSTEM_REQUESTS = {
   windowMaximize: request("window:maximize").as<() => Nothing>(0),
   windowClose: request("window:close").as<() => Nothing>(0),
   windowIsMaximized: request("window:is-maximized").as<() => boolean>(0),
-  /** Brings the window to the front, wherever it was, with this work. */
+  /** Brings the window to the front, wherever it was, with this session. */
   windowOpenWork: request("window:open-work").as<(work: { sessionId: string; title: string }) => Nothing>(1),
   screenshotCapture: request("screenshot:capture").as<(input: ScreenshotInput) => ScreenshotResult>(1),
 };

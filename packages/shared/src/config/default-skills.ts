@@ -4,7 +4,7 @@
 interface DefaultSkillTexts {
   name: string;
   description: string;
-  /** Among a project's skills. */
+  /** Among a workspace's skills. */
   group: string;
   /** Where the market offers it, and as which version. */
   market?: { category: string; version: string };

@@ -75,12 +75,12 @@ export const SETTINGS = {
   voiceDictation: record<VoiceDictationPreferences>(),
 
   // What runs begin with
-  /** Default channel and model for new work, for bot chats and for the phone. */
+  /** Default channel and model for new sessions, for bot chats and for the phone. */
   agentChannelId: text(),
   agentModelId: text(),
   /** The channels that agents may use. */
   agentChannelIds: texts([]),
-  /** The current project. */
+  /** The current workspace. */
   agentWorkspaceId: text(),
   /** "pi"; files of older versions may name another runtime. */
   agentRuntime: text("pi", "stored"),
@@ -106,10 +106,10 @@ export const SETTINGS = {
   feishuSessionMirror: record<FeishuSessionMirrorSettings>({ mode: "off" }, "stored"),
 
   // Tidying up
-  /** Days without a change after which work is archived; 0 for never. */
+  /** Days without a change after which a session is archived; 0 for never. */
   archiveAfterDays: number(7),
   autoCleanupTempOnStart: flag(true),
-  /** Days after which the transcripts of archived work are removed at start; 0 for never. */
+  /** Days after which the transcripts of archived sessions are removed at start; 0 for never. */
   autoCleanupArchivedDays: number(0),
 
   // The first start

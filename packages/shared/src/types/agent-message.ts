@@ -192,7 +192,7 @@ export interface SDKSystemMessage extends MessageBase {
   task_id?: string;
   tool_use_id?: string;
   usage?: { duration_ms?: number; total_tokens?: number; tool_uses?: number };
-  /** "files_changed": what has changed in the work's folders while the run worked. */
+  /** "files_changed": what has changed in the session's folders while the run worked. */
   files?: ChangedFile[];
   /** "server_unavailable": the MCP server, if the person can sign in to it through the browser. */
   sign_in_to?: string;

@@ -75,9 +75,9 @@ export interface AgentSessionMeta {
   agentRuntime?: AgentRuntime;
 
   // Workspace and folders
-  /** Absent for a session outside every project. */
+  /** Absent for a session outside every workspace. */
   workspaceId?: string;
-  /** Whether the agent works in the project's files or in the session's own folder (also when absent). */
+  /** Whether the agent works in the workspace's files or in the session's own folder (also when absent). */
   agentCwdMode?: "project" | "session";
   activeWorktree?: ActiveWorktree;
   attachedDirectories?: string[];

@@ -44,7 +44,7 @@ export interface BotConnectionTest {
 }
 
 export interface BotDefaults {
-  /** Project, channel and model of new chats. */
+  /** Workspace, channel and model of new chats. */
   defaultWorkspaceId?: string;
   defaultChannelId?: string;
   defaultModelId?: string;

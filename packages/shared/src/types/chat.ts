@@ -11,7 +11,7 @@ export interface ConversationMeta {
   archived?: boolean;
   /** Ids of the messages after which the model starts afresh; the last one counts. */
   contextDividers?: string[];
-  /** The work that it was begun beside. */
+  /** The session that it was begun beside. */
   sessionId?: string;
 }
 

@@ -10,7 +10,7 @@ export interface FileAccess {
   candidateBasePaths?: string[];
   /**
    * Set when the page looks for the file by itself, and nobody has clicked on it. Other computers of the network are
-   * then left alone, but for the work's own folders.
+   * then left alone, but for the session's own folders.
    */
   unasked?: boolean;
 }

@@ -13,7 +13,7 @@ export interface GitChangedFile {
   status: "modified" | "deleted" | "untracked";
   additions: number;
   deletions: number;
-  /** Where the change belongs: the session's own folder, the project's files, both or neither. */
+  /** Where the change belongs: the session's own folder, the workspace's files, both or neither. */
   source: "session" | "workspace" | "both" | "none";
   gitRoot: string;
 }

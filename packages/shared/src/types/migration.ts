@@ -19,7 +19,7 @@ export interface WorkspaceExportOptions extends ExportOptions {
 }
 
 export interface BackupExportOptions extends ExportOptions {
-  /** Every project with everything when absent; an absent list inside a selection means all. */
+  /** Every workspace with everything when absent; an absent list inside a selection means all. */
   workspaceSelections?: { workspaceId: string; skillSlugs?: string[]; mcpServerNames?: string[] }[];
 }
 
@@ -60,9 +60,9 @@ export interface ImportWorkspacePreview {
   existsLocally: boolean;
   localWorkspaceId?: string;
   projectNotSynced: boolean;
-  /** Those that the project of the same name has, and those below. */
+  /** Those that the workspace of the same name has, and those below. */
   conflictingSkills: string[];
-  /** Would hide another skill of the library, also in a new project. */
+  /** Would hide another skill of the library, also in a new workspace. */
   conflictingLibrarySkills: string[];
   conflictingMcpServers: string[];
 }
@@ -70,7 +70,7 @@ export interface ImportWorkspacePreview {
 /** Starts a program of this machine as soon as it is used. */
 export interface ImportedCommand {
   server: string;
-  /** The project or the specialist that has the server. */
+  /** The workspace or the specialist that has the server. */
   owner: string;
   command: string;
 }

@@ -14,7 +14,7 @@ export const librarySkillViewSchema = z.object({
   origin: z.enum(["default", "market", "workspace", "imported"]),
   /** Its content was changed after it was added. */
   edited: z.boolean().optional(),
-  // Names of the specialists and projects that use it; empty when it is off
+  // Names of the specialists and workspaces that use it; empty when it is off
   usedBy: z.array(z.string()),
   usedByWorkspaces: z.array(z.string()),
 });

@@ -3,7 +3,7 @@
 export type StorageCategoryKey =
   "agent-sessions" | "sdk-config" | "workspaces" | "conversations" | "attachments" | "temp-files";
 
-/** Something that no session or project refers to any more. */
+/** Something that no session or workspace refers to any more. */
 export interface StorageOrphanItem {
   kind: "file" | "directory";
   path: string;

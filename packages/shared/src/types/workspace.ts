@@ -118,7 +118,7 @@ export interface WorktreeRepo {
   priority?: number;
 }
 
-/** A workspace's "config.json": paths of the user that its sessions may use besides the project's files. */
+/** A workspace's "config.json": paths of the user that its sessions may use besides the workspace's files. */
 export interface WorkspaceConfig {
   attachedDirectories?: string[];
   attachedFiles?: string[];

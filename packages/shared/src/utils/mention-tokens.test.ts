@@ -7,7 +7,7 @@ import {
   tellMentions,
 } from "./mention-tokens.ts";
 
-it("takes what is mentioned out of the text, and leaves files, works and specialists in it", () => {
+it("takes what is mentioned out of the text, and leaves files, sessions and specialists in it", () => {
   const text =
     "用 /skill:pdf，导出 看 @file:%E8%B5%84%E6%96%99/a%20b.md。再问 &agent:a1~%E5%B0%8F%E6%9D%8E 和 &agent:a1 还有#mcp:mail &session:s-1::%E6%97%A7";
   expect(extractMentionTokens(text)).toEqual({

@@ -1,4 +1,4 @@
-// Changes the paths in messages, drafts and lists after a work's folder was moved.
+// Changes the paths in messages, drafts and lists after a session's folder was moved.
 
 /**
  * Replaces the folder in every form in which a path is written: as it is, as a Windows path in JSON, and

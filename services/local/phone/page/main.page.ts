@@ -1,4 +1,4 @@
-// The phone's page. It shows the list of works or one of them. The pairing is in the address's fragment, which isn't
+// The phone's page. It shows the list of sessions or one of them. The pairing is in the address's fragment, which isn't
 // sent to any server.
 import type { RemoteEvent } from "@velmora/shared/types/remote-control.ts";
 import { Connection, STATE_TEXTS } from "./connection.page.ts";
@@ -24,7 +24,7 @@ const connection = new Connection(pairing.get("sid") ?? "", pairing.get("key") ?
     isConnected = state === "connected";
     if (isConnected) screen?.load();
     if (state !== "revoked" && state !== "replaced") return;
-    // Removed, because the pairing was revoked or taken over by another phone, which means that the works must no
+    // Removed, because the pairing was revoked or taken over by another phone, which means that the sessions must no
     // longer be visible here.
     screen = undefined;
     window.onpopstate = null;
@@ -33,7 +33,7 @@ const connection = new Connection(pairing.get("sid") ?? "", pairing.get("key") ?
   onEvent: (sessionId, event) => screen?.onEvent(sessionId, event),
 });
 
-/** Opening a work adds a step to the browser's history, so that the phone's back button returns to the list. */
+/** Opening a session adds a step to the browser's history, so that the phone's back button returns to the list. */
 function show(): void {
   const { sessionId, title = "" } = history.state ?? {};
   screen = sessionId

@@ -1,4 +1,4 @@
-// The list of works, newest first, and the form for a new one.
+// The list of sessions, newest first, and the form for a new one.
 import type { RemoteListing, RemoteSessionItem } from "@velmora/shared/types/remote-control.ts";
 import type { Connection } from "./connection.page.ts";
 import { button, element, failureLine, runMark } from "./dom.page.ts";
@@ -33,7 +33,7 @@ export function createSessionList(
   );
 
   function draw({ sessions, workspaces }: RemoteListing): void {
-    // The form needs the list of projects.
+    // The form needs the list of workspaces.
     if (!footer.isConnected) root.append(footer);
     const chosen = workspace.value || sessions[0]?.workspaceId;
     workspace.replaceChildren(...workspaces.map(({ id, name }) => new Option(name, id, false, id === chosen)));

@@ -1,4 +1,4 @@
-// Shows one work: its messages, its questions, and the text box.
+// Shows one session: its messages, its questions, and the text box.
 import type { RemoteEvent, RemotePendingRequest } from "@velmora/shared/types/remote-control.ts";
 import type { Connection } from "./connection.page.ts";
 import { button, element, failureLine, runMark } from "./dom.page.ts";

@@ -1,4 +1,4 @@
-// Shows the items of a work. Each keeps its element, so that an open section stays open while the work goes on.
+// Shows the items of a session. Each keeps its element, so that an open section stays open while the work goes on.
 import type { RemoteEvent, RemoteToolItem, RemoteTranscriptItem } from "@velmora/shared/types/remote-control.ts";
 import { element } from "./dom.page.ts";
 

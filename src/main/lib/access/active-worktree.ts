@@ -7,7 +7,7 @@ import type { SessionIndex } from "../sessions/session-store.ts";
 import { realPath } from "../storage/real-path.ts";
 import type { PathGuard } from "./path-guard.ts";
 
-/** With null, the session uses its project's folder again. */
+/** With null, the session uses its workspace's folder again. */
 export async function setActiveWorktree(
   input: { sessionId: string; worktreePath: string | null },
   { sessions, guard }: { sessions: SessionIndex; guard: PathGuard },

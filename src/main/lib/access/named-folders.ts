@@ -1,4 +1,4 @@
-// The folders outside the data root that projects and sessions use. They are watched as long as one of these contains
+// The folders outside the data root that workspaces and sessions use. They are watched as long as one of these contains
 // them.
 import { dirname } from "node:path";
 import type { SessionIndex } from "../sessions/session-store.ts";
@@ -7,7 +7,7 @@ import { listAgentWorkspaces } from "../workspaces/workspace-index.ts";
 
 type Sessions = Pick<SessionIndex, "listAgentSessions">;
 
-/** Those of all projects and sessions. */
+/** Those of all workspaces and sessions. */
 export function listAttachedFolders(sessions: Sessions): string[] {
   return [
     ...listAgentWorkspaces().flatMap(({ slug }) => getWorkspaceAttachedDirectories(slug)),

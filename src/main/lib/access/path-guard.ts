@@ -21,7 +21,7 @@ export interface PathGuard {
   /** Links are resolved first. False if the path doesn't exist. */
   isAllowed(path: string, access?: FileAccess): boolean;
   /**
-   * For deleting, renaming and moving: here a link counts as itself, not as its target. Refuses whole projects, the
+   * For deleting, renaming and moving: here a link counts as itself, not as its target. Refuses whole workspaces, the
    * folders above them, and files that the program keeps only for display.
    */
   judgeChange(path: string, access?: FileAccess): "allowed" | "outside" | "whole-project";

@@ -117,7 +117,7 @@ export interface SessionSetup {
   manager: SessionManager;
   recorder: SessionRecorder;
   route: RequestRoute | undefined;
-  /** Shows the person a line in the work. */
+  /** Shows the person a line in the conversation. */
   report(message: Omit<SDKSystemMessage, "type">): void;
 }
 

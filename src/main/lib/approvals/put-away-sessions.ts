@@ -4,7 +4,7 @@ import type { SessionStore } from "../sessions/session-store.ts";
 
 const REQUESTS = ["ask_user_request", "permission_request", "exit_plan_mode_request"];
 
-/** Also brings back the works that have created it, since they stand above it in the list. */
+/** Also brings back the sessions that have created it, since they stand above it in the list. */
 export function bringBackAskingSessions(
   sessions: Pick<SessionStore, "getAgentSessionMeta" | "updateAgentSessionMeta">,
 ): AgentEventHandler {

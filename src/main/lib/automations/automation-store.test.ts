@@ -34,7 +34,7 @@ test("a single run that is tried before its time still comes", () => {
   expect(record(scheduledAt)).toMatchObject({ active: false, completedAt: seen.now });
 });
 
-test("a task without a project is paused, and an update that would switch it on changes nothing", () => {
+test("a task without a workspace is paused, and an update that would switch it on changes nothing", () => {
   const { store, create, task } = openAutomations();
   const id = create();
   store.setLastSessionId(id, "s");

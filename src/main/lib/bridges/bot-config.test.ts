@@ -34,7 +34,7 @@ afterEach(() => {
   data.remove();
 });
 
-test("tells when a chat chooses its bot's project, so that an open form doesn't put the old one back", () => {
+test("tells when a chat chooses its bot's workspace, so that an open form doesn't put the old one back", () => {
   const { id } = saveDingTalkBotConfig(DINGTALK);
   const workspaces: unknown[] = [];
   onTestFinished(onBotsChanged(() => workspaces.push(dingTalkBots.find(id)?.defaultWorkspaceId)));

@@ -10,7 +10,7 @@ export interface BridgeChatBindingStore<Binding extends BridgeChatBinding = Brid
   save(bindings: readonly Binding[]): void;
 }
 
-/** A project that is being deleted, with its sessions. */
+/** A workspace that is being deleted, with its sessions. */
 export interface DeletedWorkspace {
   workspaceId: string;
   sessionIds: ReadonlySet<string>;

@@ -101,7 +101,7 @@ export class BridgeCommandHandler {
     // If the notice can't be sent, the run starts all the same.
     await reply(`${workspaceName} → ${title}: ⏳ Agent 处理中...`).catch((error) => log.error("发送提示失败:", error));
 
-    // Checked again, since the session or its project may have been deleted while the notice was sent.
+    // Checked again, since the session or its workspace may have been deleted while the notice was sent.
     const binding = stopped.aborted ? undefined : this.ensureBinding(chatId);
     if (!binding) {
       wait.end();
@@ -216,14 +216,14 @@ export class BridgeCommandHandler {
     if (!session) return COMMAND_TEXTS.noSuchSession;
     const { agentChannelId = "", agentModelId } = getSettings();
     const channelId = session.channelId || agentChannelId;
-    // The binding must have the session's own project, or it would not be valid.
+    // The binding must have the session's own workspace, or it would not be valid.
     const { id: sessionId, workspaceId = "" } = session;
     const modelId = lookups.modelForSession(session, channelId, agentModelId);
     this.#bind({ chatId, sessionId, workspaceId, channelId, modelId });
     return `✅ 已切换到工作: ${replies.nameSession(session)}`;
   }
 
-  /** Chooses a project. The chat's next message starts a session there. */
+  /** Chooses a workspace. The chat's next message starts a session there. */
   #switchWorkspace(chatId: string, argument: string): string {
     const workspace = lookups.findWorkspace(argument);
     if (typeof workspace === "string") return workspace;
@@ -254,7 +254,7 @@ export class BridgeCommandHandler {
     return undefined;
   }
 
-  /** False if the session or its project was deleted, or if the session was moved. */
+  /** False if the session or its workspace was deleted, or if the session was moved. */
   #isValid({ sessionId, workspaceId }: BridgeChatBinding): boolean {
     const session = this.#config.needs.agents.sessions.getAgentSessionMeta(sessionId);
     if (!session || (session.workspaceId ?? "") !== workspaceId) return false;

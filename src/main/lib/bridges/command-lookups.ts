@@ -100,8 +100,8 @@ export function listSessions({ agents }: BridgeNeeds, binding?: BridgeChatBindin
 }
 
 /**
- * All projects with their latest sessions, and at the end the sessions without a project. With words, only the sessions
- * whose titles hold them.
+ * All workspaces with their latest sessions, and at the end the sessions without a workspace. With words, only the
+ * sessions whose titles hold them.
  */
 export function groupSessions(all: readonly ListedSession[], words = ""): SessionGroup[] {
   const sessions = all.filter(({ title, isEarlierRun }) => (words ? holdsAllWords(title, words) : !isEarlierRun));
@@ -124,7 +124,7 @@ export function findSession({ agents }: BridgeNeeds, argument: string): AgentSes
   );
 }
 
-// --- Projects --------------------------------------------------------------------------------------------------------
+// --- Workspaces ------------------------------------------------------------------------------------------------------
 
 export function listWorkspaceChoices(binding: BridgeChatBinding | undefined): Choice[] {
   return listAgentWorkspacesByUpdatedAt().map(({ id, name }, at) => ({
@@ -134,7 +134,7 @@ export function listWorkspaceChoices(binding: BridgeChatBinding | undefined): Ch
   }));
 }
 
-/** Finds a project by its number, name or slug. Otherwise returns the refusal. */
+/** Finds a workspace by its number, name or slug. Otherwise returns the refusal. */
 export function findWorkspace(argument: string): AgentWorkspace | string {
   const workspaces = listAgentWorkspacesByUpdatedAt();
   const wanted = argument.toLowerCase();

@@ -56,7 +56,7 @@ async function executeWebSearchTool({ query }: Arguments, cloud: ToolCallContext
   }
 }
 
-/** The page recognises this result, and offers to continue in a new work. */
+/** The page recognises this result, and offers to continue in a new session. */
 function executeAgentRecommendTool({ reason, suggestedPrompt }: Arguments): Outcome {
   if (!isFilled(reason) || !isFilled(suggestedPrompt)) return failure("参数缺失: reason 和 suggestedPrompt 均为必填");
   return { content: JSON.stringify({ type: "agent_recommendation", reason, suggestedPrompt }) };

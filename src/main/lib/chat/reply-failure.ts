@@ -1,4 +1,4 @@
-// Explains why there is no reply, with the same texts as in works.
+// Explains why there is no reply, with the same texts as in sessions.
 import { HTTPError, refusalIn } from "@velmora/core/providers/stream-reader.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type { RefusalCause } from "@velmora/shared/utils/errors/model-refusal.ts";

@@ -18,7 +18,7 @@ import { ModelFailure } from "./reply-failure.ts";
 import type { ReplySignals } from "./running-replies.ts";
 
 const MAX_TOOL_ROUNDS = 999;
-/** As long as a work waits. Whoever hangs up earlier makes a local server load the model anew. */
+/** As long as a session waits. Whoever hangs up earlier makes a local server load the model anew. */
 const LOADING_TIMEOUT_MS = 300_000;
 
 export interface ReplyListener {

@@ -252,7 +252,7 @@ describe("a mention", () => {
     expect(world.adapter.queries[1]!.prompt).toContain("用户原文：\n早\n\nVelmora Agent原文：\n你好\n\n子任务：");
     expect(world.adapter.queries[1]!.prompt).toContain("@PPT 制作师 做一份");
     expect(world.adapter.queries[1]!.prompt).toContain("你是专员「PPT 制作师」。你由父 Agent");
-    // The work gets its name from it as from any other message.
+    // The session gets its name from it as from any other message.
     await until(() => world.sessions.getAgentSessionMeta(parent)?.title === "一个标题");
 
     await mention("<quoted_context>\n好\n</quoted_context>\n\n照 @file:%2Fp%2Fa%20b.md 再改改", id);

@@ -81,7 +81,8 @@ export function startDelegation(context: CollaborationToolContext, request: Dele
     channelId,
     modelId,
     workspaceId,
-    // Written together with the record. After a crash in between, the child would otherwise look like a separate work.
+    // Written together with the record. After a crash in between, the child would otherwise look like a separate
+    // session.
     initial: {
       ...linksOf(record, agents.sessions.getAgentSessionMeta(parentSessionId)),
       reasoningLevel,

@@ -66,7 +66,7 @@ test("a slot that is given back twice lets in one who waits, the first", async (
   expect(served).toEqual(["first"]);
 });
 
-test("one sleep blocker is held while work sync is on, also when the system has dropped it", () => {
+test("one sleep blocker is held while the session mirror is on, also when the system has dropped it", () => {
   vi.spyOn(console, "log").mockImplementation(() => {});
   onTestFinished(() => void vi.restoreAllMocks());
   onTestFinished(stopFeishuSyncSleepBlocker);

@@ -191,7 +191,7 @@ export class ChatRuns {
     }
   }
 
-  /** The session's own project counts, even if the binding has another. */
+  /** The session's own workspace counts, even if the binding has another. */
   #workspaceIdOf({ sessionId, workspaceId }: Pick<FeishuChatBinding, "sessionId" | "workspaceId">): string {
     return this.#context.needs.agents.sessions.getAgentSessionMeta(sessionId)?.workspaceId ?? workspaceId;
   }

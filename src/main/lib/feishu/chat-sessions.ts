@@ -38,7 +38,7 @@ export function bindChat(
 export function createNewSession(context: FeishuContext, message: FeishuMessageContext, title?: string): Promise<void> {
   const answer = (text: string) => context.messenger.answer(message.chatId, text);
   const { workspaceId = "", channelId, modelId } = resolveDefaults(context);
-  // The default project may have been deleted.
+  // The default workspace may have been deleted.
   const workspace =
     getAgentWorkspace(workspaceId) ??
     getAgentWorkspaceBySlug(DEFAULT_WORKSPACE_SLUG) ??

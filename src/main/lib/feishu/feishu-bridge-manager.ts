@@ -116,7 +116,7 @@ export class FeishuBridgeManager extends BotManager<FeishuBotConfig, FeishuBridg
     return [...this.bridges.values()].find(({ bindings }) => bindings.get(chatId));
   }
 
-  // --- Work sync. None of these fails. ---
+  // --- The session mirror. None of these fails. ---
 
   async ensureSessionMirror(session: AgentSessionMeta): Promise<void> {
     const bot = findMirrorBot(session);

@@ -14,7 +14,7 @@ const RECENT_SESSIONS = 10;
 export interface CommandRuns {
   /** Ends the output of the session's run in the chats. */
   interrupt(sessionId: string): void;
-  /** Drops the chat's messages that aren't part of a run yet. For commands that leave the work they were meant for. */
+  /** Drops the chat's messages that aren't part of a run yet. For commands that leave the session they were meant for. */
   cancelQueued(): void;
   /** Drops the chat's messages that wait for a free slot. */
   cancelWaiting(chatId: string): void;
@@ -93,7 +93,7 @@ function switchSession({ context, message, argument, runs }: Command): Answer {
   return `已切换到工作: ${session.title} (${shortId(session.id)})`;
 }
 
-/** Makes the project the default for all chats of the bot. This chat's next message starts a session there. */
+/** Makes the workspace the default for all chats of the bot. This chat's next message starts a session there. */
 function chooseWorkspace({ context, message: { chatId }, argument, runs }: Command): Answer {
   const { bindings, needs } = context;
   if (!argument) return cards.buildWorkspaceListCard(lookups.listWorkspaceChoices(bindings.get(chatId)));

@@ -14,7 +14,7 @@ export const log = createBridgeLog("飞书 Bridge");
 
 export interface FeishuContext {
   readonly needs: BridgeNeeds;
-  /** Replaced if a chat chooses another default project. */
+  /** Replaced if a chat chooses another default workspace. */
   bot: FeishuBotConfig;
   readonly api: FeishuApi;
   readonly bindings: FeishuBindings;

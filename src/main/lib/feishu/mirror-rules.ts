@@ -1,4 +1,4 @@
-// Work sync: which sessions get a Feishu group of their own, through which bot, under what name, and for whom.
+// The session mirror: which sessions get a Feishu group of their own, through which bot, under what name, and for whom.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { FeishuBotConfig } from "@velmora/shared/types/chat-bridges.ts";
 import type { FeishuSessionMirrorSettings } from "@velmora/shared/types/settings.ts";

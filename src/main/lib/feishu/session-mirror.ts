@@ -1,5 +1,5 @@
-// Work sync for one bot: a session of the desktop gets a private group, in which its runs are shown as cards and can be
-// continued. Errors here never affect the run on the desktop.
+// The session mirror for one bot: a session of the desktop gets a private group, in which its runs are shown as cards
+// and can be continued. Errors here never affect the run on the desktop.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
 import { redactSensitiveLogText } from "@velmora/shared/utils/log-redaction.ts";
@@ -18,7 +18,7 @@ import { type CardPlace, type OutputEnd, RunOutput, resolveContextPrefix } from 
 
 export class SessionMirror {
   readonly #context: FeishuContext;
-  /** The groups that are being created, by session. A new work and its first message both ask for one. */
+  /** The groups that are being created, by session. A new session and its first message both ask for one. */
   readonly #creations = new Map<string, Promise<void>>();
   /** By session. */
   readonly #outputs = new Map<string, RunOutput>();

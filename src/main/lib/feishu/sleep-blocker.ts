@@ -1,5 +1,5 @@
-// Keeps the computer awake while work sync is on, since the person may continue on the phone. These functions never
-// fail.
+// Keeps the computer awake while the session mirror is on, since the person may continue on the phone. These functions
+// never fail.
 import type { AppSettings } from "@velmora/shared/types/settings.ts";
 import type { Power, SleepBlocker } from "../../../host/host.ts";
 

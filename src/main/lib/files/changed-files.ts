@@ -55,7 +55,7 @@ export function tellOfChange(path: string): void {
   const families = new Set(around.filter((run) => worked(run, changedAt)).map(({ family }) => family));
   for (const run of around) {
     const { found } = run;
-    // What a specialist writes is also a result of the work that it helps.
+    // What a specialist writes is also a result of the session that it helps.
     if (!families.has(run.family) || (found.size >= MOST_KEPT && !found.has(path))) continue;
     found.set(path, { path, isShared: families.size > 1 && found.get(path)?.isShared !== false });
     run.noteLater();
@@ -82,7 +82,7 @@ export interface ChangeCollection {
 }
 
 interface CollectionOptions {
-  /** A work and its specialists are one. */
+  /** A session and its specialists are one. */
   family: string;
   /** Holds the changes until the run ends, for the case that it never does. */
   notePath?: string;

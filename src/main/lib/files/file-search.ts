@@ -9,7 +9,7 @@ import { compareNames } from "@velmora/shared/utils/compare-names.ts";
 
 const IGNORED_FOLDERS = ["node_modules", ".git", "dist", ".next", "__pycache__", ".venv", "build", ".cache"];
 const IGNORED_NAMES = [".DS_Store", ".Spotlight-V100", ".Trashes", "Thumbs.db", "desktop.ini"];
-/** Folders directly in the work's own folder that hold the agent's notes and plans. They are not offered. */
+/** Folders directly in the session's own folder that hold the agent's notes and plans. They are not offered. */
 const INTERNAL_FOLDERS = [".context", ".claude"];
 const MAX_DEPTH = 10;
 const BROWSE_LIMIT_PER_GROUP = 2000;
@@ -23,7 +23,7 @@ export interface FileSearch {
   rootPath: string;
   query: string;
   limit: number;
-  /** Further files and folders of the session and of the project. */
+  /** Further files and folders of the session and of the workspace. */
   sessionPaths?: readonly string[];
   additionalPaths?: readonly string[];
 }
@@ -46,7 +46,7 @@ export async function searchWorkspaceFiles(search: FileSearch): Promise<FileSear
   return { entries: both.first(), total, sessionEntries, workspaceEntries };
 }
 
-/** Removes duplicates, since attached files are often in the work's own folder as well. */
+/** Removes duplicates, since attached files are often in the session's own folder as well. */
 function eachOnce(entries: readonly FileSearchEntry[], root: string): FileSearchEntry[] {
   const seen = new Set<string>();
   return entries.filter(({ path }) => seen.size < seen.add(resolve(root, path)).size);
@@ -91,7 +91,7 @@ async function scan(folder: string, shown: string, source: Source, found: Group,
 
 // --- Choosing --------------------------------------------------------------------------------------------------------
 
-/** Keeps only the best matches, since a project may have very many files. */
+/** Keeps only the best matches, since a workspace may have very many files. */
 interface Group {
   /** The number of all matches. */
   readonly total: number;

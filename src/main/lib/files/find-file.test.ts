@@ -40,7 +40,7 @@ test("opens no other file of the same name", async () => {
   expect([await find("lib/c/prod.js"), await find(at("proj/lib/a/prod.js"))]).toEqual([null, null]);
 });
 
-test("finds a file of a project that has moved among the others", async () => {
+test("finds a file of a workspace that has moved among the others", async () => {
   put("agent-workspaces/new-place/a.md");
   expect(await resolveFilePath(at("agent-workspaces/old-place/a.md"))).toBe(at("agent-workspaces/new-place/a.md"));
 });

@@ -1,6 +1,6 @@
 // Finds the file that a message, a tool's result or a list names. The name may be an absolute path, a path from the
-// project's folder, a path at the project's former place, or just the file's name. Exact paths are always tried before
-// any search.
+// workspace's folder, a path at the workspace's former place, or just the file's name. Exact paths are always tried
+// before any search.
 import { isUtf8 } from "node:buffer";
 import type { Dirent } from "node:fs";
 import { readdir, readFile, stat } from "node:fs/promises";
@@ -72,7 +72,7 @@ async function searchByName(filePath: string, basePaths: BasePaths): Promise<str
     ? roots.some((root) => isPathWithinRoot(filePath, root))
     : folders.length > 0;
   const cut = filePath.indexOf(WORKSPACES);
-  // If the project was moved, it is still in the folder of all workspaces.
+  // If the workspace was moved, it is still in the folder of all workspaces.
   if (isAbsolutePath(filePath) && cut >= 0) roots.push(filePath.slice(0, cut + WORKSPACES.length));
   for (const root of name ? roots : []) {
     const found = await searchFileInDir(root, name, folders);

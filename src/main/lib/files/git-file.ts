@@ -21,7 +21,7 @@ export async function getFileDiff({ dirPath, filePath, gitRoot }: GitFileInput):
 }
 
 /**
- * The file's present text, and the one from before the work's last run that has changed it. If the run itself has
+ * The file's present text, and the one from before the session's last run that has changed it. If the run itself has
  * committed, the text before that is used. If Git has no such version, the run's own edits are undone in the present
  * text.
  */

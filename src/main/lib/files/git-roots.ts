@@ -19,7 +19,7 @@ export async function findAllGitRoots(folder: string): Promise<string[]> {
   return [...new Set(enclosing ? [enclosing, ...below] : below)];
 }
 
-/** Returns the first repository. Folders below are only searched if necessary, since a project may have thousands. */
+/** Returns the first repository. Folders below are only searched if necessary, since a workspace may have thousands. */
 export async function findGitRoot(folder: string): Promise<string | undefined> {
   return (await findEnclosingRoot(folder)) ?? (await findAllGitRoots(folder))[0];
 }

@@ -1,5 +1,5 @@
-// Finds in the transcript what a work's last run has done to a file: when the run began, and what the text was before.
-// So changes can be shown even if Git doesn't know them.
+// Finds in the transcript what a session's last run has done to a file: when the run began, and what the text was
+// before. So changes can be shown even if Git doesn't know them.
 import { basename } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import type { SDKMessage, SDKUserMessage } from "@velmora/shared/types/agent-message.ts";

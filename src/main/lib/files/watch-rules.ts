@@ -34,7 +34,7 @@ export interface WatchRule {
   isNews(name: string): boolean;
 }
 
-/** For a project's folder and for attached ones. */
+/** For a workspace's folder and for attached ones. */
 export const folderRule: WatchRule = {
   entersFolder: (name) => !isNoise(name) || isGitFolder(name),
   isNews: (name) => !isNoise(name) || GIT_STATE.test(name),

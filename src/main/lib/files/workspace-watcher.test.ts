@@ -121,7 +121,7 @@ async function heard(): Promise<string[]> {
   return [...new Set(paths)].sort();
 }
 
-test("changes of a project are told, noise is not, and new folders are heard with all they hold", async () => {
+test("changes of a workspace are told, noise is not, and new folders are heard with all they hold", async () => {
   write(join(project, "node_modules/a/index.js"));
   write(join(project, ".git/objects/ab"));
   watcher.start([project]);

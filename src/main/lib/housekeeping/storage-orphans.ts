@@ -1,4 +1,4 @@
-// Finds what deleted works have left behind. Both the measurement and the clean-up use this, so they always agree.
+// Finds what deleted sessions have left behind. Both the measurement and the clean-up use this, so they always agree.
 import type { Dirent } from "node:fs";
 import { basename, join } from "node:path";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";

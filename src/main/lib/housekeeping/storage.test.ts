@@ -135,7 +135,7 @@ test.for<[string, string, () => void]>([
   expect(left([...ORPHANS, ...OWNED])).toEqual([...ORPHANS, ...OWNED]);
 });
 
-test("spares a work that is made meanwhile, waits for an import, and tells of a failed removal", async () => {
+test("spares a session that is made meanwhile, waits for an import, and tells of a failed removal", async () => {
   fill(["agent-sessions/imported.jsonl", "agent-sessions/new.jsonl"]);
   beforeEachUnlink((path) => {
     if (!path.endsWith("agent-sessions/gone.jsonl")) return;

@@ -27,7 +27,7 @@ export const ENTRIES = {
   librarySkill: (slug: string) => `personal/skills/${slug}`,
 };
 
-/** Paths from a project's folder in the archive. */
+/** Paths from a workspace's folder in the archive. */
 export const WORKSPACE_ENTRIES = {
   activeSkills: "skills/active",
   inactiveSkills: "skills/inactive",
@@ -37,7 +37,7 @@ export const WORKSPACE_ENTRIES = {
   files: "files",
 };
 
-/** A project's folders of skills, with their places in the archive. */
+/** A workspace's folders of skills, with their places in the archive. */
 export const SKILL_FOLDERS = [
   { local: "skills", packed: WORKSPACE_ENTRIES.activeSkills },
   { local: "skills-inactive", packed: WORKSPACE_ENTRIES.inactiveSkills },
@@ -58,7 +58,7 @@ export interface MigrationWorkspaceEntry {
 }
 
 export interface MigrationManifest {
-  /** In the first layout there is only one project, and its entries are at the root. */
+  /** In the first layout there is only one workspace, and its entries are at the root. */
   layout: "v1" | "v2";
   /** Includes components that are no longer imported. */
   components: string[];
@@ -173,7 +173,7 @@ export function isSafeName(name: unknown): name is string {
   return isFolderName(name) && name.length <= 200;
 }
 
-/** False for projects in a folder of the person's own, whose files are neither exported nor imported. */
+/** False for workspaces in a folder of the person's own, whose files are neither exported nor imported. */
 export function hasManagedFilesDir({ sourceKind, externalPath, projectRootPath }: AgentWorkspace): boolean {
   return sourceKind !== "project" && sourceKind !== "local-directory" && !externalPath && !projectRootPath;
 }

@@ -41,7 +41,7 @@ import { scrubMcpCredentials } from "./mcp-scrub.ts";
 import { assertMigrationExportPath, parseMigrationMode } from "./migration-file-format.ts";
 import type { MigrationNeeds } from "./migration-needs.ts";
 
-/** A project with the chosen skills and servers. If there is no list, all are exported. */
+/** A workspace with the chosen skills and servers. If there is no list, all are exported. */
 interface Target {
   workspace: AgentWorkspace;
   skillSlugs?: string[];
@@ -158,7 +158,7 @@ async function addWorkspace(archive: Archive, target: Target): Promise<void> {
   await addJson(archive, `${prefix}/${WORKSPACE_ENTRIES.meta}`, meta);
 }
 
-/** Adds the project's own skills, and those that it uses from the library. */
+/** Adds the workspace's own skills, and those that it uses from the library. */
 async function addSkills(archive: Archive, { workspace, skillSlugs }: Target, prefix: string): Promise<void> {
   const isChosen = (slug: string) => !skillSlugs || skillSlugs.includes(slug);
   const own = new Set<string>();

@@ -41,7 +41,7 @@ import {
 import { importWorkspace } from "./workspace-import.ts";
 
 /**
- * What is done with a project of the archive: it is imported into an existing project, or into a new one with this
+ * What is done with a workspace of the archive: it is imported into an existing workspace, or into a new one with this
  * name.
  */
 interface Step {

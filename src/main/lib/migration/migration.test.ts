@@ -263,7 +263,7 @@ describe("import", () => {
     expect(listAgentWorkspaces().map(({ name }) => name)).toEqual(["Site（导入 2）", "Site（导入）", "Site"]);
   });
 
-  test("a project goes on having the library's skills through the library", async () => {
+  test("a workspace goes on having the library's skills through the library", async () => {
     const migrated = { "skill-library/migration.json": { status: "done" } };
     await furnish();
     writeFiles(getConfigDir(), {
@@ -415,7 +415,7 @@ describe("import", () => {
     expect(listSkillSlugs(workspacePath("CON-", "skills"))).toEqual(["a-b-", "docx"]);
   });
 
-  test("a skipped project brings no work, and a folder of the person's own gets no file", async () => {
+  test("a skipped workspace brings no work, and a folder of the person's own gets no file", async () => {
     const file = await backupOnSecondMachine();
     expect(await importFile(file, { workspaceMappings: [{ sourceSlug: "site", action: "skip" }] })).toMatchObject({
       workspaces: 0,
@@ -459,7 +459,7 @@ describe("import", () => {
     expect(readFiles(getConfigDir())["agent-sessions/s1.jsonl"]).toBe("said\n");
   });
 
-  test("a project with a Chinese name is there once and whole after three imports, of which one broke off", async () => {
+  test("a workspace with a Chinese name is there once and whole after three imports, of which one broke off", async () => {
     const { id, slug } = await createAgentWorkspace("账本");
     needs.sessions.appendAgentSessions([session("s1", id)]);
     writeFiles(getConfigDir(), { "agent-sessions/s1.jsonl": "said\n" });
@@ -516,7 +516,7 @@ describe("files of others", () => {
     expect(readFiles(getAppTempDir())).toEqual({});
   });
 
-  test("one of the first layout and of unknown source brings works and skills only", async () => {
+  test("one of the first layout and of unknown source brings sessions and skills only", async () => {
     const file = pack("velmora-backup", {
       "manifest.json": {
         mode: "personal",

@@ -16,8 +16,8 @@ export async function listPackedSkills(folder: string): Promise<string[]> {
 }
 
 /**
- * Whether the library has another skill of this name, which the packed one would hide in its project. A packed copy of
- * the library's own skill hides nothing.
+ * Whether the library has another skill of this name, which the packed one would hide in its workspace. A packed copy
+ * of the library's own skill hides nothing.
  */
 export async function hidesLibrarySkill(archive: UnpackedArchive, skill: string): Promise<boolean> {
   if (!isSkillLibraryMigrated() || !listLibrarySkills().some(({ slug }) => slug === basename(skill))) return false;
@@ -25,9 +25,9 @@ export async function hidesLibrarySkill(archive: UnpackedArchive, skill: string)
 }
 
 /**
- * Finds the skill in the library. An archive contains the library's skills in each project as well. If they were
- * imported as the project's own, they would hide those of the library, and the project would get no later version. The
- * skills of a share are compared with the library of this machine.
+ * Finds the skill in the library. An archive contains the library's skills in each workspace as well. If they were
+ * imported as the workspace's own, they would hide those of the library, and the workspace would get no later version.
+ * The skills of a share are compared with the library of this machine.
  */
 export async function findInLibrary(
   archive: UnpackedArchive,

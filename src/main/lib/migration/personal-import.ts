@@ -1,5 +1,5 @@
-// Imports everything in a backup that doesn't belong to a project: the skill library, the specialists and the personal
-// memory.
+// Imports everything in a backup that doesn't belong to a workspace: the skill library, the specialists and the
+// personal memory.
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { join } from "node:path";

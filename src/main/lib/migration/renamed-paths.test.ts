@@ -6,7 +6,7 @@ test.each([
   ["on Windows", "C:\\Users\\lin wang\\.velmora\\new", "C:\\Users\\lin wang", "\\", "图.png: "],
   ["outside of the home, which is named before it", "/data/velmora", "/home/lin", "/", "/home/lin/a.txt\n- 图.png: "],
   ["at the start of a text", "/data/velmora", "", "/", ""],
-])("the project's folder is found %s", (_, root, home, separator, before) => {
+])("the workspace's folder is found %s", (_, root, home, separator, before) => {
   const folder = [root, "agent-workspaces", "shop"].join(separator);
   const json = JSON.stringify({ text: `${before}${folder}${separator}s1${separator}图.png` });
   expect(findWorkspaceFolder(json, "shop", home)).toBe(folder);

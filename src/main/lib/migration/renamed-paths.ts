@@ -3,7 +3,7 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { rewriteSourceToDest } from "@velmora/shared/utils/moved-folder.ts";
 
-/** Changes the unpacked transcript. `folder` is the project's folder on this machine. */
+/** Changes the unpacked transcript. `folder` is the workspace's folder on this machine. */
 export async function renameWorkspaceFolder(
   transcript: string,
   slug: string,
@@ -18,7 +18,7 @@ export async function renameWorkspaceFolder(
 const LONGEST_PATH = 1000;
 
 /**
- * Finds the project's folder in the first path of a JSON text. Below the home folder, its beginning is known;
+ * Finds the workspace's folder in the first path of a JSON text. Below the home folder, its beginning is known;
  * elsewhere, it is only found if it contains no spaces.
  */
 export function findWorkspaceFolder(json: string, slug: string, home: string): string | undefined {

@@ -67,7 +67,7 @@ export async function unpackArchive(
   };
 }
 
-// --- Projects --------------------------------------------------------------------------------------------------------
+// --- Workspaces ------------------------------------------------------------------------------------------------------
 
 export function workspaceSourceDir({ tempDir, manifest }: UnpackedArchive, entry: MigrationWorkspaceEntry): string {
   return manifest.layout === "v1" ? tempDir : join(tempDir, ENTRIES.workspace(entry.workspaceSlug));
@@ -78,14 +78,14 @@ export function findLocalMatch(entry: MigrationWorkspaceEntry, local: readonly A
   return local.find(({ slug, sourceKind }) => slug === wanted && sourceKind !== "project");
 }
 
-/** Undefined if servers aren't imported, or if the project has no list of them. */
+/** Undefined if servers aren't imported, or if the workspace has no list of them. */
 export async function readPackedServers(archive: UnpackedArchive, entry: MigrationWorkspaceEntry) {
   if (!archive.components.includes("mcp")) return undefined;
   const config = await readJsonRecord(join(workspaceSourceDir(archive, entry), WORKSPACE_ENTRIES.mcp));
   return isRecord(config?.servers) ? config.servers : undefined;
 }
 
-/** The folder with the project's files. Undefined if files aren't imported. */
+/** The folder with the workspace's files. Undefined if files aren't imported. */
 export async function findPackedFiles(archive: UnpackedArchive, entry: MigrationWorkspaceEntry) {
   if (!archive.components.includes("files") || archive.manifest.layout !== "v2") return undefined;
   const folder = join(workspaceSourceDir(archive, entry), WORKSPACE_ENTRIES.files);

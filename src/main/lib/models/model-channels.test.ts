@@ -154,7 +154,7 @@ describe("a file that can't be used", () => {
     expect(listModelChannels()).toEqual([first]);
   });
 
-  test("keeps the channels that are whole, by which works know their models", () => {
+  test("keeps the channels that are whole, by which sessions know their models", () => {
     const first = createModelChannel(modelChannelInput(), officialCloud());
     writeModelChannelFile(`${readModelChannelFile()!.slice(0, -4)},\n    {\n      "id": "cut`);
     expect(listModelChannels()).toEqual([first]);

@@ -191,7 +191,7 @@ const LIST = defineRecordList<ModelChannel>(
   z.looseObject({ id: z.string(), models: z.array(z.looseObject({ id: z.string() })) }),
 );
 
-/** Keeps the intact channels of a damaged file, because works and scheduled tasks refer to them. */
+/** Keeps the intact channels of a damaged file, because sessions and scheduled tasks refer to them. */
 const READING = {
   accepts: LIST.accepts,
   rebuild: LIST.rebuildWith((channels): ModelChannelsConfig => ({ ...emptyConfig(), channels })),

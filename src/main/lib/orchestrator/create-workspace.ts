@@ -1,4 +1,4 @@
-// Makes a project together with its first session: neither stays without the other.
+// Makes a workspace together with its first session: neither stays without the other.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace, CreateWorkspaceInput } from "@velmora/shared/types/workspace.ts";
 import type { WorkspaceWatcher } from "../files/workspace-watcher.ts";

@@ -20,7 +20,7 @@ const STEPS: readonly ((sessionId: string, needs: SessionDeletionNeeds) => unkno
   (id, { agents }) => agents.agent.clearAgentQueuedMessages(id),
   (id, { browser }) => browser.forgetSession(id),
   (id, { agents }) => agents.sessions.deleteAgentSession(id),
-  // Last, so that a work that could not be deleted keeps its chats.
+  // Last, so that a session that could not be deleted keeps its chats.
   removeChatsBeside,
 ];
 

@@ -1,4 +1,4 @@
-// Deletes a project with its sessions. The person's own folder stays.
+// Deletes a workspace with its sessions. The person's own folder stays.
 import { setImmediate } from "node:timers/promises";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import type { RunHooks } from "../run/run-needs.ts";

@@ -45,7 +45,7 @@ export async function rewindSession(
     const own = await resolveLocalProjectRoot(root);
     for (const other of listActive()) {
       const otherRoot = other === sessionId ? undefined : rootOf(sessions.getAgentSessionMeta(other)?.workspaceId);
-      // If the other project's folder is gone, it can't be the same folder.
+      // If the other workspace's folder is gone, it can't be the same folder.
       const resolved = otherRoot && (await resolveLocalProjectRoot(otherRoot).catch(() => ""));
       if (resolved === own) throw new Error("同一项目还有其他工作正在运行，请先停止它们，再回退文件");
     }
@@ -88,7 +88,7 @@ function restoreFiles(
   }
 }
 
-/** The real path of a project's folder, in a form that can be compared with that of another one. */
+/** The real path of a workspace's folder, in a form that can be compared with that of another one. */
 async function resolveLocalProjectRoot(path: string): Promise<string> {
   const status = await getLocalProjectRootStatus(path);
   if (status !== "available") throw createLocalProjectRootUnavailableError(path, status);

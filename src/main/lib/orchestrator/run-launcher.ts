@@ -145,7 +145,7 @@ export class RunLauncher {
     return { input, binding: {} };
   }
 
-  /** The person may have entered another model after the work was opened. */
+  /** The person may have entered another model after the session was opened. */
   #chooseFirstModel(prepared: Prepared): Prepared {
     const { sessions } = this.#needs;
     const { sessionId } = prepared.input;

@@ -19,7 +19,7 @@ export interface RunReporterNeeds {
   streams: PageStreams;
   queue: RunQueue;
   services: RunServices;
-  /** Tells pages at once of works that have changed. */
+  /** Tells pages at once of sessions that have changed. */
   tellChanges(): void;
   tellEnd: RunEndListener;
 }
@@ -126,7 +126,8 @@ export class RunReporter {
     const { stoppedByUser = false, startedAt, runGeneration } = details;
     const outcome = outcomeOf({ ...details, errorText });
     const steps: [string, () => unknown][] = [
-      // Else a page would hear of the end before its record of the work says so, and show the work as interrupted.
+      // Else a page would hear of the end before its record of the session says so, and show the session as
+      // interrupted.
       ["变更", tellChanges],
       ["记录用量", () => services.recordUsage("run.finished", { ...details, source }, sessionId)],
       ["释放会话", () => this.#start.giveBack()],

@@ -155,7 +155,7 @@ test.each(["stopAgent", "pauseAgent"] as const)(
   },
 );
 
-test("listeners and the caller hear once how each run has ended; a paused work saves no further message", async () => {
+test("listeners and the caller hear once how each run has ended; a paused session saves no further message", async () => {
   using world = openTestWorld({ scripts: [reply("Done"), fails("broken"), workUntilStopped(), workUntilStopped()] });
   const id = world.newSession();
   const heard: RunOutcome[] = [];

@@ -17,7 +17,7 @@ const dependencies = testDependencies({
 });
 const build = (input: DynamicContextInput) => buildDynamicContext(input, dependencies, new Date(2026, 11, 21, 18, 3));
 
-test("a message of a project carries its servers without their secrets, its memory and the working folder", () => {
+test("a message of a workspace carries its servers without their secrets, its memory and the working folder", () => {
   const [time, ...rest] = build({ workspaceName: "周报", workspaceSlug: "weekly", agentCwd: "/a<b>&c" }).split("\n\n");
   expect(time).toMatch(/^\*\*当前时间: Monday, December 21, 2026 at 06:03 PM \S+\*\*$/);
   expect(rest).toEqual([
@@ -46,7 +46,7 @@ test("who may not use the workspace's servers isn't told of them", () => {
   expect(build({ workspaceSlug: "weekly", allowedMcpServerNames: [] })).not.toContain("MCP 服务器");
 });
 
-test("a project in the user's own folder has no project memory, and no project nothing but the time", () => {
+test("a workspace in the user's own folder has no project memory, and no workspace nothing but the time", () => {
   expect(build({ workspaceSlug: "local", workspaceName: "网站" })).not.toContain("<project_memory>");
   expect(build({}).split("\n")).toHaveLength(1);
 });

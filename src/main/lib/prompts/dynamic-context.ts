@@ -1,4 +1,4 @@
-// The facts that may change between messages: the time, the project with its MCP servers and its memory, and the
+// The facts that may change between messages: the time, the workspace with its MCP servers and its memory, and the
 // working folder. They are put before the message, and aren't stored in the transcript.
 import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
 import { buildProjectMemoryBlock } from "../workspaces/project-file.ts";
@@ -26,7 +26,7 @@ export function buildDynamicContext(
   if (workspaceSlug) {
     const state = workspaceState(input, workspaceSlug, dependencies);
     if (state.length > 0) parts.push(["<workspace_state>", ...state, "</workspace_state>"].join("\n"));
-    // A project in the person's own folder has an "AGENTS.md" instead.
+    // A workspace in the person's own folder has an "AGENTS.md" instead.
     if (!dependencies.getAgentWorkspaceBySlug(workspaceSlug)?.projectRootPath) {
       parts.push(buildProjectMemoryBlock(dependencies.readWorkspaceProjectFile(workspaceSlug)));
     }

@@ -62,7 +62,7 @@ test("a full run of the main agent has all sections in their order", () => {
   expect(prompt).toContain("定时任务系统");
 });
 
-test("a run outside every project has the sections that always hold, and hears of no tools that it lacks", () => {
+test("a run outside every workspace has the sections that always hold, and hears of no tools that it lacks", () => {
   const prompt = build({ currentModelId: "m" }, testDependencies({ getSkillLibrarySkillsDir: () => undefined }));
   expect(headings(prompt)).toEqual([
     "# Velmora Agent",
@@ -85,7 +85,7 @@ test("a run outside every project has the sections that always hold, and hears o
   expect(prompt).toContain("电脑操作尚未启用");
 });
 
-test("what only serves the task is kept out of the project's files, wherever the run works", () => {
+test("what only serves the task is kept out of the workspace's files, wherever the run works", () => {
   const session = build(managed);
   expect(session).toContain("会话级（当前工作目录）");
   expect(session).not.toContain("会话级（会话工作台目录）");
@@ -94,7 +94,7 @@ test("what only serves the task is kept out of the project's files, wherever the
   expect(workspace).not.toMatch(/会话级（当前工作目录）|不在当前工作目录中/);
 });
 
-test("a project in the user's own folder keeps its knowledge in its AGENTS.md", () => {
+test("a workspace in the user's own folder keeps its knowledge in its AGENTS.md", () => {
   const prompt = build(local);
   expect(prompt).toContain("- 项目根目录（工作目录）: /home/lin/site——");
   expect(prompt).toContain("自称是 Velmora Agent。长期有效的项目知识写入项目根目录的 AGENTS.md");

@@ -114,8 +114,8 @@ const SECTIONS: readonly Section[] = [
 ];
 
 /**
- * Sections that people often change during a work, or that are different in a fork. Each is a part of its own, because
- * the agent loop tells the model only the parts that have changed. The sections above are one part together.
+ * Sections that people often change during a session, or that are different in a fork. Each is a part of its own,
+ * because the agent loop tells the model only the parts that have changed. The sections above are one part together.
  */
 const CHANGING = {
   session_folders: [

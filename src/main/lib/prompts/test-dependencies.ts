@@ -1,4 +1,4 @@
-// A person's data for tests of the prompts: one project in a folder of theirs, and any number that the program keeps.
+// A person's data for tests of the prompts: one workspace in a folder of theirs, and any number that the program keeps.
 import type { PromptBuilderDependencies } from "./prompt-contracts.ts";
 
 export function testDependencies(changes: Partial<PromptBuilderDependencies> = {}): PromptBuilderDependencies {

@@ -9,9 +9,9 @@ export interface WorkspacePromptPaths {
   sessionContextDir: string;
   filesPath: string;
   agentCwd: string;
-  /** True if the agent works in the project's files, and not in the session's own folder. */
+  /** True if the agent works in the workspace's files, and not in the session's own folder. */
   worksInFiles: boolean;
-  /** True if the project is in a folder of the person's own. */
+  /** True if the workspace is in a folder of the person's own. */
   isLocalWorkspace: boolean;
   mcpConfig: string;
   skillsDir: string;

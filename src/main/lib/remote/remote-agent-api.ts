@@ -208,7 +208,7 @@ export class RemoteAgentApi {
 }
 
 /**
- * Returns the latest messages in their order, as many as can be sent at once. Reading all of a long work would block
+ * Returns the latest messages in their order, as many as can be sent at once. Reading all of a long session would block
  * the core for seconds.
  */
 function takeLatest(newestFirst: Iterable<SDKMessage>): SDKMessage[] {

@@ -69,7 +69,7 @@ test("what a phone may not ask is refused, and a long transcript loses its start
   expect([items.length, items.at(-1).id]).toEqual([6, "assistant:m7"]);
 });
 
-test("every end of a run reaches the phone, and only the watched work sends its text", async () => {
+test("every end of a run reaches the phone, and only the watched session sends its text", async () => {
   const fail: Script = () => Promise.reject(new Error("模型拒绝了请求"));
   const { phone, world, sessionId } = await pair(fail, fail, workUntilStopped());
   const failed = [
@@ -93,7 +93,7 @@ test("every end of a run reaches the phone, and only the watched work sends its 
   expect(await takeRun()).toMatchObject([{ running: true }, { running: false }]);
 });
 
-test("a message runs in the work's own mode, and waits while the work is busy", async () => {
+test("a message runs in the session's own mode, and waits while the session is busy", async () => {
   const { phone, world } = await pair(workUntilStopped(), reply("好"));
   const sessionId = world.newSession({ initial: { permissionMode: "plan", sourceAutomationId: "task" } });
   const first = { sessionId, text: "一", messageId: randomUUID() };
@@ -108,7 +108,7 @@ test("a message runs in the work's own mode, and waits while the work is busy", 
   await until(() => !world.agent.isAgentSessionActive(sessionId));
 });
 
-test("a message for an interrupted work lets that go on first", async () => {
+test("a message for an interrupted session lets that go on first", async () => {
   const { phone, world, sessionId } = await pair(workUntilStopped(), reply("做完了"), reply("也改好了"));
   const running = world.send(sessionId, "慢慢做");
   await until(() => world.adapter.queries.length === 1);

@@ -57,7 +57,7 @@ export function buildAgentRuntimeEnv({
   return { ...shell, env: { ...env, PYTHONUTF8: "1", ...withLongPaths(processEnv), ...shell?.env } };
 }
 
-/** Lets Git on Windows use paths of more than 260 characters, which the folders of works easily reach. */
+/** Lets Git on Windows use paths of more than 260 characters, which the folders of sessions easily reach. */
 function withLongPaths(processEnv: Environment): Record<string, string> {
   const count = Number(findVariable(processEnv, "GIT_CONFIG_COUNT")) || 0;
   return {

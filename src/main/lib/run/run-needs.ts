@@ -50,8 +50,8 @@ export interface ToolServices {
 export interface McpToolsUse {
   sessionId: string;
   /**
-   * The project or specialist that the servers belong to. All of its servers must be given, since connections to others
-   * may be closed.
+   * The workspace or specialist that the servers belong to. All of its servers must be given, since connections to
+   * others may be closed.
    */
   owner: string;
   /** How long the run waits for the server, if that isn't ready. */
@@ -110,14 +110,14 @@ export interface WindowsShells {
   wsl: { available: boolean; error?: string | null };
 }
 
-/** The functions of features that a run, a session or a project calls. */
+/** The functions of features that a run, a session or a workspace calls. */
 export interface RunHooks {
   specialists: SpecialistServices;
   delegation: DelegationServices;
   workflows: WorkflowServices;
   bots: BotServices;
   teams: TeamEdition;
-  /** Deletes the scheduled tasks of a project that is being deleted. */
+  /** Deletes the scheduled tasks of a workspace that is being deleted. */
   deleteWorkspaceAutomations(workspaceId: string): void;
   /** Stops what the session's agent is doing in the browser. */
   cancelBrowserSession(sessionId: string): void;
@@ -133,15 +133,15 @@ export interface RunHooks {
   ): Promise<{ tools: CustomToolDefinition[]; prompt: string } | undefined>;
 }
 
-/** What the chat bots are told of sessions and projects. None of these fails. */
+/** What the chat bots are told of sessions and workspaces. None of these fails. */
 export interface BotServices {
-  /** With work sync on, a new session gets its Feishu group. */
+  /** With the session mirror on, a new session gets its Feishu group. */
   ensureSessionMirror(session: AgentSessionMeta): void;
   renameSessionMirror(session: AgentSessionMeta): void;
   /** Resolves when the run's card is in the group, or after a few seconds at the latest. */
   startSessionMirrorRun(sessionId: string): Promise<void>;
   stopSessionMirrorRun(sessionId: string): void;
-  /** Removes the chats' links to a project that is being deleted. */
+  /** Removes the chats' links to a workspace that is being deleted. */
   removeChatBindings(workspaceId: string, sessionIds: string[]): void;
 }
 

@@ -1,5 +1,5 @@
 // The thread that prepares a branch of a conversation. It reads the transcript and the agent loop's memory, which takes
-// seconds in a long work, and writes the new memory to a file of its own. The session itself isn't changed yet.
+// seconds in a long session, and writes the new memory to a file of its own. The session itself isn't changed yet.
 import { existsSync, readFileSync } from "node:fs";
 import { parentPort, workerData } from "node:worker_threads";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";

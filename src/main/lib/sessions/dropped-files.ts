@@ -1,4 +1,4 @@
-// Saves files that people drop on a conversation or add to a project. No file is ever replaced: a taken name gets a
+// Saves files that people drop on a conversation or add to a workspace. No file is ever replaced: a taken name gets a
 // number.
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { mkdir, writeFile } from "node:fs/promises";
@@ -39,7 +39,7 @@ export function saveFilesToAgentSession({ workspaceSlug, sessionId, files }: Sav
   return saved;
 }
 
-/** Saves files to the project's files. */
+/** Saves files to the workspace's files. */
 export async function saveFilesToWorkspaceFiles({
   workspaceSlug,
   files,

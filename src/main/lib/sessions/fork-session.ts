@@ -33,7 +33,7 @@ export async function forkAgentSession(input: ForkSessionInput, needs: ForkNeeds
     agentCwdMode: folders.getAgentCwdMode(source),
   });
   try {
-    // The session's own folder is copied even if the agent works in the project's folder, since it contains
+    // The session's own folder is copied even if the agent works in the workspace's folder, since it contains
     // attachments.
     const [sourceDir = "", destDir = ""] = [source, fork].map((session) =>
       folders.resolveAgentWorkbenchDir(workspace, session.id),

@@ -5,7 +5,7 @@ import { getSdkConfigDir } from "../storage/config-paths.ts";
 import { writeWorkspaces } from "../workspaces/workspace-index.ts";
 import { assistantLine, openTestSessions, userLine, workspace, writeIndex, writeLines } from "./test-sessions.ts";
 
-test("a damaged index gets the newest work too, which its backup lacks", () => {
+test("a damaged index gets the newest session too, which its backup lacks", () => {
   using sessions = openTestSessions();
   sessions.createAgentSession({ title: "旧" });
   const newest = sessions.createAgentSession({ title: "新" }).id;
@@ -15,7 +15,7 @@ test("a damaged index gets the newest work too, which its backup lacks", () => {
   expect(sessions.listAgentSessions()).toHaveLength(2);
 });
 
-test("a damaged index keeps its whole records, and finds the other works by their transcripts", () => {
+test("a damaged index keeps its whole records, and finds the other sessions by their transcripts", () => {
   using sessions = openTestSessions();
   writeWorkspaces([workspace]);
   mkdirSync(join(sessions.root, "agent-workspaces/site/s2"), { recursive: true });

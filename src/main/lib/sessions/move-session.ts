@@ -46,7 +46,7 @@ export function moveSessionToWorkspace(
     const hasOtherFolder = source !== undefined && source !== target.slug;
     if (hasOtherFolder) moveFolder(moved.id, source, target.slug, onFolderMoved);
     getAgentSessionWorkspacePath(requireFolderName(target.slug), requireFolderName(moved.id));
-    // The worktree is reset too, since it belongs to the old project.
+    // The worktree is reset too, since it belongs to the old workspace.
     const changes = { workspaceId: target.id, sdkSessionId: undefined, activeWorktree: undefined };
     const folders = [source ?? target.slug, target.slug].map((slug) =>
       resolveAgentSessionWorkspacePath(slug, moved.id),
@@ -70,8 +70,8 @@ export function moveSessionToWorkspace(
 }
 
 /**
- * What the agent has written into the old project stays there. So its folder is attached to the session, which goes on
- * with these files. The session's own folder moves along.
+ * What the agent has written into the old workspace stays there. So its folder is attached to the session, which goes
+ * on with these files. The session's own folder moves along.
  */
 function withLeftFolders(session: AgentSessionMeta, folders: readonly string[]): AgentSessionMeta {
   const { id, attachedDirectories = [] } = session;

@@ -24,7 +24,7 @@ import { createSessionTranscripts, type RecordUsage } from "./transcripts.ts";
 export interface SessionStoreNeeds {
   getAgentWorkspace(id: string): AgentWorkspace | undefined;
   listAgentWorkspaces(): AgentWorkspace[];
-  /** The project's folder of a workspace. */
+  /** The folder with the files of a workspace. */
   getWorkspaceFilesPath(slug: string): string;
   /** The reasoning level for new sessions. */
   defaultReasoningLevel(): ReasoningLevel;
@@ -128,7 +128,7 @@ export interface SessionTranscripts {
   /** Lines that can't be read are left out. */
   getAgentSessionSDKMessages(id: string): SDKMessage[];
   /**
-   * The messages with the newest first. Only as much is read as the caller uses, since the transcript of a long work
+   * The messages with the newest first. Only as much is read as the caller uses, since the transcript of a long session
    * can have many megabytes.
    */
   latestMessages(id: string): Iterable<SDKMessage>;

@@ -1,5 +1,5 @@
-// Reads a transcript from its end. Most questions are about the latest messages, and the file of a long work has many
-// megabytes, on which the core would otherwise be busy for seconds.
+// Reads a transcript from its end. Most questions are about the latest messages, and the file of a long session has
+// many megabytes, on which the core would otherwise be busy for seconds.
 import { closeSync, fstatSync, openSync, readSync } from "node:fs";
 import { setImmediate } from "node:timers/promises";
 

@@ -99,7 +99,7 @@ test("unreadable settings refuse a change, and nothing on disk changes", () => {
   expect(readFileSync(`${getSettingsPath()}.bak`, "utf8")).toBe(backup);
 });
 
-test("an active identity keeps its own current project", () => {
+test("an active identity keeps its own current workspace", () => {
   updateSettings({ agentWorkspaceId: "shared" });
   activateAgentDataScope({ baseUrl: "https://cloud.example", tenantId: "t", userId: "u" });
   expect(getSettings().agentWorkspaceId).toBeUndefined();

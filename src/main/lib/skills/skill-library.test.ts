@@ -54,7 +54,7 @@ const entry = (slug: string) => listLibrarySkills().find((candidate) => candidat
 const install = (slug: string, more: object = {}) =>
   installLibrarySkill({ sourceDir: join(root, "new"), slug, origin: "market", ...more });
 
-test("skills that all projects have alike move into the library; the others stay", async () => {
+test("skills that all workspaces have alike move into the library; the others stay", async () => {
   ensureDefaultWorkspace();
   await createAgentWorkspace("B");
   for (const workspace of ["default", "b"]) {
@@ -115,7 +115,7 @@ test("the first start of an account fills its library, and the second changes no
   expect(await start()).toEqual(first);
 });
 
-test("a run gets what its project shows as switched on", async () => {
+test("a run gets what its workspace shows as switched on", async () => {
   ensureDefaultWorkspace();
   await createAgentWorkspace("B");
   ensureSkillLibraryForActiveScope({ previewEnabled: true });

@@ -79,7 +79,7 @@ test("skills are switched off and on and deleted, and half-copied folders aren't
   expect(() => deleteWorkspaceSkill("default", "../other")).toThrow("名称不合法");
 });
 
-test("skills are imported from other projects and renewed from there", async () => {
+test("skills are imported from other workspaces and renewed from there", async () => {
   expect(getOtherWorkspaceSkills("default").map((group) => group.skills.length)).toEqual([2]);
   const choose = (...slugs: string[]) => slugs.map((skillSlug) => ({ sourceSlug: "other", skillSlug }));
   const summary = await batchImportSkillsFromWorkspaces("default", choose("weekly", "weekly", "pdf", "gone"));
@@ -99,7 +99,7 @@ test("skills are imported from other projects and renewed from there", async () 
   expect(updateSkillFromSource("default", "weekly")).toMatchObject({ version: "1.10.0", enabled: false });
   expect(imported()).toMatchObject({ hasUpdate: false, importSource: { importedAt, sourceVersion: "1.10.0" } });
 
-  // The project's own edits go only when the person says so.
+  // The workspace's own edits go only when the person says so.
   write("default/skills-inactive/weekly/own.md", "mine");
   expect([updateSkillFromSource("default", "weekly"), existsSync(at("default/skills-inactive/weekly/own.md"))]).toEqual(
     [null, true],

@@ -1,4 +1,4 @@
-// The skills of the library for pages, each with the specialists and projects that use it.
+// The skills of the library for pages, each with the specialists and workspaces that use it.
 import type { LibrarySkillDetail, LibrarySkillView } from "@velmora/shared/types/skill-library.ts";
 import { workspaceLabel } from "@velmora/shared/utils/workspace-label.ts";
 import { getWorkspaceDisabledLibrarySkills, listLibrarySkillMetas } from "../skills/library-choice.ts";

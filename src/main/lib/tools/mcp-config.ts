@@ -9,7 +9,7 @@ export interface McpServerRuntimeConfig {
   command?: string;
   args?: string[];
   env?: Record<string, string>;
-  /** The working folder of the program, which is the project's folder. */
+  /** The working folder of the program, which is the workspace's folder. */
   cwd?: string;
   url?: string;
   headers?: Record<string, string>;
@@ -52,6 +52,6 @@ export function isLocalMcpUrl(url: unknown): boolean {
 
 /** The servers of a run stay open until it ends, even if their entries are changed. */
 export const runHolder = (sessionId: string) => `run ${sessionId} `;
-/** Without a project, this stands for all runs of the specialist. */
+/** Without a workspace, this stands for all runs of the specialist. */
 export const specialistHolder = (id: string, workspaceSlug = "") => `specialist ${id} ${workspaceSlug}`;
 export const workspaceHolder = (workspaceSlug: string) => `project ${workspaceSlug} `;

@@ -45,8 +45,9 @@ export interface McpConnections {
     signal?: AbortSignal,
   ): Promise<McpCallResult>;
   /**
-   * Sets the servers that this holder (the entries of a project, or a run) needs from now on. Servers that nobody needs
-   * are closed after their last call. A new server with the same name waits for that, since both may use the same port.
+   * Sets the servers that this holder (the entries of a workspace, or a run) needs from now on. Servers that nobody
+   * needs are closed after their last call. A new server with the same name waits for that, since both may use the same
+   * port.
    */
   hold(holder: string, servers: Readonly<Record<string, McpServerRuntimeConfig>>): void;
   /** All holders whose names begin like this no longer need any servers. */

@@ -188,7 +188,7 @@ export class McpReadiness {
 const notReadyYet = (config: McpServerRuntimeConfig) =>
   new ServerNotReadyError(signsInThroughBrowser(config) ? "maybe-signed-out" : "starting");
 
-/** Names the sign-in without what the arguments hold. Projects that use the same server share it. */
+/** Names the sign-in without what the arguments hold. Workspaces that use the same server share it. */
 function signInOf({ command, args }: McpServerRuntimeConfig): string {
   return createHash("sha256")
     .update(JSON.stringify([command, args]))

@@ -99,7 +99,7 @@ export class McpServers {
     return result;
   }
 
-  /** Called when the entries of a project have changed. Servers that nobody needs any more are closed. */
+  /** Called when the entries of a workspace have changed. Servers that nobody needs any more are closed. */
   async hold(holder: string, servers: Servers, proxyUrl?: string): Promise<void> {
     (await this.#opened)?.connections.hold(holder, Object.fromEntries(reachableServers(servers, proxyUrl)));
   }
@@ -166,7 +166,7 @@ export function mcpToolName(server: string, tool: string): string {
   return `mcp__${nameSegment(server)}__${nameSegment(tool)}`;
 }
 
-/** The limit of model services. With a longer name, every request of the work would fail. */
+/** The limit of model services. With a longer name, every request of the session would fail. */
 const MAX_NAME_LENGTH = 64;
 
 /** If a name is too long, or the same as another one after it was converted, a mark is added. */

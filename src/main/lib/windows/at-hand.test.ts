@@ -108,7 +108,7 @@ test("on Windows the window waits behind the tray, and comes back when that is l
   window.close();
   expect([window.alive(), window.isVisible()]).toEqual([true, false]);
   const options = host.callsOf("tray.open")[0]![0] as TrayOptions;
-  // Its only work was never used.
+  // Its only session was never used.
   expect(options.menu()[1]).toMatchObject({ label: "暂无最近的工作" });
   expect(options.icon).toMatch(/personal-icon\.ico$/);
   options.onLost!();

@@ -11,7 +11,7 @@ const session = (id: number, fields: Partial<AgentSessionMeta> = {}): AgentSessi
   ...fields,
 });
 
-test("what waits comes first, then what runs and the ten works that were used last", () => {
+test("what waits comes first, then what runs and the ten sessions that were used last", () => {
   const sessions = Array.from({ length: 12 }, (_, index) => session(index));
   const archived = [session(20, { archived: true }), session(21, { archived: true })];
   const model = createTrayMenuModel([...sessions, ...archived], workspaces, new Set(["s20", "s0"]), new Set(["s0"]));

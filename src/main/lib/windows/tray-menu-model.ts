@@ -1,4 +1,4 @@
-// Chooses the works for the tray's menu.
+// Chooses the sessions for the tray's menu.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 
@@ -8,12 +8,12 @@ const MOST = 10;
 export interface TrayMenuItem {
   id: string;
   title: string;
-  /** The name of the project. */
+  /** The name of the workspace. */
   subtitle: string;
 }
 
 export interface TrayMenuModel {
-  /** Works that wait for an answer from the person. */
+  /** Sessions that wait for an answer from the person. */
   waitingSessions: TrayMenuItem[];
   runningSessions: TrayMenuItem[];
   recentSessions: TrayMenuItem[];

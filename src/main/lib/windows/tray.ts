@@ -1,4 +1,4 @@
-// The icon in the tray, with a menu of the works that are running or were used last.
+// The icon in the tray, with a menu of the sessions that are running or were used last.
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { Host, TrayEntry } from "../../../host/host.ts";

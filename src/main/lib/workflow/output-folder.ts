@@ -1,4 +1,4 @@
-// The folder for the files that a run makes. It lies in the person's own project.
+// The folder for the files that a run makes. It lies in the person's own workspace.
 import { existsSync, mkdirSync } from "node:fs";
 import { rmdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
@@ -7,7 +7,7 @@ import type { StoredWorkflowRun } from "./run-store.ts";
 
 const pathOf = (workingFolder: string, runId: string) => join(workingFolder, "工作流成果", runId);
 
-/** Fails if the project's folder is gone: made anew, an empty one would pass for the project. */
+/** Fails if the workspace's folder is gone: made anew, an empty one would pass for the workspace. */
 export function makeOutputFolder(workingFolder: string, runId: string): string {
   if (!existsSync(workingFolder)) throw new Error(describeUnavailableRoot(workingFolder));
   const folder = pathOf(workingFolder, runId);
@@ -15,7 +15,7 @@ export function makeOutputFolder(workingFolder: string, runId: string): string {
   return folder;
 }
 
-/** Most runs deliver no files, and shouldn't leave empty folders in the project. */
+/** Most runs deliver no files, and shouldn't leave empty folders in the workspace. */
 export async function removeUnusedOutputFolder({ cwd, id }: StoredWorkflowRun): Promise<void> {
   const folder = pathOf(cwd, id);
   // Neither is removed when something lies in it.

@@ -96,7 +96,7 @@ describe("runs", () => {
     await world.eventually(() => readdirSync(folder)).toEqual(["..报告.md", "out"]);
   });
 
-  test("a run doesn't make the folder of a renamed project anew", async () => {
+  test("a run doesn't make the folder of a renamed workspace anew", async () => {
     await using world = openWorkflowWorld();
     const folder = join(world.root, "renamed");
     vi.spyOn(world.sessions, "resolveAgentCwd").mockReturnValue(folder);
@@ -147,7 +147,7 @@ describe("runs", () => {
     expect(world.sessions.getAgentSessionMeta(other!.sessionId)).toMatchObject({ durablePending });
   });
 
-  test("the steps of a work that was put away stay away with it, until one has a question", async () => {
+  test("the steps of a session that was put away stay away with it, until one has a question", async () => {
     const ask: Script = async ({ query, signal }) => {
       const questions = [{ question: "买什么？", header: "水果", options: [] }];
       await query.canUseTool!("AskUserQuestion", { questions }, { signal, toolUseID: "ask" });

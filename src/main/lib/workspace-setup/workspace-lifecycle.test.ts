@@ -43,7 +43,7 @@ const folder = (slug: string) => join(root, "agent-workspaces", slug);
 const names = () => listAgentWorkspaces().map(({ name }) => name);
 const indexFile = () => join(root, "agent-workspaces.json");
 
-test("a new project has its folder, its default skills and its place at the front", async () => {
+test("a new workspace has its folder, its default skills and its place at the front", async () => {
   expect(ensureDefaultWorkspace()).toMatchObject({ name: "默认项目", slug: "default" });
   const workspace = await createAgentWorkspace("My Project!");
   expect([names(), workspace.slug]).toEqual([["My Project!", "默认项目"], "my-project"]);
@@ -61,7 +61,7 @@ test.each([
   ["Con", "workspace-con"],
   ["周报", "workspace-5"],
   ["--a--", "a"],
-])("the project %s lies in the folder %s", (name, slug) => {
+])("the workspace %s lies in the folder %s", (name, slug) => {
   expect(slugify(name, new Set(["my-project"]), 5)).toBe(slug);
 });
 
@@ -87,7 +87,7 @@ test("a failed creation leaves no record, and of an older folder everything that
   expect(readFileSync(join(folder("a"), "session-1/draft.md"), "utf8")).toBe("mine");
 });
 
-test("a project can work in a folder of the user's, which is never deleted", async () => {
+test("a workspace can work in a folder of the user's, which is never deleted", async () => {
   write("site/index.html", "");
   symlinkSync(join(root, "site"), join(root, "link"));
   ensureDefaultWorkspace();
@@ -109,7 +109,7 @@ test("a project can work in a folder of the user's, which is never deleted", asy
   expect([names(), existsSync(join(root, "site"))]).toEqual([["默认项目"], true]);
 });
 
-test("projects are renamed, ordered and deleted; the default one stays", async () => {
+test("workspaces are renamed, ordered and deleted; the default one stays", async () => {
   const { id: first } = ensureDefaultWorkspace();
   const { id: second } = await createAgentWorkspace("B");
   const { id: third } = await createAgentWorkspace("C");
@@ -123,7 +123,7 @@ test("projects are renamed, ordered and deleted; the default one stays", async (
   expect([names(), existsSync(folder("b"))]).toEqual([["默认项目", "C"], false]);
 });
 
-test("a damaged list of projects is kept, and one that can't be read isn't overwritten", async () => {
+test("a damaged list of workspaces is kept, and one that can't be read isn't overwritten", async () => {
   writeFileSync(indexFile(), '{"workspaces": {"id":');
   expect(names()).toEqual([]);
   expect(readFileSync(indexFile(), "utf8")).toContain('{"id":');
@@ -147,7 +147,7 @@ test("a list of the first version is brought up to date once, with its skill-cre
   expect(JSON.parse(readFileSync(indexFile(), "utf8")).version).toBe(2);
 });
 
-test("looking at a project creates no folder", async () => {
+test("looking at a workspace creates no folder", async () => {
   const { id } = await createAgentWorkspace("A");
   expect(getAgentWorkspaceBySlug("a")?.id).toBe(id);
   rmSync(folder("a"), { recursive: true });

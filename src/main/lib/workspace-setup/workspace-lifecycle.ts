@@ -90,7 +90,7 @@ export async function relinkAgentWorkspaceProjectRoot(id: string, path: string):
   return { ...workspace, projectRootStatus: "available" };
 }
 
-/** Creates an empty folder if the project's own one has disappeared. */
+/** Creates an empty folder if the workspace's own one has disappeared. */
 export async function restoreAgentWorkspaceProjectRoot(id: string): Promise<AgentWorkspace> {
   const { projectRootPath } = requireWorkspace(readWorkspacesForChange(), id);
   if (!projectRootPath) throw new Error("该项目不是本地项目");

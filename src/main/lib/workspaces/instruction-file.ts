@@ -1,4 +1,4 @@
-// What agents read of a project before each run: its "AGENTS.md", and beside it the file in which they keep what they
+// What agents read of a workspace before each run: its "AGENTS.md", and beside it the file in which they keep what they
 // have learned. Earlier versions called the first one "CLAUDE.md", which is why some names here contain "ClaudeMd".
 import { existsSync, lstatSync, readFileSync, statSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
@@ -18,8 +18,8 @@ function getWorkspaceAgentsMdPath(workspaceSlug: string): string {
 }
 
 /**
- * The main file, and perhaps a second one. In a project of the person's own folder, the main one lies there, where other
- * programs read it too. The workspace's file was the one to edit before, so it is shown as long as it is there.
+ * The main file, and perhaps a second one. In a workspace of the person's own folder, the main one lies there, where
+ * other programs read it too. The workspace's file was the one to edit before, so it is shown as long as it is there.
  */
 export function listInstructionFiles(workspaceSlug: string): [main: string, second?: string] {
   const own = getWorkspaceAgentsMdPath(workspaceSlug);

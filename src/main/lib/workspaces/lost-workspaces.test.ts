@@ -20,7 +20,7 @@ afterEach(() => {
 });
 
 test.each(["{", "[]", ""])(
-  "a list that holds only %j gets the newest project too, which its backup lacks",
+  "a list that holds only %j gets the newest workspace too, which its backup lacks",
   (damaged) => {
     const at = (path: string) => join(data.root, path);
     const workspace = (slug: string, name: string) => ({ id: slug, name, slug, createdAt: 1, updatedAt: 1 });
@@ -43,7 +43,7 @@ test.each([
   ["cut off", (text: string) => text.slice(0, text.indexOf('"slug": "site"')), "账本"],
   ["emptied", () => "", "books"],
   ["without the folder name of one record", (text: string) => text.replace('"slug": "site"', '"slug": ""'), "账本"],
-])("a list that is %s finds its projects again", (_, damage, booksName) => {
+])("a list that is %s finds its workspaces again", (_, damage, booksName) => {
   const at = (path: string) => join(data.root, path);
   const site = { id: "w2", name: "网站", slug: "site", createdAt: 1, updatedAt: 1, projectRootPath: "/home/lin/网站" };
   writeWorkspaces([{ id: "w1", name: "账本", slug: "books", createdAt: 1, updatedAt: 1 }, site]);
@@ -67,7 +67,7 @@ test.each([
   const aside = readdirSync(data.root).filter((name) => name.includes(".corrupt-"));
   expect(aside.map((name) => readFileSync(at(name), "utf8"))).toEqual([damaged]);
 
-  // A list without projects is one.
+  // A list without workspaces is one.
   writeWorkspaces([]);
   rmSync(at("agent-workspaces.json.bak"));
   expect(readWorkspacesForChange()).toEqual([]);

@@ -48,7 +48,7 @@ function describe(slug: string, sessions: readonly Session[]): AgentWorkspace {
   };
 }
 
-/** Newest first, since a project's folder may have changed. */
+/** Newest first, since a workspace's folder may have changed. */
 function readSessions(): Session[] {
   const index = readJsonFileSafe<{ sessions?: unknown }>(getAgentSessionsIndexPath());
   const sessions = Array.isArray(index?.sessions) ? index.sessions : [];
@@ -58,7 +58,7 @@ function readSessions(): Session[] {
 }
 
 /**
- * Finds the project's folder from the working folders of its sessions. Worktrees and the program's own folders don't
+ * Finds the workspace's folder from the working folders of its sessions. Worktrees and the program's own folders don't
  * count.
  */
 function findProjectRoot(sessions: readonly Session[]): string | undefined {

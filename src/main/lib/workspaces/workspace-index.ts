@@ -65,7 +65,9 @@ export function getAgentWorkspaceBySlug(slug: string): AgentWorkspace | undefine
   return listAgentWorkspaces().find((workspace) => workspace.slug === slug);
 }
 
-/** The folder with the project's files: one of the person's, or the workspace's own, which is created if necessary. */
+/**
+ * The folder with the workspace's files: one of the person's, or the workspace's own, which is created if necessary.
+ */
 export function getWorkspaceFilesPath(slug: string): string {
   const folder = resolveWorkspaceFilesPath(slug);
   if (folder === ownFilesPath(slug)) mkdirSync(folder, { recursive: true });
@@ -112,8 +114,8 @@ export function onWorkspacesChanged(listener: (workspaces: readonly AgentWorkspa
 export function writeWorkspaces(workspaces: readonly AgentWorkspace[]): void {
   for (const workspace of workspaces) FIELDS.assert(workspace);
   try {
-    // `flush` waits for the disk. The file is seldom written, and losing it in a power cut would separate all works
-    // from their projects.
+    // `flush` waits for the disk. The file is seldom written, and losing it in a power cut would separate all sessions
+    // from their workspaces.
     writeJsonFileAtomic(getAgentWorkspacesIndexPath(), { version: INDEX_VERSION, workspaces }, { flush: true });
   } catch (error) {
     console.error("[Agent 工作区] 写入索引文件失败:", error);
@@ -135,7 +137,7 @@ function rebuildIndex(damaged: string): WorkspaceIndex | null {
   return { version: INDEX_VERSION, workspaces };
 }
 
-/** The backup may lack the latest project. */
+/** The backup may lack the latest workspace. */
 function completeIndex(backup: WorkspaceIndex, damaged: string): WorkspaceIndex {
   const whole = LIST.findWhole(damaged);
   const older = backup.workspaces.filter(({ id }) => !whole.some((workspace) => workspace.id === id));

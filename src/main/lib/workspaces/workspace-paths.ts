@@ -1,5 +1,5 @@
-// The paths of a workspace's files. These functions never create a folder, so a deleted project doesn't get its folder
-// back.
+// The paths of a workspace's files. These functions never create a folder, so a deleted workspace doesn't get its
+// folder back.
 import { join } from "node:path";
 import { getAgentDataDir } from "../storage/config-paths.ts";
 import { requireFolderName } from "../storage/folder-name.ts";

@@ -1,4 +1,4 @@
-// Chooses the model that new works start with, and that replaces a model which is no longer offered.
+// Chooses the model that new sessions start with, and that replaces a model which is no longer offered.
 import type { ModelChannel } from "../../types/model-channel.ts";
 import { RECOMMENDED_MODEL_ID } from "./model-recommendations.ts";
 

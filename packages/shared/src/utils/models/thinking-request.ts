@@ -1,5 +1,5 @@
-// How a model is told how much to think, by whoever asks it without the agent loop: as much as works let it by default, or as
-// little as it can. Each protocol has a form, and chat completions one for each maker.
+// How a model is told how much to think, by whoever asks it without the agent loop: as much as sessions let it by
+// default, or as little as it can. Each protocol has a form, and chat completions one for each maker.
 import type { ModelManner } from "../../types/provider-adapter.ts";
 import { getPiCatalogThinkingLevels, normalizeReasoningCapabilityLevel } from "./reasoning-capability.ts";
 

@@ -1,5 +1,5 @@
 // Takes texts that a provider refuses out of the conversation. Otherwise they would be sent again with every later
-// request, and the work would be stuck for good.
+// request, and the session would be stuck for good.
 import type { SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
 import { parseContentError } from "@velmora/shared/utils/content-scan.ts";
 import { readRefusal } from "@velmora/shared/utils/errors/model-refusal.ts";
@@ -23,7 +23,7 @@ interface Part {
 }
 
 export interface RefusedTextsOptions {
-  /** Shows the person a line in the work. */
+  /** Shows the person a line in the conversation. */
   report(message: Omit<SDKSystemMessage, "type">): void;
   /** Called when a message of the person was taken out. */
   onMessageRemoved(): void;

@@ -1,4 +1,4 @@
-// Asks a channel's model outside of a work: for chats, titles and pictures.
+// Asks a channel's model outside of a session: for chats, titles and pictures.
 import { resolveTitleBaseUrl } from "@velmora/core/providers/base-urls.ts";
 import { getAdapter } from "@velmora/core/providers/registry.ts";
 import { buildTitleRequest, fetchTitle } from "@velmora/core/providers/title-request.ts";

@@ -1,6 +1,6 @@
 // How a channel's model is to be asked: its protocol and fields, reasoning levels, window, limits, prices and kinds of
-// input. All requests to models use this, whether for a work, a chat or a title. What the channel's service says comes
-// first, then the model's reasoning profile, then the model catalogue.
+// input. All requests to models use this, whether for a session, a chat or a title. What the channel's service says
+// comes first, then the model's reasoning profile, then the model catalogue.
 import type {
   ModelDialect,
   ModelInputKind,

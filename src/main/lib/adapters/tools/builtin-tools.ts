@@ -37,7 +37,7 @@ export const EDIT_OPERATIONS = {
 
 /**
  * Makes missing folders for a new file, but never the working folder itself. When the person has renamed it, an almost
- * empty one in its old place would pass for the project.
+ * empty one in its old place would pass for the workspace.
  */
 const createWriteOperations = (cwd: string, seen: SeenFiles) => ({
   async mkdir(folder: string): Promise<void> {

@@ -34,7 +34,7 @@ export function collectAttachedDirectories({
   return [...new Set(folders.filter(Boolean))];
 }
 
-/** The files and folders that the person has attached to the work or its project, as such. */
+/** The files and folders that the person has attached to the session or its workspace, as such. */
 export function collectAttachments({ session, workspace }: Attaching): string[] {
   return [
     ...(session?.attachedFiles ?? []),

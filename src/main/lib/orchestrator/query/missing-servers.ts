@@ -1,5 +1,5 @@
-// Tells the person in the work itself that some of their servers are missing: else they would only wonder why the agent
-// doesn't use them.
+// Tells the person in the session itself that some of their servers are missing: else they would only wonder why the
+// agent doesn't use them.
 import { randomUUID } from "node:crypto";
 import type { SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
 import type { MissingServer } from "../../run/run-needs.ts";

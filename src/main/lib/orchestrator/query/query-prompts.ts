@@ -72,7 +72,7 @@ export function buildPrompt(
 
 /**
  * Whether the agent loop's memory holds anything of the conversation. It may be empty, for instance if the first
- * message after a move to another project was edited.
+ * message after a move to another workspace was edited.
  */
 function remembersTranscript({ sdkSessionId, piEntryBindings = {} }: AgentSessionMeta): boolean {
   return sdkSessionId !== undefined && Object.keys(piEntryBindings).length > 0;
@@ -138,7 +138,7 @@ export function buildSystemPrompts(
 interface Instructions {
   /** From the folder that the agent works in. */
   project?: ProjectInstructions;
-  /** What the person has written on the project's memory page. It lies in the workspace's folder. */
+  /** What the person has written on the workspace's memory page. It lies in the workspace's folder. */
   workspace?: ProjectInstructions;
 }
 

@@ -1,4 +1,4 @@
-// The MCP servers that a session uses: those of its specialist, or else those of its project.
+// The MCP servers that a session uses: those of its specialist, or else those of its workspace.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";

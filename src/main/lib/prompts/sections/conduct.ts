@@ -35,7 +35,8 @@ export const REPLY_STYLE = items(
 );
 
 /**
- * The rules for a project in a folder of the person's, for one in the program's folder, and for work without a project.
+ * The rules for a workspace in a folder of the person's, for one in the program's folder, and for work without a
+ * workspace.
  */
 const KNOWLEDGE_RULES = {
   local: {

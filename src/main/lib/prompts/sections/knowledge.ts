@@ -1,7 +1,9 @@
-// Where to save results and knowledge, in projects whose files are in the program's folder.
+// Where to save results and knowledge, in workspaces whose files are in the program's folder.
 import { items, lines, paragraphs } from "./markdown.ts";
 
-/** The folder in which the run works: the project's files, the session's own folder, or one outside of all projects. */
+/**
+ * The folder in which the run works: the workspace's files, the session's own folder, or one outside of all workspaces.
+ */
 export type WorkPlace = "workspace" | "session" | "outside";
 
 /** The folder for files that are only needed for the present task. */

@@ -1,4 +1,4 @@
-// Where skills are, and how the agent manages the library for all projects.
+// Where skills are, and how the agent manages the library for all workspaces.
 import { items, subItems } from "./markdown.ts";
 
 const SAVE_BY_HAND = "「工具与设置 → 技能与应用 → 创建技能」";
@@ -40,7 +40,7 @@ function withoutTools(libraryDir: string): string {
   );
 }
 
-/** The lines about skill folders in the section of a project. `legacyNote` is used if there is no library. */
+/** The lines about skill folders in the section of a workspace. `legacyNote` is used if there is no library. */
 export function skillFolderLines(
   workspaceSkillsDir: string,
   { folder, hasTools }: SkillLibrary,

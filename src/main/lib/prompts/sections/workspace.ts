@@ -1,4 +1,4 @@
-// Describes the session's project, its folders, and what to save where.
+// Describes the session's workspace, its folders, and what to save where.
 import type { SystemPromptContext } from "../prompt-contracts.ts";
 import type { WorkspacePromptPaths } from "../workspace-prompt-paths.ts";
 import { sessionFolder } from "./knowledge.ts";
@@ -10,7 +10,7 @@ const MCP_NOTE = "顶层字段是 `servers`；添加第一个服务器时才创�
 const MADE_LATER = "第一次写入时才创建";
 
 /**
- * A project in a folder of the person's own. Without `library`, the agent doesn't manage the workspace's skills and
+ * A workspace in a folder of the person's own. Without `library`, the agent doesn't manage the workspace's skills and
  * servers.
  */
 export function localWorkspace(name: string, paths: WorkspacePromptPaths, library?: SkillLibrary): string {
@@ -23,7 +23,7 @@ export function localWorkspace(name: string, paths: WorkspacePromptPaths, librar
   );
 }
 
-/** A project whose files are in the program's folder. */
+/** A workspace whose files are in the program's folder. */
 export function managedWorkspace(name: string, paths: WorkspacePromptPaths, library?: SkillLibrary): string {
   return paragraphs(
     items(
@@ -45,7 +45,7 @@ export function managedWorkspace(name: string, paths: WorkspacePromptPaths, libr
   );
 }
 
-/** Where a session of a managed project works. */
+/** Where a session of a managed workspace works. */
 export function sessionFolders({ sessionDir, agentCwd, worksInFiles }: WorkspacePromptPaths): string {
   const cwdNote = worksInFiles ? "本会话直接在项目根目录中工作" : "本会话仍使用自己的私有工作台，它不是项目根目录";
   return items(
