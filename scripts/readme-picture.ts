@@ -39,7 +39,7 @@ async function work(title: string): Promise<void> {
   await xiaoman.say(title);
   await xiaoman.message("assistant", "好的。").waitFor();
   await xiaoman.sees("工作当前未运行", title);
-  await xiaoman.newWork();
+  await xiaoman.newSession();
 }
 
 async function takePicture(name: string): Promise<void> {
@@ -54,7 +54,7 @@ for (const title of ["整理三月的账目", "春游路线"]) await work(title)
 const folder = join(app.dataRoot, "河边早市");
 mkdirSync(folder);
 writeFileSync(join(folder, "index.html"), PAGE);
-await xiaoman.openProject(folder);
+await xiaoman.openWorkspace(folder);
 await work("给新摊主的指南");
 
 await app.service.script(
@@ -69,7 +69,7 @@ await takePicture("main-window.png");
 
 // Otherwise the conversation would be scrolled, with its beginning cut off.
 await app.page.setViewportSize({ width: 1280, height: 1000 });
-await xiaoman.newWork();
+await xiaoman.newSession();
 await app.service.script(
   { model: "deepseek-flash", tools: [{ name: "mcp__workflow__prepare_workflow", args: WORKFLOW }] },
   { model: "deepseek-flash", text: "分工排好了，请在卡片上确认。" },

@@ -63,22 +63,22 @@ export async function checkModel(
   modelId: string,
   tell: (what: string, problem: string | undefined) => void,
 ): Promise<number> {
-  const work = await openWork(app, modelId);
+  const session = await openSession(app, modelId);
   let problems = 0;
   const note = (what: string, problem: string | undefined) => {
     if (problem) problems += 1;
     tell(what, problem);
   };
-  for (const check of CHECKS) note(check.what, judge(await say(app, work, check.message), check));
-  if (work.takesPictures) {
-    const picture = join(work.folder, "picture.png");
+  for (const check of CHECKS) note(check.what, judge(await say(app, session, check.message), check));
+  if (session.takesPictures) {
+    const picture = join(session.folder, "picture.png");
     await sharp({ create: { width: 64, height: 64, channels: 3, background: "#f00" } }).toFile(picture);
     const message = `<attached_files>\n- picture.png: ${picture}\n</attached_files>\n\n这张图是什么颜色？`;
-    note("a picture", judge(await say(app, work, message), { expects: /红|red/i }));
+    note("a picture", judge(await say(app, session, message), { expects: /红|red/i }));
   }
-  note("a title", await findTitleProblem(app, work));
-  const stopped = await say(app, work, "从一数到三百，每个数写一行，不要用工具。", { stopsEarly: true });
-  const next = await say(app, work, CHECKS[0]!.message);
+  note("a title", await findTitleProblem(app, session));
+  const stopped = await say(app, session, "从一数到三百，每个数写一行，不要用工具。", { stopsEarly: true });
+  const next = await say(app, session, CHECKS[0]!.message);
   note("an answer after one that was stopped", stopped.error ?? judge(next, CHECKS[0]!));
   return problems;
 }
@@ -108,7 +108,7 @@ async function reach(address: string): Promise<void> {
   }
 }
 
-interface Work {
+interface Session {
   sessionId: string;
   channelId: string;
   modelId: string;
@@ -116,7 +116,7 @@ interface Work {
   folder: string;
 }
 
-async function openWork(app: App, modelId: string): Promise<Work> {
+async function openSession(app: App, modelId: string): Promise<Session> {
   const folder = mkdtempSync(join(app.dataRoot, "try-model-"));
   const opened = await app.page.evaluate(
     async ([projectRootPath, modelId]) => {
@@ -132,7 +132,7 @@ async function openWork(app: App, modelId: string): Promise<Work> {
 
 async function say(
   app: App,
-  { sessionId, channelId, modelId }: Work,
+  { sessionId, channelId, modelId }: Session,
   userMessage: string,
   { stopsEarly = false } = {},
 ): Promise<Turn> {
@@ -169,12 +169,12 @@ function judge({ text, usedTool, error }: Turn, { expects, needsTool }: Pick<Che
 }
 
 /** The title comes when it comes. */
-async function findTitleProblem(app: App, { sessionId }: Work): Promise<string | undefined> {
+async function findTitleProblem(app: App, { sessionId }: Session): Promise<string | undefined> {
   const isNamed = await app.page
     .waitForFunction(
       async (sessionId) => {
-        const work = (await pageBridge.listAgentSessions()).find(({ id }) => id === sessionId);
-        return work?.title !== "新工作" && !work?.autoTitleFallback;
+        const session = (await pageBridge.listAgentSessions()).find(({ id }) => id === sessionId);
+        return session?.title !== "新工作" && !session?.autoTitleFallback;
       },
       sessionId,
       { timeout: 20_000, polling: 500 },

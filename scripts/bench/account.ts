@@ -54,7 +54,7 @@ async function loadedTooEarly(app: App): Promise<string[]> {
 /** From Enter until the service has the request, in a session that has its title already. */
 async function timeToModel(app: App, mark: string): Promise<number> {
   const person = personAt(app);
-  await person.newWork();
+  await person.newSession();
   const times = [];
   for (let round = 0; round <= ROUNDS; round++) {
     await app.service.script({ text: `${mark}${round}。` });

@@ -9,7 +9,7 @@ import { FEISHU_APP, FEISHU_OWNER } from "../../tests/bots/feishu-platform.ts";
 import { startPlatformServer } from "../../tests/bots/platform-server.ts";
 import { findMarkedProcesses } from "../processes.ts";
 import { type Measurement, middle } from "./parts/figures.ts";
-import { leaveWork } from "./parts/first-work.ts";
+import { leaveSession } from "./parts/first-session.ts";
 import { proportionalMemory } from "./parts/memory.ts";
 
 const ROUNDS = 5;
@@ -26,7 +26,7 @@ const measure: Measurement = async () => {
   await using platforms = await startPlatformServer();
   await using app = await launchApp({ env: { VELMORA_BOT_TEST_ORIGIN: platforms.origin } });
   await signIn(app);
-  await leaveWork(app);
+  await leaveSession(app);
   const bot = { name: "飞书", ...FEISHU_APP, operatorOpenId: FEISHU_OWNER, id: undefined as string | undefined };
   async function start(hasBot: boolean) {
     const input = { ...bot, enabled: hasBot };

@@ -60,7 +60,7 @@ async function measureCalls(app: App, person: Person): Promise<{ calls: number; 
     await inFolder(async (folder) => {
       bare.push((await runBare(folder, CALLS)).fromStart);
       await app.service.script(...manyCalls(CALLS, join(folder, "work/note.txt")));
-      await person.newWork();
+      await person.newSession();
       const start = Date.now();
       await person.say(`第 ${round} 轮`);
       await person.message("assistant", "done").waitFor();
@@ -77,7 +77,7 @@ async function measureEnter(app: App, person: Person): Promise<{ ready: number; 
   const ready: number[] = [];
   const fresh: number[] = [];
   await app.service.script({ text: "done" });
-  await person.newWork();
+  await person.newSession();
   await person.say("打开的工作");
   await person.sees("工作当前未运行", "打开的工作");
   for (let round = 0; round < ROUNDS; round++) {
@@ -95,8 +95,8 @@ async function measureEnter(app: App, person: Person): Promise<{ ready: number; 
 
     start = Date.now();
     await app.page.evaluate(async () => {
-      const work = (await pageBridge.listAgentSessions()).find(({ title }) => title === "打开的工作")!;
-      const { id: sessionId, channelId = "", modelId } = work;
+      const session = (await pageBridge.listAgentSessions()).find(({ title }) => title === "打开的工作")!;
+      const { id: sessionId, channelId = "", modelId } = session;
       await pageBridge.sendAgentMessage({ sessionId, userMessage: "再来", channelId, modelId });
     });
     fresh.push((await asked()) - start);
@@ -130,10 +130,10 @@ async function runAtOnce(app: App): Promise<void> {
     const [model] = (await pageBridge.listChannels()).flatMap((channel) =>
       channel.models.map(({ id }) => ({ channel, id })),
     );
-    const works = Array.from({ length: count }, () =>
+    const sessions = Array.from({ length: count }, () =>
       pageBridge.createAgentSession("一起", model!.channel.id, undefined, model!.id),
     );
-    return (await Promise.all(works)).map(({ id }) => id);
+    return (await Promise.all(sessions)).map(({ id }) => id);
   }, RUNS);
   await app.service.script(...ids.flatMap((session) => steps.map((step) => ({ ...step, session }))));
   const answers = await app.page.evaluate(async (ids) => {
@@ -156,12 +156,12 @@ async function measureTyping(app: App, person: Person): Promise<number> {
     { text: "好的。" },
     { text: "一边写，一边想。".repeat(2000).match(/.{8}/g)!, pieceMs: 20 },
   );
-  await person.newWork();
+  await person.newSession();
   await person.say("很长的工作");
   await person.message("assistant", "好的。").waitFor();
   await person.sees("工作当前未运行", "很长的工作");
   lengthen(app, "很长的工作");
-  await person.newWork();
+  await person.newSession();
   await person.say("另一项工作");
   await person.message("assistant", "一边写").waitFor();
   await app.page.reload();

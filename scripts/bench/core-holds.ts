@@ -10,8 +10,8 @@ import { watchCore } from "./parts/core-holds.ts";
 import type { Figure, Measurement } from "./parts/figures.ts";
 
 const GOAL_MS = 100;
-const LONG_WORK_BYTES = 60_000_000;
-const PROJECTS = 500;
+const LONG_SESSION_BYTES = 60_000_000;
+const WORKSPACES = 500;
 const FILES = 20_000;
 const SETTLE_MS = 3000;
 
@@ -42,19 +42,19 @@ const measure: Measurement = async () => {
     });
     figures[`until ${count} agents have asked their model`] = `${await untilAllHaveAsked(app, begun)} ms`;
   }
-  await measureLongWork(app, held);
+  await measureLongSession(app, held);
 
   const folder = join(app.dataRoot, "many-files");
   mkdirSync(folder);
   for (let file = 0; file < FILES; file++) writeFileSync(join(folder, `${file}.txt`), "");
-  await held(`opening a folder of ${FILES} files`, () => person.openProject(folder));
+  await held(`opening a folder of ${FILES} files`, () => person.openWorkspace(folder));
 
   await app.page.evaluate(async (count) => {
     for (let project = 0; project < count; project++)
       await pageBridge.createAgentWorkspace({ name: `Project ${project}` });
-  }, PROJECTS);
+  }, WORKSPACES);
   await app.quit();
-  await held(`a start with ${PROJECTS} projects`, () => app.restart());
+  await held(`a start with ${WORKSPACES} projects`, () => app.restart());
   return figures;
 };
 export default measure;
@@ -65,10 +65,10 @@ type Hold = (what: string, action: () => Promise<unknown>) => Promise<void>;
 async function prepareAgents(app: App, count: number): Promise<() => Promise<void>> {
   const ids = await app.page.evaluate(async (count) => {
     const [channel] = await pageBridge.listChannels();
-    const works = Array.from({ length: count }, () =>
+    const sessions = Array.from({ length: count }, () =>
       pageBridge.createAgentSession("一起", channel!.id, undefined, channel!.models[0]!.id),
     );
-    return (await Promise.all(works)).map(({ id }) => id);
+    return (await Promise.all(sessions)).map(({ id }) => id);
   }, count);
   await app.service.script(
     ...ids.flatMap((session) => [
@@ -98,7 +98,7 @@ function send(app: App, sessionId: string, userMessage: string, editOfMessageUui
 }
 
 /** What reads the whole conversation, or seems to have to. */
-async function measureLongWork(app: App, held: Hold): Promise<void> {
+async function measureLongSession(app: App, held: Hold): Promise<void> {
   const [id] = await app.page.evaluate(async () => {
     const [channel] = await pageBridge.listChannels();
     const { id } = await pageBridge.createAgentSession("很长", channel!.id, undefined, channel!.models[0]!.id);
@@ -134,7 +134,7 @@ function lengthen(app: App, id: string): void {
   const { sessions } = JSON.parse(readFileSync(join(app.dataRoot, index!), "utf8"));
   const { piSessionFile } = sessions.find((session: { id: string }) => session.id === id);
   const text = "一段很长的输出，带有许多字。".repeat(2500);
-  const count = Math.ceil(LONG_WORK_BYTES / Buffer.byteLength(text));
+  const count = Math.ceil(LONG_SESSION_BYTES / Buffer.byteLength(text));
 
   const lines = readLines(join(app.dataRoot, transcript!));
   const answer = lines.find(({ type }) => type === "assistant");

@@ -46,7 +46,7 @@ async function delegate(app: App, count: number): Promise<{ time: number; memory
     ...items.map(() => ({ model: CHILD, text: "好了。", delayMs: MODEL_MS })),
   );
   const person = personAt(app);
-  await person.newWork();
+  await person.newSession();
   const start = Date.now();
   await person.say(`分成 ${count} 件`);
   await pause(MODEL_MS);

@@ -35,7 +35,7 @@ async function measurePad(): Promise<Record<string, Figure | string>> {
   try {
     await signIn(app);
     const person = personAt(app);
-    await person.openProject(project);
+    await person.openWorkspace(project);
     await person.say("你好");
     await person.message("assistant").waitFor();
     const { page } = app;

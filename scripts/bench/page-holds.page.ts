@@ -47,7 +47,7 @@ const measure: Measurement = async () => {
       `${most(tasks.map(({ worked }) => worked)).toFixed(0)} ms at once, ${long} times above ${GOAL_MS} ms, ${(workOf(tasks) / 1000).toFixed(1)} s in all`;
   };
   try {
-    for (const measureSome of [measureAnswers, measureLongWork, measureManyCalls, measureComposer, measureReader]) {
+    for (const measureSome of [measureAnswers, measureLongSession, measureManyCalls, measureComposer, measureReader]) {
       await measureSome(pages, held);
     }
     return figures;
@@ -58,7 +58,7 @@ const measure: Measurement = async () => {
 export default measure;
 
 const composer = (page: Page) => page.getByRole("textbox", { name: "交代工作" });
-const openWork = (page: Page, id: string) => page.locator(`[data-session-id="${id}"] > button`).first().click();
+const openSession = (page: Page, id: string) => page.locator(`[data-session-id="${id}"] > button`).first().click();
 const newestAnswer = (page: Page) => page.locator("[data-message-role=assistant]").last();
 
 async function ask(page: Page): Promise<void> {
@@ -73,7 +73,7 @@ async function ask(page: Page): Promise<void> {
 async function measureAnswers(pages: TestPages, held: Hold): Promise<void> {
   for (const [what, answer] of Object.entries(ANSWERS)) {
     const page = await pages.open("?scene=long");
-    await openWork(page, "w1");
+    await openSession(page, "w1");
     await newestAnswer(page).waitFor();
     await page.evaluate((options) => void Object.assign(fakeRuns, options), {
       answer,
@@ -85,16 +85,16 @@ async function measureAnswers(pages: TestPages, held: Hold): Promise<void> {
   }
 }
 
-async function measureLongWork(pages: TestPages, held: Hold): Promise<void> {
+async function measureLongSession(pages: TestPages, held: Hold): Promise<void> {
   const page = await pages.open(`?scene=long&turns=${TURNS}`);
-  await openWork(page, "w1");
+  await openSession(page, "w1");
   await newestAnswer(page).waitFor();
   await held(`opening a work of ${TURNS} turns`, async () => {
-    await openWork(page, "w0");
+    await openSession(page, "w0");
     await page.locator('[data-companion-session="w0"] [data-message-role=assistant]').last().waitFor();
   });
   await page.reload();
-  await openWork(page, "w0");
+  await openSession(page, "w0");
   await page.locator('[data-companion-session="w0"] [data-message-role=assistant]').last().waitFor();
   await held("typing and scrolling in it right afterwards", async () => {
     await composer(page).click();
@@ -110,7 +110,7 @@ async function measureLongWork(pages: TestPages, held: Hold): Promise<void> {
 
 async function measureManyCalls(pages: TestPages, held: Hold): Promise<void> {
   const page = await pages.open("?scene=long&turns=1");
-  await openWork(page, "w0");
+  await openSession(page, "w0");
   await newestAnswer(page).waitFor();
   await page.evaluate((calls) => {
     const answer = Array.from({ length: calls }, (_, index) => {
@@ -133,15 +133,15 @@ async function measureManyCalls(pages: TestPages, held: Hold): Promise<void> {
   }, CALLS);
   await held(`a run of ${CALLS} tool calls`, () => ask(page));
   await held("opening its steps", () => page.locator("[data-agent-process-trigger]").last().click());
-  await openWork(page, "w1");
+  await openSession(page, "w1");
   await newestAnswer(page).waitFor();
-  await held("opening its work again", () => openWork(page, "w0"));
+  await held("opening its work again", () => openSession(page, "w0"));
   await page.context().close();
 }
 
 async function measureComposer(pages: TestPages, held: Hold): Promise<void> {
   const page = await pages.open("?scene=long");
-  await openWork(page, "w1");
+  await openSession(page, "w1");
   await composer(page).click();
   const text = SENTENCE.repeat(DRAFT / SENTENCE.length);
   await held("a pasted text of 420 KB", () => paste(page, { text }));
@@ -163,7 +163,7 @@ async function measureComposer(pages: TestPages, held: Hold): Promise<void> {
   );
   await page.reload();
   await composer(page).waitFor();
-  await held("opening a work with a draft of 420 KB", () => openWork(page, "w2"));
+  await held("opening a work with a draft of 420 KB", () => openSession(page, "w2"));
   await composer(page).click({ position: { x: 40, y: 30 } });
   await held("typing in a draft of 420 KB", () => page.keyboard.type("abcdefghij", { delay: 150 }));
   await page.context().close();
@@ -197,7 +197,7 @@ async function measureReader(pages: TestPages, held: Hold): Promise<void> {
       },
     });
   }, files);
-  await openWork(page, "w0");
+  await openSession(page, "w0");
   await ask(page);
   for (const [name, shown] of [
     ["长文.md", "第 1 节"],

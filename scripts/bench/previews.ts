@@ -59,7 +59,7 @@ async function measurePages(project: string): ReturnType<Measurement> {
   await signIn(app);
   const { page } = app;
   const lin = personAt(app);
-  await lin.openProject(project);
+  await lin.openWorkspace(project);
   const loaded = await page.evaluate<string[]>("performance.getEntriesByType('resource').map(({ name }) => name)");
   await app.service.script({
     text: ["long.ts", ...pdfs.map(({ name }) => name)].map((name) => `[${name}](${name})`).join(" "),

@@ -12,7 +12,7 @@ import { launchApp, signIn } from "../../tests/app/index.ts";
 import { personAt } from "../../tests/app/person.ts";
 import { findMarkedProcesses, findProcessesByCommand } from "../processes.ts";
 import { type Measurement, middle } from "./parts/figures.ts";
-import { leaveWork } from "./parts/first-work.ts";
+import { leaveSession } from "./parts/first-session.ts";
 import { proportionalMemory } from "./parts/memory.ts";
 
 const RUNS = 5;
@@ -23,7 +23,7 @@ const measure: Measurement = async () => {
   await using app = await launchApp();
   await signIn(app);
   // Its answer is the largest thing to paint.
-  await leaveWork(app, "好的，这份方案可以这样改。".repeat(20));
+  await leaveSession(app, "好的，这份方案可以这样改。".repeat(20));
   const starts: number[] = [];
   const empty: number[] = [];
   let idle = 0;
@@ -36,7 +36,7 @@ const measure: Measurement = async () => {
     const began = Date.now();
     await app.restart();
     await personAt(app).composer.waitFor();
-    starts.push((await paintOfWork(app.page)) - began);
+    starts.push((await paintOfSession(app.page)) - began);
   }
   await pause(SETTLE_MS);
   const started = await findMarkedProcesses(`VELMORA_PERSONAL_TEST_HOME=${app.dataRoot}`);
@@ -61,7 +61,7 @@ const measure: Measurement = async () => {
 export default measure;
 
 /** When the largest part of the work area was painted, as a point in time: what tells of the start comes before it. */
-function paintOfWork(page: Page): Promise<number> {
+function paintOfSession(page: Page): Promise<number> {
   return page.evaluate(
     () =>
       new Promise<number>((resolve) => {

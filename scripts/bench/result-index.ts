@@ -6,7 +6,7 @@ import { type App, launchApp, signIn } from "../../tests/app/index.ts";
 import { personAt } from "../../tests/app/person.ts";
 import type { Measurement } from "./parts/figures.ts";
 
-const WORKS = 2000;
+const SESSIONS = 2000;
 const SETTLE_MS = 5000;
 
 const measure: Measurement = async () => {
@@ -15,13 +15,13 @@ const measure: Measurement = async () => {
   const lin = personAt(app);
   for (const path of ["oldest.md", "usual.md"]) {
     await app.service.script({ tools: [{ name: "write", args: { path, content: "报告" } }] }, { text: "写好了" });
-    await lin.newWork();
+    await lin.newSession();
     await lin.say(path);
     await lin.message("assistant", "写好了").waitFor();
     await lin.sees("工作当前未运行", path);
   }
   await app.quit();
-  copyWork(app, "usual.md");
+  copySession(app, "usual.md");
   await app.restart();
   await pause(SETTLE_MS);
 
@@ -33,20 +33,20 @@ const measure: Measurement = async () => {
     app.page.getByRole("option", { name: "我的成果" }).waitFor({ timeout: 180_000 }),
   );
   return {
-    [`the core's longest stall while ${WORKS} works are indexed`]: { value: stall, unit: "ms", goal: 50 },
+    [`the core's longest stall while ${SESSIONS} works are indexed`]: { value: stall, unit: "ms", goal: 50 },
     "until the oldest result is listed": `${Math.round(performance.now() - began)} ms`,
   };
 };
 export default measure;
 
-function copyWork({ dataRoot }: App, title: string): void {
+function copySession({ dataRoot }: App, title: string): void {
   const file = join(dataRoot, globSync("accounts/*/desktop/agent-sessions.json", { cwd: dataRoot })[0]!);
   const transcript = (id: string) => join(dirname(file), "agent-sessions", `${id}.jsonl`);
   const index = JSON.parse(readFileSync(file, "utf8"));
-  const work = index.sessions.find((session: { title: string }) => session.title === title);
-  for (let number = 0; number < WORKS; number++) {
-    index.sessions.push({ ...work, id: `copy-${number}` });
-    copyFileSync(transcript(work.id), transcript(`copy-${number}`));
+  const found = index.sessions.find((session: { title: string }) => session.title === title);
+  for (let number = 0; number < SESSIONS; number++) {
+    index.sessions.push({ ...found, id: `copy-${number}` });
+    copyFileSync(transcript(found.id), transcript(`copy-${number}`));
   }
   writeFileSync(file, JSON.stringify(index));
 }

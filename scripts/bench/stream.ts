@@ -15,7 +15,7 @@ const PIECE = 6;
 const PACE_MS = 15;
 /** Until the diagrams are drawn and the code in sight has its colours. */
 const SETTLE_MS = 3000;
-const WORKS = 40;
+const SESSIONS = 40;
 
 const measure: Measurement = async () => {
   const pages = await startTestPages();
@@ -25,7 +25,7 @@ const measure: Measurement = async () => {
     const short = await play(pages, 5, PIECES);
     const long = await play(pages, TURNS, PIECES);
     const guided = await play(pages, TURNS, PIECES, true);
-    const memory = await openWorksTwice(pages);
+    const memory = await openSessionsTwice(pages);
     return {
       [`${TURNS} turns: the newest can be read after`]: `${long.opening.toFixed(0)} ms`,
       [`${TURNS} turns: all are drawn after`]: `${long.drawing.toFixed(0)} ms`,
@@ -45,7 +45,7 @@ const measure: Measurement = async () => {
         goal: 1.2,
       },
       "a reader who has scrolled up is moved by": { value: long.moved, unit: "pixels", goal: 0 },
-      [`memory after ${WORKS} works were opened twice, against once`]: {
+      [`memory after ${SESSIONS} works were opened twice, against once`]: {
         value: memory[1]! / memory[0]!,
         unit: "times",
         goal: 1.1,
@@ -76,7 +76,7 @@ async function play(pages: TestPages, turns: number, pieces: number, isGuided = 
   await page.waitForTimeout(SETTLE_MS);
   const opened = await recordTasks(pages.browser, async () => {
     const start = Date.now();
-    const opening = await openWork(page, "w0");
+    const opening = await openSession(page, "w0");
     // Turns that are out of sight get their content later.
     await page.waitForFunction(() => !document.querySelector("[data-empty-row]"), undefined, { timeout: 0 });
     const drawing = Date.now() - start;
@@ -118,7 +118,7 @@ async function letGuideWait(page: Page): Promise<void> {
 }
 
 /** In the page: milliseconds from the click to the paint of the newest turn. */
-function openWork(page: Page, id: string): Promise<number> {
+function openSession(page: Page, id: string): Promise<number> {
   return page.evaluate(async (id) => {
     const nextFrame = () => new Promise(requestAnimationFrame);
     const start = performance.now();
@@ -156,17 +156,17 @@ async function measureMoved(): Promise<number> {
 }
 
 /** The page's memory after each of two rounds through all sessions. */
-async function openWorksTwice(pages: TestPages): Promise<number[]> {
+async function openSessionsTwice(pages: TestPages): Promise<number[]> {
   const page = await pages.open("?scene=long");
   await page.locator('[data-session-id="w0"]').waitFor();
   // What is loaded only once counts in neither round.
-  await openWork(page, "w0");
+  await openSession(page, "w0");
   await page.locator(".diagram").first().waitFor();
   const devTools = await page.context().newCDPSession(page);
   const memory: number[] = [];
   for (let round = 0; round < 2; round++) {
-    for (let work = 0; work < WORKS; work++) {
-      await openWork(page, `w${work}`);
+    for (let index = 0; index < SESSIONS; index++) {
+      await openSession(page, `w${index}`);
       await page.waitForTimeout(200);
     }
     await page.waitForTimeout(SETTLE_MS);

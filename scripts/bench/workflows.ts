@@ -70,7 +70,7 @@ async function timeOpening(): Promise<[number, number]> {
   const titles = ["第一件事", "第二件事"];
   for (const [index, title] of titles.entries()) {
     await app.service.script({ text: `${title}好了。` });
-    if (index > 0) await person.newWork();
+    if (index > 0) await person.newSession();
     await person.say(title);
     await person.sees("工作当前未运行", title);
   }

@@ -22,7 +22,7 @@ async function openProgram() {
   let script: ModelStep[] = [];
   server.push(...Array.from({ length: 500 }, () => () => script.shift() ?? { text: "There is no step." }));
   return {
-    newWork: () => world.newSession(),
+    newSession: () => world.newSession(),
     /** Replaces the steps that haven't been requested, and returns those. */
     play(...steps: ModelStep[]) {
       const left = script;
@@ -62,7 +62,7 @@ test("the errors of each provider, by cause", { timeout: 300_000 }, async () => 
     if (typeof wait === "number" && wait > 1) continue;
     const what = `${by}: ${cause}`;
     const unasked = cause in READS ? 1 : 0;
-    const id = program.newWork();
+    const id = program.newSession();
     const isTooLong = cause === "too-long";
     if (isTooLong) await work(id, LONG);
     play(CALL, step, ...(isTooLong ? [{ text: "A summary." }] : []), { text: "Done." });
@@ -84,7 +84,7 @@ test("a rejected message isn't sent again, and the next one is answered", async 
   await using program = await openProgram();
   const { play, work, chat, lastAsked } = program;
   for (const [say, id] of [
-    [work, program.newWork()],
+    [work, program.newSession()],
     [chat, createConversation().id],
   ] as const) {
     play(REFUSED, { text: "Fine." });
@@ -98,7 +98,7 @@ test("a rejected message isn't sent again, and the next one is answered", async 
 test("an agent that repeatedly reads rejected pages is stopped, and the session can be used again", async () => {
   await using program = await openProgram();
   const { play, work } = program;
-  const id = program.newWork();
+  const id = program.newSession();
   play(CALL, REFUSED, CALL, REFUSED, CALL, REFUSED, { text: "Fine." });
   expect(await work(id, "look")).toContain("多次拒绝了工具读到的内容，可以换一个模型继续");
   expect(await work(id, "and now?")).toBe("assistant: Fine.");

@@ -54,7 +54,7 @@ story("memories are charged, used in the next session, edited and deleted", asyn
   await lin.say("记住我是一名编辑 Bearer abc.def");
   await sees(app, "本工作累计已用 ¥2.00");
   await lin.message("assistant", "记下了。").waitFor();
-  await lin.newWork();
+  await lin.newSession();
   await lin.say("我是谁");
   await lin.message("assistant", "你是编辑。").waitFor();
   expect(await service.toldToModel()).toContain("[工作背景] 我是一名编辑");
@@ -152,7 +152,7 @@ story(
 story("after the credit is used up: an order, a gift code and an invitation", async ({ app, lin, moment }) => {
   const { page, service } = app;
   await service.state({ credit_cny: "0" });
-  await lin.newWork();
+  await lin.newSession();
   await lin.say("还能用吗");
   await sees(app, "可在 models.json 中调高 credit_cny，再重试。");
   await fromAccountMenu(app, "查看账单");
@@ -216,7 +216,7 @@ story(
   async ({ app, lin, moment }) => {
     const { page, service } = app;
     await service.script({ status: 400, body: { error: { message: "请求不合法" } } });
-    await lin.newWork();
+    await lin.newSession();
     await lin.say(`看看这个\n${KEY}`);
     await press(app, "上报问题");
     await page.getByLabel("遇到了什么问题？").fill(`发送失败了 ${KEY}`);

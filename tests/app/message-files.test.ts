@@ -23,7 +23,7 @@ beforeAll(async () => {
   app = await launchApp();
   await signIn(app);
   lin = personAt(app);
-  await lin.openProject(project);
+  await lin.openWorkspace(project);
 });
 afterAll(async () => {
   await app[Symbol.asyncDispose]();
@@ -113,7 +113,7 @@ it("the page can load a part of a file, and a page from the file server can't ac
 });
 
 it("shows the files that a skill has created, also after a restart, with the mentioned file first, and opens them", async () => {
-  await lin.newWork();
+  await lin.newSession();
   const till = ["日期,门店,金额", "2026-08-03,江边,￥120.50", "8月6日,站前,80元", "20260815,江边,9.5", "合计,,210"];
   writeFileSync(join(project, "流水.csv"), iconv.encode(till.join("\r\n"), "gbk"));
   const [skill] = globSync("accounts/*/desktop/skill-library/skills/xlsx/scripts/xlsx.mjs", { cwd: app.dataRoot });

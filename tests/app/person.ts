@@ -1,13 +1,13 @@
 // The actions of a person in the main window, using its visible texts:
 //
 //   const lin = personAt(app);
-//   await lin.openProject("/home/lin/website");
+//   await lin.openWorkspace("/home/lin/website");
 //   await lin.say("把标题改成红色");
 //   await lin.sees("工作当前未运行", "把标题改成红色");
 import type { Locator } from "playwright-core";
 import type { App } from "./index.ts";
 
-type WorkStatus = "工作进行中" | "工作等你确认" | "工作已完成" | "工作当前未运行";
+type SessionStatus = "工作进行中" | "工作等你确认" | "工作已完成" | "工作当前未运行";
 
 export interface Person {
   /** Returns the button with exactly this name. */
@@ -17,13 +17,13 @@ export interface Person {
   /** Returns a message or an answer in the conversation. */
   message(role: "user" | "assistant", text?: string): Locator;
   /** Creates a workspace from a folder, with its first session. */
-  openProject(folder: string): Promise<void>;
+  openWorkspace(folder: string): Promise<void>;
   chooseModel(id: string): Promise<void>;
-  newWork(): Promise<void>;
+  newSession(): Promise<void>;
   write(text: string): Promise<void>;
   say(text: string): Promise<void>;
   /** Waits until the list shows the session with this status. The local service uses the first message as its title. */
-  sees(status: WorkStatus, title: string): Promise<void>;
+  sees(status: SessionStatus, title: string): Promise<void>;
   /** Returns all visible messages and answers in their order. The steps of finished answers are collapsed. */
   reads(): Promise<string[]>;
 }
@@ -38,7 +38,7 @@ export function personAt(app: App): Person {
       return app.page.getByRole("log");
     },
     message: (role, hasText) => app.page.locator(`[data-message-role="${role}"]`).filter({ hasText }),
-    async openProject(folder) {
+    async openWorkspace(folder) {
       await person.button("管理项目").click();
       await person.button("从本地文件夹创建项目").click();
       const path = app.page.getByLabel("文件夹", { exact: true });
@@ -55,7 +55,7 @@ export function personAt(app: App): Person {
       await person.button(`使用 ${id}`).click();
       await app.page.keyboard.press("Escape");
     },
-    async newWork() {
+    async newSession() {
       await person.button("新工作").click();
       await app.page.getByRole("heading", { name: "你想让Velmora做什么？" }).waitFor();
     },

@@ -71,7 +71,7 @@ beforeAll(async () => {
   lin = personAt(app);
   await app.page.evaluate(() => pageBridge.updateSettings({ longTextPasteAsAttachmentEnabled: true }));
   await app.page.reload();
-  await lin.openProject(project);
+  await lin.openWorkspace(project);
   await turn("有哪些文件", {
     text: Object.keys(FILES)
       .map((name) => `[${name}](${name.endsWith(".bin") ? join(project, name) : name})`)

@@ -33,7 +33,7 @@ afterAll(async () => {
 });
 
 /** Creates a workspace with its own folder and a first session. */
-async function createProject(name: string) {
+async function createWorkspace(name: string) {
   const root = join(folder, name);
   mkdirSync(root);
   const { session } = await app.page.evaluate(
@@ -85,7 +85,7 @@ async function answer(text: string): Promise<void> {
 }
 
 test("a first task: a workspace, a message, a question, a changed file and a title, which are all restored after a restart", async () => {
-  const { root, session } = await createProject("网站");
+  const { root, session } = await createWorkspace("网站");
   const question = { question: "用哪种语言？", header: "语言", options: [{ label: "中文" }, { label: "英文" }] };
   await app.service.script(
     { tools: [{ name: "AskUserQuestion", args: { questions: [question] } }] },
@@ -163,7 +163,7 @@ test("data that pages save while unloading is available after a reload and after
 });
 
 test("the page is informed of files written by other programs, even after the workspace was moved away and back", async () => {
-  const { root } = await createProject("移动");
+  const { root } = await createWorkspace("移动");
   await app.page.evaluate(() => {
     const changed: string[] = [];
     Object.assign(globalThis, { changed });
@@ -203,7 +203,7 @@ test("only the program's own pages have a bridge", async () => {
 });
 
 test("runs are paused when the program quits, and continue after the next start", async () => {
-  const [busy, asking] = [await createProject("忙"), await createProject("等")];
+  const [busy, asking] = [await createWorkspace("忙"), await createWorkspace("等")];
   const steps = [
     { session: busy.session.id, tools: [{ name: "bash", args: { command: "sleep 60" } }] },
     {

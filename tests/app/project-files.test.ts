@@ -29,7 +29,7 @@ beforeAll(async () => {
   app = await launchApp();
   await signIn(app);
   lin = personAt(app);
-  await lin.openProject(join(top, "site"));
+  await lin.openWorkspace(join(top, "site"));
   await turn(TITLE, { text: "好的，暗号是紫罗兰。" });
   await lin.button("展开项目目录").click();
 });

@@ -24,7 +24,7 @@ beforeAll(async () => {
   app = await launchApp();
   await signIn(app);
   lin = personAt(app);
-  await lin.openProject(project);
+  await lin.openWorkspace(project);
   await app.service.script({ text: "好的" });
   await lin.say("开始");
   await lin.message("assistant", "好的").waitFor();

@@ -20,7 +20,7 @@ test("an agent process is started while the person is typing, and only runs thei
   await app.service.script({ tools: [{ name: "bash", args: { command } }] }, { text: "说完了" });
   await lin.composer.press("Enter");
   await lin.message("assistant", "说完了").waitFor();
-  const [work] = await app.page.evaluate(() => pageBridge.listAgentSessions());
-  expect(await app.service.toldToModel()).toContain(`process ${spare} of ${work!.id}`);
+  const [session] = await app.page.evaluate(() => pageBridge.listAgentSessions());
+  expect(await app.service.toldToModel()).toContain(`process ${spare} of ${session!.id}`);
   await expect.poll(agents, { timeout: 20_000 }).toEqual([]);
 });

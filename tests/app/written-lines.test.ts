@@ -18,7 +18,7 @@ beforeAll(async () => {
   app = await launchApp();
   await signIn(app);
   lin = personAt(app);
-  await lin.openProject(join(folder, "原文"));
+  await lin.openWorkspace(join(folder, "原文"));
 });
 afterAll(async () => {
   await app[Symbol.asyncDispose]();

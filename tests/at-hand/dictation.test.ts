@@ -32,7 +32,7 @@ beforeAll(async () => {
   lin = personAt(app);
   await app.page.addInitScript(WATCH_MICROPHONE);
   await app.page.evaluate(WATCH_MICROPHONE);
-  await lin.newWork();
+  await lin.newSession();
 });
 afterAll(async () => {
   await app[Symbol.asyncDispose]();

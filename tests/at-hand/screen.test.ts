@@ -158,10 +158,10 @@ describe.skipIf(NO_SCREEN)("on a screen", () => {
       { tools: third.tools },
       { status: 400, body: { error: { message: "这个请求不能处理" } } },
     );
-    await lin.newWork();
+    await lin.newSession();
     await lin.say("选场地");
     await lin.sees("工作进行中", "选场地");
-    await lin.newWork();
+    await lin.newSession();
     const called = tray.notices.length;
 
     await closeWindow();

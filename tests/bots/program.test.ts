@@ -122,9 +122,9 @@ test("a person connects three bots, works with them, and they are connected agai
   wechat.send([{ type: 2, image_item: { media: wechat.upload(PICTURE) } }]);
   wechat.say("微信的图");
   await lastOf(() => wechat.shown()).toBe("微信的回答");
-  const work = (title: string) => app.page.getByRole("button", { name: new RegExp(`^工作.* ${title}$`) });
-  for (const title of ["钉钉的图", "微信的图"]) await work(title).waitFor();
-  await work("飞书的图").click();
+  const session = (title: string) => app.page.getByRole("button", { name: new RegExp(`^工作.* ${title}$`) });
+  for (const title of ["钉钉的图", "微信的图"]) await session(title).waitFor();
+  await session("飞书的图").click();
   await expect.poll(lin.reads).toEqual(["飞书的图", "飞书的回答"]);
 
   // Session sync.
@@ -133,7 +133,7 @@ test("a person connects three bots, works with them, and they are connected agai
   await choose("工作同步方式", "工作进展即时送到飞书群");
   await expect.poll(blocker.isHeld).toBe(true);
   await closeHub();
-  await lin.newWork();
+  await lin.newSession();
   await app.service.script({ text: "周报写好了" });
   await lin.say("写一份周报");
   await expect.poll(() => feishu.groups, PATIENTLY).toMatchObject([{ name: "Velmora - 写一份周报" }]);
@@ -189,15 +189,15 @@ test("a person connects three bots, works with them, and they are connected agai
 
   const projectRootPath = join(app.dataRoot, "site");
   mkdirSync(projectRootPath);
-  const project = await app.page.evaluate((input) => pageBridge.createAgentWorkspace(input), {
+  const workspace = await app.page.evaluate((input) => pageBridge.createAgentWorkspace(input), {
     name: "网站",
     projectRootPath,
   });
   await app.page.evaluate(
     (workspaceId) => pageBridge.updateFeishuBinding({ chatId: "oc_direct", workspaceId }),
-    project.id,
+    workspace.id,
   );
-  await app.page.evaluate((id) => pageBridge.deleteAgentWorkspace(id), project.id);
+  await app.page.evaluate((id) => pageBridge.deleteAgentWorkspace(id), workspace.id);
   expect(await app.page.evaluate(() => pageBridge.listFeishuBindings())).toEqual([]);
 
   const replies = await app.page.evaluate(() =>

@@ -54,7 +54,7 @@ beforeAll(async () => {
   writeFileSync(join(app.dataRoot, "secret.html"), "");
   symlinkSync(join(app.dataRoot, "secret.html"), join(project, "link.html"));
   await signIn(app);
-  await lin.openProject(project);
+  await lin.openWorkspace(project);
   await lin.chooseModel("scripted-anthropic");
   agent = await beginRun(app, "帮我下单");
 });
@@ -243,11 +243,11 @@ test("after a restart, the workspace is still signed in; a link can be opened wi
   await app.page.getByRole("menuitem", { name: "在内置浏览器中打开" }).click();
   await lin.button("切换到 账户").waitFor();
   await expect.poll(() => site.cookies.at(-1)).toContain("kept=1");
-  await lin.newWork();
+  await lin.newSession();
   await picture().waitFor({ state: "detached" });
   await app.page.evaluate(async () => {
-    const work = (await pageBridge.listAgentSessions()).find(({ title }) => title === "帮我下单");
-    await pageBridge.deleteAgentSession(work!.id);
+    const session = (await pageBridge.listAgentSessions()).find(({ title }) => title === "帮我下单");
+    await pageBridge.deleteAgentSession(session!.id);
   });
   await expect.poll(browsers).toEqual([]);
 });

@@ -57,7 +57,7 @@ test("the agent changes a text in another application, while a notice is shown",
   await lin.button("电脑操作（Beta）").click();
   await page.getByText("电脑操作组件与系统权限已就绪。").waitFor();
   await page.keyboard.press("Escape");
-  await lin.newWork();
+  await lin.newSession();
 
   const gate = createGate(app);
   await app.service.script(

@@ -23,7 +23,7 @@ story(
     writeFileSync(join(app.dataRoot, "local-service/models.json"), JSON.stringify(provider.models()));
     const project = join(app.dataRoot, "海报");
     mkdirSync(project);
-    await lin.openProject(project);
+    await lin.openWorkspace(project);
 
     provider.picturesAtOnce = 3;
     const prompts = ["晨光", "refused", "晚霞"];
@@ -86,7 +86,7 @@ story("a model without vision can ask about a picture again, with each protocol"
   const imagePath = join(project, "..图.png");
   mkdirSync(project);
   await sharp({ create: { width: 8, height: 8, channels: 3, background: "red" } }).toFile(imagePath);
-  await lin.openProject(project);
+  await lin.openWorkspace(project);
   await lin.chooseModel(blind.id);
 
   for (const protocol of protocols) {

@@ -102,7 +102,7 @@ story("the agent manages a task, which starts by itself and survives a crash", L
   const row = (group: string) => app.page.getByRole("region", { name: group }).getByRole("button", { name: /^提醒/ });
   const find = async () => (await tasksOf(app)).find(({ name }) => name === "提醒");
   const gate = createGate(app);
-  await lin.newWork();
+  await lin.newSession();
   const once = { name: "提醒", prompt: "看看天气", scheduleType: "once", scheduledAt: 1, sessionMode: "reuse" };
   await app.service.script(tool("create_automation", once), { text: "建好了" }, { tools: gate.tools });
   await lin.say("帮我建个任务");
@@ -134,7 +134,7 @@ story("the agent manages a task, which starts by itself and survives a crash", L
     tool("delete_automation", { id }),
     { text: "试过了，也删了" },
   );
-  await lin.newWork();
+  await lin.newSession();
   await lin.say("改一下，试一次，再删掉");
   await openFromMenu(app, "定时任务");
   await row("启用中").getByText("每 1.5 小时").waitFor();
@@ -171,8 +171,8 @@ story(
     const planning = { type: "stdio" as const, enabled: true, command: process.execPath };
     await app.page.evaluate(
       async (server) => {
-        const [project] = await pageBridge.listAgentWorkspaces();
-        await pageBridge.saveWorkspaceMcpConfig(project!.slug, { servers: { planning: server } });
+        const [workspace] = await pageBridge.listAgentWorkspaces();
+        await pageBridge.saveWorkspaceMcpConfig(workspace!.slug, { servers: { planning: server } });
       },
       { ...planning, args: [join(import.meta.dirname, "planning-server.ts")] },
     );

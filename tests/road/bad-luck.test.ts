@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect } from "vitest";
 import { story } from "./story.ts";
 
-story.beforeEach(({ lin }) => lin.newWork());
+story.beforeEach(({ lin }) => lin.newSession());
 
 story("the core is killed while a tool is running", async ({ app, lin, moment }) => {
   await app.service.script(
@@ -129,7 +129,7 @@ story("the workspace's folder is missing", async ({ app, lin, moment }) => {
   const [site, elsewhere] = ["site", "elsewhere"].map((name) => join(app.dataRoot, name)) as [string, string];
   mkdirSync(site);
   mkdirSync(elsewhere);
-  await lin.openProject(site);
+  await lin.openWorkspace(site);
   await app.service.script({ text: "在新的空文件夹里。" }, { text: "在别处。" });
   rmSync(site, { recursive: true });
   await lin.say("做网站");

@@ -24,7 +24,7 @@ story("each message is answered once and in order, in both sessions", async ({ a
   await waiting.filter({ hasText: "先查数字" }).getByRole("button", { name: "立即发送（打断当前执行）" }).click();
 
   await lin.message("assistant", "图画了一半").waitFor();
-  await lin.newWork();
+  await lin.newSession();
   await lin.chooseModel("scripted-openai");
   await lin.say("写菜单");
   await lin.sees("工作进行中", "写菜单");

@@ -32,7 +32,7 @@ async function switchTo(page: Page, name: string): Promise<void> {
 }
 
 /** Creates a workspace, and provides access to the files in its own folder. */
-async function makeProject({ page }: App, name: string) {
+async function makeWorkspace({ page }: App, name: string) {
   const folder = dirname(
     await page.evaluate(
       async (name) => pageBridge.getWorkspaceSkillsDir((await pageBridge.createAgentWorkspace({ name })).slug),
@@ -55,7 +55,7 @@ story("each type of MCP server is added, tested, enabled and used by the agent",
   const { page } = app;
   const web = await listenForMcp({ label: "网上的" });
   onTestFinished(web.close);
-  const project = await makeProject(app, "服务");
+  const workspace = await makeWorkspace(app, "服务");
   await goTo(page, "MCP");
   await switchTo(page, "服务");
   const sheet = page.getByRole("dialog");
@@ -97,11 +97,11 @@ story("each type of MCP server is added, tested, enabled and used by the agent",
   await sheet.getByRole("switch").click();
   await page.keyboard.press("Escape");
   const on = { enabled: true };
-  await expect.poll(project.servers).toMatchObject({ local: on, http: on, sse: on });
+  await expect.poll(workspace.servers).toMatchObject({ local: on, http: on, sse: on });
 
   const tools = ["local", "http", "sse"].map((name) => ({ name: `mcp__${name}__pid`, args: {} }));
   await app.service.script({ tools: [{ name: "tool_search", args: { query: "pid" } }] }, { tools }, { text: "都能用" });
-  await lin.newWork();
+  await lin.newSession();
   await lin.say("试一下");
   await lin.message("assistant", "都能用").waitFor();
   const told = await app.service.toldToModel();
@@ -111,7 +111,7 @@ story("each type of MCP server is added, tested, enabled and used by the agent",
 
 story("MCP servers are separate for each workspace, and a damaged file isn't changed", async ({ app, lin }) => {
   const { page } = app;
-  const [first, second] = [await makeProject(app, "完好"), await makeProject(app, "损坏")];
+  const [first, second] = [await makeWorkspace(app, "完好"), await makeWorkspace(app, "损坏")];
   first.write("mcp.json", JSON.stringify({ servers: { docs: { command: "run", args: ["a,b"], enabled: false } } }));
   second.write("mcp.json", '{"servers": {');
   await goTo(page, "MCP");
@@ -154,7 +154,7 @@ story(
   "a skill is imported, updated and edited with its files, and an agent is asked to group it",
   async ({ app, lin, moment }) => {
     const { page } = app;
-    const [source, project] = [await makeProject(app, "来源"), await makeProject(app, "周报")];
+    const [source, workspace] = [await makeWorkspace(app, "来源"), await makeWorkspace(app, "周报")];
     const skillText = (version: number) => `---\nname: 写周报\nversion: ${version}.0.0\n---\n第 ${version} 版`;
     source.write("skills/weekly/SKILL.md", skillText(1));
     await goTo(page, "MCP", "技能");
@@ -171,10 +171,10 @@ story(
     await lin.button("编辑名称和描述").click();
     await field(page, "描述").fill("每周五用");
     await page.keyboard.press("Escape");
-    project.write("skills/weekly/refs/a.md", "甲");
+    workspace.write("skills/weekly/refs/a.md", "甲");
     await page.getByRole("tab", { name: "资源文件 1" }).click();
     await lin.button("记下修改").click();
-    await expect.poll(() => project.read("skills/weekly/SKILL.md")).toContain("description: 每周五用\n---\n第 2 版");
+    await expect.poll(() => workspace.read("skills/weekly/SKILL.md")).toContain("description: 每周五用\n---\n第 2 版");
 
     // An agent changes the text that the person is editing.
     const sheet = page.getByRole("dialog");
@@ -184,13 +184,13 @@ story(
     await lin.button("返回技能列表").click();
     await lin.button("写周报").click();
     await sees(page, "这是上次没有保存的内容。");
-    project.write("skills/weekly/SKILL.md", skillText(3));
+    workspace.write("skills/weekly/SKILL.md", skillText(3));
     await lin.button("记下修改").click();
     await sees(page, /的说明”被其他程序改过/);
-    expect(project.read("skills/weekly/SKILL.md")).toBe(skillText(3));
+    expect(workspace.read("skills/weekly/SKILL.md")).toBe(skillText(3));
     await moment("two-versions");
     await lin.button("保存我的").click();
-    await expect.poll(() => project.read("skills/weekly/SKILL.md")).toMatch(/version: 3.*---\n我写的$/s);
+    await expect.poll(() => workspace.read("skills/weekly/SKILL.md")).toMatch(/version: 3.*---\n我写的$/s);
     await page.getByRole("tab", { name: /资源文件/ }).click();
     await lin.button("新建目录（根目录）").click();
     await page.keyboard.press("Escape");
@@ -215,7 +215,7 @@ story(
     await page.keyboard.press("Enter");
     await field(sheet, "notes/b.md 的内容").waitFor();
     await lin.button("保存").click();
-    await expect.poll(() => project.read("skills/weekly/notes/b.md")).toBe("乙");
+    await expect.poll(() => workspace.read("skills/weekly/notes/b.md")).toBe("乙");
     expect(await page.getByText(/已存在|不存在/).count()).toBe(0);
     await lin.button("notes").focus();
     await lin.button("删除").first().click();
@@ -233,13 +233,13 @@ story(
 
 story("memory files are saved automatically, and nothing is lost if the disk is full", async ({ app, lin }) => {
   const { page } = app;
-  const project = await makeProject(app, "记事");
+  const workspace = await makeWorkspace(app, "记事");
   await goTo(page, "MCP", "记忆");
   await switchTo(page, "记事");
   const text = field(page, "记忆内容");
   await page.getByRole("tab", { name: "编辑" }).click();
   await text.fill("用中文");
-  await expect.poll(() => project.read("AGENTS.md")).toBe("用中文");
+  await expect.poll(() => workspace.read("AGENTS.md")).toBe("用中文");
 
   await app.fillDisk(true);
   await text.fill("用中文，要简短");
@@ -247,9 +247,9 @@ story("memory files are saved automatically, and nothing is lost if the disk is 
   await page.locator("[data-sonner-toast][data-type=error]").first().waitFor();
   await page.getByRole("tab", { name: "记忆" }).click();
   await sees(page, "用中文，要简短");
-  expect(project.read("AGENTS.md")).toBe("用中文");
+  expect(workspace.read("AGENTS.md")).toBe("用中文");
   await app.fillDisk(false);
-  await expect.poll(() => project.read("AGENTS.md")).toBe("用中文，要简短");
+  await expect.poll(() => workspace.read("AGENTS.md")).toBe("用中文，要简短");
 
   await app.service.script({ text: "记下了" });
   await choose(page, "历史范围", "近 3 个月");
@@ -299,7 +299,7 @@ story(
     await change("别处用的", () => sheet.getByRole("checkbox").click(), "已为这个项目的 Velmora Agent 关闭");
 
     await app.service.script({ text: "你好" });
-    await lin.newWork();
+    await lin.newSession();
     await lin.say("有哪些技能");
     await lin.message("assistant", "你好").waitFor();
     const told = await app.service.toldToModel();
@@ -314,8 +314,8 @@ story(
   async ({ app, lin, moment }) => {
     let { page } = app;
     const dialog = page.getByRole("dialog");
-    const project = await makeProject(app, "投标");
-    project.write("mcp.json", JSON.stringify({ servers: { books: { command: "run", enabled: false, note: "x" } } }));
+    const workspace = await makeWorkspace(app, "投标");
+    workspace.write("mcp.json", JSON.stringify({ servers: { books: { command: "run", enabled: false, note: "x" } } }));
     const find = (name: string) =>
       page.evaluate(async (name) => (await pageBridge.agentMarket.listAgents()).find((one) => one.name === name), name);
 
@@ -385,13 +385,13 @@ story(
     await example.click();
     await lin.composer.getByText(prompt).waitFor();
     await sees(page, "你想让合同审查员做什么？");
-    const works = await page.evaluate(() => pageBridge.listAgentSessions());
-    expect(works.flatMap((work) => work.specialistSnapshot?.name ?? [])).toEqual(["合同审查员"]);
+    const sessions = await page.evaluate(() => pageBridge.listAgentSessions());
+    expect(sessions.flatMap((session) => session.specialistSnapshot?.name ?? [])).toEqual(["合同审查员"]);
 
     await app.restart();
     page = app.page;
     const github = (key: string, enabled: boolean) => ({ enabled, headers: { Authorization: `Bearer ${key}` } });
-    expect(project.servers().github).toMatchObject(github("key-投标", false));
+    expect(workspace.servers().github).toMatchObject(github("key-投标", false));
     expect(await find("校对员")).toMatchObject({
       enabled: false,
       skills: ["docx"],

@@ -61,8 +61,8 @@ async function turnChatsTo(sessionId: string): Promise<void> {
 const createTask = ({ page }: App, title: string, task: { name: string; prompt: string; scheduledAt: number }) =>
   page.evaluate(
     async ([title, task]) => {
-      const work = (await pageBridge.listAgentSessions()).find((session) => session.title === title)!;
-      const { channelId, modelId, workspaceId } = work;
+      const session = (await pageBridge.listAgentSessions()).find((one) => one.title === title)!;
+      const { channelId, modelId, workspaceId } = session;
       const place = { channelId, modelId, workspaceId, sessionMode: "reuse" } as const;
       return (await pageBridge.createAutomation({ scheduleType: "once", ...task, ...place })).id;
     },
@@ -117,7 +117,7 @@ story("deleting a workspace ends everything that is running in it", LONG, async 
   await app.page.evaluate(() => pageBridge.updateSettings({ browserRiskDisclaimerVersion: 1 }));
   const folder = join(app.dataRoot, "店铺");
   mkdirSync(folder);
-  await lin.openProject(folder);
+  await lin.openWorkspace(folder);
   const [parent, step] = ["scripted-anthropic", "scripted-openai"];
   const script = `const buyer = agent("采购", { model: "${step}" });
 return await buyer.ask<{ note: string }>("下单");`;

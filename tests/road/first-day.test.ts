@@ -10,7 +10,7 @@ story("a task in the person's own folder, and continuing on the next day", async
   writeFileSync(join(folder, "AGENTS.md"), "页面上的文字都用简体中文。");
   writeFileSync(join(folder, "index.html"), "<h1>Market</h1>");
 
-  await lin.openProject(folder);
+  await lin.openWorkspace(folder);
   await lin.chooseModel("scripted-openai");
   await moment("new-project");
   await app.service.script(

@@ -69,8 +69,8 @@ story("the program quits, and later crashes, while everything is running", LONG,
   const bot = { name: "钉钉", ...DINGTALK_APP, allowedSenderIds: [DINGTALK_OWNER], enabled: true };
   await app.page.evaluate(
     async ([stock, bot]) => {
-      const [project] = await pageBridge.listAgentWorkspaces();
-      await pageBridge.saveWorkspaceMcpConfig(project!.slug, { servers: { stock } });
+      const [workspace] = await pageBridge.listAgentWorkspaces();
+      await pageBridge.saveWorkspaceMcpConfig(workspace!.slug, { servers: { stock } });
       await pageBridge.updateSettings({ browserRiskDisclaimerVersion: 1 });
       await pageBridge.saveDingTalkBotConfig(bot);
     },
@@ -90,8 +90,8 @@ story("the program quits, and later crashes, while everything is running", LONG,
 
   await app.service.script(...by(PARENT, hang("正在看新闻")));
   await app.page.evaluate(async () => {
-    const work = (await pageBridge.listAgentSessions()).find(({ title }) => title === "进一批货")!;
-    const { channelId, modelId, workspaceId } = work;
+    const session = (await pageBridge.listAgentSessions()).find(({ title }) => title === "进一批货")!;
+    const { channelId, modelId, workspaceId } = session;
     const task = { name: "晨报", prompt: "看看新闻", scheduleType: "once" as const, scheduledAt: 1 };
     await pageBridge.createAutomation({ ...task, channelId, modelId, workspaceId });
   });
@@ -100,7 +100,7 @@ story("the program quits, and later crashes, while everything is running", LONG,
   await app.service.script(...by(PARENT, hang("正在找")));
   dingtalk.say("钉钉问");
   await asked("钉钉问");
-  await lin.newWork();
+  await lin.newSession();
   await app.service.script(...by(PARENT, { text: "床前明月光", ...command }));
   await lin.say("写诗");
   await lin.conversation.getByRole("img", { name: "执行命令" }).waitFor();

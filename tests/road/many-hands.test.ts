@@ -81,8 +81,8 @@ story(
     const stock = { type: "stdio" as const, enabled: true, command: process.execPath, args: [MCP_SERVER] };
     const { id: agentId } = await app.page.evaluate(
       async ([stock, defaultModelId]) => {
-        const [project] = await pageBridge.listAgentWorkspaces();
-        await pageBridge.saveWorkspaceMcpConfig(project!.slug, { servers: { stock } });
+        const [workspace] = await pageBridge.listAgentWorkspaces();
+        await pageBridge.saveWorkspaceMcpConfig(workspace!.slug, { servers: { stock } });
         await pageBridge.updateSettings({ browserRiskDisclaimerVersion: 1 });
         const accountant = { name: "会计", avatar: "🧮", description: "算账", instructions: "算两遍。", skills: [] };
         return pageBridge.agentMarket.createAgent({ ...accountant, defaultModelId });
@@ -160,9 +160,9 @@ const ALLOWED_WHILE_PLANNING = new RegExp(
 
 story("a session in plan mode changes nothing, not even through a delegated session", async ({ app, lin }) => {
   await app.page.evaluate(async () => {
-    const [project] = await pageBridge.listAgentWorkspaces();
+    const [workspace] = await pageBridge.listAgentWorkspaces();
     for (const id of ["automation", "velmora-image", "velmora-video", "computer-use"]) {
-      await pageBridge.setBuiltinMcpEnabled(project!.slug, id, true);
+      await pageBridge.setBuiltinMcpEnabled(workspace!.slug, id, true);
     }
   });
   const [ofChild, ofStep] = [join(app.dataRoot, "child.txt"), join(app.dataRoot, "step.txt")];
@@ -172,7 +172,7 @@ story("a session in plan mode changes nothing, not even through a delegated sess
     ...by(SPECIALIST, { text: "正要写", hang: true }),
     ...by(STEP, { text: "正要下单", hang: true }),
   );
-  await lin.newWork();
+  await lin.newSession();
   await lin.chooseModel(PARENT);
   await lin.say("再进一批");
   await lin.message("assistant", "都派出去了。").waitFor();

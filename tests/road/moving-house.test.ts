@@ -277,7 +277,9 @@ async function startAgain(app: App): Promise<void> {
 
   const messages = [{ id: "m1", role: "user", text: "从前的话" }];
   const oldWork = { id: "w1", title: "从前的工作", createdAt: Date.now(), updatedAt: Date.now(), messages };
-  writeFiles(accountOf(app), { "work.json": { projects: [], works: [{ id: "../bad" }, oldWork], disabledSkills: [] } });
+  writeFiles(accountOf(app), {
+    "work.json": { projects: [], works: [{ id: "../bad" }, oldWork], disabledSkills: [] },
+  });
   writeFiles(app.dataRoot, { "temp/previews/left.html": "x" });
   await app.restart();
   // The backup is opened again by this start, and now somebody is signed in.

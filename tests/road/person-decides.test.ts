@@ -37,14 +37,14 @@ story(
 story("a tool that needs the person's approval is rejected, then allowed", async ({ app, lin, moment }) => {
   const planning = { type: "stdio" as const, enabled: true, command: process.execPath, args: [PLANNING_SERVER] };
   await app.page.evaluate(async (planning) => {
-    const [project] = await pageBridge.listAgentWorkspaces();
-    await pageBridge.saveWorkspaceMcpConfig(project!.slug, { servers: { planning } });
+    const [workspace] = await pageBridge.listAgentWorkspaces();
+    await pageBridge.saveWorkspaceMcpConfig(workspace!.slug, { servers: { planning } });
   }, planning);
   const deletion = { tools: [{ name: "mcp__planning__delete_tag", args: { name: "早市" } }] };
   const search = { tools: [{ name: "tool_search", args: { query: "delete_tag" } }] };
   await app.service.script(search, deletion, { text: "那就留着。" }, search, deletion, { text: "删掉了。" });
 
-  await lin.newWork();
+  await lin.newSession();
   await lin.say("整理标签");
   await app.page.getByText("危险操作需要确认").waitFor();
   await app.page.getByText("planning / delete_tag").waitFor();

@@ -110,7 +110,7 @@ story("delegated sessions are paused, continued and cancelled with their parent"
     ...by(CHILD, { text: "正在查", hang: true }),
     ...by(OTHER_CHILD, { status: 400, body: { error: { message: "没有这趟车" } } }),
   );
-  await lin.newWork();
+  await lin.newSession();
   await lin.chooseModel(PARENT);
   await lin.say("安排出行");
   const children = app.page.getByRole("group", { name: "安排出行的子工作" });
@@ -166,7 +166,7 @@ story("the agent only changes specialists and skills after an approval", async (
   const create = call("create_specialist", { name: "翻译", description: "中英互译", instructions: "直译。" });
   const save = call("create_library_skill", { source_dir: source });
   await app.service.script(...by(PARENT, create, create, save, { text: "都办好了。" }));
-  await lin.newWork();
+  await lin.newSession();
   await lin.chooseModel(PARENT);
   await lin.say("添一位翻译");
   const hasTranslator = async () => (await listAgents(app)).some(({ name }) => name === "翻译");
@@ -196,11 +196,11 @@ story("an agent in plan mode can't write files with a delegated session", async 
     }),
     ...by(CHILD, { tools: [{ name: "write", args: { path: file, content: "new" } }] }, { text: "改不了。" }),
   );
-  await lin.newWork();
+  await lin.newSession();
   await app.page.evaluate(async (modelId) => {
     const channel = (await pageBridge.listChannels()).find(({ models }) => models.some(({ id }) => id === modelId))!;
-    const [project] = await pageBridge.listAgentWorkspaces();
-    const { id: sessionId } = await pageBridge.createAgentSession("计划", channel.id, project!.id, modelId);
+    const [workspace] = await pageBridge.listAgentWorkspaces();
+    const { id: sessionId } = await pageBridge.createAgentSession("计划", channel.id, workspace!.id, modelId);
     const run = { sessionId, channelId: channel.id, modelId, permissionModeOverride: "plan" } as const;
     await pageBridge.sendAgentMessage({ ...run, userMessage: "想个办法" });
   }, PARENT);

@@ -52,7 +52,7 @@ story("a draft is changed, run and saved, and its result is returned to the sess
   const project = join(app.dataRoot, "账房");
   mkdirSync(project);
   writeFileSync(join(project, "三月.csv"), "1,2");
-  await lin.openProject(project);
+  await lin.openWorkspace(project);
   await lin.chooseModel(PARENT);
   const specialist = {
     name: "老周",

@@ -65,7 +65,7 @@ async function toldToModel(): Promise<string[]> {
 }
 
 it.each(["at once", "from the queue"])("sends everything %s", async (road) => {
-  await lin.newWork();
+  await lin.newSession();
   const isQueued = road === "from the queue";
   const gate = createGate(app);
   await app.service.script(...(isQueued ? [{ tools: gate.tools }, { text: "忙完了" }] : []), { text: "都收到了" });
@@ -103,7 +103,7 @@ it("tells the model everything that a message refers to, even after it was edite
     return (await pageBridge.createAgentSession("旧工作")).id;
   });
   await page.reload();
-  await lin.newWork();
+  await lin.newSession();
   await lin.composer.click();
   const place = { sourceType: "agent-history", messageId: "m", selectionStart: 0, selectionEnd: 2, turn: 1 } as const;
   const quote = encodeAgentHistoryQuoteToken({ text: "原话在此", filePath: "回复", capturedAt: 0, ...place });

@@ -85,8 +85,8 @@ function findTokens(text: string): Token[] {
 
 export interface MentionTokens {
   /**
-   * The text for the core: files are in it with their paths as they are, sessions and specialists as tokens, since only the
-   * core knows their names (`nameReferences`).
+   * The text for the core: files are in it with their paths as they are, sessions and specialists as tokens, since only
+   * the core knows their names (`nameReferences`).
    */
   cleanedText: string;
   mentionedSkills: string[];
@@ -120,7 +120,9 @@ export function extractMentionTokens(text: string): MentionTokens {
 /** Gives the title of a session. */
 export type TitleOf = (sessionId: string) => string | undefined;
 
-/** The message for the model, out of what the core was given: sessions and specialists have their names in the sentence. */
+/**
+ * The message for the model, out of what the core was given: sessions and specialists have their names in the sentence.
+ */
 export function nameReferences(text: string, titleOf: TitleOf): string {
   return replaceTokens(
     text,

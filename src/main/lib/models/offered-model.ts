@@ -20,7 +20,8 @@ export async function refreshOfferedModels(): Promise<void> {
 
 /**
  * The model for a session or chat in which nothing has been said yet: the chosen one or, if that is gone, the one that
- * new sessions start with. Later, only the person may change it, since another provider would read the whole conversation.
+ * new sessions start with. Later, only the person may change it, since another provider would read the whole
+ * conversation.
  */
 export function findModelToBegin<Asked extends Partial<ModelChoice> & Pick<ModelChoice, "channelId">>(
   asked: Asked,

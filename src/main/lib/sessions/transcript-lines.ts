@@ -27,7 +27,9 @@ export function isReply(line: SDKMessage | undefined): boolean {
   return line?.type === "assistant" && !line.error;
 }
 
-/** The card behind a message that the model's provider didn't accept. Telling it again would stop the session once more. */
+/**
+ * The card behind a message that the model's provider didn't accept. Telling it again would stop the session once more.
+ */
 export function isRefusal(line: SDKMessage | undefined): boolean {
   if (line?.type !== "assistant") return false;
   return line._errorCode === "upstream_content_rejected" || line._errorCode === "content_review_required";

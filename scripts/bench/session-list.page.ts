@@ -4,7 +4,7 @@ import type { Page } from "playwright-core";
 import { startTestPages } from "../../pages/testing/test-pages.ts";
 import { type Figure, type Measurement, middle } from "./parts/figures.ts";
 
-const WORKS = 200;
+const SESSIONS = 200;
 const ROUNDS = 5;
 
 const measure: Measurement = async () => ({ ...(await measureList()), ...(await measureMemory()) });
@@ -49,10 +49,10 @@ async function measureMemory(): Promise<Record<string, string>> {
     await page.getByRole("textbox", { name: "交代工作" }).waitFor();
     await openAndDelete(page, 10);
     const before = await usedMemory(page);
-    await openAndDelete(page, WORKS);
+    await openAndDelete(page, SESSIONS);
     const after = await usedMemory(page);
     const share = ((after / before) * 100).toFixed(1);
-    return { [`memory after ${WORKS} works were opened and deleted`]: `${share} % of before` };
+    return { [`memory after ${SESSIONS} works were opened and deleted`]: `${share} % of before` };
   } finally {
     await pages.close();
   }
@@ -89,7 +89,7 @@ function timeUntilDrawn(page: Page, selector: string): Promise<number> {
 }
 
 async function openAndDelete(page: Page, count: number): Promise<void> {
-  await page.evaluate(async (works) => {
+  await page.evaluate(async (sessions) => {
     // The browser remembers every selector it was ever asked for, so no selector names a session.
     const find = (selector: string, fits: (one: HTMLElement) => boolean) =>
       [...document.querySelectorAll<HTMLElement>(selector)].find(fits);
@@ -100,15 +100,15 @@ async function openAndDelete(page: Page, count: number): Promise<void> {
         await new Promise(requestAnimationFrame);
       }
     };
-    for (let index = 0; index < works; index++) {
+    for (let index = 0; index < sessions; index++) {
       const { id, title } = await fakeCore.page.createAgentSession(`测试工作 ${index}`);
       fakeCore.emit("onTrayOpenAgentSession", { sessionId: id, title });
-      const isOfWork = (one: HTMLElement) => one.closest<HTMLElement>("[data-session-id]")?.dataset.sessionId === id;
+      const isOfSession = (one: HTMLElement) => one.closest<HTMLElement>("[data-session-id]")?.dataset.sessionId === id;
       const says = (text: string) => (one: HTMLElement) => Boolean(one.textContent?.includes(text));
-      (await appear("[data-active=true][data-session-id] [data-actions]", isOfWork)).click();
+      (await appear("[data-active=true][data-session-id] [data-actions]", isOfSession)).click();
       (await appear("[role=menuitem]", says("删除这项工作"))).click();
       (await appear("[role=alertdialog] button", says("确认移除"))).click();
-      while (find("[data-session-id]", isOfWork) || document.querySelector("[role=alertdialog]"))
+      while (find("[data-session-id]", isOfSession) || document.querySelector("[role=alertdialog]"))
         await new Promise(requestAnimationFrame);
     }
     // What the stand-in for the core remembers is not the page's own.

@@ -36,7 +36,7 @@ story("a question, a run and a queued message survive a reload, and the last ses
   );
   await lin.say("选场地");
   await lin.sees("工作等你确认", "选场地");
-  await lin.newWork();
+  await lin.newSession();
   await lin.chooseModel("scripted-openai");
   await lin.say("写名单");
   await lin.sees("工作进行中", "写名单");
@@ -84,7 +84,10 @@ story("sessions are managed with mouse and keyboard, and a refused change has no
     await page.getByRole("menuitem", { name: item, exact: true }).click();
   };
   const known = (name: string) =>
-    page.evaluate(async (title) => (await pageBridge.listAgentSessions()).find((work) => work.title === title), name);
+    page.evaluate(
+      async (title) => (await pageBridge.listAgentSessions()).find((session) => session.title === title),
+      name,
+    );
 
   const isGone = () =>
     page.locator("[data-session-id]", { hasText: "晚宴菜单" }).first().waitFor({ state: "detached" });
