@@ -30,7 +30,8 @@ export function readOperations<Schema extends z.ZodMiniType>(source: string, ope
   if (result.success) return result.data;
   const lines = result.error.issues.map((issue) => {
     const [index, ...path] = issue.path;
-    const rule = RULES[issue.code]?.(issue) ?? issue.message;
+    const known = path.at(-1) === "op" ? [...(operation._zod.propValues?.op ?? [])].join("、") : "";
+    const rule = (RULES[issue.code]?.(issue) ?? issue.message) + (known && `，可用的有 ${known}`);
     return `第 ${Number(index) + 1} 个操作${path.length ? `的 ${path.join(".")}` : ""}：${rule}`;
   });
   throw new Problem(`${lines.join("；")}。什么都没有改动。`);

@@ -3,17 +3,17 @@ import * as z from "zod/mini";
 import { Problem } from "../shared/commands.ts";
 import { readBytes, readText } from "../shared/files.ts";
 import { position } from "../shared/operations.ts";
-import { type Area, areaName, cellName, readArea, readCell } from "./addresses.ts";
+import { type Area, areaName, cellName, columnName, readArea, readCell } from "./addresses.ts";
 import type { Cell } from "./cells.ts";
 import { addChart } from "./chart.ts";
 import { refreshCharts } from "./chart-values.ts";
 import { parseCsv } from "./csv.ts";
-import { storedFormula } from "./formulas.ts";
+import { shownFormula, storedFormula } from "./formulas.ts";
 import { joinColumns, type OpenWorkbook, stackTables } from "./join.ts";
 import { isMarkupTable, parseMarkupTable } from "./markup-table.ts";
 import { Recalculation } from "./recalculation.ts";
 import type { Sheet } from "./sheet.ts";
-import { deleteSheet, hideSheet, insertRows, renameSheet } from "./structure.ts";
+import { deleteSheet, formulasAround, hideSheet, insertRows, renameSheet } from "./structure.ts";
 import { addSummary, CALCULATIONS, type Calculation, dressSummary } from "./summary.ts";
 import { findTable } from "./table.ts";
 import { dressTable, joinTable, makeRoom } from "./table-look.ts";
@@ -259,10 +259,19 @@ export function changeWorkbook(
       case "insertRows": {
         const { sheet: name, before, rows, count = rows?.length ?? 1 } = operation;
         const sheet = workbook.sheet(name);
+        const left = sheet.used?.left ?? 1;
         const line = insertRows(workbook, sheet, before, count);
         for (const formula of formulas) if (formula.sheet === sheet && formula.row >= before) formula.row += count;
-        if (rows) putAll(sheet, before, sheet.used?.left ?? 1, rows);
-        return line;
+        if (!rows) return line;
+        const filled = new Set<string>();
+        for (const [column, formulaAt] of formulasAround(sheet, before, count))
+          for (const [index, row] of rows.entries()) {
+            if ((row[column - left] ?? null) !== null) continue;
+            setFormula(sheet, before + index, column, shownFormula(formulaAt(before + index)));
+            filled.add(columnName(column));
+          }
+        putAll(sheet, before, left, rows);
+        return filled.size > 0 ? `${line}。${[...filled].join("、")} 列的公式照上下行填好` : line;
       }
       case "renameSheet":
         return renameSheet(workbook, workbook.sheet(operation.sheet), operation.name);

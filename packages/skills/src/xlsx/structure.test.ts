@@ -74,6 +74,7 @@ const texts = (workbook: Workbook, name: Name, part?: string) =>
 test("rows come in between, and everything that names cells below follows", () => {
   const { workbook, lines } = change(report(), { op: "insertRows", sheet: "明细", before: 4, rows: [["华北", 4]] });
   expect(lines[0]).toBe("在 明细 第 4 行前插入 1 行，紧接着的合计已经包含新行");
+  expect(texts(workbook, "c:f", "xl/charts/chart1.xml")).toContain("'明细'!$B$2:$B$4");
   expect(grid(workbook, "明细").slice(3)).toEqual([
     ["华北", "4"],
     ["合计", "7"],
@@ -86,6 +87,33 @@ test("rows come in between, and everything that names cells below follows", () =
   expect(texts(workbook, "x:definedName")).toContain("明细!$B$5");
   expect(texts(workbook, "xdr:row", "xl/drawings/drawing1.xml")).toEqual(["6"]);
   expect(workbook.styles.numberFormat(sheet.cell(4, 2)?.style)).toBe("#,##0");
+});
+
+test("a new row gets the formula that its column has in each row", () => {
+  const rows = [
+    ["品名", "数量", "单价", "金额"],
+    ["桌", 2, 10, "=B2*C2"],
+    ["椅", 3, 10, "=B3*C3"],
+    ["合计", null, null, "=SUM(D2:D3)"],
+  ];
+  const sheet: WorkbookOperation = { op: "addSheet", name: "报价", rows, total: true };
+  const { workbook, lines } = change(
+    new Workbook(blankWorkbook()),
+    sheet,
+    {
+      op: "insertRows",
+      sheet: "报价",
+      before: 4,
+      rows: [
+        ["柜", 4, 10],
+        ["运费", null, null, 5],
+      ],
+    },
+    { op: "insertRows", sheet: "报价", before: 2, rows: [["灯", 1, 10]] },
+  );
+  expect(lines[1]).toContain("D 列的公式照上下行填好");
+  expect(lines[2]).toContain("注意：报价!D7 引用的区域只到新行旁边，不含新行");
+  expect(grid(workbook, "报价").map((row) => row[3])).toEqual(["金额", "10", "20", "30", "40", "5", "95"]);
 });
 
 test("a chart keeps the values that its cells have", () => {
