@@ -115,14 +115,19 @@ async function stalls(): Promise<Record<string, Figure>> {
     },
   };
   const figures: Record<string, Figure> = {};
+  const times: Record<string, number> = {};
   for (const [name, step] of Object.entries(steps)) {
     const delays = monitorEventLoopDelay({ resolution: 1 });
     delays.enable();
     await pause(5);
-    await step();
+    times[name] = await timeOf(step);
     delays.disable();
     figures[`the core's longest stall, ${name} of 100,000 files`] = { value: delays.max / 1e6, unit: "ms", goal: 50 };
   }
+  const unzip = await timeOf(() =>
+    execFileSync("unzip", ["-q", project.outputPath, "-d", join(project.root, "theirs")]),
+  );
+  figures["import of 100,000 files, against unzip"] = { value: times.import! / unzip, unit: "times", goal: 1.5 };
   return figures;
 }
 

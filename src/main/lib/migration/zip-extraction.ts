@@ -56,12 +56,22 @@ export async function extractZipArchive(
     const dataOffset = locateData(file.fd, entry, directoryOffset);
     const destination = resolve(target, name);
     ensureSafeDirectory(dirname(destination));
+    if (isSmall(entry) && writeNewFile(destination, readWhole(file.fd, entry, dataOffset))) continue;
     if (isLink(destination)) throw refusal("迁移目标文件是符号链接，已拒绝覆盖", destination);
-    if (isSmall(entry)) writeFileSync(destination, readWhole(file.fd, entry, dataOffset));
-    else
-      await writeWhole(destination, (temporary) => writeEntry(readData(file.fd, entry, dataOffset), entry, temporary));
+    await writeWhole(destination, (temporary) => writeEntry(readData(file.fd, entry, dataOffset), entry, temporary));
   }
   return leftOut;
+}
+
+/** Returns false if there is something with this name, such as a file whose name differs only in its capital letters. */
+function writeNewFile(path: string, content: Buffer): boolean {
+  try {
+    writeFileSync(path, content, { flag: "wx" });
+    return true;
+  } catch (error) {
+    if (fsErrorCode(error) === "EEXIST") return false;
+    throw error;
+  }
 }
 
 const isLink = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() === true;
