@@ -90,7 +90,7 @@ export function agentMarketHandlers(context: IpcContext): Handlers<keyof AgentMa
     "agent-market:library:set-workspace-enabled": change(
       library.setWorkspaceLibrarySkillEnabledInputSchema,
       ({ workspaceSlug, slug, enabled }) => {
-        if (!getAgentWorkspaceBySlug(workspaceSlug)) throw new Error("找不到这个工作区");
+        if (!getAgentWorkspaceBySlug(workspaceSlug)) throw new Error("找不到这个项目");
         setWorkspaceLibrarySkillEnabled(workspaceSlug, slug, enabled);
       },
     ),

@@ -15,7 +15,7 @@ export function getWorkspaceDisabledLibrarySkills(workspaceSlug: string): Set<st
 }
 
 export function setWorkspaceLibrarySkillEnabled(workspaceSlug: string, skillSlug: string, enabled: boolean): void {
-  if (!existsSync(workspacePath(workspaceSlug))) throw new Error(`工作区不存在: ${workspaceSlug}`);
+  if (!existsSync(workspacePath(workspaceSlug))) throw new Error(`项目不存在: ${workspaceSlug}`);
   const disabled = readDisabled(workspaceSlug, readJsonFileForUpdate);
   if (enabled) disabled.delete(skillSlug);
   else disabled.add(skillSlug);

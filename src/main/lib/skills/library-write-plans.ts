@@ -22,7 +22,7 @@ export const ORIGIN_LABELS: Record<LibrarySkillOrigin, string> = {
   imported: "自己添加",
   market: "市场安装",
   default: "内置",
-  workspace: "工作区迁入",
+  workspace: "项目迁入",
 };
 
 const INLINE_FIELDS = ["name", "description", "instructions"] as const;
@@ -127,7 +127,7 @@ export function planSetEnabled(args: ToolArguments): { skill: LibrarySkillMeta; 
     `${action}技能库技能：${skill.name}`,
     `slug：${slug}`,
     `来源路径：${getLibrarySkillDir(slug)}（技能库内，不读取其他本地文件）`,
-    `当前状态：${skill.enabled ? "已启用" : "已停用"} → ${action}（所有智能体和工作区都受影响）`,
+    `当前状态：${skill.enabled ? "已启用" : "已停用"} → ${action}（所有智能体和项目都受影响）`,
   ];
   return { skill, enabled, lines };
 }

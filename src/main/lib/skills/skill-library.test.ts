@@ -141,7 +141,7 @@ test("a run gets what its workspace shows as switched on", async () => {
   expect(resolveAgentSkillPaths("default", specialist)).toEqual([getLibrarySkillDir("three")]);
   setLibrarySkillEnabled("three", false);
   expect(resolveAgentSkillPaths("default", specialist)).toEqual([]);
-  expect(() => setWorkspaceLibrarySkillEnabled("gone", "one", true)).toThrow("工作区不存在: gone");
+  expect(() => setWorkspaceLibrarySkillEnabled("gone", "one", true)).toThrow("项目不存在: gone");
 });
 
 test("default skills are added and renewed, unless the person has changed or removed them", () => {

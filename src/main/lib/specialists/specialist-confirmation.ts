@@ -1,4 +1,5 @@
 // The text that the person confirms before an agent creates, changes or deletes a specialist.
+import { findDefaultSkill } from "@velmora/shared/config/default-skills.ts";
 import { clipText, isGiven } from "../approvals/write-preview.ts";
 import type { WritePreview } from "../run/run-needs.ts";
 import {
@@ -57,8 +58,9 @@ function formatSpecialistConfirmationText(confirmation: SpecialistConfirmation):
     isGiven(name) && `名称：${name}`,
     isGiven(description) && `简介：${clipText(String(description), DESCRIPTION_SHOWN)}`,
     isGiven(instructions) && `工作说明：${clipText(String(instructions), INSTRUCTIONS_SHOWN)}`,
-    Array.isArray(skills) && `技能：${skills.join("、") || "（无）"}`,
-    isGiven(model) && `默认模型：${String(model).trim() || "跟随会话"}`,
+    Array.isArray(skills) &&
+      `技能：${skills.map((slug) => findDefaultSkill(String(slug))?.name ?? slug).join("、") || "（无）"}`,
+    isGiven(model) && `默认模型：${String(model).trim() || "跟随工作"}`,
     servers && formatServers(servers),
   ];
   return lines.filter(Boolean).join("\n");
@@ -70,5 +72,5 @@ function formatServers(servers: Record<string, McpSummary>): string {
     ([name, { type, command, url, env_keys, header_keys }]) =>
       `  - ${name}（${type}）${command ?? url}${listed("环境变量", env_keys)}${listed("请求头", header_keys)}`,
   );
-  return lines.length > 0 ? ["MCP（从工作区复制，整体替换）：", ...lines].join("\n") : "MCP：清空";
+  return lines.length > 0 ? ["MCP（从项目复制，整体替换）：", ...lines].join("\n") : "MCP：清空";
 }

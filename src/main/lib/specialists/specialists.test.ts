@@ -85,7 +85,7 @@ describe("an agent that manages specialists", () => {
     const input = { ...TEXTS, import_mcp: [from("default", "my server!"), from("b", "my server!")] };
     const { text, pinnedInput } = previewSpecialistWrite("create_specialist", { ...input, __resolved_mcp: {} }, "s1");
     expect(text.split("\n").slice(-3)).toEqual([
-      "MCP（从工作区复制，整体替换）：",
+      "MCP（从项目复制，整体替换）：",
       "  - my-server（stdio）npx --key ARG-SECRET，环境变量: TOKEN",
       "  - my-server-2（http）https://mcp.test/PATH-SECRET?…，请求头: Authorization",
     ]);
@@ -130,7 +130,7 @@ describe("an agent that manages specialists", () => {
     expect(() => agent.updateSpecialist({ id, avatar: null })).toThrow("没有要修改的字段");
     expect(agent.updateSpecialist({ id, name: "Tom" })).toMatchObject({ default_model_id: "m", mcp: { s: {} } });
     const clearing = previewSpecialistWrite("update_specialist", { id, import_mcp: [], default_model_id: "" }, "s1");
-    expect(clearing.text).toBe(`修改专员\n对象：Tom（${id}）\n默认模型：跟随会话\nMCP：清空`);
+    expect(clearing.text).toBe(`修改专员\n对象：Tom（${id}）\n默认模型：跟随工作\nMCP：清空`);
     agent.updateSpecialist(clearing.pinnedInput);
     expect(Object.keys(store.getAgentPersona(id)!).filter((key) => /mcp|model/i.test(key))).toEqual([]);
 
