@@ -74,8 +74,7 @@ function parseOrNothing(text: string | undefined): unknown {
 
 function readIfPresent(name: string): string | undefined {
   const folder = process.env.VELMORA_CONFIG_DIR;
-  if (!folder)
-    throw new Problem("没有设置环境变量 VELMORA_CONFIG_DIR，找不到会话。请在Velmora的工作中运行这个命令。");
+  if (!folder) throw new Problem("没有设置环境变量 VELMORA_CONFIG_DIR，找不到会话。请在Velmora的工作中运行这个命令。");
   try {
     return readFileSync(join(toPath(folder), name), "utf8");
   } catch (error) {
