@@ -41,6 +41,8 @@ const LOOKING = [
   "git clean -nd; git fetch --dry-run; git log --format='%an <%ae>'; npm run; npm version; npx tsc --noEmit",
   "docker compose -f a.yml exec -T db psql -tAc 'select count(*) from a'; kubectl -n a exec b -- cat c; ssh -i k a 'df -h'",
   "node -p \"require('./package.json').version\"; python3 -c 'import sys, json; print(json.load(sys.stdin)[\"a\"])'",
+  "python3 -c \"import csv; print(sum(int(r['b']) for r in csv.DictReader(open('a.csv', encoding='gb18030'))))\"",
+  "tar -xOf a.tgz b.txt",
   "terraform plan; aws ec2 describe-instances; gcloud compute instances list; gh api repos/a/b/pulls; helm list -A",
   "sometool --version; python -m pip list; perl -ne 'print if /a/' b; redis-cli keys 'a*'",
 ];
@@ -190,6 +192,6 @@ test.each(WRITING)("plan mode refuses: %s", (command) => {
 
 test("a refusal names the command, and what may be used in its place", () => {
   expect(refuseWritingCommand("cd web && npm version patch")).toMatch(/「npm version patch」.*npm ls、npm view/);
-  expect(refuseWritingCommand("ls > a.txt")).toMatch(/「> a\.txt」.*Read、Grep/);
+  expect(refuseWritingCommand("ls > a.txt")).toMatch(/「> a\.txt」.*read、grep/);
   expect(refuseWritingCommand("ls")).toBeUndefined();
 });

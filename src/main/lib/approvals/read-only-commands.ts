@@ -65,7 +65,7 @@ export function refuseWritingCommand(line: string): string | undefined {
   const subcommands = READING_PROGRAMS.get(program)?.reads?.match(/[\w-]+(?:\/[\w-]+)?/g) ?? [];
   const examples = subcommands.slice(0, SHOWN_SUBCOMMANDS).map((name) => `${program} ${name.replace("/", " ")}`);
   const instead =
-    examples.length > 0 ? `${examples.join("、")} 等` : "Read、Grep、Glob，或 cat、ls、rg、git log、git diff 等";
+    examples.length > 0 ? `${examples.join("、")} 等` : "read、grep、find，或 cat、ls、rg、git log、git diff 等";
   return `计划模式下只能运行只读命令，「${shown}」不在其中。可以改用 ${instead}；测试、安装和修改请写进计划，获批后再运行。`;
 }
 

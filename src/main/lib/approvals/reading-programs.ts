@@ -105,8 +105,10 @@ const RULES: Record<string, ReadingRule> = {
   pdftotext: { needs: /^-$/ },
   ffmpeg: { judge: (args) => take(args, /^(?:-i|-loglevel|-v)$/).rest.length === 0 },
   "tar bsdtar gtar": {
-    judge: (args) => /^-?[a-zA-Z]*t[a-zA-Z]*$/.test(args[0] ?? "") || has(args, /^(?:-t[a-zA-Z]*|--list)$/),
-    never: /^(?:-[a-zA-Z]*[xcru][a-zA-Z]*|--(?:extract|create|delete|to-command.*|checkpoint-action.*))$/,
+    // With "O", what is unpacked is only shown.
+    judge: (args) =>
+      /^-?(?:[a-zA-Z]*t[a-zA-Z]*|xz?Oz?f?)$/.test(args[0] ?? "") || has(args, /^(?:-t[a-zA-Z]*|--list)$/),
+    never: /^(?:-(?!xz?Oz?f?$)[a-zA-Z]*[xcru][a-zA-Z]*|--(?:extract|create|delete|to-command.*|checkpoint-action.*))$/,
   },
   "gzip gunzip bzip2 bunzip2 xz unxz zstd unzstd lz4 brotli pigz": {
     needs: /^(?:-[a-z0-9]*[clt][a-z0-9]*|--(?:stdout|list|test|to-stdout))$/,

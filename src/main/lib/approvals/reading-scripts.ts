@@ -75,7 +75,7 @@ export function javaScriptOnlyReads(script: string): boolean {
 
 const PY_FILE = /\bopen\(\s*(["'])[^"'\n]*\1\s*(?:,\s*["']r[bt]?["']\s*)?(?:,\s*encoding\s*=\s*["'][\w-]+["']\s*)?\)/g;
 const PY_CALLS =
-  /^(?:print|if|for|in|while|return|and|or|not|len|dir|type|str|int|float|repr|list|dict|set|tuple|sorted|sum|min|max|round|range|enumerate|zip|any|all|isinstance|vars|help|join|split|strip|splitlines|startswith|endswith|replace|format|get|keys|values|items|read|readlines|load|loads|safe_load|dumps|version|getenv|listdir|exists|isfile|isdir|getsize|getcwd|abspath|basename|dirname|find_spec|python_version|system|machine|platform|getsitepackages|get_paths|now|today|isoformat|strftime|fromtimestamp|b64decode|b64encode|hexdigest|md5|sha256|encode|decode)$/;
+  /^(?:print|if|for|in|while|return|and|or|not|len|dir|type|str|int|float|repr|list|dict|set|tuple|sorted|sum|min|max|round|range|enumerate|zip|any|all|isinstance|vars|help|join|split|strip|splitlines|startswith|endswith|replace|format|get|keys|values|items|read|readlines|load|loads|safe_load|dumps|version|getenv|listdir|exists|isfile|isdir|getsize|getcwd|abspath|basename|dirname|find_spec|python_version|system|machine|platform|getsitepackages|get_paths|now|today|isoformat|strftime|fromtimestamp|b64decode|b64encode|hexdigest|md5|sha256|encode|decode|reader|DictReader|Counter|defaultdict|most_common|Decimal|quantize|abs|append|count|lower|upper|lstrip|rstrip|findall|search|match|sub|strptime)$/;
 
 export function pythonOnlyReads(script: string): boolean {
   // "system" tells the name of the system in one module, and runs a command in another.
