@@ -182,6 +182,16 @@ export function changeWorkbook(
     return areaFrom(top, left, rows);
   }
 
+  function unprinted(sheet: Sheet, { top, left, bottom, right }: Area): string {
+    const printed = workbook.printedAreas(sheet);
+    const isInside = printed.some((name) => {
+      const area = readArea(name, bottom);
+      return area.top <= top && area.left <= left && area.bottom >= bottom && area.right >= right;
+    });
+    if (isInside || printed.length === 0) return "";
+    return `。注意：这张表只打印 ${printed.join("、")}，写在外面的印不出来；要印，就写在里面，或先在里面 insertRows`;
+  }
+
   function apply(operation: WorkbookOperation): string {
     switch (operation.op) {
       case "set": {
@@ -197,14 +207,14 @@ export function changeWorkbook(
         if (!Array.isArray(value)) {
           put(sheet, row, column, value, lookOf(column));
           later.push(() => makeRoom(workbook, sheet, areaFrom(row, column, [[value]])));
-          return `写入 ${name}!${cell}`;
+          return `写入 ${name}!${cell}${unprinted(sheet, areaFrom(row, column, [[value]]))}`;
         }
         if (!value.some(({ length }) => length > 0)) throw new Problem("value 里没有内容。");
         const isNew = sheet.cell(row, column) === undefined;
         const area = putAll(sheet, row, column, value, lookOf);
         if (isNew) later.push(() => joinTable(workbook, sheet, area));
         later.push(() => makeRoom(workbook, sheet, area));
-        return `写入 ${name}!${areaName(area)}`;
+        return `写入 ${name}!${areaName(area)}${unprinted(sheet, area)}`;
       }
       case "format": {
         const { op: _, sheet: name, range, width, ...look } = operation;

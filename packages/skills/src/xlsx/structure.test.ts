@@ -116,6 +116,19 @@ test("a new row gets the formula that its column has in each row", () => {
   expect(grid(workbook, "报价").map((row) => row[3])).toEqual(["金额", "10", "20", "30", "40", "5", "95"]);
 });
 
+test("who writes beside what is printed is told", () => {
+  const workbook = report();
+  const name = create(workbook.root, "x:definedName", { name: "_xlnm.Print_Area", localSheetId: 0 }, "明细!$A$1:$B$4");
+  descendants(workbook.root, "x:definedNames")[0]!.appendChild(name);
+  const { lines } = change(
+    workbook,
+    { op: "set", sheet: "明细", cell: "A3", value: "华南" },
+    { op: "set", sheet: "明细", cell: "A5", value: "备注" },
+    { op: "set", sheet: "汇总", cell: "A9", value: "备注" },
+  );
+  expect(lines.map((line) => line.includes("只打印 A1:B4"))).toEqual([false, true, false]);
+});
+
 test("a chart keeps the values that its cells have", () => {
   const { workbook } = change(report(), { op: "set", sheet: "明细", cell: "B3", value: "=B2*7" });
   expect(texts(workbook, "c:v", "xl/charts/chart1.xml")).toEqual(["金额", "华东", "华南", "1", "7"]);

@@ -168,6 +168,17 @@ export class Workbook {
     return entries.find((entry) => attribute(entry, "name") === name)!;
   }
 
+  /** The areas that are printed, such as "A1:H19". None: the whole sheet is. */
+  printedAreas(sheet: Sheet): string[] {
+    const place = childElements(child(this.root, "x:sheets")).indexOf(this.entry(sheet));
+    const name = childElements(child(this.root, "x:definedNames")).find(
+      (name) =>
+        attribute(name, "name") === "_xlnm.Print_Area" && Number(attribute(name, "localSheetId") ?? -1) === place,
+    );
+    const areas = name?.textContent?.matchAll(/!(\$[A-Z]{1,3}\$\d+(?::\$[A-Z]{1,3}\$\d+)?)(?=,|$)/g) ?? [];
+    return Array.from(areas, ([, area = ""]) => area.replaceAll("$", ""));
+  }
+
   isHidden(sheet: Sheet): boolean {
     return attribute(this.entry(sheet), "state") !== undefined && attribute(this.entry(sheet), "state") !== "visible";
   }
