@@ -35,14 +35,20 @@ export async function withPdf<Result>(
   }
 }
 
+const PICTURE = /\.(jpe?g|png|gif|webp|bmp|tiff?|heic)$/i;
+
 /** Both PDF libraries tell a locked file from a broken one by the error's name or text. */
-export function explain(error: unknown): unknown {
+export function explain(error: unknown, file = "文件"): unknown {
   const { name = "", message = "" } = error as Error;
   if (name === "PasswordException" || /encrypted/i.test(message)) {
-    return new Problem("这个 PDF 有密码。请用户另存一份没有密码的，再重试。");
+    return new Problem(`${file} 有密码。请用户另存一份没有密码的，再重试。`);
   }
   if (name === "InvalidPDFException" || /PDF (header|structure)|parse/i.test(message)) {
-    return new Problem("文件不是完整的 PDF：可能没有下载完，或扩展名不对。");
+    if (PICTURE.test(file))
+      return new Problem(
+        `${file} 是图片，不是 PDF。先用 pdf new 把图片做成 PDF：草稿里一页放一张，中间写 <!-- 分页 -->。`,
+      );
+    return new Problem(`${file} 不是完整的 PDF：可能没有下载完，或扩展名不对。`);
   }
   return error;
 }

@@ -9,7 +9,7 @@ export async function loadPages(file: string): Promise<PDFDocument> {
   try {
     return await PDFDocument.load(readBytes(file), { updateMetadata: false });
   } catch (error) {
-    throw explain(error);
+    throw explain(error, file);
   }
 }
 

@@ -79,7 +79,10 @@ test("pages are put together, taken apart and turned", async () => {
 test("broken and locked files are refused alike by both readers", async () => {
   const broken = join(folder, "坏.pdf");
   writeFileSync(broken, "只是文字");
-  await expect(loadPages(broken)).rejects.toThrow("不是完整的 PDF");
+  await expect(loadPages(broken)).rejects.toThrow("坏.pdf 不是完整的 PDF");
+  const photo = join(folder, "票.jpg");
+  writeFileSync(photo, "不是 PDF");
+  await expect(mergePages([photo])).rejects.toThrow("票.jpg 是图片，不是 PDF。先用 pdf new");
   await expect(withPdf(Buffer.from("只是文字"), async () => "")).rejects.toThrow("不是完整的 PDF");
 
   const document = await PDFDocument.create();
