@@ -6,7 +6,7 @@ import { SAMPLE_CHANNELS } from "../testing/fake-samples.ts";
 import { getModelLogo } from "../ui/model-logos.ts";
 import { collectRunArtifacts, getArtifactKindLabel } from "./artifacts.ts";
 import { dropSideAt, moveBeside } from "./drop-order.ts";
-import { formatClock, formatCounter, formatDuration } from "./elapsed-time.ts";
+import { formatClock, formatCounter, formatDuration, sayDuration } from "./elapsed-time.ts";
 import { getIpcErrorMessage } from "./errors.ts";
 import { FILE_DRAG_TYPE, readFileDragData } from "./file-drag.ts";
 import { getModelDisplayName, usableModelChannelIds } from "./model-channels.ts";
@@ -25,6 +25,7 @@ it("formats elapsed times", () => {
   expect([3_725_000, 187_999, -5].map(formatClock)).toEqual(["62:05", "3:07", "0:00"]);
   expect([12_340, 65_400].map(formatCounter)).toEqual(["12.3s", "1:05"]);
   expect([850, 12_340, 65_400].map(formatDuration)).toEqual(["850ms", "12.3s", "1m 5s"]);
+  expect([0, 59_900, 2_187_000, 7_500_000].map(sayDuration)).toEqual(["1 秒", "59 秒", "36 分 27 秒", "2 小时 5 分"]);
 });
 
 describe("the model for new sessions", () => {

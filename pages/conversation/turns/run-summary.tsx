@@ -1,13 +1,12 @@
 // The line above a turn that shows how long the run has been going on, or how long it took.
 import { useEffect, useState } from "react";
 import { ShimmerText } from "../../rendering/parts/status-lines.tsx";
+import { sayDuration } from "../../rules/elapsed-time.ts";
 import { Tooltip } from "../../ui/tooltip.tsx";
 import type { TurnUsage } from "./messages/turn-blocks.ts";
 
 /** Shown below a turn if its run was stopped. */
 export const STOPPED = "已被用户中断";
-
-const wholeSeconds = (milliseconds: number) => Math.max(1, Math.floor(milliseconds / 1000));
 
 /**
  * Has its own timer, so that nothing else is rendered again. Without `startedAt`, the time is counted from the first
@@ -24,7 +23,7 @@ export function RunningTimer({ startedAt }: { startedAt?: number }) {
   }, [startedAt]);
   return (
     <p data-agent-running="" className="text-ink-soft text-xs leading-5 tabular-nums">
-      <ShimmerText active>正在执行，用时 {wholeSeconds(elapsed)} 秒</ShimmerText>
+      <ShimmerText active>正在执行，用时 {sayDuration(elapsed)}</ShimmerText>
     </p>
   );
 }
@@ -39,7 +38,7 @@ export function RunSummaryLine({ durationMs, usage, completed = true }: RunSumma
   return (
     <Tooltip content={<RunFigures durationMs={durationMs} usage={usage} />} side="top" className="whitespace-pre-line">
       <p className="w-fit cursor-default text-ink-soft text-xs leading-5 tabular-nums">
-        {completed && "已完成，"}用时 {wholeSeconds(durationMs)} 秒
+        {completed && "已完成，"}用时 {sayDuration(durationMs)}
       </p>
     </Tooltip>
   );
@@ -54,7 +53,7 @@ function RunFigures({ durationMs, usage }: RunSummaryLineProps) {
 }
 
 export function formatRunSummaryTooltip(durationMs: number, usage?: TurnUsage): string {
-  const lines = [`耗时: ${wholeSeconds(durationMs)} 秒`];
+  const lines = [`耗时: ${sayDuration(durationMs)}`];
   if (usage) {
     const { inputTokens, outputTokens, cacheReadTokens = 0, cacheCreationTokens = 0 } = usage;
     const counts: [label: string, tokens: number][] = [
