@@ -106,7 +106,7 @@ function AutomationRow({ task, onDelete }: { task: Automation; onDelete(): void 
         className="flex w-full flex-col gap-1.5 py-3 pr-30 pl-4 text-left -outline-offset-2"
       >
         <span className="flex w-full items-baseline gap-3">
-          <span className="max-w-1/2 shrink-0 truncate font-medium">{name}</span>
+          <span className="max-w-full shrink-0 truncate font-medium">{name}</span>
           <span className="truncate text-ink-soft text-xs">
             {prompt.length > PROMPT_LENGTH ? `${prompt.slice(0, PROMPT_LENGTH)}…` : prompt}
           </span>
