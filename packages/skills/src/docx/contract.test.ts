@@ -95,13 +95,31 @@ test("a comment that has been dealt with goes with its answers, and the others s
   expect(file.text("word/commentsExtended.xml").match(/<w15:commentEx /g)).toHaveLength(1);
 });
 
+const level = (index: number, format: string, text: string, more = "") =>
+  `<w:lvl w:ilvl="${index}"><w:start w:val="1"/><w:numFmt w:val="${format}"/>${more}<w:lvlText w:val="${text}"/></w:lvl>`;
+const clause = (index: number, ...content: string[]) =>
+  `<w:p><w:pPr><w:numPr><w:ilvl w:val="${index}"/><w:numId w:val="1"/></w:numPr></w:pPr>${content.join("")}</w:p>`;
+const CLAUSES = {
+  "numbering.xml": `<w:numbering ${W}><w:abstractNum w:abstractNumId="0">${level(0, "chineseCounting", "第%1条")}${level(1, "decimal", "%1.%2", "<w:isLgl/>")}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
+};
+
 test("clauses below a Chinese number may count in digits", async () => {
-  const level = (index: number, format: string, text: string, more = "") =>
-    `<w:lvl w:ilvl="${index}"><w:start w:val="1"/><w:numFmt w:val="${format}"/>${more}<w:lvlText w:val="${text}"/></w:lvl>`;
-  const clause = (index: number, text: string) =>
-    `<w:p><w:pPr><w:numPr><w:ilvl w:val="${index}"/><w:numId w:val="1"/></w:numPr></w:pPr>${run(text)}</w:p>`;
-  const bytes = await contract(clause(0, "标的") + clause(0, "价款") + clause(1, "总价"), {
-    "numbering.xml": `<w:numbering ${W}><w:abstractNum w:abstractNumId="0">${level(0, "chineseCounting", "第%1条")}${level(1, "decimal", "%1.%2", "<w:isLgl/>")}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
-  });
+  const bytes = await contract(clause(0, run("标的")) + clause(0, run("价款")) + clause(1, run("总价")), CLAUSES);
   expect(readDocument(openDocument(bytes), "a.docx")).toContain("[2] 第二条 价款\n[3] 2.1 总价");
+});
+
+test("references follow the clauses that they name, and those to a deleted one are told", async () => {
+  const mark = '<w:bookmarkStart w:id="1" w:name="_Ref1"/><w:bookmarkEnd w:id="1"/>';
+  const simple = `<w:fldSimple w:instr=" REF _Ref1 \\r ">${run("第二条")}</w:fldSimple>`;
+  const body = [clause(0, run("标的")), clause(0, mark, run("价款")), clause(0, run("按"), simple, run("付款"))];
+  const bytes = await contract(body.join(""), CLAUSES);
+  const edited = (operation: WordOperation) => {
+    const document = openDocument(bytes);
+    const lines = changeDocument(document, [operation]);
+    return `${lines.join("\n")}\n${readDocument(openDocument(document.file.save()), "a.docx")}`;
+  };
+  const longer = edited({ op: "insert", after: 1, text: "保密", like: 1 });
+  expect(longer).toContain("交叉引用已跟着改：第二条 → 第三条");
+  expect(longer).toContain("第四条 按第三条付款");
+  expect(edited({ op: "delete", block: 2 })).toContain("指向删掉的条款：第二条");
 });

@@ -33,6 +33,7 @@ import { formatParagraph } from "./format.ts";
 import { readLook } from "./look.ts";
 import { belongsToAbove, cellBelow, joinToAbove, passOnMergedCells, SAME_AS_ABOVE, separate } from "./merged-cells.ts";
 import { pictureXml } from "./picture-xml.ts";
+import { watchReferences } from "./references.ts";
 
 const text = z.string();
 const lines = z.union([text, z.array(text)]);
@@ -251,7 +252,8 @@ export function changeDocument(document: WordDocument, operations: readonly Word
     }
   }
 
-  return operations.map((operation, index) => {
+  const followReferences = watchReferences(document);
+  const done = operations.map((operation, index) => {
     try {
       return apply(operation);
     } catch (error) {
@@ -259,6 +261,7 @@ export function changeDocument(document: WordDocument, operations: readonly Word
       throw new Problem(`第 ${index + 1} 个操作（${operation.op}）：${error.message} 什么都没有改动。`);
     }
   });
+  return [...done, ...followReferences()];
 }
 
 function rewrite(paragraph: Element, text: string): void {

@@ -7,8 +7,11 @@ interface Field {
   texts: Element[];
   /** Begin, instruction and end, or the element around it all. */
   marks: Element[];
-  isLink: boolean;
+  /** What Word is to show, such as "REF _Ref1 \\r". */
+  instruction: string;
 }
+
+const LINK = /^\s*HYPERLINK\b/;
 
 /** Makes a change to the words of a paragraph. Fields whose result it touches become plain text; links keep new names. */
 export function changeWords<Result>(paragraph: Element, change: () => Result): Result {
@@ -16,7 +19,8 @@ export function changeWords<Result>(paragraph: Element, change: () => Result): R
   const result = change();
   for (const field of fields) {
     const text = shownBy(field);
-    if (text !== field.before && !(field.isLink && text)) for (const mark of field.marks) dropMark(mark);
+    if (text !== field.before && !(LINK.test(field.instruction) && text))
+      for (const mark of field.marks) dropMark(mark);
   }
   for (const link of descendants(paragraph, "w:hyperlink")) if (childElements(link).length === 0) remove(link);
   return result;
@@ -26,22 +30,22 @@ const shownBy = ({ texts }: Field) =>
   texts.map((text) => (text.parentNode?.parentNode ? text.textContent : "")).join("");
 
 /** Only those that end in the paragraph: a table of contents goes over many. */
-function listFields(paragraph: Element): Field[] {
+export function listFields(paragraph: Element): Field[] {
   const found: Field[] = descendants(paragraph, "w:fldSimple").map((mark) => ({
     texts: descendants(mark, "w:t"),
     marks: [mark],
-    isLink: false,
+    instruction: attribute(mark, "w:instr") ?? "",
   }));
   const open: (Field & { hasResult: boolean })[] = [];
   for (const run of descendants(paragraph, "w:r")) {
     if (closest(run, "w:p") !== paragraph) continue;
     for (const node of childElements(run)) {
       const kind = isElement(node, "w:fldChar") ? attribute(node, "w:fldCharType") : undefined;
-      if (kind === "begin") open.push({ texts: [], marks: [], isLink: false, hasResult: false });
+      if (kind === "begin") open.push({ texts: [], marks: [], instruction: "", hasResult: false });
       const field = open.at(-1);
       if (!field) continue;
       if (kind || isElement(node, "w:instrText")) field.marks.push(node);
-      if (isElement(node, "w:instrText") && /^\s*HYPERLINK\b/.test(node.textContent ?? "")) field.isLink = true;
+      if (isElement(node, "w:instrText")) field.instruction += node.textContent;
       if (kind === "separate") field.hasResult = true;
       if (kind === "end") found.push(open.pop()!);
       if (isElement(node, "w:t")) for (const around of open) if (around.hasResult) around.texts.push(node);

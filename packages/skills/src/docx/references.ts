@@ -1,0 +1,57 @@
+// References to numbered clauses, such as "见第五条". Word works them out anew only when somebody asks it to, so they follow
+// here when clauses come or go.
+import { attribute, closest, descendants } from "../shared/xml.ts";
+import { paragraphStyle, type WordDocument } from "./document.ts";
+import { listFields } from "./fields.ts";
+import { readNumbers } from "./numbering.ts";
+
+/** A number is wanted with \r, \n or \w; without them, the text of the clause. */
+const REFERENCE = /^\s*REF\s+"?([^\s"\\]+)"?(?=.*\\[rnw]\b)/i;
+/** A reference leaves out the dot that ends a number. */
+const withoutDot = (number: string) => number.replace(/[.．]$/, "");
+
+/** Called before the clauses change. What it returns is called afterwards, and tells what has followed. */
+export function watchReferences(document: WordDocument): () => string[] {
+  const before = numbersOfMarks(document);
+  return () => {
+    const after = numbersOfMarks(document);
+    const followed = new Set<string>();
+    const lost = new Set<string>();
+    const unclear = new Set<string>();
+    for (const paragraph of paragraphsOf(document))
+      for (const { instruction, texts } of listFields(paragraph)) {
+        const mark = REFERENCE.exec(instruction)?.[1];
+        const old = mark === undefined ? undefined : before.get(mark);
+        if (mark === undefined || old === undefined) continue;
+        const shown = texts.map(({ textContent }) => textContent).join("");
+        const number = after.get(mark);
+        if (number === undefined) lost.add(shown);
+        else if (number !== old && shown !== withoutDot(old)) unclear.add(shown);
+        else if (number !== old) {
+          for (const [index, text] of texts.entries()) text.textContent = index === 0 ? withoutDot(number) : "";
+          followed.add(`${shown} → ${withoutDot(number)}`);
+        }
+      }
+    const list = (found: ReadonlySet<string>) => [...found].join("、");
+    return [
+      ...(followed.size > 0 ? [`交叉引用已跟着改：${list(followed)}`] : []),
+      ...(unclear.size > 0 ? [`注意：交叉引用 ${list(unclear)} 可能要改，在 Word 里全选后按 F9 更新`] : []),
+      ...(lost.size > 0 ? [`注意：还有交叉引用指向删掉的条款：${list(lost)}。改写这几处`] : []),
+    ];
+  };
+}
+
+/** Of the paragraphs that have a mark, which is what references name. */
+function numbersOfMarks(document: WordDocument): Map<string, string> {
+  const numberOf = readNumbers(document.file, document.findStyle);
+  const found = new Map<string, string>();
+  for (const paragraph of paragraphsOf(document)) {
+    const number = numberOf(paragraph, paragraphStyle(document, paragraph));
+    if (number === undefined) continue;
+    for (const mark of descendants(paragraph, "w:bookmarkStart")) found.set(attribute(mark, "w:name") ?? "", number);
+  }
+  return found;
+}
+
+const paragraphsOf = ({ file }: WordDocument) =>
+  descendants(file.xml(file.main), "w:p").filter((paragraph) => !closest(paragraph, "mc:Fallback"));
