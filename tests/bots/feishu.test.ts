@@ -42,6 +42,7 @@ function chatIn({ server: { feishu } }: BotWorld, sender: Sender = {}) {
 test("every command is answered, and selects the session, workspace and model of the next run", async () => {
   await using world = await openBotWorld(reply("好了"));
   const old = world.newSession({ title: "旧工作", workspaceId: WORKSPACE.id });
+  world.newSession({ title: "新工作", workspaceId: WORKSPACE.id });
   const botId = await world.connectFeishu();
   const chat = chatIn(world);
   for (const [command, expected] of [
@@ -49,7 +50,7 @@ test("every command is answered, and selects the session, workspace and model of
     ["/", "未知命令: /。"],
     ["/stop", "当前没有绑定的工作。"],
     ["/new 周报 草稿", "已新建工作 ("],
-    ["/list", "**网站**（当前）\\n▶ **1.** 周报 草稿\\n  **2.** 旧工作"],
+    ["/list", "**网站**（当前）\\n▶ **1.** 周报 草稿\\n  **3.** 旧工作"],
     ["/ws", "▶ **1.** 网站（当前）"],
     ["/ws site", "**最近的工作**\\n  **1.** 周报 草稿"],
     ["/now", "**工作**: 未绑定"],

@@ -39,6 +39,7 @@ for (const [id, lines] of Object.entries(TRANSCRIPTS)) {
 const sessions = [
   { id: "short", title: "销售", workspaceId: "w", createdAt: 0, updatedAt: 60_000 },
   { id: "long", title: "长谈", updatedAt: 120_000 },
+  { id: "unused", title: "新工作", updatedAt: 180_000 },
 ];
 writeFileSync(join(account, "agent-sessions.json"), JSON.stringify({ sessions }));
 writeFileSync(join(account, "agent-workspaces.json"), '{"workspaces": [{"id": "w", "slug": "shop", "name": "门店"}]}');

@@ -2,7 +2,7 @@
 import { holdsAllWords, searchWords } from "@velmora/shared/utils/search-words.ts";
 import { type Command, type Options, Problem, requireNames } from "../shared/commands.ts";
 import { readRange } from "../shared/ranges.ts";
-import { isSession, listSessions, listWorkspaces, mayHold, openSession, type Session } from "./sessions.ts";
+import { isSession, isUnused, listSessions, listWorkspaces, mayHold, openSession, type Session } from "./sessions.ts";
 import { shorten, type Turn } from "./turns.ts";
 import { exportText, outlineLine, searchLines, timeText, workspaceName } from "./views.ts";
 
@@ -76,6 +76,7 @@ export const SESSION_COMMANDS: Record<string, Command> = {
       }
       const sessions = listSessions()
         .filter((session) => workspace === undefined || session.workspace?.slug === workspace)
+        .filter((session) => !isUnused(session))
         .sort(newestFirst);
       const lines = sessions.slice(0, LISTED_SESSIONS).map(sessionLine);
       if (sessions.length > lines.length) lines.push(`共 ${sessions.length} 个会话，以上是最近的 ${lines.length} 个。`);

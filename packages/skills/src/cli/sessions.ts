@@ -2,6 +2,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { normalizePersistedSDKMessage, parseJsonlLenient, splitTranscriptLines } from "@velmora/session-core/read.ts";
+import { PERSONAL_DEFAULT_AGENT_SESSION_TITLE } from "@velmora/shared/config/session-titles.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { holdsAllWords } from "@velmora/shared/utils/search-words.ts";
@@ -30,6 +31,11 @@ export function listSessions(): Session[] {
 
 export function isSession(name: string, sessions: readonly Session[]): boolean {
   return sessions.some(({ id }) => id === name) || (isId(name) && readIfPresent(transcriptOf(name)) !== undefined);
+}
+
+/** The program makes a session before anything is said in it. */
+export function isUnused({ id, title }: Session): boolean {
+  return title === PERSONAL_DEFAULT_AGENT_SESSION_TITLE && isId(id) && !readIfPresent(transcriptOf(id));
 }
 
 /** A quick look, which leaves out most sessions without reading their lines. */

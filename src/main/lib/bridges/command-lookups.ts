@@ -5,6 +5,7 @@ import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { holdsAllWords } from "@velmora/shared/utils/search-words.ts";
 import { withoutEarlierRuns } from "@velmora/shared/utils/task-runs.ts";
 import { getModelChannel, listModelChannels } from "../models/model-channels.ts";
+import { isUnusedSession } from "../sessions/session-index.ts";
 import { getAllWorkspaceSkills } from "../skills/workspace-skills.ts";
 import { resolveAgentSessionWorkspacePath } from "../storage/config-paths.ts";
 import {
@@ -89,14 +90,12 @@ export interface SessionGroup {
 export function listSessions({ agents }: BridgeNeeds, binding?: BridgeChatBinding): ListedSession[] {
   const sessions = agents.sessions.listVisibleAgentSessions();
   const newest = new Set(withoutEarlierRuns(sessions));
-  return sessions.map((session, at) => ({
-    index: at + 1,
-    id: session.id,
-    title: session.title,
-    workspaceId: session.workspaceId,
-    active: session.id === binding?.sessionId,
-    isEarlierRun: !newest.has(session),
-  }));
+  const isActive = (session: AgentSessionMeta) => session.id === binding?.sessionId;
+  return sessions.flatMap((session, at) => {
+    if (!isActive(session) && isUnusedSession(session)) return [];
+    const { id, title, workspaceId } = session;
+    return { index: at + 1, id, title, workspaceId, active: isActive(session), isEarlierRun: !newest.has(session) };
+  });
 }
 
 /**
