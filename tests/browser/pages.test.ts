@@ -76,6 +76,38 @@ describe("working pages", () => {
     for (const { ref, name } of elements) await browser.fill(id, ref!, values[name as keyof typeof values]);
     expect(await run(id, "[...document.body.children].map((field) => field.value)")).toEqual(Object.values(values));
     await expect(browser.fill(id, elements[0]!.ref!, "12月28日")).rejects.toThrow("2026-01-31");
+    expect(await run(id, "document.body.firstChild.value")).toBe(values.入住);
+  });
+
+  test("typing says so when no field can take it: a calendar's own field, or a button with the focus", async () => {
+    const id = await visit(`<input readonly aria-label=送货日期><button>选择</button><input aria-label=备注>
+      <iframe srcdoc="<body contenteditable>"></iframe>`);
+    const { elements } = await browser.observe(id);
+    expect(elements[0]).toMatchObject({ name: "送货日期", readonly: true });
+    await expect(browser.fill(id, elements[0]!.ref!, "2027-01-09")).rejects.toThrow("只读");
+    for (const place of ["button", "[readonly]"]) {
+      await run(id, `document.querySelector("${place}").focus()`);
+      await expect(browser.press(id, "你好")).rejects.toThrow("没有输入");
+    }
+    await browser.click(id, elements[2]!.ref!);
+    await browser.press(id, "你好");
+    expect(await run(id, "document.querySelector('[aria-label=备注]').value")).toBe("你好");
+    await run(id, "frames[0].document.body.focus()");
+    await browser.press(id, "在框里");
+    expect(await run(id, "frames[0].document.body.textContent")).toBe("在框里");
+  });
+
+  test("references stay valid after a click that only downloads a file", async () => {
+    const id = await visit(
+      "<a href='/download?name=price.csv&broken'>价目表</a><button onclick='this.textContent=1'>下单</button>",
+    );
+    const { elements } = await browser.observe(id);
+    const [link, button] = elements.map(({ ref }) => ref!);
+    await browser.click(id, link!);
+    await expect.poll(() => summaries(id).join()).toContain("下载 price.csv 未完成");
+    await expect.poll(() => browser.getState(id)).toMatchObject({ loading: false });
+    await browser.click(id, button!);
+    expect(await run(id, "document.querySelector('button').textContent")).toBe("1");
   });
 
   test("a page is read in its order, with the values of its fields and without duplicate texts", async () => {

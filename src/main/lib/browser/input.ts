@@ -9,7 +9,11 @@ import { inAgentTab, type Turn } from "./queue.ts";
 import { assertTextLength, parseBrowserPressAction } from "./rules/keys.ts";
 import { type AxNode, hasState, isDateAxNode, isEditableAxNode } from "./rules/page-tree.ts";
 import type { BrowserWaitCondition } from "./rules/script-inputs.ts";
-import { buildBrowserFillFunction } from "./rules/scripts.ts";
+import {
+  buildBrowserFillFunction,
+  buildBrowserTypingObstacleExpression,
+  type EvaluationReply,
+} from "./rules/scripts.ts";
 import { buildState, trace } from "./state.ts";
 import { assertWaitCondition, waitForCondition } from "./waiting.ts";
 
@@ -89,6 +93,9 @@ export async function fill(browser: Browser, sessionId: string, ref: string, tex
     }
     await action.highlight(target);
     const node = await readAxNode(action, target);
+    if (node && hasState(node, "readonly")) {
+      throw new Error(`${target.label} 是只读的，不能直接输入。它的内容多半要点开来选：请点击它，再选择。`);
+    }
     if (node && isDateAxNode(node)) {
       await fillDate(action, target, text);
       return `在 ${target.label} ${describeTyping(text)}`;
@@ -109,6 +116,15 @@ export async function press(browser: Browser, sessionId: string, input: string, 
   const pressed = parseBrowserPressAction(input);
   return perform(browser, sessionId, call, "press", async (turn) => {
     if (pressed.kind === "text") {
+      const { result } = await cdp<EvaluationReply>(turn, "Runtime.evaluate", {
+        expression: buildBrowserTypingObstacleExpression(),
+        returnByValue: true,
+      });
+      if (result?.value) {
+        throw new Error(
+          `没有输入：焦点在「${result.value}」上，不在输入框里。请先点击要填的字段，或改用 BrowserFill。`,
+        );
+      }
       await cdp(turn, "Input.insertText", { text: pressed.text });
       return describeTyping(pressed.text);
     }
@@ -170,17 +186,8 @@ async function readAxNode(
 
 async function fillDate(action: Action, target: BrowserElementRef, text: string): Promise<void> {
   const reply = await action.callOn(target, buildBrowserFillFunction(text));
-  const { ok, error, valueLength } = (reply.result?.value ?? {}) as {
-    ok?: boolean;
-    error?: string;
-    valueLength?: number;
-  };
+  const { ok, error } = (reply.result?.value ?? {}) as { ok?: boolean; error?: string };
   if (!ok) throw new Error(error ?? "目标字段已不可编辑，请重新观察页面后重试。");
-  if (text && !valueLength) {
-    throw new Error(
-      "这个字段没有接受输入。日期请写成 2026-01-31，时间写成 09:30，两者都有时写成 2026-01-31T09:30，月份写成 2026-01。",
-    );
-  }
 }
 
 async function focusField(action: Action, { backendNodeId, process }: BrowserElementRef): Promise<void> {

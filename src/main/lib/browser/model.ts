@@ -66,7 +66,7 @@ export interface Tab {
   readonly shown: Map<string, ShownElement>;
   /** How many references the present generation has got. */
   refCount: number;
-  /** Increased whenever the document may have changed, which makes the agent's earlier references invalid. */
+  /** Increased whenever the document may be about to change, which ends the agent's step. */
   generation: number;
   /** While the next document is "awaited", the page answers no command. "overdue" means that loading has timed out. */
   document: "there" | "awaited" | "overdue";

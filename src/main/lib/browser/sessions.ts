@@ -15,6 +15,7 @@ import { buildPersistentBrowserPartition, buildVelmoraBrowserUserAgent } from ".
 import {
   emit,
   getLiveOwner,
+  holdTabDocument,
   invalidateTabDocument,
   isManagedTabCurrent,
   randomDigits,
@@ -112,7 +113,7 @@ function guardPage(tab: Tab): void {
     }
   });
   tab.view.on("will-navigate", (url, event) => {
-    invalidateTabDocument(tab);
+    holdTabDocument(tab);
     if (isLoadableAddress(url)) return;
     event.preventDefault();
     trace(tab, "navigate", "已阻止不安全的页面跳转", "failed");
@@ -121,9 +122,14 @@ function guardPage(tab: Tab): void {
 
 function followPage(tab: Tab): void {
   const { view } = tab;
-  for (const event of ["load-start", "navigated", "in-page", "load-failed"] as const) {
+  view.on("load-start", () => {
+    tab.document = "awaited";
+    holdTabDocument(tab);
+    updateNavigationState(tab);
+  });
+  for (const event of ["navigated", "in-page", "load-failed"] as const) {
     view.on(event, () => {
-      tab.document = event === "load-start" ? "awaited" : "there";
+      tab.document = "there";
       invalidateTabDocument(tab);
       updateNavigationState(tab);
     });

@@ -34,6 +34,7 @@ export interface ElementState {
   selected?: true;
   expanded?: boolean;
   disabled?: true;
+  readonly?: true;
   /** The frame hasn't answered, so its content is missing. */
   unread?: true;
 }
@@ -240,5 +241,6 @@ function readState({ ax, role, children }: PageNode): ElementState {
   const expanded = readProperty(ax, "expanded");
   if (typeof expanded === "boolean" && !popup && role !== "textbox") state.expanded = expanded;
   if (hasState(ax, "disabled")) state.disabled = true;
+  if (hasState(ax, "readonly")) state.readonly = true;
   return state;
 }

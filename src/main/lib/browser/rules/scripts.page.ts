@@ -42,8 +42,17 @@ export function actOnElement({ action, selector, text = "" }: BrowserDomActionIn
   if (action === "fill") {
     // Uses the built-in setter, since frameworks replace it on the element and would otherwise miss the change.
     const { prototype } = input ? HTMLInputElement : HTMLTextAreaElement;
+    const before = field?.value;
     if (field) Reflect.set(prototype, "value", text, field);
     else element.textContent = text;
+    if (field && text && !field.value) {
+      Reflect.set(prototype, "value", before, field);
+      return {
+        ok: false,
+        error:
+          "这个字段没有接受输入，保留原来的内容。日期请写成 2026-01-31，时间写成 09:30，两者都有时写成 2026-01-31T09:30，月份写成 2026-01。",
+      };
+    }
     element.dispatchEvent(new InputEvent("input", { bubbles: true, inputType: "insertText", data: text }));
     element.dispatchEvent(new Event("change", { bubbles: true }));
   }
@@ -316,4 +325,26 @@ export function becomeQuiet(): Promise<void> {
     observer.observe(document, { subtree: true, childList: true, attributes: true, characterData: true });
     setTimeout(end, limitMs);
   });
+}
+
+/** Returns "" if typed text arrives in a field, else the name of what has the focus. */
+export function findTypingObstacle(): string {
+  const within = (element: Element | null) => {
+    return (element?.shadowRoot ?? (element as HTMLIFrameElement | null)?.contentDocument)?.activeElement;
+  };
+  let focused = document.activeElement;
+  for (let inner = within(focused); inner; inner = within(inner)) focused = inner;
+  // Not compared with classes, since those of a frame are others. What a frame of another site or a closed shadow root
+  // has in it can't be seen.
+  if (!focused) return "整个页面";
+  const { localName, isContentEditable } = focused as HTMLElement;
+  const isButton = /^(?:button|submit|reset|checkbox|radio|file|image|range|color)$/.test(
+    (focused as HTMLInputElement).type,
+  );
+  if (isContentEditable || /^(?:textarea|iframe|embed|object)$|-/.test(localName)) return "";
+  if (localName === "input" && !isButton && !(focused as HTMLInputElement).readOnly) return "";
+  if (localName === "body") return "整个页面";
+  // biome-ignore lint/performance/useDomNodeTextContent: what a person sees is meant.
+  const text = focused.getAttribute("aria-label") || (focused as HTMLElement).innerText || "";
+  return text.replace(/\s+/g, " ").trim().slice(0, 40) || localName;
 }

@@ -57,6 +57,10 @@ export function buildBrowserCoverFunction(point: { x: number; y: number; isCente
   return `function () { return (${inPage.findCover}).call(this, ${serializePayload(point)}); }`;
 }
 
+export function buildBrowserTypingObstacleExpression(): string {
+  return `(${inPage.findTypingObstacle})()`;
+}
+
 /** Resolves when the document hasn't changed for a moment. */
 export function buildBrowserQuietExpression(): string {
   return `(${inPage.becomeQuiet})()`;
