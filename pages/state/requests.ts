@@ -4,11 +4,13 @@ import type { PrimitiveAtom, Setter } from "jotai";
 import { isPlainRecord } from "./cells.ts";
 import { removeMapKey, setMapKey, setMapList } from "./collections.ts";
 import { isText, keptMapAtom } from "./kept-map.ts";
-import { sessionMapAtom } from "./session-cells.ts";
+import { sessionMapAtom, sessionSetAtom } from "./session-cells.ts";
 
 export const pendingPermissionRequestsAtom = sessionMapAtom<PermissionRequest[]>("session");
 export const pendingAskUserRequestsAtom = sessionMapAtom<AskUserRequest[]>("session");
 export const pendingPlanApprovalsAtom = sessionMapAtom<ExitPlanRequest[]>("session");
+/** Sessions whose agent waits until the person has read the notice about the browser's risks. */
+export const browserNoticeSessionsAtom = sessionSetAtom("session");
 
 export interface AskUserAnswer {
   /** The labels of the selected options, in the order in which they were selected. */

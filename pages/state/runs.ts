@@ -4,7 +4,12 @@ import { IDLE_RUN, type RunState, sameRunSummary } from "../rules/run-state.ts";
 import { computeSessionStatuses } from "../rules/session-status.ts";
 import { applyUpdate, steadyAtom, type Update } from "./cells.ts";
 import { sameMap, sameSet, setMember } from "./collections.ts";
-import { pendingAskUserRequestsAtom, pendingPermissionRequestsAtom, pendingPlanApprovalsAtom } from "./requests.ts";
+import {
+  browserNoticeSessionsAtom,
+  pendingAskUserRequestsAtom,
+  pendingPermissionRequestsAtom,
+  pendingPlanApprovalsAtom,
+} from "./requests.ts";
 import { onSessionForgotten, sessionFamily, sessionMapAtom, sessionSetAtom } from "./session-cells.ts";
 import { delegatedChildrenAtom, sessionsByIdAtom } from "./sessions.ts";
 
@@ -75,10 +80,11 @@ export const sessionStatusMapAtom = steadyAtom((get) => {
     get(pendingAskUserRequestsAtom),
     get(pendingPlanApprovalsAtom),
   ] as const;
+  const withNotice = get(browserNoticeSessionsAtom);
   const failed = get(failedSessionIdsAtom);
   return computeSessionStatuses({
     runStates: get(runStatesAtom),
-    isWaitingForPerson: (id) => waiting.some((requests) => (requests.get(id)?.length ?? 0) > 0),
+    isWaitingForPerson: (id) => withNotice.has(id) || waiting.some((requests) => (requests.get(id)?.length ?? 0) > 0),
     unviewedCompletions: get(unviewedCompletionsAtom),
     hasFailed: (id) => failed.has(id),
     sessionsById: get(sessionsByIdAtom),
@@ -95,6 +101,7 @@ export function countQueuedItems(queues: Map<string, unknown[]>): number {
 export const dockBadgeCountAtom = atom(
   (get) =>
     get(unviewedCompletionsAtom).size +
+    get(browserNoticeSessionsAtom).size +
     countQueuedItems(get(pendingPermissionRequestsAtom)) +
     countQueuedItems(get(pendingAskUserRequestsAtom)) +
     countQueuedItems(get(pendingPlanApprovalsAtom)),

@@ -1,6 +1,7 @@
 import type { SDKAssistantMessage } from "@velmora/shared/types/agent-message.ts";
 import type { PermissionRequest, QueuedAgentMessage } from "@velmora/shared/types/agent-session.ts";
 import type { AgentStreamPayload, VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
+import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import { createStore } from "jotai";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { queuedMessagesAtom } from "../../state/composer.ts";
@@ -126,6 +127,21 @@ describe("a run", () => {
     uuid: "m1",
     parent_tool_use_id: null,
     message: { content: [{ type: "text", text }] },
+  });
+
+  it("waits for the person, and says so once, while the browser's first use isn't confirmed", async () => {
+    start();
+    begin();
+    await settle();
+    const change = (awaitsConsent: boolean) => {
+      core.emit("onAgentBrowserStateChanged", { sessionId: "a", awaitsConsent } as BrowserState);
+    };
+    for (const awaits of [false, true, true]) change(awaits);
+    expect(store.get(sessionStatusMapAtom).get("a")).toBe("blocked");
+    await settle();
+    expect(notices).toMatchObject([{ title: "需要你确认", body: "[工作 a] 首次使用内置浏览器，请阅读风险告知" }]);
+    change(false);
+    expect(store.get(sessionStatusMapAtom).get("a")).toBe("running");
   });
 
   it("shows the growing answer, which the complete message then replaces", async () => {

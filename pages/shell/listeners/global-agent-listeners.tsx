@@ -8,6 +8,7 @@ import { createStreamEventCoalescer } from "./coalescer.ts";
 import { handleWorkspaceFilesChanged } from "./file-tracking.ts";
 import { createListenerContext } from "./listener-context.ts";
 import { installPreviewRefresh } from "./preview-refresh.ts";
+import { followBrowserNotice } from "./reminders.ts";
 import { handleQueueChanged, handleQueuedMessageStarted, handleStreamComplete, handleStreamError } from "./run-end.ts";
 import { loadCurrentState } from "./start-loads.ts";
 import { dispatchStreamEvent } from "./stream-dispatcher.ts";
@@ -36,6 +37,7 @@ export function installAgentListeners(store: Store): () => void {
       if (handleStreamComplete(context, completion)) coalescer.clear(completion.sessionId);
     }),
     pageBridge.onAgentStreamError((failure) => handleStreamError(context, failure)),
+    pageBridge.onAgentBrowserStateChanged((change) => followBrowserNotice(context, change)),
   ];
   const prune = setInterval(() => {
     store.set(recentlyChangedFilesAtom, (recent) => pruneRecentChanges(recent, Date.now()));

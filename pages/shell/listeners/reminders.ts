@@ -1,12 +1,15 @@
 // Shows a reminder when a run has ended or is waiting for the person. A click on it opens the session.
+import type { BrowserClosedNotice, BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import type { ReminderKind } from "@velmora/shared/types/settings.ts";
 import type { SessionStreamEvent } from "../../rules/stream-events.ts";
 import { showDesktopNotification } from "../../settings/reminders/desktop-notification.ts";
+import { setMember } from "../../state/collections.ts";
 import {
   notificationSoundEnabledAtom,
   notificationSoundsAtom,
   notificationsEnabledAtom,
 } from "../../state/preferences.ts";
+import { browserNoticeSessionsAtom } from "../../state/requests.ts";
 import { type ListenerContext, titleOfSession } from "./listener-context.ts";
 
 type RequestEvent = Extract<
@@ -18,6 +21,17 @@ type RequestEvent = Extract<
 export function remindOfRequest(context: ListenerContext, sessionId: string, event: RequestEvent): void {
   const { title, text, kind } = describeRequest(event);
   remind(context, sessionId, title, text, kind, true);
+}
+
+/** The notice itself is only shown in its session, and another one may be open. */
+export function followBrowserNotice(context: ListenerContext, change: BrowserState | BrowserClosedNotice): void {
+  const { store } = context;
+  const { sessionId } = change;
+  const isWaiting = "awaitsConsent" in change && change.awaitsConsent;
+  if (isWaiting === store.get(browserNoticeSessionsAtom).has(sessionId)) return;
+  store.set(browserNoticeSessionsAtom, (ids) => setMember(ids, sessionId, isWaiting));
+  if (isWaiting)
+    remind(context, sessionId, "需要你确认", "首次使用内置浏览器，请阅读风险告知", "permissionRequest", true);
 }
 
 export function remindOfCompletion(context: ListenerContext, sessionId: string): void {
