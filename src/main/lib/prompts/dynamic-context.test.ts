@@ -46,6 +46,13 @@ test("who may not use the workspace's servers isn't told of them", () => {
   expect(build({ workspaceSlug: "weekly", allowedMcpServerNames: [] })).not.toContain("MCP 服务器");
 });
 
+test("the agent is told which server can't be reached", () => {
+  const context = build({ workspaceSlug: "weekly", missingMcpServerNames: ["plain"] });
+  expect(context).toContain(
+    "- plain (sse, 没有连上，这一轮用不了它的工具): https://plain.test\n- broken (http, 已启用)",
+  );
+});
+
 test("a workspace in the user's own folder has no project memory, and no workspace nothing but the time", () => {
   expect(build({ workspaceSlug: "local", workspaceName: "网站" })).not.toContain("<project_memory>");
   expect(build({}).split("\n")).toHaveLength(1);

@@ -36,7 +36,7 @@ export function buildDynamicContext(
 }
 
 function workspaceState(
-  { workspaceName, specialistMcpServers, allowedMcpServerNames }: DynamicContextInput,
+  { workspaceName, specialistMcpServers, allowedMcpServerNames, missingMcpServerNames = [] }: DynamicContextInput,
   workspaceSlug: string,
   dependencies: PromptBuilderDependencies,
 ): string[] {
@@ -50,7 +50,9 @@ function workspaceState(
     ...(workspaceName ? [`项目: ${workspaceName}`] : []),
     ...(servers.length > 0 ? [heading] : []),
     ...servers.map(([name, server]) => {
-      return `- ${name} (${server.type}, ${server.enabled ? "已启用" : "已禁用"}): ${describeServer(server)}`;
+      const isMissing = missingMcpServerNames.includes(name);
+      const state = isMissing ? "没有连上，这一轮用不了它的工具" : server.enabled ? "已启用" : "已禁用";
+      return `- ${name} (${server.type}, ${state}): ${describeServer(server)}`;
     }),
   ];
 }

@@ -50,6 +50,8 @@ export interface DynamicContextInput {
   specialistMcpServers?: Readonly<Record<string, McpServerEntry>>;
   /** The servers that a team's agent may use. */
   allowedMcpServerNames?: readonly string[];
+  /** Those that are switched on but couldn't be reached. */
+  missingMcpServerNames?: readonly string[];
 }
 
 /** None of these functions may create a folder. */

@@ -25,7 +25,7 @@ import { buildUnheardMessagesPrompt } from "./unheard-messages.ts";
 export function buildContextualMessage(
   order: RunOrder,
   { cwd, specialistServers }: QueryFacts,
-  { builtin }: QueryTools,
+  { builtin, missingServers }: QueryTools,
   { sessions, services }: OrchestratorNeeds,
 ): string {
   const { input, session, workspace, binding } = order;
@@ -43,6 +43,7 @@ export function buildContextualMessage(
     agentCwd: cwd,
     specialistMcpServers: specialistServers,
     allowedMcpServerNames: binding.mcpServers && [...binding.mcpServers.names],
+    missingMcpServerNames: missingServers,
   });
   return [context, session.resumeAtMessageUuid && TAKEN_BACK, message].filter(Boolean).join("\n\n");
 }

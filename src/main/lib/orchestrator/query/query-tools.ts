@@ -17,12 +17,16 @@ export interface QueryTools {
   all: CustomToolDefinition[];
   /** The names of those that act on the computer's desktop. */
   computerUseTools: ReadonlySet<string>;
+  /** The person's servers without which the run begins. */
+  missingServers: readonly string[];
 }
 
 export async function collectTools(order: RunOrder, facts: QueryFacts, needs: OrchestratorNeeds): Promise<QueryTools> {
   const { stop } = order.run;
   const builtin = await unlessStopped(stop, buildOwnTools(order, facts, needs));
-  const connected = await unlessStopped(stop, untilPaused(order.pause, connectServers(order, facts, needs), []));
+  const missingServers: string[] = [];
+  const connecting = connectServers(order, facts, needs, missingServers);
+  const connected = await unlessStopped(stop, untilPaused(order.pause, connecting, []));
   const names = builtin.tools.map(({ name }) => name);
   return {
     builtin,
@@ -30,6 +34,7 @@ export async function collectTools(order: RunOrder, facts: QueryFacts, needs: Or
     // loop finds neither.
     all: [...builtin.tools, ...connected.filter(({ name }) => !names.includes(name))],
     computerUseTools: new Set(names.filter((name) => name.startsWith("Computer"))),
+    missingServers,
   };
 }
 
@@ -71,11 +76,12 @@ function officialCloudAccess(
   };
 }
 
-/** A run goes on without those of the person's servers that aren't ready. */
+/** A run goes on without those of the person's servers that aren't ready. Their names are added to `missingServers`. */
 async function connectServers(
   order: RunOrder,
   { proxyUrl, specialistServers, mcpConfig }: QueryFacts,
   needs: OrchestratorNeeds,
+  missingServers: string[],
 ): Promise<CustomToolDefinition[]> {
   const { run, session, workspace, binding } = order;
   const entries = { specialist: specialistServers, workspace: mcpConfig?.servers };
@@ -91,7 +97,10 @@ async function connectServers(
       sessionId: run.sessionId,
       owner,
       patienceFor: (server) => patienceFor(server, order),
-      onMissing: (missing) => tellOfMissingServers(needs, run.sessionId, missing),
+      onMissing(missing) {
+        missingServers.push(...missing.map(({ server }) => server));
+        tellOfMissingServers(needs, run.sessionId, missing);
+      },
     });
   } catch (error) {
     console.error("[Agent 编排] Pi MCP 工具桥接失败，已跳过用户 MCP", error);
