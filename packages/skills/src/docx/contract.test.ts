@@ -77,6 +77,16 @@ test("of a text that is changed in two places, only those change, and each keeps
   expect(xml.replaceAll("<w:b></w:b>", "<w:b/>")).toContain(body.replaceAll("乙方", "甲方"));
 });
 
+test("letters of one file begin on pages of their own", async () => {
+  const { text, xml } = change(await contract(`<w:p>${run("赵敏女士：")}</w:p>`), {
+    op: "insert",
+    after: 1,
+    text: ["<!-- 分页 -->", "孙工："],
+  });
+  expect(text).toContain("[1] 赵敏女士：\n[3] 孙工：");
+  expect(xml.match(/<w:pageBreakBefore\b/g)).toHaveLength(1);
+});
+
 test("a comment that has been dealt with goes with its answers, and the others stay", async () => {
   const comment = (id: number) =>
     `<w:comment w:id="${id}" w:author="王律师"><w:p w14:paraId="0000000${id}"><w:r><w:t>意见${id}</w:t></w:r></w:p></w:comment>`;

@@ -41,6 +41,8 @@ const lines = z.union([text, z.array(text)]);
 const BESIDE_TEXT = /^(caption|subtitle|toc|表题|文档信息)/i;
 /** Of a text, the higher headings first. */
 const PARTS = ["标题", "一级标题", "二级标题", "三级标题", "四级标题", "正文"] as const;
+/** As drafts of new documents write it. */
+const PAGE_BREAK = /^\s*<!--\s*分页\s*-->\s*$/;
 /** What stands before everything else. */
 const place = z.int().check(z.minimum(0));
 
@@ -170,7 +172,7 @@ export function changeDocument(document: WordDocument, operations: readonly Word
         const texts = [operation.text].flat();
         const source = model(after, like);
         put(
-          texts.map((text) => copyParagraph(source, text)),
+          texts.map((text) => (PAGE_BREAK.test(text) ? pageBreak(body) : copyParagraph(source, text))),
           after,
         );
         return `在第 ${after} 块后插入 ${texts.length} 段`;
@@ -266,6 +268,12 @@ export function changeDocument(document: WordDocument, operations: readonly Word
 
 function rewrite(paragraph: Element, text: string): void {
   changeWords(paragraph, () => setParagraphText(paragraph, "w", text));
+}
+
+/** Too low to be seen. */
+function pageBreak(body: Element): Element {
+  const spacing = create(body, "w:spacing", { "w:after": 0, "w:line": 20, "w:lineRule": "exact" });
+  return create(body, "w:p", {}, create(body, "w:pPr", {}, create(body, "w:pageBreakBefore"), spacing));
 }
 
 /** The paragraph's look with another text. Pictures, notes and fields are not copied. */
