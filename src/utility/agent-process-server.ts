@@ -1,6 +1,8 @@
 // The agent process's own side: it runs one query at a time and talks to the core. Functions that only the core has are
 // called with requests to it.
+
 import { randomUUID } from "node:crypto";
+import { setVelmoraVersion } from "@velmora/core/providers/user-agent.ts";
 import {
   AGENT_RUNTIME_PROTOCOL_VERSION,
   type AgentProcessEvent,
@@ -43,7 +45,7 @@ export class AgentProcessServer {
   #active: ActiveQuery | undefined;
 
   readonly #answers: Answers<AgentProcessRequests> = {
-    "runtime.handshake": ({ protocolVersion }) => this.#handshake(protocolVersion),
+    "runtime.handshake": (hello) => this.#handshake(hello),
     "runtime.shutdown": () => this.#shutDown(),
     "agent.query.start": ({ queryId, input }) => this.#startQuery(queryId, input),
     "agent.query.abort": async (ids) => {
@@ -106,10 +108,17 @@ export class AgentProcessServer {
     this.#exit(0);
   }
 
-  #handshake(protocolVersion: number): AgentProcessHandshake {
+  #handshake({
+    protocolVersion,
+    velmoraVersion,
+  }: {
+    protocolVersion: number;
+    velmoraVersion: string;
+  }): AgentProcessHandshake {
     if (protocolVersion !== AGENT_RUNTIME_PROTOCOL_VERSION) {
       throw failure("runtime.protocol_version_unsupported", "Unsupported runtime protocol version");
     }
+    setVelmoraVersion(velmoraVersion);
     const capabilities = Object.keys(this.#answers);
     return { runtimeVersion: RUNTIME_VERSION, pid: process.pid, capabilities, state: this.#state() };
   }

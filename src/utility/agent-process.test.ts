@@ -1,5 +1,6 @@
 // The protocol between the core and an agent process, with both ends real and a scripted run behind them.
 import { randomUUID } from "node:crypto";
+import { getVelmoraUserAgent } from "@velmora/core/providers/user-agent.ts";
 import { type AgentProcessMessage, CANCEL_REQUEST } from "@velmora/shared/channels/agent-process.ts";
 import type { SDKMessage, SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
@@ -275,7 +276,8 @@ describe("the process", () => {
     expect((await ask(start, {})).error?.code).toBe("runtime.stale_boot");
     const old = await ask("runtime.handshake", { protocolVersion: 2 });
     expect(old.error?.code).toBe("runtime.protocol_version_unsupported");
-    const { bootId } = await ask("runtime.handshake", { protocolVersion: 1 });
+    const { bootId } = await ask("runtime.handshake", { protocolVersion: 1, velmoraVersion: "7.1.0" });
+    expect(getVelmoraUserAgent()).toBe("VelmoraPersonal/7.1.0");
     expect((await ask("runtime.dance", {}, bootId)).error?.code).toBe("runtime.method_not_found");
     expect((await ask(start, { queryId: "q1" }, bootId)).error?.code).toBe("agent.query.invalid_input");
     expect((await ask(start, { queryId: "q1", input: {} }, bootId)).error?.code).toBe("agent.query.invalid_session");

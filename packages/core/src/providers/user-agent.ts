@@ -1,7 +1,12 @@
 // How requests to providers name this program.
 
-/** Set by the core at start, since those who send requests don't know the installation. */
+/**
+ * Set by the core at start, since those who send requests don't know the installation. An agent process learns it from
+ * the core.
+ */
 let storedVersion = "0.0.0";
+
+export const getVelmoraVersion = () => storedVersion;
 
 export function setVelmoraVersion(version: string): void {
   storedVersion = version;

@@ -27,7 +27,7 @@ interface Accepted {
 
 /** The core asks, the agent process answers. */
 export interface AgentProcessRequests {
-  "runtime.handshake": (hello: { protocolVersion: number }) => AgentProcessHandshake;
+  "runtime.handshake": (hello: { protocolVersion: number; velmoraVersion: string }) => AgentProcessHandshake;
   /** Pauses the query if it still goes on. The process ends after its answer. */
   "runtime.shutdown": () => Accepted;
   "agent.query.start": (query: { queryId: string; input: SerializedAgentQuery }) => Accepted & { queryId: string };

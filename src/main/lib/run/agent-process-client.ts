@@ -1,6 +1,8 @@
 // The core's handle on one agent process: it starts the process, shakes hands with it, carries requests both ways, and
 // tells its listeners when the process dies. Another process needs another client.
+
 import { fileURLToPath } from "node:url";
+import { getVelmoraVersion } from "@velmora/core/providers/user-agent.ts";
 import {
   AGENT_RUNTIME_PORT_MESSAGE,
   AGENT_RUNTIME_PROTOCOL_VERSION,
@@ -121,7 +123,7 @@ export class AgentProcessClient {
     });
     child.post({ type: AGENT_RUNTIME_PORT_MESSAGE, protocolVersion: AGENT_RUNTIME_PROTOCOL_VERSION }, [theirs]);
 
-    const hello = { protocolVersion: AGENT_RUNTIME_PROTOCOL_VERSION };
+    const hello = { protocolVersion: AGENT_RUNTIME_PROTOCOL_VERSION, velmoraVersion: getVelmoraVersion() };
     const handshake = await this.ask("runtime.handshake", hello, STARTUP_TIMEOUT_MS);
     if (!shouldGoOn()) throw new Error("Agent runtime stopped during handshake");
     this.#bootId = handshake.state.bootId;
