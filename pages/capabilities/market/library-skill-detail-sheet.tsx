@@ -18,7 +18,7 @@ const LIBRARY_SKILL_ORIGIN_LABELS: Record<LibrarySkillView["origin"], string> = 
 };
 
 interface LibrarySkillDetailSheetProps
-  extends Pick<SkillDetailProps, "listedName" | "onToggle" | "onRequestDelete" | "busy" | "problem"> {
+  extends Pick<SkillDetailProps, "listed" | "onToggle" | "onRequestDelete" | "busy" | "problem"> {
   /** The skill from the list of the parent component. The switch shows the state from there. */
   skill: LibrarySkillView;
   onClose: () => void;

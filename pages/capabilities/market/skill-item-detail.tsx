@@ -42,7 +42,7 @@ export function SkillItemDetail({ item, lists, libraryReady, onClose, onCreateSk
       <>
         <LibrarySkillDetailSheet
           skill={library}
-          listedName={item.name}
+          listed={item}
           busy={lists.busy}
           problem={problem}
           onClose={onClose}

@@ -85,7 +85,7 @@ export function MemoryFileList({ summary, isOwnFolder, tree, search, openFile, e
             onClick={() => editor.open(second)}
           />
         )}
-        <p className="px-2 pt-2.5 pb-1 text-[11px] text-ink-soft">Auto Memory</p>
+        <p className="px-2 pt-2.5 pb-1 text-[11px] text-ink-soft">自动记忆</p>
         {shown.map((node) => drawNode(node, 0))}
         {shown.length === 0 && <p className="px-2 py-3 text-center text-ink-soft text-xs">没有匹配的记忆文件</p>}
       </div>

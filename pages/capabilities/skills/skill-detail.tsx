@@ -31,8 +31,8 @@ export interface SkillDetailProps {
   skill: SkillMeta;
   /** Identifies the skill's owner, because several owners may have skills with the same name. */
   place: string;
-  /** The name in the list, if it differs from the skill's own. */
-  listedName?: string;
+  /** What the list says of the skill, if that differs from its own file. */
+  listed?: SkillHead;
   body: string;
   loadingContent: boolean;
   sourceLabel: string;
@@ -87,7 +87,7 @@ export function SkillDetail(props: SkillDetailProps) {
         <div className="flex items-center gap-3">
           <SkillIdentity skill={skill} isBuiltin={isBuiltin}>
             <h4 className="truncate font-semibold text-base">
-              {props.listedName ?? skillDisplayInfo(skill, isBuiltin).name}
+              {(props.listed ?? skillDisplayInfo(skill, isBuiltin)).name}
             </h4>
           </SkillIdentity>
         </div>
@@ -146,7 +146,7 @@ function useEditing<Value>(place: string, stored: Value) {
 function Metadata({ skill, isBuiltin = false, saving, locked, save, ...props }: SkillDetailProps & Saving) {
   const stored: SkillHead = { name: skill.name, description: skill.description ?? "" };
   const { draft, isEditing, ...editing } = useEditing(`${props.place}/head`, stored);
-  const shown = skillDisplayInfo(skill, isBuiltin);
+  const shown = props.listed ?? skillDisplayInfo(skill, isBuiltin);
   const buttons = (
     <EditButtons
       label="编辑名称和描述"
