@@ -35,9 +35,7 @@ export async function rewindSession(
   };
   refuseWhileRunning();
   const session = sessions.getAgentSessionMeta(sessionId);
-  // A conversation that has become too long for the model has no `sdkSessionId` any more, only its file. It must still
-  // be possible to rewind it, since that makes it shorter.
-  if (!session?.sdkSessionId && !session?.piSessionFile) throw new Error("这项工作没有可以回退的记录");
+  if (!session) throw new Error("这项工作没有可以回退的记录");
 
   const rootOf = (workspaceId?: string) => (workspaceId ? getAgentWorkspace(workspaceId)?.projectRootPath : undefined);
   const root = rootOf(session.workspaceId);

@@ -18,23 +18,24 @@ interface Memory {
   cwd: string;
 }
 
-export interface RewindJob extends Memory {
-  kind: "rewind";
+interface CutJob {
   transcript: string;
-  /** The answer after which the conversation is cut. */
-  uuid: string;
-  entryId: string;
-}
-
-export interface EditJob {
-  kind: "edit";
-  transcript: string;
-  /** The user message that is removed, with all that follows it. */
-  uuid: string;
   /** Absent when its file is gone. */
   memory?: Memory;
   /** Message uuids and the ids of their entries in the agent loop's memory. */
   bindings: Record<string, string>;
+}
+
+export interface RewindJob extends CutJob {
+  kind: "rewind";
+  /** The answer after which the conversation is cut. */
+  uuid: string;
+}
+
+export interface EditJob extends CutJob {
+  kind: "edit";
+  /** The user message that is removed, with all that follows it. */
+  uuid: string;
 }
 
 export interface ForkJob extends Memory {
@@ -53,11 +54,18 @@ export interface Cut {
   messages: number;
 }
 
+export interface CutReply {
+  /** Absent if the memory stays as it is, because the removed messages never reached it, or is of no use any more. */
+  branch?: ConversationFile;
+  /** The memory only began after this place, as after a move to another workspace. The next run begins a new one. */
+  isForgotten?: boolean;
+  cut: Cut;
+}
+
 /** The thread's answer for each kind of job. */
 export interface BranchReplies {
-  rewind: { branch: ConversationFile; cut: Cut };
-  /** `branch` is absent if the removed messages never reached the agent loop's memory. */
-  edit: { branch?: ConversationFile; cut: Cut };
+  rewind: CutReply;
+  edit: CutReply;
   fork: { branch: ConversationFile };
 }
 
@@ -69,20 +77,27 @@ interface Line {
   message?: SDKMessage;
 }
 
-function rewind(
-  { file, cwd, transcript, uuid, entryId }: RewindJob,
-  branches: ConversationBranches,
-): BranchReplies["rewind"] {
+function rewind({ memory, transcript, uuid, bindings }: RewindJob, branches: ConversationBranches): CutReply {
   const { lines, cutAt } = readTranscript(transcript);
   const position = lines.findIndex(({ message }) => message?.uuid === uuid);
+  const entryId = bindings[uuid];
+  if (!entryId && (position < 0 || isRemembered(lines.slice(0, position), bindings))) {
+    throw new Error("该 Pi 历史消息尚无 entry ID 映射，无法安全回退");
+  }
   if (position < 0) throw new Error(`[Agent 会话] 截断失败: 未找到 uuid=${uuid}`);
-  const branch = branches.upTo(file, cwd, entryId);
-  if (!branch) throw new Error("Pi 未能生成回退 session artifact");
   const next = lines.findIndex(({ message }, index) => index > position && !followsReply(message));
-  return { branch, cut: cutAt(next < 0 ? lines.length : next) };
+  const cut = cutAt(next < 0 ? lines.length : next);
+  if (!entryId) return { isForgotten: true, cut };
+  if (!memory) throw new Error("未找到 Pi session artifact，无法安全回退");
+  const branch = branches.upTo(memory.file, memory.cwd, entryId);
+  if (!branch) throw new Error("Pi 未能生成回退 session artifact");
+  return { branch, cut };
 }
 
-function edit({ memory, transcript, uuid, bindings }: EditJob, branches: ConversationBranches): BranchReplies["edit"] {
+const isRemembered = (lines: readonly Line[], bindings: Record<string, string>) =>
+  lines.some(({ message }) => bindings[message?.uuid ?? ""]);
+
+function edit({ memory, transcript, uuid, bindings }: EditJob, branches: ConversationBranches): CutReply {
   const { lines, cutAt } = readTranscript(transcript);
   const position = lines.findIndex(({ message }) => message?.uuid === uuid);
   if (userTextOf(lines[position]?.message) === undefined) throw new Error("未找到可编辑的用户消息");
@@ -92,8 +107,9 @@ function edit({ memory, transcript, uuid, bindings }: EditJob, branches: Convers
   const later = lines.slice(position).flatMap(({ message }) => message ?? []);
   const firstKnown = later.find((line) => entryOf(line) || isReply(line));
   if (!firstKnown) return { cut: cutAt(position) };
-  if (!memory) throw new Error("未找到可编辑的用户消息");
   const entryId = firstKnown.type === "user" && entryOf(firstKnown);
+  if (!entryId && !isRemembered(lines.slice(0, position), bindings)) return { isForgotten: true, cut: cutAt(position) };
+  if (!memory) throw new Error("未找到可编辑的用户消息");
   if (!entryId) throw new Error("该消息缺少原始上下文映射，不能安全编辑重发");
   const { file, cwd } = memory;
   if (!branches.isUserMessage(file, cwd, entryId)) throw new Error("消息映射不是用户输入，已取消编辑");

@@ -115,6 +115,21 @@ test.each([
   expect([talk.uuids(), talk.remembers()]).toEqual([left, left]);
 });
 
+test.each(["rewind", "edit"])("a moved session goes back to before its move, with a new memory: %s", async (kind) => {
+  using talk = await openTalk();
+  const { sdkSessionId, piSessionFile, piEntryBindings = {} } = talk.getAgentSessionMeta(talk.id)!;
+  talk.moveSessionToWorkspace(talk.id, OTHER_WORKSPACE.id);
+  // The next run has begun another memory, which only knows what was said after the move.
+  writeLines(talk.id, [...talk.getAgentSessionSDKMessages(talk.id), userLine("u3"), assistantLine("a3")]);
+  const later = { u3: piEntryBindings.u1!, a3: piEntryBindings.a1! };
+  talk.updateAgentSessionMeta(talk.id, { sdkSessionId, piSessionFile, piEntryBindings: later });
+  await (kind === "edit"
+    ? talk.prepareEditedAgentMessage(talk.id, "u2")
+    : talk.rewindAgentSession(talk.id, "a1", () => {}));
+  const { sdkSessionId: id, piSessionFile: file } = talk.getAgentSessionMeta(talk.id)!;
+  expect([talk.uuids(), id, file]).toEqual([["u1", "a1"], undefined, undefined]);
+});
+
 test.each(["session", "project"] as const)(
   "a fork has files of its own, and its source stays as it is: %s",
   async (agentCwdMode) => {

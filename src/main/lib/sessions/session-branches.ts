@@ -7,7 +7,7 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import type { ConversationFile } from "../agent-loop/session-branches.ts";
 import { prepareBranch } from "./branch-thread.ts";
-import type { Cut } from "./branch-worker.ts";
+import type { CutReply } from "./branch-worker.ts";
 import type { SessionFolders, SessionIndex } from "./session-store.ts";
 import { isBound } from "./team-association.ts";
 import { transcriptPath } from "./transcripts.ts";
@@ -31,30 +31,10 @@ export async function rewindPiAgentSession(
   const session = needs.index.getAgentSessionMeta(sessionId);
   if (!session) throw new Error("工作不存在");
   if (session.legacyTranscript) throw new Error("这是旧版本的工作，只能查看，不能回退；请新建一项工作继续");
-  const entryId = session.piEntryBindings?.[assistantMessageUuid];
-  if (!entryId) throw new Error("该 Pi 历史消息尚无 entry ID 映射，无法安全回退");
-  const file = session.piSessionFile;
-  if (!file || !existsSync(file)) throw new Error("未找到 Pi session artifact，无法安全回退");
-
-  const transcript = transcriptPath(sessionId);
-  const cwd = workingFolder(session, needs);
-  const { branch, cut } = await prepareBranch({
-    kind: "rewind",
-    file,
-    cwd,
-    transcript,
-    entryId,
-    uuid: assistantMessageUuid,
-  });
-  changeBoth(
-    session,
-    branch,
-    cut,
-    { beforeChange, changes: { resumeAtMessageUuid: assistantMessageUuid } },
-    needs.index,
-  );
-  console.log(`[Agent 会话] 消息已截断: sessionId=${sessionId}, 保留 ${cut.messages} 条`);
-  return cut.messages;
+  const reply = await prepareBranch({ kind: "rewind", uuid: assistantMessageUuid, ...cutJob(session, needs) });
+  changeBoth(session, reply, { beforeChange, changes: { resumeAtMessageUuid: assistantMessageUuid } }, needs.index);
+  console.log(`[Agent 会话] 消息已截断: sessionId=${sessionId}, 保留 ${reply.cut.messages} 条`);
+  return reply.cut.messages;
 }
 
 /** Cuts the session back to just before a message of the user. */
@@ -64,21 +44,14 @@ export async function prepareEditedAgentMessage(sessionId: string, uuid: string,
   if (!session || session.legacyTranscript || isBound(session) || session.durablePending) {
     throw new Error("这项工作现在不能编辑以前的消息，请先结束任务，或新建一项工作继续");
   }
-  const { piSessionFile: file, piEntryBindings: bindings = {} } = session;
-  const { branch, cut } = await prepareBranch({
-    kind: "edit",
-    uuid,
-    bindings,
-    transcript: transcriptPath(sessionId),
-    memory: file && existsSync(file) ? { file, cwd: workingFolder(session, needs) } : undefined,
-  });
-  changeBoth(
-    session,
-    branch,
-    cut,
-    { changes: { completedButUnconfirmed: false, resumeAtMessageUuid: uuid } },
-    needs.index,
-  );
+  const reply = await prepareBranch({ kind: "edit", uuid, ...cutJob(session, needs) });
+  changeBoth(session, reply, { changes: { completedButUnconfirmed: false, resumeAtMessageUuid: uuid } }, needs.index);
+}
+
+function cutJob(session: AgentSessionMeta, needs: BranchNeeds) {
+  const { id, piSessionFile: file, piEntryBindings: bindings = {} } = session;
+  const memory = file && existsSync(file) ? { file, cwd: workingFolder(session, needs) } : undefined;
+  return { transcript: transcriptPath(id), bindings, memory };
 }
 
 interface LastSteps {
@@ -87,14 +60,12 @@ interface LastSteps {
   changes?: Partial<AgentSessionMeta>;
 }
 
-/**
- * Changes the session's memory and its transcript. If the transcript can't be cut, the session keeps its old memory.
- * Without a branch, only the transcript is changed.
- */
+const NO_MEMORY = { sdkSessionId: undefined, piSessionFile: undefined, piEntryBindings: undefined };
+
+/** Changes the session's memory and its transcript. If the transcript can't be cut, the session keeps its old memory. */
 function changeBoth(
   session: AgentSessionMeta,
-  branch: ConversationFile | undefined,
-  { keep, size }: Cut,
+  { branch, isForgotten, cut: { keep, size } }: CutReply,
   { beforeChange, changes }: LastSteps,
   index: SessionIndex,
 ): void {
@@ -104,12 +75,13 @@ function changeBoth(
     beforeChange?.();
     const isChanged = index.getAgentSessionMeta(id)?.piSessionFile !== piSessionFile;
     if (isChanged || statSync(transcript).size !== size) throw new Error("这项工作刚刚有了变化，请再试一次");
-    if (branch) index.updateAgentSessionMeta(id, { ...changes, ...bindingsOf(session, branch) });
+    const memory = branch ? bindingsOf(session, branch) : isForgotten && NO_MEMORY;
+    if (memory) index.updateAgentSessionMeta(id, { ...changes, ...memory });
     try {
       truncateSync(transcript, keep);
     } catch (error) {
       const before = { sdkSessionId, piSessionFile, piEntryBindings, resumeAtMessageUuid };
-      if (branch) index.updateAgentSessionMeta(id, before);
+      if (memory) index.updateAgentSessionMeta(id, before);
       throw error;
     }
   } catch (error) {
