@@ -7,6 +7,7 @@ import { copyForkStoredSDKMessages, copyForkWorkspaceFiles } from "./fork-files.
 import { attachmentsAfterMove } from "./move-session.ts";
 import { type BranchNeeds, bindingsOf, workingFolder } from "./session-branches.ts";
 import { refuseIfBound } from "./team-association.ts";
+import { parseLine, readTranscriptLines, transcriptPath } from "./transcripts.ts";
 
 export interface ForkNeeds extends BranchNeeds {
   /** Returns the model's id if the channel offers it, and fails otherwise. */
@@ -15,7 +16,7 @@ export interface ForkNeeds extends BranchNeeds {
 
 export async function forkAgentSession(input: ForkSessionInput, needs: ForkNeeds): Promise<AgentSessionMeta> {
   const { index, folders } = needs;
-  const { source, file, entryId } = findForkPoint(input, needs);
+  const { source, memory } = await findForkPoint(input, needs);
   const modelId = input.modelId
     ? needs.assertEnabledModelForChannel({
         channelId: source.channelId,
@@ -39,17 +40,10 @@ export async function forkAgentSession(input: ForkSessionInput, needs: ForkNeeds
       folders.resolveAgentWorkbenchDir(workspace, session.id),
     );
     const forkSourceDir = workingFolder(source, needs);
-    const { branch } = await prepareBranch({
-      kind: "fork",
-      file,
-      entryId,
-      sourceDir,
-      destDir,
-      cwd: forkSourceDir,
-      newCwd: workingFolder(fork, needs),
-    });
+    const folderChange = { sourceDir, destDir, cwd: forkSourceDir, newCwd: workingFolder(fork, needs) };
+    const prepared = memory && (await prepareBranch({ kind: "fork", ...memory, ...folderChange }));
     index.updateAgentSessionMeta(fork.id, {
-      ...bindingsOf(source, branch),
+      ...(prepared && bindingsOf(source, prepared.branch)),
       forkSourceDir,
       ...attachmentsAfterMove(source, sourceDir, destDir),
       ...(folders.getActiveWorktreePath(source) && { activeWorktree: source.activeWorktree }),
@@ -77,18 +71,31 @@ export async function forkAgentSession(input: ForkSessionInput, needs: ForkNeeds
   }
 }
 
-function findForkPoint({ sessionId, upToMessageUuid }: ForkSessionInput, { index }: ForkNeeds) {
+async function findForkPoint({ sessionId, upToMessageUuid }: ForkSessionInput, { index }: ForkNeeds) {
   const source = index.getAgentSessionMeta(sessionId);
   if (!source) throw new Error(`原来的工作不存在: ${sessionId}`);
   if (source.legacyTranscript) throw new Error("这是旧版本的工作，只能查看，不能分叉；请新建一项工作继续");
   refuseIfBound(source, "fork");
-  if (!source.sdkSessionId && !source.piSessionFile) throw new Error("这项工作没有可以分叉的记录");
   if (!upToMessageUuid) throw new Error("Pi 分叉需要指定一条已完成的 assistant 消息");
-  const entryId = source.piEntryBindings?.[upToMessageUuid];
+  const { piSessionFile: file, piEntryBindings: bindings = {} } = source;
+  const entryId = bindings[upToMessageUuid];
   if (!entryId) {
+    if (await isBeforeMemory(sessionId, upToMessageUuid, bindings)) return { source };
+    if (!source.sdkSessionId && !file) throw new Error("这项工作没有可以分叉的记录");
     throw new Error("该 Pi 历史消息尚无 entry ID 映射，无法安全分叉；请在Velmora中继续一次工作后再试");
   }
-  const file = source.piSessionFile;
   if (!file || !existsSync(file)) throw new Error("未找到 Pi session artifact，无法安全分叉");
-  return { source, file, entryId };
+  return { source, memory: { file, entryId } };
+}
+
+/** Whether the memory only began after this answer, as after a move to another workspace. Then the fork begins a new one. */
+async function isBeforeMemory(sessionId: string, answer: string, bindings: Record<string, string>): Promise<boolean> {
+  const path = transcriptPath(sessionId);
+  if (!existsSync(path)) return false;
+  for await (const line of readTranscriptLines(path)) {
+    const { uuid = "" } = parseLine(line) ?? {};
+    if (bindings[uuid]) return false;
+    if (uuid === answer) return true;
+  }
+  return false;
 }

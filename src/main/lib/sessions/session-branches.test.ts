@@ -123,6 +123,8 @@ test.each(["rewind", "edit"])("a moved session goes back to before its move, wit
   writeLines(talk.id, [...talk.getAgentSessionSDKMessages(talk.id), userLine("u3"), assistantLine("a3")]);
   const later = { u3: piEntryBindings.u1!, a3: piEntryBindings.a1! };
   talk.updateAgentSessionMeta(talk.id, { sdkSessionId, piSessionFile, piEntryBindings: later });
+  const fork = await talk.forkAgentSession({ sessionId: talk.id, upToMessageUuid: "a1" });
+  expect([talk.uuids(fork.id), fork.piSessionFile]).toEqual([["u1", "a1"], undefined]);
   await (kind === "edit"
     ? talk.prepareEditedAgentMessage(talk.id, "u2")
     : talk.rewindAgentSession(talk.id, "a1", () => {}));
