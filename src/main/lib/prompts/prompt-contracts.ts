@@ -27,6 +27,8 @@ export interface SystemPromptContext {
   isUnattended?: boolean;
   computerUseEnabled?: boolean;
   currentModelId?: string;
+  /** True if the model can't see pictures. */
+  isBlind?: boolean;
   specialist?: SpecialistSnapshot;
   teamAgent?: TeamAgentPrompt;
   /** The instruction files, from the project's root down. */

@@ -50,6 +50,7 @@ test("a full run of the main agent has all sections in their order", () => {
     "## Pi 受管浏览器",
     "## 电脑操作",
     "## 会话目录",
+    "## 看图片",
     "## 派生子会话的模型",
     "## 计划模式文件路径",
   ]);
@@ -76,6 +77,7 @@ test("a run outside every workspace has the sections that always hold, and hears
     "## 回复与表达",
     "## Pi 受管浏览器",
     "## 电脑操作",
+    "## 看图片",
     "## 计划模式文件路径",
   ]);
   expect(prompt).toContain("写入 .context/plan/（");
@@ -116,8 +118,11 @@ test("while planning, nothing is to be written, the new instruction file include
 test("planning and another model change only their own parts of the prompt, which the model isn't told again", () => {
   const context = { ...local, sessionId: "s1", collaborationAvailable: true };
   const before = buildSystemPrompt({ ...context, currentModelId: "one" }, testDependencies());
-  const after = buildSystemPrompt({ ...context, currentModelId: "two", permissionMode: "plan" }, testDependencies());
+  const change = { currentModelId: "two", isBlind: true, permissionMode: "plan" } as const;
+  const after = buildSystemPrompt({ ...context, ...change }, testDependencies());
   expect(after.prompt).toBe(before.prompt);
+  expect(before.sections.pictures).toContain("一次最多能直接看到 4 张");
+  expect(after.sections.pictures).toContain("当前模型看不到图片");
   expect(after.sections.plan_mode).toMatch(/^## 计划模式\n/);
   expect(after.sections.child_model).toContain("`two`");
 });

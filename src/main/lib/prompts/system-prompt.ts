@@ -7,7 +7,14 @@ import { defaultDependencies } from "./default-dependencies.ts";
 import type { PromptBuilderDependencies, SystemPromptContext } from "./prompt-contracts.ts";
 import { MANAGED_BROWSER } from "./sections/browser.ts";
 import { COMPUTER_USE, COMPUTER_USE_ELSEWHERE, COMPUTER_USE_OFF } from "./sections/computer-use.ts";
-import { AUTONOMY, interactionRules, REPLY_STYLE, toolUsage } from "./sections/conduct.ts";
+import {
+  AUTONOMY,
+  interactionRules,
+  REPLY_STYLE,
+  SEEN_PICTURES,
+  toolUsage,
+  UNSEEN_PICTURES,
+} from "./sections/conduct.ts";
 import { collaboration, DELEGATION_STRATEGY, WORKFLOW } from "./sections/delegation.ts";
 import { knowledgeManagement, type WorkPlace } from "./sections/knowledge.ts";
 import {
@@ -125,6 +132,7 @@ const CHANGING = {
         workspace && !externalWorkspacePath && !isLocalWorkspace && sessionFolders(workspace.paths),
     ],
   ],
+  pictures: [["## 看图片", ({ isBlind }) => (isBlind ? UNSEEN_PICTURES : SEEN_PICTURES)]],
   child_model: [["## 派生子会话的模型", (facts) => facts.delegates && childModel(facts.currentModelId?.trim())]],
 } satisfies Record<string, readonly Section[]>;
 

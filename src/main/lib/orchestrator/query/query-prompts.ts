@@ -93,7 +93,7 @@ export function buildSystemPrompts(
   { project, workspace: ownRules }: Instructions,
   memory: string | undefined,
 ): SystemPrompts {
-  const { run, input, session, workspace, binding } = order;
+  const { run, input, session, workspace, binding, channel } = order;
   const { projectId: id, projectName: name, projectStatus: status, projectTarget: target } = workspace ?? {};
   const isAttended = !isUnattended(input.triggeredBy);
   const { prompt, sections, planModeSections } = buildSystemPrompt({
@@ -111,6 +111,7 @@ export function buildSystemPrompts(
     isUnattended: !isAttended,
     computerUseEnabled: isAttended && computerUseTools.size > 0,
     currentModelId: modelId,
+    isBlind: channel.officialCloud?.input?.includes("image") === false,
     specialist,
     teamAgent: binding.role,
     legacyProjectInstructions: project?.sources,
