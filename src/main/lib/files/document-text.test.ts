@@ -89,8 +89,8 @@ test("a spreadsheet keeps each value in its column, and its sheets apart", async
     ["项目", "收入", "支出"],
     ["房租", null, 3000.1 + 0.2],
   ]);
-  workbook.addWorksheet("二月").addRow([null, "两\n行"]);
+  workbook.addWorksheet("二月", { state: "hidden" }).addRow([null, "两\n行"]);
   const path = join(folder, "账.xlsx");
   writeFileSync(path, Buffer.from(await workbook.xlsx.writeBuffer()));
-  expect(await extractTextFromFile(path)).toBe("## 一月\n项目\t收入\t支出\n房租\t\t3000.3\n\n## 二月\n\t两 行");
+  expect(await extractTextFromFile(path)).toBe("## 一月\n项目\t收入\t支出\n房租\t\t3000.3\n\n## 二月（已隐藏）\n\t两 行");
 });

@@ -7,10 +7,10 @@ export function writeSheets(sheets: readonly OfficeContentNode[]): string {
 }
 
 function writeSheet({ metadata, children = [] }: OfficeContentNode): string {
-  const { sheetName = "" } = (metadata ?? {}) as { sheetName?: string };
+  const { sheetName = "", hidden } = (metadata ?? {}) as { sheetName?: string; hidden?: boolean };
   // Besides rows, a sheet may contain charts and text boxes.
   const lines = children.map((child) => (child.type === "row" ? writeRow(child) : (child.text ?? "")));
-  return [`## ${sheetName}`, ...lines.filter((line) => line.trim() !== "")].join("\n");
+  return [`## ${sheetName}${hidden ? "（已隐藏）" : ""}`, ...lines.filter((line) => line.trim() !== "")].join("\n");
 }
 
 function writeRow({ children = [] }: OfficeContentNode): string {
