@@ -2,6 +2,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import type { RetryUpdate } from "@velmora/shared/types/agent-stream.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ScriptedStep } from "../../services/local/models/model-server.ts";
@@ -70,6 +71,20 @@ test("a busy service is asked again after the time that it requests, and never e
 test("if the model calls a missing tool, the error names the one that it probably means", async () => {
   await open([{ tools: [{ name: "Read", args: { path: "a.txt" } }] }, { text: "done" }]);
   expect(outline(await run("go"))).toContain("x- 没有名为 Read 的工具，最接近的是 read。");
+});
+
+test("a search that can't load a tool with Chinese parameters names the way to it", async () => {
+  await open([{ tools: [{ name: "tool_search", args: { query: "查库存" } }] }, { text: "done" }]);
+  const stock: CustomToolDefinition = {
+    name: "mcp__stock__find",
+    label: "find",
+    description: "查库存",
+    exposure: "deferred",
+    parameters: { type: "object", properties: { 商品: { type: "string" } } },
+    execute: async () => ({ content: [] }),
+  };
+  const { messages } = await readRun(bench.adapter.query(bench.query("go", { customTools: [stock] })));
+  expect(JSON.stringify(messages)).toContain("只能在 codemode 脚本中调用");
 });
 
 test("each tool call gets its own result, even if the service uses an id twice or not at all", async () => {

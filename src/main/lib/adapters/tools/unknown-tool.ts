@@ -1,5 +1,5 @@
 // Models sometimes call a tool by a wrong name, such as that of another program. The refusal then names the most
-// similar tool that exists.
+// similar tool that exists. And some tools can't be loaded by the search, which then tells the way that works.
 import type { ExtensionFactory } from "../../agent-loop/agent-loop.ts";
 
 const NAMES_ELSEWHERE: Readonly<Record<string, string>> = {
@@ -19,14 +19,22 @@ const NAMES_ELSEWHERE: Readonly<Record<string, string>> = {
   list_dir: "ls",
   file_search: "find",
 };
+const NOTHING_FOUND = "No matching tools found.";
+/** Model services refuse tools whose parameters have Chinese names, so such tools are never declared. */
+const SEARCH_IN_SCRIPT =
+  '参数为中文名等的工具不能直接载入，只能在 codemode 脚本中调用：先用 `return await api({ query: "…" })` 查找，再调用 `tools.<名称>(参数)`。';
 /** The least share of letter pairs that both names must have, from 0 to 1. */
 const LEAST_LIKENESS = 0.5;
 
 export const unknownToolExtension: ExtensionFactory = (api) => {
   api.on("message_end", ({ message }) => {
-    if (message.role !== "toolResult" || !message.isError) return undefined;
+    if (message.role !== "toolResult") return undefined;
     const [first] = message.content;
-    if (first?.type !== "text" || first.text !== `Tool ${message.toolName} not found`) return undefined;
+    if (first?.type !== "text") return undefined;
+    if (first.text === NOTHING_FOUND && message.toolName === "tool_search") {
+      return { message: { ...message, content: [{ type: "text", text: `${NOTHING_FOUND}\n${SEARCH_IN_SCRIPT}` }] } };
+    }
+    if (!message.isError || first.text !== `Tool ${message.toolName} not found`) return undefined;
     const text = describeUnknownTool(
       message.toolName,
       api.getActiveTools(),
