@@ -196,6 +196,22 @@ describe("the rich editor on the screen", () => {
     await lastHeard().toMatch(/^!\[\]\(images\/东%20厅\.svg\).*- \[x\] 事\n$/s);
   });
 
+  it("shows a long document part by part, which then is as if it were read at once", async () => {
+    const section = `## 节\n\n${"字".repeat(300)}\n\n1. 一\n\n   二\n2. 三\n\n| a |\n| - |\n| b |\n\n\`\`\`\n## 码\n\`\`\`\n\n`;
+    const value = `[到尾](#尾)\n\n${section.repeat(200)}## 尾\n`;
+    await open({ value });
+    await page.getByRole("link", { name: "到尾" }).click();
+    const last = text().getByRole("heading", { name: "尾" });
+    await expect.poll(async () => (await last.boundingBox())!.y).toBeLessThan(1000);
+    const html = () => text().evaluate(({ innerHTML }) => innerHTML);
+    const shown = await html();
+    // A changed text is read at once.
+    await show({ value: `${value}终` });
+    await text().getByText("终").waitFor();
+    await show({ value });
+    await expect.poll(html).toBe(shown);
+  });
+
   it("formats text with its toolbar, and changes tables with their menu", async () => {
     await open({ value: "字", editing: true });
     const formats = {

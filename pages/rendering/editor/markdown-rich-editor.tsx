@@ -13,6 +13,7 @@ import { createCodeBlockNode } from "./code-block-node.ts";
 import { createDocumentEditor, createDocumentExtensions, DOCUMENT_ATTRIBUTES } from "./document-extensions.ts";
 import { documentToMarkdown } from "./document-to-markdown.ts";
 import { EditorToolbar } from "./editor-toolbar.tsx";
+import { beginDocument, completeDocument, growDocument } from "./gradual-document.ts";
 import { readingAids } from "./reading-aids.ts";
 import { readInto, sourceOf } from "./source-text.ts";
 import { TableBubbleMenu } from "./table-bubble-menu.tsx";
@@ -142,7 +143,8 @@ function useRichEditor(
       if (key === "Enter" && (metaKey || ctrlKey)) return () => latest.current.onSave();
       return key.toLowerCase() === "k" && (metaKey || ctrlKey) && !shiftKey ? () => setLinkOpen(true) : undefined;
     };
-    const created: Editor = createDocumentEditor((editor) => readInto(editor, latest.current.value), {
+    const read = isEditableBy(latest.current) ? readInto : beginDocument;
+    const created: Editor = createDocumentEditor((editor) => read(editor, latest.current.value), {
       element: page.current,
       editable: isEditableBy(latest.current),
       extensions: [...createDocumentExtensions(access, createCodeBlockNode(theme)), readingAids],
@@ -160,8 +162,10 @@ function useRichEditor(
     });
     shownTexts.set(created, [latest.current.value]);
     setEditor(created);
+    const stopGrowing = growDocument(created);
     const scroller = area.current!;
     return () => {
+      stopGrowing();
       latest.current.onScrollPositionChange?.(scrollPositionOf(scroller));
       if (created.isEditable) latest.current.onSelectionChange?.(selectionOf(created));
       created.destroy();
@@ -232,6 +236,7 @@ function useEditable(editor: Editor | null, isEditable: boolean): void {
         return;
       }
       if (!isEditable) hadFocus.current = view.hasFocus();
+      if (isEditable) completeDocument(editor);
       editor.setEditable(isEditable, false);
       if (isEditable && hadFocus.current && [document.body, view.dom].includes(document.activeElement as HTMLElement)) {
         view.focus();

@@ -43,12 +43,31 @@ export interface MarkdownBlock {
   html: string;
 }
 
+interface WholeText {
+  /** The text after the last block. */
+  end: string;
+  references: LinkReferences;
+}
+
 export function readMarkdownBlocks(
   markdown: string,
   options: ReadOptions = {},
-): { blocks: MarkdownBlock[]; end: string; references: LinkReferences } {
-  const text = markdown.replace(/^\uFEFF/, "").replace(/\r\n?/g, "\n");
+): WholeText & { blocks: MarkdownBlock[] } {
   const blocks: MarkdownBlock[] = [];
+  const parts = readMarkdownParts(markdown, Number.POSITIVE_INFINITY, options);
+  let part = parts.next();
+  for (; !part.done; part = parts.next()) blocks.push(...part.value);
+  return { blocks, ...part.value };
+}
+
+/** Reads about `length` characters at a time, because a long text takes long. */
+export function* readMarkdownParts(
+  markdown: string,
+  length: number,
+  options: ReadOptions = {},
+): Generator<MarkdownBlock[], WholeText> {
+  const text = markdown.replace(/^\uFEFF/, "").replace(/\r\n?/g, "\n");
+  let blocks: MarkdownBlock[] = [];
   let done = 0;
   const add = (start: number, own: string, html: string) => {
     blocks.push({ before: text.slice(done, start), text: own, html });
@@ -70,14 +89,32 @@ export function readMarkdownBlocks(
   const placeOf = (line: number) => bodyStart + (lineStarts[line] ?? body.length);
   const environment: Environment = { ...options };
   const linesOf = (first: number, next: number) => text.slice(placeOf(first), placeOf(next)).replace(/\n\s*$/, "");
-  for (const { first, next, tokens } of groupTokens(parser.parse(keepPlainText(body), environment))) {
-    const start = placeOf(first);
-    addUntil(start);
-    const html = showSigns(parser.renderer.render(tokens, parser.options, environment));
-    add(start, linesOf(first, next), html);
+
+  const state = new parser.core.State(keepPlainText(body), parser, environment);
+  const [normalize, findBlocks, ...refineBlocks] = parser.core.ruler.getRules("");
+  normalize!(state);
+  findBlocks!(state);
+  // Definitions belong to links in all parts.
+  const hasDefinitions = state.tokens.some(({ type }) => type === "reference_definition");
+  const groups = groupTokens(state.tokens);
+  for (let index = 0; index < groups.length; ) {
+    const end = hasDefinitions ? Number.POSITIVE_INFINITY : placeOf(groups[index]!.first) + length;
+    state.tokens = [];
+    do state.tokens.push(...groups[index++]!.tokens);
+    while (index < groups.length && placeOf(groups[index]!.first) < end);
+    for (const refine of refineBlocks) refine(state);
+    for (const { first, next, tokens } of groupTokens(state.tokens)) {
+      const start = placeOf(first);
+      addUntil(start);
+      const html = showSigns(parser.renderer.render(tokens, parser.options, environment));
+      add(start, linesOf(first, next), html);
+    }
+    yield blocks;
+    blocks = [];
   }
   addUntil(text.length);
-  return { blocks, end: text.slice(done), references: environment.references };
+  yield blocks;
+  return { end: text.slice(done), references: environment.references };
 }
 
 const keepPlainText = (text: string) => changeProse(keepPlainSigns(text, true), (prose) => keepPlainDefinitions(prose));

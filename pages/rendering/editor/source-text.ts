@@ -2,7 +2,12 @@
 // and empty lines. So each block remembers its original text, and only changed blocks are written again.
 import type { Editor } from "@tiptap/core";
 import { Fragment, type Node, DOMParser as NodeParser, type Schema } from "@tiptap/pm/model";
-import { type LinkReferences, type MarkdownBlock, readMarkdownBlocks } from "./markdown-to-editor-html.ts";
+import {
+  type LinkReferences,
+  type MarkdownBlock,
+  readMarkdownBlocks,
+  readMarkdownParts,
+} from "./markdown-to-editor-html.ts";
 
 export interface SourceBlock extends Omit<MarkdownBlock, "html"> {
   /** Empty for blocks that aren't shown, such as definitions of links. They keep their place. */
@@ -29,19 +34,25 @@ export function readSource(
   known?: LinkReferences,
 ): { doc: Node; source: SourceText } {
   const { blocks: read, end, references } = readMarkdownBlocks(markdown, { references: { ...known } });
+  const blocks = toSourceBlocks(schema, read);
+  return { doc: createDocument(schema, nodesOf(blocks)), source: { blocks, end, references } };
+}
+
+function toSourceBlocks(schema: Schema, read: readonly MarkdownBlock[]): SourceBlock[] {
   const html = read.map((block) => `<section>${block.html}</section>`).join("");
   // In a separate document, so that nothing is run or loaded. Blanks are kept, because they matter in code.
   const sections = new DOMParser().parseFromString(html, "text/html").body.children;
   const parser = NodeParser.fromSchema(schema);
-  const blocks = read.map(({ html, ...block }, index): SourceBlock => {
+  return read.map(({ html, ...block }, index): SourceBlock => {
     const nodes = html ? parser.parse(sections[index]!, { preserveWhitespace: true }).children : [];
     return { ...block, nodes: nodes.filter(hasContent) };
   });
-  const nodes = blocks.flatMap((block) => block.nodes);
-  const { topNodeType } = schema;
-  const doc = nodes.length > 0 ? topNodeType.create(null, Fragment.fromArray(nodes)) : topNodeType.createAndFill()!;
-  return { doc, source: { blocks, end, references } };
 }
+
+const nodesOf = (blocks: readonly SourceBlock[]) => blocks.flatMap((block) => block.nodes);
+
+export const createDocument = ({ topNodeType }: Schema, nodes: readonly Node[]): Node =>
+  nodes.length > 0 ? topNodeType.create(null, Fragment.fromArray(nodes)) : topNodeType.createAndFill()!;
 
 const sources = new WeakMap<Editor, SourceText>();
 export const sourceOf = (editor: Editor) => sources.get(editor);
@@ -51,6 +62,20 @@ export function readInto(editor: Editor, markdown: string): Node {
   const { doc, source } = readSource(editor.schema, markdown);
   sources.set(editor, source);
   return doc;
+}
+
+/** The same in parts of about `length` characters. */
+export function* readPartsInto(editor: Editor, markdown: string, length: number): Generator<readonly Node[], void> {
+  const blocks: SourceBlock[] = [];
+  const parts = readMarkdownParts(markdown, length, { references: {} });
+  let part = parts.next();
+  for (; !part.done; part = parts.next()) {
+    const own = toSourceBlocks(editor.schema, part.value);
+    blocks.push(...own);
+    const nodes = nodesOf(own);
+    if (nodes.length > 0) yield nodes;
+  }
+  sources.set(editor, { blocks, ...part.value });
 }
 
 interface Writing {
