@@ -41,7 +41,7 @@ export const MANUAL_CHAPTERS = [
     title: "继续使用Velmora",
     lead: "重复的事按时做，出门在外用手机接着做，卡住了按问题找答案。",
     pictureText: "Quibby帮你排查问题",
-    goal: "知道定时任务、远程连接和帮助都在哪里。",
+    goal: "知道定时任务、手机连接和帮助都在哪里。",
   },
 ] as const;
 

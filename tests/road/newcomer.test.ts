@@ -257,8 +257,8 @@ test("the manual's links open their pages, and the button in the top bar returns
     [/^02/, "打开智能体", page.locator('[data-companion-view="agents"]')],
     [/^02/, "打开技能", page.getByRole("tab", { name: /技能/, selected: true })],
     [/^02/, "配置 MCP", page.getByRole("tab", { name: /MCP/, selected: true })],
-    [/^04/, "安排按时工作", lin.button("新建定时任务").first()],
-    [/^04/, "打开远程连接", page.getByRole("dialog").getByText("飞书").first()],
+    [/^04/, "打开定时任务", lin.button("新建定时任务").first()],
+    [/^04/, "打开手机连接", page.getByRole("dialog").getByText("飞书").first()],
     [/^04/, "Quibby带你实操一遍", layer().locator("input:focus")],
   ];
   for (const [chapter, label, screen] of jumps) {

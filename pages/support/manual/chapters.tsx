@@ -192,7 +192,7 @@ function EveryDay() {
           ，写好内容、时间和所在的项目，确认它已启用，之后回来查看每次的结果。<Highlight>电脑和Velmora都开着</Highlight>
           ，任务才会运行。
         </p>
-        <JumpButton label="安排按时工作" />
+        <JumpButton label="打开定时任务" />
       </Step>
       <Step number={2} title="暂停，再接着做">
         <p>
@@ -204,7 +204,7 @@ function EveryDay() {
         <p>
           点左下角的<Label>工具与设置</Label>，选<Label>手机连接</Label>，就能连接手机，或者飞书、钉钉和微信。
         </p>
-        <JumpButton label="打开远程连接" />
+        <JumpButton label="打开手机连接" />
       </Step>
       <section>
         <h3 className="font-semibold text-base">卡住了，先看看这里</h3>

@@ -18,8 +18,8 @@ export const JUMPS = {
   打开智能体: (set) => set(mainViewAtom, "personal-agents"),
   打开技能: openCapabilities("skills"),
   "配置 MCP": openCapabilities("mcp"),
-  安排按时工作: (set) => set(mainViewAtom, "automations"),
-  打开远程连接: (set) => set(openPreferencesAtom, "bots"),
+  打开定时任务: (set) => set(mainViewAtom, "automations"),
+  打开手机连接: (set) => set(openPreferencesAtom, "bots"),
   Quibby实操: () => openCompanion({ autoStart: true }),
 } satisfies Record<string, (set: Setter) => void>;
 
