@@ -33,7 +33,8 @@ export default async function measure(): Promise<Record<string, string>> {
     empty.push(await openEmptyWindow());
   }
   const first = await timeFirstSteps(home);
-  await rm(home, { recursive: true, force: true });
+  // Whatever was stopped at its start may still be ending.
+  await rm(home, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
 
   const steps = Object.keys(starts[0]!).map((name) => [name, middle(starts.map((times) => times[name] ?? 0))] as const);
   const sum = steps.reduce((total, [, time]) => total + time, 0);
