@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import {
   describeRechargeOrder,
   formatCharge,
+  formatYuan,
   isRechargeQrActive,
   parseCustomAmount,
   sumUpMonth,
@@ -30,6 +31,10 @@ test("the cost of a request is never rounded to zero", () => {
     "¥12.50",
     "金额待核对",
   ]);
+});
+
+test("an amount below zero has its sign in front", () => {
+  expect(formatYuan("-3.8")).toBe("-¥3.80");
 });
 
 test("only whole yuan amounts within the limits are accepted", () => {

@@ -3,7 +3,7 @@ import type { PaymentConfig, PaymentOrder, PersonalQuotaRequest } from "@velmora
 
 /** Formats an amount with two decimals, or as a dash if it is unknown. */
 export function formatYuan(amount: string | number | undefined): string {
-  return `¥${amount === undefined ? "—" : Number(amount).toFixed(2)}`;
+  return `¥${amount === undefined ? "—" : Number(amount).toFixed(2)}`.replace("¥-", "-¥");
 }
 
 /** Formats the cost of one request. Most cost less than 0.01 yuan, which must not be shown as zero. */
