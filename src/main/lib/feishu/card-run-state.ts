@@ -168,8 +168,10 @@ function applyToolResults(state: CardRunState, { message: { content } }: SDKUser
   return blocks === state.blocks ? state : { ...state, blocks };
 }
 
-function applyResult(state: CardRunState, { subtype, errors, usage }: SDKResultMessage): CardRunState {
-  const durationMs = Date.now() - state.startedAt;
+function applyResult(state: CardRunState, result: SDKResultMessage): CardRunState {
+  const { subtype, errors, usage } = result;
+  // A run that had ended before this start is read from its transcript, with its duration.
+  const durationMs = result._durationMs ?? Date.now() - state.startedAt;
   const meta = { ...state.meta, durationMs, inputTokens: usage?.input_tokens, outputTokens: usage?.output_tokens };
   return { ...(subtype.startsWith("error") ? markError(state, errors?.[0] ?? subtype) : markDone(state)), meta };
 }

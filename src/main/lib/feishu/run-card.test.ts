@@ -68,6 +68,11 @@ test.each<[string, AgentStreamPayload[], unknown[]]>([
     ["**Read** · 完成", "正在调用工具"],
   ],
   [
+    "an end that is read from the transcript shows how long the run took",
+    [whole([text("好")]), event(result({ _durationMs: 12_340 }))],
+    ["好", expect.stringContaining("12.3s")],
+  ],
+  [
     "many tools share a panel, but for the newest",
     [whole(["x", "y", "z"].map(tool))],
     ["**2 个工具调用**", "**Read** · 运行中 · z", "正在调用 `Read`"],
