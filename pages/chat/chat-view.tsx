@@ -55,7 +55,7 @@ function ChatView() {
         {conversation && <ChatHeader conversation={conversation} />}
         <div className="mx-auto flex min-h-0 w-full max-w-6xl flex-1 flex-col">
           <ChatMessageList chat={chat} />
-          <ErrorBar conversationId={chat.id} />
+          <ErrorBar chat={chat} />
           <AgentRecommendBanner />
           <ChatInput chat={chat} />
         </div>
@@ -79,15 +79,17 @@ function useOpenChat(id: string): OpenChat {
   return chat;
 }
 
-function ErrorBar({ conversationId }: { conversationId: string }) {
+/** Shows a failure that isn't told by the answer itself. */
+function ErrorBar({ chat: { id, shownAtom } }: { chat: OpenChat }) {
   const [errors, setErrors] = useAtom(chatStreamErrorsAtom);
-  const error = errors.get(conversationId);
-  if (error === undefined) return null;
+  const answer = useAtomValue(shownAtom).messages.at(-1);
+  const error = errors.get(id);
+  if (error === undefined || answer?.error === error) return null;
   return (
     <div role="alert" className="mx-3 mb-2 flex gap-2 rounded-lg bg-danger/10 py-1 pr-1 pl-3 text-danger text-sm">
       <CircleAlert aria-hidden className="mt-1.5 size-4 shrink-0" />
       <p className="wrap-anywhere my-1 max-h-20 min-w-0 flex-1 overflow-y-auto">{error}</p>
-      <IconButton label="关闭错误提示" icon={X} onClick={() => setErrors((all) => removeMapKey(all, conversationId))} />
+      <IconButton label="关闭错误提示" icon={X} onClick={() => setErrors((all) => removeMapKey(all, id))} />
     </div>
   );
 }

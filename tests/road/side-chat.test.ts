@@ -237,7 +237,7 @@ story("nothing is lost after errors, and the person controls what is sent to the
   await chat.catchUp();
   await chat.say("再长一点", { text: "才说到一半", pieceMs: 500, cut: true });
   await chat.hears("生成失败");
-  await chat.drawer.getByRole("alert").waitFor();
+  expect(await chat.drawer.getByRole("alert").count()).toBe(0);
   await chat.button("更多工具").click();
   await app.page.getByRole("button", { name: "清除上下文" }).click();
   await app.page.keyboard.press("Escape");
