@@ -1,6 +1,7 @@
 import type { FileSearchEntry } from "@velmora/shared/types/files.ts";
+import type { WorkspaceCapabilities } from "@velmora/shared/types/workspace.ts";
 import { expect, it } from "vitest";
-import { resolveMentionFilePath } from "./command-items.ts";
+import { listSkillItems, resolveMentionFilePath } from "./command-items.ts";
 import { isCommandTrigger } from "./command-suggestion.ts";
 import { buildFileMentionTree, listVisibleRows, soleFolder } from "./file-mention-tree.ts";
 
@@ -53,5 +54,21 @@ it("shows folders first, expands them, and keeps files whose folders weren't fou
     undefined,
     tree[0],
     undefined,
+  ]);
+});
+
+it("calls skills as the skills page does, and edited ones as the person does", () => {
+  const skill = { enabled: true, libraryEnabled: true, description: "Reads and writes .docx files." };
+  const librarySkills = [
+    { ...skill, slug: "docx", name: "docx" },
+    { ...skill, slug: "xlsx", name: "我的表格", edited: true },
+  ];
+  const items = listSkillItems({
+    skills: [],
+    librarySkills,
+  } as Partial<WorkspaceCapabilities> as WorkspaceCapabilities);
+  expect(items.map(({ id, label }) => [id, label])).toEqual([
+    ["docx", "Word 文档"],
+    ["xlsx", "我的表格"],
   ]);
 });
