@@ -80,14 +80,18 @@ describe("working pages", () => {
   });
 
   test("typing says so when no field can take it: a calendar's own field, or a button with the focus", async () => {
-    const id = await visit(`<input readonly aria-label=送货日期><button>选择</button><input aria-label=备注>
+    const id =
+      await visit(`<input readonly aria-label=送货日期><label><input type=checkbox>发票</label><input aria-label=备注>
       <iframe srcdoc="<body contenteditable>"></iframe>`);
     const { elements } = await browser.observe(id);
     expect(elements[0]).toMatchObject({ name: "送货日期", readonly: true });
     await expect(browser.fill(id, elements[0]!.ref!, "2027-01-09")).rejects.toThrow("只读");
-    for (const place of ["button", "[readonly]"]) {
+    for (const [place, name] of [
+      ["[type=checkbox]", "发票"],
+      ["[readonly]", "送货日期"],
+    ]) {
       await run(id, `document.querySelector("${place}").focus()`);
-      await expect(browser.press(id, "你好")).rejects.toThrow("没有输入");
+      await expect(browser.press(id, "你好")).rejects.toThrow(`没有输入：焦点在「${name}」`);
     }
     await browser.click(id, elements[2]!.ref!);
     await browser.press(id, "你好");

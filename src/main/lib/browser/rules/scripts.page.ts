@@ -345,6 +345,7 @@ export function findTypingObstacle(): string {
   if (localName === "input" && !isButton && !(focused as HTMLInputElement).readOnly) return "";
   if (localName === "body") return "整个页面";
   // biome-ignore lint/performance/useDomNodeTextContent: what a person sees is meant.
-  const text = focused.getAttribute("aria-label") || (focused as HTMLElement).innerText || "";
-  return text.replace(/\s+/g, " ").trim().slice(0, 40) || localName;
+  const text = ((focused as HTMLInputElement).labels?.[0] ?? (focused as HTMLElement)).innerText;
+  const name = focused.getAttribute("aria-label") || text || "";
+  return name.replace(/\s+/g, " ").trim().slice(0, 40) || localName;
 }
