@@ -77,6 +77,14 @@ test("an answer holds only what has changed, such as a finished download with it
   expect(tabs).toMatchObject([{ url: "https://a.test/" }, { isYours: true, isShown: true }]);
 });
 
+test("after the person has closed the browser, an empty page isn't taken for that of the site", async () => {
+  updateSettings({ browserRiskDisclaimerVersion: 1 });
+  await use("BrowserNavigate", { url: "https://a.test" });
+  expect(await use("BrowserObserve")).not.toContain("note");
+  browser.loaded!.close("a");
+  expect(JSON.parse(await use("BrowserObserve"))).toMatchObject({ url: "", note: expect.stringContaining("已被关闭") });
+});
+
 test("a picture is shown, and saved where the agent wants it", async () => {
   updateSettings({ browserRiskDisclaimerVersion: 1 });
   await use("BrowserNavigate", { url: "https://a.test" });

@@ -214,6 +214,9 @@ const OBSERVE_AFTER = Optional(
 const DESTINATIONS =
   "Explicit URLs, bare domains, localhost and IP addresses open directly; other text is searched with Google. Only http, https, data and blob addresses load: file: addresses and the browser's own pages are refused, so use BrowserPreviewOpen for local HTML.";
 
+const NOTHING_OPEN =
+  "还没有打开网页。如果之前打开过，就是浏览器已被关闭，多半是用户关的。还需要它，就用 BrowserNavigate 重新打开。";
+
 const TOOLS: readonly BrowserTool[] = [
   {
     name: "BrowserObserve",
@@ -228,7 +231,10 @@ const TOOLS: readonly BrowserTool[] = [
         "Maximum elements to return. Defaults to 240, of which up to 160 are controls. Use up to 400 only when the target is absent from a long or complex page.",
       ),
     },
-    run: ({ maxElements }, { browser, id, call }) => browser.observe(id, maybeNumber(maxElements), call),
+    async run({ maxElements }, { browser, id, call }) {
+      const seen = await browser.observe(id, maybeNumber(maxElements), call);
+      return seen.url === "" ? { ...seen, note: NOTHING_OPEN } : seen;
+    },
   },
   {
     name: "BrowserNavigate",
