@@ -94,13 +94,18 @@ export function MarkdownInlineCode({ className, children }: ComponentProps<"code
       </PossibleFile>
     );
   }
-  if (basePaths.length > 0 && isRelativeFilePath(children)) {
-    const { path, suffix } = splitLineSuffix(children);
-    // Only a name without a folder is looked up among the files of the turn. All other paths are used as they are.
-    const fullPath = fileNames?.get(path);
-    return <FileLinkChip filePath={fullPath ? fullPath + suffix : children.trim()} />;
-  }
-  return <code>{children}</code>;
+  if (basePaths.length === 0 || !isRelativeFileLink(children)) return <code>{children}</code>;
+  const { path, suffix } = splitLineSuffix(children);
+  // Only a name without a folder is looked up among the files of the turn. All other paths are used as they are.
+  const known = fileNames?.get(path);
+  const fullPath = known ? known + suffix : children.trim();
+  if (known || isRelativeFilePath(children)) return <FileLinkChip filePath={fullPath} />;
+  // People's own files have names such as "预算（第 4 稿）.xlsx", and so may other texts.
+  return (
+    <PossibleFile path={fullPath}>
+      <code>{children}</code>
+    </PossibleFile>
+  );
 }
 
 /**

@@ -7,10 +7,15 @@ import { remarkMentionTokens } from "./mention-tokens.ts";
 import { MessageMarkdown, type MessageMarkdownProps } from "./message-markdown.tsx";
 import { remarkSoftBreaks } from "./text-nodes.ts";
 
+const FILES = new Map([
+  ["notes.md", "/data/docs/notes.md"],
+  ["预算（第 4 稿）.xlsx", "/data/预算（第 4 稿）.xlsx"],
+]);
+
 function draw(text: string, props: Partial<MessageMarkdownProps> = {}): string {
   return renderToStaticMarkup(
     <TooltipProvider>
-      <FileNameMapProvider map={new Map([["notes.md", "/data/docs/notes.md"]])}>
+      <FileNameMapProvider map={FILES}>
         <MessageMarkdown text={text} {...props} />
       </FileNameMapProvider>
     </TooltipProvider>,
@@ -58,6 +63,7 @@ it.each<[text: string, found: string[], basePaths?: string[]]>([
   ["[x](</data/季度 #1.pdf>)", ["data/季度 #1.pdf"]],
   ["`/etc` `/etc/hosts.conf:3` `/api/users` `/data/folder/` `package.json`", ["etc/hosts.conf:3"]],
   ["`src/a.ts:12` `.env` `notes.md:4` `a/notes.md`", ["src/a.ts:12", "docs/notes.md:4", "a/notes.md"], ["/data"]],
+  ["`预算（第 4 稿）.xlsx` `没有（这个）.xlsx` `求和(a, b).js`", ["预算（第 4 稿）.xlsx"], ["/data"]],
 ])("finds the files in %s", (text, found, basePaths) => expect(chips(draw(text, { basePaths }))).toEqual(found));
 
 describe("messages of people", () => {
