@@ -117,6 +117,24 @@ it("shows a result beside its tool call even if it arrives after the turn", asyn
   await page.locator('[data-message-id="call"]').getByText("醒了").waitFor();
 });
 
+it("shows a resumed run once, in the answer that it goes on with", async () => {
+  await open("", "survey");
+  await lastAnswer().waitFor();
+  await page.evaluate(() => {
+    const [sessionId, startedAt, runGeneration] = ["survey", Date.now(), 1];
+    const delta = { uuid: "next", session_id: sessionId, runStartedAt: startedAt, runGeneration };
+    fakeCore.data.runs.push({ sessionId, startedAt, runGeneration });
+    for (const payload of [
+      { kind: "velmora_event", event: { type: "run_started", startedAt, runGeneration } },
+      { kind: "sdk_delta", delta: { ...delta, deltas: [{ type: "start" }] } },
+    ] as const) {
+      fakeCore.emit("onAgentStreamEvent", { sessionId, payload });
+    }
+  });
+  await page.locator("[data-agent-live] [data-agent-running]").waitFor();
+  expect(await page.locator("[data-agent-running]").count()).toBe(1);
+});
+
 it("tries only once to send a waiting message that the core refuses, and again after the next run", async () => {
   await open("pace=1", "survey");
   const attempts = () =>

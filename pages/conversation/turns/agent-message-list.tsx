@@ -93,7 +93,7 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
                       {isLoaded && <TurnRows sessionId={sessionId} turns={turns} run={run} />}
                     </AgentLinkOpenerProvider>
                   </SessionBusyContext>
-                  <RunPlaceholder sessionId={sessionId} />
+                  <RunPlaceholder sessionId={sessionId} hasAnswer={lastAnswer(turns.live) !== undefined} />
                   {isLoaded && <UnplacedWorkflowCards />}
                 </WorkflowDraftPlacement>
               </MessageListContent>

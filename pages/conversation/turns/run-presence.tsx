@@ -15,13 +15,16 @@ import { shownRunAtomFamily } from "./shown-run.ts";
 import { TurnHeader } from "./turn-header.tsx";
 import { hasVisibleContent } from "./turn-list-view.ts";
 
-/** Shown until the agent has written something. After that, only a notice is shown if a step takes long. */
-export function RunPlaceholder({ sessionId }: { sessionId: string }) {
+/**
+ * Shown until the agent has written something, or goes on with an answer that is there already (`hasAnswer`). After that,
+ * only a notice is shown if a step takes long.
+ */
+export function RunPlaceholder({ sessionId, hasAnswer }: { sessionId: string; hasAnswer: boolean }) {
   const { isRunning, isQuiet, startedAt, model, retrying } = useAtomValue(shownRunAtomFamily(sessionId));
   const { modelId } = useAtomValue(sessionAtomFamily(sessionId));
-  const hasSpoken = useAtomValue(sessionAgentMessagesAtomFamily(sessionId)).some(
-    (message) => hasVisibleContent(message) && (!isRunning || isOfRun(message, startedAt)),
-  );
+  const live = useAtomValue(sessionAgentMessagesAtomFamily(sessionId));
+  const hasSpoken =
+    hasAnswer || live.some((message) => hasVisibleContent(message) && (!isRunning || isOfRun(message, startedAt)));
   if (isQuiet || (!isRunning && !retrying)) return null;
   const notice = retrying && <RetryRecoveryNotice retrying={retrying} />;
   if (hasSpoken) return notice && <MessageContent>{notice}</MessageContent>;
