@@ -243,6 +243,15 @@ it("the list and the other sessions keep working if a page fails", async () => {
   await page.getByRole("button", { name: "最近打开的工作" }).getByText("汇总问卷里的建议").waitFor();
 });
 
+it("Enter searches in the transcripts if no title matches", async () => {
+  await open();
+  await page.getByRole("button", { name: "查找项目或工作" }).click();
+  await page.keyboard.insertText("没有这个标题");
+  await text("没有找到这项工作").waitFor();
+  await page.keyboard.press("Enter");
+  await expect.poll(() => page.getByRole("dialog").getByRole("combobox").inputValue()).toBe("没有这个标题");
+});
+
 it("shows an error if the palette's search in transcripts fails, and can search again", async () => {
   await open();
   await page.evaluate(() => fakeCore.answer({ searchAgentSessionMessages: () => Promise.reject(new Error("EIO")) }));

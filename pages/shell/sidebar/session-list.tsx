@@ -114,8 +114,11 @@ export function SessionList() {
     if (isSearching) setFilter("");
     setSearching(!isSearching);
   };
+  const canSearchContent = filter.trim().length >= SHORTEST_SEARCH;
   const onSearchKey = ({ key, nativeEvent }: KeyboardEvent) => {
-    if (key !== "Escape" || nativeEvent.isComposing) return;
+    if (nativeEvent.isComposing) return;
+    if (key === "Enter" && canSearchContent && groups.length === 0) return searchContent(filter);
+    if (key !== "Escape") return;
     toggleSearch();
     searchButton.current?.focus();
   };
@@ -215,7 +218,7 @@ export function SessionList() {
                 {isReady && groups.length === 0 && (
                   <p className="px-3 py-10 text-center text-ink-soft">{emptyText(filter, isArchived)}</p>
                 )}
-                {filter.trim().length >= SHORTEST_SEARCH && (
+                {canSearchContent && (
                   <Button variant="outline" size="sm" className="mx-2 mt-1" onClick={() => searchContent(filter)}>
                     <TextSearch />
                     在工作内容中查找
