@@ -112,6 +112,11 @@ describe("working pages", () => {
     await expect.poll(() => browser.getState(id)).toMatchObject({ loading: false });
     await browser.click(id, button!);
     expect(await run(id, "document.querySelector('button').textContent")).toBe("1");
+
+    // Old pages write a new document and never say that it is complete.
+    await run(id, `void document.write("<button onclick='this.textContent=2'>写入的")`);
+    await browser.click(id, (await browser.observe(id)).elements[0]!.ref!);
+    expect(await run(id, "document.querySelector('button').textContent")).toBe("2");
   });
 
   test("a page is read in its order, with the values of its fields and without duplicate texts", async () => {

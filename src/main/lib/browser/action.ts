@@ -41,7 +41,7 @@ export function beginAction(turn: Turn): Action {
 
   const action: Action = {
     resolve(ref) {
-      const target = tab.document === "there" ? tab.refs.get(ref) : undefined;
+      const target = tab.areRefsHeld ? undefined : tab.refs.get(ref);
       if (!target) throw new Error("元素引用已失效，请先重新调用 BrowserObserve。");
       return target;
     },

@@ -62,6 +62,8 @@ export interface Tab {
   readonly view: View;
   readonly state: Pick<BrowserState, "url" | "title" | "loading" | "visible" | "canGoBack" | "canGoForward">;
   readonly refs: Map<string, BrowserElementRef>;
+  /** True while something is loaded that may replace the page. If it is a download, the references are valid again. */
+  areRefsHeld: boolean;
   /** What the agent was shown of the present document, by its elements. */
   readonly shown: Map<string, ShownElement>;
   /** How many references the present generation has got. */

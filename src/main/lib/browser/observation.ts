@@ -114,6 +114,7 @@ async function read<Result>(
 function showElements(tab: Tab, chosen: readonly PageElement[], all: readonly PageElement[]): BrowserChanges {
   const before = new Map(tab.shown);
   tab.shown.clear();
+  tab.areRefsHeld = false;
   const described = describeElements(chosen, all);
   const elements = chosen.flatMap((element, index) => {
     const { node, name, isControl } = element;

@@ -15,7 +15,6 @@ import { buildPersistentBrowserPartition, buildVelmoraBrowserUserAgent } from ".
 import {
   emit,
   getLiveOwner,
-  holdTabDocument,
   invalidateTabDocument,
   isManagedTabCurrent,
   randomDigits,
@@ -76,6 +75,7 @@ export function createTab(session: BrowserSession, kind: TabKind): Tab {
     view: isPopup ? kind.popup : session.partition.createView(),
     state: { url: "", title: "新建标签页", loading: false, visible: false, canGoBack: false, canGoForward: false },
     refs: new Map(),
+    areRefsHeld: false,
     shown: new Map(),
     generation: 0,
     refCount: 0,
@@ -113,7 +113,7 @@ function guardPage(tab: Tab): void {
     }
   });
   tab.view.on("will-navigate", (url, event) => {
-    holdTabDocument(tab);
+    tab.generation++;
     if (isLoadableAddress(url)) return;
     event.preventDefault();
     trace(tab, "navigate", "已阻止不安全的页面跳转", "failed");
@@ -124,7 +124,8 @@ function followPage(tab: Tab): void {
   const { view } = tab;
   view.on("load-start", () => {
     tab.document = "awaited";
-    holdTabDocument(tab);
+    tab.areRefsHeld = true;
+    tab.generation++;
     updateNavigationState(tab);
   });
   for (const event of ["navigated", "in-page", "load-failed"] as const) {
@@ -142,6 +143,7 @@ function followPage(tab: Tab): void {
   view.on("file-chooser", () => tab.session.notes.push(WANTS_FILES));
   view.on("load-stop", () => {
     tab.document = "there";
+    tab.areRefsHeld = false;
     updateNavigationState(tab);
   });
   view.on("gone", () => {

@@ -42,15 +42,11 @@ function isSessionCurrent(session: BrowserSession): boolean {
   return session.browser.sessions.get(session.sessionId) === session;
 }
 
-/** Ends the step under way. The references stay, since the page may begin a download and not another document. */
-export function holdTabDocument(tab: Tab): void {
-  tab.generation++;
-}
-
 export function invalidateTabDocument(tab: Tab): void {
   tab.refs.clear();
   tab.shown.clear();
   tab.refCount = 0;
+  tab.areRefsHeld = false;
   tab.generation++;
 }
 
