@@ -6,7 +6,7 @@ import * as z from "zod";
 import type { Dialogs } from "../host/host.ts";
 import type { Account } from "./account.ts";
 import { readAccountSnapshot } from "./account-snapshot.ts";
-import type { EmailCodeReply } from "./central-session.ts";
+import { CentralServiceError, type EmailCodeReply } from "./central-session.ts";
 import {
   type PersonalFailure,
   type PersonalRequest,
@@ -117,7 +117,15 @@ export function createPersonalRequests(
       return withSnapshot();
     },
 
-    growth: async (_request, account) => ({ growth: await account.growth() }),
+    growth: async (_request, account) => {
+      try {
+        return { growth: await account.growth() };
+      } catch (error) {
+        // A service without gifts and invitations says so, which is no failure.
+        if (error instanceof CentralServiceError && error.status === 404) return { message: error.message };
+        throw error;
+      }
+    },
     redeem: async ({ code }, account) => {
       const { amount_cny } = await account.request("/api/model-cloud/growth/claim", { code });
       return { message: `礼品已到账：¥${amount_cny} 使用额度`, ...(await withSnapshot()) };

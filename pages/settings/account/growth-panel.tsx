@@ -8,7 +8,7 @@ import { Button } from "../../ui/button.tsx";
 import { AlertLine, StatusLine } from "../../ui/message-lines.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { AccountBlock, RequiredField, RowForm } from "./account-form.tsx";
-import { readAccount } from "./ask-account.ts";
+import { askAccount } from "./ask-account.ts";
 import { formatDateTime } from "./billing-rules.ts";
 import type { AccountPanelProps } from "./use-personal-account.ts";
 
@@ -27,10 +27,12 @@ const CODE_FORMS = {
 
 type CodeAction = keyof typeof CODE_FORMS;
 
-const loadOverview = () => readAccount({ action: "growth" }, "growth", UNAVAILABLE);
+/** A service without gifts and invitations returns a message in place of the overview. */
+const loadOverview = () => askAccount({ action: "growth" }, UNAVAILABLE);
 
 export function GrowthPanel({ account }: AccountPanelProps) {
-  const { data: overview, failure, reload } = useLoad(loadOverview, { version: account.snapshot?.quota?.balance_cny });
+  const { data: reply, failure, reload } = useLoad(loadOverview, { version: account.snapshot?.quota?.balance_cny });
+  const overview = reply?.growth;
   const [pending, setPending] = useState<CodeAction>();
   const [feedback, setFeedback] = useState<{ action: CodeAction; ok: boolean; text: string }>();
   const [copied, setCopied] = useState<{ notice?: string; error?: string }>({});
@@ -140,7 +142,7 @@ export function GrowthPanel({ account }: AccountPanelProps) {
       >
         {overview && <Credits credits={overview.credits} />}
       </AccountBlock>
-      <StatusLine>{copied.notice}</StatusLine>
+      <StatusLine>{copied.notice ?? reply?.message}</StatusLine>
       <AlertLine>{copied.error ?? (failure ? errorMessage(failure, loadFallback) : "")}</AlertLine>
     </section>
   );
