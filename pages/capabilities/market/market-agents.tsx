@@ -190,7 +190,7 @@ function MarketAgentCard({
       </div>
       <CardFooter>
         <span className="min-w-0 flex-1 text-ink-soft text-xs">
-          {reach ? `可连接 ${reach}` : `含 ${template.skills.length} 个技能`}
+          {reach ? `可连接${/^\w/.test(reach) ? " " : ""}${reach}` : `含 ${template.skills.length} 个技能`}
         </span>
         <Button
           variant="outline"

@@ -31,7 +31,7 @@ const CONFIG_SOURCES: Partial<Record<string, { source: string; howTo: string }>>
       "默认不启用。开启后按用户任务直接操作相关窗口，无需逐应用重复确认；定时任务和协作子 Agent 不获得桌面控制能力。",
   },
   collaboration: {
-    source: "当前 Agent 项目",
+    source: "当前项目",
     howTo: "协作子 Agent 沿用当前工作的项目和权限，无需填写额外凭据。",
   },
   automation: { source: "Velmora本机定时任务", howTo: "定时任务 MCP 直接使用本机的任务服务，无需填写额外凭据。" },
