@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import { BusyNotice } from "../../../rendering/parts/status-lines.tsx";
+import { sayDuration } from "../../../rules/elapsed-time.ts";
 import type { RetryStatus } from "../../../rules/run-state.ts";
 
 const PATIENCE_MS = 30_000;
@@ -30,7 +31,7 @@ export function RetryRecoveryNotice({ retrying }: { retrying: RetryStatus }) {
   if (since === undefined || now - since < PATIENCE_MS) return null;
   return (
     <div role="status" className="text-ink-soft text-sm leading-6">
-      <span className="tabular-nums">这一步正在继续处理，已用时 {Math.floor((now - since) / 1000)} 秒。</span>
+      <span className="tabular-nums">这一步正在继续处理，已用时 {sayDuration(now - since)}。</span>
       <button
         type="button"
         aria-expanded={isOpen}
