@@ -92,5 +92,7 @@ test("a spreadsheet keeps each value in its column, and its sheets apart", async
   workbook.addWorksheet("二月", { state: "hidden" }).addRow([null, "两\n行"]);
   const path = join(folder, "账.xlsx");
   writeFileSync(path, Buffer.from(await workbook.xlsx.writeBuffer()));
-  expect(await extractTextFromFile(path)).toBe("## 一月\n项目\t收入\t支出\n房租\t\t3000.3\n\n## 二月（已隐藏）\n\t两 行");
+  expect(await extractTextFromFile(path)).toBe(
+    "## 一月\n项目\t收入\t支出\n房租\t\t3000.3\n\n## 二月（已隐藏）\n\t两 行",
+  );
 });
