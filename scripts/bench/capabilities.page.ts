@@ -49,12 +49,15 @@ async function timeOpening(page: Page, skills: number): Promise<number> {
     const time = await page.getByRole("button", { name: "项目技能与 MCP" }).evaluate(async (opener: HTMLElement) => {
       const began = performance.now();
       opener.click();
-      while (!document.querySelector('[aria-label="我的 Skills"] article')) await new Promise(requestAnimationFrame);
+      while (!document.querySelector('[aria-label="我的技能"] article')) {
+        if (performance.now() - began > 30_000) throw new Error("No skill is shown.");
+        await new Promise(requestAnimationFrame);
+      }
       await new Promise((resolve) => setTimeout(resolve));
       return performance.now() - began;
     });
     times.push(time);
-    await page.getByRole("heading", { name: `我的 Skills ${skills}` }).waitFor();
+    await page.getByRole("heading", { name: `我的技能 ${skills}` }).waitFor();
   }
   return middle(times);
 }

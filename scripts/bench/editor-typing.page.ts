@@ -56,7 +56,7 @@ async function measurePad(): Promise<Record<string, Figure | string>> {
       return pageBridge.saveScratchPad(["笔记", ...pictures].join("\n\n"));
     });
     await person.button("最近打开的工作").click();
-    await page.getByRole("menuitem", { name: "随手记" }).click();
+    await page.getByRole("menuitem", { name: "草稿页" }).click();
     await page.getByText("笔记", { exact: true }).click();
     return {
       "longest task, typing in a pad with 10 MB of pictures": {

@@ -36,7 +36,7 @@ const measure: Measurement = async () => {
   const memory: number[] = [];
   for (let round = 1; round <= ROUNDS.many; round++) {
     await browse(`${site.origin}/form`);
-    await lin.button("关闭并销毁受管浏览器").click();
+    await lin.button("关闭内置浏览器").click();
     await picture.waitFor({ state: "detached" });
     if (round !== ROUNDS.few && round !== ROUNDS.many) continue;
     const started = await findMarkedProcesses(`VELMORA_PERSONAL_TEST_HOME=${app.dataRoot}`);
@@ -64,7 +64,7 @@ const measure: Measurement = async () => {
     return frames / 2;
   }
   const shown = await countFrames();
-  await lin.button("最小化受管浏览器").click();
+  await lin.button("最小化内置浏览器").click();
   await picture.waitFor({ state: "detached" });
 
   return {
