@@ -1,5 +1,6 @@
 // Tests of a conversation that need a real browser: what is rendered again, what moves, and what stays open.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
 import type { Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, it } from "vitest";
 import { startTestPages, type TestPages } from "../testing/test-pages.ts";
@@ -124,12 +125,11 @@ it("shows a resumed run once, in the answer that it goes on with", async () => {
     const [sessionId, startedAt, runGeneration] = ["survey", Date.now(), 1];
     const delta = { uuid: "next", session_id: sessionId, runStartedAt: startedAt, runGeneration };
     fakeCore.data.runs.push({ sessionId, startedAt, runGeneration });
-    for (const payload of [
+    const payloads: AgentStreamPayload[] = [
       { kind: "velmora_event", event: { type: "run_started", startedAt, runGeneration } },
       { kind: "sdk_delta", delta: { ...delta, deltas: [{ type: "start" }] } },
-    ] as const) {
-      fakeCore.emit("onAgentStreamEvent", { sessionId, payload });
-    }
+    ];
+    for (const payload of payloads) fakeCore.emit("onAgentStreamEvent", { sessionId, payload });
   });
   await page.locator("[data-agent-live] [data-agent-running]").waitFor();
   expect(await page.locator("[data-agent-running]").count()).toBe(1);
