@@ -38,6 +38,7 @@ export function moveSessionToWorkspace(
   const target = getAgentWorkspace(targetWorkspaceId);
   if (!target) throw new Error(`目标项目不存在: ${targetWorkspaceId}`);
 
+  const ownFolder = getWorkspaceFilesPath(target.slug);
   const tree = collectSessionTree(index.listAgentSessions(), sessionId);
   const moving = tree.filter(({ workspaceId }) => workspaceId !== target.id);
   for (const moved of moving) {
@@ -54,7 +55,7 @@ export function moveSessionToWorkspace(
     try {
       index.updateAgentSessionMeta(moved.id, {
         ...changes,
-        ...attachmentsAfterMove(withLeftFolders(moved, left), folders[0]!, folders[1]!),
+        ...attachmentsAfterMove(withLeftFolders(moved, left, ownFolder), folders[0]!, folders[1]!),
         archived: moved.archived,
       });
     } catch (error) {
@@ -71,12 +72,15 @@ export function moveSessionToWorkspace(
 
 /**
  * What the agent has written into the old workspace stays there. So its folder is attached to the session, which goes
- * on with these files. The session's own folder moves along.
+ * on with these files. The session's own folder moves along. `ownFolder` is that of the new workspace, which needn't be
+ * attached any more if the session comes back to it.
  */
-function withLeftFolders(session: AgentSessionMeta, folders: readonly string[]): AgentSessionMeta {
-  const { id, attachedDirectories = [] } = session;
-  const left = folders.filter((folder) => folder && !attachedDirectories.includes(folder) && hasChanged(id, folder));
-  return left.length > 0 ? { ...session, attachedDirectories: [...attachedDirectories, ...left] } : session;
+function withLeftFolders(session: AgentSessionMeta, folders: readonly string[], ownFolder: string): AgentSessionMeta {
+  const { id, attachedDirectories } = session;
+  const kept = (attachedDirectories ?? []).filter((folder) => folder !== ownFolder);
+  const left = folders.filter((folder) => folder && !kept.includes(folder) && hasChanged(id, folder));
+  if (!attachedDirectories && left.length === 0) return session;
+  return { ...session, attachedDirectories: [...kept, ...left] };
 }
 
 /** Whether the transcript lists a changed file in this folder. */

@@ -29,6 +29,7 @@ async function openTalk() {
   const store = createSessionStore({
     ...place.workspaces,
     getAgentWorkspace: (id) => [workspace, OTHER_WORKSPACE].find((candidate) => candidate.id === id),
+    getWorkspaceFilesPath: (slug) => place.workspaces.getWorkspaceFilesPath() + (slug === "other" ? "-other" : ""),
     defaultReasoningLevel: () => "high",
     assertEnabledModelForChannel: ({ modelId, purpose }) => {
       if (modelId === "off") throw new Error(`${purpose}模型不属于当前渠道或未启用: off`);
@@ -242,6 +243,9 @@ test("a move takes delegated sessions along, and keeps what stands in the way", 
   expect(listSessionMedia(talk.id)).toMatchObject([{ localPath: join(target, "a.txt"), localAvailable: true }]);
   const aside = readdirSync(join(target, "..")).find((name) => name.includes(".replaced-"))!;
   expect(readFileSync(join(target, "..", aside, "a.txt"), "utf8")).toBe("in the way");
+
+  const back = talk.moveSessionToWorkspace(talk.id, workspace.id);
+  expect(back.attachedDirectories).toEqual([talk.folder]);
 });
 
 test("a move that can't be written down leaves the session's files where it looks for them", async () => {
