@@ -105,6 +105,6 @@ export const uiCopy = {
   newSessionShortcut: "新建一项工作",
   toggleModeShortcut: "在问答和工作之间切换",
   searchShortcut: "搜索对话和工作",
-  stopShortcut: "停止任务",
+  stopShortcut: "取消任务",
   closeTabShortcut: "关闭当前的问答或工作",
 } as const;

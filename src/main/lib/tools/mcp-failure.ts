@@ -21,6 +21,9 @@ export class ServerNotReadyError extends Error {
   }
 }
 
+/** Texts that say nothing more than the reason, which people can read. */
+const EMPTY_WORDS = ["fetch failed", "MCP error -32000: Connection closed"];
+
 const NO_ANSWER = "这个地址没有应答，请检查网络或 VPN";
 
 /** Explanations of common error codes, whose own texts are short and in English. */
@@ -54,8 +57,7 @@ export function describeMcpFailure(error: unknown, config: McpServerRuntimeConfi
   const reason = REASONS[code ?? cause?.code ?? ""];
   const advice = code === 401 ? waysToSignIn(config) : "";
   const said = redactMcpError(error, config);
-  // Says nothing more than the reason, which people can read.
-  if (reason && said === "fetch failed") return reason;
+  if (reason && EMPTY_WORDS.includes(said)) return reason;
   return `${said}${reason ? `（${reason}）` : ""}${advice}`;
 }
 
