@@ -9,6 +9,7 @@ import { dropSideAt, moveBeside } from "./drop-order.ts";
 import { formatClock, formatCounter, formatDuration, sayDuration } from "./elapsed-time.ts";
 import { getIpcErrorMessage } from "./errors.ts";
 import { FILE_DRAG_TYPE, readFileDragData } from "./file-drag.ts";
+import { joinWords } from "./join-words.ts";
 import { getModelDisplayName, usableModelChannelIds } from "./model-channels.ts";
 import { getMimeTypeForFileName, parentDirectory, resolveAgainstBasePath } from "./paths.ts";
 
@@ -26,6 +27,13 @@ it("formats elapsed times", () => {
   expect([12_340, 65_400].map(formatCounter)).toEqual(["12.3s", "1:05"]);
   expect([850, 12_340, 65_400].map(formatDuration)).toEqual(["850ms", "12.3s", "1m 5s"]);
   expect([0, 59_900, 2_187_000, 7_500_000].map(sayDuration)).toEqual(["1 秒", "59 秒", "36 分 27 秒", "2 小时 5 分"]);
+});
+
+it("puts a blank beside a name only where it isn't Chinese", () => {
+  expect(["资料专员", "Velmora Agent"].map((name) => joinWords(name, "需要你的输入"))).toEqual([
+    "资料专员需要你的输入",
+    "Velmora Agent 需要你的输入",
+  ]);
 });
 
 describe("the model for new sessions", () => {

@@ -2,6 +2,7 @@
 import type { MarketAgentTemplate, MarketBundle, MarketView } from "@velmora/shared/types/market.ts";
 import { Check } from "lucide-react";
 import { useState } from "react";
+import { joinWords } from "../../rules/join-words.ts";
 import { Button } from "../../ui/button.tsx";
 import { Badge, Card, CardFooter, CardGrid, CardOpener, CardSection, CardText } from "../../ui/cards.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
@@ -190,7 +191,7 @@ function MarketAgentCard({
       </div>
       <CardFooter>
         <span className="min-w-0 flex-1 text-ink-soft text-xs">
-          {reach ? `可连接${/^\w/.test(reach) ? " " : ""}${reach}` : `含 ${template.skills.length} 个技能`}
+          {reach ? joinWords("可连接", reach) : `含 ${template.skills.length} 个技能`}
         </span>
         <Button
           variant="outline"

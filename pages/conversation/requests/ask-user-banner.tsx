@@ -2,6 +2,7 @@
 import { useAtom, useAtomValue } from "jotai";
 import { Check, MessageCircleQuestion } from "lucide-react";
 import { useEffect, useRef } from "react";
+import { joinWords } from "../../rules/join-words.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
 import { setMapKey } from "../../state/collections.ts";
 import { type AskUserDraft, askUserDraftsAtom, pendingAskUserRequestsAtom } from "../../state/requests.ts";
@@ -55,7 +56,7 @@ export function AskUserBanner({ sessionId, agentName = "Velmora Agent", embedded
     <RequestCard
       step={hasKeys ? `${requestId} ${index}` : undefined}
       icon={<MessageCircleQuestion className="text-accent" />}
-      title={`${agentName} 需要你的输入`}
+      title={joinWords(agentName, "需要你的输入")}
       waiting={others.length}
       closeLabel={uiCopy.closeQuestion}
       onClose={() => void stop()}

@@ -47,7 +47,7 @@ function describe(status: SideProgress["status"], { text, summary }: { text?: st
   const progress = (label: string, detail: string): SideProgress => ({ status, label, detail });
   switch (status) {
     case "running":
-      return progress("正在整理上下文", uiCopy.compacting);
+      return progress("正在压缩上下文", uiCopy.compacting);
     case "success":
       return { ...progress("上下文已压缩", uiCopy.compacted), ...(summary && { summary }) };
     case "noop":

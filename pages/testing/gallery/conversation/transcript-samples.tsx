@@ -82,12 +82,12 @@ const STATES: Sample[] = [
     },
   },
   {
-    title: "正在整理上下文",
+    title: "正在压缩上下文",
     stored: [asked],
     runState: { running: true, startedAt, isCompacting: true, contextCompaction: { status: "running" } },
   },
   {
-    title: "上下文没能整理",
+    title: "上下文没能压缩",
     stored: [asked, say("assistant", text("资料已经整理好。"))],
     runState: { running: false, contextCompaction: { status: "failed", message: "模型服务没有回应。" } },
   },
