@@ -7,6 +7,7 @@ import rehypeKatex from "rehype-katex";
 import type { Pluggable, PluggableList } from "unified";
 import { GradualPart } from "../list/gradual-row.tsx";
 import { BlockBoundary, PlainBlock } from "./block-boundary.tsx";
+import { rehypeClosingMarks } from "./closing-marks.ts";
 import { isTooDeep } from "./deep-text.ts";
 import { numbersFor, readFootnotes, rehypeNumbers, rehypeOnlyNotes, standInNotes } from "./footnotes.ts";
 import { breakLongLines } from "./long-lines.ts";
@@ -117,7 +118,7 @@ const hasLargeTable = (text: string) => {
 
 /** If a formula is invalid or, in a growing reply, incomplete, its source is shown in the text's colour. */
 const FORMULAS = [rehypeKatex, { errorColor: "currentcolor", strict: false, maxSize: 50 }];
-export const HTML_PLUGINS = [FORMULAS, rehypeScrollFrames] as PluggableList;
+export const HTML_PLUGINS = [FORMULAS, rehypeScrollFrames, rehypeClosingMarks] as PluggableList;
 
 interface DrawnBlockProps extends DrawnBlocksProps {
   definitions: string;

@@ -41,6 +41,11 @@ it.each([
 it("keeps HTML in a table on its line, except for line breaks", () =>
   expect(draw("|a|\n|-|\n|<i>b**c<br>d**|")).toMatch(/<td>&lt;i&gt;b<strong>c<br\/>\s*d<\/strong><\/td>/));
 
+it("keeps closing marks on the line of the chip before them", () =>
+  expect(draw("见 `/data/a.md`，再看`b`（`c`）。")).toMatch(
+    /见 <span class="with-marks"><button.*<\/button>，<\/span>再看<code>b<\/code>（<span class="with-marks"><code>c<\/code>）。<\/span>/,
+  ));
+
 describe("links", () => {
   it.each([
     ["**见https://a.cn/docs。谢谢**，或[此处](https://b.cn)。", ["https://a.cn/docs", "https://b.cn"]],
