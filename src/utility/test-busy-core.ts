@@ -16,7 +16,7 @@ export interface Started {
 export function openBusyCore(): { start(): Promise<Started>; own: Child[] } {
   const own: Child[] = [];
   const fork: Utility["fork"] = (...args) => own[own.push(utility.fork(...args)) - 1]!;
-  const busy = withProcessStarter({ ...utility, fork });
+  const busy = withProcessStarter({ ...utility, fork }, 1);
   return {
     own,
     async start() {

@@ -1,6 +1,6 @@
 // Starts agent processes without holding the core. Whoever starts a process is held until the new one gets its turn, which
-// takes long when many start together. So the core itself starts only a process that is alone. All others are started
-// by one more process (`src/utility/process-starter.ts`), which ends with the last of them.
+// takes long when many start together. So the core itself starts only the first few. All others are started by one more
+// process (`src/utility/process-starter.ts`), which ends with the last of them. To start it takes a moment, too.
 import { fileURLToPath } from "node:url";
 import { Emitter } from "../../../host/emitter.ts";
 import type { Child, Utility } from "../../../host/host.ts";
@@ -24,24 +24,25 @@ export type StarterReport = { id: number; error: Error } | { id: number; exitCod
 
 const ENTRY_PATH = fileURLToPath(new URL("../../../utility/process-starter.ts", import.meta.url));
 
+const STARTED_BY_CORE = 3;
+
 /** Processes that are started by the starter speak only through the ports that they get, and their id isn't known. */
-export function withProcessStarter(utility: Utility): Utility {
-  let isOneAlone = false;
+export function withProcessStarter(utility: Utility, startedByCore = STARTED_BY_CORE): Utility {
+  let running = 0;
   let starter: ReturnType<typeof openStarter> | undefined;
 
-  function startAlone(...args: Parameters<Fork>): Child {
+  function startHere(...args: Parameters<Fork>): Child {
     const child = utility.fork(...args);
-    isOneAlone = child.pid !== undefined;
-    child.on("exit", () => {
-      isOneAlone = false;
-    });
+    if (child.pid === undefined) return child;
+    running++;
+    child.on("exit", () => running--);
     return child;
   }
 
   return {
     ...utility,
     fork(...args) {
-      if (!isOneAlone && !starter) return startAlone(...args);
+      if (running < startedByCore && !starter) return startHere(...args);
       starter ??= openStarter(utility, () => {
         starter = undefined;
       });
