@@ -303,7 +303,9 @@ story("changed shortcuts, sounds and profile are kept after changing the passwor
   await page.getByRole("option", { name: /熊猫/ }).waitFor();
   await moment("emoji");
   await page.getByRole("option", { name: /熊猫/ }).click();
-  await page.getByLabel("挑一个名片头像").getByText("🐼").waitFor();
+  // The picker has the same name, and may still be closing.
+  await lin.button("挑一个名片头像").filter({ hasText: "🐼" }).waitFor();
+  await page.getByRole("dialog", { name: "挑一个名片头像" }).waitFor({ state: "detached" });
   await press(app, "挑一个名片头像");
   await page
     .locator("input[type=file][accept*=gif]")
