@@ -20,7 +20,10 @@ test.each([
   `curl -u lin:${HEX} x; mysql -u root -p${HEX} shop; npx server --api-key ${HEX} --token=${HEX}`,
   `Server=db;Uid=sa;Pwd=${HEX};AccountKey=${RANDOM}==;`,
   `{"apiKey":"${HEX}"} "{\\"clientSecret\\":\\"${HEX} x\\"}" GET /y?api_key=${HEX}&sig=${HEX}`,
-  `我的密码是${HEX}，连不上；密钥：${HEX}`,
+  `我的密码是${HEX}，连不上；密钥：${HEX}；账号 lin 密码 ${HEX}`,
+  `401 invalid key ${HEX}. API key '${HEX}' is not valid. Incorrect API key provided: ${HEX}`,
+  `['x-api-key', '${HEX}'] <password>${HEX}</password> 'password' => '${HEX}', docker login -u lin -p ${HEX}`,
+  `fatal: Authentication failed for 'https://${HEX}@git.example.com/a.git/'`,
 ])("no secret is left of %j", (text) => {
   const redacted = redactSecrets(text);
   for (const secret of [RANDOM, HEX]) expect(redacted).not.toContain(secret);

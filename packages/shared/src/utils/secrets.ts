@@ -20,6 +20,8 @@ const KEY_BEGINNINGS = [
   String.raw`(?:hf_|npm_|pypi-|gsk_|xai-|r8_|pplx-|fw_|jina_|secret_|ntn_|ph[cx]_|SG\.)(?=[A-Za-z\d]{20})`,
   "rubygems_|dckr_(?:pat|oat)_|tvly-|nvapi-|apify_api_|lin_(?:api|oauth)_|figd_|sbp_|sb_secret_|do[opr]_v1_|ATATT|ATCTT",
   String.raw`nfp_|shp(?:at|ca|pa|ss)_|sntry[su]_|NRAK-|gl(?:sa|c)_|PMAK-|hvs\.|tskey-`,
+  // DingTalk's signatures, Feishu's tokens, Baidu
+  String.raw`SEC(?=[\da-f]{32})|[atu]-g1(?=\w{16})|bce-v3\/`,
 ].join("|");
 
 /** The dots are those of signed tokens, which begin with "eyJ". */
@@ -27,7 +29,8 @@ const KNOWN_KEY = new RegExp(
   String.raw`(?<![A-Za-z\d])(?:(?:${KEY_BEGINNINGS})[\w-]{8,}|eyJ[\w-]{8,}(?=\.|$|[^\w-]))[\w.+/=~-]*`,
   "g",
 );
-const PRIVATE_KEY = /-----BEGIN [A-Z ]{0,40}PRIVATE KEY-----[\s\S]*?(?:-----END [A-Z ]{0,40}PRIVATE KEY-----|$)/g;
+const PRIVATE_KEY =
+  /-----BEGIN [A-Z ]{0,40}PRIVATE KEY(?: BLOCK)?-----[\s\S]*?(?:-----END [A-Z ]{0,40}PRIVATE KEY(?: BLOCK)?-----|$)/g;
 /** The token of a Telegram bot, and the keys of Zhipu. */
 const KEY_IN_TWO_PARTS = /(?<!\d)\d{8,10}:[\w-]{35}(?![\w-])|(?<!\w)[\da-f]{32}\.[A-Za-z\d]{16}(?!\w)/g;
 
@@ -96,7 +99,7 @@ const VALUE = [
   String.raw`\\"[^"\\]*(?:\\[^"][^"\\]*)*\\"`,
   String.raw`[^,;&\s}\]"']+`,
 ].join("|");
-const SIGN = String.raw`(?:\\?["'])?\s{0,9}[:=：]\s{0,9}`;
+const SIGN = String.raw`(?:\\?["'])?\s{0,9}(?:=>|[:=：])\s{0,9}`;
 
 /** The first group stays, and the rest is struck out. */
 const NAMED: readonly RegExp[] = [
@@ -113,14 +116,21 @@ const NAMED: readonly RegExp[] = [
     "gi",
   ),
   /((?<!\S)(?:-u|--user)[ =]["']?[^\s:"']{1,80}:)(?!\d+(?!\S))[^\s"']+/g,
-  /(\b(?:mysql\w{0,9}|mariadb\w{0,9}|sshpass)\b[^\n|;&]{0,200}?\s-p)(?!\s*-)\s?[^\s]+/g,
-  /((?:密码|口令|密钥|令牌|凭证|凭据|授权码)[ \t]{0,9}(?:[:：=]|是|为)[ \t]{0,9})(?=["']?[!-~]{4})(?:"[^"]*"|'[^']*'|[^\s"'，。；]+)/g,
+  /(\b(?:mysql\w{0,9}|mariadb\w{0,9}|sshpass|(?:docker|podman)\s+login)\b[^\n|;&]{0,200}?\s-p)(?!\s*-)\s?[^\s]+/g,
+  /((?:密码|口令|密钥|令牌|凭证|凭据|授权码|提取码)[ \t]{0,9}(?:[:：=]|是|为)[ \t]{0,9})(?=["']?[!-~]{4})(?:"[^"]*"|'[^']*'|[^\s"'，。；]+)/g,
   // The password in an address, and the path of a webhook: anybody who knows it can write there.
   /((?<![a-z\d+.-])[a-z][a-z\d+.-]{0,30}:\/\/[^\s/@:"'<>]{0,200}:)[^\s"'<>@]{1,400}(?=@)/gi,
   /(https?:\/\/(?:hooks?\.[^\s/"'<>]{1,200}|[^\s"'<>]{1,300}?\/(?:web)?hooks?)\/)[^\s"'<>]+/gi,
 ];
 const SCHEME = /\b(?:bearer\s+[\w.~+/=-]+|basic\s+(?=[A-Za-z+/]*[\d=])[A-Za-z\d+/=]{8,})/gi;
 const VAGUE = new RegExp(String.raw`((?<![\w-])[\w-]{0,40}?(?:${VAGUE_NAMES})${SIGN})(${VALUE})`, "gi");
+/** As in "API key '9f86…' is not valid", "密码 a8Ch…", a list of headers, or XML. */
+const SPOKEN = new RegExp(
+  String.raw`((?:${SECRET_NAMES}|key|token|密码|口令|密钥|令牌|授权码)(?:\s(?:provided|is|was))?[\s"'“‘「:：=>,]{1,6})((?:(?!["'<>,;])[!-~]){6,400})`,
+  "gi",
+);
+/** An address may name a key in place of a user. */
+const KEY_AS_USER = /(:\/\/)([\w.~%-]{16,400})(?=@)/g;
 
 /** A password may be a plain word. "PWD" is also the current folder. */
 const PASSWORD_NAME = /(?:^|[-_]|[a-z])(?:pass|pwd)\W*$/i;
@@ -129,12 +139,14 @@ const PLACE_OR_CHOICE = /^(?:[/~.]|[a-z]:\\|\d{1,3}$|true$|false$)/i;
 /** Strikes out all secrets of a text that only programs and their developers read, such as a log. */
 export function redactSecrets(text: string, mark = REDACTED): string {
   const named = NAMED.reduce((rest, pattern) => rest.replace(pattern, `$1${mark}`), text.replace(PRIVATE_KEY, mark));
+  const strikeUnlessHarmless = (all: string, name: string, value: string) => {
+    const bare = value.replace(/^\\?["']|\\?["']$/g, "");
+    const isHarmless = PASSWORD_NAME.test(name) ? PLACE_OR_CHOICE.test(bare) : UUID.test(bare) || isPlain(bare);
+    return bare.includes(mark) || isHarmless ? all : name + mark;
+  };
+  const doubtful = [VAGUE, SPOKEN, KEY_AS_USER];
   return redactKeys(
-    named.replace(SCHEME, mark).replace(VAGUE, (all: string, name: string, value: string) => {
-      const bare = value.replace(/^\\?["']|\\?["']$/g, "");
-      const isHarmless = PASSWORD_NAME.test(name) ? PLACE_OR_CHOICE.test(bare) : UUID.test(bare) || isPlain(bare);
-      return bare === mark || isHarmless ? all : name + mark;
-    }),
+    doubtful.reduce((rest, pattern) => rest.replace(pattern, strikeUnlessHarmless), named.replace(SCHEME, mark)),
     mark,
   );
 }

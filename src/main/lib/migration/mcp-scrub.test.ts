@@ -40,6 +40,7 @@ test.for<object>([
   { command: "docker", args: ["run", "-e", `NOTION=${SECRET}`, `-eDB=${SECRET}`, `--env=FOO_PASS=${SECRET}`, "x"] },
   { args: [`hf_${SECRET}`, `mongodb+srv://lin:${SECRET}@cluster0.x.mongodb.net/a`, `--to=Server=db;Pwd=${SECRET};`] },
   { args: ["-p", "Sommer2024!", "密码：geheim99"] },
+  { args: ["-u", "root", "-p", "geheim99"], command: "sh -c \"export DB_PASSWORD='geheim99' && npx server\"" },
 ])("no secret is left of %j", (server) => {
   expect(JSON.stringify(scrub(server))).not.toMatch(new RegExp(`${SECRET}|Sommer2024|geheim99`));
 });

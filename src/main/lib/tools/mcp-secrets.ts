@@ -19,9 +19,14 @@ const BEFORE_PACKAGE = /^(?:npx|bunx|pnpx|uvx|pipx|dlx|run|-p|--package|--from|-
 
 /** The arguments without their secrets. Only options, names of packages, addresses and plain words stay. */
 export function scrubMcpArgs(args: readonly unknown[], takeOut: TakeOut, command?: string): unknown[] {
+  const namesUser = args.some(
+    (arg, index) => /^(?:-u|--user)$/.test(String(arg)) && !/^\d/.test(String(args[index + 1])),
+  );
   return args.map((arg, index) => {
     if (typeof arg !== "string" || arg === "") return arg;
     const before = index > 0 ? args[index - 1] : command;
+    // Beside a user it is the password, and no port or package.
+    if (namesUser && before === "-p" && !/^(?:-|[\d.:]+$)/.test(arg)) return takeOut(arg);
     return typeof before === "string" ? scrubAfter(before, arg, takeOut) : scrubWord(arg, takeOut);
   });
 }
@@ -36,7 +41,8 @@ function scrubAfter(before: string, arg: string, takeOut: TakeOut): string {
   const [, user, password = ""] = /^(?:-u|--user)$/.test(before) ? (/^([^\s:/]+:)(.+)$/s.exec(arg) ?? []) : [];
   // Two numbers are the ids of a user and a group.
   if (user && !/^\d+:\d+$/.test(arg)) return user + takeOut(password);
-  const isValue = /^--?[a-z]/i.test(before) && !before.includes("=") && isSecretName(before);
+  // In a text, a value in quotes is a word of its own.
+  const isValue = /^(?:--?[a-z][^=]*|\w+=)$/i.test(before) && isSecretName(before.replace(/=$/, ""));
   if (isValue || /\b(?:bearer|basic)$/i.test(before)) return takeOut(arg);
   if (
     BEFORE_PACKAGE.test(before) &&
