@@ -136,6 +136,15 @@ test("whoever only reaches the port can't register, and is not read without end"
   expect(asked.body.message).toContain("service.log");
   expect(JSON.stringify(asked.body)).not.toMatch(/(?<!\w)\d{6}(?!\w)/);
   expect((await login("x".repeat(20_000))).status).toBe(413);
+
+  const guess = async (email: string) => {
+    const { request_id } = (await service.call("POST", "/api/auth/email/register-code", { email })).body;
+    const eve = { username: "eve", display_name: "Eve", email, phone: "1", password: PASSWORD };
+    return (await service.call("POST", "/api/auth/register", { ...eve, request_id, code: "none" })).status;
+  };
+  const guesses = [];
+  for (const name of ["a", "b", "c", "d", "e", "f"]) guesses.push(await guess(`${name}@example.com`));
+  expect(guesses).toEqual([403, 403, 403, 403, 403, 429]);
 });
 
 test("five wrong codes void a request", async () => {

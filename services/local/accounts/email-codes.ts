@@ -36,7 +36,7 @@ export function newRequestId(): string {
 
 export class EmailCodes {
   readonly #open = new Map<string, OpenCode>();
-  /** By purpose and address. Not reset by a new code. */
+  /** By purpose and address, but for all new accounts together. Not reset by a new code. */
   readonly #wrong = new WrongTries("验证码");
   /** By address: when another code can be requested. */
   readonly #nextAsk = new Map<string, number>();
@@ -70,7 +70,8 @@ export class EmailCodes {
     if (open?.purpose !== purpose || open.expiresAt <= Date.now()) {
       throw new ServiceError(403, "验证码已失效，请重新获取");
     }
-    const tried = `${purpose} ${open.email}`;
+    // Whoever guesses his way to a new account can name another address each time.
+    const tried = purpose === "register" ? purpose : `${purpose} ${open.email}`;
     this.#wrong.count(tried);
     if (open.code === code) {
       this.#wrong.forget(tried);
