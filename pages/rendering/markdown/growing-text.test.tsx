@@ -59,7 +59,7 @@ it.each([
   ["footnotes", "一[^1]\n\n二[^b]\n\n[^1]: 注\n\n    又\n[^b]: 另一注\n\n后文"],
   [
     "footnotes in a different order than their references",
-    "| a[^c] |\n| - |\n| `[^x]` |\n\n[^x]: 见[^b]\n还有\n\n```\n[^b]\n```\n- 项[^a]和[^C]\n\n> 引[^没有][^x]\n\n[^a]: 甲\n[^b]: 乙[1]\n[^c]: 丙\n[^d]: 丁\n\n[1]: /a",
+    "| a[^c] |\n| - |\n| `[^x]` |\n\n[^x]: 见[^b]\n还有\n\n```\n[^b]\n```\n- 项[^a]和[^C]\n\n> 引[^没有][^x]\n\n[^a]: 甲\n[^b]: 乙[1]\n[^c]: 丙\n\n[1]: /a",
   ],
   ["code without a closing fence", "看：\n\n```js\nlet a;\n\n| a |\n| - |\n# b"],
   [

@@ -71,6 +71,12 @@ it.each<[text: string, found: string[], basePaths?: string[]]>([
   ["`预算（第 4 稿）.xlsx` `没有（这个）.xlsx` `求和(a, b).js`", ["预算（第 4 稿）.xlsx"], ["/data"]],
 ])("finds the files in %s", (text, found, basePaths) => expect(chips(draw(text, { basePaths }))).toEqual(found));
 
+it("shows a footnote that nothing refers to where it stands", () => {
+  const html = draw("月结[^1]。\n[^1]: 见第一条。\n[^2]: 另见附件。\n[^3]: 完。\n\n再见[^3]。");
+  expect(html).toContain("<p>[^2]: 另见附件。</p>");
+  expect(wordsOf(html).replace(/\s+/g, "")).toMatch(/^月结1。\[\^2\]:另见附件。再见2。.*见第一条。.*完。/);
+});
+
 describe("messages of people", () => {
   const drawMessage = (text: string) => wordsOf(draw(text, { plugins: [remarkMentionTokens, remarkSoftBreaks] }));
   it.each([

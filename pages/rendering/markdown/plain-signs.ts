@@ -83,6 +83,10 @@ const splitBlanks = (text: string): PhrasingContent[] =>
 const STARS = /(?<=[0-9)%]|[$A-Z]\d*)\*(?=[A-Za-z0-9($])|(?<=[A-Za-z0-9)%])\*(?=[0-9($])/g;
 /** In "a*b*c", the "b" is hardly meant to be italic. */
 const STARS_OF_LETTERS = /(?<=[A-Za-z])\*(?=[A-Za-z])/g;
+/** "长*宽*高" is a product, even where no "=" tells so. */
+const MEASURE =
+  "长|宽|高|厚|深|底|长度|宽度|高度|厚度|面积|体积|重量|单价|价格|金额|数量|件数|人数|天数|次数|工时|折扣|税率|汇率|利率|系数";
+const STARS_OF_MEASURES = new RegExp(`(?<=${MEASURE})\\*(?=${MEASURE})`, "g");
 /** The text between punctuation marks, which may be a formula such as "总价=单价*数量*折扣". */
 const CLAUSES = /[^\n，。；、,;]+/g;
 const STARS_OF_WORDS = /(?<=[\p{L}\p{N})）])\*(?=[\p{L}\p{N}(（])/gu;
@@ -104,7 +108,7 @@ export function keepPlainSigns(text: string, isFromEditor = false): string {
   if (!MAY_HOLD_ONE.test(text)) return text;
   return changeProse(text, (prose) => {
     let kept = prose.replace(CLAUSES, (clause) => (/[=＝]/.test(clause) ? hideSigns(clause, STARS_OF_WORDS) : clause));
-    const patterns = [STARS, GLOBS, PYTHON_NAMES, ...(isFromEditor ? [] : [STARS_OF_LETTERS])];
+    const patterns = [STARS, STARS_OF_MEASURES, GLOBS, PYTHON_NAMES, ...(isFromEditor ? [] : [STARS_OF_LETTERS])];
     for (const pattern of patterns) kept = hideSigns(kept, pattern);
     return kept.replace(WINDOWS_PATHS, (path) => hideSigns(path, /\\|[*_~](?=[\w.\\])/g));
   });

@@ -5,7 +5,7 @@ import { isolateDisplayFormulas } from "./display-formulas.ts";
 import { bracketFileLinks } from "./file-links.ts";
 import { keepPlainSigns, NOTHING } from "./plain-signs.ts";
 import { changeProse } from "./prose.ts";
-import { keepPlainDefinitions } from "./references.ts";
+import { keepPlainDefinitions, keepUnusedNotes } from "./references.ts";
 
 const HIDDEN_AUTOMATION = /<!--[A-Z]+_AUTOMATION:[\s\S]*?-->/g;
 
@@ -16,7 +16,9 @@ export function prepareMarkdown(text: string): string {
   if (!/\\[([]|\$\$|https?:|www\.|\]\([^)\n]*\s|\]:/i.test(shown)) return shown;
   return changeProse(shown, (prose) =>
     closeBareLinks(
-      bracketFileLinks(isolateDisplayFormulas(normalizeLatexDelimiters(keepPlainDefinitions(prose, true)))),
+      bracketFileLinks(
+        isolateDisplayFormulas(normalizeLatexDelimiters(keepUnusedNotes(keepPlainDefinitions(prose, true)))),
+      ),
     ),
   );
 }

@@ -45,6 +45,17 @@ const ADDRESS = /^(?:[</#]|\.\.?\/|mailto:|[\w+.-]+:\/\/|[^\s/]+(?:\/|\.\w))/;
 /** "[//]: # (…)" is a comment. */
 const COMMENT = /^(?:#|<>)$/;
 
+const NOTE_BEGINNING = /^((?: {0,3}>)* {0,3})(\[\^[^\]\s]+\]):/gm;
+
+/** Markdown leaves out a footnote that nothing refers to. This makes it a paragraph of its own. */
+export function keepUnusedNotes(text: string): string {
+  if (!text.includes("[^")) return text;
+  const others = text.replace(NOTE_BEGINNING, "").toLowerCase();
+  return text.replace(NOTE_BEGINNING, (all, marks: string, name: string) =>
+    others.includes(name.toLowerCase()) ? all : `${marks}\n${marks}${hideSigns(name, /^\[/)}:`,
+  );
+}
+
 /**
  * Text such as "[ERROR]: ECONNREFUSED" looks like the definition of a link. This makes sure that it is shown. With
  * `showsUnused`, all definitions that no link uses are shown too.
