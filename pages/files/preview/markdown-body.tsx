@@ -1,6 +1,7 @@
 // Shows a formatted Markdown file, and edits it.
 import type { FileAccess } from "@velmora/shared/types/files.ts";
 import { decodePercent } from "@velmora/shared/utils/mention-tokens.ts";
+import { isNetworkPath } from "@velmora/shared/utils/path-compare.ts";
 import { useAtomValue } from "jotai";
 import { useMemo } from "react";
 import { toast } from "sonner";
@@ -30,9 +31,7 @@ interface MarkdownBodyProps {
 async function findLinkedFile(target: string, access: FileAccess): Promise<string | undefined> {
   const path = target.replace(/#.*$/, "");
   for (const candidate of uniqueNonEmptyStrings([path, decodePercent(path), target])) {
-    // A path with two slashes refers to another computer. Even checking whether it exists would make Windows send
-    // credentials there.
-    const found = /^[/\\]{2}/.test(candidate) ? null : await pageBridge.findFile(candidate, access).catch(() => null);
+    const found = isNetworkPath(candidate) ? null : await pageBridge.findFile(candidate, access).catch(() => null);
     if (found) return found.resolvedPath;
   }
   toast.error(`未找到文件：${baseName(decodePercent(path))}`);

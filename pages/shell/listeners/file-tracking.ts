@@ -58,7 +58,8 @@ function noteToolCall(
   if (!path) return;
   markRecent(set, sessionId, path);
   pageBridge
-    .resolveAndReadFile(path, { sessionId })
+    // The call may still wait for the person's approval.
+    .resolveAndReadFile(path, { sessionId, unasked: true })
     .then((file) => {
       const call = fileCalls.get(toolUseId);
       if (call) call.existedBefore = file !== null;

@@ -192,6 +192,7 @@ describe("a run", () => {
   it("records the files that were written by its tools", async () => {
     start();
     begin();
+    const look = vi.spyOn(pageBridge, "resolveAndReadFile");
     const call = { type: "tool_use" as const, id: "t1", name: "Write", input: { file_path: "/new.md" } };
     const failed = { ...call, id: "t2", input: { file_path: "/failed.md" } };
     send("a", { kind: "sdk_message", message: { ...answer(""), message: { content: [call, failed] } } });
@@ -207,6 +208,9 @@ describe("a run", () => {
     expect(store.get(sessionFileChangesAtom).get("a")).toMatchObject([
       { path: "/new.md", kind: "created", runId: "10" },
     ]);
+    // The person may not have approved the call yet, and the path may lead to another computer.
+    for (const [, access] of look.mock.calls) expect(access).toMatchObject({ unasked: true });
+    expect(look).toHaveBeenCalled();
   });
 });
 

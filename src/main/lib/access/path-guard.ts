@@ -120,7 +120,6 @@ export function createPathGuard(sessions: Sessions): PathGuard {
   };
 }
 
-/** Reads the data that a page has sent with a path. Members of a wrong type are left out. */
 /**
  * False for a path on another computer outside these folders, which a message or a document of a stranger may name.
  * Nothing is looked at here, either.
@@ -129,6 +128,7 @@ export function mayLookUnasked(path: string, folders: readonly string[]): boolea
   return !isNetworkPath(path) || folders.some((folder) => isPathWithinRoot(resolve(path), resolve(folder)));
 }
 
+/** Reads the data that a page has sent with a path. Members of a wrong type are left out. */
 export function readFileAccess(value: unknown): FileAccess {
   if (!isRecord(value)) return {};
   const { sessionId, workspaceSlug, candidateBasePaths, unasked } = value;
