@@ -107,6 +107,18 @@ test.each<[what: string, named: object, baseUrl: string, expected: object]>([
     { max_input_tokens: 128_000, max_output_tokens: 16_000 },
   ],
   [
+    "one whose date looks like a version",
+    { id: "qwen-max-2025-01-25" },
+    "https://dashscope.aliyuncs.com/compatible-mode/v1",
+    { max_input_tokens: 128_000, max_output_tokens: 16_000 },
+  ],
+  [
+    "one whose size looks like a version",
+    { id: "qwen3-32b" },
+    "https://dashscope.aliyuncs.com/compatible-mode/v1",
+    { max_input_tokens: 128_000, max_output_tokens: 16_000 },
+  ],
+  [
     "a newer one, like the newest that is known",
     { id: "glm-6" },
     "https://open.bigmodel.cn/api/paas/v4",

@@ -165,12 +165,14 @@ function byId(provider: string, id: string): CatalogEntry | undefined {
 
 const SHORTEST_FAMILY_NAME = 3;
 
-/** For a new model: finds the one whose name has the longest common beginning. If there are several, the latest. */
+/** For a new model: finds the one whose name has the longest common beginning. If there are several, the newest. */
 function mostSimilar(provider: string, id: string): CatalogEntry | undefined {
   const entries = entriesOf(provider);
   const likeness = entries.map((entry) => sharedBeginning(entry.id.toLowerCase(), id.toLowerCase()));
   const most = Math.max(...likeness);
-  return most < SHORTEST_FAMILY_NAME ? undefined : entries[likeness.lastIndexOf(most)];
+  if (most < SHORTEST_FAMILY_NAME) return undefined;
+  const similar = entries.filter((_entry, index) => likeness[index] === most);
+  return similar.reduce((newest, entry) => (isNewer(newest.id, entry.id) ? newest : entry));
 }
 
 /** Compares the versions in two names of one family, such as "glm-5.4" and "glm-5.3". */
@@ -180,9 +182,10 @@ function isNewer(id: string, known: string): boolean {
   return index >= 0 && version[index]! > (knownVersion[index] ?? 0);
 }
 
-/** Longer numbers are dates. */
+/** Dates such as "2025-01-25" or "0613" are no versions, nor are sizes such as "32b" or "16k". */
 function versionIn(id: string): number[] {
-  const [version = ""] = /\d{1,2}(?!\d)(?:[.-]\d{1,2}(?!\d))*/.exec(id) ?? [];
+  const name = id.replaceAll(/\d{4,}(?:-\d\d)*|\d+[bk]\b/gi, "");
+  const [version = ""] = /\d+(?:[.-]\d+)*/.exec(name) ?? [];
   return version.split(/[.-]/).filter(Boolean).map(Number);
 }
 
