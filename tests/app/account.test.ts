@@ -276,6 +276,16 @@ story("changed shortcuts, sounds and profile are kept after changing the passwor
   await lin.button("暂时不用").waitFor();
   await press(app, "Ctrl+Enter 交代工作");
 
+  const audioStates = await page.evaluateHandle(() => {
+    const states: AudioContextState[] = [];
+    globalThis.AudioContext = class extends AudioContext {
+      constructor() {
+        super();
+        this.addEventListener("statechange", () => states.push(this.state));
+      }
+    };
+    return states;
+  });
   const choices = [
     ["工作提醒", "做完工作时", "水滴"],
     ["工作整理", "多久没有更新就归档", "30 天后"],
@@ -286,6 +296,8 @@ story("changed shortcuts, sounds and profile are kept after changing the passwor
     await page.getByRole("group", { name: group, exact: true }).getByRole("button", { name: choice }).click();
     await moment(tile!);
   }
+  // After the chosen sound, the browser isn't kept busy.
+  await expect.poll(() => audioStates.jsonValue()).toEqual(["running", "suspended"]);
   await press(app, "回到偏好宫格");
   await moment("tiles");
   await press(app, /^认识Velmora/);

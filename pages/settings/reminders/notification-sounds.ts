@@ -45,6 +45,8 @@ const TIMES = { between: 0.12, rise: 0.008, glide: 0.17, fade: 0.22, stop: 0.24 
 const LONGEST_WAIT = 300;
 
 let context: AudioContext | null = null;
+/** The sounds that are about to play or playing. Without any the context rests: a running one keeps the device busy. */
+let soundCount = 0;
 
 /** Never rejects, because the reminder is also shown without a sound. */
 export async function playNotificationSound(id: string | undefined): Promise<void> {
@@ -55,11 +57,18 @@ export async function playNotificationSound(id: string | undefined): Promise<voi
     // block the page.
     if (!context) await navigator.mediaDevices.enumerateDevices();
     context ??= openAudio();
-    if (!(await isAwake(context))) return;
+    const audio = context;
+    soundCount += 1;
+    const end = () => {
+      soundCount -= 1;
+      if (soundCount === 0) void audio.suspend();
+    };
+    if (!(await isAwake(audio))) return end();
     const { notes, wave, glides = false } = CUES[sound];
-    for (const [index, pitch] of notes.entries()) {
-      playNote(context, pitch, context.currentTime + index * TIMES.between, wave, glides);
-    }
+    const [, last] = notes.map((pitch, index) =>
+      playNote(audio, pitch, audio.currentTime + index * TIMES.between, wave, glides),
+    );
+    last?.addEventListener("ended", end);
   } catch (error) {
     console.error("[通知] 播放通知音失败:", id, error);
   }
@@ -70,9 +79,8 @@ export async function playNotificationSound(id: string | undefined): Promise<voi
  * doesn't report this.
  */
 async function isAwake(audio: AudioContext): Promise<boolean> {
-  if (audio.state === "suspended") {
-    await Promise.race([audio.resume(), new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT))]);
-  }
+  // Also if it is running, because it may be about to rest.
+  await Promise.race([audio.resume(), new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT))]);
   return audio.state === "running";
 }
 
@@ -82,7 +90,7 @@ function openAudio(): AudioContext {
   return opened;
 }
 
-function playNote(audio: AudioContext, pitch: number, at: number, wave: OscillatorType, glides: boolean): void {
+function playNote(audio: AudioContext, pitch: number, at: number, wave: OscillatorType, glides: boolean) {
   const note = audio.createOscillator();
   const volume = audio.createGain();
   note.type = wave;
@@ -98,4 +106,5 @@ function playNote(audio: AudioContext, pitch: number, at: number, wave: Oscillat
   };
   note.start(at);
   note.stop(at + TIMES.stop);
+  return note;
 }
