@@ -46,7 +46,7 @@ it("finds words anywhere in questions and answers, and shows the text around the
     { id: "q", role: "user" as const, preview: "问" },
     { id: "a", role: "assistant" as const, preview: "开头" },
   ];
-  const texts = new Map([["a", `${"长".repeat(500)}Port 5432${"长".repeat(500)}`]]);
+  const texts = new Map([["a", `${"长".repeat(90)}Port 5432${"长".repeat(500)}`]]);
   const found = findMessages([question, answer], texts, " port ");
   expect(found).toMatchObject([{ id: "a", preview: expect.stringMatching(/^…长{30}Port 5432/) }]);
   expect(findMessages([question, answer], texts, "问")).toMatchObject([{ id: "q", preview: "问" }]);

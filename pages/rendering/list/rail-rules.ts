@@ -101,7 +101,7 @@ export function findMessages(
     const text = texts.get(item.id) ?? item.preview;
     const at = text.toLowerCase().indexOf(wanted);
     if (at < 0) return [];
-    const start = at < EXCERPT_LENGTH - wanted.length ? 0 : at - EXCERPT_START;
+    const start = Math.max(0, at - EXCERPT_START);
     const preview = (start > 0 ? "…" : "") + text.slice(start, start + EXCERPT_LENGTH);
     return [{ ...item, preview, messageIds: [item.id], replyPreview: "" }];
   });

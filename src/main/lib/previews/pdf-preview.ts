@@ -12,9 +12,9 @@ import { registerVelmoraDirectoryPath, registerVelmoraFilePath } from "../files/
 
 /** No background, so that the window's own is visible, whether light or dark. */
 const STYLES = `
-  html { scrollbar-width: thin; scrollbar-color: #8888 transparent; }
+  html { overflow-y: scroll; scrollbar-width: thin; scrollbar-color: #8888 transparent; }
   body { margin: 0; font: 13px sans-serif; color: #85817a; }
-  main { --zoom: 1; display: grid; justify-items: center; gap: 12px; box-sizing: border-box; width: fit-content; min-width: 100%; padding: 16px; }
+  main { --zoom: 1; display: grid; justify-items: center; gap: 12px; box-sizing: border-box; width: fit-content; min-width: 100%; padding: 16px 10px; }
   div { width: calc(var(--width) * var(--zoom)); height: calc(var(--height) * var(--zoom)); background: #fff; box-shadow: 0 1px 4px #0003; }
   canvas { display: block; width: 100%; height: 100%; }
   p { margin: 16px 0 48px; }
