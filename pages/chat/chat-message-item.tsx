@@ -131,7 +131,7 @@ function Reply(props: ChatMessageItemProps) {
           <CopyButton content={content} />
           <MigrateToAgentButton conversationId={chat.id} />
           <DeleteButton onDelete={() => chat.deleteMessage(message.id)} />
-          {error && <span className="ml-1 text-danger text-xs">生成失败</span>}
+          {content && error && <span className="ml-1 text-danger text-xs">生成失败</span>}
           {!error && stopped && <span className="text-ink-soft text-xs">（已中止）</span>}
           {cutShort && <span className="text-ink-soft text-xs">{CUT_SHORT}</span>}
         </MessageActions>

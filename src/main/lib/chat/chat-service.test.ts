@@ -108,6 +108,12 @@ test.for<[how: string, step: ScriptedStep, end: string, reply: object | undefine
     { content: "", stopped: true, error: expect.stringContaining("个人可用额度不足") },
   ],
   [
+    "refused for a reason that the service knows",
+    { status: 429, body: { error: { message: "用量暂时用完了。", refusal: { cause: "used-up" } } } },
+    "error",
+    { content: "", stopped: true, error: "用量暂时用完了。" },
+  ],
+  [
     "broken off",
     { text: "半", pieceMs: 200, cut: true },
     "error",

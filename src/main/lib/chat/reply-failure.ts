@@ -19,8 +19,11 @@ export class ModelFailure extends Error {
       parent_tool_use_id: null,
       error: { message: said, errorType: "unknown_error" },
     });
-    super(code === "unknown_error" ? said : text, { cause });
-    this.refusal = refusalIn(cause)?.cause;
+    const refusal = refusalIn(cause);
+    // The sentence of a refusal says everything. With the title before it, the person would read the same twice.
+    const isWhole = refusal && refusal.cause !== "too-long";
+    super(isWhole ? refusal.message : code === "unknown_error" ? said : text, { cause });
+    this.refusal = refusal?.cause;
   }
 }
 
