@@ -3,7 +3,7 @@ import type { SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
 import type { McpServerTestResult } from "@velmora/shared/types/mcp.ts";
 import { getSDKCompactStatus } from "@velmora/shared/utils/compact-status.ts";
 import { CircleAlert, FileX, ShieldX, Unplug } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { Button } from "../../ui/button.tsx";
 import { showFailure } from "../../ui/failures.ts";
 import { StatusLine } from "../../ui/message-lines.tsx";
@@ -75,10 +75,16 @@ export function ServerNotice({ message: { message, sign_in_to: server } }: { mes
 function SignIn({ sessionId, server }: { sessionId: string; server: string }) {
   const [isWaiting, run] = useBusy();
   const [result, setResult] = useState<McpServerTestResult>();
+  /** The notice stays in the conversation when the person has signed in long ago. */
+  const [isWanted, setWanted] = useState(false);
+  useEffect(() => {
+    pageBridge.mcpServerWaitsForSignIn(sessionId, server).then(setWanted, () => setWanted(true));
+  }, [sessionId, server]);
   const signIn = () =>
     pageBridge
       .signInToMcpServer(sessionId, server)
       .then(setResult, (error) => showFailure("[MCP] 登录失败:", error, "登录没能开始"));
+  if (!isWanted) return null;
   return (
     <div className="mt-2 flex flex-wrap items-center gap-2">
       {!result?.success && (

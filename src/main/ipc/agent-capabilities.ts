@@ -22,8 +22,14 @@ import {
 } from "../lib/workspaces/workspace-mcp.ts";
 import type { IpcContext, SomeHandlers } from "./handlers.ts";
 
-export const agentCapabilityHandlers = ({ services }: IpcContext) =>
-  ({
+export function agentCapabilityHandlers({ services }: IpcContext) {
+  const findServer = (sessionId: string, name: string) => {
+    const session = services.agents.sessions.getAgentSessionMeta(sessionId);
+    const { servers = {} } = session ? findSessionServers(session, services.hooks.specialists) : {};
+    return Object.hasOwn(servers, name) ? servers[name] : undefined;
+  };
+
+  return {
     "agent:get-capabilities"(_from, slug, sessionId) {
       const session = sessionId ? services.agents.sessions.getAgentSessionMeta(sessionId) : undefined;
       return getSessionCapabilities(slug, session, services.computerUse);
@@ -48,11 +54,14 @@ export const agentCapabilityHandlers = ({ services }: IpcContext) =>
       const [launch = entry] = Object.values(buildMcpServers({ [name]: { ...entry, enabled: true } }, { cwd }));
       return services.mcpServers.test(name, launch, await getEffectiveProxyUrl());
     },
+    "agent:mcp-server-waits-for-sign-in"(_from, sessionId, name) {
+      const server = findServer(sessionId, name);
+      return server ? services.mcpServers.waitsForSignIn(name, server) : false;
+    },
     "agent:sign-in-to-mcp-server"(_from, sessionId, name) {
-      const session = services.agents.sessions.getAgentSessionMeta(sessionId);
-      const { servers = {} } = session ? findSessionServers(session, services.hooks.specialists) : {};
-      if (!Object.hasOwn(servers, name)) return { success: false, message: "这个服务器已被删除或关闭" };
-      return services.mcpServers.signIn(name, servers[name]!);
+      const server = findServer(sessionId, name);
+      if (!server) return { success: false, message: "这个服务器已被删除或关闭" };
+      return services.mcpServers.signIn(name, server);
     },
 
     "agent:get-skills": (_from, slug) => getAllWorkspaceSkills(slug),
@@ -79,4 +88,5 @@ export const agentCapabilityHandlers = ({ services }: IpcContext) =>
       skillEditing.createSkillEntry(slug, skill, path, type),
     "agent:delete-skill-entry": (_from, slug, skill, path) => skillEditing.deleteSkillEntry(slug, skill, path),
     "agent:rename-skill-entry": (_from, slug, skill, from, to) => skillEditing.renameSkillEntry(slug, skill, from, to),
-  }) satisfies SomeHandlers;
+  } satisfies SomeHandlers;
+}

@@ -210,6 +210,10 @@ export const AGENT_REQUESTS = {
     request("agent:test-mcp-server").as<
       (name: string, entry: McpServerEntry, workspaceSlug?: string) => McpServerTestResult
     >(3),
+  /** Whether this MCP server of the session is missing until the person signs in. */
+  mcpServerWaitsForSignIn: request("agent:mcp-server-waits-for-sign-in").as<
+    (sessionId: string, server: string) => boolean
+  >(2),
   /** Opens the sign-in of one of the session's MCP servers in the browser, and resolves when that is done. */
   signInToMcpServer:
     request("agent:sign-in-to-mcp-server").as<(sessionId: string, server: string) => McpServerTestResult>(2),

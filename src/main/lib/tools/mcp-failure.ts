@@ -57,7 +57,7 @@ export function describeMcpFailure(error: unknown, config: McpServerRuntimeConfi
   const reason = REASONS[code ?? cause?.code ?? ""];
   const advice = code === 401 ? waysToSignIn(config) : "";
   const said = redactMcpError(error, config);
-  if (reason && EMPTY_WORDS.includes(said)) return reason;
+  if (EMPTY_WORDS.includes(said)) return reason ?? `连不上这个地址${cause?.code ? `（${cause.code}）` : ""}`;
   return `${said}${reason ? `（${reason}）` : ""}${advice}`;
 }
 

@@ -86,8 +86,11 @@ test("a server that wants a sign-in starts by itself only once, also after a res
 
   const restarted = openServer(notion, signIns);
   expect([await restarted.ask(), restarted.attempts.length]).toEqual([["需要先在浏览器中登录", 0], 0]);
+  // What the notice in the conversation asks each time that it is shown.
+  const isWanted = () => restarted.readiness.waitsForSignIn("it", notion);
+  expect(isWanted()).toBe(true);
   const signedIn = restarted.readiness.signIn("it", notion);
   await vi.advanceTimersByTimeAsync(0);
   restarted.attempts[0]!.resolve(TOOLS);
-  expect([await signedIn, signIns.size]).toEqual([TOOLS, 0]);
+  expect([await signedIn, signIns.size, isWanted()]).toEqual([TOOLS, 0, false]);
 });

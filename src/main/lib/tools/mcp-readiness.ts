@@ -105,6 +105,12 @@ export class McpReadiness {
     return this.#try(name, config);
   }
 
+  /** Whether the server is known to be missing until the person signs in. */
+  waitsForSignIn(name: string, config: McpServerRuntimeConfig): boolean {
+    const { isReady, isLate, failure } = this.#standings.get(keyOf(name, config)) ?? {};
+    return this.#signIns.has(signInOf(config)) || (!isReady && Boolean(isLate || failure));
+  }
+
   /** The next run tries the server again. Called when it could be reached otherwise. */
   forgetFailure(name: string, config: McpServerRuntimeConfig): void {
     this.#signIns.delete(signInOf(config));

@@ -209,6 +209,8 @@ test("the connection test lists tools and says what is wrong", async () => {
   // As behind a VPN that is off.
   const timeout = new TypeError("fetch failed", { cause: { code: "UND_ERR_CONNECT_TIMEOUT" } });
   expect(describeMcpFailure(timeout, { type: "http" })).toBe("这个地址没有应答，请检查网络或 VPN");
+  const untrusted = new TypeError("fetch failed", { cause: { code: "CERT_HAS_EXPIRED" } });
+  expect(describeMcpFailure(untrusted, { type: "http" })).toBe("连不上这个地址（CERT_HAS_EXPIRED）");
   const ended = Object.assign(new Error("MCP error -32000: Connection closed"), { code: -32000 });
   expect(describeMcpFailure(ended, { type: "stdio" })).toBe("程序没有应答就退出了");
 });

@@ -89,6 +89,10 @@ export class McpServers {
     }
   }
 
+  async waitsForSignIn(name: string, config: McpServerRuntimeConfig): Promise<boolean> {
+    return (await this.#openOnce()).readiness.waitsForSignIn(name, config);
+  }
+
   /** Tests an entry as it stands in a form. Never rejects. */
   async test(name: string, config: McpServerRuntimeConfig, proxyUrl?: string): Promise<McpServerTestResult> {
     // Imported here, because it is large and rarely needed.
