@@ -65,6 +65,13 @@ test("cells read as their type and style say", async () => {
   expect(mac?.text).toBe("[表1]\n2026-03-01");
 });
 
+test("hidden sheets come after the others", async () => {
+  const parts = workbookParts([1, 2, 3].map((value) => row(cell("", value))));
+  const hidden = parts["xl/workbook.xml"].replace('name="表1"', 'name="表1" state="veryHidden"');
+  const preview = await convertOfficeToHtml(put("隐藏.xlsx", zipOf({ ...parts, "xl/workbook.xml": hidden })));
+  expect(preview?.text).toBe("[表2]\n2\n[表3]\n3\n[表1（已隐藏）]\n1");
+});
+
 test("a large workbook is cut, and says where", async () => {
   const first = row(cell('r="AN1"', 40), cell('r="AO1"', 41)).repeat(200) + row();
   const { html, text } = (await workbook([first, ...Array(8).fill("")]))!;

@@ -19,14 +19,18 @@ export async function convertSpreadsheet(book: OfficePackage, title: string): Pr
   if (!book.has(WORKBOOK)) throw new Error("Invalid XLSX: workbook.xml missing");
   const relationships = await book.relationships(WORKBOOK);
   const elements = await book.allElements(WORKBOOK, "workbookPr", "sheet");
-  const listed = elements.filter(({ name }) => name === "sheet");
+  const isHidden = ({ attributes }: XmlElement) => /hidden$/i.test(attributes.state ?? "");
+  // Hidden sheets often hold lists and helpers. What a person sees in the workbook comes first.
+  const listed = elements
+    .filter(({ name }) => name === "sheet")
+    .sort((a, b) => Number(isHidden(a)) - Number(isHidden(b)));
   const countsFrom1904 = elements.some(({ attributes }) => ["1", "true"].includes(attributes.date1904 ?? ""));
   const readCell = await createCellReader(book, countsFrom1904);
 
   const sheets: Sheet[] = [];
   for (const [index, sheet] of listed.slice(0, MAX_SHEETS).entries()) {
     const part = targetOf(sheet, relationships);
-    const name = sheet.attributes.name || `Sheet ${index + 1}`;
+    const name = `${sheet.attributes.name || `Sheet ${index + 1}`}${isHidden(sheet) ? "（已隐藏）" : ""}`;
     if (part && book.has(part)) sheets.push(await readSheet(name, book.elements(part, "row"), readCell));
   }
   if (sheets.length === 0) throw new Error("Invalid XLSX: no worksheet data resolved");
