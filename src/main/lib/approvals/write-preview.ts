@@ -4,9 +4,12 @@ import * as z from "zod";
 
 const PROBLEMS_SHOWN = 5;
 
-/** The text on one line, shortened to the limit. */
+/** The text on one line, shortened to the limit. After a Chinese mark, a new line leaves no blank. */
 export function clipText(text: string, limit: number): string {
-  const line = text.replace(/\s+/g, " ").trim();
+  const line = text
+    .replace(/\s+/g, " ")
+    .replace(/(?<=[\u3000-\u303f\uff00-\uffef]) /g, "")
+    .trim();
   return line.length > limit ? `${line.slice(0, limit)}…` : line;
 }
 
