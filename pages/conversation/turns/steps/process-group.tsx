@@ -72,10 +72,10 @@ function ToolSigns({ blocks }: { blocks: ContentBlock[] }) {
   const names = [...new Set(blocks.flatMap((block) => (block.type === "tool_use" ? [block.name] : [])))];
   const hidden = names.length - SHOWN_TOOLS;
   return (
-    <span className="ml-auto flex shrink-0 items-center gap-1.5 opacity-60">
+    <span className="ml-auto flex shrink-0 items-center gap-1.5">
       {names.slice(0, SHOWN_TOOLS).map((name) => {
         const Icon = getToolIcon(name);
-        return <Icon key={name} role="img" aria-label={formatToolLabel(name)} className="size-3.5" />;
+        return <Icon key={name} role="img" aria-label={formatToolLabel(name)} className="size-3.5 opacity-60" />;
       })}
       {hidden > 0 && <span className="text-xs tabular-nums">+{hidden}</span>}
     </span>
