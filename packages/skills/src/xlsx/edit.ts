@@ -192,6 +192,24 @@ export function changeWorkbook(
     return `。注意：这张表只打印 ${printed.join("、")}，写在外面的印不出来；要印，就写在里面，或先在里面 insertRows`;
   }
 
+  /** An amount in quotes looks like a number, and is missing in every sum. */
+  function textNumbers(sheet: Sheet, { top, left }: Area, rows: readonly (readonly Scalar[])[]): string {
+    const isAmounts = (column: number) =>
+      [...sheet.rows.values()].some(({ cells }) => {
+        const cell = cells.get(column);
+        return cell?.formula !== undefined || (typeof workbook.value(cell) === "number" && !workbook.isDate(cell));
+      });
+    const found = rows.flatMap((row, index) =>
+      row.flatMap((given, at) => {
+        const isNumber = typeof given === "string" && readNumber(given) !== undefined && !percentFormat(given);
+        return isNumber && isAmounts(left + at) ? cellName(top + index, left + at) : [];
+      }),
+    );
+    if (found.length === 0) return "";
+    const places = `${found.slice(0, 5).join("、")}${found.length > 5 ? ` 等 ${found.length} 格` : ""}`;
+    return `。注意：${places} 里的数字存成了文本，不会参与求和；金额和数量要写成 JSON 数字，编号以 ' 开头`;
+  }
+
   function apply(operation: WorkbookOperation): string {
     switch (operation.op) {
       case "set": {
@@ -205,16 +223,17 @@ export function changeWorkbook(
         const lookOf = (at: number) => (isTitle(at) ? undefined : lookAbove(workbook, sheet, row, at));
         keepArraysWhole(sheet, areaFrom(row, column, Array.isArray(value) ? value : [[value]]));
         if (!Array.isArray(value)) {
+          const area = areaFrom(row, column, [[value]]);
           put(sheet, row, column, value, lookOf(column));
-          later.push(() => makeRoom(workbook, sheet, areaFrom(row, column, [[value]])));
-          return `写入 ${name}!${cell}${unprinted(sheet, areaFrom(row, column, [[value]]))}`;
+          later.push(() => makeRoom(workbook, sheet, area));
+          return `写入 ${name}!${cell}${unprinted(sheet, area)}${textNumbers(sheet, area, [[value]])}`;
         }
         if (!value.some(({ length }) => length > 0)) throw new Problem("value 里没有内容。");
         const isNew = sheet.cell(row, column) === undefined;
         const area = putAll(sheet, row, column, value, lookOf);
         if (isNew) later.push(() => joinTable(workbook, sheet, area));
         later.push(() => makeRoom(workbook, sheet, area));
-        return `写入 ${name}!${areaName(area)}${unprinted(sheet, area)}`;
+        return `写入 ${name}!${areaName(area)}${unprinted(sheet, area)}${textNumbers(sheet, area, value)}`;
       }
       case "format": {
         const { op: _, sheet: name, range, width, ...look } = operation;
@@ -242,7 +261,7 @@ export function changeWorkbook(
         // Foreign data may have a title above its names.
         const area = csv === undefined ? whole : tableArea(workbook, sheet);
         later.push(() => dressTable(workbook, sheet, area, total));
-        return `新建工作表“${name}”：${content.length - (total ? 2 : 1)} 行数据`;
+        return `新建工作表“${name}”：${content.length - (total ? 2 : 1)} 行数据${textNumbers(sheet, whole, content)}`;
       }
       case "dress": {
         const { sheet: name, range, total } = operation;

@@ -54,6 +54,7 @@ function describe(workbook: Workbook, sheet: Sheet): string {
   const hidden = childElements(sheet.root).some((part) =>
     childElements(part).some((entry) => attribute(entry, "hidden") === "1"),
   );
+  const hiddenRows = [...sheet.rows.keys()].flatMap((row) => (sheet.isHidden(row) ? row : []));
   const facts = [
     areaName(used),
     formulas > 0 && `公式 ${formulas} 个`,
@@ -61,6 +62,8 @@ function describe(workbook: Workbook, sheet: Sheet): string {
       `合并单元格 ${merged.slice(0, 5).join("、")}${merged.length > 5 ? ` 等 ${merged.length} 处` : ""}`,
     charts.length > 0 && `图表和图片 ${charts.length} 个`,
     hidden && "有隐藏列",
+    hiddenRows.length > 0 &&
+      `第 ${hiddenRows.slice(0, 10).join("、")} 行${hiddenRows.length > 10 ? `等 ${hiddenRows.length} 行` : ""}是隐藏的`,
     workbook.isHidden(sheet) && "已隐藏",
   ];
   return `【${sheet.name}】${facts.filter(Boolean).join("；")}`;

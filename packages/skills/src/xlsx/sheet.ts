@@ -99,6 +99,10 @@ export class Sheet {
     );
   }
 
+  isHidden(row: number): boolean {
+    return /^(1|true)$/.test(this.rows.get(row)?.attributes.hidden ?? "");
+  }
+
   cell(row: number, column: number): Cell | undefined {
     return this.rows.get(row)?.cells.get(column);
   }

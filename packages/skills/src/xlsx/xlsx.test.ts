@@ -12,6 +12,7 @@ import { blankWorkbook } from "./blank.ts";
 import { checkWorkbook } from "./check.ts";
 import { changeWorkbook, type WorkbookOperation } from "./edit.ts";
 import { storedFormula } from "./formulas.ts";
+import { readWorkbook } from "./read.ts";
 import { readDate, readNumber } from "./values.ts";
 import { Workbook } from "./workbook.ts";
 
@@ -212,6 +213,26 @@ test("a summary says which amounts are texts and don't count", () => {
     { op: "summary", from: "表", name: "汇总", by: ["地区"], values: [{ column: "金额", calc: "sum" }] },
   );
   expect(lines[1]).toContain("“金额”列有 2 个文本型数字没有计入");
+});
+
+test("an amount that was written in quotes is named, since sums leave it out", () => {
+  const rows = [
+    ["发票号码", "金额"],
+    ["25332000000012345678", "2,830.19"],
+    ["1234567890", 380],
+    ["合计", "=SUM(B2:B3)"],
+  ];
+  const { workbook, lines } = change(
+    blankWorkbook(),
+    { op: "addSheet", name: "发票", rows, total: true },
+    { op: "set", sheet: "发票", cell: "B3", value: "1200" },
+    { op: "set", sheet: "发票", cell: "A3", value: "1234567891" },
+  );
+  expect(lines[0]).toMatch(/注意：B2 里的数字存成了文本，不会参与求和/);
+  expect(lines[1]).toMatch(/注意：B3 /);
+  expect(lines[2]).toBe("写入 发票!A3");
+  workbook.sheet("发票").editRow(3).attributes.hidden = "true";
+  expect(readWorkbook(workbook, "发票.xlsx", {})).toContain("第 3 行是隐藏的");
 });
 
 test("a table is read with the results that its formulas have by then", () => {

@@ -96,7 +96,7 @@ export class Book {
   }
 
   isHidden(sheet: number, row: number): boolean {
-    return /^(1|true)$/.test(this.workbook.sheets[sheet]?.rows.get(row)?.attributes.hidden ?? "");
+    return this.workbook.sheets[sheet]?.isHidden(row) ?? false;
   }
 
   /** Hidden by a filter, not by hand. */
