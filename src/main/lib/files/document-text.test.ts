@@ -72,6 +72,7 @@ test("the pages of a scan give no text, and no failure", async () => {
 test.each([
   ["table.et", oldWordOf("x"), "暂不支持解析 .et 原生格式，请在 WPS 中另存为 DOCX/XLSX/PPTX 或 PDF 后重试"],
   ["table.xls", oldWordOf("x"), "暂不支持提取 .xls 的文字，请另存为 DOCX/XLSX/PPTX 或 PDF 后重试"],
+  ["invoices.ZIP", "PK\x03\x04", "这是压缩包：请先解压"],
   ["IMG_1.HEIC", Buffer.from("\0\0\0\x18ftypheic"), "这是 iPhone 照片的 HEIC 格式，这里打不开。请把照片另存为 JPG"],
   ["empty.rtf", "{\\rtf1}", "RTF 文档解析后内容为空，请在编辑器中另存为 DOCX 或 PDF 后重试"],
   ["new.docx", "", "文件是空的（0 字节），还没有任何内容"],

@@ -58,10 +58,13 @@ async function readText(path: string): Promise<string> {
 const IPHONE_PHOTO =
   "这是 iPhone 照片的 HEIC 格式，这里打不开。请把照片另存为 JPG 再添加：电脑上可以用看图软件导出，Mac 上也可以运行 sips -s format jpeg 照片.heic --out 照片.jpg；在 iPhone 的「设置 → 相机 → 格式」里选「兼容性最佳」，以后拍的就是 JPG。";
 
+const ARCHIVE = /^\.(zip|rar|7z|tar|gz|tgz|bz2|xz)$/;
+
 async function readUnknown(path: string, extension: string): Promise<string> {
   console.warn(`[文档解析] 未知格式 ${extension}，尝试作为文本读取: ${path}`);
   const bytes = await readFile(path);
   if (/^\.hei[cf]$/.test(extension)) throw new Error(IPHONE_PHOTO);
+  if (ARCHIVE.test(extension)) throw new Error("这是压缩包：请先解压，再读取里面的文件");
   if (isBinary(bytes)) {
     throw new Error(`暂不支持提取 ${extension} 的文字，请另存为 DOCX/XLSX/PPTX 或 PDF 后重试`);
   }
