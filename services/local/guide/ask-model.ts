@@ -97,14 +97,21 @@ export async function askModel({ model, body, step = {}, entry, signal }: Asking
       : await play(step, model, signal);
     const bytes = Buffer.from(await answer.arrayBuffer());
     if (!answer.ok) {
+      const said = bytes.toString("utf8");
+      const judgement = judgeRefusal({ status: answer.status, retryAfter: answer.headers.get("retry-after"), said });
+      if (judgement && provider) throw new RefusedError(describeRefusal(judgement, provider, said, "message"));
       if (answer.status < 500) entry.drop();
-      throw new Refusal(502, explainRefusal(provider, answer, bytes.toString("utf8")));
+      throw new Refusal(502, adviseOn(answer.status, provider));
     }
     usage.read(bytes);
     return withoutKey(provider ?? { apiKey: "" }, textOf(protocol, bytes.toString("utf8")));
   } catch (error) {
     if (error instanceof Refusal) throw error;
-    if (error instanceof RefusedError) throw new ServiceError(502, error.message);
+    if (error instanceof RefusedError) {
+      // Nothing was charged, whatever the provider's status was.
+      entry.drop();
+      throw new ServiceError(502, error.message);
+    }
     // Without the system's error code, which the page would replace by its own text.
     const advice = signal.aborted
       ? "太久没有回答，请检查它是否正常，再试一次"
@@ -117,9 +124,7 @@ export async function askModel({ model, body, step = {}, entry, signal }: Asking
 
 class Refusal extends ServiceError {}
 
-function explainRefusal(provider: Provider | undefined, { status, headers }: Response, said: string): string {
-  const judgement = judgeRefusal({ status, retryAfter: headers.get("retry-after"), said });
-  if (judgement && provider) return describeRefusal(judgement, provider, said, "message").message;
+function adviseOn(status: number, provider: Provider | undefined): string {
   const advice = status >= 500 ? "它暂时出了故障，请稍后再试" : "请检查 models.json 中的 base_url、protocol 和模型名称";
   return `模型服务 ${provider ? `${hostOf(provider)} ` : ""}拒绝了请求（${status}），${advice}`;
 }

@@ -6,6 +6,7 @@ import { describeModel } from "../models/model-catalog.ts";
 import { offeredModel } from "../models/model-offer.ts";
 import type { ModelProtocol } from "../models/model-protocols.ts";
 import { startModelServer } from "../models/model-server.ts";
+import { providerSays } from "../models/test-refusals.ts";
 import { openService, registerPerson } from "../test-service.ts";
 import { requestFor } from "./ask-model.ts";
 import { GUIDE_PROMPT } from "./prompt.ts";
@@ -119,6 +120,13 @@ test("every failure is a sentence, without the key, a system's code or the provi
   expect(await failure()).toMatch(/^502 .*连接不上/);
   expect(await failure()).toBe("502 模型这次没有给出可用的指引，请再试一次");
   expect(await failure()).toMatch(/^402 使用额度不足/);
+});
+
+test("what a provider has refused isn't on the bill, whatever its status", async () => {
+  const { provider, service, token, turn } = await openGuide();
+  provider.push(providerSays("minimax", "no-money"));
+  expect((await turn()).body.detail).toContain("余额已用完");
+  expect((await service.call("GET", "/api/model-cloud/requests", undefined, token)).body.requests).toEqual([]);
 });
 
 test("a hanging provider is left when the caller leaves, and after a minute", async () => {

@@ -110,6 +110,18 @@ test.each(["gpt", "claude", "deepseek", "kimi", "glm", "qwen", "mistral", "minim
   },
 );
 
+test("after a change of model, the newest message isn't blamed for an older text", async () => {
+  const [first, second] = [
+    await authorize(service, person, "model-openai"),
+    await authorize(service, person, "model-anthropic"),
+  ];
+  provider.push({ text: "Fine" }, providerSays("relay", "content"), { text: "Fine" }, providerSays("relay", "content"));
+  const say = async () => (await askWhole("anthropic", second.apiKey)).body.error?.message;
+  await askWhole("openai", first.apiKey);
+  expect(await say()).toContain("也许是换模型之前的内容，可以换回原来的模型");
+  expect([await say(), await say()]).toEqual([undefined, expect.stringContaining("拒绝了你这条消息里的内容")]);
+});
+
 test("thoughts that a provider refuses, as after a change of the key, are left out", async () => {
   const { apiKey, baseUrl } = await authorize(service, person, "model-anthropic");
   const [asked] = question("hi").messages;

@@ -163,7 +163,13 @@ export function createGateway({ db, ledger, media, offer, answerBuiltIn, rulesFo
       if (family && step.status && step.status >= 400 && step.body) {
         entry.drop();
         const { status, body: said, headers } = step;
-        refuse(call, STAND_IN, { status, retryAfter: headers?.["retry-after"], said: JSON.stringify(said) }, body);
+        refuse(
+          call,
+          STAND_IN,
+          { status, retryAfter: headers?.["retry-after"], said: JSON.stringify(said) },
+          body,
+          entry,
+        );
       }
       await sendStep(call.response, protocol, step, body, family && marksOf(family, request));
       if (call.response.writableEnded && !step.status && !step.error) entry.settle(stepTokens(step));
@@ -212,12 +218,11 @@ function parseBody(text: string): ModelBody {
 /** Also writes the tokens to the log. */
 function countedIn(call: Call, entry: LedgerEntry): LedgerEntry {
   return {
-    id: entry.id,
+    ...entry,
     settle(tokens) {
       if (tokens) Object.assign(call.notes, tokens);
       entry.settle(tokens);
     },
-    drop: entry.drop,
   };
 }
 
@@ -257,7 +262,7 @@ async function forward({ call, model, provider, body, entry, signatures }: Forwa
       const { status, headers } = answer;
       // After an error of its own, the provider may have charged something all the same.
       if (status < 500) entry.drop();
-      return refuse(call, provider, { status, retryAfter: headers.get("retry-after"), said: refusal }, body);
+      return refuse(call, provider, { status, retryAfter: headers.get("retry-after"), said: refusal }, body, entry);
     }
     const contentType = answer.headers.get("content-type") ?? "application/json";
     if (contentType.includes("text/html")) {
@@ -334,12 +339,12 @@ export async function reach(
 }
 
 /** Throws an error with the cause of the refusal. If there is no known one, it contains the provider's own words. */
-function refuse(call: Call, provider: Provider, answer: Answer, asked: ModelBody): never {
+function refuse(call: Call, provider: Provider, answer: Answer, asked: ModelBody, entry: LedgerEntry): never {
   const { status } = answer;
   const said = withoutKey(provider, answer.said);
   call.notes.refused = said.slice(0, 500).replaceAll(/\s+/g, " ");
   const judgement = judgeRefusal({ ...answer, said });
-  if (judgement) throw new RefusedError(describeRefusal(judgement, provider, said, lastPartOf(asked)));
+  if (judgement) throw new RefusedError(describeRefusal(judgement, provider, said, lastPartOf(asked, entry)));
   const host = hostOf(provider);
   const place = provider.place ?? "models.json ";
   const setUp = (what: string) =>
@@ -357,9 +362,10 @@ function refuse(call: Call, provider: Provider, answer: Answer, asked: ModelBody
 }
 
 /** Whether the person's message or a tool's result came last. */
-function lastPartOf({ messages, input }: ModelBody): LastPart {
+function lastPartOf({ messages, input }: ModelBody, entry: LedgerEntry): LastPart {
   const items: ModelBody[] = [messages, input].find(Array.isArray) ?? [];
   const last = items.findLast(({ role, type }) => role === "user" || role === "tool" || type?.endsWith("_output"));
   const isResult = Array.isArray(last?.content) && last.content.some(({ type }: ModelBody) => type === "tool_result");
-  return !last || (last.role === "user" && !isResult) ? "message" : "tool result";
+  if (last && (last.role !== "user" || isResult)) return "tool result";
+  return entry.followsAnotherModel() ? "message after a change of model" : "message";
 }

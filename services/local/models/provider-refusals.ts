@@ -86,8 +86,8 @@ function secondsSaid(text: string): number | undefined {
   return seconds > 0 ? Math.ceil(seconds) : undefined;
 }
 
-/** What the refused request ended with. */
-export type LastPart = "message" | "tool result";
+/** What the refused request ended with. After a change of model, everything before it is new to the provider as well. */
+export type LastPart = "message" | "message after a change of model" | "tool result";
 
 /** The sentence says what to do, since the person has entered the provider. */
 export function describeRefusal(
@@ -99,15 +99,18 @@ export function describeRefusal(
   const host = hostOf(provider);
   const place = provider.place ?? "models.json ";
   const plan = /\/api\/paas\/v4$/.test(provider.baseUrl) ? "；套餐的密钥要用 /api/coding/paas/v4 结尾的 base_url" : "";
+  const refusedTexts: Record<LastPart, string> = {
+    message: "拒绝了你这条消息里的内容，可以换个说法，或换一个模型再发送",
+    "message after a change of model":
+      "拒绝了对话里的内容，也许是换模型之前的内容，可以换回原来的模型，或换个说法再发送",
+    "tool result": "多次拒绝了工具读到的内容，可以换一个模型继续，或让它换一份资料",
+  };
   const messages: Record<ProviderCause, string> = {
     busy: `${host} 现在请求太多`,
     "used-up": `${host} 的用量暂时用完了，${until ? `${until} 恢复` : "过一段时间会恢复"}，到时重试就能继续，也可以现在换一个模型`,
     "no-money": `${host} 的余额已用完，请在那里充值后重试，或换一个模型${plan}`,
     key: `${host} 没有接受密钥，请检查 ${place}的 api_key，改好后直接重试`,
-    content:
-      last === "message"
-        ? `${host} 拒绝了你这条消息里的内容，可以换个说法，或换一个模型再发送`
-        : `${host} 多次拒绝了工具读到的内容，可以换一个模型继续，或让它换一份资料`,
+    content: `${host} ${refusedTexts[last]}`,
     "too-long": "对话太长，超出了模型的上下文",
   };
   // These words would mislead whoever judges by words, such as the agent loop when it summarises.

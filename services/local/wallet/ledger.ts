@@ -13,6 +13,8 @@ export interface LedgerEntry {
   settle(tokens: TokenCount | null): void;
   /** Removes the request, since the provider has refused it and charges nothing. */
   drop(): void;
+  /** Whether another model has given the last answer of this work item. */
+  followsAnotherModel(): boolean;
 }
 
 interface Use {
@@ -46,6 +48,7 @@ export class Ledger {
       id,
       settle: (tokens) => this.#db.quickly(() => this.#settle(id, tokens, price)),
       drop: () => this.#db.quickly(() => this.#db.run("DELETE FROM requests WHERE id = ? AND state = 'PENDING'", id)),
+      followsAnotherModel: () => (this.#lastModelOf(use.workId) ?? use.modelId) !== use.modelId,
     };
   }
 
@@ -62,6 +65,14 @@ export class Ledger {
       Date.now(),
     );
     if (booked > 0) this.#addToTotals(id, charged);
+  }
+
+  #lastModelOf(workId: string): string | undefined {
+    return this.#db.row<{ modelId: string }>(
+      `SELECT model_id AS modelId FROM requests WHERE work_id = ? AND state = 'SETTLED'
+       ORDER BY created_at DESC, rowid DESC LIMIT 1`,
+      workId,
+    )?.modelId;
   }
 
   #settle(id: string, tokens: TokenCount | null, price: Price | undefined): void {
