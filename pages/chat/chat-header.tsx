@@ -51,13 +51,14 @@ export function ChatHeader({ conversation: { id, title, pinned } }: { conversati
 
 const TITLE_LENGTH = 100;
 
-/** `onEnd` is called without a value if the person cancels. */
+/** `onEnd` is called without a value if the person cancels, or hasn't changed the title. */
 function TitleField({ title, onEnd }: { title: string; onEnd(wanted?: string): void }) {
-  const [text, setText] = useState(title);
+  const [opened] = useState(title);
+  const [text, setText] = useState(opened);
   // After Enter and Escape, the field also loses the focus.
   const hasEnded = useRef(false);
   const end = (wanted?: string) => {
-    if (!hasEnded.current) onEnd(wanted?.trim());
+    if (!hasEnded.current) onEnd(wanted === opened ? undefined : wanted?.trim());
     hasEnded.current = true;
   };
   const onKeyDown = (event: KeyboardEvent) => {

@@ -28,19 +28,22 @@ export function AgentHeader({ sessionId, railToggle, children }: AgentHeaderProp
   const store = useStore();
   const record = useAtomValue(sessionsByIdAtom).get(sessionId);
   const [draft, setDraft] = useState<string | null>(null);
+  /** A title that the person hasn't changed isn't saved, because the session may have got another one since. */
+  const openedTitle = useRef("");
   // Enter saves the title, and then the field loses the focus, which would save it again.
   const isSaving = useRef(false);
   const isEditing = draft !== null;
   useEffect(() => {
     if (!isEditing) return;
-    return () => returnFocusToComposer();
+    // A click elsewhere ends the editing too. What was clicked gets the focus just after this.
+    return () => void requestAnimationFrame(() => returnFocusToComposer());
   }, [isEditing]);
   if (!record) return null;
   const { title, specialistSnapshot: specialist } = record;
 
   const save = async () => {
     const wanted = draft?.trim();
-    if (!wanted || wanted === title) return setDraft(null);
+    if (!wanted || wanted === title || draft === openedTitle.current) return setDraft(null);
     if (isSaving.current) return;
     isSaving.current = true;
     try {
@@ -78,7 +81,10 @@ export function AgentHeader({ sessionId, railToggle, children }: AgentHeaderProp
             variant="ghost"
             size="icon-sm"
             aria-label="编辑标题"
-            onClick={() => setDraft(title)}
+            onClick={() => {
+              openedTitle.current = title;
+              setDraft(title);
+            }}
             className="opacity-0 focus-visible:opacity-100 group-hover/header:opacity-100"
           >
             <Pencil />

@@ -2,10 +2,13 @@
 import { isForPerson } from "@velmora/shared/utils/error-message.ts";
 
 const REMOTE_PREFIX = /^Error invoking remote method '[^']*': (?:\w*Error: )?/;
+/** The core ends some messages with the id of what it didn't find. */
+const TRAILING_ID = /\s*[:：]\s*[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i;
 
-/** Returns the core's own message, without the technical prefix that the bridge adds. */
+/** Returns the core's own message, without the technical prefix that the bridge adds, and without ids. */
 export function getIpcErrorMessage(error: unknown, fallback: string): string {
-  const message = error instanceof Error ? error.message.replace(REMOTE_PREFIX, "").trim() : "";
+  const message =
+    error instanceof Error ? error.message.replace(REMOTE_PREFIX, "").trim().replace(TRAILING_ID, "") : "";
   return isForPerson(message) ? message : fallback;
 }
 

@@ -13,9 +13,11 @@ import { joinWords } from "./join-words.ts";
 import { getModelDisplayName, usableModelChannelIds } from "./model-channels.ts";
 import { getMimeTypeForFileName, parentDirectory, resolveAgainstBasePath } from "./paths.ts";
 
-it("shows the error of a request without its technical prefix", () => {
+it("shows the error of a request without its technical prefix and without ids", () => {
   const refusal = new Error("Error invoking remote method 'agent:create-project': Error: 项目名称「A」已存在");
   expect(getIpcErrorMessage(refusal, "创建失败")).toBe("项目名称「A」已存在");
+  const gone = new Error("工作不存在: 8c254b29-2f46-4edc-93de-58091ed77191");
+  expect(getIpcErrorMessage(gone, "改名失败")).toBe("工作不存在");
   const technical = new Error(
     "Error invoking remote method 'agent:create-project': Error: ENOSPC: no space left on device",
   );

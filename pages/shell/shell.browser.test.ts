@@ -1,3 +1,4 @@
+import { createUserMessage } from "@velmora/shared/utils/user-message.ts";
 import type { Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, describe, expect, it } from "vitest";
 import { startTestPages, type TestPages } from "../testing/test-pages.ts";
@@ -104,6 +105,25 @@ describe("the session list with the keyboard", () => {
     await page.getByLabel("新建空白项目").waitFor({ state: "detached" });
     await page.locator('[aria-label="交代工作"]:focus').waitFor();
   });
+});
+
+it("doesn't save a name that was only opened over the one that somebody else has given meanwhile", async () => {
+  await open();
+  const names = () =>
+    page.evaluate(() => [...fakeCore.data.workspaces, ...fakeCore.data.sessions].map((one) => one.name ?? one.title));
+  await page.evaluate((said) => fakeCore.data.transcripts.set("survey", [said]), createUserMessage("开始", "1"));
+  await row("survey").click();
+  await page.getByRole("button", { name: "编辑标题" }).click();
+  await page.evaluate(() => pageBridge.updateAgentSessionTitle("survey", "来自手机的标题"));
+  await page.getByLabel("管理项目").click();
+  await page.getByLabel("重命名：读书会").click();
+  await page.evaluate(async () => {
+    const { id } = fakeCore.data.workspaces.find(({ name }) => name === "读书会")!;
+    await pageBridge.updateAgentWorkspace(id, { name: "共读" });
+  });
+  await text("我的项目").click();
+  await page.getByLabel("重命名：共读").waitFor({ state: "attached" });
+  expect(await names()).toEqual(expect.arrayContaining(["来自手机的标题", "共读"]));
 });
 
 describe("Ctrl+Tab", () => {

@@ -240,13 +240,17 @@ interface NameFieldProps {
   commitsOnBlur?: boolean;
 }
 
-/** Enter applies the name, except during text composition. Escape cancels. */
+/**
+ * Enter applies the name, except during text composition. Escape cancels. A name that the person hasn't changed isn't
+ * applied, because the workspace may have been renamed elsewhere since.
+ */
 function NameField({ label, initial = "", placeholder, onCommit, onEnd, commitsOnBlur = false }: NameFieldProps) {
   const isOver = useRef(false);
+  const [opened] = useState(initial);
   const finish = async (name: string | null) => {
     if (isOver.current) return;
     isOver.current = true;
-    if (name !== null) await onCommit(name);
+    if (name !== null && name !== opened) await onCommit(name);
     onEnd();
   };
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
