@@ -70,7 +70,7 @@ function OpenEditor({ form }: { form: TaskForm }) {
             <h2 className="font-semibold text-sm">配置</h2>
             {!isWindowsPlatform() && <IconButton label="关闭" icon={X} className="@max-3xl:hidden" onClick={close} />}
           </div>
-          <div className="flex min-h-0 flex-1 flex-col gap-5 overflow-y-auto px-4 pb-4 above-controls">
+          <div className="gutter-4 flex min-h-0 flex-1 flex-col gap-5 overflow-y-auto pb-4 pl-4 above-controls">
             <AutomationSettings form={form} task={task} />
             {task && <RunHistory runs={task.runHistory} />}
           </div>

@@ -8,7 +8,7 @@ import { until } from "../../src/main/lib/orchestrator/test-agent-services.ts";
 import { workUntilStopped } from "../../src/main/lib/orchestrator/test-scripted-adapter.ts";
 import { noteOnRun, runTaskNow } from "./run-now.ts";
 
-vi.mock("sonner", () => ({ toast: { success: vi.fn(() => "notice"), info: vi.fn() } }));
+vi.mock("sonner", () => ({ toast: { success: vi.fn(() => "notice"), info: vi.fn(), dismiss: vi.fn() } }));
 
 test("a task that is still running isn't reported as started again, and deleting it doesn't report the run as stopped", async () => {
   const { automations, create, task, world } = openAutomations(workUntilStopped());
@@ -27,4 +27,8 @@ test("a task that is still running isn't reported as started again, and deleting
   expect(toast.info).toHaveBeenCalledExactlyOnceWith("这次没有运行", { id: "notice", description: "上一轮尚未结束" });
   await Promise.all([world.agent.stopAgent(task(id).lastSessionId!), first]);
   expect(toast.info).toHaveBeenCalledOnce();
+
+  automations.store.deleteAutomations((stored) => stored.id === id);
+  await expect(run()).rejects.toThrow();
+  expect(toast.dismiss).toHaveBeenCalledExactlyOnceWith("notice");
 });

@@ -5,11 +5,16 @@ import { toast } from "sonner";
 
 const RUN_STARTED_NOTE = "本次任务会创建新的Velmora工作，可在左侧工作列表查看";
 
-/** Resolves when the run has ended. */
+/** Resolves when the run has ended. The caller tells of an error. */
 export async function runTaskNow(notice: string, getId: () => Promise<string>): Promise<void> {
   const id = toast.success(notice, { description: RUN_STARTED_NOTE });
-  const { status, skipReason } = await pageBridge.runAutomationNow(await getId());
-  if (status === "skipped") toast.info("这次没有运行", { id, description: skipReason });
+  try {
+    const { status, skipReason } = await pageBridge.runAutomationNow(await getId());
+    if (status === "skipped") toast.info("这次没有运行", { id, description: skipReason });
+  } catch (error) {
+    toast.dismiss(id);
+    throw error;
+  }
 }
 
 /** Pausing or deleting a task doesn't stop its current run. */

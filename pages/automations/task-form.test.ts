@@ -114,9 +114,9 @@ test("a text that couldn't be saved is restored when the editor opens again, and
 
 test.each(["action", "cancel"])("the text of a task that was deleted elsewhere can be kept (%s)", async (choice) => {
   const { core, store, form, refresh, tasks } = openEditor({ prompt: "旧" });
+  form.write("我的");
   core.store.deleteAutomation(tasks()[0]!.id);
   refresh();
-  form.change({ prompt: "我的" });
   await form.save();
   const question = vi.mocked(toast.warning).mock.lastCall!;
   expect(question[0]).toContain("被移走或删除了");
@@ -124,4 +124,11 @@ test.each(["action", "cancel"])("the text of a task that was deleted elsewhere c
   const isKept = choice === "action";
   await expect.poll(() => tasks().map(({ prompt }) => prompt)).toEqual(isKept ? ["我的"] : []);
   expect(store.get(automationEditorAtom).open).toBe(isKept);
+});
+
+test("the form of a task that was deleted elsewhere closes if nothing was changed in it", () => {
+  const { core, store, refresh, tasks } = openEditor({ prompt: "旧" });
+  core.store.deleteAutomation(tasks()[0]!.id);
+  refresh();
+  expect(store.get(automationEditorAtom).open).toBe(false);
 });

@@ -204,11 +204,18 @@ export class TaskForm {
     this.#setStatus(this.#isChanged() && hasAutomationContent(this.#draft) ? "dirty" : "saved");
   }
 
-  /** Updates the form after the scheduler or an agent has changed the task. */
+  /**
+   * Updates the form after the scheduler or an agent has changed the task. If it was deleted, the form closes, unless it
+   * has unsaved changes.
+   */
   #followStore(): void {
     const task = this.#store.get(automationsAtom).find(({ id }) => id === this.#draft.id);
     const known = this.#stored;
-    if (!task || !known || !this.#saved || this.#isSaving) return;
+    if (!known || !this.#saved || this.#isSaving) return;
+    if (!task) {
+      if (this.#isShown && !this.#isChanged()) this.#closeDeleted();
+      return;
+    }
     const stored = toAutomationDraft(task);
     if (automationDraftFingerprint(stored) === automationDraftFingerprint(known)) return;
     this.#stored = stored;
@@ -266,6 +273,11 @@ export class TaskForm {
         if (this.#isShown) this.#store.set(automationEditorAtom, CLOSED_AUTOMATION_EDITOR);
       },
     });
+  }
+
+  #closeDeleted(): void {
+    toast.info(`“${this.#draft.name}”已被删除`);
+    this.#store.set(automationEditorAtom, CLOSED_AUTOMATION_EDITOR);
   }
 
   #isChanged(): boolean {

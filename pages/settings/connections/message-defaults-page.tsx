@@ -26,7 +26,10 @@ export function MessageDefaultsPage() {
 
   const save = () =>
     pageBridge.updateSettings({ agentWorkspaceId: workspaceId || undefined }).then(
-      () => toast.success("消息处理习惯已记下"),
+      () => {
+        setChosen(undefined);
+        toast.success("消息处理习惯已记下");
+      },
       () => toast.error("这次修改没能记下"),
     );
   return (
