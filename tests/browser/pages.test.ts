@@ -125,6 +125,7 @@ describe("working pages", () => {
     const id = await visit(`<h1>文件</h1>
       <table>${row("photo.jpg", "1 KB", "<div><div><div><div><div><div><div>")}${row("a.pdf", "2 KB")}</table>
       <label>收件人 <input value=王老师></label> <input type=password aria-label=密码 value=secret>
+      <label>日期 <input type=date value=2026-12-30></label>
       <label><input type=checkbox checked> 回执</label>
       <select aria-label=优先级><option>普通<option>高</select> <button disabled>发送</button>
       <p>请看 <b>附件</b>。</p> <div style="cursor: pointer">展开</div>
@@ -140,6 +141,7 @@ describe("working pages", () => {
       { role: "button", name: "删除", in: "a.pdf" },
       { role: "textbox", name: "收件人", value: "王老师" },
       { role: "textbox", name: "密码", value: "••••" },
+      { role: "date", name: "日期", editable: true, value: "2026-12-30" },
       { role: "checkbox", name: "回执", checked: true },
       { role: "combobox", name: "优先级", value: "普通", options: ["普通", "高"] },
       { role: "button", name: "发送", disabled: true },

@@ -210,7 +210,8 @@ function findLabels(roots: readonly PageNode[]): Map<number, string | null> {
   function visit(node: PageNode): void {
     const isShown = CONTROLS.has(node.role) || !NAMED_BY_TEXT.has(node.role);
     for (const label of isShown ? labelsOf(node.ax) : []) labels.set(label, labels.has(label) ? null : node.name);
-    node.children.forEach(visit);
+    // The parts of a date field have its label, too.
+    if (!isEditableAxNode(node.ax)) node.children.forEach(visit);
   }
   roots.forEach(visit);
   return labels;
