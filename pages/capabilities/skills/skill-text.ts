@@ -1,7 +1,5 @@
 // Parses and writes "SKILL.md" files. Metadata that can't be edited on the page is kept unchanged.
-
-/** The metadata between the first two lines of dashes, and the empty lines after it. */
-const FRONT_MATTER = /^---[^\S\n]*\n(?:([\s\S]*?)\r?\n)??---[^\S\n]*(?:\n|$)(?:[^\S\n]*\n)*/;
+import { splitSkillFile } from "@velmora/shared/utils/capabilities/skill-front-matter.ts";
 
 export interface SkillTextChanges {
   name?: string;
@@ -26,10 +24,11 @@ export function collapseToSingleLine(text: string): string {
   return text.replace(/\s*[\r\n]\s*/g, " ").trim();
 }
 
-function split(original: string): { lines?: string[]; body: string } {
-  const text = original.replace(/^\uFEFF/, "");
-  const block = FRONT_MATTER.exec(text);
-  return block ? { lines: block[1]?.split(/\r?\n/) ?? [], body: text.slice(block[0].length) } : { body: text };
+/** The empty lines after the metadata belong to neither. */
+function split(text: string): { lines?: string[]; body: string } {
+  const { frontMatter, body } = splitSkillFile(text);
+  if (frontMatter === undefined) return { body };
+  return { lines: frontMatter ? frontMatter.split(/\r?\n/) : [], body: body.replace(/^(?:[^\S\n]*\n)+/, "") };
 }
 
 /** Removes the old value together with the indented lines that belong to it, and the empty lines between them. */

@@ -1,7 +1,7 @@
 // Reads and writes the "SKILL.md" of library skills. Only name and description are changed. All other lines of the
 // front matter stay.
+import { splitSkillFile } from "@velmora/shared/utils/capabilities/skill-front-matter.ts";
 
-const FRONT_MATTER = /^---[ \t]*\r?\n(?<lines>(?:.*\r?\n)*?)---[ \t]*(?:\r?\n|$)/;
 const OURS = /^(?:name|description):/;
 
 export interface SkillTexts {
@@ -30,10 +30,10 @@ function blockValue(key: string, value: string): string[] {
 
 /** Returns the lines without name and description. There is at least one line, which may be empty. */
 function keptLines(current: string): string[] {
-  const old = FRONT_MATTER.exec(withoutMark(current))?.groups?.lines ?? "";
+  const { frontMatter = "" } = splitSkillFile(current);
   const kept: string[] = [];
   let isInOurs = false;
-  for (const line of old.replace(/\r?\n$/, "").split(/\r?\n/)) {
+  for (const line of frontMatter.split(/\r?\n/)) {
     isInOurs = OURS.test(line) || (isInOurs && /^(?:\s|$)/.test(line));
     if (!isInOurs) kept.push(line);
   }
@@ -42,11 +42,5 @@ function keptLines(current: string): string[] {
 
 /** The text after the front matter. */
 export function librarySkillBody(skillFile: string): string {
-  return withoutMark(skillFile)
-    .replace(FRONT_MATTER, "")
-    .replace(/^\r?\n/, "");
-}
-
-function withoutMark(text: string): string {
-  return text.replace(/^\uFEFF/, "");
+  return splitSkillFile(skillFile).body.replace(/^\r?\n/, "");
 }

@@ -2,6 +2,7 @@
 // never replaced.
 import { cpSync, existsSync, readdirSync, readFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
+import { splitSkillFile } from "@velmora/shared/utils/capabilities/skill-front-matter.ts";
 import { getDefaultSkillsDir } from "./config-paths.ts";
 import { renameWithRetry, rmSyncWithRetry } from "./fs-retry.ts";
 import { getBundledDefaultSkillsDir } from "./installation-paths.ts";
@@ -84,10 +85,8 @@ export function removeRetiredDefaultSkills(dir = getDefaultSkillsDir()): void {
 /** The version in the front matter of a skill's "SKILL.md". */
 export function parseSkillVersion(skillDir: string): string {
   try {
-    const text = readFileSync(join(skillDir, "SKILL.md"), "utf8").replace(/^\uFEFF/, "");
-    const frontMatter = /^---[ \t]*\r?\n([\s\S]*?)^---/m.exec(text);
-    if (frontMatter?.index !== 0) return NO_VERSION;
-    for (const line of frontMatter[1]!.split("\n")) {
+    const { frontMatter = "" } = splitSkillFile(readFileSync(join(skillDir, "SKILL.md"), "utf8"));
+    for (const line of frontMatter.split("\n")) {
       const [, key, value] = /^([^:]*):(.*)$/.exec(line.trimEnd()) ?? [];
       const version = value?.trim().replace(/^["']|["']$/g, "");
       if (key?.trim() === "version" && version) return version;

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { parseSkillFrontmatter } from "./skill-front-matter.ts";
+import { parseSkillFrontmatter, splitSkillFile } from "./skill-front-matter.ts";
 
 const read = (text: string) => {
   const { slug: _, enabled: __, ...fields } = parseSkillFrontmatter(text, "pdf", true);
@@ -15,6 +15,7 @@ test.each<[string, string, object]>([
     "\uFEFF---\r\nname: PDF\r\nicon: 📄\r\n---\r\n",
     { name: "PDF", icon: "📄" },
   ],
+  ["an end of three points", "---\nname: PDF\n...\n# Body\n---\n", { name: "PDF" }],
   ["quotes around a value", block(`name: "PDF 工具'`, `version: '1.2.0'`), { name: "PDF 工具", version: "1.2.0" }],
   ["a name of quotes only", block(`name: ""`), { name: "pdf" }],
   ["folded lines", block("description: >", "  one", "  two"), { name: "pdf", description: "one two" }],
@@ -27,4 +28,15 @@ test.each<[string, string, object]>([
   ["a colon in the value", block("description: 用法: 见正文"), { name: "pdf", description: "用法: 见正文" }],
 ])("front matter with %s", (_what, text, expected) => {
   expect(read(text)).toEqual(expected);
+});
+
+test.each([
+  ["---\na: 1\n...\nbody", "a: 1", "body"],
+  ["---\r\na: 1\r\n-----\r\nbody", "a: 1", "body"],
+  ["---\n---\nbody\n---\n", "", "body\n---\n"],
+  ["---\na: 1\n---", "a: 1", ""],
+  ["--- \nbody", undefined, "--- \nbody"],
+  ["text\n---\n", undefined, "text\n---\n"],
+])("divides %j into its front matter and its text", (text, frontMatter, body) => {
+  expect(splitSkillFile(text)).toEqual({ frontMatter, body });
 });

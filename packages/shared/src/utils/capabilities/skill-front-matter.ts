@@ -2,15 +2,22 @@
 // grammar of its own, not YAML: what it doesn't know it skips.
 import type { SkillMeta } from "../../types/skill.ts";
 
-const BLOCK = /^---[^\S\n]*\n([\s\S]*?)\n---/;
+/** It ends at the next line that begins with dashes, or consists of three points. */
+const FRONT_MATTER = /^---[^\S\n]*\n(?:([\s\S]*?)\r?\n)??(?:---[^\n]*|\.\.\.[^\S\n]*)(?:\n|$)/;
 const FIELDS = ["name", "description", "group", "icon", "version"] as const;
 
 type Field = (typeof FIELDS)[number];
 
+/** Returns the text without a byte-order mark. `frontMatter` is undefined if there is none. */
+export function splitSkillFile(skillFile: string): { frontMatter?: string; body: string } {
+  const text = skillFile.replace(/^\uFEFF/, "");
+  const found = FRONT_MATTER.exec(text);
+  return found ? { frontMatter: found[1] ?? "", body: text.slice(found[0].length) } : { body: text };
+}
+
 export function parseSkillFrontmatter(skillFile: string, slug: string, enabled: boolean): SkillMeta {
   const meta: SkillMeta = { slug, name: slug, enabled };
-  const block = BLOCK.exec(skillFile.replace(/^\uFEFF/, ""))?.[1];
-  for (const [field, value] of readFields(block ?? "")) {
+  for (const [field, value] of readFields(splitSkillFile(skillFile).frontMatter ?? "")) {
     if (value.trim()) meta[field] = value.trim();
   }
   return meta;

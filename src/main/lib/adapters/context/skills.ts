@@ -2,14 +2,13 @@
 import { existsSync, readFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { parseSkillFrontmatter } from "@velmora/shared/utils/capabilities/skill-front-matter.ts";
+import { parseSkillFrontmatter, splitSkillFile } from "@velmora/shared/utils/capabilities/skill-front-matter.ts";
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import type { ResourceDiagnostic, ResourceLoader, Skill } from "../../agent-loop/agent-loop.ts";
 import { hasSkillEntry, listSkillSlugs } from "../../skills/skill-folders.ts";
 import { isPathWithinRoot, resolveGuardedRealPath } from "../../storage/real-path.ts";
 
 const SKILL_COMMAND_PATTERN = /\/skill:([A-Za-z0-9][A-Za-z0-9._-]*)/g;
-const FRONT_MATTER = /^---[ \t]*\r?\n(?:[\s\S]*?\r?\n)?(?:---|\.\.\.)[ \t]*(?:\r?\n\s*|$)/;
 
 /** Marks a skill that the model isn't told of. Only people can name it. */
 const ONLY_BY_NAME = /^disable-model-invocation:[ \t]*true[ \t]*\r?$/im;
@@ -61,7 +60,7 @@ function readSkill(baseDir: string): Skill[] {
   try {
     const text = readFileSync(filePath, "utf8");
     const { name, description = name } = parseSkillFrontmatter(text, basename(baseDir), true);
-    const disableModelInvocation = ONLY_BY_NAME.test(FRONT_MATTER.exec(text.replace(/^\uFEFF/, ""))?.[0] ?? "");
+    const disableModelInvocation = ONLY_BY_NAME.test(splitSkillFile(text).frontMatter ?? "");
     // The loader fills in `sourceInfo` itself.
     return [{ name, description, filePath, baseDir, disableModelInvocation, sourceInfo: undefined as never }];
   } catch (error) {
@@ -110,7 +109,7 @@ function buildSkillLookup(skills: readonly Skill[]): Map<string, Skill> {
 
 async function formatSkillForPrompt(skill: Skill): Promise<string | undefined> {
   try {
-    const body = stripSkillFrontmatter(await readFile(skill.filePath, "utf8")).trim();
+    const body = splitSkillFile(await readFile(skill.filePath, "utf8")).body.trim();
     const name = escapeMarkup(skill.name);
     const location = escapeMarkup(skill.filePath);
     return `<skill name="${name}" location="${location}">\nReferences are relative to ${skill.baseDir}.\n\n${body}\n</skill>`;
@@ -118,8 +117,4 @@ async function formatSkillForPrompt(skill: Skill): Promise<string | undefined> {
     console.error(`[Pi SDK] Skill 展开失败: ${skill.filePath}`, error);
     return undefined;
   }
-}
-
-export function stripSkillFrontmatter(text: string): string {
-  return text.replace(/^\uFEFF/, "").replace(FRONT_MATTER, "");
 }

@@ -5,11 +5,7 @@ import { dirname, join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { type LoopTool, loadAgentLoop, type SessionManager } from "../../agent-loop/agent-loop.ts";
 import type { CanUseTool } from "../../run/agent-adapter.ts";
-import {
-  createVelmoraSkillsOverride,
-  preparePromptWithVelmoraSkills,
-  stripSkillFrontmatter,
-} from "../context/skills.ts";
+import { createVelmoraSkillsOverride, preparePromptWithVelmoraSkills } from "../context/skills.ts";
 import { buildBuiltinToolDefinitions, createVelmoraBashToolOptions, EDIT_OPERATIONS } from "./builtin-tools.ts";
 import { findFiles } from "./find-files.ts";
 import { buildVelmoraProductToolDefinitions } from "./product-tools.ts";
@@ -337,14 +333,5 @@ describe("skills", () => {
     const isHidden = (...tools: { name: string }[]) =>
       createVelmoraSkillsOverride([baseDir], tools)().skills[0]!.disableModelInvocation;
     expect([isHidden(), isHidden({ name: "mcp__collaboration__delegate_agent" })]).toEqual([true, false]);
-  });
-
-  test.each([
-    ["---\na: 1\n...\nbody", "body"],
-    ["---\n---\nbody", "body"],
-    ["--- \nbody", "--- \nbody"],
-    ["text\n---\n", "text\n---\n"],
-  ])("front matter of %j", (text, body) => {
-    expect(stripSkillFrontmatter(text)).toBe(body);
   });
 });
