@@ -190,6 +190,23 @@ it("follows the system's theme, and applies the person's choice immediately", as
   await expect.poll(() => page.evaluate(() => fakeCore.data.settings.themeMode)).toBe("dark");
 });
 
+it("a dialog opens in the middle of the window, from slightly below", async () => {
+  await open("", { width: 1366, height: 768 });
+  await page.keyboard.press("Control+,");
+  const [start, end] = await page.getByRole("dialog").evaluate((dialog) => {
+    dialog.style.animation = "none";
+    const middle = () => {
+      const { left, right, top, bottom } = dialog.getBoundingClientRect();
+      return [(left + right) / 2, (top + bottom) / 2];
+    };
+    const end = middle();
+    dialog.style.animation = "";
+    dialog.getAnimations()[0]!.pause();
+    return [middle(), end];
+  });
+  expect({ start, end }).toEqual({ start: [683, 390], end: [683, 384] });
+});
+
 it("shows a focus ring on the button of a closed menu after using the keyboard, but not after a click", async () => {
   await open();
   await row("survey").click();

@@ -12,8 +12,9 @@ export const DialogTrigger = Kit.Trigger;
 export const OVERLAY =
   "fixed inset-0 z-100 bg-shade data-[state=open]:animate-appear data-[state=closed]:animate-vanish";
 
+// Centred by its margins. A translation would be overridden by the animation, and would blur lines by half a pixel.
 export const DIALOG_BOX = [
-  "no-drag fixed top-[calc(50%-var(--dialog-lift))] left-1/2 z-100 w-[calc(100vw-2rem)] max-w-lg -translate-x-1/2 -translate-y-1/2",
+  "no-drag fixed inset-x-0 top-0 bottom-[calc(2*var(--dialog-lift))] z-100 m-auto h-fit w-[calc(100vw-2rem)] max-w-lg",
   "max-h-[calc(100vh-2rem-2*var(--dialog-lift))] overflow-y-auto rounded-xl border border-line bg-raised p-6 text-ink shadow-dialog",
   "data-[state=open]:animate-rise data-[state=closed]:animate-vanish focus-visible:outline-none",
 ];
@@ -36,7 +37,7 @@ export function DialogContent({ className, children, hideClose = false, ...props
 }
 
 /** The close button in the corner. A dialog that needs another label sets `hideClose` and renders the button itself. */
-export function DialogCloseButton({ label = "Close", disabled }: { label?: string; disabled?: boolean }) {
+export function DialogCloseButton({ label = "关闭对话框", disabled }: { label?: string; disabled?: boolean }) {
   return (
     <Kit.Close asChild>
       <Button variant="ghost" size="icon-sm" className="absolute top-4 right-4" disabled={disabled}>

@@ -69,7 +69,7 @@ it("a refused message opens the dialog for the missing shell, which detects when
     }
   });
   await sees("下载中 25%（1.0 KB / 4.0 KB）");
-  await press("Close");
+  await press("关闭对话框");
 });
 
 it("shows which shell is used if the selected one is missing", async () => {

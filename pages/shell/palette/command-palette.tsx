@@ -43,7 +43,7 @@ export default function CommandPalette() {
         hideClose
         aria-describedby={undefined}
         onCloseAutoFocus={onCloseAutoFocus}
-        className="top-[12vh] flex max-h-[76vh] max-w-2xl translate-y-0 flex-col overflow-hidden p-0"
+        className="top-[12vh] bottom-auto flex max-h-[76vh] max-w-2xl flex-col overflow-hidden p-0"
       >
         <DialogTitle className="sr-only">{TITLE}</DialogTitle>
         <PaletteBody leave={leave} />
