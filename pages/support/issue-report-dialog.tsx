@@ -52,7 +52,7 @@ export default function IssueReportDialog({ context }: { context: ReportContext 
             <StatusLine className="text-accent">{report.notice}</StatusLine>
             <AlertLine>{report.error}</AlertLine>
           </div>
-          <div className="min-h-0 flex-1 overflow-y-auto px-6 py-4">
+          <div className="gutter-6 min-h-0 flex-1 overflow-y-auto py-4 pl-6">
             {busy && !draft && list.rows.length === 0 && <p className="py-4 text-center text-ink-soft">正在读取…</p>}
             <TabsContent value="new" tabIndex={-1}>
               {draft && <ReportForm key={draft.id} id={formId} draft={draft} report={report} />}

@@ -46,6 +46,8 @@ export function SheetHeader({ title, backLabel = "返回", onBack, disabled, chi
 
 export function SheetBody({ children }: { children: ReactNode }) {
   return (
-    <div className="flex min-h-0 flex-1 flex-col gap-5 overflow-y-auto px-6 pt-5 pb-corner *:shrink-0">{children}</div>
+    <div className="gutter-6 flex min-h-0 flex-1 flex-col gap-5 overflow-y-auto pt-5 pb-corner pl-6 *:shrink-0">
+      {children}
+    </div>
   );
 }

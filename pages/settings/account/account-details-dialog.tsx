@@ -36,7 +36,7 @@ export default function AccountDetailsDialog({ section }: { section: AccountSect
       >
         <DialogTitle className="border-line border-b px-6 py-4.5">{title}</DialogTitle>
         <DialogCloseButton label="关闭账户详情" />
-        <div key={section} className="min-h-0 flex-1 overflow-y-auto px-6 py-5">
+        <div key={section} className="gutter-6 min-h-0 flex-1 overflow-y-auto py-5 pl-6">
           <Panel account={account} />
         </div>
         <StatusLine className="border-line border-t px-6 py-3">{account.message}</StatusLine>
