@@ -95,11 +95,19 @@ function ItemIcon({ item }: { item: CatalogItem }) {
       </IconTile>
     );
   }
+  // A server of the person's own looks as in the list of its project.
+  if (!item.market) {
+    return (
+      <IconTile>
+        <Plug />
+      </IconTile>
+    );
+  }
   // The colour of a service and the white on it are the same in all themes.
-  const style = { background: item.market?.color || STANDARD_BLUE, color: "white" };
+  const style = { background: item.market.color || STANDARD_BLUE, color: "white" };
   return (
     <IconTile style={style} className="font-semibold text-xs">
-      {item.market?.mark || <Plug />}
+      {item.market.mark || <Plug />}
     </IconTile>
   );
 }

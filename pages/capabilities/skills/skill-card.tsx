@@ -45,6 +45,7 @@ export function SkillCard({
       <CardText>{description}</CardText>
       <CardFooter>
         {badge ?? (isBuiltin ? <Badge tone="accent">Velmora内置</Badge> : <Badge>{source}</Badge>)}
+        <SkillVersion skill={skill} />
         {skill.hasUpdate ? (
           <Tooltip content="点击同步来源最新版本">
             <Button
@@ -70,10 +71,14 @@ export function UpdateIcon({ updating }: { updating: boolean }) {
   return <RefreshCw className={classNames(updating && "animate-spin")} />;
 }
 
+export function SkillVersion({ skill }: { skill: SkillMeta }) {
+  return skill.version && <Badge>v{skill.version}</Badge>;
+}
+
 interface SkillIdentityProps {
   skill: SkillMeta;
   isBuiltin: boolean;
-  /** The name of the skill. */
+  /** The name of the skill, and what stands beside it. */
   children: ReactNode;
 }
 
@@ -84,10 +89,7 @@ export function SkillIdentity({ skill, isBuiltin, children }: SkillIdentityProps
         <Sparkles />
       </IconTile>
       <div className="min-w-0 flex-1">
-        <div className="flex items-center gap-1.5">
-          {children}
-          {skill.version && <Badge>v{skill.version}</Badge>}
-        </div>
+        <div className="flex items-center gap-1.5">{children}</div>
         {!isBuiltin && <div className="truncate font-mono text-[11px] text-ink-soft leading-4">{skill.slug}</div>}
       </div>
     </>

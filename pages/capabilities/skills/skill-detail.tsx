@@ -20,7 +20,7 @@ import { CodeArea } from "../parts/controls.tsx";
 import { SheetBody, SheetHeader } from "../parts/detail-sheet.tsx";
 import { Placeholder } from "../parts/states.tsx";
 import { localizeBuiltinSkillText, skillDisplayInfo } from "./builtin-skills.ts";
-import { SkillIdentity, UpdateIcon } from "./skill-card.tsx";
+import { SkillIdentity, SkillVersion, UpdateIcon } from "./skill-card.tsx";
 
 /** Loads and writes one part of the skill. An agent may change it at the same time. */
 export type SkillPart<Value> = Pick<TypedSave<Value>, "load" | "write">;
@@ -89,6 +89,7 @@ export function SkillDetail(props: SkillDetailProps) {
             <h4 className="truncate font-semibold text-base">
               {(props.listed ?? skillDisplayInfo(skill, isBuiltin)).name}
             </h4>
+            <SkillVersion skill={skill} />
           </SkillIdentity>
         </div>
         <div className="flex h-8 items-center gap-2">
@@ -194,17 +195,19 @@ function Contents({ skill, isBuiltin = false, body, saving, locked, save, ...pro
   const { draft, isEditing, ...editing } = useEditing(`${props.place}/body`, body);
   return (
     <Tabs defaultValue="body" className="flex flex-col gap-3">
-      <TabsList className="self-start">
-        <TabsTrigger value="body">说明</TabsTrigger>
-        {props.resources && (
+      {props.resources ? (
+        <TabsList className="self-start">
+          <TabsTrigger value="body">说明</TabsTrigger>
           <TabsTrigger value="files">
             资源文件
             {props.fileCount !== undefined && (
               <span className="min-w-4.5 rounded-full bg-ink/8 px-1 text-[11px] leading-[18px]">{props.fileCount}</span>
             )}
           </TabsTrigger>
-        )}
-      </TabsList>
+        </TabsList>
+      ) : (
+        <h3 className="font-semibold">说明</h3>
+      )}
       <TabsContent value="body" tabIndex={-1} className="flex flex-col gap-2 empty:hidden">
         <div className="flex h-8 items-center gap-2">
           <span className="flex-1 font-mono text-ink-soft text-xs">SKILL.md</span>
