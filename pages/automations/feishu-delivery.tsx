@@ -25,13 +25,13 @@ export function FeishuDelivery({ form }: { form: TaskForm }) {
   const turn = (on: boolean) => {
     if (!on) form.change({ notificationTargets: [] });
     else if (bindings[0]) deliverTo(target ?? bindings[0]);
-    else toast.error("暂无飞书绑定，请先在飞书里给消息伙伴发一条消息");
+    else toast.error("还没有关联的飞书聊天，请先在飞书里给消息伙伴发一条消息");
   };
   return (
     <div className="flex flex-col gap-2">
       <SwitchField
         label="飞书通知"
-        note="任务结束后把结果推送到已有飞书绑定"
+        note="任务结束后把结果发到已关联的飞书聊天"
         on={target?.enabled ?? false}
         onChange={turn}
       />
@@ -41,7 +41,7 @@ export function FeishuDelivery({ form }: { form: TaskForm }) {
             aria-label="飞书聊天"
             value={chosen ? feishuBindingKey(chosen) : NO_CHAT}
             options={[
-              { value: NO_CHAT, label: bindings.length > 0 ? "选择飞书聊天" : "暂无飞书绑定", disabled: true },
+              { value: NO_CHAT, label: bindings.length > 0 ? "选择飞书聊天" : "还没有关联的飞书聊天", disabled: true },
               ...bindings.map((binding) => ({
                 value: feishuBindingKey(binding),
                 label: formatFeishuBindingLabel(binding),

@@ -5,7 +5,7 @@ import { useEffect, useState } from "react";
 import { accountDialogSectionAtom } from "../../state/navigation.ts";
 import { Button } from "../../ui/button.tsx";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../ui/tabs.tsx";
-import { bookedAt, formatCharge, formatDateTime, withYuanSign } from "./billing-rules.ts";
+import { bookedAt, formatCharge, formatDateTime, formatYuan } from "./billing-rules.ts";
 import { AccountTokenActivity } from "./token-activity.tsx";
 import type { AccountPanelProps } from "./use-personal-account.ts";
 
@@ -21,7 +21,7 @@ export function BillsPanel({ account: { snapshot, busy, run } }: AccountPanelPro
     <Tabs defaultValue="bills" className="flex flex-col gap-4">
       <div className="flex items-center justify-between gap-4">
         <p className="select-text tabular-nums">
-          累计已用 {withYuanSign(quota?.used_cny)} · 可用 {withYuanSign(quota?.balance_cny)}
+          累计已用 {formatYuan(quota?.used_cny)} · 可用 {formatYuan(quota?.balance_cny)}
         </p>
         <Button variant="outline" size="sm" disabled={busy} onClick={() => setRevision(revision + 1)}>
           刷新用量

@@ -52,7 +52,7 @@ const SCOPES: readonly Option<"default" | "custom">[] = [
 
 const SHARE_COMPONENTS = [
   { component: "skills", label: "技能", hint: "" },
-  { component: "mcp", label: "MCP 配置", hint: "凭据将被剥离" },
+  { component: "mcp", label: "MCP 配置", hint: "密钥自动清除" },
 ] as const;
 
 type Outcome = BackupExportResult | { success: false; error: string };

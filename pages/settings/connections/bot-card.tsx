@@ -1,12 +1,14 @@
 // The card of a Feishu or DingTalk bot, with its status. When expanded, it shows the credentials and who may use the
 // bot.
 import type { BotConnectionTest, BridgeStatus } from "@velmora/shared/types/chat-bridges.ts";
+import { ChevronRight } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
 import { DraftNote } from "../../drafts/draft-note.tsx";
 import { bindText, useDraft } from "../../drafts/use-draft.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { Button } from "../../ui/button.tsx";
+import { classNames } from "../../ui/class-names.ts";
 import { ConfirmDialog } from "../../ui/confirm-dialog.tsx";
 import { Note } from "../../ui/note.tsx";
 import { SettingsCard, SettingsField, SettingsInputField, SettingsSecretField } from "../../ui/settings-layout.tsx";
@@ -57,9 +59,10 @@ export function BotCard({ platform, bot, state, onStart, onStop, onChanged }: Bo
             {isOn ? "暂停接收" : "开始接收"}
           </Button>
         )}
-        <span aria-hidden className="w-3 text-ink-soft">
-          {isOpen ? "▾" : "▸"}
-        </span>
+        <ChevronRight
+          aria-hidden
+          className={classNames("size-4 text-ink-soft transition-transform", isOpen && "rotate-90")}
+        />
       </div>
       {/* Hidden instead of unmounted, so that typed text is kept. */}
       <div hidden={!isOpen} className="border-line border-t">

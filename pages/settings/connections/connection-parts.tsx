@@ -68,7 +68,7 @@ export function ExternalLinkButton({ url, children }: { url: string; children: R
     <button
       type="button"
       onClick={open}
-      className="mx-0.5 inline-flex items-center gap-0.5 text-accent hover:underline"
+      className="mr-0.5 inline-flex items-center gap-0.5 text-accent hover:underline"
     >
       {children}
       <ExternalLink className="size-3" />

@@ -105,7 +105,7 @@ export function FeishuBindingsTab() {
       {found.length === 0 && isRead && (
         <Empty>
           {bindings.length === 0
-            ? "暂无绑定。启动消息连接后在飞书中发消息即可自动创建绑定。"
+            ? "还没有关联。启动消息连接后，在飞书里发一条消息就会自动关联。"
             : "没有找到这项消息关联。"}
         </Empty>
       )}

@@ -76,7 +76,7 @@ export function FeishuSessionMirrorPanel({ bots }: { bots: readonly Bot[] }) {
       </Note>
       {mode === "stream" && botId && !knowsUser && (
         <Note tone="caution">
-          {`当前同步消息伙伴还没有绑定记录。请先在飞书里向「${eligible.find(({ id }) => id === botId)?.name ?? "该消息伙伴"}」发送一条消息，Velmora记录你的 open_id 后才能自动为新工作建群。`}
+          {`当前同步的消息伙伴还没有消息关联。请先在飞书里向「${eligible.find(({ id }) => id === botId)?.name ?? "该消息伙伴"}」发送一条消息，Velmora记录你的 open_id 后才能自动为新工作建群。`}
         </Note>
       )}
     </SettingsSection>
