@@ -4,6 +4,7 @@ import { useSetAtom } from "jotai";
 import { Bot, Check, FileText, Pause, Play, UserRound, X } from "lucide-react";
 import { memo, useState } from "react";
 import { formatClock } from "../rules/elapsed-time.ts";
+import { joinWords } from "../rules/join-words.ts";
 import { baseName } from "../rules/paths.ts";
 import { useOpenFilePreview } from "../state/open-file.ts";
 import { openRememberedSessionAtom } from "../state/open-remembered-session.ts";
@@ -191,7 +192,7 @@ function Results({ run: { sessionId, artifacts } }: { run: WorkflowRunView }) {
 function StepDetails({ steps, onOpenSession }: Pick<WorkflowRunView, "steps"> & Omit<WorkflowRunCardProps, "run">) {
   const openSession = useSetAtom(openRememberedSessionAtom);
   return steps.map(({ id, name, status, summary, sessionId }) => (
-    <Disclosure key={id} title={`${name} ${status === "completed" ? "结果" : "执行记录"}`}>
+    <Disclosure key={id} title={joinWords(name, status === "completed" ? "结果" : "执行记录")}>
       <div className="flex flex-col items-start gap-2 rounded-lg bg-ink/4 p-3 text-xs">
         <p className="wrap-anywhere select-text">{summary ?? "结果将在这一步完成后显示。"}</p>
         {sessionId && (

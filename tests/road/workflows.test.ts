@@ -137,7 +137,7 @@ story("a draft is changed, run and saved, and its result is returned to the sess
 
   await press(app, "保存流程");
   await press(app, "查看详情");
-  await runCard(app).getByText("出纳 结果").click();
+  await runCard(app).getByText("出纳结果").click();
   await moment("workflow-done");
   await press(app, "阅读工作流成果：报告.md");
   await app.page.getByRole("heading", { name: "账目相符" }).waitFor();
@@ -169,7 +169,7 @@ story("a saved workflow continues after a pause, a quit and a crash", async ({ a
   // Continued from the step's own page. The step gets its tool again.
   await app.service.script(...by(FIRST, submit({ total: 4 }), { text: "正在汇总", hang: true }));
   await press(app, "查看详情");
-  await runCard(app).getByText("会计 执行记录").click();
+  await runCard(app).getByText("会计执行记录").click();
   await press(app, "查看专员过程");
   await lin.message("user", "四月.csv").waitFor();
   await lin.button("继续任务").click();

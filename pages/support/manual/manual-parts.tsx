@@ -110,7 +110,7 @@ export function TipBox({ title, pose, children }: { title: string; pose?: string
 
 export function Question({ title, children }: { title: string; children: ReactNode }) {
   return (
-    <details className="group border-line border-b">
+    <details className="group border-line border-b last:border-b-0">
       <summary className="flex select-none list-none items-center justify-between py-2.5 font-medium">
         {title}
         <ChevronRight aria-hidden className="size-4 text-ink-soft transition-transform group-open:rotate-90" />
