@@ -2,6 +2,7 @@
 import { findDefaultSkill } from "@velmora/shared/config/default-skills.ts";
 import { clipText, isGiven } from "../approvals/write-preview.ts";
 import type { WritePreview } from "../run/run-needs.ts";
+import { listLibrarySkillMetas } from "../skills/library-choice.ts";
 import {
   describeMcpForConfirmation,
   describeServers,
@@ -10,13 +11,14 @@ import {
   pickMcpServers,
   pinSpecialistMcp,
 } from "./mcp-imports.ts";
+import { checkSpecialistWrite } from "./specialist-management.ts";
 import { getAgentPersona } from "./specialist-store.ts";
 
 const SHOWN_FIELDS = ["name", "description", "instructions", "skills", "default_model_id"] as const;
 const DESCRIPTION_SHOWN = 120;
 const INSTRUCTIONS_SHOWN = 200;
 
-/** The fields as given by the agent. They are checked when writing. */
+/** The fields as given by the agent. */
 interface SpecialistConfirmation extends Partial<Record<(typeof SHOWN_FIELDS)[number], unknown>> {
   operation: string;
   target?: { id: string; name?: string };
@@ -30,6 +32,7 @@ export function previewSpecialistWrite(
   sessionId: string,
 ): WritePreview {
   const pinnedInput = pinSpecialistMcp(input, sessionId);
+  checkSpecialistWrite(action, pinnedInput);
   const confirmation = buildSpecialistConfirmation(action, pinnedInput);
   const text = formatSpecialistConfirmationText(confirmation);
   return { confirmation, text, pinnedInput, discard: () => dropPinnedMcp(pinnedInput) };
@@ -58,12 +61,16 @@ function formatSpecialistConfirmationText(confirmation: SpecialistConfirmation):
     isGiven(name) && `名称：${name}`,
     isGiven(description) && `简介：${clipText(String(description), DESCRIPTION_SHOWN)}`,
     isGiven(instructions) && `工作说明：${clipText(String(instructions), INSTRUCTIONS_SHOWN)}`,
-    Array.isArray(skills) &&
-      `技能：${skills.map((slug) => findDefaultSkill(String(slug))?.name ?? slug).join("、") || "（无）"}`,
+    Array.isArray(skills) && `技能：${skills.map(skillName).join("、") || "（无）"}`,
     isGiven(model) && `默认模型：${String(model).trim() || "跟随工作"}`,
     servers && formatServers(servers),
   ];
   return lines.filter(Boolean).join("\n");
+}
+
+function skillName(slug: unknown): string {
+  const own = listLibrarySkillMetas().find((skill) => skill.slug === slug);
+  return findDefaultSkill(String(slug))?.name ?? own?.name ?? String(slug);
 }
 
 function formatServers(servers: Record<string, McpSummary>): string {

@@ -38,7 +38,18 @@ export function listSpecialistOptions() {
   };
 }
 
+/** Fails as the write would, so that nobody is asked to confirm what can't be done. */
+export function checkSpecialistWrite(action: string, args: ToolArguments): void {
+  if (action === "create_specialist") readNewSpecialist(args);
+  else if (action === "update_specialist") readChanges(args);
+  else requireNamedSpecialist(args);
+}
+
 export function createSpecialist(args: ToolArguments) {
+  return summarizeSpecialist(store.createAgentPersona(readNewSpecialist(args)));
+}
+
+function readNewSpecialist(args: ToolArguments) {
   const { name, description, instructions } = args;
   const fields = {
     name,
@@ -51,10 +62,15 @@ export function createSpecialist(args: ToolArguments) {
   };
   const input = parseOrExplain(createAgentPersonaInputSchema, fields, INVALID_SETTINGS);
   assertNameFree(input.name, { advice: "。要改它请用 update_specialist" });
-  return summarizeSpecialist(store.createAgentPersona(input));
+  return input;
 }
 
 export function updateSpecialist(args: ToolArguments) {
+  const { id, updates } = readChanges(args);
+  return summarizeSpecialist(store.updateAgentPersona(id, updates));
+}
+
+function readChanges(args: ToolArguments) {
   const { id } = requireEditableSpecialist(args.id);
   const changes: ToolArguments = {};
   for (const field of ["name", "description", "instructions", "avatar"]) {
@@ -69,16 +85,22 @@ export function updateSpecialist(args: ToolArguments) {
 
   const { updates } = parseOrExplain(updateAgentPersonaInputSchema, { id, updates: changes }, INVALID_SETTINGS);
   if (updates.name) assertNameFree(updates.name, { ownId: id });
-  return summarizeSpecialist(store.updateAgentPersona(id, updates));
+  return { id, updates };
 }
 
 export function deleteSpecialist(args: ToolArguments) {
-  const { id, name } = requireEditableSpecialist(args.id);
+  const { id, name } = requireNamedSpecialist(args);
+  store.deleteAgentPersona(id);
+  return { deleted: true, id, name };
+}
+
+function requireNamedSpecialist(args: ToolArguments): AgentPersona {
+  const specialist = requireEditableSpecialist(args.id);
+  const { name } = specialist;
   if (trimmed(args.confirm_name) !== name) {
     throw new Error(`confirm_name 与专员当前名称「${name}」不一致，未删除。请先向用户确认要删除的是哪一位`);
   }
-  store.deleteAgentPersona(id);
-  return { deleted: true, id, name };
+  return specialist;
 }
 
 function requireEditableSpecialist(value: unknown): AgentPersona {

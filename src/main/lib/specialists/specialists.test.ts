@@ -118,9 +118,10 @@ describe("an agent that manages specialists", () => {
     [{ import_mcp: [from("nowhere", "s")] }, "找不到工作区: nowhere"],
     [{ import_mcp: [from("default", "constructor")] }, "里没有名为「constructor」的 MCP"],
     [{ import_mcp: [from("default", "zodev-arere")] }, "是内置服务"],
-  ])("is refused %j", (fields, message) => {
+  ])("is refused %j before the person is asked", (fields, message) => {
     library.write("skill-library/skills/off/SKILL.md", "text");
     setLibrarySkillEnabled("off", false);
+    expect(() => previewSpecialistWrite("create_specialist", { ...TEXTS, ...fields }, "s1")).toThrow(message);
     expect(() => agent.createSpecialist({ ...TEXTS, ...fields })).toThrow(message);
     expect(names()).toHaveLength(1);
   });
@@ -131,6 +132,9 @@ describe("an agent that manages specialists", () => {
     expect(agent.updateSpecialist({ id, name: "Tom" })).toMatchObject({ default_model_id: "m", mcp: { s: {} } });
     const clearing = previewSpecialistWrite("update_specialist", { id, import_mcp: [], default_model_id: "" }, "s1");
     expect(clearing.text).toBe(`修改专员\n对象：Tom（${id}）\n默认模型：跟随工作\nMCP：清空`);
+    library.write("skill-library/skills/my-skill-1/SKILL.md", "---\nname: 报价单\n---\ntext");
+    const quoting = previewSpecialistWrite("update_specialist", { id, skills: ["my-skill-1"] }, "s1");
+    expect(quoting.text).toContain("技能：报价单");
     agent.updateSpecialist(clearing.pinnedInput);
     expect(Object.keys(store.getAgentPersona(id)!).filter((key) => /mcp|model/i.test(key))).toEqual([]);
 
