@@ -60,7 +60,11 @@ function buildSpecialistTools(notifying: Wrapper): CustomToolDefinition[] {
         description: text("一句话简介，最多 200 字"),
         instructions: text("工作说明，也就是专员的系统提示词，最多 20000 字"),
         avatar: optionalText("头像，一个 emoji；不传则使用默认头像"),
-        skills: Type.Optional(textList("技能的 slug，取自 list_specialist_options；不传则没有技能")),
+        skills: Type.Optional(
+          textList(
+            "技能的 slug，取自 list_specialist_options；不传则没有技能。专员只能用这里列出的，所以它们用到的 docx、xlsx 等也要列出",
+          ),
+        ),
         import_mcp: importMcp("要从工作区复制给专员的 MCP 服务器；复制后是独立的副本，与工作区不再关联"),
         default_model_id: optionalText("专员的默认模型；不传则跟随会话"),
       },
@@ -74,7 +78,7 @@ function buildSpecialistTools(notifying: Wrapper): CustomToolDefinition[] {
     collaborationTool({
       name: "update_specialist",
       label: "修改专员",
-      description: `修改一位专员。${CONFIRMED}先用 list_specialists 取得 id，并向用户说明改动前后的差别。只传要改的字段；skills 和 import_mcp 会整体替换原有的列表。`,
+      description: `修改一位专员。${CONFIRMED}先用 list_specialists 取得 id，并向用户说明改动前后的差别。只传要改的字段；skills 和 import_mcp 会整体替换原有的列表。已经开始的子会话仍用原来的配置，要用新的就重新 delegate_agent。`,
       parameters: {
         id: text("专员的 id，取自 list_specialists"),
         name: optionalText("新名称，最多 40 字"),
