@@ -228,6 +228,18 @@ test("models.json is read again, and its faults are told", async () => {
   expect((await get("/models")).models).toMatchObject([{ id: "velmora-demo", protocol: "anthropic" }]);
 });
 
+test("a run whose model has changed or vanished meanwhile says how to go on", async () => {
+  const { apiKey } = await authorize(service, person, "model-openai");
+  const said = async (protocol: ModelProtocol, id: string) => {
+    const providers = [{ protocol, base_url: `${provider.url}/v1`, models: [id] }];
+    writeFileSync(join(service.folder, "models.json"), JSON.stringify({ providers }));
+    const { refusal } = (await askWhole("openai", apiKey)).body.error;
+    return `${refusal.cause}: ${refusal.message}`;
+  };
+  expect(await said("anthropic", "model-openai")).toMatch(/^setup: .*已改为 anthropic，重试就会按它继续/);
+  expect(await said("openai", "other")).toMatch(/^setup: .*没有 model-openai 了。请重新选择模型/);
+});
+
 test("a provider can be named in the environment", async () => {
   const env = {
     VELMORA_MODEL_BASE_URL: `${provider.url}/v1/`,

@@ -4,7 +4,7 @@
 
 import { once } from "node:events";
 import type { IncomingHttpHeaders } from "node:http";
-import type { ModelRefusal } from "@velmora/shared/utils/errors/model-refusal.ts";
+import { type ModelRefusal, sayModelIsGone } from "@velmora/shared/utils/errors/model-refusal.ts";
 import { isLoopback } from "@velmora/shared/utils/service-address.ts";
 import { hashSecret } from "../accounts/logins.ts";
 import type { Database } from "../database.ts";
@@ -130,10 +130,11 @@ export function createGateway({ db, ledger, media, offer, answerBuiltIn, rulesFo
     }
     const { models, credit } = offer();
     const model = models.get(permit.modelId);
-    if (!model) throw new GatewayError(404, "not_found_error", `没有模型 ${permit.modelId}，请刷新模型目录`);
+    // Both happen if "models.json" has changed since the run began.
+    if (!model) throw new RefusedError({ cause: "setup", message: sayModelIsGone(permit.modelId) });
     if (model.catalog.protocol !== protocol) {
-      const message = `模型 ${permit.modelId} 只接受 ${model.catalog.protocol} 协议`;
-      throw new GatewayError(400, "invalid_request_error", message);
+      const message = `${permit.modelId} 的 protocol 已改为 ${model.catalog.protocol}，重试就会按它继续。`;
+      throw new RefusedError({ cause: "setup", message });
     }
     checkCredit(db, permit.accountId, model, credit);
     return model;

@@ -104,6 +104,14 @@ export class RunReporter {
     this.#showError(error, runGeneration);
   }
 
+  /**
+   * Called if the next message would fail for the same reason. What waits stays in the queue until the person has the
+   * session work again.
+   */
+  holdQueue(): void {
+    this.#needs.queue.hold(this.#input.sessionId);
+  }
+
   /** Reports an unexpected exception, and with it the run's end. */
   crashed(error: unknown): void {
     const { startedAt, runGeneration } = this.#input;

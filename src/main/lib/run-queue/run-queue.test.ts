@@ -2,7 +2,7 @@ import { readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { openTestWorld, type TestWorld, until, WORKSPACE } from "../orchestrator/test-agent-services.ts";
-import { reply, workUntilStopped } from "../orchestrator/test-scripted-adapter.ts";
+import { answer, reply, type Script, workUntilStopped } from "../orchestrator/test-scripted-adapter.ts";
 import { writeWorkspaces } from "../workspaces/workspace-index.ts";
 
 beforeEach(() => {
@@ -116,6 +116,27 @@ test.each(["running", "paused"])(
     expect(asked(world, id)).toEqual(["user: A", "user: B"]);
   },
 );
+
+test("what would only fail as well waits until the person has seen to the reason", async () => {
+  const message = '402 {"error":{"message":"余额已用完。","refusal":{"cause":"no-money"}}}';
+  const isRefused: Script = ({ push }) => push(answer("", { error: { message, errorType: "unknown_error" } }));
+  using world = openTestWorld({ scripts: [isRefused, reply("Done")] });
+  const id = world.newSession();
+  for (const text of ["A", "B", "C"]) await enqueue(world, id, text);
+  await until(() => world.page.sentOn("agent:stream:complete").length === 1);
+  world.channel.enabled = false;
+  await world.send(id, "model is gone");
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect([asked(world, id), waiting(world, id)]).toEqual([
+    ["user: A", "user: model is gone"],
+    ["B", "C"],
+  ]);
+
+  world.channel.enabled = true;
+  await world.send(id, "again");
+  await until(isAtRest(world, id));
+  expect(asked(world, id).slice(2)).toEqual(["user: again", "user: B", "user: C"]);
+});
 
 test("a message that never reached the transcript keeps its place", async () => {
   using world = openTestWorld({ scripts: [reply("Done")] });

@@ -49,3 +49,9 @@ export const SHORTEST_TOLD_WAIT_SECONDS = 3;
 
 /** Whether the same request would be refused again. */
 export const isFinalRefusal = ({ cause }: ModelRefusal): boolean => cause !== "busy" && cause !== "too-long";
+
+/** Whether every other request would be refused as well, until the person has done something about it. */
+export const needsPerson = (refusal: ModelRefusal): boolean => isFinalRefusal(refusal) && refusal.cause !== "content";
+
+/** The person decides which provider reads the conversation instead, and at what price. */
+export const sayModelIsGone = (modelId: string): string => `模型列表里没有 ${modelId} 了。请重新选择模型，再试一次。`;

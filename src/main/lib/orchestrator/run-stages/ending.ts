@@ -2,6 +2,7 @@
 // tell whoever started it. A step that fails is logged, and the next ones still run.
 import type { SDKAssistantMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { needsPerson, readRefusal } from "@velmora/shared/utils/errors/model-refusal.ts";
 import { CONTEXT_FULL_CODE } from "@velmora/shared/utils/errors/plain-failure.ts";
 import type { ActiveRuns } from "../active-runs.ts";
 import { isCompactCommand } from "../query/message-text.ts";
@@ -83,6 +84,8 @@ export class RunEnding {
       publishMessage(reply, run, this.#context.emit);
     }
     const failure = reportedFailure(failed);
+    const refusal = readRefusal(failed.error?.message ?? "");
+    if (refusal && needsPerson(refusal)) this.#order.reporter.holdQueue();
     this.#close({}, failure, result);
     console.log(`[Agent 编排] 已保存 TypedError 消息: ${failure.code} - ${failure.record._errorTitle}`);
     publishMessage(failure.record, run, this.#context.emit);

@@ -4,6 +4,7 @@ import type { TypedError, TypedErrorAction } from "@velmora/shared/types/typed-e
 import type { ProjectRootStatus } from "@velmora/shared/types/workspace.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { FULL_DISK_TEXT } from "@velmora/shared/utils/errors/full-disk.ts";
+import { sayModelIsGone } from "@velmora/shared/utils/errors/model-refusal.ts";
 import {
   describeRootStatus,
   describeUnavailableRoot,
@@ -73,14 +74,8 @@ export const preflightErrors = {
       [OPEN_CHANNEL_SETTINGS],
       [errorMessage(cause)],
     ),
-  /** The person decides which provider reads the conversation instead, and at what price. */
   modelGone: (modelId: string) =>
-    problem(
-      "channel_disabled",
-      "原来的模型不在了",
-      `模型列表里没有 ${modelId} 了。请重新选择模型，再试一次。`,
-      CHOOSE_MODEL,
-    ),
+    problem("channel_disabled", "原来的模型不在了", sayModelIsGone(modelId), CHOOSE_MODEL),
   retiredTranscript: ({ title, message }: { title: string; message: string }) =>
     problem("agent_runtime_not_found", title, message),
   mentionFailed: (message: string) => problem("unknown_error", "点名未派出", message),

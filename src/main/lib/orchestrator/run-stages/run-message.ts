@@ -120,6 +120,8 @@ async function checkMessage(
   } catch (error) {
     if (stop.aborted || error instanceof RunStoppedError) return undefined;
     if (!(error instanceof PreflightError)) throw error;
+    // The next message would be refused as well, unless only this one is for a specialist.
+    if (!input.mentionedAgentIds?.length) reporter.holdQueue();
     reportPreflightError(error.typed, identity, needs, reporter);
     return undefined;
   }
