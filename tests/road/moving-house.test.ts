@@ -167,7 +167,7 @@ async function unpack(app: App): Promise<void> {
   await sees(app, /1 项工作记录，.*2 项工具连接，2 份项目资料/);
   await sees(app, "本机没有这个路径：");
   await moment(app, "import-preview");
-  await app.page.getByRole("checkbox", { name: "我认识这些命令，导入后保持启用" }).check();
+  await app.page.getByRole("checkbox", { name: "我认识它们，导入后保持启用" }).check();
   await press(app, "确认导入");
   await sees(app, /^2 个项目，.*1 个Velmora工作，.*，1 个我的智能体，1 条个人记忆$/);
   await moment(app, "import-done");
@@ -246,7 +246,7 @@ async function getFilesOfOthers(app: App): Promise<void> {
   await app.page.getByRole("combobox", { name: "默认项目 导入方式" }).click();
   await app.page.getByRole("option", { name: "新建本机项目" }).click();
   await press(app, "确认导入");
-  await sees(app, /^共享包里的本机命令 MCP 已停用/);
+  await sees(app, /^共享包里的 MCP 已停用/);
   await sees(app, "「books」需要填写：KEY");
   await press(app, "关闭");
 
@@ -260,7 +260,7 @@ async function getFilesOfOthers(app: App): Promise<void> {
   await sees(app, "迁移文件包含非法路径，已拒绝解压: ../../../evil");
   await moment(app, "import-refused");
   expect(readdirSync(join(app.dataRoot, "temp/migration"))).toEqual([]);
-  await press(app, "Close");
+  await press(app, "关闭对话框");
   await press(app, "回到偏好宫格");
 }
 
@@ -285,7 +285,7 @@ async function startAgain(app: App): Promise<void> {
   // The backup is opened again by this start, and now somebody is signed in.
   await sees(app, /^个人备份 · 2 个项目/);
   await sees(app, "部分旧版数据未能导入，下次启动时会重试");
-  await press(app, "Close");
+  await press(app, "关闭对话框");
   await expect.poll(() => existsSync(join(app.dataRoot, "temp/previews"))).toBe(false);
   await app.page
     .getByRole("button", { name: / 从前的工作$/ })

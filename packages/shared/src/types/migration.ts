@@ -67,11 +67,12 @@ export interface ImportWorkspacePreview {
   conflictingMcpServers: string[];
 }
 
-/** Starts a program of this machine as soon as it is used. */
+/** An MCP server that starts a program of this machine, or connects to an address, as soon as it is used. */
 export interface ImportedCommand {
   server: string;
   /** The workspace or the specialist that has the server. */
   owner: string;
+  /** Or the address. */
   command: string;
 }
 

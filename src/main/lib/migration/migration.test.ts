@@ -362,23 +362,27 @@ describe("import", () => {
     { mode: "share", knowsCommands: true, isOn: false },
     { mode: "personal", knowsCommands: false, isOn: false },
     { mode: "personal", knowsCommands: true, isOn: true },
-  ] as const)("commands of a $mode file, known: $knowsCommands, are on: $isOn", async (row) => {
+  ] as const)("servers of a $mode file, known: $knowsCommands, are on: $isOn", async (row) => {
     const { mode, knowsCommands, isOn } = row;
     const file = await backupOnSecondMachine(mode);
     const preview = await parseImportFile(file, needs);
-    const commands = [{ owner: "项目「Site」", server: "db", command: "KEY=… theirs" }];
+    const owner = "项目「Site」";
+    const commands = [
+      { owner, server: "db", command: "KEY=… theirs" },
+      { owner, server: "web", command: "https://a.example" },
+    ];
     if (mode === "personal") commands.unshift({ owner: "专员「会计」", server: "tax", command: "count --all" });
     expect(preview.commands).toEqual(commands);
     const { notes } = await confirm(preview.importId, { knowsCommands });
     const where = "请到「工具与设置」的「MCP」里检查后再启用";
     expect(notes).toEqual(
       mode === "share"
-        ? [`共享包里的技能已停用，${where}`, `共享包里的本机命令 MCP 已停用，${where}`, "「db」需要填写：KEY"]
+        ? [`共享包里的技能已停用，${where}`, `共享包里的 MCP 已停用，${where}`, "「db」需要填写：KEY"]
         : isOn
           ? []
-          : [`备份里的本机命令 MCP 已停用，${where}`],
+          : [`备份里的 MCP 已停用，${where}`],
     );
-    expect(getWorkspaceMcpConfig("site").servers).toMatchObject({ db: { enabled: isOn }, web: { enabled: true } });
+    expect(getWorkspaceMcpConfig("site").servers).toMatchObject({ db: { enabled: isOn }, web: { enabled: isOn } });
     const agents = mode === "personal" ? readFiles(getConfigDir())["agents.json"] : '"enabled":false';
     expect(agents!.replace(/\s/g, "")).toContain(`"enabled":${isOn}`);
   });

@@ -1,14 +1,17 @@
-// The MCP servers of an archive that start a program. Nothing in a file can prove who has made it, so the person sees
-// their commands, and they arrive switched off unless the person knows them.
+// The MCP servers of an archive. Nothing in a file can prove who has made it, so the person sees what they start or
+// connect to, and they arrive switched off unless the person knows them.
 import type { ImportedCommand } from "@velmora/shared/types/migration.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 
 type Server = Record<string, unknown>;
 
-const startsProgram = (server: Server) => Boolean(server.command);
+const leadsOut = (server: Server) => Boolean(server.command || server.url);
 
-/** The command with its arguments, after the names of its variables, which may also change what it does. */
-export function describeCommand({ command, args, env }: Server): string {
+/**
+ * The address, or the command with its arguments, after the names of its variables, which may also change what it does.
+ */
+export function describeCommand({ command, args, env, url }: Server): string {
+  if (!command) return joinWords([url]).replace(/\p{Cf}/gu, "");
   const names = Object.keys(isRecord(env) ? env : {}).map((name) => `${name}=…`);
   return joinWords([names, command, args ?? []].flat()).replace(/\p{Cf}/gu, "");
 }
@@ -20,11 +23,10 @@ export function joinWords(words: readonly unknown[]): string {
 
 export function listCommands(owner: string, servers: unknown): ImportedCommand[] {
   return Object.entries(isRecord(servers) ? servers : {}).flatMap(([server, entry]) =>
-    isRecord(entry) && startsProgram(entry) ? [{ owner, server, command: describeCommand(entry) }] : [],
+    isRecord(entry) && leadsOut(entry) ? [{ owner, server, command: describeCommand(entry) }] : [],
   );
 }
 
-/** The same server, switched off if it starts a program and was on. */
-export function withoutCommand<Entry extends Server>(server: Entry): Entry {
-  return startsProgram(server) && server.enabled !== false ? { ...server, enabled: false } : server;
+export function switchedOff<Entry extends Server>(server: Entry): Entry {
+  return leadsOut(server) && server.enabled !== false ? { ...server, enabled: false } : server;
 }

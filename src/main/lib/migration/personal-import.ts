@@ -20,7 +20,7 @@ import { getSkillLibraryDir } from "../storage/config-paths.ts";
 import { toPortableName } from "../storage/folder-name.ts";
 import { ENTRIES, isSafeName, listOf, readJsonSafe, withoutFields } from "./archive-format.ts";
 import type { BackupMemory, MigrationNeeds } from "./migration-needs.ts";
-import { withoutCommand } from "./packed-commands.ts";
+import { switchedOff } from "./packed-commands.ts";
 import type { UnpackedArchive } from "./unpacked-archive.ts";
 import { withStagedSkill } from "./workspace-import.ts";
 
@@ -82,14 +82,14 @@ export function importAgents(packed: readonly unknown[], knowsCommands: boolean)
     .map(contentOf);
   const isSeeded = (agent: object) => seeded.some((local) => isDeepStrictEqual(local, contentOf(agent)));
   const wanted = packed.filter(isRecord).filter((agent) => !isSeeded(agent));
-  return appendAgentPersonas(knowsCommands ? wanted : wanted.map(withoutCommands));
+  return appendAgentPersonas(knowsCommands ? wanted : wanted.map(withServersOff));
 }
 
-function withoutCommands(agent: Record<string, unknown>): Record<string, unknown> {
+function withServersOff(agent: Record<string, unknown>): Record<string, unknown> {
   if (!isRecord(agent.mcpServers)) return agent;
   const servers = Object.entries(agent.mcpServers).map(([name, server]) => [
     name,
-    isRecord(server) ? withoutCommand(server) : server,
+    isRecord(server) ? switchedOff(server) : server,
   ]);
   return { ...agent, mcpServers: Object.fromEntries(servers) };
 }

@@ -19,7 +19,7 @@ import {
   WORKSPACE_ENTRIES,
 } from "./archive-format.ts";
 import { listMissingValues } from "./mcp-scrub.ts";
-import { withoutCommand } from "./packed-commands.ts";
+import { switchedOff } from "./packed-commands.ts";
 import { findInLibrary, hidesLibrarySkill, listPackedSkills } from "./packed-skills.ts";
 import {
   findPackedFiles,
@@ -41,7 +41,7 @@ interface WorkspaceImport {
   isNew: boolean;
   /** Whether to replace skills and servers with the same name. */
   overwrite: boolean;
-  /** Whether the person knows the commands of the servers, which then stay on. */
+  /** Whether the person knows the servers' commands and addresses. Then they stay on. */
   knowsCommands: boolean;
   /** The attached paths, with their places on this machine. */
   paths: ReadonlyMap<string, string>;
@@ -132,8 +132,8 @@ function importMcp(packed: Record<string, unknown>, job: WorkspaceImport): strin
       kept += 1;
       continue;
     }
-    const accepted = knowsCommands && !isShare ? server : withoutCommand(server);
-    hasSwitchedOff ||= accepted !== server || (isShare && Boolean(server.command));
+    const accepted = knowsCommands && !isShare ? server : switchedOff(server);
+    hasSwitchedOff ||= accepted !== server || isShare;
     servers.set(name, accepted as McpServerEntry);
     const missing = isShare ? listMissingValues(server) : [];
     if (missing.length > 0) incomplete.push(`「${name}」需要填写：${missing.join("、")}`);
@@ -142,7 +142,7 @@ function importMcp(packed: Record<string, unknown>, job: WorkspaceImport): strin
   const source = isShare ? "共享包" : "备份";
   return [
     ...(kept > 0 ? [`「${target.name}」保留了本机 ${kept} 个同名 MCP 配置`] : []),
-    ...(hasSwitchedOff ? [`${source}里的本机命令 MCP 已停用，${WHERE_TO_SWITCH_ON}`] : []),
+    ...(hasSwitchedOff ? [`${source}里的 MCP 已停用，${WHERE_TO_SWITCH_ON}`] : []),
     ...incomplete,
   ];
 }
