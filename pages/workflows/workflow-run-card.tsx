@@ -194,7 +194,9 @@ function StepDetails({ steps, onOpenSession }: Pick<WorkflowRunView, "steps"> & 
   return steps.map(({ id, name, status, summary, sessionId }) => (
     <Disclosure key={id} title={joinWords(name, status === "completed" ? "结果" : "执行记录")}>
       <div className="flex flex-col items-start gap-2 rounded-lg bg-ink/4 p-3 text-xs">
-        <p className="wrap-anywhere select-text">{summary ?? "结果将在这一步完成后显示。"}</p>
+        <p className="wrap-anywhere select-text">
+          {summary ?? (status === "failed" ? "这一步没有交付结果。" : "结果将在这一步完成后显示。")}
+        </p>
         {sessionId && (
           <Button
             variant="outline"

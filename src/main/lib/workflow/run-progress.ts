@@ -66,7 +66,9 @@ export class RunProgress {
     const key = refToString(node);
     // When a run is resumed, the engine reports earlier requests again. They must not replace the latest one.
     if (!this.#seenAsks.has(key) || this.#latestAsks.get(actorId)?.key === key) {
-      this.#latestAsks.set(actorId, { key, status: node.status, summary: summarize(node.result) });
+      // What a failed step has said last is mostly why it has failed.
+      const summary = node.status === "failed" ? node.error?.finalText : JSON.stringify(node.result);
+      this.#latestAsks.set(actorId, { key, status: node.status, summary: summary ? shorten(summary) : undefined });
     }
     this.#seenAsks.add(key);
     if (node.status === "completed") this.#completedAsks.add(key);
@@ -74,8 +76,7 @@ export class RunProgress {
 }
 
 /** Says so if there is more: the agent must not take the beginning for the whole. */
-function summarize(result: unknown): string | undefined {
-  const text = JSON.stringify(result);
-  if (text === undefined || text.length <= SUMMARY_LENGTH) return text;
+function shorten(text: string): string {
+  if (text.length <= SUMMARY_LENGTH) return text;
   return `${text.slice(0, SUMMARY_LENGTH).toWellFormed()}…（未完，共 ${text.length} 字）`;
 }
