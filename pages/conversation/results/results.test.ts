@@ -158,12 +158,6 @@ it("lists each file once, counts its versions over the whole session, and doesn'
     { path: "/data/run.log", name: "run.log", kind: "other", versions: 1, changes: 1, updatedAt: 100 },
     { path: "/data/made/v.mp4", name: "v.mp4", kind: "video", updatedAt: 170 },
   ]);
-
-  // A run that was compacted has several turns. Only the last one lists the files.
-  const before = [answered([called("6", "Write", { path: "notes.md" })], { _createdAt: 100 }), returned("6")];
-  const compacted = [noted("compacting"), noted("compact_boundary")];
-  store.set(sessionMessageCacheAtom, new Map([["w", [...before, ...compacted, ...turn]]]));
-  expect(store.get(createTurnArtifactsAtom("w", before))).toEqual([]);
 });
 
 it("shows the results of an earlier turn: files that the reply names come first, and drafts are left out", () => {

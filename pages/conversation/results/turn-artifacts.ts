@@ -1,6 +1,5 @@
 // The files that were created or changed in a turn, for the list below it.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
-import { getSDKCompactStatus } from "@velmora/shared/utils/compact-status.ts";
 import { type Atom, atom, useAtomValue, useStore } from "jotai";
 import { useEffect } from "react";
 import {
@@ -59,7 +58,6 @@ export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMess
   const isCodeResult = isProgramming(recorded);
   return steadyAtom(
     (get) => {
-      if (isContinued(turnMessages, get(sessionHistoryAtomFamily(sessionId)).messages)) return NO_ARTIFACTS;
       const base = get(sessionFoldersAtomFamily(sessionId)).workingFolder;
       const changes = [sessionFileChangesAtom, sessionLiveFileChangesAtom].flatMap(
         (cell) => get(cell).get(sessionId) ?? [],
@@ -101,16 +99,6 @@ export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMess
     },
     (a, b) => a.length === b.length && a.every((artifact, index) => sameArtifact(artifact, b[index]!)),
   );
-}
-
-/** Whether the run has gone on in another turn after a compaction. The files of the whole run are listed there. */
-function isContinued(turnMessages: SDKMessage[], history: SDKMessage[]): boolean {
-  const last = turnMessages.at(-1);
-  if (!last || turnMessages.some(({ type }) => type === "result")) return false;
-  const place = history.findLastIndex((message) => message === last || (last.uuid && message.uuid === last.uuid));
-  const next = place < 0 ? [] : history.slice(place + 1, place + 10);
-  const isCompaction = (message: SDKMessage) => message.type === "system" && getSDKCompactStatus(message) !== undefined;
-  return next[0] !== undefined && isCompaction(next[0]) && next.find((m) => !isCompaction(m))?.type === "assistant";
 }
 
 /** The folder for the agent's plans and notes. */

@@ -1,10 +1,9 @@
 // Converts the messages of a session to the content of its message list: the finished and the live turns, and the texts
 // for the rail and the banner.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
-import { getSDKCompactStatus } from "@velmora/shared/utils/compact-status.ts";
 import { useMemo, useRef } from "react";
 import type { SessionOutlineItem } from "../../rules/session-outline.ts";
-import { type AgentTurn, getTurnPreview } from "./messages/agent-turn.ts";
+import { type AgentTurn, getTurnPreview, withoutCompactions } from "./messages/agent-turn.ts";
 import { getContentBlocks, getMessageText, stripWorkflowResultMarker } from "./messages/message-text.ts";
 import { getMessageKey } from "./messages/row-keys.ts";
 import {
@@ -14,7 +13,12 @@ import {
   joinTexts,
   segmentTurnBlocks,
 } from "./messages/turn-blocks.ts";
-import { collectLiveTurns, EMPTY_GROUPING_CACHE, groupTurnsIncrementally } from "./messages/turn-cache.ts";
+import {
+  collectLiveTurns,
+  EMPTY_GROUPING_CACHE,
+  groupTurnsIncrementally,
+  reuseEqualTurns,
+} from "./messages/turn-cache.ts";
 import { parseUserMessageText } from "./messages/user-message-text.ts";
 import type { StickyMessage } from "./sticky-user-banner.tsx";
 
@@ -35,12 +39,14 @@ interface ListedTurnsInput {
 export function useListedTurns(input: ListedTurnsInput): ListedTurns {
   const { messages, liveMessages, modelId, isRunning, startedAt } = input;
   const cache = useRef(EMPTY_GROUPING_CACHE);
+  const shown = useRef<AgentTurn[]>([]);
   const previous = useRef<AgentTurn[]>([]);
   return useMemo(() => {
     const grouped = groupTurnsIncrementally(messages, modelId, isRunning, cache.current);
     cache.current = grouped.cache;
-    const liveTurns = collectLiveTurns(grouped.groups, liveMessages, isRunning, startedAt);
-    const visible = grouped.groups.filter((turn) => !isHidden(turn, liveTurns.has(turn)));
+    shown.current = reuseEqualTurns(shown.current, withoutCompactions(grouped.groups));
+    const liveTurns = collectLiveTurns(shown.current, liveMessages, isRunning, startedAt);
+    const visible = shown.current.filter((turn) => !isHidden(turn, liveTurns.has(turn)));
     const firstLive = visible.findIndex((turn) => liveTurns.has(turn));
     const settled = firstLive < 0 ? visible : visible.slice(0, firstLive);
     const isSame =
@@ -50,16 +56,10 @@ export function useListedTurns(input: ListedTurnsInput): ListedTurns {
   }, [messages, liveMessages, modelId, isRunning, startedAt]);
 }
 
-/** Compactions are shown as progress beside the list. A live answer is hidden until it has some content. */
+/** A live answer is hidden until it has some content. */
 function isHidden(turn: AgentTurn, isLive: boolean): boolean {
-  switch (turn.type) {
-    case "system":
-      return getSDKCompactStatus(turn.message) !== undefined;
-    case "user":
-      return getMessageText(turn.message)?.trim() === "/compact";
-    case "assistant-turn":
-      return isLive && !turn.assistantMessages.some(hasVisibleContent);
-  }
+  if (turn.type === "user") return getMessageText(turn.message)?.trim() === "/compact";
+  return turn.type === "assistant-turn" && isLive && !turn.assistantMessages.some(hasVisibleContent);
 }
 
 export function hasVisibleContent(message: SDKMessage): boolean {

@@ -1,6 +1,6 @@
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { describe, expect, it } from "vitest";
-import { type AgentTurn, getTurnPreview, groupMessagesIntoTurns } from "./agent-turn.ts";
+import { type AgentTurn, getTurnPreview, groupMessagesIntoTurns, withoutCompactions } from "./agent-turn.ts";
 import { answered, called, ended, noted, returned, said } from "./test-messages.ts";
 
 /**
@@ -77,6 +77,21 @@ describe("groupMessagesIntoTurns", () => {
     expect(modelOf(answered("", { _channelModelId: "" }), "b")).toMatchObject({ model: "b" });
     expect(modelOf(answered(""))).not.toHaveProperty("model");
   });
+});
+
+it.each<[string, SDKMessage[], string]>([
+  [
+    "that was compacted in the middle is one answer",
+    [said("一"), answered("甲"), compacting(), compacted(), answered("乙"), compacting(), answered("丙"), ended()],
+    "U0 A1,4,6,7",
+  ],
+  [
+    "that begins after a compaction has an answer of its own",
+    [answered("甲"), ended(), compacted(), answered("乙")],
+    "A0,1 A3",
+  ],
+])("a run %s", (_what, messages, expected) => {
+  expect(outline(messages, withoutCompactions(groupMessagesIntoTurns(messages)))).toBe(expected);
 });
 
 it("shows an instruction without its attachments, and an answer without its thinking", () => {

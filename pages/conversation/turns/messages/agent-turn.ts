@@ -112,6 +112,33 @@ export function groupMessagesIntoTurns(messages: readonly SDKMessage[], sessionM
   return items;
 }
 
+/**
+ * Leaves out the compactions, which are shown as progress beside the list. A run that was compacted before it was done
+ * goes on in the same answer.
+ */
+export function withoutCompactions(items: AgentTurn[]): AgentTurn[] {
+  const shown: AgentTurn[] = [];
+  for (const item of items) {
+    if (item.type === "system" && getSDKCompactStatus(item.message)) continue;
+    const previous = shown.at(-1);
+    const isContinued =
+      previous?.type === "assistant-turn" &&
+      item.type === "assistant-turn" &&
+      !item.startsAfterWake &&
+      !previous.turnMessages.some(({ type }) => type === "result");
+    if (!isContinued) shown.push(item);
+    else {
+      const assistantMessages = [...previous.assistantMessages, ...item.assistantMessages];
+      shown[shown.length - 1] = {
+        ...previous,
+        assistantMessages,
+        turnMessages: [...previous.turnMessages, ...item.turnMessages],
+      };
+    }
+  }
+  return shown;
+}
+
 /** The time of an answer is the start of its run, which may be earlier than a message that was added to the run. */
 function findTurnTime(answer: SDKMessage, input?: SDKMessage): { createdAt?: number } {
   const { createdAt } = getMessageCreatedAt(answer);
