@@ -53,7 +53,7 @@ test("the message stands behind what it points to, and behind the history only w
   expect(await queryFor(world, id, "  /compact ")).toMatchObject({ prompt: "/compact", compactRequest: true });
 });
 
-test("a message that is tried again brings along what it points to, unless the agent remembers it", async () => {
+test("a message that is tried again is sent whole with what it points to, unless the agent remembers it", async () => {
   using world = openTestWorld({ scripts: [reply("Fine")] });
   const id = world.newSession({ workspaceId: WORKSPACE.id });
   writeSkill(world);
@@ -66,6 +66,8 @@ test("a message that is tried again brings along what it points to, unless the a
   world.sessions.updateAgentSessionMeta(id, { sdkSessionId: "memory", piEntryBindings: { u1: "e1" } });
   const { prompt, skillMentions } = await queryFor(world, id, "write it", retry);
   expect([prompt?.includes("写公文"), skillMentions]).toEqual([false, undefined]);
+  expect(prompt).toMatch(/恢复并继续[^<]+$/);
+  expect(prompt).not.toContain("write it");
 });
 
 test("a run works where its session says, and forgets a worktree that is gone", async () => {

@@ -6,6 +6,7 @@ import { buildDynamicContext } from "../../prompts/dynamic-context.ts";
 import { buildContextPrompt, type SessionHint } from "../../prompts/session-context.ts";
 import { buildSystemPrompt } from "../../prompts/system-prompt.ts";
 import type { AgentQuery } from "../../run/agent-adapter.ts";
+import { RESUME_PROMPT } from "../../run/continuation-prompts.ts";
 import type { ProjectInstructions, RunServices } from "../../run/run-needs.ts";
 import type { SessionStore } from "../../sessions/session-store.ts";
 import { getBundledOfficePythonPath } from "../../storage/installation-paths.ts";
@@ -29,7 +30,7 @@ export function buildContextualMessage(
   { sessions, services }: OrchestratorNeeds,
 ): string {
   const { input, session, workspace, binding } = order;
-  const message = buildMessageText(input.userMessage, mentionsOf(order), {
+  const message = buildMessageText(isRemembered(order) ? RESUME_PROMPT : input.userMessage, mentionsOf(order), {
     session,
     workspaceSlug: workspace?.slug,
     collaborationAvailable: builtin.collaborationAvailable,
@@ -52,12 +53,14 @@ const TAKEN_BACK =
   "<conversation_taken_back>用户把对话退回到了较早的地方，文件没有跟着退回，可能比对话新。修改之前先读文件现在的内容，不要以为它们还是对话中的样子。</conversation_taken_back>";
 
 /**
- * What the message mentions. Nothing if a failed message is sent again that the agent's memory already holds: what it
- * mentions is in the memory too.
+ * Whether a failed message is tried again that the agent's memory already holds, with what it mentions and the steps
+ * since then. The agent is told to go on with it, in place of the same message once more.
  */
-export function mentionsOf({ input, message, session }: RunOrder): AgentMessageMentions {
-  return input.retryOfErrorUuid && !message.uuid && remembersTranscript(session) ? {} : input;
+export function isRemembered({ input, message, session }: RunOrder): boolean {
+  return input.retryOfErrorUuid !== undefined && !message.uuid && remembersTranscript(session);
 }
+
+export const mentionsOf = (order: RunOrder): AgentMessageMentions => (isRemembered(order) ? {} : order.input);
 
 export function buildPrompt(
   { run: { sessionId }, input, session, channel }: RunOrder,

@@ -13,6 +13,7 @@ import { resolveSessionSpecialist } from "../../sessions/session-specialist.ts";
 import { getWorkspaceSkillsDir } from "../../storage/config-paths.ts";
 import type { ActiveRuns } from "../active-runs.ts";
 import { type AssembledQuery, assembleQuery } from "../query/assemble-query.ts";
+import { isRemembered } from "../query/query-prompts.ts";
 import { ensurePlanFolder } from "../query/working-folder.ts";
 import { RunEnding } from "./ending.ts";
 import { type FollowContext, followQuery, type QueryResult } from "./follow-query.ts";
@@ -163,9 +164,10 @@ async function clearTheWay(
 
 function withoutMemory(
   { query, contextualMessage, hint }: AssembledQuery,
-  { input, run }: RunOrder,
+  order: RunOrder,
   { sessions }: OrchestratorNeeds,
 ): Partial<AgentQuery> {
+  const { input, run } = order;
   const fresh = { resumeSessionId: undefined, durableResume: undefined, persistedMessageUuids: undefined };
   if (query.compactRequest) return fresh;
   const uuid = query.initialUserMessageUuid ?? input.userMessageUuid;
@@ -174,7 +176,7 @@ function withoutMemory(
     ? sessions.messagesSince(run.sessionId, uuid).find((message) => message.uuid === uuid)
     : undefined;
   const content = resumed?.type === "user" && Array.isArray(resumed.message.content) ? resumed.message.content : [];
-  const text = contentTexts(content).join("");
+  const text = isRemembered(order) ? `\n\n${input.userMessage}` : contentTexts(content).join("");
   return {
     ...fresh,
     initialUserMessageUuid: uuid,
