@@ -261,12 +261,17 @@ story(
       return `${await pageBridge.getAgentSessionPath(workspaceId!, id)}/.context/plan/plan.md`;
     });
     await app.service.script(
-      call("write", { path: planFile, content: "第一步：去早市" }),
+      call("write", {
+        path: planFile,
+        content: "第一步：**去早市**\n\n| 买 | 几个 |\n| --- | --- |\n| [苹果](苹果.md) | 5 |",
+      }),
       call("ExitPlanMode", { planFile }),
       { text: "照计划做完了" },
     );
     await send("制定计划");
-    await phone.getByRole("region", { name: "计划等你批准" }).getByText("第一步：去早市").waitFor();
+    const plan = phone.getByRole("region", { name: "计划等你批准" });
+    await plan.getByText("第一步：去早市").waitFor();
+    expect(await plan.getByRole("cell").allInnerTexts()).toEqual(["买", "几个", "苹果", "5"]);
     await look("plan");
     await tap("批准");
     await shows(phone, "照计划做完了");

@@ -1,8 +1,10 @@
 // The cards for what a run asks: permissions, questions, and the approval of plans.
 import type { AskUserQuestion, ExitPlanResponse } from "@velmora/shared/types/agent-session.ts";
 import type { RemotePendingRequest } from "@velmora/shared/types/remote-control.ts";
+import { drawAnswer } from "./answer-text.page.ts";
 import type { Connection } from "./connection.page.ts";
 import { button, element, failureLine } from "./dom.page.ts";
+import { toolName as nameOf } from "./tool-names.page.ts";
 
 type Request<Kind> = Extract<RemotePendingRequest, { kind: Kind }>;
 type Action = [label: string, className: string, answer: () => Promise<unknown>];
@@ -24,8 +26,9 @@ function permissionCard(request: Request<"permission">, connection: Connection):
   const { requestId, toolName, description, command, dangerLevel } = request;
   const answer = (behavior: "allow" | "deny") => () =>
     connection.request("respond_permission", { requestId, behavior });
+  const name = nameOf(toolName);
   const body = [
-    element("small", {}, toolName),
+    Boolean(name) && element("small", {}, name),
     element("p", { className: "text" }, description),
     Boolean(command) && element("pre", {}, command),
     dangerLevel === "dangerous" && element("p", { className: "danger" }, "这是一个危险操作，请看清楚再允许。"),
@@ -82,7 +85,11 @@ function planCard({ requestId, plan }: Request<"exit_plan">, connection: Connect
     if (feedback === "") throw new Error("请先写下修改意见");
     await connection.request("respond_exit_plan", { requestId, action, feedback });
   };
-  const body = [element("p", { className: "text" }, plan), element("small", {}, "批准后将以完全权限执行。"), wishes];
+  const body = [
+    element("div", { className: "text assistant" }, ...drawAnswer(plan)),
+    element("small", {}, "批准后将以完全权限执行。"),
+    wishes,
+  ];
   return card("计划等你批准", body, [
     ["拒绝", "", answer("deny")],
     ["提意见", "", answer("feedback")],

@@ -1,6 +1,8 @@
 // Shows the items of a session. Each keeps its element, so that an open section stays open while the work goes on.
 import type { RemoteEvent, RemoteToolItem, RemoteTranscriptItem } from "@velmora/shared/types/remote-control.ts";
+import { drawAnswer } from "./answer-text.page.ts";
 import { element } from "./dom.page.ts";
+import { toolName } from "./tool-names.page.ts";
 
 /** Marks for the desktop, which aren't shown. */
 const MARKERS = /\n?<!--[A-Z]+_(?:SCHEDULED_RUN|WORKFLOW_RESULT)-->/g;
@@ -45,10 +47,11 @@ export class Transcript {
     const isFolded = item.kind === "tool" || item.kind === "thinking";
     const root =
       this.#rows.get(item.id)?.root ??
-      (isFolded ? element("details") : element("p", { className: `text ${item.kind}` }));
+      (isFolded ? element("details") : element("div", { className: `text ${item.kind}` }));
     if (item.kind === "tool") fold(root, toolTitle(item), [item.input, item.output]);
     else if (item.kind === "thinking") fold(root, "思考过程", [item.text]);
-    else root.textContent = item.text.replace(MARKERS, "");
+    else if (item.kind === "user") root.textContent = item.text.replace(MARKERS, "");
+    else root.replaceChildren(...drawAnswer(item.text));
     root.classList.toggle("danger", item.kind === "tool" && item.isError === true);
     return { item, root };
   }
@@ -56,7 +59,7 @@ export class Transcript {
 
 function toolTitle({ name, summary, done, isError }: RemoteToolItem): string {
   const state = isError ? "失败" : done ? "完成" : "未完成";
-  return [name, state, summary].filter(Boolean).join(" · ");
+  return [toolName(name) ?? "使用工具", state, summary].filter(Boolean).join(" · ");
 }
 
 /** Keeps the same summary element, since a tap would be lost if it were replaced by new text. */

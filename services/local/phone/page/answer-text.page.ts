@@ -1,0 +1,44 @@
+// Draws the agent's answers, which are written in Markdown: their tables, headings, code, bold text, quotes and links.
+// All other marks can be read as they are.
+import { element } from "./dom.page.ts";
+
+/** Code without an end is still being written. */
+const BLOCKS =
+  /^```.*\n(?<code>[\s\S]*?)(?:^```[ \t]*$|(?![\s\S]))|^#{1,6} +(?<heading>.+)$|^\|.+\|[ \t]*$(?:\n^\|.+\|[ \t]*$)+/gm;
+const MARKS = /^> ?|\*\*(?<bold>.+?)\*\*|`(?<code>[^`\n]+)`|!?\[(?<label>[^\]\n]*)\]\((?:[^()\n]|\([^()\n]*\))*\)/gm;
+/** The line below a table's heading. */
+const RULE = /^[\s|:-]+$/;
+
+type Groups = Record<string, string | undefined>;
+
+export function drawAnswer(text: string): (Node | string)[] {
+  return drawMatches(text, BLOCKS, drawBlock).map((part) =>
+    typeof part === "string" && part.trim() ? element("p", {}, ...drawLine(part.trim())) : part,
+  );
+}
+
+function drawBlock({ code, heading }: Groups, block: string): Node {
+  if (code !== undefined) return element("pre", {}, code.trimEnd());
+  if (heading) return element("strong", {}, ...drawLine(heading));
+  const rows = block.split("\n").filter((line) => !RULE.test(line));
+  const cells = (row: string) => row.trim().slice(1, -1).split("|");
+  const drawn = rows.map((row) =>
+    element("tr", {}, ...cells(row).map((cell) => element("td", {}, ...drawLine(cell.trim())))),
+  );
+  return element("div", { className: "table" }, element("table", {}, ...drawn));
+}
+
+const drawLine = (text: string) =>
+  drawMatches(text, MARKS, ({ bold, code, label }) =>
+    bold ? element("strong", {}, bold) : code ? element("code", {}, code) : (label ?? ""),
+  );
+
+function drawMatches(text: string, marks: RegExp, draw: (groups: Groups, match: string) => Node | string) {
+  const parts: (Node | string)[] = [];
+  let end = 0;
+  for (const { 0: match, index, groups } of text.matchAll(marks)) {
+    parts.push(text.slice(end, index), draw(groups!, match));
+    end = index + match.length;
+  }
+  return [...parts, text.slice(end)];
+}
