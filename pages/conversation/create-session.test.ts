@@ -46,6 +46,29 @@ test("the unsent content of a hidden session is moved to the next new one, unles
   expect(store.get(sessionPendingAttachmentsAtom)).toEqual(new Map([[id, [text]]]));
 });
 
+test("the texts of several hidden sessions are given back one by one", async () => {
+  publishFakeCore(createFakeCore());
+  const store = createStore();
+  followSessions(store);
+  store.set(
+    agentDraftsAtom,
+    new Map([
+      ["hidden", "订会议室"],
+      ["later", "写周报"],
+    ]),
+  );
+  const ids = [
+    await store.set(createSessionAtom, { draft: true }),
+    await store.set(createSessionAtom, { draft: true }),
+  ];
+  expect(store.get(agentDraftsAtom)).toEqual(
+    new Map([
+      [ids[0], "写周报"],
+      [ids[1], "订会议室"],
+    ]),
+  );
+});
+
 test("a new session is deleted again if the core refuses its specialist", async () => {
   const deleteAgentSession = vi.fn(async () => {});
   vi.spyOn(console, "error").mockImplementation(() => {});

@@ -76,7 +76,8 @@ function findUnusedSession(get: Getter, wishes: Pick<AgentSessionMeta, "channelI
 
 /**
  * After a restart, sessions without any message are hidden, even if the person had typed or attached something in one.
- * This moves it into the new session.
+ * This moves it into the new session. If there were several, only the latest is moved, because they aren't one message;
+ * the next new session gets the one before it.
  */
 async function takeLostContent(cells: { get: Getter; set: Setter }, sessionId: string): Promise<void> {
   const known = cells.get(sessionsByIdAtom);
@@ -85,12 +86,11 @@ async function takeLostContent(cells: { get: Getter; set: Setter }, sessionId: s
   if (unknown.length === 0) return;
   const listed = await pageBridge.listAgentSessions().catch(() => undefined);
   if (!listed) return;
-  for (const id of unknown) {
-    if (listed.some((session) => session.id === id)) continue;
-    const content = readComposer(cells, id);
-    takeFromComposer(cells, id, content);
-    returnToComposer(cells, sessionId, content);
-  }
+  const id = unknown.findLast((id) => !listed.some((session) => session.id === id));
+  if (id === undefined) return;
+  const content = readComposer(cells, id);
+  takeFromComposer(cells, id, content);
+  returnToComposer(cells, sessionId, content);
 }
 
 /** Assigns the specialist. If the core refuses, the new session is deleted, because it would stay empty. */
