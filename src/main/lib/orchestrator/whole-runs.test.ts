@@ -341,6 +341,21 @@ test("a query that doesn't end after its result is left behind, but not one that
   expect(world.transcript(two)).toContain("assistant: Next");
 });
 
+test("the end of planning offers to carry out the plan, unless there is a workflow whose card does", async () => {
+  const prepares: Script = ({ push }) => {
+    const call = { type: "tool_use" as const, id: "t", name: "mcp__workflow__prepare_workflow", input: {} };
+    push(answer("", { message: { content: [call] } }));
+    push(result());
+  };
+  using world = openTestWorld({ scripts: [reply("First this, then that"), prepares] });
+  const id = world.newSession({ workspaceId: WORKSPACE.id, initial: { permissionMode: "plan" } });
+  const offers = () => JSON.stringify(world.page.sentOn("agent:stream:event")).split("请执行该计划").length - 1;
+  await world.send(id, "plan it");
+  expect(offers()).toBe(1);
+  await world.send(id, "make it a workflow");
+  expect(offers()).toBe(1);
+});
+
 test("a run that is paused while planning comes back planning", async () => {
   using world = openTestWorld({ scripts: [workUntilStopped(), reply("Planned")] });
   const id = world.newSession({ workspaceId: WORKSPACE.id, initial: { permissionMode: "plan" } });

@@ -38,6 +38,8 @@ export class ActiveRun {
    */
   isPlanning: boolean;
   readonly beganPlanning: boolean;
+  /** Whether the agent has prepared a workflow. The person confirms its card, in place of a plan. */
+  hasPreparedWorkflow = false;
   /** The value of `durablePending` that the run has last written to the session's record. */
   durablePending: boolean | undefined;
   /** Collects the files that the run changes. Set as soon as the run's folders are known. */

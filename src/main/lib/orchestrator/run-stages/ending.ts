@@ -132,7 +132,7 @@ export class RunEnding {
   /** Offers to carry out a plan that nobody has approved yet. */
   #suggestPlan(): void {
     const { run } = this.#order;
-    if (!run.beganPlanning || !run.isPlanning) return;
+    if (!run.beganPlanning || !run.isPlanning || run.hasPreparedWorkflow) return;
     this.#context.emit({ kind: "sdk_message", message: { type: "prompt_suggestion", suggestion: PLAN_SUGGESTION } });
     console.log("[Agent 编排] Plan 模式：已注入计划确认建议");
   }

@@ -173,6 +173,7 @@ function followCompaction(
 function followPlanMode(message: SDKAssistantMessage, run: ActiveRun, emit: (event: VelmoraEvent) => void): void {
   for (const block of message.message.content ?? []) {
     if (block.type !== "tool_use") continue;
+    run.hasPreparedWorkflow ||= block.name.startsWith("mcp__workflow__prepare_");
     const isEntering = block.name === "EnterPlanMode";
     const isLeaving = block.name === "ExitPlanMode" && run.permissionMode === "bypassPermissions";
     if (!isEntering && !isLeaving) continue;
