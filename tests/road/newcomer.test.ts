@@ -88,6 +88,7 @@ test("the first tutorial ends with a real file, without using a model", async ()
   await app.page.setViewportSize({ width: 800, height: 600 });
   await expect.poll(() => overlap(layer().locator(".guide-card"), lin.message("assistant"))).toBe(false);
   await app.page.setViewportSize({ width: 1280, height: 800 });
+  await expect.poll(() => overlap(layer().locator(".guide-card"), lin.button("问题反馈"))).toBe(false);
   await follow(app.page.locator('[data-companion="files"]'));
   await shown("这件事，你已经做到了。");
   await app.page.getByLabel("项目目录栏").getByText("待办.md").waitFor();

@@ -58,14 +58,14 @@ export function PersonalSidebar({ collapsed = false, children }: PersonalSidebar
         </Tooltip>
       </div>
       {children}
-      <div className="flex shrink-0 flex-col gap-0.5 border-line border-t p-2">
+      <footer className="flex shrink-0 flex-col gap-0.5 border-line border-t p-2">
         <IssueReportEntry />
         <ToolsMenu />
         <div className="grid grid-cols-[minmax(0,1fr)_auto] items-center gap-1">
           <AccountMenuButton expanded />
           <UpdateRailButton />
         </div>
-      </div>
+      </footer>
     </aside>
   );
 }

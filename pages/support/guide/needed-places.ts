@@ -6,6 +6,7 @@ import type { Box } from "./placement.ts";
 const CONTROLS = "a[href], button, input, select, textarea, [contenteditable=true], [role^=menuitem], [role=option]";
 const HEADERS = "header.drag-region";
 const PANELS = "aside[aria-label]";
+const PANEL_CONTROLS = "aside[aria-label] > footer";
 /** Marks the area above the controls at the bottom of a view. */
 const ABOVE_CONTROLS = ".above-controls";
 const FORMS = "main form, main nav";
@@ -18,6 +19,8 @@ const CONVERSATION = "[role=log]";
 const MESSAGE = "[data-message-role]";
 /** In a smaller window, a card would cover most of an answer, so it is placed above the session list instead. */
 const SMALL_WINDOW = { width: 1000, height: 820 };
+/** The least width for a card between the session list and the messages. */
+const CARD_ROOM = 264;
 
 /**
  * Each list contains fewer areas than the previous one, because a small window may not have enough space next to all of
@@ -68,13 +71,15 @@ export function listMessages(): Box[] {
   return findShown(CONVERSATION).flatMap((conversation) => {
     const message = conversation.querySelector(MESSAGE);
     if (!message) return [];
+    const whole = boxOf(conversation);
     const { left, width } = boxOf(message);
-    return { ...boxOf(conversation), left, width };
+    const start = left - whole.left < CARD_ROOM ? whole.left : left;
+    return { ...whole, left: start, width: left + width - start };
   });
 }
 
-/** Returns the latest results of an answer, which the person may want to open. */
-export const listResults = () => findShown(RESULTS).slice(-1).map(boxOf);
+/** Returns the latest results of an answer, which the person may want to open, and the controls below the session list. */
+export const listWishedPlaces = () => [...findShown(RESULTS).slice(-1), ...findShown(PANEL_CONTROLS)].map(boxOf);
 
 /** The areas for a card that the person has opened above a question or a dialog. It only avoids their controls. */
 export function* listNeededControls(target: Box | null): Generator<Box[]> {

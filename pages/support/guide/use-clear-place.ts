@@ -9,7 +9,13 @@ import {
   useState,
 } from "react";
 import type { Companion } from "./companion.ts";
-import { listMenuPlaces, listMessages, listNeededControls, listNeededPlaces, listResults } from "./needed-places.ts";
+import {
+  listMenuPlaces,
+  listMessages,
+  listNeededControls,
+  listNeededPlaces,
+  listWishedPlaces,
+} from "./needed-places.ts";
 import { followPage } from "./page-watch.ts";
 import { type Box, placeCard } from "./placement.ts";
 
@@ -35,7 +41,7 @@ export function useClearPlace<T extends HTMLElement>(
     const size = { width: card.offsetWidth, height: card.scrollHeight };
     const window = { width: innerWidth, height: innerHeight };
     const places = isMenu ? listMenuPlaces(size.width, guide.state.menuCalls > 0) : listNeededPlaces(target);
-    const clear = placeCard(size, window, places, isMenu ? [] : listResults());
+    const clear = placeCard(size, window, places, isMenu ? [] : listWishedPlaces());
     guide.noteRoom(clear !== undefined);
     const place = clear ?? (guide.state.isCalled && placeCard(size, window, listNeededControls(target)));
     if (place) document.body.style.setProperty(BESIDE_GUIDE, `${place.right + size.width + 30}px`);

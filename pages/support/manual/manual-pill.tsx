@@ -4,6 +4,7 @@ import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { X } from "lucide-react";
 import { useEffect, useState } from "react";
 import { getManualChapterLabel } from "../../rules/manual-chapters.ts";
+import { TUTORIAL_TAB_ID } from "../../rules/tabs.ts";
 import {
   manualChapterAtom,
   manualJumpAtom,
@@ -13,16 +14,22 @@ import {
   manualPillLandingCountAtom,
   openManualAtom,
 } from "../../state/manual.ts";
+import { mainViewAtom } from "../../state/navigation.ts";
+import { activeTabIdAtom } from "../../state/tabs.ts";
 import { QuibbyFace } from "../../ui/quibby-face.tsx";
 
 const LANDED_MS = 760;
 const HINT_MS = 4200;
 
 export function ManualPillSlot() {
-  const chapter = useAtomValue(manualJumpAtom)?.chapter;
+  const jump = useAtomValue(manualJumpAtom);
+  const isManualTab = useAtomValue(activeTabIdAtom) === TUTORIAL_TAB_ID;
+  const isTabShown = useAtomValue(mainViewAtom) === "conversations" && isManualTab;
+  // Quibby's menu opens beside the manual's tab, and then there is nothing to return to.
+  const isBesideManual = isTabShown && jump?.actionLabel !== undefined;
   return (
     <div data-personal-guide-anchor="true" className="relative shrink-0">
-      {chapter !== undefined && <ManualPill chapter={chapter} />}
+      {jump && !isBesideManual && <ManualPill chapter={jump.chapter} />}
     </div>
   );
 }

@@ -97,11 +97,15 @@ export function UserManualPage({ mode = "tab", onMinimize, onClose, onNavigateAc
           )}
         </header>
         <ChapterTabs current={chapter} />
-        <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto" onScroll={() => keepOffset()}>
+        {/* With its gutters, the text is as wide as the header. */}
+        <div
+          ref={scroller}
+          className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable_both-edges]"
+          onScroll={() => keepOffset()}
+        >
           <article
             className={classNames(
-              COLUMN,
-              "reading-text flex flex-col gap-6 pt-5",
+              "reading-text mx-auto flex w-full max-w-188 flex-col gap-6 px-4 pt-5",
               mode === "tab" ? "pb-corner" : "pb-6",
             )}
           >
