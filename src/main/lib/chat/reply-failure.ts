@@ -1,7 +1,7 @@
 // Explains why there is no reply, with the same texts as in sessions.
 import { HTTPError, refusalIn } from "@velmora/core/providers/stream-reader.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
-import type { RefusalCause } from "@velmora/shared/utils/errors/model-refusal.ts";
+import { type RefusalCause, saysAll } from "@velmora/shared/utils/errors/model-refusal.ts";
 import { preflightFailure, reportedFailure } from "../orchestrator/run-stages/failures.ts";
 import { preflightErrors } from "../orchestrator/run-stages/preflight-errors.ts";
 import { explainLackOfRoom } from "../storage/write-failure.ts";
@@ -20,9 +20,9 @@ export class ModelFailure extends Error {
       error: { message: said, errorType: "unknown_error" },
     });
     const refusal = refusalIn(cause);
-    // The sentence of a refusal says everything. With the title before it, the person would read the same twice.
-    const isWhole = refusal && refusal.cause !== "too-long";
-    super(isWhole ? refusal.message : code === "unknown_error" ? said : text, { cause });
+    // With the title before it, the person would read the same twice.
+    const sentence = refusal && saysAll(refusal) ? refusal.message : undefined;
+    super(sentence ?? (code === "unknown_error" ? said : text), { cause });
     this.refusal = refusal?.cause;
   }
 }

@@ -50,6 +50,9 @@ export const SHORTEST_TOLD_WAIT_SECONDS = 3;
 /** Whether the same request would be refused again. */
 export const isFinalRefusal = ({ cause }: ModelRefusal): boolean => cause !== "busy" && cause !== "too-long";
 
+/** Whether the sentence explains the failure. One for its length is explained like the same failure without a cause. */
+export const saysAll = ({ cause }: ModelRefusal): boolean => cause !== "too-long";
+
 /** Whether every other request would be refused as well, until the person has done something about it. */
 export const needsPerson = (refusal: ModelRefusal): boolean => isFinalRefusal(refusal) && refusal.cause !== "content";
 

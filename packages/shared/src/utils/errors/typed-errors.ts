@@ -9,7 +9,7 @@ import {
   isRuntimeNotFoundError,
   isTransientNetworkError,
 } from "./error-patterns.ts";
-import { type ModelRefusal, type RefusalCause, readRefusal } from "./model-refusal.ts";
+import { type ModelRefusal, type RefusalCause, readRefusal, saysAll } from "./model-refusal.ts";
 import { classifyProviderError, type ProviderErrorClassification, stripProviderMeta } from "./provider-errors.ts";
 import { hasWordsOfRefusedContent } from "./refused-content.ts";
 import {
@@ -101,6 +101,9 @@ const REFUSAL_OUTCOMES: Partial<Record<RefusalCause, Pick<TypedError, "code" | "
   "not-running": { code: "model_not_running", title: "模型服务没有启动" },
 };
 
+/** The agent loop's words for a summary that the model hasn't written. Its request ends with no message of the person. */
+const FAILED_SUMMARY = /summarization failed/i;
+
 interface SpecialOutcome {
   when(failure: Failure): boolean;
   error(failure: Failure): TypedError;
@@ -108,12 +111,13 @@ interface SpecialOutcome {
 
 const SPECIAL_OUTCOMES: SpecialOutcome[] = [
   {
-    when: ({ refusal }) => refusal !== undefined && refusal.cause in REFUSAL_OUTCOMES,
-    error: ({ refusal }) => {
-      const { cause, message, said } = refusal!;
+    when: ({ refusal }) => refusal !== undefined && saysAll(refusal),
+    error: ({ refusal, raw }) => {
+      const { cause, message, by = "模型服务商", said } = refusal!;
+      const isOfSummary = cause === "content" && FAILED_SUMMARY.test(raw);
       return {
         ...REFUSAL_OUTCOMES[cause]!,
-        message,
+        message: isOfSummary ? `${by} 拒绝了对话里的内容，没能压缩上下文，可以换一个模型再压缩。` : message,
         // The same model would refuse the same text again.
         actions: cause === "content" ? [OTHER_MODEL, RETRY] : [RETRY, OTHER_MODEL],
         canRetry: true,

@@ -17,6 +17,14 @@ test.each([
   expect(JSON.stringify(failure)).not.toContain("velmora-1f");
 });
 
+test.each([
+  ["no-money", "余额已用完。"],
+  ["content", "a.example 拒绝了对话里的内容，没能压缩上下文，可以换一个模型再压缩。"],
+])("a summary that the provider has refused is told in one sentence: %s", (cause, text) => {
+  const refusal = { message: "余额已用完。", refusal: { cause, by: "a.example" } };
+  expect(executionFailure(new Error(`Summarization failed: 402: ${JSON.stringify(refusal)}`)).text).toBe(text);
+});
+
 test("a full disk is told in words on which a person can act", () => {
   const told = "磁盘空间不足，请先腾出一些空间";
   for (const message of ["database or disk is full", "ENOSPC: no space left on device, write"]) {

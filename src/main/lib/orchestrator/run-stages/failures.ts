@@ -7,6 +7,7 @@ import type { TypedError } from "@velmora/shared/types/typed-error.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { isPromptTooLongError } from "@velmora/shared/utils/errors/error-patterns.ts";
 import { friendlyErrorMessage } from "@velmora/shared/utils/errors/friendly-error.ts";
+import { readRefusal, saysAll } from "@velmora/shared/utils/errors/model-refusal.ts";
 import {
   CONTEXT_FULL_CODE,
   describeInOneText,
@@ -97,7 +98,8 @@ export function executionFailure(error: unknown): RunFailure {
   const raw = errorMessage(error, "");
   const stack = error instanceof Error ? (error.stack ?? raw) : "";
   const guard = mapSDKErrorToTypedError("unknown_error", raw, raw);
-  if (CONTENT_GUARD_CODES.includes(guard.code)) {
+  const refusal = readRefusal(raw);
+  if (CONTENT_GUARD_CODES.includes(guard.code) || (refusal && saysAll(refusal))) {
     const { code, title, message, actions, contentReview } = guard;
     return createFailure({ code, title, text: message, actions, contentReview });
   }
