@@ -108,9 +108,11 @@ export function listToolItems({ builtinMcpServers, mcpServers }: WorkspaceCapabi
   ];
 }
 
+/** Two workspaces may have the same name. The slug tells them apart, if it was made from letters and not from the time. */
 export function toSessionItem(found: SessionReferenceResult): CommandItem {
   const { sessionId, title, workspaceName: name, workspaceSlug: slug, snippet } = found;
-  const workspace = name && slug && slug !== name ? `${name} (${slug})` : name || slug;
+  const isOwnWord = slug !== name && !/^workspace-\d+$/.test(slug ?? "");
+  const workspace = name && slug && isOwnWord ? `${name} (${slug})` : name || slug;
   return {
     id: sessionId,
     label: title,

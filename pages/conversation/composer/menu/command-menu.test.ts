@@ -1,7 +1,8 @@
+import type { SessionReferenceResult } from "@velmora/shared/types/agent-session.ts";
 import type { FileSearchEntry } from "@velmora/shared/types/files.ts";
 import type { WorkspaceCapabilities } from "@velmora/shared/types/workspace.ts";
 import { expect, it } from "vitest";
-import { listSkillItems, resolveMentionFilePath } from "./command-items.ts";
+import { listSkillItems, resolveMentionFilePath, toSessionItem } from "./command-items.ts";
 import { isCommandTrigger } from "./command-suggestion.ts";
 import { buildFileMentionTree, listVisibleRows, soleFolder } from "./file-mention-tree.ts";
 
@@ -71,4 +72,12 @@ it("calls skills as the skills page does, and edited ones as the person does", (
     ["docx", "Word 文档"],
     ["xlsx", "我的表格"],
   ]);
+});
+
+it.each([
+  ["旅行社", "workspace-1798452894728", "项目：旅行社 · 28 个老人"],
+  ["Website", "website", "项目：Website (website) · 28 个老人"],
+])("a work of the project %s (%s) says where it is and what matched", (workspaceName, workspaceSlug, expected) => {
+  const found = { sessionId: "s", title: "t", workspaceName, workspaceSlug, snippet: "28 个老人" };
+  expect(toSessionItem(found as SessionReferenceResult).description).toBe(expected);
 });
