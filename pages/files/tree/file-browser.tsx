@@ -31,7 +31,7 @@ export function FileBrowser({ label, roots, access, onFilePreview, onAddToChat, 
     if (newPath) followMovedFile(store, path, newPath);
     return personalTree.onLeft?.(path, newPath);
   };
-  const { rows, selection, error } = useSyncExternalStore(model.subscribe, model.getView);
+  const { rows, selection, error, isEmpty } = useSyncExternalStore(model.subscribe, model.getView);
   const recent = useAtomValue(recentlyChangedFilesAtom).get(useAtomValue(currentAgentSessionIdAtom) ?? "");
   const list = useRef<HTMLDivElement>(null);
   const { top, indexes } = useRowsInSight(list, rows.length, FILE_TREE_ROW_HEIGHT);
@@ -107,6 +107,7 @@ export function FileBrowser({ label, roots, access, onFilePreview, onAddToChat, 
           {error}
         </p>
       )}
+      {isEmpty && <p className="px-3 py-2 text-ink-soft text-xs">空文件夹</p>}
       <div ref={list} className="relative" style={{ height: rows.length * FILE_TREE_ROW_HEIGHT }}>
         <div aria-hidden className="sticky top-0 z-2 h-0">
           {stuckRows(rows, top).map((row) => item(row, true))}

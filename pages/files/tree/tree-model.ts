@@ -36,6 +36,8 @@ export interface TreeView {
   /** Only visible entries, in the order in which they were selected. */
   selection: string[];
   error: string;
+  /** Whether the roots were read, and hold nothing to show. */
+  isEmpty: boolean;
 }
 
 export interface TreeSource {
@@ -65,7 +67,7 @@ export class TreeModel {
   #listings = 0;
   #reloading: Promise<void> = Promise.resolve();
   #isReloadWaiting = false;
-  #view: TreeView = { rows: [], selection: [], error: "" };
+  #view: TreeView = { rows: [], selection: [], error: "", isEmpty: false };
   readonly #folders = new Map<string, Folder>();
   readonly #listeners = new Set<() => void>();
 
@@ -184,7 +186,8 @@ export class TreeModel {
     };
     add(this.#top, 0);
     const selection = this.#view.selection.filter((path) => rows.some(({ entry }) => entry.path === path));
-    this.#show({ rows, selection });
+    const isEmpty = this.#source.roots.length > 0 && rows.length === 0 && !this.#view.error;
+    this.#show({ rows, selection, isEmpty });
   }
 
   #show(changes: Partial<TreeView>): void {

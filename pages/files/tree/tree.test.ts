@@ -39,6 +39,8 @@ test("a folder that can't be listed isn't shown as empty, and a late response do
   const { model, row, shown } = await openTree(disk);
   await model.setOpen(row("/p/a").entry, true);
   expect([shown(), row("/p/a").hasFailed]).toEqual([["/p/a"], true]);
+  const isEmpty = async (root: string[] | Error) => (await openTree({ "/p": root })).model.getView().isEmpty;
+  expect([await isEmpty([]), await isEmpty(new Error("no rights"))]).toEqual([true, false]);
 
   const late = Promise.withResolvers<string[]>();
   disk["/p/a"] = late.promise;

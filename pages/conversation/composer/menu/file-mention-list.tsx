@@ -66,10 +66,7 @@ export function FileMentionList({ ref, sessionEntries, workspaceEntries, onSelec
 
   return (
     <>
-      <div className="flex justify-between px-2 pt-1 pb-1.5 text-ink-soft text-xs">
-        <span>{uiCopy.mentionedDataFiles}</span>
-        <span>Esc 关闭 · Enter 选中</span>
-      </div>
+      <p className="px-2 pt-1 pb-1.5 text-ink-soft text-xs">{uiCopy.mentionedDataFiles}</p>
       {rows.map(({ node, depth }, row) => (
         <FileRowButton
           key={node.key}
