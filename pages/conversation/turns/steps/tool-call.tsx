@@ -49,7 +49,7 @@ export function ToolCall({ call, index, isLive, isDimmed, children }: ToolCallPr
   return (
     <div
       data-agent-tool-block="tool"
-      className={classNames(isLive && "animate-rise", isDimmed && "opacity-85")}
+      className={classNames(isLive && "animate-rise", isDimmed && "opacity-90")}
       style={delayOf(index, isLive)}
     >
       <button
