@@ -233,6 +233,37 @@ it("always keeps the focus in the page: the card gets it first, then the compose
   await page.locator(".ProseMirror:focus").waitFor();
 });
 
+it("shows what the agent has written last above its question, although the card leaves little space", async () => {
+  const said = "订会议室之前，先确认几件事。";
+  const size = page.viewportSize()!;
+  await page.setViewportSize({ ...size, height: 760 });
+  await page.evaluate((text) => {
+    const [sessionId, startedAt, runGeneration] = ["survey", Date.now(), 1];
+    const content = [
+      { type: "text" as const, text },
+      { type: "tool_use" as const, id: "asks", name: "AskUserQuestion", input: {} },
+    ];
+    const message = { type: "assistant" as const, uuid: "asking", parent_tool_use_id: null, message: { content } };
+    const live = { _velmoraLiveRunStartedAt: startedAt, _velmoraLiveRunGeneration: runGeneration };
+    for (const payload of [
+      { kind: "velmora_event", event: { type: "run_started", startedAt, runGeneration } },
+      { kind: "sdk_message", message: { ...message, ...live } },
+    ] as const) {
+      fakeCore.emit("onAgentStreamEvent", { sessionId, payload });
+    }
+  }, said);
+  const options = ["一", "二", "三", "四"].map((day) => ({ label: `周${day}`, description: "两点到五点" }));
+  await ask({ ...QUESTION, questions: [{ question: "哪天？", options }] });
+  const words = page.getByText(said);
+  const isOnTop = () =>
+    words.evaluate((element) => {
+      const { left, top, bottom } = element.getBoundingClientRect();
+      return [top + 3, bottom - 3].every((y) => element.contains(document.elementFromPoint(left + 9, y)));
+    });
+  await expect.poll(isOnTop).toBe(true);
+  await page.setViewportSize(size);
+});
+
 it("doesn't use the second click of a double click as an answer to the next request", async () => {
   await ask(PERMISSION, { ...PERMISSION, requestId: "permission-2", command: "rm -r new" });
   await page.getByRole("button", { name: "允许", exact: true }).hover();

@@ -85,7 +85,7 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
           <ProcessExpansionProvider value={sessionId}>
             <MessageListScroller contextRef={list} resize="instant" className={isLoaded ? undefined : "opacity-0"}>
               {/* An element that gets the focus with the keyboard is scrolled to a position below the banner. */}
-              <MessageListContent className="min-h-full gap-8 px-8 pt-6 pb-8 [&_:focus-visible]:scroll-mt-14">
+              <MessageListContent className="min-h-full gap-8 px-8 pt-6 pb-8 in-data-[companion-asking=true]:pb-3 [&_:focus-visible]:scroll-mt-14">
                 {isEmpty && <WelcomeEmptyState specialist={record?.specialistSnapshot} />}
                 <WorkflowDraftPlacement messages={messages}>
                   <SessionBusyContext value={isBusy}>

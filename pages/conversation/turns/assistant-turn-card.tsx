@@ -118,8 +118,8 @@ export const AssistantTurnCard = memo((props: AssistantTurnCardProps) => {
         )}
       </MessageContent>
       {isLive ? (
-        // Reserves space for the buttons, so that nothing moves when they appear.
-        <div className="h-7" />
+        // Reserves space for the buttons, so that nothing moves when they appear. Above a question, all space is needed.
+        <div className="h-7 in-data-[companion-asking=true]:hidden" />
       ) : (
         <TurnActions turn={turn} text={joinTexts(blocks)} isStopped={isStopped} isLatest={isLatest} />
       )}

@@ -32,6 +32,8 @@ const FloatingUserBanner = lazy(async () => ({
 
 const GAP_PX = 24;
 const BANNER_PX = 36;
+/** In a lower list, as above the agent's question, the banner would cover what the agent has written last. */
+const LOWEST_LIST_PX = 200;
 
 function Banner({ messages, inFlow }: StickyUserBannerProps) {
   const messageList = useMessageList();
@@ -90,7 +92,7 @@ function useStickyMessageId(): string | undefined {
     const edge = list.getBoundingClientRect().top;
     let row = findRowAt(content, edge + BANNER_PX);
     while (row && row.dataset.messageRole !== "user") row = findRowBefore(row);
-    const isAbove = row && row.getBoundingClientRect().bottom <= edge;
+    const isAbove = list.clientHeight >= LOWEST_LIST_PX && row && row.getBoundingClientRect().bottom <= edge;
     setStickyId(isAbove ? row?.dataset.messageId : undefined);
   });
   return stickyId;
