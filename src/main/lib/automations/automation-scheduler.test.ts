@@ -239,11 +239,16 @@ test("five failures in a row are each announced, and pause the task", async () =
 });
 
 test("a night without a network and a stop by the person say nothing against a task", async () => {
-  const offline: Script = ({ push }) => {
-    push(answer("", { error: { message: "fetch failed", errorType: "network_error" } }));
-    push(result({ subtype: "error_during_execution", errors: ["fetch failed"] }));
-  };
-  const script = [...Array(4).fill(refuse), ...Array(6).fill(offline), workUntilStopped(), refuse];
+  const away =
+    (message: string, errorType: string): Script =>
+    ({ push }) => {
+      push(answer("", { error: { message, errorType } }));
+      push(result({ subtype: "error_during_execution", errors: [message] }));
+    };
+  const offline = away("fetch failed", "network_error");
+  const refusal = { message: "这台电脑上的模型服务没有启动", refusal: { cause: "not-running" } };
+  const notStarted = away(`400 ${JSON.stringify({ error: refusal })}`, "provider_error");
+  const script = [...Array(4).fill(refuse), ...Array(5).fill(offline), notStarted, workUntilStopped(), refuse];
   const { create, run, task, world } = openAutomations(...script);
   const id = create();
   for (let count = 0; count < 10; count++) expect((await run(id)).status).toBe("error");

@@ -15,7 +15,7 @@ import {
 } from "@velmora/shared/utils/automation-rules.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { isTransientNetworkError } from "@velmora/shared/utils/errors/error-patterns.ts";
-import { isTransientFailure } from "@velmora/shared/utils/errors/plain-failure.ts";
+import { isModelAway } from "@velmora/shared/utils/errors/plain-failure.ts";
 import type { AgentServices, RunOutcome } from "../run/contracts.ts";
 import { explainLackOfRoom } from "../storage/write-failure.ts";
 import { type AutomationStore, withRuns } from "./automation-store.ts";
@@ -255,7 +255,7 @@ export class AutomationScheduler {
     for (const message of this.#needs.agents.sessions.latestMessages(sessionId)) {
       if (message.type === "user") return false;
       if (message.type !== "assistant" || !message._errorCode) continue;
-      return isTransientFailure(message._errorCode) || isTransientNetworkError(message._errorDetails?.join("\n"));
+      return isModelAway(message._errorCode) || isTransientNetworkError(message._errorDetails?.join("\n"));
     }
     return false;
   }

@@ -13,7 +13,7 @@ import {
   type WorkflowDriver,
 } from "@velmora/dynamic-workflow/engine/types.ts";
 import type { AgentSessionMeta, DelegationStatus } from "@velmora/shared/types/agent-session.ts";
-import { PROCESS_EXIT_CODE } from "@velmora/shared/utils/errors/plain-failure.ts";
+import { isModelAway, PROCESS_EXIT_CODE } from "@velmora/shared/utils/errors/plain-failure.ts";
 import { storeStatus } from "../delegation/delegations.ts";
 import type { RunOutcome } from "../run/contracts.ts";
 import { trySaveRun } from "./run-store.ts";
@@ -25,18 +25,8 @@ import { abortRun, type LiveWorkflowRun, type Workflows } from "./workflows.ts";
  * Failures that pass: the model can't be reached or paid, or the step's process has died. The run is paused then, since
  * the step may succeed later.
  */
-const OUTAGES: readonly (string | undefined)[] = [
-  PROCESS_EXIT_CODE,
-  "billing_error",
-  "invalid_api_key",
-  "model_not_running",
-  "network_error",
-  "provider_error",
-  "quota_used_up",
-  "rate_limited",
-  "service_error",
-  "service_unavailable",
-];
+const passes = (code = "") =>
+  isModelAway(code) || [PROCESS_EXIT_CODE, "billing_error", "invalid_api_key"].includes(code);
 
 interface ActiveAsk {
   sessionId: string;
@@ -162,7 +152,7 @@ export class StepDriver implements WorkflowDriver {
 
     const { agents, pauseReasons } = this.#workflows;
     const error = outcome.status === "failed" ? outcome.error : undefined;
-    const isOutage = error !== undefined && !submission && OUTAGES.includes(errorCode);
+    const isOutage = error !== undefined && !submission && passes(errorCode);
     if (outcome.status === "paused" || isOutage || agents.sessions.getAgentSessionMeta(sessionId)?.durablePending) {
       this.#storeStatus(sessionId, "interrupted");
       if (error) pauseReasons.set(run.id, error);

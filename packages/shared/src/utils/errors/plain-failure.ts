@@ -11,6 +11,9 @@ const TRANSIENT_CODES = ["service_error", "service_unavailable", "provider_error
 /** True for failures that pass by themselves, so that another attempt or another model helps. */
 export const isTransientFailure = (code: string | undefined): code is string =>
   code !== undefined && TRANSIENT_CODES.includes(code);
+/** Also true while a model server on this computer isn't started, or a plan is used up for some hours. */
+export const isModelAway = (code: string | undefined): boolean =>
+  isTransientFailure(code) || code === "model_not_running" || code === "quota_used_up";
 export const TRANSIENT_FAILURE_TEXT = "已完成的内容已保留。可以继续尝试，或切换模型后继续。";
 
 export const tellsOfProcessExit = (raw: string): boolean => /^Agent runtime (?:exited|fatal error)/.test(raw);
