@@ -375,9 +375,10 @@ describe("import", () => {
     expect(preview.commands).toEqual(commands);
     const { notes } = await confirm(preview.importId, { knowsCommands });
     const where = "请到「工具与设置」的「MCP」里检查后再启用";
+    const skills = "共享包里的技能已停用，请到「工具与设置」的「MCP」里，在「技能」一栏检查后再启用";
     expect(notes).toEqual(
       mode === "share"
-        ? [`共享包里的技能已停用，${where}`, `共享包里的 MCP 已停用，${where}`, "「db」需要填写：KEY"]
+        ? [skills, `共享包里的 MCP 已停用，${where}`, "「db」需要填写：KEY"]
         : isOn
           ? []
           : [`备份里的 MCP 已停用，${where}`],

@@ -31,7 +31,6 @@ import {
 
 const ACTIVE_SKILLS = "skills";
 const INACTIVE_SKILLS = "skills-inactive";
-const WHERE_TO_SWITCH_ON = "请到「工具与设置」的「MCP」里检查后再启用";
 
 interface WorkspaceImport {
   archive: UnpackedArchive;
@@ -98,7 +97,9 @@ async function importSkills(job: WorkspaceImport): Promise<{ skills: number; not
     skills: copied,
     notes: [
       ...(hiding > 0 ? [`「${target.name}」有 ${hiding} 个技能与技能库里的同名，保留了技能库的版本`] : []),
-      ...(isShare && copied > 0 ? [`共享包里的技能已停用，${WHERE_TO_SWITCH_ON}`] : []),
+      ...(isShare && copied > 0
+        ? ["共享包里的技能已停用，请到「工具与设置」的「MCP」里，在「技能」一栏检查后再启用"]
+        : []),
     ],
   };
 }
@@ -142,7 +143,7 @@ function importMcp(packed: Record<string, unknown>, job: WorkspaceImport): strin
   const source = isShare ? "共享包" : "备份";
   return [
     ...(kept > 0 ? [`「${target.name}」保留了本机 ${kept} 个同名 MCP 配置`] : []),
-    ...(hasSwitchedOff ? [`${source}里的 MCP 已停用，${WHERE_TO_SWITCH_ON}`] : []),
+    ...(hasSwitchedOff ? [`${source}里的 MCP 已停用，请到「工具与设置」的「MCP」里检查后再启用`] : []),
     ...incomplete,
   ];
 }
