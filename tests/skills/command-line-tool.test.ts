@@ -28,7 +28,11 @@ const TRANSCRIPTS = {
     { type: "result" },
     '{"type": "user", "mess',
   ],
-  long: [said("user", text("一")), said("assistant", text("长".repeat(40_000))), said("user", text("二"))],
+  long: [
+    said("user", text("一")),
+    said("assistant", text("长".repeat(40_000))),
+    said("user", text("按&session:short做二")),
+  ],
 };
 
 mkdirSync(join(account, "agent-sessions"));
@@ -73,7 +77,7 @@ test.each([
   ],
   ["search 长谈", "long ｜ 长谈 ｜ 无项目 ｜ 1970-01-01 08:02"],
   ["search 数据 nobody", "没有哪个会话含有“数据 nobody”。换个更短的词再试。"],
-  ["outline 长谈", "1. 一\n2. 二"],
+  ["outline 长谈", "1. 一\n2. 按「销售」做二"],
   ["export short", WHOLE],
   ["export short --turns 1-1", `# 销售\n\n${FIRST}`],
   ["export short --tail 1", `# 销售\n\n${SECOND}`],

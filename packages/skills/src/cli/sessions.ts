@@ -58,7 +58,9 @@ export function openSession(name: string): Session & { turns: Turn[] } {
     throw new Problem(`没有会话 ${id}。用 "$VELMORA_CLI" session search 文字 按标题和内容查找。`);
   }
   const lines = parseJsonlLenient(splitTranscriptLines(transcript ?? ""), id);
-  return { id, title: id, ...record, turns: splitTurns(lines.filter(isRecord).map(normalizePersistedSDKMessage)) };
+  const titleOf = (wanted: string) => sessions.find((session) => session.id === wanted)?.title;
+  const messages = lines.filter(isRecord).map(normalizePersistedSDKMessage);
+  return { id, title: id, ...record, turns: splitTurns(messages, titleOf) };
 }
 
 /** A damaged index gives way to its backup; the transcripts can be read without either. */

@@ -3,6 +3,7 @@
 import { decisionOf } from "@velmora/session-core/decisions.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { type TitleOf, tellMentions } from "@velmora/shared/utils/mention-tokens.ts";
 import { withoutMarks } from "@velmora/shared/utils/user-message.ts";
 
 export interface Turn {
@@ -30,7 +31,7 @@ const LONGEST_PARAMETER = 160;
 const WRITTEN_THINKING = /^\s*<think>[\s\S]*?(?:<\/think>|$)/i;
 const PICTURE_DATA = /data:(?:image|video)\/[\w.+-]+;base64,[\w+/=]+/g;
 
-export function splitTurns(messages: readonly SDKMessage[]): Turn[] {
+export function splitTurns(messages: readonly SDKMessage[], titleOf: TitleOf): Turn[] {
   const turns: Turn[] = [];
   for (const message of messages) {
     if ((message.type !== "user" && message.type !== "assistant") || message.parent_tool_use_id) continue;
@@ -44,7 +45,8 @@ export function splitTurns(messages: readonly SDKMessage[]): Turn[] {
       const decision = decisionOf(message);
       if (decision) turns.at(-1)?.steps.push({ text: `用户：${decision}` });
     } else if (!message.isSynthetic && blocks.length > 0) {
-      const request = clean(blocks.map((block) => (block.type === "image" ? "[图片]" : textOf(block))).join("\n"));
+      const said = blocks.map((block) => (block.type === "image" ? "[图片]" : textOf(block))).join("\n");
+      const request = clean(tellMentions(said, titleOf));
       turns.push({ number: turns.length + 1, sentAt: message._createdAt, request, steps: [] });
     }
   }
