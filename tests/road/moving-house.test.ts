@@ -149,7 +149,7 @@ async function tidyUp(app: App): Promise<void> {
   const before = Object.keys(readFiles(dataOf(app, "agent-sessions")));
   writeFiles(dataOf(app), { "agent-sessions/gone.jsonl": "x".repeat(2048), "agent-workspaces/default/gone/a.md": "x" });
   await press(app, "重新查看");
-  await sees(app, "未关联 2.0 KB");
+  await sees(app, "遗留 2.0 KB");
   await app.page.getByText("随工作引用的资料").scrollIntoViewIfNeeded();
   await moment(app, "storage");
   await press(app, "一键清理");

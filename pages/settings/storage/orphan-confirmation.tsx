@@ -50,7 +50,7 @@ export function OrphanConfirmation({ question, categories, onClose, onConfirm }:
               <span className="shrink-0 text-ink-soft tabular-nums">{formatDiskSize(bytes)}</span>
             </li>
           ))}
-          {items.length === 0 && <li className="px-3 py-6 text-center text-ink-soft">没有可展示的未关联路径</li>}
+          {items.length === 0 && <li className="px-3 py-6 text-center text-ink-soft">没有可展示的路径</li>}
         </ul>
         {asked.some(({ orphanItemsTruncated }) => orphanItemsTruncated) && (
           <p className="mt-2 text-waiting text-xs">列表较长，仅展示前 80 项；确认后会清理当前分类下全部遗留数据。</p>

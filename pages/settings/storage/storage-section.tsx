@@ -63,7 +63,7 @@ export function StorageSection() {
     const ask = () => setQuestion({ label: labelOf(category), key, categories: [key] });
     return (
       <Button variant="outline" size="sm" disabled={isBusy} onClick={ask}>
-        {runningKey === key ? FREEING : "清理未关联"}
+        {runningKey === key ? FREEING : "清理遗留数据"}
       </Button>
     );
   };
@@ -88,7 +88,7 @@ export function StorageSection() {
                 <i className="size-2 rounded-full" style={colourAt(position)} />
                 {formatDiskSize(category.bytes)}
               </span>
-              {category.hasOrphans && <OrphanSize text={`未关联 ${formatDiskSize(category.orphanBytes)}`} />}
+              {category.hasOrphans && <OrphanSize text={`遗留 ${formatDiskSize(category.orphanBytes)}`} />}
               {buttonOf(category)}
             </div>
           </PreferenceField>

@@ -3,20 +3,21 @@
 import type { DialogAnswer, DialogView } from "./dialog-view.ts";
 
 export function showDialog(view: DialogView): Promise<DialogAnswer> {
-  // By day or by night as the page itself, whatever the system prefers.
-  const { colorScheme } = getComputedStyle(document.documentElement);
+  // By day or by night and in the font of the page itself, whatever the system prefers.
+  const { colorScheme, fontFamily } = getComputedStyle(document.documentElement);
   const style = `
     :host { all: initial; }
     dialog { --line: light-dark(#d9d6cc, #4b4b48); --accent: light-dark(#2f6152, #8fc3b1);
-      color-scheme: ${colorScheme === "normal" ? "light dark" : colorScheme}; font: 14px/1.6 system-ui, sans-serif; color: light-dark(#222, #eee);
-      background: light-dark(#fffefb, #262624); border: 1px solid var(--line); border-radius: 12px;
+      color-scheme: ${colorScheme === "normal" ? "light dark" : colorScheme}; font: 14px/1.6 ${fontFamily}; color: var(--ink, light-dark(#222, #eee));
+      background: var(--raised, light-dark(#fffefb, #262624)); border: 1px solid var(--line); border-radius: 12px;
       box-shadow: 0 12px 40px #0004; padding: 20px; width: min(520px, 90vw); box-sizing: border-box; }
     dialog::backdrop { background: #0004; }
     h1 { font-size: 16px; margin: 0 0 12px; }
     p { margin: 0 0 8px; white-space: pre-wrap; overflow-wrap: anywhere; max-height: 40vh; overflow: auto; }
     input, select, button { font: inherit; color: inherit; background: none; border: 1px solid var(--line); border-radius: 8px; }
     input, select { width: 100%; box-sizing: border-box; margin-bottom: 8px; padding: 6px 10px; }
-    select { height: 40vh; padding: 4px; }
+    select { height: 40vh; padding: 4px; overflow-y: auto; }
+    select, p { scrollbar-width: thin; scrollbar-color: var(--line) transparent; }
     option { padding: 4px 8px; border-radius: 6px; }
     footer { display: flex; gap: 8px; margin-top: 12px; }
     button { padding: 4px 16px; }
