@@ -176,6 +176,15 @@ it("restores a session that was opened just before the window was closed", async
   expect(saved).toMatchObject({ activeTabId: "survey", tabs: [{ sessionId: "survey" }] });
 });
 
+it("opens the manual for a new person only, and a new session if the last one was unused", async () => {
+  page = await pages.open("?manual");
+  await text("欢迎使用Velmora！").waitFor();
+  await page.context().close();
+  const tabState = { tabs: [{ type: "agent", id: "gone", sessionId: "gone", title: "新工作" }], activeTabId: "gone" };
+  await open(`?manual&settings=${encodeURIComponent(JSON.stringify({ tabState }))}`);
+  expect(await text("欢迎使用Velmora！").count()).toBe(0);
+});
+
 it("follows the system's theme, and applies the person's choice immediately", async () => {
   await open("?theme=system");
   const isNight = () => page.evaluate(() => document.documentElement.classList.contains("dark"));

@@ -5,7 +5,9 @@ import { useEffect } from "react";
 import {
   compactTabsForRestore,
   getSplitLayoutActiveTabId,
+  SCRATCH_TAB_ID,
   type TabEntry,
+  TUTORIAL_TAB_ID,
   toPersistedTabState,
 } from "../../rules/tabs.ts";
 import { batch } from "../../state/batch.ts";
@@ -42,13 +44,26 @@ async function restoreTabs(store: Store, isMounted: () => boolean): Promise<void
   const wanted = [saved?.activeTabId, getSplitLayoutActiveTabId(saved)];
   const chosen =
     wanted.map((id) => candidates.find((tab) => tab.id === id)).find((tab) => tab !== undefined) ?? candidates[0];
-  if (!chosen || !isMounted()) return;
+  if (!isMounted()) return;
+  if (!chosen) return openWithoutSession(store, saved);
   batch(store, (_get, set) => {
     set(tabsAtom, compactTabsForRestore([chosen]));
     set(activeTabIdAtom, chosen.id);
     set(currentAgentSessionIdAtom, chosen.sessionId);
   });
   console.info(`[TabRestore] 已恢复当前会话入口，历史标签 ${candidates.length} 个已收敛到左侧列表`);
+}
+
+/**
+ * The last open session was unused, or is gone. The manual is only for those who are here for the first time, or who
+ * had it open; all others continue with the scratch pad if they were there, or else with a new session.
+ */
+function openWithoutSession(store: Store, saved: SavedTabState | undefined): void {
+  if (!saved || saved.activeTabId === TUTORIAL_TAB_ID) return;
+  batch(store, (_get, set) => {
+    set(tabsAtom, compactTabsForRestore([]));
+    set(activeTabIdAtom, saved.activeTabId === SCRATCH_TAB_ID ? SCRATCH_TAB_ID : null);
+  });
 }
 
 function readSavedSessions(saved: SavedTabState | undefined): TabEntry[] {
