@@ -162,9 +162,7 @@ function DeleteButton({ disabled, onDelete }: { disabled?: boolean; onDelete(): 
         onConfirm={confirm}
       >
         <p>删除后无法恢复。</p>
-        <p className="mt-2 text-waiting">
-          提示：建议同时删除对话对（用户消息和对应的助手回复），否则可能因数据结构变化导致模型无法正常返回对话。
-        </p>
+        <p className="mt-2 text-waiting">提示：建议把这一问一答都删除。只删一半，模型可能无法正常回复。</p>
       </ConfirmDialog>
     </>
   );

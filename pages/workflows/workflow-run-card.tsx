@@ -144,7 +144,7 @@ function StepRow({ step, run }: { step: WorkflowStepView; run: WorkflowRunView }
       <div className="min-w-0 flex-1">
         <p className="truncate">{name}</p>
         <p className="truncate text-ink-soft text-xs">
-          {[specialist ? "你的专员" : "协作 Agent", model, modelNote && "已回落"].filter(Boolean).join(" · ")}
+          {[specialist ? "你的专员" : "协作 Agent", model, modelNote && "已换模型"].filter(Boolean).join(" · ")}
         </p>
       </div>
       {state ? (

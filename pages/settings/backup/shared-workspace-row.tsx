@@ -32,7 +32,7 @@ export function SharedWorkspaceRow({ entry, components, ticks, onChange }: Share
       items: skills.map(({ slug, name, enabled }) => ({
         id: slug,
         name,
-        remark: enabled ? "" : "(已禁用)",
+        remark: enabled ? "" : "（已停用）",
         shared: "",
       })),
     } as const,

@@ -193,7 +193,7 @@ function BotForm({ platform, bot, onChanged }: Pick<BotCardProps, "platform" | "
         open={isAsking}
         onOpenChange={setAsking}
         title="确认移除"
-        description={`删除 ${aboutBot(bot.name, platform.removalEffect)}`}
+        description={`删除${aboutBot(bot.name, platform.removalEffect)}`}
         cancelLabel="先不改"
         confirmLabel="移除连接"
         onConfirm={remove}

@@ -76,9 +76,9 @@ export const DINGTALK_PLATFORM: BotPlatform = {
   remove: (botId) => pageBridge.removeDingTalkBot(botId),
 };
 
-/** For example `消息伙伴 "小飞" 已保存`. */
+/** For example "消息伙伴「小飞」已保存". */
 export function aboutBot(name: string, news: string): string {
-  return `消息伙伴 "${name}" ${news}`;
+  return `消息伙伴「${name}」${news}`;
 }
 
 export const START_FAILED = "连接没能启动，请检查填写的信息";

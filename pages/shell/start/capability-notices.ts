@@ -11,11 +11,11 @@ const CAPABILITY_CHANGE_LABELS: Record<CapabilityChange["type"], string> = {
   mcp_added: "MCP 服务器已添加",
   mcp_removed: "MCP 服务器已移除",
   mcp_enabled: "MCP 服务器已启用",
-  mcp_disabled: "MCP 服务器已禁用",
+  mcp_disabled: "MCP 服务器已停用",
   skill_added: "技能已添加",
   skill_removed: "技能已移除",
   skill_enabled: "技能已启用",
-  skill_disabled: "技能已关闭",
+  skill_disabled: "技能已停用",
 };
 
 const SINGLE_NOTICES = 3;
