@@ -104,9 +104,9 @@ function readTurnText(turn: AgentTurn): string {
     return parseUserMessageText(stripWorkflowResultMarker(getMessageText(turn.message) ?? "")).text;
   const { blocks } = collectTurnBlocks(turn);
   const segments = segmentTurnBlocks(blocks, hasSucceeded(turn.turnMessages), collectAskedCalls(turn.turnMessages));
-  // Removes the marks of bold text and code, which may be in the middle of a word.
+  // Removes the marks of headings, and those of bold text and code, which may be in the middle of a word.
   return joinTexts(segments.flatMap((segment) => (segment.type === "block" ? segment.item.block : []))).replace(
-    /\*\*|`/g,
+    /\*\*|`|^#+ /gm,
     "",
   );
 }
