@@ -64,7 +64,7 @@ export const WorkflowRunCard = memo(({ run, onOpenSession }: WorkflowRunCardProp
         )}
         {run.artifacts.length > 0 && <Results run={run} />}
         <MessageLine>{error || run.error}</MessageLine>
-        {isOpen && showsDetails && <StepDetails steps={steps} onOpenSession={onOpenSession} />}
+        {isOpen && showsDetails && <StepDetails run={run} onOpenSession={onOpenSession} />}
       </div>
       <footer className={CARD_FOOTER}>
         <p className="mr-auto flex gap-3 text-ink-soft text-xs">
@@ -189,14 +189,13 @@ function Results({ run: { sessionId, artifacts } }: { run: WorkflowRunView }) {
   );
 }
 
-function StepDetails({ steps, onOpenSession }: Pick<WorkflowRunView, "steps"> & Omit<WorkflowRunCardProps, "run">) {
+function StepDetails({ run, onOpenSession }: WorkflowRunCardProps) {
   const openSession = useSetAtom(openRememberedSessionAtom);
-  return steps.map(({ id, name, status, summary, sessionId }) => (
+  const missing = isUnfinished(run.status) ? "结果将在这一步完成后显示。" : "这一步没有交付结果。";
+  return run.steps.map(({ id, name, status, summary, sessionId }) => (
     <Disclosure key={id} title={joinWords(name, status === "completed" ? "结果" : "执行记录")}>
       <div className="flex flex-col items-start gap-2 rounded-lg bg-ink/4 p-3 text-xs">
-        <p className="wrap-anywhere select-text">
-          {summary ?? (status === "failed" ? "这一步没有交付结果。" : "结果将在这一步完成后显示。")}
-        </p>
+        <p className="wrap-anywhere select-text">{summary ?? missing}</p>
         {sessionId && (
           <Button
             variant="outline"

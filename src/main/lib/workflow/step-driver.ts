@@ -16,6 +16,7 @@ import type { AgentSessionMeta, DelegationStatus } from "@velmora/shared/types/a
 import { isModelAway, PROCESS_EXIT_CODE } from "@velmora/shared/utils/errors/plain-failure.ts";
 import { storeStatus } from "../delegation/delegations.ts";
 import type { RunOutcome } from "../run/contracts.ts";
+import { findLastAnswer } from "../run/last-answer.ts";
 import { trySaveRun } from "./run-store.ts";
 import { ensureStepSession } from "./step-sessions.ts";
 import { buildStepPrompt, createStepTool, recoveredSubmission, type Submission } from "./step-tool.ts";
@@ -40,6 +41,8 @@ interface EndedTurn {
   outcome: RunOutcome;
   errorCode?: string;
   submission?: Submission;
+  /** What the agent has said last. */
+  answer?: string;
 }
 
 export class StepDriver implements WorkflowDriver {
@@ -140,7 +143,7 @@ export class StepDriver implements WorkflowDriver {
   }
 
   /** Decides what the end of a turn means for its request, or for the whole run. */
-  async #conclude(ask: ActiveAsk, { outcome, errorCode, submission }: EndedTurn): Promise<void> {
+  async #conclude(ask: ActiveAsk, { outcome, errorCode, submission, answer }: EndedTurn): Promise<void> {
     if (this.#isOver(ask)) return;
     const { sessionId, instance } = ask;
     const { run } = this.#live;
@@ -164,7 +167,7 @@ export class StepDriver implements WorkflowDriver {
     if (delivered) return this.#deliver(ask, delivered);
     if (error !== undefined) return this.#fail(ask, error);
     this.#storeStatus(sessionId, "failed");
-    this.#sink.askTurnEnded(instance, "");
+    this.#sink.askTurnEnded(instance, answer ?? "");
   }
 
   async #runSession({ sessionId, instance, message }: ActiveAsk, session: AgentSessionMeta, isNudge: boolean) {
@@ -197,6 +200,7 @@ export class StepDriver implements WorkflowDriver {
         onComplete(messages, outcome) {
           turn.outcome = outcome;
           turn.errorCode = messages?.findLast((message) => message.type === "assistant")?._errorCode;
+          turn.answer = findLastAnswer(messages?.toReversed() ?? []);
         },
         onTitleUpdated: () => this.emit(),
       },

@@ -64,7 +64,7 @@ describe("runs", () => {
   });
 
   test.each([
-    ["a step never delivers", BOTH, {}, "这一步没有交付结果，流程已停止。", "状态：未完成。"],
+    ["a step never delivers", BOTH, {}, "这一步没有交付结果，流程已停止。", "- 甲：未完成，好\n"],
     ["a specialist is gone", BOTH, { specialists: { 甲: "gone" } }, "专员 甲 不可用", "专员 甲 不可用"],
     [
       "a name is used twice",
