@@ -24,7 +24,12 @@ function getWorkspaceAgentsMdPath(workspaceSlug: string): string {
 export function listInstructionFiles(workspaceSlug: string): [main: string, second?: string] {
   const own = getWorkspaceAgentsMdPath(workspaceSlug);
   const root = getAgentWorkspaceBySlug(workspaceSlug)?.projectRootPath;
-  if (!root) return [own, getProjectFilePath(workspaceSlug)];
+  if (!root) {
+    const notes = getProjectFilePath(workspaceSlug);
+    // The agent works beside its notes, so a file that it was asked to write may lie there. It is read, too.
+    const besideNotes = join(dirname(notes), AGENTS_MD);
+    return [!existsSync(own) && existsSync(besideNotes) ? besideNotes : own, notes];
+  }
   return existsSync(own) ? [join(root, AGENTS_MD), own] : [join(root, AGENTS_MD)];
 }
 

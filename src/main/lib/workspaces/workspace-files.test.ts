@@ -74,6 +74,8 @@ test("instructions in GBK come to the editor as their text", () => {
 test("the memory page shows what agents read: in a folder of the person's own its file, and elsewhere their notes too", async () => {
   write("workspace-files/PROJECT.md", "notes");
   expect(readWorkspaceClaudeMd("default", true).content).toBe("notes");
+  write("workspace-files/AGENTS.md", "by the agent");
+  expect(readWorkspaceClaudeMd("default").content).toBe("by the agent");
 
   const folder = join(root, "site");
   mkdirSync(folder);
