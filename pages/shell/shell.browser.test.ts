@@ -110,7 +110,10 @@ describe("the session list with the keyboard", () => {
 it("doesn't save a name that was only opened over the one that somebody else has given meanwhile", async () => {
   await open();
   const names = () =>
-    page.evaluate(() => [...fakeCore.data.workspaces, ...fakeCore.data.sessions].map((one) => one.name ?? one.title));
+    page.evaluate(() => [
+      ...fakeCore.data.workspaces.map(({ name }) => name),
+      ...fakeCore.data.sessions.map(({ title }) => title),
+    ]);
   await page.evaluate((said) => fakeCore.data.transcripts.set("survey", [said]), createUserMessage("开始", "1"));
   await row("survey").click();
   await page.getByRole("button", { name: "编辑标题" }).click();
@@ -298,7 +301,7 @@ it("Enter searches in the transcripts if no title matches", async () => {
   await expect.poll(() => page.getByRole("dialog").getByRole("combobox").inputValue()).toBe("没有这个标题");
 });
 
-it("shows an error if the palette's search in transcripts fails, and can search again", async () => {
+it("says whether the palette's search in transcripts has failed or found nothing, and can search again", async () => {
   await open();
   await page.evaluate(() => fakeCore.answer({ searchAgentSessionMessages: () => Promise.reject(new Error("EIO")) }));
   await page.getByLabel("查找工作、文件与设置").click();
@@ -306,6 +309,9 @@ it("shows an error if the palette's search in transcripts fails, and can search 
   await field.fill("紫罗兰");
   await field.press("Enter");
   await text("工作内容暂时没能查到，请再试一次。").waitFor();
+  await page.evaluate(() => fakeCore.answer({ searchAgentSessionMessages: async () => [] }));
+  await field.press("Enter");
+  await text("工作里的内容也翻查过了，没有找到。").waitFor();
   await page.evaluate(() => {
     const hit = { sessionId: "survey", sessionTitle: "问卷", messageId: "m", snippet: "是紫罗兰" };
     fakeCore.answer({
