@@ -311,7 +311,7 @@ it("says whether the palette's search in transcripts has failed or found nothing
   await text("工作内容暂时没能查到，请再试一次。").waitFor();
   await page.evaluate(() => fakeCore.answer({ searchAgentSessionMessages: async () => [] }));
   await field.press("Enter");
-  await text("工作里的内容也翻查过了，没有找到。").waitFor();
+  await text("工作里的内容也翻查过了，没有找到。换个关键词，或让Velmora按你的描述找。").waitFor();
   await page.evaluate(() => {
     const hit = { sessionId: "survey", sessionTitle: "问卷", messageId: "m", snippet: "是紫罗兰" };
     fakeCore.answer({

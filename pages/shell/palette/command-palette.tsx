@@ -160,7 +160,9 @@ function PaletteBody({ leave }: { leave(): void }) {
         </div>
         {entries.length === 0 && (
           <p className="px-3 py-6 text-center text-ink-soft text-sm">
-            没有找到匹配项。换个关键词，或查找工作里的内容。
+            {content.hasSearched
+              ? "工作里的内容也翻查过了，没有找到。换个关键词，或让Velmora按你的描述找。"
+              : "没有找到匹配项。换个关键词，或查找工作里的内容。"}
           </p>
         )}
       </div>
@@ -218,15 +220,18 @@ function useContentSearch() {
   const [hits, setHits] = useState<AgentSessionSearchHit[]>([]);
   const [isSearching, setIsSearching] = useState(false);
   const [hasFailed, setHasFailed] = useState(false);
+  const [hasSearched, setHasSearched] = useState(false);
   return {
     hits,
     isSearching,
     hasFailed,
+    hasSearched,
     fail: () => setHasFailed(true),
     reset() {
       latest.current++;
       setHits([]);
       setIsSearching(false);
+      setHasSearched(false);
     },
     async search(query: string) {
       const own = ++latest.current;
@@ -236,6 +241,7 @@ function useContentSearch() {
       if (own !== latest.current) return;
       setHits(found ?? []);
       setHasFailed(found === null);
+      setHasSearched(found !== null);
       setIsSearching(false);
     },
   };
