@@ -18,13 +18,15 @@ export function getToolResultSummary(
   if (!result?.trim()) return undefined;
   const name = shownToolName(toolName);
   if (name === "Read") return countReadLines(result);
-  if (name === "Grep") return /no matches|没有匹配|未找到/i.test(result) ? "无匹配" : undefined;
+  if (name === "Grep") return /^\s*(?:no matches|没有匹配|未找到)/i.test(result) ? "无匹配" : undefined;
   return FIXED.get(name);
 }
 
+/** The tool's remark is the last line. All others are the file's own text, which may sound the same. */
 function countReadLines(result: string): string | undefined {
-  const total = /total\s+(\d+)\s+lines?/i.exec(result) ?? /\bof\s+(\d+)/i.exec(result);
+  const remark = result.trimEnd().split("\n").at(-1)!;
+  const total = /total\s+(\d+)\s+lines?/i.exec(remark) ?? /\blines\s.*\bof\s+(\d+)/i.exec(remark);
   if (total) return `${total[1]} 行`;
-  const more = /\[(\d+)\s+more\s+lines?\s+in\s+file/i.exec(result);
+  const more = /\[(\d+)\s+more\s+lines?\s+in\s+file/i.exec(remark);
   return more ? `还有 ${more[1]} 行` : undefined;
 }
