@@ -40,7 +40,11 @@ const removals =
     if (!removal || !deleted.closest(ROW)) return;
     const neighbours = [removal.nextSibling, removal.previousSibling].filter((node) => node instanceof HTMLElement);
     const row = neighbours.find((node) => node.matches(ROW) || node.querySelector(ROW));
-    const place = row?.matches(FOCUSABLE) ? row : row?.querySelector<HTMLElement>(FOCUSABLE);
+    const places = row
+      ? [row, ...row.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((one) => one.matches(FOCUSABLE))
+      : [];
+    // The same button, if it has the same name. Another one could do something that nobody expects.
+    const place = places.find(({ ariaLabel }) => ariaLabel && ariaLabel === deleted.ariaLabel) ?? places[0];
     if (!place) return;
     notePlace(place);
     if (isFocusFree()) place.focus();

@@ -89,7 +89,9 @@ it("each message is in exactly one place: the transcript, the queue or the compo
   await answers().getByText("先做第一件").waitFor();
   for (const text of ["乙", "丙", "丁", "戊"]) await say(text);
   await expect.poll(() => queue.count()).toBe(4);
-  await inQueue("戊", "移除这条消息").click();
+  // After a deletion by keys, the neighbour has the focus.
+  await inQueue("戊", "移除这条消息").press("Enter");
+  await inQueue("丁", "移除这条消息").and(app.page.locator(":focus")).waitFor();
   await inQueue("丁", "撤回到输入框").click();
   await inQueue("丙", "立即发送（打断当前执行）").click();
   await answers().getByText("插进来的").waitFor();

@@ -118,10 +118,13 @@ function Queue({ sessionId }: { sessionId: string }) {
   );
 }
 
-/** Returns the focus to the text when the length of a list changes, because the focused entry may have been removed. */
+/**
+ * Returns the focus to the text when the length of a list changes, because the focused entry may have been removed. It
+ * waits for a moment, since the entry's neighbour has the focus after a deletion by keys.
+ */
 function useFocusReturns(listLength: number): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs when the length changes
-  useEffect(() => returnFocusToComposer(), [listLength]);
+  useEffect(() => queueMicrotask(returnFocusToComposer), [listLength]);
 }
 
 /** Unused sessions aren't listed. If a session is left with text or attachments in its composer, this lists it. */
