@@ -3,6 +3,7 @@
 // card.
 import type { PermissionDecision } from "@velmora/shared/types/agent-runtime.ts";
 import { HALTED } from "@velmora/shared/utils/tool-results.ts";
+import type { AgentServices } from "../run/contracts.ts";
 
 interface RequestIdentity {
   requestId: string;
@@ -26,6 +27,18 @@ export interface PendingRequestList<Request, Context> {
   take(requestId: string): Entry<Request, Context> | undefined;
   getPendingRequests(): Request[];
   clearSessionPending(sessionId: string): void;
+}
+
+/** The sessions whose agents wait for an answer from the person. */
+export function listAskingSessions(
+  services: Pick<AgentServices, "permissions" | "questions" | "plans">,
+): ReadonlySet<string> {
+  const { permissions, questions, plans } = services;
+  return new Set(
+    [permissions, questions, plans].flatMap((service) =>
+      service.getPendingRequests().map(({ sessionId }) => sessionId),
+    ),
+  );
 }
 
 export function createPendingRequests<Request extends RequestIdentity, Context>(

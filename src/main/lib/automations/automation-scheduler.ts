@@ -16,11 +16,12 @@ import {
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { isTransientNetworkError } from "@velmora/shared/utils/errors/error-patterns.ts";
 import { isModelAway } from "@velmora/shared/utils/errors/plain-failure.ts";
+import { listAskingSessions } from "../approvals/pending-requests.ts";
 import type { AgentServices, RunOutcome } from "../run/contracts.ts";
 import { explainLackOfRoom } from "../storage/write-failure.ts";
 import { type AutomationStore, withRuns } from "./automation-store.ts";
 import { notifyAutomationRunFinished, type SendCard } from "./run-notices.ts";
-import { chooseRunSession, isAsking } from "./run-session.ts";
+import { chooseRunSession } from "./run-session.ts";
 
 export const TICK_INTERVAL_MS = 30_000;
 /** Each run has a process of its own. Further tasks that are due wait for a later tick. */
@@ -126,7 +127,7 @@ export class AutomationScheduler {
   /** False while the session's agent waits for a person, who may be away for long. */
   #isAtWork(sessionId: string): boolean {
     const { agents } = this.#needs;
-    return agents.agent.isAgentSessionActive(sessionId) && !isAsking(sessionId, agents);
+    return agents.agent.isAgentSessionActive(sessionId) && !listAskingSessions(agents).has(sessionId);
   }
 
   /** Never fails. */
@@ -171,7 +172,7 @@ export class AutomationScheduler {
       console.warn(`[定时任务] ${automation.name} 执行超时，强制结束`);
       const hours = AUTOMATION_RUN_TIMEOUT_MS / 3_600_000;
       resolve({
-        error: isAsking(sessionId, agents)
+        error: listAskingSessions(agents).has(sessionId)
           ? `等你回答超过 ${hours} 小时。${HOW_TO_ANSWER}`
           : `执行超时（超过 ${hours} 小时）`,
       });

@@ -1,18 +1,12 @@
 // Finds the session in which a task runs: that of its last run if possible, or a new one.
 import { AUTOMATION_DEFAULT_SESSION_MODE } from "@velmora/shared/config/automation-defaults.ts";
 import type { Automation } from "@velmora/shared/types/automation.ts";
+import { listAskingSessions } from "../approvals/pending-requests.ts";
 import type { AgentServices } from "../run/contracts.ts";
 import type { AutomationStore } from "./automation-store.ts";
 import { getSessionContextUsageRatio } from "./context-usage.ts";
 
 const DAILY_CONTEXT_ROLLOVER_THRESHOLD = 0.7;
-
-/** True while the session's agent waits for a person. */
-export function isAsking(sessionId: string, { permissions, questions, plans }: AgentServices): boolean {
-  return [permissions, questions, plans].some((service) =>
-    service.getPendingRequests().some((request) => request.sessionId === sessionId),
-  );
-}
 
 export function chooseRunSession(automation: Automation, now: number, agents: AgentServices, store: AutomationStore) {
   const { id, channelId, workspaceId, modelId, lastSessionId } = automation;
@@ -45,7 +39,9 @@ function canReuse(automation: Automation, sessionId: string, now: number, agents
   if (session.workspaceId !== workspaceId) return refuse("上次会话项目已变化", console.warn);
   // An interrupted run blocks its session until somebody resumes or stops it, and one that asks until it is answered. So
   // another session is used.
-  const isBlocked = agent.isAgentSessionActive(sessionId) ? isAsking(sessionId, agents) : session.durablePending;
+  const isBlocked = agent.isAgentSessionActive(sessionId)
+    ? listAskingSessions(agents).has(sessionId)
+    : session.durablePending;
   if (isBlocked) return refuse("上次会话还有未完成的运行");
   if (sessionMode === "reuse") return true;
   if (sessionMode !== "daily" || !lastRunAt || dayOf(lastRunAt) !== dayOf(now)) return false;

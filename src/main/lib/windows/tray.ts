@@ -2,6 +2,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { Host, TrayEntry } from "../../../host/host.ts";
+import { listAskingSessions } from "../approvals/pending-requests.ts";
 import type { AgentServices } from "../run/contracts.ts";
 import { isUnusedSession } from "../sessions/session-index.ts";
 import { listAgentWorkspaces } from "../workspaces/workspace-index.ts";
@@ -27,13 +28,10 @@ export function createAppTray({ app, tray }: Pick<Host, "app" | "tray">): AppTra
   let icon: { close(): void } | null = null;
 
   function buildMenu(agents: Parameters<AppTray["open"]>[0], mainWindow: MainWindow): TrayEntry[] {
-    const { sessions, agent, permissions, questions, plans } = agents;
+    const { sessions, agent } = agents;
     const all = sessions.listVisibleAgentSessions().filter((session) => !isUnusedSession(session));
-    const requests = [permissions, questions, plans].flatMap((service) =>
-      service.getPendingRequests().map(({ sessionId }) => sessionId),
-    );
     const running = new Set(all.map(({ id }) => id).filter((id) => agent.isAgentSessionActive(id)));
-    const model = createTrayMenuModel(all, listAgentWorkspaces(), running, new Set(requests));
+    const model = createTrayMenuModel(all, listAgentWorkspaces(), running, listAskingSessions(agents));
     const toEntry = ({ id, title, subtitle }: TrayMenuItem): TrayEntry => ({
       label: `${title}　${subtitle}`,
       onClick: () => void mainWindow.send("tray:open-agent-session", { sessionId: id, title }),
