@@ -6,6 +6,7 @@ import type { WorkspaceCapabilities } from "@velmora/shared/types/workspace.ts";
 import { Bot, FilePlus, FolderPlus, Folders, type LucideIcon, MessagesSquare, Server, Sparkles } from "lucide-react";
 import { withCatalogTexts } from "../../../rules/skill-texts.ts";
 import { uiCopy } from "../../../rules/ui-copy.ts";
+import { withoutMarks } from "../../../rules/without-marks.ts";
 
 export type CommandPage = "root" | "agents" | "skills" | "sessions" | "files" | "tools";
 export type CommandAction = "attach-file" | "attach-folder";
@@ -116,7 +117,8 @@ export function toSessionItem(found: SessionReferenceResult): CommandItem {
   return {
     id: sessionId,
     label: title,
-    description: [workspace && `项目：${workspace}`, snippet].filter(Boolean).join(" · ") || undefined,
+    description:
+      [workspace && `项目：${workspace}`, snippet && withoutMarks(snippet)].filter(Boolean).join(" · ") || undefined,
   };
 }
 
