@@ -44,7 +44,11 @@ describe("groupMessagesIntoTurns", () => {
     ["shows one notice for one compaction", [answered("甲"), compacting(), compacted()], "A0 S1:2"],
     ["shows a new notice for the next compaction", [compacting(), compacted(), compacting()], "S0:1 S2:2"],
     ["separates a refused call from a compaction", [noted("permission_denied"), compacting()], "S0:0 S1:1"],
-    ["adds a late result to the finished turn", [answered("甲"), compacting(), ended(), ended()], "A0,2 S1:1"],
+    [
+      "adds a late result and the changed files to the finished turn",
+      [answered("甲"), compacting(), ended(), ended(), noted("files_changed")],
+      "A0,2,4 S1:1",
+    ],
     ["doesn't treat a text beside a tool result as an instruction", [answered("甲"), both], "A0,1"],
     ["leaves out replayed messages", [said("一"), answered("旧", { isReplay: true }), answered("新")], "U0 A2"],
   ])("%s", (_what, messages, expected) => {
@@ -84,6 +88,11 @@ it.each<[string, SDKMessage[], string]>([
     "that was compacted in the middle is one answer",
     [said("一"), answered("甲"), compacting(), compacted(), answered("乙"), compacting(), answered("丙"), ended()],
     "U0 A1,4,6,7",
+  ],
+  [
+    "that was paused during a compaction is one answer, with its files",
+    [answered("甲"), compacting(), ended({ subtype: "paused" }), noted("files_changed"), compacted(), answered("乙")],
+    "A0,2,3,5",
   ],
   [
     "that begins after a compaction has an answer of its own",

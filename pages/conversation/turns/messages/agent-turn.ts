@@ -51,8 +51,9 @@ export type AgentTurn = UserItem | AssistantTurn | SystemItem;
 export function groupMessagesIntoTurns(messages: readonly SDKMessage[], sessionModelId?: string): AgentTurn[] {
   const items: AgentTurn[] = [];
   let open: AssistantTurn | undefined;
-  /** The last finished turn, because a result may arrive after the turn has ended. */
+  /** The last finished turn, because a result and the changed files may arrive after the turn has ended. */
   let lastClosed: AssistantTurn | undefined;
+  let hasLateResult = false;
   let inputMessage: SDKMessage | undefined;
   let isWoken = false;
 
@@ -60,6 +61,7 @@ export function groupMessagesIntoTurns(messages: readonly SDKMessage[], sessionM
     if (!open) return;
     items.push(open);
     lastClosed = open;
+    hasLateResult = false;
     open = undefined;
   };
   const showSystemMessage = (message: SDKSystemMessage) => {
@@ -104,9 +106,11 @@ export function groupMessagesIntoTurns(messages: readonly SDKMessage[], sessionM
       isWoken = true;
       inputMessage = undefined;
     } else if (message.type === "result") {
+      if (!hasLateResult) lastClosed?.turnMessages.push(message);
+      hasLateResult = true;
+    } else if (message.type === "system" && message.subtype === "files_changed") {
       lastClosed?.turnMessages.push(message);
     }
-    if (message.type === "result") lastClosed = undefined;
   }
   close();
   return items;
@@ -114,7 +118,7 @@ export function groupMessagesIntoTurns(messages: readonly SDKMessage[], sessionM
 
 /**
  * Leaves out the compactions, which are shown as progress beside the list. A run that was compacted before it was done
- * goes on in the same answer.
+ * goes on in the same answer, also if it was paused meanwhile.
  */
 export function withoutCompactions(items: AgentTurn[]): AgentTurn[] {
   const shown: AgentTurn[] = [];
@@ -125,7 +129,7 @@ export function withoutCompactions(items: AgentTurn[]): AgentTurn[] {
       previous?.type === "assistant-turn" &&
       item.type === "assistant-turn" &&
       !item.startsAfterWake &&
-      !previous.turnMessages.some(({ type }) => type === "result");
+      !previous.turnMessages.some((message) => message.type === "result" && message.subtype !== "paused");
     if (!isContinued) shown.push(item);
     else {
       const assistantMessages = [...previous.assistantMessages, ...item.assistantMessages];
