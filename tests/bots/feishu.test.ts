@@ -11,6 +11,7 @@ import { WORKSPACE } from "../../src/main/lib/orchestrator/test-agent-services.t
 import { answer, reply, result, workUntilStopped } from "../../src/main/lib/orchestrator/test-scripted-adapter.ts";
 import { updateSettings } from "../../src/main/lib/settings/settings-service.ts";
 import { resolveAgentSessionWorkspacePath } from "../../src/main/lib/storage/config-paths.ts";
+import { writeWorkspaces } from "../../src/main/lib/workspaces/workspace-index.ts";
 import { answersTo, type BotWorld, failingRun, heldRun, openBotWorld } from "./bot-world.ts";
 import { FEISHU_APP, FEISHU_OWNER, FEISHU_TOKEN, type Sender } from "./feishu-platform.ts";
 import { endlessFile, PICTURE } from "./platform.ts";
@@ -64,6 +65,10 @@ test("every command is answered, and selects the session, workspace and model of
   }
   expect(await chat.run("继续")).toEqual([having(`[网站]->[旧工作]： · ${DONE}`)]);
   expect(world.adapter.queries).toMatchObject([{ sessionId: old, model: "m2", permissionMode: "bypassPermissions" }]);
+  writeWorkspaces([WORKSPACE, { ...WORKSPACE, id: "w2", name: "Blog", slug: "blog" }]);
+  await world.host.call("agent:move-session-to-workspace", { sessionId: old, targetWorkspaceId: "w2" });
+  expect(await chat.ask("/now")).toEqual([having("**工作**: 旧工作")]);
+  expect(chat.shown().at(-1)).toContain("**项目**: Blog");
   expect(feishuBots.require(botId)).toMatchObject({
     defaultWorkspaceId: WORKSPACE.id,
     allowedSenderIds: [FEISHU_OWNER],

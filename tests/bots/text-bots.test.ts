@@ -57,6 +57,8 @@ describe.each(["dingtalk", "wechat"] as const)("%s", (name) => {
     }
     expect(await ask("继续", 2)).toEqual(["网站 → 旧工作: ⏳ Agent 处理中...", "好了"]);
     expect(world.adapter.queries).toMatchObject([{ sessionId: old, model: "m2", permissionMode: "bypassPermissions" }]);
+    await world.host.call("agent:move-session-to-workspace", { sessionId: old, targetWorkspaceId: "w2" });
+    expect(await ask("还在吗", 2)).toEqual(["Blog → 旧工作: ⏳ Agent 处理中...", "好了"]);
   });
 
   test("a run's output ends once, however the run ends, and the next answer from the desktop isn't sent to the chat", async () => {

@@ -47,7 +47,9 @@ export function agentSessionHandlers({ services }: IpcContext) {
       if (moving.some(({ id }) => agent.isAgentSessionBusy(id))) {
         throw new Error("工作正在启动、运行或仍有排队消息，请停止或清空队列后再迁移");
       }
-      return toSessionView(sessions.moveSessionToWorkspace(sessionId, targetWorkspaceId));
+      const moved = sessions.moveSessionToWorkspace(sessionId, targetWorkspaceId);
+      services.hooks.bots.followMovedSessions();
+      return toSessionView(moved);
     },
 
     "agent:get-sdk-messages": (_from, id, sinceUuid) => sessions.readMessages(id, sinceUuid),

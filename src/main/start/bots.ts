@@ -39,6 +39,9 @@ export function createBots(given: Omit<BridgeNeeds, "lastWords">, power: Power):
       if (session) await feishu.startSessionMirrorRun(session);
     },
     stopSessionMirrorRun: (sessionId) => feishu.stopSessionMirrorRun(sessionId),
+    followMovedSessions() {
+      for (const manager of [dingtalk, wechat, feishu]) manager.followMovedSessions();
+    },
     removeChatBindings(workspaceId, sessionIds) {
       for (const [name, manager] of Object.entries({ 钉钉: dingtalk, 微信: wechat, 飞书: feishu })) {
         const count = manager.removeBindingsForDeletedWorkspace({ workspaceId, sessionIds: new Set(sessionIds) });

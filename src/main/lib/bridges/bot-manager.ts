@@ -14,6 +14,7 @@ export interface BotBridge<Status extends BridgeStatus> {
   /** A bot that is replaced leaves the end of its runs to the next one, and else its chats get no more messages. */
   stop(isReplaced?: boolean): void;
   getStatus(): Status;
+  followMovedSessions(): void;
   removeBindingsForDeletedWorkspace(deleted: DeletedWorkspace): number;
 }
 
@@ -124,6 +125,11 @@ export class BotManager<Bot extends BotConfig, Status extends BridgeStatus, Brid
   /** The status of the first bot, for requests that know only one. */
   getFirstState(): Status {
     return Object.values(this.getStates().bots)[0] ?? this.#platform.stoppedStatus;
+  }
+
+  /** Bots that aren't running do this when they start. */
+  followMovedSessions(): void {
+    for (const bridge of this.bridges.values()) bridge.followMovedSessions();
   }
 
   /** Also changes the files of bots that aren't running. Returns how many bindings were removed. */

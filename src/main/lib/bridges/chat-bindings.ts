@@ -1,6 +1,7 @@
 // Which chat belongs to which session, in one file for each bot. An error with that file never stops the bot.
 import type { BridgeChatBinding } from "@velmora/shared/types/chat-bridges.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import type { SessionIndex } from "../sessions/session-store.ts";
 import { readJsonFileForUpdate, writeJsonFileAtomic } from "../storage/safe-file.ts";
 import { tellBotsChanged } from "./bot-store.ts";
 import type { BridgeLog } from "./bridge-log.ts";
@@ -50,6 +51,15 @@ export function isBridgeChatBinding(value: unknown): value is BridgeChatBinding 
   if (!isRecord(value)) return false;
   const { chatId, sessionId, workspaceId, channelId, modelId = "" } = value;
   return [chatId, sessionId, workspaceId, channelId, modelId].every((field) => typeof field === "string");
+}
+
+/** The chat goes along when its session was moved to another workspace. */
+export function followSession<Binding extends BridgeChatBinding>(
+  binding: Binding,
+  sessions: Pick<SessionIndex, "getAgentSessionMeta">,
+): Binding {
+  const session = sessions.getAgentSessionMeta(binding.sessionId);
+  return session ? { ...binding, workspaceId: session.workspaceId ?? "" } : binding;
 }
 
 export function isBindingForDeletedWorkspace(binding: BridgeChatBinding, deleted: DeletedWorkspace): boolean {

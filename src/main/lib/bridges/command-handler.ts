@@ -8,7 +8,12 @@ import { getAgentWorkspace, listAgentWorkspacesByUpdatedAt } from "../workspaces
 import { type BridgeLog, shortId } from "./bridge-log.ts";
 import type { BridgeNeeds } from "./bridge-needs.ts";
 import { type BridgeAttachment, buildAttachedFilesBlock, LOOK_AT_FILES } from "./chat-attachments.ts";
-import { type BridgeChatBindingStore, type DeletedWorkspace, isBindingForDeletedWorkspace } from "./chat-bindings.ts";
+import {
+  type BridgeChatBindingStore,
+  type DeletedWorkspace,
+  followSession,
+  isBindingForDeletedWorkspace,
+} from "./chat-bindings.ts";
 import { addToAnswer, describeWaiting, runForChat } from "./chat-run.ts";
 import { clip, defuseTags } from "./chat-text.ts";
 import { type ChatWait, type ChatWaits, type OpenWait, readStoredEnd, untilRunEnds } from "./chat-waits.ts";
@@ -55,7 +60,8 @@ export class BridgeCommandHandler {
   constructor(config: BridgeCommandHandlerConfig) {
     this.#config = config;
     const stored = config.bindingStore.load();
-    for (const binding of stored) if (this.#isValid(binding)) this.#bindings.set(binding.chatId, binding);
+    for (const binding of stored.map(this.#follow))
+      if (this.#isValid(binding)) this.#bindings.set(binding.chatId, binding);
     if (this.#bindings.size < stored.length) this.#save();
     if (this.#bindings.size > 0) config.log.info(`已恢复 ${this.#bindings.size} 个聊天绑定`);
   }
@@ -77,6 +83,11 @@ export class BridgeCommandHandler {
     // Also counts runs that are still being prepared, which aren't active yet.
     const isStarting = [...this.#runs].some((run) => run.sessionId === sessionId && !run.isStoppedByChat);
     return isStarting || this.#config.needs.agents.agent.isAgentSessionActive(sessionId);
+  }
+
+  followMovedSessions(): void {
+    for (const binding of this.#bindings.values()) this.#bindings.set(binding.chatId, this.#follow(binding));
+    if (this.#bindings.size > 0) this.#save();
   }
 
   removeBindingsForDeletedWorkspace(deleted: DeletedWorkspace): number {
@@ -254,7 +265,9 @@ export class BridgeCommandHandler {
     return undefined;
   }
 
-  /** False if the session or its workspace was deleted, or if the session was moved. */
+  readonly #follow = (binding: BridgeChatBinding) => followSession(binding, this.#config.needs.agents.sessions);
+
+  /** False if the session or its workspace was deleted. */
   #isValid({ sessionId, workspaceId }: BridgeChatBinding): boolean {
     const session = this.#config.needs.agents.sessions.getAgentSessionMeta(sessionId);
     if (!session || (session.workspaceId ?? "") !== workspaceId) return false;

@@ -115,6 +115,10 @@ export class DingTalkBridge implements BotBridge<BridgeStatus> {
     this.#log.info("已停止");
   }
 
+  followMovedSessions(): void {
+    this.#inbox.handler.followMovedSessions();
+  }
+
   removeBindingsForDeletedWorkspace(deleted: DeletedWorkspace): number {
     return this.#inbox.handler.removeBindingsForDeletedWorkspace(deleted);
   }

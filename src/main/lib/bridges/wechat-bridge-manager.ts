@@ -81,6 +81,10 @@ export class WeChatBridgeManager {
     log.info("已登出");
   }
 
+  followMovedSessions(): void {
+    this.#receiver?.inbox.handler.followMovedSessions();
+  }
+
   removeBindingsForDeletedWorkspace(deleted: DeletedWorkspace): number {
     return (
       this.#receiver?.inbox.handler.removeBindingsForDeletedWorkspace(deleted) ??

@@ -1,7 +1,7 @@
 // The chats of a Feishu bot and their sessions. If a binding is archived, its chat stays, but gets no more messages of
 // the session.
 import type { FeishuChatBinding, UpdateFeishuBindingInput } from "@velmora/shared/types/chat-bridges.ts";
-import type { BridgeChatBindingStore } from "../bridges/chat-bindings.ts";
+import { type BridgeChatBindingStore, followSession } from "../bridges/chat-bindings.ts";
 import type { SessionIndex } from "../sessions/session-store.ts";
 import { getSettings } from "../settings/settings-service.ts";
 
@@ -27,7 +27,7 @@ export class FeishuBindings {
       if (!session) continue;
       const isShelved = stored.source === "session-mirror" && session.archived;
       this.#byChat.set(stored.chatId, {
-        ...stored,
+        ...followSession(stored, sessions),
         channelId: agentChannelId || stored.channelId,
         modelId: agentModelId || stored.modelId,
         ...(isShelved && { archived: true, archivedAt: stored.archivedAt ?? session.updatedAt }),
@@ -88,6 +88,11 @@ export class FeishuBindings {
       ...(archived === true && { archived, archivedAt: Date.now() }),
       ...(archived === false && { archived, archivedAt: undefined, lastUsedAt: binding.lastUsedAt ?? Date.now() }),
     });
+  }
+
+  followMovedSessions(): void {
+    for (const binding of this.list()) this.#byChat.set(binding.chatId, followSession(binding, this.#sessions));
+    if (this.#byChat.size > 0) this.#save();
   }
 
   /** Returns how many were removed. */

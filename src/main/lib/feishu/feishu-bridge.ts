@@ -115,6 +115,10 @@ export class FeishuBridge implements BotBridge<FeishuBridgeStatus> {
     await this.#parts?.context.messenger.post(chatId, card);
   }
 
+  followMovedSessions(): void {
+    this.bindings.followMovedSessions();
+  }
+
   removeBindingsForDeletedWorkspace(deleted: DeletedWorkspace): number {
     return this.bindings.remove((binding) => isBindingForDeletedWorkspace(binding, deleted));
   }

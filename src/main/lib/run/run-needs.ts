@@ -141,6 +141,8 @@ export interface BotServices {
   /** Resolves when the run's card is in the group, or after a few seconds at the latest. */
   startSessionMirrorRun(sessionId: string): Promise<void>;
   stopSessionMirrorRun(sessionId: string): void;
+  /** The chats of sessions that were moved to another workspace go on there. */
+  followMovedSessions(): void;
   /** Removes the chats' links to a workspace that is being deleted. */
   removeChatBindings(workspaceId: string, sessionIds: string[]): void;
 }

@@ -27,6 +27,7 @@ export function createQuietHooks(): RunHooks {
       renameSessionMirror() {},
       startSessionMirrorRun: async () => {},
       stopSessionMirrorRun() {},
+      followMovedSessions() {},
       removeChatBindings() {},
     },
     teams: createTeamEdition(),
