@@ -126,7 +126,6 @@ export class RunOutput {
   }
 
   async #finish(how: OutputEnd): Promise<void> {
-    const duration = (Date.now() - this.#state.startedAt) / 1000;
     await this.opened;
     const chatId = this.#chatId;
     if (!chatId) return;
@@ -139,18 +138,19 @@ export class RunOutput {
     }
     if (!this.#stream && !this.#isAnswerOwed) return;
     if (how.status === "finished") {
-      if (!isShown || cutsText(this.#state)) await this.#sendReply(chatId, duration);
+      if (!isShown || cutsText(this.#state)) await this.#sendReply(chatId);
     } else if (!isShown && how.status !== "commanded") {
       await messenger.answer(chatId, this.#prefix(chatId) + STATE_TITLES.interrupted);
     }
   }
 
-  async #sendReply(chatId: string, duration: number): Promise<void> {
+  async #sendReply(chatId: string): Promise<void> {
     const { messenger, directory } = this.#context;
     const subtitle = nameChatSession(this.#context, chatId, this.sessionId)?.join(" · ") ?? "";
     if (!this.#text.trim()) {
       return messenger.answer(chatId, [subtitle, "Agent 已完成（无文本输出）"].filter(Boolean).join(" | "));
     }
+    const duration = (this.#state.meta.durationMs ?? 0) / 1000;
     const pieces = splitLongContent(convertMentionsToAtTags(this.#text, directory.knownMembers(chatId)));
     for (const [index, text] of pieces.entries()) {
       const isLast = index === pieces.length - 1;
