@@ -4,13 +4,13 @@ import * as z from "zod";
 import { type Call, type Routes, readBytes, ServiceError } from "../http.ts";
 import { explainMissing } from "../models/missing-abilities.ts";
 import type { ModelOffer, VoiceProvider } from "../models/model-offer.ts";
+import { sentenceIn } from "../models/provider-refusals.ts";
 import { causeOfFailure, hostOf, withoutKey } from "../models/provider-words.ts";
 
 const MAX_BODY_BYTES = 8 * 1024 * 1024;
 const MAX_REFUSAL_LENGTH = 500;
 
 const answerSchema = z.object({ text: z.string() });
-const refusalSchema = z.object({ error: z.object({ message: z.string() }) });
 
 export interface VoiceOptions {
   signedIn(call: Call): unknown;
@@ -72,7 +72,7 @@ async function transcribe(provider: VoiceProvider, body: FormData, signal: Abort
     if (!result.success) throw new ServiceError(502, `语音服务 ${host} 的回答中没有文字`);
     return result.data;
   }
-  const words = withoutKey(provider, refusalSchema.safeParse(parseJson(said)).data?.error.message ?? said);
+  const words = withoutKey(provider, sentenceIn(said) ?? said);
   const hint = answer.status === 401 || answer.status === 403 ? '，请检查 models.json 中 "voice" 的 api_key' : "";
   // Not the provider's own status, since a 401 would mean that the person's login has ended.
   throw new ServiceError(
