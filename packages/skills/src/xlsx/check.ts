@@ -3,7 +3,7 @@ import { cellName, columnName } from "./addresses.ts";
 import type { Cell } from "./cells.ts";
 import type { Sheet } from "./sheet.ts";
 import { type Column, columnCells, findSubtotals, findTable, type Table } from "./table.ts";
-import { CellError, readDate, readNumber } from "./values.ts";
+import { CellError, isCutNumber, readDate, readNumber } from "./values.ts";
 import type { Workbook } from "./workbook.ts";
 
 const EXAMPLES = 5;
@@ -52,6 +52,9 @@ function checkColumn(workbook: Workbook, table: Table, column: Column): string[]
   const asText = texts.filter(({ value }) => readNumber(value) !== undefined);
   if (asText.length > 0 && numbers.length > 0)
     found.push(`${name}：${asText.length} 个数字存成了文本，不会参与求和，${rows(asText)}`);
+  const cut = numbers.filter(({ value }) => isCutNumber(value));
+  if (cut.length > 0)
+    found.push(`${name}：${cut.length} 个长号码存成了数字，只有前 15 位是对的，请用户核对原始号码，${rows(cut)}`);
   const dateTexts = texts.filter(({ value }) => readDate(value) !== undefined);
   if (dateTexts.length > 0) found.push(`${name}：${dateTexts.length} 个日期存成了文本，${rows(dateTexts)}`);
   const others = texts.filter(({ value }) => readNumber(value) === undefined && readDate(value) === undefined);

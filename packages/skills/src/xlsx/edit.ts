@@ -18,7 +18,7 @@ import { addSummary, CALCULATIONS, type Calculation, dressSummary } from "./summ
 import { findTable } from "./table.ts";
 import { dressTable, joinTable, makeRoom } from "./table-look.ts";
 import { tidyTable } from "./tidy.ts";
-import { CellError, percentFormat, readDate, readNumber } from "./values.ts";
+import { CellError, isCutNumber, percentFormat, readDate, readNumber } from "./values.ts";
 import { Workbook } from "./workbook.ts";
 
 const text = z.string();
@@ -146,6 +146,8 @@ export function changeWorkbook(
 
   /** `look` is for a cell that has none of its own. */
   function put(sheet: Sheet, row: number, column: number, given: Scalar, look?: number): void {
+    if (isCutNumber(given))
+      throw new Problem(`${cellName(row, column)} 的号码超过 15 位，写成数字会丢掉末几位，请加引号写成文本。`);
     const cell = sheet.editCell(row, column);
     cell.style ??= look;
     if (typeof given === "string" && given.startsWith("=")) {

@@ -75,6 +75,10 @@ export function readNumber(text: string): number | undefined {
   return percent ? Number((number / 100).toPrecision(15)) : number;
 }
 
+/** Excel keeps 15 digits of a number, so the end of an identity card's number is lost. */
+export const isCutNumber = (value: unknown) =>
+  typeof value === "number" && Number.isInteger(value) && Math.abs(value) >= 1e15;
+
 const SCALES: Partial<Record<string, number>> = { 千: 1e3, 万: 1e4, 亿: 1e8 };
 /** Only units of amounts: "3月", "5号" and "2楼" name something. */
 const MEASURED =

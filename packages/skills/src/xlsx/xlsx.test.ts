@@ -235,6 +235,19 @@ test("an amount that was written in quotes is named, since sums leave it out", (
   expect(readWorkbook(workbook, "发票.xlsx", {})).toContain("第 3 行是隐藏的");
 });
 
+test("a long number that was stored as a number is named, and not written as one", () => {
+  const card = (value: string | number): WorkbookOperation => ({
+    op: "addSheet",
+    name: "名单",
+    rows: [["身份证号"], ["33010619520307124X"], [value]],
+  });
+  expect(() => change(blankWorkbook(), card(330106194803052000))).toThrow("A3 的号码超过 15 位");
+  const { workbook } = change(blankWorkbook(), card("330106194803052041"));
+  expect(grid(workbook, "名单")[2]).toEqual(["330106194803052041"]);
+  workbook.setValue(workbook.sheet("名单").editCell(3, 1), 330106194803052000);
+  expect(checkWorkbook(workbook)).toContain("身份证号（A）：1 个长号码存成了数字，只有前 15 位是对的");
+});
+
 test("a table is read with the results that its formulas have by then", () => {
   const { workbook } = change(
     blankWorkbook(),
