@@ -315,7 +315,9 @@ story(
     let { page } = app;
     const dialog = page.getByRole("dialog");
     const workspace = await makeWorkspace(app, "投标");
-    workspace.write("mcp.json", JSON.stringify({ servers: { books: { command: "run", enabled: false, note: "x" } } }));
+    const lastTestResult = { success: false, message: "没有回答", timestamp: 1 };
+    const books = { command: "run", enabled: false, note: "x", lastTestResult };
+    workspace.write("mcp.json", JSON.stringify({ servers: { books } }));
     const find = (name: string) =>
       page.evaluate(async (name) => (await pageBridge.agentMarket.listAgents()).find((one) => one.name === name), name);
 
@@ -374,6 +376,7 @@ story(
     await card(page, "GitHub").getByText("已配置 · 1 已启用 / 1 已停用").waitFor();
     await page.getByRole("tab", { name: "我的应用" }).click();
     await expect.poll(() => card(page, "GitHub").count()).toBe(2);
+    await card(page, "books").getByText("连接失败").first().waitFor();
 
     await goTo(page, "智能体");
     await lin.button("发现智能体").click();

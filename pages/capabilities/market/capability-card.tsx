@@ -1,5 +1,5 @@
 // The card of a skill or an application in the lists, and the frame of its dialog.
-import { Plug, Sparkles } from "lucide-react";
+import { CircleAlert, Plug, Sparkles } from "lucide-react";
 import type { ReactNode } from "react";
 import { Button } from "../../ui/button.tsx";
 import { Badge, Card, CardFooter, CardOpener, CardText, IconTile } from "../../ui/cards.tsx";
@@ -114,7 +114,17 @@ function ItemIcon({ item }: { item: CatalogItem }) {
 
 function StateBadge({ item }: { item: CatalogItem }) {
   const isOn = item.kind === "skills" ? item.installed : item.configured.some(({ enabled }) => enabled);
-  return <Badge tone={isOn ? "success" : "muted"}>{describeItemState(item)}</Badge>;
+  const hasFailed = item.kind === "connections" && item.configured.some((row) => row.hasFailed);
+  return (
+    <span className="flex flex-wrap gap-1.5">
+      <Badge tone={isOn ? "success" : "muted"}>{describeItemState(item)}</Badge>
+      {hasFailed && (
+        <Badge tone="danger" icon={<CircleAlert />}>
+          连接失败
+        </Badge>
+      )}
+    </span>
+  );
 }
 
 interface ItemDialogProps {

@@ -44,9 +44,9 @@ test("a skill of the library has the name from the market until it is edited", (
 test("an application is one item in the market, and one item for each place in which it is configured", () => {
   const connections: MarketConnection[] = [{ ...offer("git"), mark: "G", color: "" }];
   const rows: McpConfigRow[] = [
-    { scope: "workspace", scopeId: "p", scopeName: "", name: "git", abilities: "", enabled: true },
-    { scope: "agent", scopeId: "p", scopeName: "", name: "git", abilities: "", enabled: false },
-    { scope: "agent", scopeId: "p", scopeName: "", name: "Docs", abilities: "", enabled: false },
+    { scope: "workspace", scopeId: "p", scopeName: "", name: "git", abilities: "", enabled: true, hasFailed: false },
+    { scope: "agent", scopeId: "p", scopeName: "", name: "git", abilities: "", enabled: false, hasFailed: false },
+    { scope: "agent", scopeId: "p", scopeName: "", name: "Docs", abilities: "", enabled: false, hasFailed: false },
   ];
   expect(shown(mapConnectionCatalogItems(connections, rows, "discover"))).toEqual([
     "git | 市场 git | 已配置 · 1 已启用 / 1 已停用",

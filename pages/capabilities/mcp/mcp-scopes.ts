@@ -28,6 +28,8 @@ export interface McpConfigRow extends McpScope {
   enabled: boolean;
   /** What the server can do, if that is known. */
   abilities: string;
+  /** Whether its last test has failed. */
+  hasFailed: boolean;
 }
 
 export const SCOPE_LABELS = { workspace: "项目", agent: "专员" };
@@ -71,6 +73,7 @@ function toMcpConfigRows(scope: McpScope, servers: McpSet): McpConfigRow[] {
     name,
     enabled: entry.enabled === true,
     abilities: describeAbilities(name, entry),
+    hasFailed: entry.lastTestResult?.success === false,
   }));
 }
 
