@@ -5,8 +5,7 @@ import { CircleAlert, RefreshCw } from "lucide-react";
 import { useEffect, useState } from "react";
 import { toast } from "sonner";
 import { baseName } from "../../rules/paths.ts";
-import { bumpMapKey } from "../../state/collections.ts";
-import { sessionPreviewVersionAtom } from "../../state/files.ts";
+import { keepPreviewsUpToDate } from "../../state/preview-refresh.ts";
 import { followSettings } from "../../state/settings.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { TabErrorBoundary } from "../../ui/tab-error-boundary.tsx";
@@ -94,16 +93,7 @@ function OpenFile({ request }: { request: DetachedPreviewData }) {
   const store = useStore();
   const { sessionId, filePath, dirPath } = request;
   const { path, access, onFound } = useFoundFile(sessionId, request, dirPath);
-  // Checks the file after changes in the workspace, and loads it again if it has changed.
-  useEffect(() => {
-    const look = () => store.set(sessionPreviewVersionAtom, (versions) => bumpMapKey(versions, sessionId));
-    const stop = pageBridge.onWorkspaceFilesChanged(look);
-    window.addEventListener("focus", look);
-    return () => {
-      stop();
-      window.removeEventListener("focus", look);
-    };
-  }, [store, sessionId]);
+  useEffect(() => keepPreviewsUpToDate(store, () => sessionId), [store, sessionId]);
   const openFile = (filePath: string) =>
     void pageBridge
       .openDetachedPreview({ sessionId, filePath, dirPath, previewOnly: true })

@@ -5,7 +5,7 @@ import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import { createStore } from "jotai";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { queuedMessagesAtom } from "../../state/composer.ts";
-import { sessionFileChangesAtom } from "../../state/files.ts";
+import { sessionFileChangesAtom, sessionPreviewVersionAtom } from "../../state/files.ts";
 import { followSessions } from "../../state/follow-sessions.ts";
 import { agentMessagesAtom } from "../../state/messages.ts";
 import { pendingPermissionRequestsAtom } from "../../state/requests.ts";
@@ -274,4 +274,11 @@ it("shows the message with which a bot has started a session, and ignores late e
   tell("b", { type: "run_started", startedAt: 10, runGeneration: 1 });
   core.emit("onAgentStreamComplete", { sessionId: "b", session: session("b") });
   expect(runStateOf("b")).toBeUndefined();
+});
+
+it("checks the open file again when somebody has changed files, without waiting for the window's focus", () => {
+  start();
+  store.set(currentAgentSessionIdAtom, "a");
+  core.emit("onWorkspaceFilesChanged", []);
+  expect(store.get(sessionPreviewVersionAtom)).toEqual(new Map([["a", 1]]));
 });

@@ -4,10 +4,11 @@ import { useEffect } from "react";
 import { pruneRecentChanges } from "../../rules/file-changes.ts";
 import { isWindowsPlatform } from "../../rules/platform.ts";
 import { recentlyChangedFilesAtom } from "../../state/files.ts";
+import { keepPreviewsUpToDate } from "../../state/preview-refresh.ts";
+import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
 import { createStreamEventCoalescer } from "./coalescer.ts";
 import { handleWorkspaceFilesChanged } from "./file-tracking.ts";
 import { createListenerContext } from "./listener-context.ts";
-import { installPreviewRefresh } from "./preview-refresh.ts";
 import { followBrowserNotice } from "./reminders.ts";
 import { handleQueueChanged, handleQueuedMessageStarted, handleStreamComplete, handleStreamError } from "./run-end.ts";
 import { loadCurrentState } from "./start-loads.ts";
@@ -26,7 +27,7 @@ export function installAgentListeners(store: Store): () => void {
   const context = createListenerContext(store, isWindowsPlatform());
   const coalescer = createStreamEventCoalescer({ dispatch: (event) => dispatchStreamEvent(context, event) });
   const unsubscribers = [
-    installPreviewRefresh(store),
+    keepPreviewsUpToDate(store, () => store.get(currentAgentSessionIdAtom)),
     pageBridge.onAgentQueueChanged((...change) => handleQueueChanged(context, ...change)),
     pageBridge.onAgentQueuedMessageStatus((status) => handleQueuedMessageStarted(context, status)),
     pageBridge.onWorkspaceFilesChanged((paths) => {
