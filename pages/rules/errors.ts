@@ -9,7 +9,8 @@ const TRAILING_ID = /\s*[:：]\s*[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i;
 export function getIpcErrorMessage(error: unknown, fallback: string): string {
   const message =
     error instanceof Error ? error.message.replace(REMOTE_PREFIX, "").trim().replace(TRAILING_ID, "") : "";
-  return isForPerson(message) ? message : fallback;
+  // Errors that begin with the tag of a component are written for the log.
+  return isForPerson(message) && !message.startsWith("[") ? message : fallback;
 }
 
 /** The messages of Node.js when a service can't be reached, or doesn't answer in time. */

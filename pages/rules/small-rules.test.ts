@@ -22,7 +22,8 @@ it("shows the error of a request without its technical prefix and without ids", 
   const technical = new Error(
     "Error invoking remote method 'agent:create-project': Error: ENOSPC: no space left on device",
   );
-  for (const error of ["nothing", technical]) expect(getIpcErrorMessage(error, "创建失败")).toBe("创建失败");
+  const forLog = new Error("[Agent 会话] 截断失败: 未找到 uuid=1, sessionId=2");
+  for (const error of ["nothing", technical, forLog]) expect(getIpcErrorMessage(error, "创建失败")).toBe("创建失败");
 });
 
 it("formats elapsed times", () => {
