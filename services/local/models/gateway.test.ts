@@ -143,6 +143,15 @@ test.each([
   expect((await askWhole("openai", apiKey)).body.error.message).toContain(told);
 });
 
+test("an answer that should have been a stream is refused at once, with the cause if it is an error", async () => {
+  const { apiKey } = await authorize(service, person, "model-openai");
+  const message = { type: "message", role: "assistant", content: [{ type: "text", text: "你好" }] };
+  for (const body of [{ error: { message: "余额不足" } }, message]) provider.push({ status: 200, body });
+  expect((await ask("openai", apiKey)).errorMessage).toContain("的余额已用完");
+  expect((await ask("openai", apiKey)).errorMessage).toContain("回答看不懂，请检查 models.json 第 1 行附近的 protocol");
+  expect((await get("/requests")).requests).toEqual([]);
+});
+
 test("a credential is good for its own model, alone, and while there is credit", async () => {
   const first = await authorize(service, person, "model-openai");
   const second = await authorize(service, person, "model-openai", "session-2");

@@ -272,6 +272,16 @@ async function forward({ call, model, provider, body, entry, signatures }: Forwa
       throw new RefusedError({ cause: "setup", message: `${hostOf(provider)} 回答的是网页，不是模型，${hint}。` });
     }
 
+    let stream = answer.body;
+    if (stream && body.stream && contentType.includes("json")) {
+      const [beginning, whole] = stream.tee();
+      if (await beginsWithRecord(beginning)) {
+        entry.drop();
+        refuseRecord(call, provider, await new Response(whole).text(), body, entry);
+      }
+      stream = whole;
+    }
+
     const streamed = contentType.includes("event-stream");
     const usage = createUsageReader(provider.protocol, streamed, (json) => {
       if (!json.includes('"thought_signature"')) return;
@@ -280,7 +290,7 @@ async function forward({ call, model, provider, body, entry, signatures }: Forwa
     response.writeHead(answer.status, { "content-type": contentType });
     response.flushHeaders();
     try {
-      for await (const chunk of answer.body ?? []) {
+      for await (const chunk of stream ?? []) {
         usage.read(chunk);
         if (!response.write(chunk)) await once(response, "drain", { signal: left.signal });
       }
@@ -360,6 +370,23 @@ function refuse(call: Call, provider: Provider, answer: Answer, asked: ModelBody
   const type = status < 500 ? "invalid_request_error" : "api_error";
   const words = sentenceIn(said) ?? (said || `${host} 返回了 ${status}，没有说明原因`);
   throw new GatewayError(status, type, words, retryAfter(answer.retryAfter));
+}
+
+async function beginsWithRecord(stream: ReadableStream<Uint8Array>): Promise<boolean> {
+  const reader = stream.getReader();
+  const { value } = await reader.read();
+  void reader.cancel();
+  return /^\s*[{[]/.test(Buffer.from(value ?? []).toString());
+}
+
+/**
+ * Refuses an answer that should have been a stream, which the agent loop would treat as lost, and request again for
+ * minutes. Mostly it is an error with the status of a success.
+ */
+function refuseRecord(call: Call, provider: Provider, said: string, asked: ModelBody, entry: LedgerEntry): never {
+  if (sentenceIn(said)) refuse(call, provider, { status: 400, said }, asked, entry);
+  const hint = `请检查 ${provider.place ?? "models.json "}附近的 protocol`;
+  throw new RefusedError({ cause: "setup", message: `${hostOf(provider)} 的回答看不懂，${hint}。` });
 }
 
 /** Whether the person's message or a tool's result came last. */
