@@ -23,7 +23,7 @@ import {
   Undo2,
   Unlink,
 } from "lucide-react";
-import { Fragment, type KeyboardEvent, useState } from "react";
+import { type KeyboardEvent, useState } from "react";
 import { isMacPlatform } from "../../rules/platform.ts";
 import { Button, type ButtonProps } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
@@ -74,6 +74,9 @@ const FORMATS: Format[][] = [
   ],
 ];
 
+/** In a narrow toolbar, a group moves to the next line as a whole, so that no line begins with a divider. */
+const GROUP = "flex items-center gap-0.5";
+
 interface EditorToolbarProps {
   editor: Editor;
   disabled: boolean;
@@ -99,7 +102,7 @@ export function EditorToolbar({ editor, disabled, isLinkOpen, onLinkOpenChange }
       className="flex min-w-0 shrink-0 flex-wrap items-center gap-0.5 border-line border-b px-2 py-1"
     >
       {FORMATS.map((group, groupIndex) => (
-        <Fragment key={group[0]!.label}>
+        <span key={group[0]!.label} className={GROUP}>
           {group.map(({ icon, label, key, run }, index) => (
             <EditorToolbarButton
               key={label}
@@ -111,11 +114,13 @@ export function EditorToolbar({ editor, disabled, isLinkOpen, onLinkOpenChange }
             />
           ))}
           <ToolbarDivider />
-        </Fragment>
+        </span>
       ))}
-      <LinkPopover editor={editor} active={state.isInLink} open={isLinkOpen} onOpenChange={onLinkOpenChange} />
-      <TableSizePicker editor={editor} />
-      <ToolbarDivider />
+      <span className={GROUP}>
+        <LinkPopover editor={editor} active={state.isInLink} open={isLinkOpen} onOpenChange={onLinkOpenChange} />
+        <TableSizePicker editor={editor} />
+        <ToolbarDivider />
+      </span>
       <EditorToolbarButton
         icon={Undo2}
         label="撤销"
