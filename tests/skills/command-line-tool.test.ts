@@ -32,6 +32,7 @@ const TRANSCRIPTS = {
     said("user", text("一")),
     said("assistant", text("长".repeat(40_000))),
     said("user", text("按&session:short做二")),
+    said("assistant", { type: "tool_use", name: "Write", input: { path: `/${"很长的文件夹/".repeat(30)}周报.md` } }),
   ],
 };
 
@@ -77,12 +78,12 @@ test.each([
   ],
   ["search 长谈", "long ｜ 长谈 ｜ 无项目 ｜ 1970-01-01 08:02"],
   ["search 数据 nobody", "没有哪个会话含有“数据 nobody”。换个更短的词再试。"],
-  ["outline 长谈", "1. 一\n2. 按「销售」做二"],
+  ["outline 长谈", "1. 一\n2. 按「销售」做二 ｜ Write"],
   ["export short", WHOLE],
   ["export short --turns 1-1", `# 销售\n\n${FIRST}`],
   ["export short --tail 1", `# 销售\n\n${SECOND}`],
-  ["export long --turns 1-9", expect.stringMatching(/长{40000}[\s\S]*二$/)],
-  ["export long --all | cat", expect.stringMatching(/长{40000}[\s\S]*二$/)],
+  ["export long --turns 1-9", expect.stringMatching(/长{40000}[\s\S]*做二[\s\S]*很长的文件夹\/周报\.md$/)],
+  ["export long --all | cat", expect.stringMatching(/长{40000}[\s\S]*做二[\s\S]*很长的文件夹\/周报\.md$/)],
   ["list", "long ｜ 长谈 ｜ 无项目 ｜ 1970-01-01 08:02\nshort ｜ 销售 ｜ 门店（shop） ｜ 1970-01-01 08:01"],
   ["list --project shop", expect.stringMatching(/^short[^\n]*$/)],
 ])("session %s", async (args, output) => {

@@ -4,6 +4,7 @@ import { decisionOf } from "@velmora/session-core/decisions.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { type TitleOf, tellMentions } from "@velmora/shared/utils/mention-tokens.ts";
+import { pathEnd } from "@velmora/shared/utils/path-end.ts";
 import { withoutMarks } from "@velmora/shared/utils/user-message.ts";
 
 export interface Turn {
@@ -67,8 +68,11 @@ function blocksOf(content: unknown): Block[] {
 function stepsOf(block: Block): Step[] {
   if (block.type === "tool_use") {
     const input = isRecord(block.input) ? block.input : {};
-    const about = KEY_PARAMETERS.map((name) => input[name]).find((value) => typeof value === "string" && value);
-    return [{ tool: String(block.name), text: shorten(clean(String(about ?? "")), LONGEST_PARAMETER) }];
+    const key = KEY_PARAMETERS.find((name) => typeof input[name] === "string" && input[name]);
+    const about = clean(String(key ? input[key] : ""));
+    const isPath = key === "file_path" || key === "path";
+    const text = shorten(isPath ? pathEnd(about, LONGEST_PARAMETER) : about, LONGEST_PARAMETER);
+    return [{ tool: String(block.name), text }];
   }
   const text = clean(textOf(block).replace(WRITTEN_THINKING, ""));
   return text ? [{ text }] : [];

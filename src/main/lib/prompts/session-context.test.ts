@@ -45,13 +45,19 @@ const buildHistory = (transcript: SDKMessage[], hint?: { agentCwd: string }) =>
 test("the history holds texts and tool activity, but not the message being sent", () => {
   const prompt = buildHistory([
     user("写周报"),
-    assistant("好的", { file_path: "a.md" }, { file_path: "", command: "ls" }, { query: "x".repeat(300) }),
+    assistant("好的", { file_path: `/${"x".repeat(100)}/a.md` }, { file_path: "", command: "ls" }),
+    assistant("再查", { query: "x".repeat(300) }),
     toolResult,
     assistant("", { path: "b" }),
     user("继续"),
   ]);
-  const tools = `[tool: Read: a.md] [tool: Read] [tool: Read: ${"x".repeat(100)}]`;
-  const history = ["[user]: 写周报", "[assistant]: 好的", `  工具活动: ${tools}`];
+  const history = [
+    "[user]: 写周报",
+    "[assistant]: 好的",
+    `  工具活动: [tool: Read: …${"x".repeat(94)}/a.md] [tool: Read]`,
+    "[assistant]: 再查",
+    `  工具活动: [tool: Read: ${"x".repeat(100)}]`,
+  ];
   expect(prompt).toBe(["<conversation_history>", ...history, "</conversation_history>", "", "继续"].join("\n"));
 });
 

@@ -7,6 +7,7 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { type TitleOf, tellMentions } from "@velmora/shared/utils/mention-tokens.ts";
 import { minuteText } from "@velmora/shared/utils/minute-text.ts";
+import { pathEnd } from "@velmora/shared/utils/path-end.ts";
 import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
 import { isFromPerson } from "@velmora/shared/utils/user-message.ts";
 import { type EarlierWords, writeEarlierWords } from "../adapters/context/earlier-words.ts";
@@ -218,5 +219,8 @@ function summarizeTools(content: readonly ContentBlock[]): string {
 
 function describeCall(name: string, input: Record<string, unknown> = {}): string {
   const parameter = input.file_path ?? input.command ?? input.path ?? input.query;
-  return parameter ? `[tool: ${name}: ${String(parameter).slice(0, MAX_PARAMETER_LENGTH)}]` : `[tool: ${name}]`;
+  if (!parameter) return `[tool: ${name}]`;
+  const isPath = parameter === input.file_path || parameter === input.path;
+  const text = isPath ? pathEnd(String(parameter), MAX_PARAMETER_LENGTH) : String(parameter);
+  return `[tool: ${name}: ${text.slice(0, MAX_PARAMETER_LENGTH)}]`;
 }
