@@ -24,7 +24,7 @@ const notePlace = (target: EventTarget | null) => {
   }
 };
 
-const ROW = "li, [role=treeitem], [data-session-id]";
+const ROW = "li, article, [role=treeitem], [data-session-id]";
 const FOCUSABLE = "button, a[href], input, [tabindex='0']";
 const DELETING_KEYS = ["Enter", " ", "Delete", "Backspace"];
 /** Whether the last action of the person was pressing one of these keys. */

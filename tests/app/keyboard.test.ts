@@ -71,4 +71,7 @@ story("the focus is never lost when using only the keyboard", async ({ app, lin 
     return button.contains(document.elementFromPoint(x + width / 2, y + height / 2));
   });
   expect(await isInSight).toBe(true);
+  await last.press("Enter");
+  await lin.button("确认").press("Enter");
+  await hasFocus(page.getByRole("article", { name: "PPT 制作师" }).getByRole("button").first());
 });
