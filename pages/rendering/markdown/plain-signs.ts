@@ -83,12 +83,16 @@ const splitBlanks = (text: string): PhrasingContent[] =>
 const STARS = /(?<=[0-9)%]|[$A-Z]\d*)\*(?=[A-Za-z0-9($])|(?<=[A-Za-z0-9)%])\*(?=[0-9($])/g;
 /** In "a*b*c", the "b" is hardly meant to be italic. */
 const STARS_OF_LETTERS = /(?<=[A-Za-z])\*(?=[A-Za-z])/g;
-/** "长*宽*高" is a product, even where no "=" tells so. */
-const MEASURE =
-  "长|宽|高|厚|深|底|长度|宽度|高度|厚度|面积|体积|重量|单价|价格|金额|数量|件数|人数|天数|次数|工时|折扣|税率|汇率|利率|系数";
-const STARS_OF_MEASURES = new RegExp(`(?<=${MEASURE})\\*(?=${MEASURE})`, "g");
+/** Between two measures, an asterisk means "times", as in "长*宽*高", "基数*系数" and "60厘米*40厘米". */
+const STARS_OF_MEASURES =
+  /(?<=[长宽高厚深底价量数率额费度积重薪扣])\*(?=[长宽高厚深底]|\p{Script=Han}{1,3}[价量数率额费度积重薪扣])|(?<=\d\p{Script=Han}{1,2})\*(?=\d)/gu;
+/** Hidden digits, as in "138****8000". */
+const MASKS = /(?<=\d)\*{3,}(?=[A-Za-z0-9@])|(?<=[A-Za-z])\*{3,}(?=[0-9@])/g;
+/** Names such as "A*算法", and faces such as "^_^". */
+const STARS_OF_NAMES = /(?<=(?<![A-Za-z])[A-Z])\*(?=\p{Script=Han})|(?<=[\^-])_(?=[\^-])/gu;
 /** The text between punctuation marks, which may be a formula such as "总价=单价*数量*折扣". */
 const CLAUSES = /[^\n，。；、,;]+/g;
+const FORMULA = /[=＝]|[\p{L}\p{N})）]\+[\p{L}\p{N}(（]/u;
 const STARS_OF_WORDS = /(?<=[\p{L}\p{N})）])\*(?=[\p{L}\p{N}(（])/gu;
 /** File patterns such as "src/**\/*.ts", and "COUNT(*)". */
 const GLOBS = /(?<=^|[\s/(（，、])\*{1,2}(?=\/|\.\w)|(?<=\()\*(?=\))/gm;
@@ -101,14 +105,22 @@ const WINDOWS_PATHS = new RegExp(
     `(?:(?: (?![\\\\:])(?:(?![\\\\:])${IN_PATH})+){1,3}\\\\${IN_PATH}*)*`,
   "g",
 );
-const MAY_HOLD_ONE = /[\p{L}\p{N})）%]\*[\p{L}\p{N}(（$]|\*\/|\*\.\w|\(\*\)|__[a-z]|:\\|\\\\\w|\]:/u;
+const MAY_HOLD_ONE = /\*{3}|[\^-]_|[\p{L}\p{N})）%]\*[\p{L}\p{N}(（$]|\*\/|\*\.\w|\(\*\)|__[a-z]|:\\|\\\\\w|\]:/u;
 
 /** Keeps these characters in any Markdown. In text from an editor, emphasis on a part of a word is allowed. */
 export function keepPlainSigns(text: string, isFromEditor = false): string {
   if (!MAY_HOLD_ONE.test(text)) return text;
   return changeProse(text, (prose) => {
-    let kept = prose.replace(CLAUSES, (clause) => (/[=＝]/.test(clause) ? hideSigns(clause, STARS_OF_WORDS) : clause));
-    const patterns = [STARS, STARS_OF_MEASURES, GLOBS, PYTHON_NAMES, ...(isFromEditor ? [] : [STARS_OF_LETTERS])];
+    let kept = prose.replace(CLAUSES, (clause) => (FORMULA.test(clause) ? hideSigns(clause, STARS_OF_WORDS) : clause));
+    const patterns = [
+      MASKS,
+      STARS,
+      STARS_OF_MEASURES,
+      STARS_OF_NAMES,
+      GLOBS,
+      PYTHON_NAMES,
+      ...(isFromEditor ? [] : [STARS_OF_LETTERS]),
+    ];
     for (const pattern of patterns) kept = hideSigns(kept, pattern);
     return kept.replace(WINDOWS_PATHS, (path) => hideSigns(path, /\\|[*_~](?=[\w.\\])/g));
   });
