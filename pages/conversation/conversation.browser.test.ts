@@ -133,6 +133,16 @@ it("shows a resumed run once, in the answer that it goes on with", async () => {
   });
   await page.locator("[data-agent-live] [data-agent-running]").waitFor();
   expect(await page.locator("[data-agent-running]").count()).toBe(1);
+
+  // After a message that has joined the run, the agent is shown at work below it.
+  await page.evaluate(() => {
+    const content = [{ type: "text" as const, text: "等等" }];
+    const message = { type: "user" as const, uuid: "joined", parent_tool_use_id: null, message: { content } };
+    fakeCore.emit("onAgentStreamEvent", { sessionId: "survey", payload: { kind: "sdk_message", message } });
+  });
+  await page.locator('[data-message-id="joined"]').waitFor();
+  await page.locator("[data-agent-running]:not([data-agent-live] *)").waitFor();
+  expect(await page.locator("[data-agent-running]").count()).toBe(1);
 });
 
 it("tries only once to send a waiting message that the core refuses, and again after the next run", async () => {

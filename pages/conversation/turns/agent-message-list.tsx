@@ -208,7 +208,12 @@ function makeRow(turn: AgentTurn, turnNumber: number, state: Partial<ComponentPr
   );
 }
 
-const lastAnswer = (turns: AgentTurn[]) => turns.findLast((turn) => turn.type === "assistant-turn");
+/** The answer that is being written. Undefined if the person has said something since, and the agent hasn't replied. */
+function lastAnswer(turns: AgentTurn[]): AgentTurn | undefined {
+  const last = turns.findLast((turn) => turn.type !== "system");
+  return last?.type === "assistant-turn" ? last : undefined;
+}
+
 const countUserItems = (turns: AgentTurn[]) => turns.filter((turn) => turn.type === "user").length;
 
 /** A turn begins with each message of the person. Anything before the first one belongs to the first turn. */

@@ -23,8 +23,7 @@ export function RunPlaceholder({ sessionId, hasAnswer }: { sessionId: string; ha
   const { isRunning, isQuiet, startedAt, model, retrying } = useAtomValue(shownRunAtomFamily(sessionId));
   const { modelId } = useAtomValue(sessionAtomFamily(sessionId));
   const live = useAtomValue(sessionAgentMessagesAtomFamily(sessionId));
-  const hasSpoken =
-    hasAnswer || live.some((message) => hasVisibleContent(message) && (!isRunning || isOfRun(message, startedAt)));
+  const hasSpoken = hasAnswer || (!isRunning && live.some(hasVisibleContent));
   if (isQuiet || (!isRunning && !retrying)) return null;
   const notice = retrying && <RetryRecoveryNotice retrying={retrying} />;
   if (hasSpoken) return notice && <MessageContent>{notice}</MessageContent>;
