@@ -145,6 +145,22 @@ it("shows a resumed run once, in the answer that it goes on with", async () => {
   expect(await page.locator("[data-agent-running]").count()).toBe(1);
 });
 
+it("creates one branch, however often the button is clicked until it opens", async () => {
+  await open("", "survey");
+  await page.evaluate(() =>
+    fakeCore.answer({
+      forkAgentSession: async () => {
+        await new Promise((resolve) => setTimeout(resolve, 1000));
+        return fakeCore.data.sessions.find(({ id }) => id === "press-release")!;
+      },
+    }),
+  );
+  await lastAnswer().getByRole("button", { name: "按当前模型从此处分叉" }).click({ clickCount: 3 });
+  await page.locator('[data-companion-session="press-release"]').waitFor();
+  const asked = () => fakeCore.requests.filter(({ member }) => member === "forkAgentSession").length;
+  expect(await page.evaluate(asked)).toBe(1);
+});
+
 it("tries only once to send a waiting message that the core refuses, and again after the next run", async () => {
   await open("pace=1", "survey");
   const attempts = () =>

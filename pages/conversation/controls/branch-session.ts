@@ -1,5 +1,6 @@
 // Goes back to an earlier answer, in a new session or by removing all later messages of this one.
 import type { FileRewindResult } from "@velmora/shared/types/agent-session.ts";
+import { shareWork } from "@velmora/shared/utils/share-work.ts";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
@@ -13,7 +14,13 @@ import { sessionAtomFamily } from "../session.ts";
 
 const NO_START = "该消息无法作为分叉起点（可能属于子代理执行过程或已被清理）。请选择主对话中的其他消息再试。";
 
-export async function forkAtMessage(store: Store, sessionId: string, messageUuid: string): Promise<void> {
+const branching = new Map<string, Promise<void>>();
+
+/** Creating the new session takes a moment, in which a second click doesn't create another one. */
+export const forkAtMessage = (store: Store, sessionId: string, messageUuid: string): Promise<void> =>
+  shareWork(branching, sessionId, () => branchOff(store, sessionId, messageUuid));
+
+async function branchOff(store: Store, sessionId: string, messageUuid: string): Promise<void> {
   const { record, channelId, modelId } = store.get(sessionAtomFamily(sessionId));
   if (modelId && record?.channelId && record.channelId !== channelId) {
     toast.error(uiCopy.branchRefused, { description: uiCopy.branchNeedsSameConnection });

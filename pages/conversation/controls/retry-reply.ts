@@ -1,5 +1,6 @@
 // Tries again after a failed reply, in this session or a new one.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { shareWork } from "@velmora/shared/utils/share-work.ts";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
@@ -63,8 +64,16 @@ function dropErroredAssistantMessage(messages: SDKMessage[], uuid: string): SDKM
   return left.length < messages.length ? left : messages;
 }
 
-/** Continues in a new session, which is told to read this one first. */
-export async function retryInNewSession(store: Store, sessionId: string): Promise<void> {
+const movingOn = new Map<string, Promise<void>>();
+
+/**
+ * Continues in a new session, which is told to read this one first. A second click doesn't create another one
+ * meanwhile.
+ */
+export const retryInNewSession = (store: Store, sessionId: string): Promise<void> =>
+  shareWork(movingOn, sessionId, () => moveOn(store, sessionId));
+
+async function moveOn(store: Store, sessionId: string): Promise<void> {
   const origin = readySession(store.get, sessionId);
   if (!origin) return;
   const { channelId, workspaceId, modelId } = origin;
