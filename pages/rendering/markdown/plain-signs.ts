@@ -88,6 +88,18 @@ const STARS_OF_MEASURES =
   /(?<=[长宽高厚深底价量数率额费度积重薪扣])\*(?=[长宽高厚深底]|\p{Script=Han}{1,3}[价量数率额费度积重薪扣])|(?<=\d\p{Script=Han}{1,2})\*(?=\d)/gu;
 /** Hidden digits, as in "138****8000". */
 const MASKS = /(?<=\d)\*{3,}(?=[A-Za-z0-9@])|(?<=[A-Za-z])\*{3,}(?=[0-9@])/g;
+/** Powers, as in "x**2+y**2". */
+const POWERS = /(?<=(?<![A-Za-z*])[A-Za-z)])\*\*(?=\d+(?![\d*]))/g;
+/** Where a name can begin that is partly hidden, as in "张*三和李*、王**". */
+const SURNAMES =
+  "王李张刘陈杨赵黄周吴徐孙胡朱林何郭罗梁宋郑谢韩唐冯董程曹袁邓许傅沈曾彭吕苏卢蒋蔡贾丁魏薛叶潘杜戴夏钟汪田姜范姚谭廖邹熊陆郝崔邱秦顾侯邵孟段雷钱汤尹黎贺赖龚";
+const SURNAME = `(?:^|[^\\p{Script=Han}*]|[和与及给])[${SURNAMES}]`;
+const HIDDEN_NAMES = new RegExp(
+  `(?<=${SURNAME})\\*(?!\\*)(?=\\p{Script=Han}?(?:$|[^\\p{Script=Han}*]|[和与及]|先生|女士))`,
+  "gmu",
+);
+/** All double asterisks of the line must follow a surname, since others make words bold. */
+const LINES_OF_HIDDEN_NAMES = new RegExp(`^[^*\\n]*(?:(?<=${SURNAME})\\*\\*(?!\\*)[^*\\n]*)+$`, "gmu");
 /** Names such as "A*算法", and faces such as "^_^". */
 const STARS_OF_NAMES = /(?<=(?<![A-Za-z])[A-Z])\*(?=\p{Script=Han})|(?<=[\^-])_(?=[\^-])/gu;
 /** The text between punctuation marks, which may be a formula such as "总价=单价*数量*折扣". */
@@ -105,23 +117,21 @@ const WINDOWS_PATHS = new RegExp(
     `(?:(?: (?![\\\\:])(?:(?![\\\\:])${IN_PATH})+){1,3}\\\\${IN_PATH}*)*`,
   "g",
 );
-const MAY_HOLD_ONE = /\*{3}|[\^-]_|[\p{L}\p{N})）%]\*[\p{L}\p{N}(（$]|\*\/|\*\.\w|\(\*\)|__[a-z]|:\\|\\\\\w|\]:/u;
+const MAY_HOLD_HIDDEN_NAME = new RegExp(`[${SURNAMES}]\\*`);
+const MAY_HOLD_ONE =
+  /\*{3}|[A-Za-z)]\*\*\d|[\^-]_|[\p{L}\p{N})）%]\*[\p{L}\p{N}(（$]|\*\/|\*\.\w|\(\*\)|__[a-z]|:\\|\\\\\w|\]:/u;
 
 /** Keeps these characters in any Markdown. In text from an editor, emphasis on a part of a word is allowed. */
 export function keepPlainSigns(text: string, isFromEditor = false): string {
-  if (!MAY_HOLD_ONE.test(text)) return text;
+  if (!MAY_HOLD_ONE.test(text) && !MAY_HOLD_HIDDEN_NAME.test(text)) return text;
   return changeProse(text, (prose) => {
     let kept = prose.replace(CLAUSES, (clause) => (FORMULA.test(clause) ? hideSigns(clause, STARS_OF_WORDS) : clause));
     const patterns = [
-      MASKS,
-      STARS,
-      STARS_OF_MEASURES,
-      STARS_OF_NAMES,
-      GLOBS,
-      PYTHON_NAMES,
+      ...[MASKS, HIDDEN_NAMES, POWERS, STARS, STARS_OF_MEASURES, STARS_OF_NAMES, GLOBS, PYTHON_NAMES],
       ...(isFromEditor ? [] : [STARS_OF_LETTERS]),
     ];
     for (const pattern of patterns) kept = hideSigns(kept, pattern);
+    kept = kept.replace(LINES_OF_HIDDEN_NAMES, (line) => hideSigns(line, /\*/g));
     return kept.replace(WINDOWS_PATHS, (path) => hideSigns(path, /\\|[*_~](?=[\w.\\])/g));
   });
 }
