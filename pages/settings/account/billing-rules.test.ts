@@ -7,7 +7,6 @@ import {
   isRechargeQrActive,
   parseCustomAmount,
   sumUpMonth,
-  withYuanSign,
 } from "./billing-rules.ts";
 
 const NOW = Date.parse("2026-03-14T00:00:00Z");
@@ -35,7 +34,7 @@ test("the cost of a request is never rounded to zero", () => {
 });
 
 test("an amount below zero has its sign in front", () => {
-  expect([formatYuan("-3.8"), withYuanSign("-3.8")]).toEqual(["-¥3.80", "-¥3.8"]);
+  expect(formatYuan("-3.8")).toBe("-¥3.80");
 });
 
 test("only whole yuan amounts within the limits are accepted", () => {

@@ -1,12 +1,10 @@
 // Formats amounts, bills and recharge orders.
 import type { PaymentConfig, PaymentOrder, PersonalQuotaRequest } from "@velmora/shared/types/personal.ts";
 
-/** Formats an amount with all its decimals, or as a dash if it is unknown. */
-export const withYuanSign = (amount = "—"): string => `¥${amount}`.replace("¥-", "-¥");
-
-/** The same with two decimals. */
-export const formatYuan = (amount: string | number | undefined): string =>
-  withYuanSign(amount === undefined ? undefined : Number(amount).toFixed(2));
+/** Formats an amount with two decimals, or as a dash if it is unknown. */
+export function formatYuan(amount: string | number | undefined): string {
+  return `¥${amount === undefined ? "—" : Number(amount).toFixed(2)}`.replace("¥-", "-¥");
+}
 
 /** Formats the cost of one request. Most cost less than 0.01 yuan, which must not be shown as zero. */
 export function formatCharge(amount: string | null): string {

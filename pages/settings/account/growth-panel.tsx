@@ -9,7 +9,7 @@ import { AlertLine, StatusLine } from "../../ui/message-lines.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { AccountBlock, RequiredField, RowForm } from "./account-form.tsx";
 import { askAccount } from "./ask-account.ts";
-import { formatDateTime, withYuanSign } from "./billing-rules.ts";
+import { formatDateTime, formatYuan } from "./billing-rules.ts";
 import type { AccountPanelProps } from "./use-personal-account.ts";
 
 const UNAVAILABLE = "活动服务暂不可用";
@@ -169,7 +169,7 @@ function OwnInvitation({
         </Button>
       </div>
       <p className="text-ink-soft text-xs">
-        已邀请 {overview.invited} 人 · 邀请奖励净额 {withYuanSign(overview.reward_cny)}
+        已邀请 {overview.invited} 人 · 邀请奖励净额 {formatYuan(overview.reward_cny)}
       </p>
     </div>
   );
@@ -186,7 +186,7 @@ function Credits({ credits }: Pick<GrowthOverview, "credits">) {
           </span>
           <b className="font-medium tabular-nums">
             {Number(amount_cny) >= 0 && "+"}
-            {withYuanSign(amount_cny)}
+            {formatYuan(amount_cny)}
           </b>
         </li>
       ))}
