@@ -2,6 +2,7 @@ import { createStore } from "jotai";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { agentDraftsAtom, sessionPendingAttachmentsAtom } from "../state/composer.ts";
 import { followSessions } from "../state/follow-sessions.ts";
+import { mainViewAtom } from "../state/navigation.ts";
 import { agentSessionsAtom, listedSessionsAtom } from "../state/sessions.ts";
 import { settingsAtom } from "../state/settings.ts";
 import { createFakeCore, publishFakeCore } from "../testing/fake-core.ts";
@@ -67,6 +68,14 @@ test("the texts of several hidden sessions are given back one by one", async () 
       [ids[1], "订会议室"],
     ]),
   );
+});
+
+test("a new session isn't opened over a page that the person has opened meanwhile", async () => {
+  publishFakeCore(createFakeCore());
+  const store = createStore();
+  store.set(mainViewAtom, "automations");
+  expect(await store.set(createSessionAtom, { draft: true, isWanted: () => false })).toBeDefined();
+  expect(store.get(mainViewAtom)).toBe("automations");
 });
 
 test("a new session is deleted again if the core refuses its specialist", async () => {

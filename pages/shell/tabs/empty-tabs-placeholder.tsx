@@ -35,8 +35,11 @@ export function EmptyTabsPlaceholder() {
   );
 }
 
-/** Returns false if the core has refused to create a session. */
+/**
+ * Returns false if the core has refused to create a session. If the person has opened another page meanwhile, that stays
+ * open.
+ */
 async function openEmptySession(store: Store, isWanted: () => boolean): Promise<boolean> {
   await null;
-  return !isWanted() || (await store.set(createSessionAtom, { draft: true })) !== undefined;
+  return !isWanted() || (await store.set(createSessionAtom, { draft: true, isWanted })) !== undefined;
 }

@@ -60,9 +60,10 @@ async function restoreTabs(store: Store, isMounted: () => boolean): Promise<void
  */
 function openWithoutSession(store: Store, saved: SavedTabState | undefined): void {
   if (!saved || saved.activeTabId === TUTORIAL_TAB_ID) return;
+  const wasScratchPad = saved.activeTabId === SCRATCH_TAB_ID;
   batch(store, (_get, set) => {
-    set(tabsAtom, compactTabsForRestore([]));
-    set(activeTabIdAtom, saved.activeTabId === SCRATCH_TAB_ID ? SCRATCH_TAB_ID : null);
+    set(tabsAtom, wasScratchPad ? compactTabsForRestore([]) : []);
+    set(activeTabIdAtom, wasScratchPad ? SCRATCH_TAB_ID : null);
   });
 }
 
