@@ -7,8 +7,9 @@ import type { SDKMessage } from "../types/agent-message.ts";
 export const MCP_FAILURE = "MCP tool returned isError=true.";
 
 /**
- * What the result says of a call that the person or plan mode has refused or sent back, that has to be repeated, or that
- * ended because its run was stopped, paused or cut off. For the agent this is an error, but nothing has failed.
+ * What the result says of a call that the person or plan mode has refused or sent back, that has to be repeated, that
+ * waits for the person, or that ended because its run was stopped, paused or cut off. For the agent this is an error,
+ * but nothing has failed.
  */
 export const HALTED = {
   refused: "用户拒绝了此操作",
@@ -18,6 +19,8 @@ export const HALTED = {
   planSentBack: "用户没有批准计划，要求修改",
   /** The agent gets the instructions of a folder first, and repeats the call. */
   needsInstructions: "Velmora正在为该项目子目录激活受信任的 AGENTS.md",
+  /** A web page waits for the person's answer. */
+  pageAsks: "页面弹出了提示框",
   aborted: "操作已中止",
   sessionEnded: "会话已结束",
   cancelled: "已取消或执行失败",

@@ -1,4 +1,5 @@
 // Ends a step in a page if it takes too long or the run is stopped.
+import { HALTED } from "@velmora/shared/utils/tool-results.ts";
 import type { Tab } from "./model.ts";
 import { shorten } from "./rules/page-elements.ts";
 
@@ -24,11 +25,11 @@ const QUESTION_LENGTH = 200;
 
 /** Only the person can answer a page's dialog. */
 export function describeQuestion(message: string): string {
-  return `页面弹出了提示框“${shorten(message, QUESTION_LENGTH)}”，请用户在浏览器面板里回答；自己的预览页可以重新打开。`;
+  return `${HALTED.pageAsks}“${shorten(message, QUESTION_LENGTH)}”，请用户在浏览器面板里回答；自己的预览页可以重新打开。`;
 }
 
 export function describeDismissal(message: string, hadChoice: boolean): string {
-  const asked = `页面弹出了提示框“${shorten(message, QUESTION_LENGTH)}”`;
+  const asked = `${HALTED.pageAsks}“${shorten(message, QUESTION_LENGTH)}”`;
   if (!hadChoice) return `${asked}，已关闭。`;
   return `${asked}。浏览器面板没有打开，所以按「取消」处理了。请用户打开面板，再做这一步，由用户回答。`;
 }
