@@ -19,6 +19,8 @@ export const HALTED = {
   planSentBack: "用户没有批准计划，要求修改",
   /** The agent gets the instructions of a folder first, and repeats the call. */
   needsInstructions: "Velmora正在为该项目子目录激活受信任的 AGENTS.md",
+  /** The agent searches for the tool first. Written with the tool's name. */
+  notLoaded: "还没有载入，请先用 tool_search 查找它",
   /** A web page waits for the person's answer. */
   pageAsks: "页面弹出了提示框",
   aborted: "操作已中止",

@@ -104,6 +104,7 @@ describe("the title of a group of steps", () => {
     [0, "Bash", "计划模式下不允许执行写操作，请在计划审批通过后再执行"],
     [0, "Edit", `${HALTED.needsInstructions} / legacy CLAUDE.md 指令；请在下一轮收到指令后重试此工具调用。`],
     [0, "BrowserClick", `${HALTED.pageAsks}“确定吗？”，请用户在浏览器面板里回答。`],
+    [0, "mcp__stock__get", `工具 mcp__stock__get ${HALTED.notLoaded}，再调用。`],
     [0, "ExitPlanMode", "先算上运费"],
   ])("counts %d failures if %s returns “%s”", (failures, name, result) => {
     const message = returned("t", result);

@@ -1,5 +1,6 @@
 // Models sometimes call a tool by a wrong name, such as that of another program. The refusal then names the most
 // similar tool that exists. And some tools can't be loaded by the search, which then tells the way that works.
+import { HALTED } from "@velmora/shared/utils/tool-results.ts";
 import type { ExtensionFactory } from "../../agent-loop/agent-loop.ts";
 
 const NAMES_ELSEWHERE: Readonly<Record<string, string>> = {
@@ -46,7 +47,7 @@ export const unknownToolExtension: ExtensionFactory = (api) => {
 
 /** `declared` are the tools that the model can call now. It finds others with a search. */
 export function describeUnknownTool(wanted: string, declared: readonly string[], all: readonly string[]): string {
-  if (all.includes(wanted)) return `工具 ${wanted} 还没有载入，请先用 tool_search 查找它，再调用。`;
+  if (all.includes(wanted)) return `工具 ${wanted} ${HALTED.notLoaded}，再调用。`;
   const nearest = findNearest(wanted, declared);
   return `没有名为 ${wanted} 的工具${nearest ? `，最接近的是 ${nearest}` : ""}。`;
 }
