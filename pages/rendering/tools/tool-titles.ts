@@ -149,6 +149,11 @@ const TITLES = new Map<string, (input: ToolInput) => string>(
     mcp__automation__update_automation: (input) => titled("修改定时任务 ", readText(input, "name"), "修改定时任务", 60),
     mcp__automation__delete_automation: fixed("删除定时任务"),
     mcp__automation__run_automation_now: fixed("立即运行定时任务"),
+    mcp__workflow__prepare_workflow: (input) => titled("准备工作流 ", readText(input, "name"), "准备工作流", 60),
+    mcp__workflow__prepare_saved_workflow: fixed("准备保存过的工作流"),
+    mcp__workflow__list_workflows: fixed("列出工作流"),
+    mcp__workflow__save_workflow: (input) => titled("保存工作流 ", readText(input, "name"), "保存工作流", 60),
+    mcp__workflow__get_runs: fixed("查看工作流的运行"),
     RemoteTrigger(input) {
       const [action, id] = [readText(input, "action"), readText(input, "trigger_id")];
       return action === undefined
