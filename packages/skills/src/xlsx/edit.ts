@@ -301,8 +301,9 @@ export function changeWorkbook(
             setFormula(sheet, before + index, column, shownFormula(formulaAt(before + index)));
             filled.add(columnName(column));
           }
-        putAll(sheet, before, left, rows);
-        return filled.size > 0 ? `${line}。${[...filled].join("、")} 列的公式照上下行填好` : line;
+        const area = putAll(sheet, before, left, rows);
+        const formulasFilled = filled.size > 0 ? `。${[...filled].join("、")} 列的公式照上下行填好` : "";
+        return `${line}${formulasFilled}${textNumbers(sheet, area, rows)}`;
       }
       case "renameSheet":
         return renameSheet(workbook, workbook.sheet(operation.sheet), operation.name);

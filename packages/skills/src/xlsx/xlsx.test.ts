@@ -227,10 +227,12 @@ test("an amount that was written in quotes is named, since sums leave it out", (
     { op: "addSheet", name: "发票", rows, total: true },
     { op: "set", sheet: "发票", cell: "B3", value: "1200" },
     { op: "set", sheet: "发票", cell: "A3", value: "1234567891" },
+    { op: "insertRows", sheet: "发票", before: 4, rows: [["1234567892", "76.5"]] },
   );
   expect(lines[0]).toMatch(/注意：B2 里的数字存成了文本，不会参与求和/);
   expect(lines[1]).toMatch(/注意：B3 /);
   expect(lines[2]).toBe("写入 发票!A3");
+  expect(lines[3]).toMatch(/注意：B4 /);
   workbook.sheet("发票").editRow(3).attributes.hidden = "true";
   expect(readWorkbook(workbook, "发票.xlsx", {})).toContain("第 3 行是隐藏的");
 });
