@@ -41,7 +41,7 @@ it("puts a blank beside a name only where it isn't Chinese", () => {
 });
 
 it("shows a piece of an answer without Markdown's marks", () => {
-  const piece = "| 部门 | 迟到 |\n| --- | ---: |\n> 打卡机停机\n## 先看**结论**\n- 10-12 月";
+  const piece = "| 部门 | 迟到 |\n| --- | ---: |\n> [打卡机](a.md)停机\n## 先看**结论**\n- 10-12 月";
   expect(withoutMarks(piece).split(/\s+/)).toEqual(["", "部门", "迟到", "打卡机停机", "先看结论", "-", "10-12", "月"]);
 });
 
