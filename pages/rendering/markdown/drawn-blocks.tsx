@@ -120,6 +120,9 @@ const hasLargeTable = (text: string) => {
 const FORMULAS = [rehypeKatex, { errorColor: "currentcolor", strict: false, maxSize: 50 }];
 export const HTML_PLUGINS = [FORMULAS, rehypeScrollFrames, rehypeClosingMarks] as PluggableList;
 
+/** For screen readers. */
+export const NOTE_NAMES = { footnoteLabel: "脚注", footnoteBackLabel: "回到正文" };
+
 interface DrawnBlockProps extends DrawnBlocksProps {
   definitions: string;
   notes?: string;
@@ -181,6 +184,7 @@ const ReadBlock = memo(({ text, definitions, notes, goesOn, plugin, elements, pl
       rehypePlugins={[...HTML_PLUGINS, ...further]}
       components={elements}
       urlTransform={transformMessageUrl}
+      remarkRehypeOptions={NOTE_NAMES}
     >
       {code ? code.opening : source}
     </Markdown>

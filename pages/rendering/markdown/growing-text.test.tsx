@@ -5,7 +5,7 @@ import { act, type ReactNode } from "react";
 import { createRoot } from "react-dom/client";
 import Markdown from "react-markdown";
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
-import { HTML_PLUGINS } from "./drawn-blocks.tsx";
+import { HTML_PLUGINS, NOTE_NAMES } from "./drawn-blocks.tsx";
 import { MARKDOWN_GRAMMAR } from "./markdown-blocks.ts";
 import { WebLink } from "./markdown-elements.tsx";
 import { PlainMarkdown } from "./plain-markdown.tsx";
@@ -37,6 +37,7 @@ const readAtOnce = (text: string) => (
     <Markdown
       remarkPlugins={[...MARKDOWN_GRAMMAR, remarkHtmlParagraphs]}
       rehypePlugins={HTML_PLUGINS}
+      remarkRehypeOptions={NOTE_NAMES}
       components={{ a: ({ href = "", children }) => <WebLink target={href}>{children}</WebLink> }}
     >
       {text}

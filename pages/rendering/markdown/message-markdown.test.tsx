@@ -74,7 +74,7 @@ it.each<[text: string, found: string[], basePaths?: string[]]>([
 it("shows a footnote that nothing refers to where it stands", () => {
   const html = draw("月结[^1]。\n[^1]: 见第一条。\n[^2]: 另见附件。\n[^3]: 完。\n\n再见[^3]。");
   expect(html).toContain("<p>[^2]: 另见附件。</p>");
-  expect(wordsOf(html).replace(/\s+/g, "")).toMatch(/^月结1。\[\^2\]:另见附件。再见2。.*见第一条。.*完。/);
+  expect(wordsOf(html).replace(/\s+/g, "")).toMatch(/^月结1。\[\^2\]:另见附件。再见2。脚注见第一条。.*完。/);
 });
 
 describe("messages of people", () => {
