@@ -247,6 +247,13 @@ test("quitting stores the text without waiting for a tool, also when the page is
   expect([chat.ends(), chat.messages()[1]]).toMatchObject([[], { content: "我查一下", stopped: true }]);
 });
 
+test("what is said before and after a tool call are paragraphs of their own", async () => {
+  await addTool((answer) => answer());
+  const chat = await openChat({ text: "我查一下", ...CALL }, { text: "# 结果" });
+  await chat.send("问");
+  expect(chat.messages()[1]).toMatchObject({ content: "我查一下\n\n# 结果" });
+});
+
 test("a reply that outlasts its credential goes on with a new one", async () => {
   await addTool((answer) => {
     vi.setSystemTime(Date.now() + 11 * 60_000);

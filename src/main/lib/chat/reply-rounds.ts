@@ -89,7 +89,8 @@ export async function writeReply(order: ReplyOrder): Promise<ReplyEnd> {
         if (delayMs >= SHORTEST_TOLD_WAIT_SECONDS * 1000) listener.onWait({ message, until: Date.now() + delayMs });
       };
       const timeoutMs = channel.officialCloud?.loadsSlowly ? LOADING_TIMEOUT_MS : undefined;
-      const onEvent = forwardTo(listener);
+      const hasText = continuationMessages.some((said) => said.role === "assistant" && said.content.trim());
+      const onEvent = forwardTo(listener, hasText ? "\n\n" : "");
       return streamSSE({ request, adapter, signal, timeoutMs, onBusy, onEvent }).catch((error) => {
         throw new ModelFailure(error);
       });
@@ -136,12 +137,19 @@ function withoutOlderHalf(history: ConversationMessage[]): ConversationMessage[]
   return first < 0 ? [] : newer.slice(first);
 }
 
-/** Passes the events of one answer on. Some protocols announce a tool call twice. */
-function forwardTo(listener: ReplyListener): (event: ProviderStreamEvent) => void {
+/**
+ * Passes the events of one answer on. `gap` goes before its text, to keep it apart from what was said before a tool
+ * call. Some protocols announce a tool call twice.
+ */
+function forwardTo(listener: ReplyListener, gap: string): (event: ProviderStreamEvent) => void {
   const started = new Set<string>();
+  let before = gap;
   return (event) => {
-    if (event.type === "chunk") listener.onText(event.delta);
-    else if (event.type === "reasoning") listener.onReasoning(event.delta);
+    if (event.type === "chunk") {
+      if (!event.delta) return;
+      listener.onText(before + event.delta);
+      before = "";
+    } else if (event.type === "reasoning") listener.onReasoning(event.delta);
     else if (event.type === "tool_call_start" && !started.has(event.toolCallId)) {
       started.add(event.toolCallId);
       listener.onToolActivity({ type: "start", toolCallId: event.toolCallId, toolName: event.toolName });
