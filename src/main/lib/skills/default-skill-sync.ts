@@ -1,9 +1,10 @@
-// Updates the program's default skills in the library. Skills that the person has changed aren't updated.
+// Updates the program's own skills in the library. Skills that the person has changed aren't updated.
 import { join } from "node:path";
 import type { LibrarySkillEntry } from "@velmora/shared/types/skill.ts";
 import { compareVersions } from "@velmora/shared/utils/compare-versions.ts";
 import { parseSkillVersion } from "../storage/default-skills.ts";
 import { rmSyncWithRetry } from "../storage/fs-retry.ts";
+import { getBundledCuratedSkillsDir } from "../storage/installation-paths.ts";
 import { readJsonFileForUpdate } from "../storage/safe-file.ts";
 import { listAgentWorkspaces } from "../workspaces/workspace-index.ts";
 import { workspacePath } from "../workspaces/workspace-paths.ts";
@@ -40,13 +41,21 @@ export function deleteLibrarySkill(slug: string): void {
 export function syncDefaultSkillsIntoLibrary(): DefaultSkillSync {
   const result: DefaultSkillSync = { upgraded: [], added: [], keptModified: [] };
   const entries = new Map(readSkillLibraryIndex().skills.map((entry) => [entry.slug, entry]));
-  for (const slug of listDefaultSkillSlugs()) {
-    const skill: DefaultSkill = {
-      slug,
-      template: join(defaultTemplateDir(), slug),
-      folder: getLibrarySkillDir(slug),
-      entry: entries.get(slug),
-    };
+  const describe = (origin: ShippedSkill["origin"], templates: string, slug: string): ShippedSkill => ({
+    slug,
+    origin,
+    template: join(templates, slug),
+    folder: getLibrarySkillDir(slug),
+    entry: entries.get(slug),
+  });
+  // The skills of the market are only updated where the person has installed them.
+  const fromMarket = [...entries.values()]
+    .filter(({ origin }) => origin === "market")
+    .map(({ slug }) => describe("market", getBundledCuratedSkillsDir(), slug))
+    .filter(({ template, folder }) => hasSkillEntry(template) && hasSkillEntry(folder));
+  const defaults = listDefaultSkillSlugs().map((slug) => describe("default", defaultTemplateDir(), slug));
+  for (const skill of [...defaults, ...fromMarket]) {
+    const { slug } = skill;
     try {
       const outcome = hasSkillEntry(skill.folder) ? renew(skill) : add(skill);
       if (outcome) result[outcome].push(slug);
@@ -57,8 +66,9 @@ export function syncDefaultSkillsIntoLibrary(): DefaultSkillSync {
   return result;
 }
 
-interface DefaultSkill {
+interface ShippedSkill {
   slug: string;
+  origin: "default" | "market";
   /** The folder of the version that comes with the program. */
   template: string;
   /** The folder in the library. */
@@ -68,7 +78,7 @@ interface DefaultSkill {
 
 type Outcome = keyof DefaultSkillSync | undefined;
 
-function add({ slug, template, entry }: DefaultSkill): Outcome {
+function add({ slug, template, entry }: ShippedSkill): Outcome {
   // There is an entry without a folder, so somebody has removed the skill.
   if (entry || isInWorkspace(slug)) return undefined;
   installLibrarySkill({ sourceDir: template, slug, origin: "default", contentHash: hashSkillDir(template) });
@@ -81,20 +91,20 @@ function isInWorkspace(skill: string): boolean {
   );
 }
 
-function renew({ slug, template, folder, entry }: DefaultSkill): Outcome {
-  if (entry && entry.origin !== "default") return undefined;
+function renew({ slug, origin, template, folder, entry }: ShippedSkill): Outcome {
+  if (entry && entry.origin !== origin) return undefined;
   const version = parseSkillVersion(folder);
   // The program may have crashed after copying the folder and before writing the index. Without this, the skill would
   // count as changed by the person.
   if (entry?.version !== version && hashSkillDir(folder) === hashSkillDir(template)) {
     const { edited: _, ...kept } = entry ?? { enabled: true, addedAt: Date.now() };
     const contentHash = hashSkillDir(template);
-    saveEntry({ ...kept, slug, origin: "default", version, contentHash, updatedAt: Date.now() });
+    saveEntry({ ...kept, slug, origin, version, contentHash, updatedAt: Date.now() });
     return entry && "upgraded";
   }
   if (!entry || compareVersions(parseSkillVersion(template), version) <= 0) return undefined;
   if (entry.contentHash && hashSkillDir(folder) !== entry.contentHash) return "keptModified";
   const contentHash = hashSkillDir(template);
-  installLibrarySkill({ sourceDir: template, slug, origin: "default", contentHash, overwrite: true });
+  installLibrarySkill({ sourceDir: template, slug, origin, contentHash, overwrite: true });
   return "upgraded";
 }

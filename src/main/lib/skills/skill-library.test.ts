@@ -174,6 +174,23 @@ test("default skills are added and renewed, unless the person has changed or rem
   expect(install("removed")).toMatchObject({ origin: "market", enabled: true });
 });
 
+test("skills of the market are renewed where they are installed, unless the person has changed them", () => {
+  ensureDefaultWorkspace();
+  const start = () => ensureSkillLibraryForActiveScope({ previewEnabled: true });
+  start();
+  const offered = (slug: string, version?: string) => skill(`resources/curated-skills/${slug}`, version);
+  for (const slug of ["kept", "edited", "other"]) offered(slug);
+  for (const slug of ["kept", "edited"]) {
+    const sourceDir = join(root, "resources/curated-skills", slug);
+    installLibrarySkill({ sourceDir, slug, origin: "market", contentHash: hashSkillDir(sourceDir) });
+  }
+  write("skill-library/skills/edited/notes.md", "mine");
+  for (const slug of ["kept", "edited", "other"]) offered(slug, "1.10");
+  start();
+  expect(["kept", "edited", "other"].map((slug) => entry(slug)?.version)).toEqual(["1.10", "1.0.0", undefined]);
+  expect(entry("kept")?.origin).toBe("market");
+});
+
 test("the library lists folders without an entry, and keeps switch and age of a skill that is replaced", () => {
   skill("new", "2.0");
   skill("skill-library/skills/Foo_1.2");
