@@ -31,7 +31,7 @@ test.each([
 
 test("what explains a failure stays", () => {
   const text = `session: 0b9f6c1e-7a52-4c1d-9d0e-3f4a5b6c7d8e, request req_011CSHoEeqs5C35K2UUqR7Fy, commit ${HEX}
-error code: 401, max_tokens: 4096, primary key: id, model claude-3-5-sonnet-20241022. Basic authentication failed
+error code: 401, max_tokens: 4096, primary key: id, Key createVelmoraBashToolOptions2 is missing, key 20261228001, model claude-3-5-sonnet-20241022. Basic authentication failed
 at createVelmoraBashToolOptions2 (/home/lin/accounts/${HEX}/a.ts:1:2) PWD=/home/lin Cookie: 黄油 100 克
 文档 https://docs.example.com/d/${RANDOM}/edit，公司的密码是每 90 天要换的`;
   expect(redactSecrets(text)).toBe(text);

@@ -129,6 +129,9 @@ const SPOKEN = new RegExp(
   String.raw`((?:${SECRET_NAMES}|key|token|密码|口令|密钥|令牌|授权码)(?:\s(?:provided|is|was))?[\s"'“‘「:：=>,]{1,6})((?:(?!["'<>,;])[!-~]){6,400})`,
   "gi",
 );
+/** Ordinary names and numbers follow these words, too. */
+const KEY_OR_TOKEN = /^(?:key|token)/i;
+const LETTERS_AND_DIGITS = /^(?=.*[a-z])(?:\D*\d){3}/i;
 /** An address may name a key in place of a user. */
 const KEY_AS_USER = /(:\/\/)([\w.~%-]{16,400})(?=@)/g;
 
@@ -144,9 +147,14 @@ export function redactSecrets(text: string, mark = REDACTED): string {
     const isHarmless = PASSWORD_NAME.test(name) ? PLACE_OR_CHOICE.test(bare) : UUID.test(bare) || isPlain(bare);
     return bare.includes(mark) || isHarmless ? all : name + mark;
   };
-  const doubtful = [VAGUE, SPOKEN, KEY_AS_USER];
+  const strikeSpoken = (all: string, name: string, value: string) =>
+    KEY_OR_TOKEN.test(name) && !LETTERS_AND_DIGITS.test(value) ? all : strikeUnlessHarmless(all, name, value);
   return redactKeys(
-    doubtful.reduce((rest, pattern) => rest.replace(pattern, strikeUnlessHarmless), named.replace(SCHEME, mark)),
+    named
+      .replace(SCHEME, mark)
+      .replace(VAGUE, strikeUnlessHarmless)
+      .replace(SPOKEN, strikeSpoken)
+      .replace(KEY_AS_USER, strikeUnlessHarmless),
     mark,
   );
 }
