@@ -1,6 +1,6 @@
 // The composer: the text field for messages to the agent, the attachments, and the settings for the next run.
 import { useAtomValue, useStore } from "jotai";
-import { type DragEvent, type ReactNode, useEffect, useState } from "react";
+import { type DragEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { type FileDragEntry, INSERT_FILE_MENTION_EVENT } from "../../rules/file-drag.ts";
 import { SessionCostBadge } from "../../settings/account/session-cost-badge.tsx";
 import { setMember } from "../../state/collections.ts";
@@ -123,8 +123,11 @@ function Queue({ sessionId }: { sessionId: string }) {
  * waits for a moment, since the entry's neighbour has the focus after a deletion by keys.
  */
 function useFocusReturns(listLength: number): void {
-  // biome-ignore lint/correctness/useExhaustiveDependencies: runs when the length changes
-  useEffect(() => queueMicrotask(returnFocusToComposer), [listLength]);
+  const lastLength = useRef(listLength);
+  useEffect(() => {
+    if (lastLength.current !== listLength) queueMicrotask(returnFocusToComposer);
+    lastLength.current = listLength;
+  }, [listLength]);
 }
 
 /** Unused sessions aren't listed. If a session is left with text or attachments in its composer, this lists it. */
