@@ -1,7 +1,7 @@
 // Explains why there is no reply, with the same texts as in sessions.
 import { HTTPError, refusalIn } from "@velmora/core/providers/stream-reader.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
-import { type RefusalCause, saysAll } from "@velmora/shared/utils/errors/model-refusal.ts";
+import type { RefusalCause } from "@velmora/shared/utils/errors/model-refusal.ts";
 import { preflightFailure, reportedFailure } from "../orchestrator/run-stages/failures.ts";
 import { preflightErrors } from "../orchestrator/run-stages/preflight-errors.ts";
 import { explainLackOfRoom } from "../storage/write-failure.ts";
@@ -19,11 +19,8 @@ export class ModelFailure extends Error {
       parent_tool_use_id: null,
       error: { message: said, errorType: "unknown_error" },
     });
-    const refusal = refusalIn(cause);
-    // With the title before it, the person would read the same twice.
-    const sentence = refusal && saysAll(refusal) ? refusal.message : undefined;
-    super(sentence ?? (code === "unknown_error" ? said : text), { cause });
-    this.refusal = refusal?.cause;
+    super(code === "unknown_error" ? said : text, { cause });
+    this.refusal = refusalIn(cause)?.cause;
   }
 }
 

@@ -85,9 +85,11 @@ export function reportedFailure({ error, _channelModelId, _channelProvider }: SD
       ? [typed.originalError ?? typed.message]
       : []),
   ].map((detail) => stripProviderMeta(detail));
+  const refusal = readRefusal(failure);
   const created = createFailure({
     ...typed,
-    text: displayText(typed),
+    // With the title before it, people would read the same twice.
+    text: refusal && saysAll(refusal) ? typed.message : displayText(typed),
     details: typed.details || details.length > 0 ? details : undefined,
   });
   return { ...created, record: { ...created.record, _channelModelId, _channelProvider } };
