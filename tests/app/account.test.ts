@@ -278,11 +278,11 @@ story("changed shortcuts, sounds and profile are kept after changing the passwor
 
   const audioStates = await page.evaluateHandle(() => {
     const states: AudioContextState[] = [];
-    globalThis.AudioContext = class extends AudioContext {
-      constructor() {
-        super();
-        this.addEventListener("statechange", () => states.push(this.state));
-      }
+    const { resume } = AudioContext.prototype;
+    // An earlier sound may have opened it already.
+    AudioContext.prototype.resume = function () {
+      this.onstatechange = () => states.push(this.state);
+      return resume.call(this);
     };
     return states;
   });
