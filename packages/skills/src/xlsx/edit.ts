@@ -196,11 +196,17 @@ export function changeWorkbook(
 
   /** An amount in quotes looks like a number, and is missing in every sum. */
   function textNumbers(sheet: Sheet, { top, left }: Area, rows: readonly (readonly Scalar[])[]): string {
-    const isAmounts = (column: number) =>
-      [...sheet.rows.values()].some(({ cells }) => {
+    const amounts = new Map<number, boolean>();
+    const isAmounts = (column: number) => {
+      const known = amounts.get(column);
+      if (known !== undefined) return known;
+      const hasNumber = [...sheet.rows.values()].some(({ cells }) => {
         const cell = cells.get(column);
         return cell?.formula !== undefined || (typeof workbook.value(cell) === "number" && !workbook.isDate(cell));
       });
+      amounts.set(column, hasNumber);
+      return hasNumber;
+    };
     const found = rows.flatMap((row, index) =>
       row.flatMap((given, at) => {
         const isNumber = typeof given === "string" && readNumber(given) !== undefined && !percentFormat(given);
