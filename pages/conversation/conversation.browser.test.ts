@@ -121,27 +121,24 @@ it("shows a result beside its tool call even if it arrives after the turn", asyn
 it("shows a resumed run once, in the answer that it goes on with", async () => {
   await open("", "survey");
   await lastAnswer().waitFor();
-  await page.evaluate(() => {
-    const [sessionId, startedAt, runGeneration] = ["survey", Date.now(), 1];
-    const delta = { uuid: "next", session_id: sessionId, runStartedAt: startedAt, runGeneration };
-    fakeCore.data.runs.push({ sessionId, startedAt, runGeneration });
-    const payloads: AgentStreamPayload[] = [
-      { kind: "velmora_event", event: { type: "run_started", startedAt, runGeneration } },
-      { kind: "sdk_delta", delta: { ...delta, deltas: [{ type: "start" }] } },
-    ];
-    for (const payload of payloads) fakeCore.emit("onAgentStreamEvent", { sessionId, payload });
-  });
+  const run = { startedAt: Date.now(), runGeneration: 1 };
+  const tell = (payload: AgentStreamPayload) =>
+    page.evaluate((sent) => fakeCore.emit("onAgentStreamEvent", { sessionId: "survey", payload: sent }), payload);
+  await page.evaluate((begun) => void fakeCore.data.runs.push({ sessionId: "survey", ...begun }), run);
+  await tell({ kind: "velmora_event", event: { type: "run_started", ...run } });
+  await page.locator("[data-agent-running]").waitFor();
+  expect(await page.locator("[data-from=assistant] [data-agent-running]").count()).toBe(0);
+  const delta = { uuid: "next", session_id: "survey", runStartedAt: run.startedAt, runGeneration: run.runGeneration };
+  await tell({ kind: "sdk_delta", delta: { ...delta, deltas: [{ type: "start" }] } });
   await page.locator("[data-agent-live] [data-agent-running]").waitFor();
   expect(await page.locator("[data-agent-running]").count()).toBe(1);
 
   // After a message that has joined the run, the agent is shown at work below it.
-  await page.evaluate(() => {
-    const content = [{ type: "text" as const, text: "等等" }];
-    const message = { type: "user" as const, uuid: "joined", parent_tool_use_id: null, message: { content } };
-    fakeCore.emit("onAgentStreamEvent", { sessionId: "survey", payload: { kind: "sdk_message", message } });
-  });
+  const content = [{ type: "text" as const, text: "等等" }];
+  const joined = { type: "user" as const, uuid: "joined", parent_tool_use_id: null, message: { content } };
+  await tell({ kind: "sdk_message", message: joined });
   await page.locator('[data-message-id="joined"]').waitFor();
-  await page.locator("[data-agent-running]:not([data-agent-live] *)").waitFor();
+  await page.locator("[data-from=assistant] [data-agent-running]:not([data-agent-live] *)").waitFor();
   expect(await page.locator("[data-agent-running]").count()).toBe(1);
 });
 

@@ -93,7 +93,11 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
                       {isLoaded && <TurnRows sessionId={sessionId} turns={turns} run={run} />}
                     </AgentLinkOpenerProvider>
                   </SessionBusyContext>
-                  <RunPlaceholder sessionId={sessionId} hasAnswer={lastAnswer(turns.live) !== undefined} />
+                  <RunPlaceholder
+                    sessionId={sessionId}
+                    hasAnswer={lastAnswer(turns.live) !== undefined}
+                    goesOn={lastAnswer([...turns.settled, ...turns.live]) !== undefined}
+                  />
                   {isLoaded && <UnplacedWorkflowCards />}
                 </WorkflowDraftPlacement>
               </MessageListContent>

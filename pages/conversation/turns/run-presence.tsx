@@ -15,11 +15,16 @@ import { shownRunAtomFamily } from "./shown-run.ts";
 import { TurnHeader } from "./turn-header.tsx";
 import { hasVisibleContent } from "./turn-list-view.ts";
 
-/**
- * Shown until the agent has written something, or goes on with an answer that is there already (`hasAnswer`). After that,
- * only a notice is shown if a step takes long.
- */
-export function RunPlaceholder({ sessionId, hasAnswer }: { sessionId: string; hasAnswer: boolean }) {
+interface RunPlaceholderProps {
+  sessionId: string;
+  /** Whether the answer of this run is in the list. */
+  hasAnswer: boolean;
+  /** Whether the run will go on with the last answer, as after a pause or a failure. */
+  goesOn: boolean;
+}
+
+/** Shown until the agent has written something. After that, only a notice is shown if a step takes long. */
+export function RunPlaceholder({ sessionId, hasAnswer, goesOn }: RunPlaceholderProps) {
   const { isRunning, isQuiet, startedAt, model, retrying } = useAtomValue(shownRunAtomFamily(sessionId));
   const { modelId } = useAtomValue(sessionAtomFamily(sessionId));
   const live = useAtomValue(sessionAgentMessagesAtomFamily(sessionId));
@@ -27,13 +32,17 @@ export function RunPlaceholder({ sessionId, hasAnswer }: { sessionId: string; ha
   if (isQuiet || (!isRunning && !retrying)) return null;
   const notice = retrying && <RetryRecoveryNotice retrying={retrying} />;
   if (hasSpoken) return notice && <MessageContent>{notice}</MessageContent>;
+  const content = (
+    <MessageContent>
+      {notice}
+      {isRunning && <RunningTimer startedAt={startedAt} />}
+    </MessageContent>
+  );
+  if (goesOn) return content;
   return (
     <MessageItem from="assistant">
       <TurnHeader model={model ?? modelId} createdAt={startedAt} />
-      <MessageContent>
-        {notice}
-        {isRunning && <RunningTimer startedAt={startedAt} />}
-      </MessageContent>
+      {content}
     </MessageItem>
   );
 }
