@@ -266,7 +266,7 @@ it("the palette changes a setting, opens a result, and searches the transcripts"
   await option("暗号是紫罗兰").waitFor();
   const search = { name: "bash", args: { command: '"$VELMORA_CLI" session search 紫罗兰' } };
   await app.service.script({ tools: [search] }, { text: "找到了" });
-  await lin.button("让Velmora按我的描述找工作").click();
+  await lin.button("让Velmora按我的描述查找工作").click();
   await lin.message("assistant", "找到了").waitFor();
   expect(await app.service.toldToModel()).toContain("暗号是紫罗兰");
 });

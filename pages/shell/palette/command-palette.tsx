@@ -174,7 +174,7 @@ function PaletteBody({ leave }: { leave(): void }) {
           </Button>
           <Button variant="outline" size="sm" disabled={isHandingOver} onClick={handOver}>
             <Sparkles />
-            让Velmora按我的描述找工作
+            让Velmora按我的描述查找工作
           </Button>
         </div>
       )}
