@@ -240,6 +240,7 @@ it("shows what the agent has written last above its question, although the card 
   await page.evaluate((text) => {
     const [sessionId, startedAt, runGeneration] = ["survey", Date.now(), 1];
     const content = [
+      { type: "tool_use" as const, id: "task", name: "TaskCreate", input: { subject: "订会议室" } },
       { type: "text" as const, text },
       { type: "tool_use" as const, id: "asks", name: "AskUserQuestion", input: {} },
     ];
@@ -254,13 +255,16 @@ it("shows what the agent has written last above its question, although the card 
   }, said);
   const options = ["一", "二", "三", "四"].map((day) => ({ label: `周${day}`, description: "两点到五点" }));
   await ask({ ...QUESTION, questions: [{ question: "哪天？", options }] });
-  const words = page.getByText(said);
-  const isOnTop = () =>
-    words.evaluate((element) => {
-      const { left, top, bottom } = element.getBoundingClientRect();
-      return [top + 3, bottom - 3].every((y) => element.contains(document.elementFromPoint(left + 9, y)));
-    });
-  await expect.poll(isOnTop).toBe(true);
+  // The pill with the agent's tasks, which is in the middle, mustn't cover the last line either.
+  for (const line of [page.getByText(said), page.getByRole("button", { name: "等待你补充信息" })]) {
+    const isOnTop = () =>
+      line.evaluate((element) => {
+        const { left, width, top, bottom } = element.getBoundingClientRect();
+        const isFree = (x: number, y: number) => element.contains(document.elementFromPoint(x, y));
+        return [top + 3, bottom - 3].every((y) => isFree(left + 9, y) && isFree(left + width / 2, y));
+      });
+    await expect.poll(isOnTop).toBe(true);
+  }
   await page.setViewportSize(size);
 });
 

@@ -35,6 +35,8 @@ export function ProgressPill(props: ProgressPillProps) {
               className={classNames(
                 "pointer-events-auto flex h-9 min-w-0 max-w-100 animate-appear items-center gap-2 rounded-full border border-line bg-raised px-3.5",
                 "text-sm shadow-menu transition-opacity duration-200 hover:border-ink-soft/40",
+                // Above a question, the last line has no space below it, so the pill would cover it.
+                "in-data-[companion-asking=true]:data-[state=closed]:hidden",
                 isFading && "opacity-0",
               )}
             >
