@@ -371,6 +371,7 @@ it("saves the last letter when a file's separate window is closed with a key", a
     const window = await detach();
     await window.getByRole("button", { name: "编辑文本" }).click();
     expect(await window.title()).toBe("notes.txt");
+    expect(await window.getByRole("button", { name: /^刷新/ }).count()).toBe(1);
     await window.getByRole("textbox").fill(key);
     // The window may be closed before the key is released.
     await Promise.all([window.waitForEvent("close"), window.keyboard.press(key).catch(() => {})]);

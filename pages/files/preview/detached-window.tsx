@@ -1,13 +1,12 @@
 // The page of a window that shows one file. The URL of the page contains the id under which the core knows the file.
 import type { DetachedPreviewData } from "@velmora/shared/types/files.ts";
 import { useStore } from "jotai";
-import { CircleAlert, RefreshCw } from "lucide-react";
+import { CircleAlert } from "lucide-react";
 import { useEffect, useState } from "react";
 import { toast } from "sonner";
 import { baseName } from "../../rules/paths.ts";
 import { keepPreviewsUpToDate } from "../../state/preview-refresh.ts";
 import { followSettings } from "../../state/settings.ts";
-import { IconButton } from "../../ui/icon-button.tsx";
 import { TabErrorBoundary } from "../../ui/tab-error-boundary.tsx";
 import { TooltipProvider } from "../../ui/tooltip.tsx";
 import { AppToaster } from "../../window/app-toaster.tsx";
@@ -17,9 +16,7 @@ import { DefaultAppOpenButton } from "../default-app.tsx";
 import { saveUnsavedDrafts } from "../unsaved-drafts.ts";
 import { DiffTabContent } from "./diff-tab-content.tsx";
 import { PreviewNote } from "./preview-note.tsx";
-import { PathLine } from "./preview-toolbar.tsx";
 import { useFoundFile } from "./use-found-file.ts";
-import { refreshPreviews } from "./use-preview-content.ts";
 import { SAVE_FAILURE } from "./use-preview-editing.ts";
 
 export default function DetachedWindow() {
@@ -100,13 +97,10 @@ function OpenFile({ request }: { request: DetachedPreviewData }) {
       .catch((error) => console.error("[DetachedPreviewApp] 打开链接失败:", error));
   return (
     <div className="flex h-full flex-col">
+      {/* The path and the other buttons are in the toolbar of the preview. */}
       <header className="flex shrink-0 items-center gap-1 border-line border-b bg-side py-2 pr-2 pl-4">
-        <div className="min-w-0 flex-1">
-          <h1 className="truncate font-medium text-sm">{baseName(filePath)}</h1>
-          <PathLine file={request} />
-        </div>
+        <h1 className="min-w-0 flex-1 truncate font-medium text-sm">{baseName(filePath)}</h1>
         <DefaultAppOpenButton filePath={path} access={access} />
-        <IconButton label="刷新预览" icon={RefreshCw} onClick={() => refreshPreviews(store, request)} />
       </header>
       <main className="min-h-0 flex-1">
         <DiffTabContent {...request} offersQuotes={false} onFound={onFound} openFile={openFile} />
