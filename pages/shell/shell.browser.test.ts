@@ -51,7 +51,7 @@ describe("the session list with the keyboard", () => {
     await page.keyboard.press("Enter");
     await page.locator("[role=option][data-highlighted]").waitFor();
     await page.keyboard.press("Enter");
-    await page.getByRole("button", { name: "确认迁移" }).focus();
+    await page.getByRole("button", { name: "移到这个项目" }).focus();
     await page.keyboard.press("Enter");
     await page.getByRole("region", { name: "读书会" }).getByText("问卷小结").waitFor();
 

@@ -116,7 +116,7 @@ story("sessions are managed with mouse and keyboard, and a refused change has no
   await menu("晚宴菜单", "移到另一个项目");
   await page.getByRole("combobox").click();
   await page.getByRole("option", { name: "发布会" }).click();
-  await lin.button("确认迁移").click();
+  await lin.button("移到这个项目").click();
   await page
     .getByRole("region", { name: "发布会" })
     .getByRole("button", { name: /未运行 晚宴菜单/ })

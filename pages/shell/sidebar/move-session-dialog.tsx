@@ -23,14 +23,14 @@ export function MoveSessionDialog({ sourceWorkspaceId, workspaces, onMove, onClo
   const choices = workspaces.filter((workspace) => workspace.id !== sourceWorkspaceId);
 
   const confirm = () =>
-    run(() => onMove(target).then(onClose, (error) => showTitledFailure("[迁移会话] 迁移失败:", error, "迁移失败")));
+    run(() => onMove(target).then(onClose, (error) => showTitledFailure("[迁移会话] 迁移失败:", error, "移动失败")));
 
   return (
     <Dialog open onOpenChange={onClose}>
       <DialogContent className="max-w-md">
         <DialogHeader>
-          <DialogTitle>迁移到其他项目</DialogTitle>
-          <DialogDescription>选择目标项目，工作将完整迁移过去。</DialogDescription>
+          <DialogTitle>移到另一个项目</DialogTitle>
+          <DialogDescription>选择目标项目，工作会完整地移过去。</DialogDescription>
         </DialogHeader>
         {choices.length === 0 ? (
           <p className="text-ink-soft">没有其他可用的项目，请先创建新的项目。</p>
@@ -58,7 +58,7 @@ export function MoveSessionDialog({ sourceWorkspaceId, workspaces, onMove, onClo
           </Button>
           <Button disabled={!target || isBusy} onClick={confirm}>
             {isBusy && <Spinner />}
-            {isBusy ? "迁移中..." : "确认迁移"}
+            {isBusy ? "正在移动..." : "移到这个项目"}
           </Button>
         </DialogFooter>
       </DialogContent>

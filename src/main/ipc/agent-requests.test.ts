@@ -199,7 +199,7 @@ test("a session doesn't change its workspace while a child of it runs", async ()
   const move = { sessionId: parent, targetWorkspaceId: (await createAgentWorkspace("Anderswo")).id };
   const run = here.send(child, "arbeite");
   await until(() => here.adapter.queries.length > 0);
-  expect(await ask("agent:move-session-to-workspace", move)).toContain("请停止或清空队列后再迁移");
+  expect(await ask("agent:move-session-to-workspace", move)).toContain("请停止或清空队列后再移到另一个项目");
   await here.agent.stopAgent(child);
   await run;
   expect(await ask("agent:move-session-to-workspace", move)).toMatchObject({ workspaceId: move.targetWorkspaceId });

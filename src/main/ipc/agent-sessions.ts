@@ -45,7 +45,7 @@ export function agentSessionHandlers({ services }: IpcContext) {
       // The sessions that it has created are moved too, with their folders.
       const moving = collectSessionTree(sessions.listAgentSessions(), find(sessionId).id);
       if (moving.some(({ id }) => agent.isAgentSessionBusy(id))) {
-        throw new Error("工作正在启动、运行或仍有排队消息，请停止或清空队列后再迁移");
+        throw new Error("工作正在启动、运行或仍有排队消息，请停止或清空队列后再移到另一个项目");
       }
       const moved = sessions.moveSessionToWorkspace(sessionId, targetWorkspaceId);
       services.hooks.bots.followMovedSessions();
