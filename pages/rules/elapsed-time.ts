@@ -1,8 +1,9 @@
 // Formats elapsed times.
 
-/** For example "3:07". Hours are counted as minutes, and a negative time is shown as "0:00". */
+/** For example "3:07", and "2 小时 5 分" from one hour on. A negative time is shown as "0:00". */
 export function formatClock(milliseconds: number): string {
   const seconds = Math.max(0, Math.floor(milliseconds / 1000));
+  if (seconds >= 3600) return sayDuration(milliseconds);
   return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
 }
 

@@ -27,7 +27,7 @@ it("shows the error of a request without its technical prefix and without ids", 
 });
 
 it("formats elapsed times", () => {
-  expect([3_725_000, 187_999, -5].map(formatClock)).toEqual(["62:05", "3:07", "0:00"]);
+  expect([11_527_000, 3_599_000, 187_999, -5].map(formatClock)).toEqual(["3 小时 12 分", "59:59", "3:07", "0:00"]);
   expect([12_340, 65_400].map(formatCounter)).toEqual(["12.3s", "1:05"]);
   expect([850, 12_340, 65_400].map(formatDuration)).toEqual(["850ms", "12.3s", "1m 5s"]);
   expect([0, 59_900, 2_187_000, 7_500_000].map(sayDuration)).toEqual(["1 秒", "59 秒", "36 分 27 秒", "2 小时 5 分"]);
