@@ -120,6 +120,19 @@ test("a stopped run doesn't complete the step, an old row that is rendered late 
   expect(guide.step?.id).toBe("chat.files");
 });
 
+test("a step counts as skipped until it is completed, and a new start forgets it", async () => {
+  const { guide, click } = await openGuide();
+  guide.startTutorial({ ...TUTORIAL, steps: [step("chat.files", "click"), step("chat.menu", "click")] });
+  guide.skipStep();
+  guide.skipStep();
+  expect(guide.state.skippedSteps).toEqual([0, 1]);
+  guide.stepBack();
+  click("chat.menu");
+  expect([guide.step, guide.state.skippedSteps]).toEqual([undefined, [0]]);
+  guide.startTutorial(TUTORIAL);
+  expect(guide.state.skippedSteps).toEqual([]);
+});
+
 test("sending starts one wait, and the reply causes one turn", async () => {
   const { guide, asked, show, answer } = await openGuide();
   void guide.sendTurn("写周报", "user_message", true);

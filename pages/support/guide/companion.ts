@@ -56,6 +56,8 @@ export interface CompanionState {
   tutorial: CompanionTutorial | null;
   /** Equals the number of steps once the tutorial is finished. */
   stepIndex: number;
+  /** The steps that the person has skipped, and hasn't completed since. */
+  skippedSteps: readonly number[];
   agent: CompanionAgentState | null;
   /** Derived from `tutorial`, `stepIndex` and `agent`. */
   step: CompanionStep | undefined;
@@ -99,6 +101,7 @@ export class Companion implements Guidance {
     isGreeted: false,
     tutorial: null,
     stepIndex: 0,
+    skippedSteps: [],
     agent: null,
     step: undefined,
     thinking: null,
@@ -299,13 +302,16 @@ export class Companion implements Guidance {
   startTutorial(tutorial: CompanionTutorial): void {
     this.end();
     this.markGreeted();
-    this.set({ isMenuOpen: false, isCollapsed: false, targetStatus: NO_TARGET });
+    this.set({ isMenuOpen: false, isCollapsed: false, targetStatus: NO_TARGET, skippedSteps: [] });
     this.#goTo(tutorial, findResumeIndex(tutorial, this.#readProgress(tutorial)));
   }
 
-  advanceStep(): void {
-    const { tutorial, stepIndex } = this.state;
-    if (tutorial && stepIndex < tutorial.steps.length) this.#goTo(tutorial, stepIndex + 1);
+  advanceStep(isSkipped = false): void {
+    const { tutorial, stepIndex, skippedSteps } = this.state;
+    if (!tutorial || stepIndex >= tutorial.steps.length) return;
+    const others = skippedSteps.filter((index) => index !== stepIndex);
+    this.set({ skippedSteps: isSkipped ? [...others, stepIndex] : others });
+    this.#goTo(tutorial, stepIndex + 1);
   }
 
   stepBack(): void {
@@ -317,7 +323,7 @@ export class Companion implements Guidance {
 
   skipStep(): void {
     this.watch = undefined;
-    this.advanceStep();
+    this.advanceStep(true);
   }
 
   #goTo(tutorial: CompanionTutorial, stepIndex: number): void {

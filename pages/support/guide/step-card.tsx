@@ -113,16 +113,18 @@ export function StepCard({
 
 /** A click anywhere else closes it, because it may cover something that the person wants to use next. */
 export function FinishedCard({ guide, tutorial }: { guide: Companion; tutorial: CompanionTutorial }) {
+  const isDone = guide.state.skippedSteps.length === 0;
+  const heading = isDone ? "本次陪办已完成" : "本次陪办已结束";
   useWindowEvent("pointerdown", ({ target }) => {
     if (!(target as Element).closest(LAYER)) guide.set({ isCollapsed: true });
   });
   return (
-    <Card guide={guide} aria-label="本次陪办已完成">
-      <CardHeader title="本次陪办已完成" face="still">
+    <Card guide={guide} aria-label={heading}>
+      <CardHeader title={heading} face="still">
         <IconButton label="收起完成提示" icon={X} onClick={() => guide.set({ isCollapsed: true })} />
       </CardHeader>
-      <CardTitle>这件事，你已经做到了。</CardTitle>
-      <CardText>可以再练习一次，也可以点右下角「陪你办」选择其他教程。</CardText>
+      <CardTitle>{isDone ? "这件事，你已经做到了。" : "先看到这里，随时再来。"}</CardTitle>
+      <CardText>{`${isDone ? "可以再练习一次" : "跳过的步骤可以再走一遍"}，也可以点右下角「陪你办」选择其他教程。`}</CardText>
       <Button variant="outline" size="sm" className="self-start" onClick={() => guide.startTutorial(tutorial)}>
         再体验一次
       </Button>
