@@ -1,9 +1,7 @@
 // Functions for the configuration entries of MCP servers, and for the texts in which they are edited.
-import { MCP_PRESETS } from "@velmora/shared/config/mcp-presets.ts";
 import { HIDDEN_MCP_SERVER_NAME, RESERVED_BUILTIN_KEYS } from "@velmora/shared/config/reserved-mcp-names.ts";
 import type { McpServerEntry, McpServerTestResult } from "@velmora/shared/types/mcp.ts";
 import type { AgentPersona } from "@velmora/shared/types/specialist.ts";
-import { redactSecrets } from "@velmora/shared/utils/secrets.ts";
 import { isSameData } from "../../drafts/use-draft.ts";
 import { meetStored } from "../../rules/draft-meeting.ts";
 
@@ -97,18 +95,6 @@ export function copyMcpServerEntry(entry: McpServerEntry): McpServerEntry {
 
 export function hasMembers(value: object | undefined): boolean {
   return Object.keys(value ?? {}).length > 0;
-}
-
-export function describeMcpEntry({ type, command, args, url }: McpServerEntry): string {
-  return type === "stdio" ? `命令 · ${[command, args].flat().filter(Boolean).join(" ")}` : `网址 · ${url ?? ""}`;
-}
-
-/** Describes what the server can do if that is known, otherwise how it is reached. */
-export function describeAbilities(name: string, entry: StoredMcpEntry): string {
-  const { success, message = "" } = entry.lastTestResult ?? {};
-  const tools = success && /\d+ 个工具：.+/.exec(String(message))?.[0];
-  const preset = MCP_PRESETS.find(({ id }) => id === name);
-  return tools || preset?.description || redactSecrets(describeMcpEntry(entry), "••••••");
 }
 
 export function uniqueMcpName(name: string, taken: readonly string[]): string {

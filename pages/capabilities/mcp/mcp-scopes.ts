@@ -1,9 +1,9 @@
 // MCP servers are configured for a workspace or for a specialist. This is called their scope.
 import { type AgentPersona, BUILTIN_VELMORA_AGENT_ID } from "@velmora/shared/types/specialist.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { describeAbilities } from "@velmora/shared/utils/capabilities/describe-mcp.ts";
 import { workspaceLabel } from "@velmora/shared/utils/workspace-label.ts";
 import {
-  describeAbilities,
   findMcpEntry,
   listMcpServers,
   type McpSet,

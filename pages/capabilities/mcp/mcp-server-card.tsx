@@ -1,8 +1,9 @@
+import { describeAbilities } from "@velmora/shared/utils/capabilities/describe-mcp.ts";
 import { Check, CircleAlert, Plug, Trash2 } from "lucide-react";
 import { Badge, Card, CardFooter, CardOpener, CardText, IconTile } from "../../ui/cards.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Switch } from "../../ui/switch.tsx";
-import { describeAbilities, type StoredMcpEntry } from "./mcp-entries.ts";
+import type { StoredMcpEntry } from "./mcp-entries.ts";
 
 const MCP_TRANSPORT_LABELS: Partial<Record<string, string>> = { stdio: "stdio", http: "HTTP", sse: "SSE" };
 

@@ -1,4 +1,5 @@
 // The editor for the MCP servers of a specialist. It only changes the set of the parent component, which saves it.
+import { describeMcpEntry } from "@velmora/shared/utils/capabilities/describe-mcp.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { workspaceLabel } from "@velmora/shared/utils/workspace-label.ts";
 import { Blocks, Download, Plus, Trash2 } from "lucide-react";
@@ -16,7 +17,6 @@ import { checkServerForm } from "./form-checks.ts";
 import { InnerForm, InnerFormButtons, type OpenInnerForm, useOpenInnerForm, withEnd } from "./inner-form.tsx";
 import {
   copyMcpServerEntry,
-  describeMcpEntry,
   listMcpServers,
   type McpSet,
   type NamedMcpEntry,

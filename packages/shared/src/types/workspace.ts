@@ -49,6 +49,11 @@ export interface McpServerStatus {
   type: McpTransport;
 }
 
+export interface DescribedMcpServer extends McpServerStatus {
+  /** What it can do, or how it is reached. */
+  description: string;
+}
+
 /** A tool of a built-in MCP server, as it is shown. */
 export interface BuiltinMcpTool {
   name: string;
@@ -99,7 +104,7 @@ export interface WorkspaceMemorySummary {
 /** Everything that an agent can use in a workspace. */
 export interface WorkspaceCapabilities {
   /** In the order of "mcp.json". */
-  mcpServers: McpServerStatus[];
+  mcpServers: DescribedMcpServer[];
   builtinMcpServers: BuiltinMcpServerView[];
   /** The workspace's own skills, enabled ones first. */
   skills: SkillMeta[];

@@ -105,7 +105,7 @@ export function listToolItems({ builtinMcpServers, mcpServers }: WorkspaceCapabi
       .map(({ name, displayName, description }) => ({ id: name, label: displayName, description })),
     ...mcpServers
       .filter((server) => server.enabled)
-      .map(({ name, type }) => ({ id: name, label: name, description: type })),
+      .map(({ name, description }) => ({ id: name, label: name, description })),
   ];
 }
 

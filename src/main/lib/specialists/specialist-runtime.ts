@@ -4,6 +4,7 @@ import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
 import type { AgentPersona, SpecialistSnapshot } from "@velmora/shared/types/specialist.ts";
 import type { WorkspaceCapabilities } from "@velmora/shared/types/workspace.ts";
 import { listLibrarySkillMetas } from "../skills/library-choice.ts";
+import { describeMcpServers } from "../tools/workspace-capabilities.ts";
 import { getWorkspaceMcpConfig } from "../workspaces/workspace-mcp.ts";
 import { getAgentPersona, isBuiltinAgentPersona } from "./specialist-store.ts";
 
@@ -46,11 +47,7 @@ export function specialistCapabilitiesView(
     librarySkills: listLibrarySkillMetas()
       .filter(({ slug }) => skills === "all" || skills.includes(slug))
       .map(({ origin: _, ...skill }) => ({ ...skill, libraryEnabled: skill.enabled })),
-    mcpServers: Object.entries(getSpecialistMcpServers(snapshot)).map(([name, { enabled, type }]) => ({
-      name,
-      enabled,
-      type,
-    })),
+    mcpServers: describeMcpServers(getSpecialistMcpServers(snapshot)),
   };
 }
 

@@ -65,7 +65,11 @@ test("a specialist's session has its own skills and servers, and no servers once
     ["mcp__github__x", "mcp__jira__x", "mcp__collaboration__x", "Bash"].map((tool) =>
       runtime.isSpecialistToolAllowed(snapshot, "default", tool),
     );
-  expect(view()).toMatchObject({ skills: [], librarySkills: [{ slug: "own" }], mcpServers: [{ name: "github" }] });
+  expect(view()).toMatchObject({
+    skills: [],
+    librarySkills: [{ slug: "own" }],
+    mcpServers: [{ name: "github", description: expect.stringMatching(/[一-龥]/) }],
+  });
   expect(allowed()).toEqual([true, false, true, true]);
   store.deleteAgentPersona(snapshot.id);
   expect(view()).toMatchObject({ librarySkills: [{ slug: "own" }], mcpServers: [] });

@@ -1,6 +1,8 @@
 // Lists everything that an agent can use in a workspace, for pages and bots.
 import type { ComputerUseStatus } from "@velmora/shared/types/computer-use.ts";
-import type { WorkspaceCapabilities } from "@velmora/shared/types/workspace.ts";
+import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
+import type { DescribedMcpServer, WorkspaceCapabilities } from "@velmora/shared/types/workspace.ts";
+import { describeAbilities } from "@velmora/shared/utils/capabilities/describe-mcp.ts";
 import { getWorkspaceDisabledLibrarySkills, listUsableLibrarySkills } from "../skills/library-choice.ts";
 import { getAllWorkspaceSkills } from "../skills/workspace-skills.ts";
 import { getWorkspaceMemorySummary } from "../workspaces/auto-memory.ts";
@@ -13,10 +15,17 @@ export function getWorkspaceCapabilities(workspaceSlug: string, computerUse: Com
   const ownSlugs = new Set(skills.map(({ slug }) => slug));
   const librarySkills = listUsableLibrarySkills(ownSlugs, getWorkspaceDisabledLibrarySkills(workspaceSlug));
   return {
-    mcpServers: Object.entries(servers).map(([name, { enabled, type }]) => ({ name, enabled, type })),
+    mcpServers: describeMcpServers(servers),
     builtinMcpServers: listBuiltinMcpServers({ workspaceSlug, builtinMcpOverrides, computerUse }),
     skills,
     ...(librarySkills.length > 0 && { librarySkills }),
     memory: getWorkspaceMemorySummary(workspaceSlug),
   };
+}
+
+export function describeMcpServers(servers: Record<string, McpServerEntry>): DescribedMcpServer[] {
+  return Object.entries(servers).map(([name, entry]) => {
+    const { enabled, type } = entry;
+    return { name, enabled, type, description: describeAbilities(name, entry) };
+  });
 }
