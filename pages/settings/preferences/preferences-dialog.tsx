@@ -79,7 +79,7 @@ function Preferences() {
             <X />
           </Button>
         </header>
-        <div key={page} className="flex-1 overflow-y-auto p-5">
+        <div key={page} className="gutter-5 flex-1 overflow-y-auto py-5 pl-5">
           <Suspense>{Page ? <Page /> : <Tiles search={search} onOpen={openPage} />}</Suspense>
         </div>
       </DialogContent>

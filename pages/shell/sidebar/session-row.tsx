@@ -62,7 +62,10 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
         title={hasPreview ? undefined : title}
         onClick={() => onSelect(session)}
         className={classNames(
-          "flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md text-left",
+          "flex h-full min-w-0 flex-1 items-center gap-1.5 text-left focus-visible:outline-none",
+          // The focus ring is around the whole row.
+          "after:pointer-events-none after:absolute after:inset-0 after:rounded-md after:outline-accent after:-outline-offset-2",
+          "focus-visible:not-data-pressed-focus:after:outline-2",
           // Shortens the title while the menu button is visible.
           "group-hover/row:pr-6 group-has-[[data-actions]:is(:focus-visible,[aria-expanded=true])]/row:pr-6",
         )}
