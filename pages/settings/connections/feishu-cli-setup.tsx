@@ -73,8 +73,8 @@ export function FeishuCliHint() {
     <div className="mt-2 w-full space-y-2 rounded-lg bg-hover/70 p-3 text-left leading-5">
       <b className="block font-medium text-ink">也想让Velmora整理飞书里的办公资料？</b>
       <p>
-        补全飞书 CLI 后，Velmora还可以直接读写你的文档、查日历、发邮件等。
-        复制下方的工作说明，在任意项目里新开一项工作发送出去，Velmora会全程引导完成。
+        补全飞书 CLI
+        后，Velmora还可以直接读写你的文档、查日历、发邮件等。复制下方的工作说明，在任意项目里新开一项工作发送出去，Velmora会全程引导完成。
       </p>
       <CopyPromptButton notice="工作说明已复制，去输入框粘贴后自行发送" className="w-full" />
     </div>
