@@ -109,10 +109,10 @@ export function listToolItems({ builtinMcpServers, mcpServers }: WorkspaceCapabi
   ];
 }
 
-/** Two workspaces may have the same name. The slug tells them apart, if it was made from letters and not from the time. */
+/** Two workspaces may have the same name. The slug tells them apart, if it was made from the name. */
 export function toSessionItem(found: SessionReferenceResult): CommandItem {
   const { sessionId, title, workspaceName: name, workspaceSlug: slug, snippet } = found;
-  const isOwnWord = slug !== name && !/^workspace-\d+$/.test(slug ?? "");
+  const isOwnWord = slug !== name && !/^(default|workspace-\d+)$/.test(slug ?? "");
   const workspace = name && slug && isOwnWord ? `${name} (${slug})` : name || slug;
   return {
     id: sessionId,

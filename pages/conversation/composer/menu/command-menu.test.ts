@@ -76,6 +76,7 @@ it("calls skills as the skills page does, and edited ones as the person does", (
 
 it.each([
   ["旅行社", "workspace-1798452894728", "项目：旅行社 · 28 个老人"],
+  ["默认项目", "default", "项目：默认项目 · 28 个老人"],
   ["Website", "website", "项目：Website (website) · 28 个老人"],
 ])("a work of the project %s (%s) says where it is and what matched", (workspaceName, workspaceSlug, expected) => {
   const found = { sessionId: "s", title: "t", workspaceName, workspaceSlug, snippet: "28 个老人" };
