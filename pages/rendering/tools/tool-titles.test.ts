@@ -45,6 +45,8 @@ it.each<[toolName: string, input: ToolInput, label: string]>([
   ["ExitWorktree", { action: "remove" }, "退出并删除 Worktree"],
   ["ReadMcpResourceTool", { server: "files", uri: "x://y" }, "读取 MCP 资源 files / x://y"],
   ["SendMessage", {}, "交代工作"],
+  ["mcp__collaboration__create_specialist", { name: "合同专员", description: "核对合同" }, "创建专员 合同专员"],
+  ["mcp__collaboration__delegate_agents", { items: [{ task: "查" }, { task: "写" }] }, "安排 2 项子工作"],
   ["mcp__s1__list__items", { verbose: true, folder: "docs" }, "S1 / list_items docs"],
   ["mcp__s1", { query: "x" }, "mcp__s1 x"],
   ["BrowserNavigate", { url: "https://a.cn" }, "BrowserNavigate https://a.cn"],
