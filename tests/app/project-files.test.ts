@@ -79,12 +79,16 @@ it("shows files created by the agent and by other programs, and adds files to th
       tools: [
         { name: "write", args: { path: "报告.md", content: "# 报告" } },
         { name: "write", args: { path: "plan.md", content: "新计划" } },
+        { name: "write", args: { path: "水泵买卖合同.md", content: "定稿" } },
       ],
     },
     { text: "写好了" },
   );
   await expect.poll(() => row("报告.md").innerText(), PATIENCE).toMatch(/Velmora生成\s+刚改/);
   await expect.poll(() => row("plan.md").innerText(), PATIENCE).toMatch(/Velmora修改\s+刚改/);
+  // The name isn't cut for the badges.
+  const isCut = (name: HTMLElement) => name.scrollWidth > name.clientWidth;
+  expect(await row("水泵买卖合同.md").getByText("水泵买卖合同.md").evaluate(isCut)).toBe(false);
   put("site/旧/别处来的.txt");
   await row("别处来的.txt").waitFor();
 

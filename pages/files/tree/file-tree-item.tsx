@@ -87,12 +87,14 @@ export function FileTreeItem({
             <span role="img" aria-label="最近被Velmora修改" className="size-1.5 shrink-0 rounded-full bg-accent" />
           )}
           {row.hasFailed && <span className="shrink-0 text-danger text-xs">加载失败</span>}
-          <span className="flex min-w-0 shrink-[0.01] gap-1 overflow-hidden">
+          {/* A badge for which there is no space wraps into the hidden second line, so that the name isn't cut for it.
+              "刚改" is the last one to go, although it is the last one in the line. */}
+          <span className="flex h-[18px] min-w-0 flex-1 flex-row-reverse flex-wrap content-start justify-end gap-1 overflow-hidden before:order-first before:-ml-1 before:h-full">
             {badges.map((badge) => (
               <span
                 key={badge}
                 data-recent={badge === "刚改" || undefined}
-                className="shrink-0 rounded bg-ink/6 px-1 text-[11px] text-ink-soft leading-[18px] data-recent:bg-accent/12 data-recent:text-accent"
+                className="shrink-0 rounded bg-ink/6 px-1 text-[11px] text-ink-soft leading-[18px] data-recent:-order-1 data-recent:bg-accent/12 data-recent:text-accent"
               >
                 {badge}
               </span>
