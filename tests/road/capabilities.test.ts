@@ -273,7 +273,7 @@ story(
     await lin.button("删除技能").click();
     await lin.button("确认移除").click();
     await lin.button("返回列表").click();
-    await sees(page, "已从技能库删除");
+    await sees(page, "已从技能库删除「内部沟通与汇报」");
 
     for (const name of ["会议纪要", "停用的", "别处用的"]) {
       await lin.button("创建技能").first().click();

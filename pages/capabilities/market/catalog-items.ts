@@ -117,8 +117,9 @@ export const describeScope = ({ scope, scopeName }: McpConfigRow): string => `${
 export const describeScopeWithState = (row: McpConfigRow): string =>
   `${describeScope(row)} · ${describeSwitch(row.enabled)}`;
 
-export function buildRemoveSkillConfirmText({ name, usedBy, usedByWorkspaces }: LibrarySkillView): string {
+/** `name` is what the page calls the skill. */
+export function buildRemoveSkillConfirmText(name: string, { usedBy, usedByWorkspaces }: LibrarySkillView): string {
   const users = [...usedBy, ...usedByWorkspaces.map((label) => `项目「${label}」`)];
   const question = `从技能库删除「${name}」？`;
-  return users.length === 0 ? question : `${question}\n${users.join("、")} 正在用它，删除后都不能再用这个技能。`;
+  return users.length === 0 ? question : `${question}\n${users.join("、")}正在用它，删除后都不能再用这个技能。`;
 }

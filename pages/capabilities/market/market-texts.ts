@@ -15,11 +15,12 @@ export function buildSkillCreatorPrompt(wishes: string): string {
 }
 
 export function summarizeMarketAddResult({ added, installedSkills, disabledSkills }: MarketInstallResult): string {
+  const quoted = (names: readonly string[]) => names.map((name) => `「${name}」`).join("");
   const parts = [
-    added.length > 0 && `已添加 ${added.map(({ name }) => name).join("、")}`,
-    installedSkills.length > 0 && `装好了 ${installedSkills.join("、")}`,
+    added.length > 0 && `已添加${quoted(added.map(({ name }) => name))}`,
+    installedSkills.length > 0 && `装好了${quoted(installedSkills)}`,
     disabledSkills.length > 0 &&
-      `${disabledSkills.join("、")} 在技能库里是停用的，请到「技能与应用 · 技能 · 我的技能」打开`,
+      `${quoted(disabledSkills)}在技能库里是停用的，请到「技能与应用 · 技能 · 我的技能」打开`,
   ].filter(Boolean);
   return parts.length > 0 ? `${parts.join("；")}。` : "都已经添加过了。";
 }

@@ -62,12 +62,12 @@ export function SkillItemDetail({ item, lists, libraryReady, onClose, onCreateSk
         {question === "remove" && (
           <Question
             title="确认删除技能"
-            description={buildRemoveSkillConfirmText(library)}
+            description={buildRemoveSkillConfirmText(item.name, library)}
             confirmLabel="确认移除"
             cancelLabel="取消删除"
             onConfirm={() =>
               lists
-                .act(() => agentMarket.removeLibrarySkill(slug), `已从技能库删除「${library.name}」`)
+                .act(() => agentMarket.removeLibrarySkill(slug), `已从技能库删除「${item.name}」`)
                 .then(closeQuestion)
             }
             onCancel={closeQuestion}

@@ -83,7 +83,7 @@ export function SkillDetail(props: SkillDetailProps) {
         disabled={locked}
         onBack={() => props.onOpenChange(false)}
       />
-      <div className="flex shrink-0 flex-col gap-3 px-6 pt-5">
+      <div className="flex shrink-0 flex-col gap-3 border-line border-b px-6 pt-5 pb-3">
         <div className="flex items-center gap-3">
           <SkillIdentity skill={skill} isBuiltin={isBuiltin}>
             <h4 className="truncate font-semibold text-base">

@@ -114,7 +114,8 @@ export function SpecialistEditorDialog({ agent, library, onClose, onSubmit }: Sp
           </DialogDescription>
         </DialogHeader>
         <form className="flex min-h-0 flex-col gap-4" onSubmit={submit}>
-          <div className="gutter-6 -mx-6 flex flex-col gap-4 overflow-y-auto border-line border-y py-2 pl-6">
+          {/* Relative, so that the hidden fields of its lists scroll with it, and the dialog needs no scrollbar of its own. */}
+          <div className="gutter-6 relative -mx-6 flex flex-col gap-4 overflow-y-auto border-line border-y py-2 pl-6">
             <DraftNote draft={draft} />
             <div className="grid grid-cols-[5rem_1fr] gap-3">
               <Field label="头像">
