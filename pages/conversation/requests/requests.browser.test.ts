@@ -92,8 +92,8 @@ it("handles only the keys that are meant for the card", async () => {
     ["a key that is held down", [PLAN], () => dispatch({ key: "1", repeat: true }), []],
     ["Enter for an input method", [PLAN], () => dispatch({ key: "Enter", isComposing: true }), []],
     ["keys in another text field", [PLAN], typeElsewhere, []],
-    ["keys in an open menu", [PLAN], () => openMenu().then(() => press("1", "Escape")), []],
-    ["Enter on another button", [PLAN], () => focus("工作范围").then(() => press("Enter", "Escape")), []],
+    ["keys in an open menu", [PLAN], () => inMenu(() => page.getByLabel("工作范围").click(), "1"), []],
+    ["Enter on another button", [PLAN], () => inMenu(() => focus("工作范围").then(() => press("Enter"))), []],
     [
       "feedback on the plan",
       [PLAN],
@@ -141,9 +141,11 @@ it("handles only the keys that are meant for the card", async () => {
     await press("1", "Enter");
     await page.locator("#note").evaluate((note) => note.remove());
   }
-  async function openMenu() {
-    await page.getByLabel("工作范围").click();
+  async function inMenu(open: () => Promise<unknown>, ...keys: string[]) {
+    await open();
     await page.getByRole("menu").waitFor();
+    await press(...keys, "Escape");
+    await page.getByRole("menu").waitFor({ state: "hidden" });
   }
   async function settle() {
     await page.evaluate((sessionId) => {
