@@ -267,12 +267,11 @@ async function getFilesOfOthers(app: App): Promise<void> {
 async function startAgain(app: App): Promise<void> {
   await press(app, /^认识Velmora/);
   await app.page.getByText("运行环境与诊断").click();
-  await sees(app, "检测中...");
-  await press(app, "再查一次");
   await app.page
     .getByRole("region", { name: "Node.js" })
     .getByText(/^v\d+\./)
     .waitFor();
+  await press(app, "再查一次");
   await moment(app, "environment");
 
   const messages = [{ id: "m1", role: "user", text: "从前的话" }];

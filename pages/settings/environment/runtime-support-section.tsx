@@ -1,4 +1,5 @@
 import { useAtomValue } from "jotai";
+import { useEffect } from "react";
 import { uiCopy } from "../../rules/ui-copy.ts";
 import { environmentCheckAtom, environmentHasIssuesAtom } from "../../state/environment.ts";
 import { Alert } from "../../ui/alert.tsx";
@@ -7,19 +8,22 @@ import { useBusy } from "../../ui/use-busy.ts";
 import { CheckButton, EnvironmentStatusRow, PanelTitle } from "./environment-parts.tsx";
 import { describeSupport } from "./environment-rows.ts";
 
-const report = (error: unknown) => console.error("[环境检测]", error);
+const check = () => pageBridge.checkEnvironment().catch((error: unknown) => console.error("[环境检测]", error));
 
-/** Shows the results of the last check for Node.js and Git. It only checks again when the person clicks the button. */
+/** Shows the results of the last check for Node.js and Git. It checks once by itself, then when the person asks for it. */
 export function RuntimeSupportSection() {
   const result = useAtomValue(environmentCheckAtom);
   const hasIssues = useAtomValue(environmentHasIssuesAtom);
   const [isChecking, run] = useBusy();
-  const check = () => run(() => pageBridge.checkEnvironment().catch(report));
+  const wasChecked = result !== null;
+  useEffect(() => {
+    if (!wasChecked) void run(check);
+  }, [wasChecked, run]);
   return (
     <SettingsSection
       title={<PanelTitle hasIssues={hasIssues}>{uiCopy.environmentTitle}</PanelTitle>}
       description="本机工作需要 Node.js 和 Git 支持"
-      action={<CheckButton isChecking={isChecking} onClick={check} />}
+      action={<CheckButton isChecking={isChecking} onClick={() => run(check)} />}
     >
       <SettingsCard>
         {describeSupport(result).map((row) => (
