@@ -55,7 +55,7 @@ function OpenEditor({ form }: { form: TaskForm }) {
           {/* A plain text field, because a rich text editor might change the text that agents get. */}
           <TextArea
             aria-label="任务描述"
-            className="@max-3xl:h-96 min-h-72 @max-3xl:w-auto flex-1 @max-3xl:flex-none resize-none rounded-lg px-5 py-4 leading-6"
+            className="@max-3xl:mb-corner @max-3xl:h-96 min-h-72 @max-3xl:w-auto flex-1 @max-3xl:flex-none resize-none rounded-lg px-5 py-4 leading-6"
             placeholder={EXAMPLE}
             value={draft.prompt}
             onChange={({ target }) => form.write(target.value)}
@@ -97,7 +97,7 @@ function useDefaults(form: TaskForm): void {
 
 function AutomationPromptGuide() {
   return (
-    <div className="overflow-y-auto rounded-lg bg-hover/50 px-4 py-3 text-ink-soft text-xs leading-5">
+    <div className="@max-3xl:shrink-0 overflow-y-auto rounded-lg bg-hover/50 px-4 py-3 text-ink-soft text-xs leading-5">
       <h3 className="font-medium text-ink">推荐：让Velmora创建</h3>
       <p>
         在工作里说清目标，并说明要建成定时任务，Velmora会写好任务描述，并补全周期、项目和模型等配置；手动编辑更适合微调任务描述。
