@@ -179,7 +179,7 @@ it("adds files without replacing existing ones, and copies an attachment to the 
   expect(readFileSync(join(top, "site/c.txt"), "utf8")).toBe("site/c.txt");
 
   await lin.button("管理附件").click();
-  await lin.button("引用文件夹").click();
+  await lin.button("附加文件夹").click();
   await pick("outside");
   await app.page.getByRole("button", { name: "移除附件引用：outside" }).waitFor();
   const popover = app.page.getByRole("dialog", { name: "附件管理" });

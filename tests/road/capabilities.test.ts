@@ -342,7 +342,7 @@ story(
     // The text in the small form belongs to the specialist, and is restored together with the dialog.
     await lin.button("新建 MCP").click();
     await field(dialog, "服务器名称").fill("terms");
-    await lin.button("添加到我的专员").click();
+    await lin.button("添加到我的智能体").click();
     await sees(page, "打开的 MCP 配置还没填好：请填写启动命令");
     await lin.button("关闭").click();
     await lin.button("新建专员").click();
@@ -350,7 +350,7 @@ story(
     await moment("restored-specialist");
     await lin.button("新建 MCP").click();
     await field(dialog, "命令").fill("run");
-    await lin.button("添加到我的专员").click();
+    await lin.button("添加到我的智能体").click();
     await card(page, "校对员").getByText("技能：Word 文档 · 自带 2 个 MCP").waitFor();
     await button(card(page, "校对员"), "停用").click();
     await button(card(page, "校对员"), "启用").waitFor();

@@ -77,7 +77,7 @@ test("the first tutorial ends with a real file, without using a model", async ()
   await press("刷新教程");
   await layer().getByText("测试中的失败").waitFor({ state: "detached" });
 
-  await press(/^完成第一份工作/);
+  await press(/^完成第一项工作/);
   await follow(lin.button("新工作"));
   await lin.composer.waitFor();
   await press("填入示例");
@@ -169,7 +169,7 @@ test("a typed goal leads to steps, and the guide works above a dialog", async ()
   const question = { question: "写给谁看？", header: "读者", options };
   await app.service.script(
     turn("先写下用途", { target: "workflows.create", navigate_view: "workflows", prefill: "每周汇总周报" }),
-    turn("那就新建一份工作", { target: "work.new" }),
+    turn("那就新建一项工作", { target: "work.new" }),
     turn("写下要求", {
       target: "chat.input",
       prefill: "第一行\n第二行",
@@ -196,7 +196,7 @@ test("a typed goal leads to steps, and the guide works above a dialog", async ()
   await layer().getByRole("textbox", { name: "问Quibby或调整需求" }).click();
   await app.page.keyboard.insertText("只做一次呢？");
   await app.page.keyboard.press("Enter");
-  await shown("那就新建一份工作");
+  await shown("那就新建一项工作");
   await preferences.getByRole("button", { name: "收起工作偏好" }).click();
 
   await follow(lin.button("新工作"));
@@ -254,7 +254,7 @@ test("the manual's links open their pages, and the button in the top bar returns
   await page.emulateMedia({ reducedMotion: "reduce" });
   const jumps: [chapter: RegExp, label: string, screen: Locator][] = [
     [/^01/, "查看额度与账单", page.getByRole("dialog").getByText("账单").first()],
-    [/^01/, "开始第一份工作", page.getByRole("heading", { name: "你想让Velmora做什么？" })],
+    [/^01/, "开始第一项工作", page.getByRole("heading", { name: "你想让Velmora做什么？" })],
     [/^02/, "打开智能体", page.locator('[data-companion-view="agents"]')],
     [/^02/, "打开技能", page.getByRole("tab", { name: /技能/, selected: true })],
     [/^02/, "配置 MCP", page.getByRole("tab", { name: /MCP/, selected: true })],

@@ -64,7 +64,7 @@ function TemplateDetails({ template, market, adding, onStartConversation, onConf
         <SideSheetDescription className="text-ink leading-6">{template.description}</SideSheetDescription>
         <Button disabled={!agentId && adding.isLocked} onClick={() => (agentId ? onStartConversation(agentId) : add())}>
           {!agentId && adding.busyKey === addKey(id) && <Spinner />}
-          {agentId ? "和它开始对话" : "添加到我的专员"}
+          {agentId ? "和它开始对话" : "添加到我的智能体"}
         </Button>
         {/* The error is also shown here, because the drawer covers the error message of the page. */}
         <OutcomeLine error={adding.outcome.error} />

@@ -173,7 +173,7 @@ export function SpecialistEditorDialog({ agent, library, onClose, onSubmit }: Sp
           </div>
           <MessageLine>{error}</MessageLine>
           <Button type="submit" className="self-end" disabled={isBusy || !name.trim()}>
-            {isBusy ? "正在保存…" : agent ? "记下修改" : "添加到我的专员"}
+            {isBusy ? "正在保存…" : agent ? "记下修改" : "添加到我的智能体"}
           </Button>
         </form>
       </DialogContent>

@@ -36,7 +36,7 @@ export function SpecialistsPage({ editor, onEditorChange: setEditor, onStartConv
   return (
     <>
       <MessageLine>{actionError || (error && `读取失败：${error}`)}</MessageLine>
-      {loading && <LoadingLine>正在读取我的专员</LoadingLine>}
+      {loading && <LoadingLine>正在读取我的智能体</LoadingLine>}
       <CardGrid>
         {agents.map((agent) => (
           <SpecialistCard

@@ -473,7 +473,7 @@ it("shows an error if the core refuses a change, keeps the previous state, and w
     expect(await field().innerText(), member).toMatch(/^还在写/);
   }
   await command(4);
-  await page.getByText("已附加目录: 季度资料").waitFor();
+  await page.getByText("已附加文件夹：季度资料").waitFor();
   await page.evaluate(() => fakeCore.answer({ searchWorkspaceFiles: () => Promise.reject(new Error("不行")) }));
   await command(2);
   await menu().getByText("没能读取，请返回后再试").waitFor();

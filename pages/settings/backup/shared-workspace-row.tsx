@@ -58,7 +58,7 @@ export function SharedWorkspaceRow({ entry, components, ticks, onChange }: Share
             projectRootPath={workspace.projectRootPath}
             projectRootStatus={workspace.projectRootStatus}
           />
-          <span className="ml-auto shrink-0 text-ink-soft text-xs tabular-nums">{`${chosen}/${total} 份工作`}</span>
+          <span className="ml-auto shrink-0 text-ink-soft text-xs tabular-nums">{`${chosen}/${total} 项工作`}</span>
         </button>
         <Button
           variant="link"

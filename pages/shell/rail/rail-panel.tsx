@@ -86,7 +86,7 @@ export default function RailPanel({ sessionId, model, focusSearch, onCollapse }:
           />
         ) : (
           <span className="shrink-0 rounded bg-ink/6 px-1.5 text-[11px] leading-[18px]">
-            {workspace?.projectRootPath || workspace?.externalPath ? "本机文件夹" : "Velmora项目"}
+            {workspace?.projectRootPath || workspace?.externalPath ? "本地项目" : "Velmora项目"}
           </span>
         )}
       </div>

@@ -83,14 +83,14 @@ function FirstWork() {
       <Step number={2} title="新建工作，选一个模型">
         <ol className="list-decimal pl-5">
           <li>
-            点下面的<Label>开始第一份工作</Label>。
+            点下面的<Label>开始第一项工作</Label>。
           </li>
           <li>用输入框右下角的模型按钮选一个模型。</li>
           <li>
             说清目标、资料和想要的格式。文件可以用<Label>附件</Label>添加，也可以直接拖进来。
           </li>
         </ol>
-        <JumpButton label="开始第一份工作" />
+        <JumpButton label="开始第一项工作" />
         <p>
           还没有添加模型服务时，回答你的是演示。<Highlight>演示不是真正的模型</Highlight>，只懂“把你好写入
           问候.md”这样的几句话。要用真正的模型，请在数据文件夹里写好 <Code>local-service/models.json</Code>
@@ -110,7 +110,7 @@ function FirstWork() {
       </Step>
       <Step number={4} title="查看成果，接着修改">
         <p>
-          点回复下方的成果卡片，就能打开生成的文件。不满意就<Highlight>在同一份工作里继续说要求</Highlight>
+          点回复下方的成果卡片，就能打开生成的文件。不满意就<Highlight>在同一项工作里继续说要求</Highlight>
           ，Velmora记得前面说过的话。以后可以从左侧的工作列表，或顶栏标题处的<Label>最近打开的工作</Label>回来。
         </p>
         <SampleBox name="继续修改示例" sample="revise" />
@@ -172,7 +172,7 @@ function Projects() {
       </Step>
       <Step number={3} title="保留成果与上下文">
         <p>
-          修改成果，就留在同一份工作里；换一件不相干的事，就新建一份。
+          修改成果，就留在同一项工作里；换一件不相干的事，就新建一项。
           <Highlight>同一个项目里的工作，共用它的资料、技能和 MCP</Highlight>。
         </p>
       </Step>
@@ -215,13 +215,13 @@ function EveryDay() {
           </p>
         </Question>
         <Question title="模型没有开始工作怎么办？">
-          <p>先看看额度是否用完、模型是否选对，再按对话里的错误提示处理。解决以后，在同一份工作里继续就好。</p>
+          <p>先看看额度是否用完、模型是否选对，再按对话里的错误提示处理。解决以后，在同一项工作里继续就好。</p>
           <JumpButton label="查看额度与账单" />
         </Question>
         <Question title="文件在哪里？怎么修改？">
           <p>
             点回复下方的成果卡片，或对话右上角的<Label>项目资料</Label>
-            ，就能找到并预览文件。想修改，在同一份工作里告诉Velmora。
+            ，就能找到并预览文件。想修改，在同一项工作里告诉Velmora。
           </p>
         </Question>
         <Question title="草稿和历史工作还在吗？">

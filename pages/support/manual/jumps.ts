@@ -13,7 +13,7 @@ const openCapabilities = (tab: "skills" | "mcp") => (set: Setter) => {
 
 export const JUMPS = {
   查看额度与账单: (set) => set(openPreferencesAtom, "channels"),
-  开始第一份工作: startSession,
+  开始第一项工作: startSession,
   开始工作: startSession,
   打开智能体: (set) => set(mainViewAtom, "personal-agents"),
   打开技能: openCapabilities("skills"),

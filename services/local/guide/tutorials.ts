@@ -19,10 +19,10 @@ export const TUTORIALS: readonly CompanionTutorial[] = [
     ...PERSONAL,
     id: "first-work",
     first_run: true,
-    title: "完成第一份工作",
+    title: "完成第一项工作",
     description: "交代一件小事，得到一个真正的文件，不用配置模型。",
     steps: [
-      step("work.new", "新建一份工作", "点左上角的「新工作」。一件事放在一份工作里，Velmora才记得住来龙去脉。"),
+      step("work.new", "新建一项工作", "点左上角的「新工作」。一件事放在一项工作里，Velmora才记得住来龙去脉。"),
       step(
         "chat.input",
         "说说你要什么",
@@ -34,7 +34,7 @@ export const TUTORIALS: readonly CompanionTutorial[] = [
       step(
         "chat.files",
         "看看文件在哪里",
-        "点对话右上角的「项目资料」，右侧会列出这份工作的文件。示例写出的「待办.md」就在其中，点它可以打开；想修改，回到对话里接着说。",
+        "点对话右上角的「项目资料」，右侧会列出这项工作的文件。示例写出的「待办.md」就在其中，点它可以打开；想修改，回到对话里接着说。",
       ),
     ],
   },
@@ -43,9 +43,9 @@ export const TUTORIALS: readonly CompanionTutorial[] = [
     id: "material-and-model",
     revision: 2,
     title: "带上资料，选好模型",
-    description: "把手头的文件交给Velmora，并为这份工作挑一个模型。",
+    description: "把手头的文件交给Velmora，并为这项工作挑一个模型。",
     steps: [
-      step("work.new", "另开一份工作", "点左上角的「新工作」。换一件事就换一份工作，资料才不会混在一起。"),
+      step("work.new", "另开一项工作", "点左上角的「新工作」。换一件事就换一项工作，资料才不会混在一起。"),
       step("chat.attach", "带上资料", "点输入框左下角的「附件」。有了你的文件，Velmora就能照着资料做，不必猜。"),
       step(
         "chat.model",
@@ -58,7 +58,7 @@ export const TUTORIALS: readonly CompanionTutorial[] = [
         "在列表里选好模型，按 Esc 收起列表。然后写下要求并发送。读懂资料需要真正的模型，演示模型只会介绍自己。",
         "请阅读我添加的资料，把主要结论和待办事项整理成 摘要.md，不要补充资料里没有的内容。",
       ),
-      step("chat.send", "连同资料一起发送", "点发送按钮。附件会留在这份工作里，之后不用再添加一遍。"),
+      step("chat.send", "连同资料一起发送", "点发送按钮。附件会留在这项工作里，之后不用再添加一遍。"),
       step("chat.reply", "等它读完", "资料越多，读得越久。做完以后，对照原文看看结论是否准确。"),
     ],
   },

@@ -85,7 +85,7 @@ export function AttachmentsPopover({ sessionId, isOpen, onOpenChange }: Attachme
           )}
           <Button variant="outline" size="sm" className="grow" onClick={() => void addFolder()}>
             <FolderPlus />
-            引用文件夹
+            附加文件夹
           </Button>
         </div>
       </PopoverContent>

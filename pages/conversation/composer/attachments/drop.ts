@@ -35,7 +35,7 @@ export async function takeDrop(store: Store, sessionId: string, data: DataTransf
     .filter(isFolder)
     .map((file) => ({ path: paths.get(file)!, name: file.name, isDirectory: true }));
   const attached = await attachFolders(store, sessionId, folders);
-  if (attached.length > 0) toast.success(`已附加目录: ${attached.map((folder) => folder.name).join("、")}`);
+  if (attached.length > 0) toast.success(`已附加文件夹：${attached.map((folder) => folder.name).join("、")}`);
 
   const { copied, left } = await copyIntoSession(
     store,

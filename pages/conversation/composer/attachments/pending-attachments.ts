@@ -209,7 +209,7 @@ export async function pickAttachmentFolder(store: Store, sessionId: string): Pro
     const folder = await pageBridge.openFolderDialog();
     if (!folder) return;
     await attachPath(store, sessionId, folder.path, "folder");
-    toast.success(`已附加目录: ${folder.name}`);
+    toast.success(`已附加文件夹：${folder.name}`);
   } catch (error) {
     console.error("[AgentView] 附加文件夹失败:", error);
     toast.error("附加文件夹失败", { description: getIpcErrorMessage(error, "请稍后再试") });
