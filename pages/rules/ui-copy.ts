@@ -5,7 +5,7 @@ export const uiCopy = {
   // chat
   closeSystemPrompts: "关闭",
   removeSystemPrompt: "删除提示词",
-  moveNeedsModel: "请先在设置中配置Velmora模型连接",
+  moveNeedsModel: "请先在设置中配置Velmora模型渠道",
   moveDone: "已切换到Velmora模式",
   moveDoneDescription: "对话历史已移到新的Velmora工作",
   moveFailed: "切换到Velmora模式失败",
@@ -25,7 +25,7 @@ export const uiCopy = {
 
   // conversation/composer
   quoteAdded: "已添加到Velmora引用",
-  quotaUnavailable: "这个模型连接暂时不能查看订阅额度。",
+  quotaUnavailable: "这个模型渠道暂时不能查看订阅额度。",
   fastMode: "先快一步",
   balancedMode: "平衡作答",
   reasoningOff: "关闭",
@@ -44,7 +44,7 @@ export const uiCopy = {
   // conversation/controls
   cancelRewind: "先不改",
   branchRefused: "分叉工作失败",
-  branchNeedsSameConnection: "分叉只能使用源工作同一模型连接下的模型，请切回当前工作模型连接后再试。",
+  branchNeedsSameConnection: "分叉只能使用源工作同一模型渠道下的模型，请切回当前工作模型渠道后再试。",
   branchDone: "已创建分叉工作",
   branchFailed: "分叉工作失败",
 

@@ -121,9 +121,11 @@ function TemplateDetails({ template, market, adding, onStartConversation, onConf
             </SettingsCard>
           </SettingsSection>
         )}
-        <p className="text-ink-soft text-xs">
-          添加后会出现在「我的智能体」里，新建对话时就能选它；缺的技能会自动装好。
-        </p>
+        {!agentId && (
+          <p className="text-ink-soft text-xs">
+            添加后会出现在「我的智能体」里，新建对话时就能选它；缺的技能会自动装好。
+          </p>
+        )}
       </SheetBody>
     </>
   );

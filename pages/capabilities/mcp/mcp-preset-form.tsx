@@ -190,7 +190,7 @@ export function McpPresetForm({ presetId = "github", initial, taken = [], ...pro
         </Button>
       </InnerFormButtons>
       <p className="text-ink-soft text-xs">
-        连接测试会读取工具列表；工具可用范围还取决于账号权限。测试通过后会自动勾选启用。
+        连接测试会读取工具列表；工具可用范围还取决于账号权限。{!initial && "测试通过后会自动勾选启用。"}
       </p>
     </InnerForm>
   );

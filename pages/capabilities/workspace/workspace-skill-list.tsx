@@ -126,7 +126,11 @@ function LibrarySection({ workspaceSlug, skills, query }: LibrarySectionProps) {
       .then(announce, (error) => showFailure("[Agent 技能] 切换技能库技能失败:", error, "切换失败"));
   };
   return (
-    <CardSection title="来自技能库" count={skills.length} note="· 开关只影响本项目；内容和删除在「技能与应用 › 技能」">
+    <CardSection
+      title="来自技能库"
+      count={skills.length}
+      note="· 开关只影响本项目；要改内容或删除，请到「技能与应用 › 技能」"
+    >
       <CardGrid>
         {skills.slice(0, limit).map((skill) => (
           <SkillCard

@@ -58,7 +58,7 @@ function describe(status: SideProgress["status"], { text, summary }: { text?: st
 }
 
 function explainFailure(text: string | undefined): string {
-  if (!text) return "请检查模型连接后重试。";
+  if (!text) return "请检查模型渠道后重试。";
   return parseContentError(text) ? "当前模型渠道未完成压缩。输入和工作已保留，请查看输入区的渠道提示后继续。" : text;
 }
 

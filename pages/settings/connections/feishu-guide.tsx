@@ -79,8 +79,8 @@ const STEPS: readonly GuideStep[] = [
     text: (
       <p>
         在「版本管理与发布」里创建版本并提交审核，再请企业管理员到飞书管理后台的
-        <ExternalLinkButton url={BOT_LINKS.feishuAdmin}>应用管理处</ExternalLinkButton>
-        审批通过。
+        <ExternalLinkButton url={BOT_LINKS.feishuAdmin}>应用管理</ExternalLinkButton>
+        里审批通过。
       </p>
     ),
   },

@@ -85,7 +85,7 @@ export function buildHelpCard(): FeishuCard {
       "括号内为简写命令",
       "`/help` (`/h`) — 显示帮助",
       "`/new` (`/n`) `[标题]` — 新建一项工作",
-      "`/now` — 查看当前状态（项目、工作、模型、MCP、Skills 等）",
+      "`/now` — 查看当前状态（项目、工作、模型、MCP、技能等）",
       "`/list` (`/ls`) `[标题中的字]` — 列出工作",
       "`/stop` (`/s`) — 停止当前 Agent",
       "`/switch` (`/sw`) `<序号或标题中的字>` — 切换到已有工作",

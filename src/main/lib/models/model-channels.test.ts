@@ -69,7 +69,7 @@ describe("official channels", () => {
     const { id, models } = createModelChannel(modelChannelInput(), officialCloud());
     const before = readModelChannelFile();
     for (const change of [{ name: "x", models }, { apiKey: "k" }, { baseUrl: "https://b.test" }]) {
-      expect(() => updateModelChannel(id, change)).toThrow("官方模型连接由云端管理，请重新添加官方渠道");
+      expect(() => updateModelChannel(id, change)).toThrow("官方模型渠道由云端管理，请重新添加官方渠道");
     }
     expect(() => updateModelChannel("none", { name: "x" })).toThrow("渠道不存在: none");
     expect(readModelChannelFile()).toBe(before);

@@ -71,7 +71,7 @@ export function updateModelChannel(channelId: string, input: ModelChannelUpdateI
     channelId,
   );
   if (input.apiKey || input.baseUrl || input.provider || input.models) {
-    throw new Error("官方模型连接由云端管理，请重新添加官方渠道");
+    throw new Error("官方模型渠道由云端管理，请重新添加官方渠道");
   }
   FIELDS.assert(input);
   channel.name = input.name ?? channel.name;

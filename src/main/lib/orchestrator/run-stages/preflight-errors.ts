@@ -55,7 +55,7 @@ export const preflightErrors = {
     problem(
       "channel_not_found",
       "渠道不存在",
-      "这项工作使用的模型连接已被删除或不可用，请在设置中重新选择。",
+      "这项工作使用的模型渠道已被删除或不可用，请在设置中重新选择。",
       CHOOSE_MODEL,
     ),
   ownModelRetired: () =>
@@ -69,7 +69,7 @@ export const preflightErrors = {
   notAuthorized: (cause: unknown) =>
     problem(
       "api_key_decrypt_failed",
-      "Velmora云模型连接不可用",
+      "Velmora云模型渠道不可用",
       wayOutOf(errorMessage(cause)),
       [OPEN_CHANNEL_SETTINGS],
       [errorMessage(cause)],
