@@ -239,8 +239,8 @@ it("the palette changes a setting, opens a result, and searches the transcripts"
   await ask("去年");
   await option("去年的账").getByText("已归档的工作").waitFor();
   await field.fill("");
-  // Sessions come first, and preferences are only listed if something is typed.
-  await app.page.getByRole("option").first().getByText("去年的账").waitFor();
+  // Sessions in use come first, and preferences are only listed if something is typed.
+  await app.page.getByRole("option").first().getByText("工作记录").waitFor();
   expect(await option("停留时预览工作").count()).toBe(0);
   await field.press("ArrowUp");
   await option("报告.md").waitFor();

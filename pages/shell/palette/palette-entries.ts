@@ -61,7 +61,7 @@ export function usePaletteEntries(query: string, hits: AgentSessionSearchHit[]):
     ...(query.trim() ? preferences : []),
     ...sessions
       .filter(({ title }) => matches(title))
-      .sort((a, b) => b.updatedAt - a.updatedAt)
+      .sort((a, b) => Number(a.archived ?? false) - Number(b.archived ?? false) || b.updatedAt - a.updatedAt)
       .slice(0, MAX_SESSIONS)
       .map(({ id, title, archived }) => ({
         key: `work:${id}`,

@@ -71,7 +71,7 @@ function FirstWork() {
     <>
       <Step number={1} title="查看你的个人额度">
         <p>
-          点左下角的头像打开账户卡片，<Label>可用工作额度</Label>就是余额，用于这个个人账号使用的模型和工具。
+          点左下角的头像打开账户卡片，<Label>可用工作额度</Label>就是余额，这个账号用模型和工具都从这里扣。
         </p>
         <p>
           <Highlight>本机服务不收款</Highlight>。额度是你给自己设的花费上限，即 <Code>models.json</Code> 里的{" "}
