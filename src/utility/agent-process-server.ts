@@ -191,7 +191,7 @@ export class AgentProcessServer {
     const report = (payload: QueryReport) => this.#tellOfQuery({ method: "agent.query.callback", payload });
     const functions: Required<AgentQueryFunctions> = {
       canUseTool: (toolName, input, { signal, ...options }) => {
-        const timeoutMs = approvalTimeoutMs(toolName);
+        const timeoutMs = approvalTimeoutMs(toolName, data.isUnattended);
         return core.ask("agent.capability.canUseTool", { toolName, input, options }, { timeoutMs, signal });
       },
       freshOfficialApiKey: () => core.ask("agent.capability.official_credential", undefined),

@@ -324,13 +324,18 @@ describe("the process", () => {
 
 test.each([
   ["Bash", 120],
-  ["ExitPlanMode", 900],
-])("the approval of %s may take %i seconds", (toolName, seconds) => {
-  expect(approvalTimeoutMs(toolName)).toBe(seconds * 1000);
-});
+  ["AskUserQuestion", 900],
+])(
+  "where nobody watches, the approval of %s may take %i seconds, and else as long as the person needs",
+  (toolName, seconds) => {
+    expect(approvalTimeoutMs(toolName, true)).toBe(seconds * 1000);
+    expect(approvalTimeoutMs(toolName)).toBe(Number.POSITIVE_INFINITY);
+  },
+);
 
 test.each([
   ["memory_search", {}, 120],
+  ["BrowserNavigate", {}, 900],
   ["mcp__velmora_image__generate_image", {}, 480],
   ["mcp__velmora_video__get_video_status", {}, 1200],
   ["mcp__collaboration__wait_for_delegations", {}, 3630],

@@ -38,7 +38,11 @@ const LONG_TOOLS: Record<string, (input: Record<string, unknown>) => number> = {
   mcp__collaboration__continue_delegation: () => DELEGATION_SECONDS * SECOND + DELEGATION_GRACE_MS,
 };
 
-export function approvalTimeoutMs(toolName: string): number {
+/**
+ * A person may come back to a question hours later. Only a run that nobody watches continues without an answer.
+ */
+export function approvalTimeoutMs(toolName: string, isUnattended?: boolean): number {
+  if (!isUnattended) return Number.POSITIVE_INFINITY;
   return USER_APPROVAL_TOOLS.has(toolName) ? ASK_USER_QUESTION_TIMEOUT_MS : REQUEST_TIMEOUT_MS;
 }
 
@@ -47,6 +51,8 @@ export function toolTimeoutMs(
   input: Record<string, unknown>,
 ): number {
   if (Object.hasOwn(LONG_TOOLS, name)) return LONG_TOOLS[name]!(input);
+  // They wait for the person's answer to the browser's notice, or to an upload.
+  if (name.startsWith("Browser")) return ASK_USER_QUESTION_TIMEOUT_MS;
   // Tools of MCP servers have no limit here, since the core ends calls that make no progress.
   return exposure === "deferred" ? Number.POSITIVE_INFINITY : REQUEST_TIMEOUT_MS;
 }

@@ -71,6 +71,8 @@ export interface AgentQueryData {
   /** The agent data folder, for the session's media. */
   mediaDataDir?: string;
 
+  /** Whether nobody watches the run, so that it can't wait for an answer for long. */
+  isUnattended?: boolean;
   maxTurns?: number;
   maxBudgetUsd?: number;
   outputFormat?: AgentOutputFormat;

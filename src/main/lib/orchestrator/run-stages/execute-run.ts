@@ -5,6 +5,7 @@ import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { isSessionNotFoundError } from "@velmora/shared/utils/errors/error-patterns.ts";
 import { UNFINISHED_RUN } from "../../adapters/record/run-record.ts";
 import { type ApprovalContext, createToolApproval } from "../../approvals/tool-approval.ts";
+import { isUnattended } from "../../approvals/tool-policies.ts";
 import { collectChanges } from "../../files/changed-files.ts";
 import { buildRecoveryPrompt } from "../../prompts/session-context.ts";
 import type { AgentQuery, CanUseTool } from "../../run/agent-adapter.ts";
@@ -112,6 +113,7 @@ async function follow(
     ...assembled.query,
     ...createQueryReports(order, needs, runs),
     ...holdWhenEnding({ canUseTool, customTools: assembled.query.customTools }, [stop, order.pause]),
+    isUnattended: isUnattended(order.input.triggeredBy),
   };
   const ask = (changes: Partial<AgentQuery> = {}) => {
     const beginsPaused = order.pause.aborted && { beginsPaused: true };
