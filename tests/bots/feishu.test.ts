@@ -267,15 +267,15 @@ test.each(["quit", "restartAfterKill"] as const)("each chat is told of its run's
 });
 
 test("changing the bot's settings during a run doesn't lose the answer", async () => {
-  const held = heldRun("前", "后");
+  const held = heldRun("上半", "下半");
   await using world = await openBotWorld(held);
   const id = await world.connectFeishu();
   const chat = chatIn(world);
-  await chat.run("一", "前");
+  await chat.run("一", "上半");
   await world.connectFeishu({ id, name: "新名字" });
   held.go();
   await chat.sees(DONE);
-  expect(chat.shown()).toEqual(["已新建工作", "前后"].map(having));
+  expect(chat.shown()).toEqual(["已新建工作", "上半下半"].map(having));
 });
 
 test("a person who answers a question in a chat that can't accept the answer is told so again", async () => {
@@ -328,7 +328,7 @@ test("the answer is kept if its card was deleted", async () => {
 });
 
 test("a renewed or lost connection neither loses nor duplicates an answer, and a stopped bot does nothing", async () => {
-  const [first, second] = [heldRun("前", "后"), heldRun("停止前", "停止后")];
+  const [first, second] = [heldRun("上半", "下半"), heldRun("停止前", "停止后")];
   await using world = await openBotWorld(first, second);
   const botId = await world.connectFeishu();
   const { feishu: manager, registry } = world.bots;
@@ -337,7 +337,7 @@ test("a renewed or lost connection neither loses nor duplicates an answer, and a
   await Promise.all([manager.startBot(botId), manager.startBot(botId)]);
   await expect.poll(() => feishu.sockets.size).toBe(1);
   const id = feishu.say("一");
-  await chat.sees("前");
+  await chat.sees("上半");
   feishu.say("排队的");
   await expect.poll(() => world.log().match(/消息已入队/g)).toHaveLength(2);
 
@@ -348,7 +348,11 @@ test("a renewed or lost connection neither loses nor duplicates an answer, and a
   await expect.poll(world.log).toContain("跳过重复消息");
   first.go();
   await chat.sees("停止前");
-  expect(chat.shown()).toEqual([having("已新建工作"), expect.stringMatching(/已完成.*前后/), having("Agent 处理中")]);
+  expect(chat.shown()).toEqual([
+    having("已新建工作"),
+    expect.stringMatching(/已完成.*上半下半/),
+    having("Agent 处理中"),
+  ]);
   expect(world.prompts()[1]).toContain("<user_message>\n排队的\n");
 
   manager.stopBot(botId);
