@@ -15,7 +15,7 @@ import { AutomationSettings } from "./automation-settings.tsx";
 import { AutosaveStatusBadge, TaskName } from "./editor-header.tsx";
 import { formOf, type TaskForm } from "./task-form.ts";
 
-const EXAMPLE = "例：看一遍昨天到今早的新邮件，把要我回复的列成一张清单，写明是谁、要什么、什么时候前回。";
+const EXAMPLE = "例：看一遍昨天到今早的新邮件，把要我回复的列成一张清单，写明是谁、要什么、最晚什么时候回复。";
 
 export default function AutomationEditor() {
   const store = useStore();
