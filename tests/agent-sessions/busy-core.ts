@@ -101,7 +101,7 @@ const ACTIONS: ((id: string) => Promise<unknown>)[] = [
 
 /** The expected errors for actions at the wrong moment. */
 const REFUSALS =
-  /正在启动或运行中|不能编辑历史消息|未找到可编辑的用户消息|缺少原始上下文映射|没有可以继续的任务|消息映射不是用户输入/;
+  /正在启动或运行中|不能编辑历史消息|不能编辑以前的消息|刚刚有了变化|未找到可编辑的用户消息|缺少原始上下文映射|没有可以继续的任务|消息映射不是用户输入/;
 
 const tolerant = async (action: Promise<unknown>) => {
   await action.catch((error) => {
