@@ -20,6 +20,7 @@ import {
   type Answers,
   answerWith,
   ProcessDialogue,
+  RequestTimedOut,
   toError,
   toFailureRecord,
 } from "../main/lib/run/process-dialogue.ts";
@@ -27,6 +28,8 @@ import { approvalTimeoutMs, toolTimeoutMs } from "./request-timeout.ts";
 
 const RUNTIME_VERSION = "per-session-utility/1";
 const ABORT_WAIT_MS = 5_000;
+const NOBODY_ANSWERED =
+  "现在没有人在场，所以没有得到回应。不要再问：缺少信息就按合理的假设继续，需要批准的事就不要做，并在答复里写明。";
 
 interface ActiveQuery {
   queryId: string;
@@ -190,9 +193,14 @@ export class AgentProcessServer {
     const core = this.#dialogue!;
     const report = (payload: QueryReport) => this.#tellOfQuery({ method: "agent.query.callback", payload });
     const functions: Required<AgentQueryFunctions> = {
-      canUseTool: (toolName, input, { signal, ...options }) => {
+      canUseTool: async (toolName, input, { signal, ...options }) => {
         const timeoutMs = approvalTimeoutMs(toolName, data.isUnattended);
-        return core.ask("agent.capability.canUseTool", { toolName, input, options }, { timeoutMs, signal });
+        try {
+          return await core.ask("agent.capability.canUseTool", { toolName, input, options }, { timeoutMs, signal });
+        } catch (error) {
+          if (error instanceof RequestTimedOut) return { behavior: "deny", message: NOBODY_ANSWERED };
+          throw error;
+        }
       },
       freshOfficialApiKey: () => core.ask("agent.capability.official_credential", undefined),
       saidMessages: (limit) => core.ask("agent.capability.saidMessages", { limit }),

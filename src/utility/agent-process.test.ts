@@ -3,7 +3,8 @@ import { randomUUID } from "node:crypto";
 import { getVelmoraUserAgent } from "@velmora/core/providers/user-agent.ts";
 import { type AgentProcessMessage, CANCEL_REQUEST } from "@velmora/shared/channels/agent-process.ts";
 import type { SDKMessage, SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
-import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import type { PermissionDecision } from "@velmora/shared/types/agent-runtime.ts";
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { createFakeUtility, type FakeProcess } from "../host/fake/fake-utility.ts";
 import { createPortPair } from "../host/utility/port.ts";
 import { PiUtilityAdapter } from "../main/lib/adapters/pi-utility-adapter.ts";
@@ -319,6 +320,22 @@ describe("the process", () => {
     await expect
       .poll(() => received.at(-1))
       .toMatchObject({ method: CANCEL_REQUEST, payload: { requestId: asked.requestId } });
+  });
+
+  test("lets a run that nobody watches go on when nobody answers", async () => {
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"], shouldAdvanceTime: true });
+    onTestFinished(() => void vi.useRealTimers());
+    const answer = Promise.withResolvers<PermissionDecision>();
+    const { ask, received } = attach(async function* (input) {
+      const { signal } = new AbortController();
+      input.canUseTool!("AskUserQuestion", {}, { toolUseID: "c1", signal }).then(answer.resolve, answer.reject);
+      yield note("asked");
+    });
+    const { bootId } = await ask("runtime.handshake", { protocolVersion: 1 });
+    await ask("agent.query.start", { queryId: "q1", input: { ...query("s1"), isUnattended: true } }, bootId);
+    await vi.waitFor(() => expect(received.some(({ kind }) => kind === "request")).toBe(true), PATIENCE_MS);
+    vi.advanceTimersByTime(15 * 60_000);
+    expect(await answer.promise).toMatchObject({ behavior: "deny", message: expect.stringContaining("没有人在场") });
   });
 });
 

@@ -221,7 +221,7 @@ test("after two hours the wait ends; a session at work refuses the next run, and
   await until(() => world.questions.getPendingRequests().length === 1);
   vi.advanceTimersByTime(120 * MINUTE);
   const asked = await questioning;
-  expect(asked.error).toContain("等你回答超过 2 小时");
+  expect(asked.error).toBe("执行超时（超过 2 小时）");
   const done = await run(id);
   expect([done.status, done.sessionId === asked.sessionId]).toEqual(["success", false]);
   await world.agent.stopAgent(asked.sessionId);

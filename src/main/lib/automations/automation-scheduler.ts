@@ -28,7 +28,6 @@ export const TICK_INTERVAL_MS = 30_000;
 const MAX_RUNS_AT_ONCE = 10;
 const SKIP_REASON = "上一轮尚未结束";
 const MISSED = "当时Velmora没有运行";
-const HOW_TO_ANSWER = "打开这项工作回答以后，它会接着做。";
 const CUT_OFF = "运行已中断。打开这项工作，可以从中断处继续。";
 
 export interface SchedulerNeeds {
@@ -170,12 +169,7 @@ export class AutomationScheduler {
     const { promise, resolve } = Promise.withResolvers<TurnEnd>();
     const timer = setTimeout(() => {
       console.warn(`[定时任务] ${automation.name} 执行超时，强制结束`);
-      const hours = AUTOMATION_RUN_TIMEOUT_MS / 3_600_000;
-      resolve({
-        error: listAskingSessions(agents).has(sessionId)
-          ? `等你回答超过 ${hours} 小时。${HOW_TO_ANSWER}`
-          : `执行超时（超过 ${hours} 小时）`,
-      });
+      resolve({ error: `执行超时（超过 ${AUTOMATION_RUN_TIMEOUT_MS / 3_600_000} 小时）` });
     }, AUTOMATION_RUN_TIMEOUT_MS).unref();
     const input = buildRunRequest(automation, sessionId, startedAt);
     try {

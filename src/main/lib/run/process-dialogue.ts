@@ -25,6 +25,8 @@ export type Answers<Table extends Requests<Table>> = {
   ) => ReturnType<Table[Name]> | Promise<ReturnType<Table[Name]>>;
 };
 
+export class RequestTimedOut extends Error {}
+
 export interface AskOptions {
   /** Infinity means that there is no time limit. */
   timeoutMs?: number;
@@ -68,8 +70,9 @@ export class ProcessDialogue<Asked extends Requests<Asked>> {
     if (!this.#port) throw new Error("Agent runtime port is not connected");
     const requestId = randomUUID();
     const answer = Promise.withResolvers<unknown>();
-    const giveUp = (reason: string) => {
-      answer.reject(new Error(`${this.#side.otherSide} request ${reason}: ${method}`));
+    const giveUp = (reason: "aborted" | "timed out") => {
+      const Failure = reason === "timed out" ? RequestTimedOut : Error;
+      answer.reject(new Failure(`${this.#side.otherSide} request ${reason}: ${method}`));
       this.send({ kind: "request", requestId: randomUUID(), method: CANCEL_REQUEST, payload: { requestId } });
     };
     const onAbort = () => giveUp("aborted");
