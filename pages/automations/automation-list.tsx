@@ -1,6 +1,7 @@
 // The list of all scheduled tasks, grouped by state, with buttons to run, pause, edit and delete them.
 import type { Automation } from "@velmora/shared/types/automation.ts";
 import { isAutomationRunnable } from "@velmora/shared/utils/automation-rules.ts";
+import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import { useAtomValue, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { Clock, Pause, Play, Plus, Power, Trash2 } from "lucide-react";
@@ -107,9 +108,7 @@ function AutomationRow({ task, onDelete }: { task: Automation; onDelete(): void 
       >
         <span className="flex w-full items-baseline gap-3">
           <span className="max-w-full shrink-0 truncate font-medium">{name}</span>
-          <span className="truncate text-ink-soft text-xs">
-            {prompt.length > PROMPT_LENGTH ? `${prompt.slice(0, PROMPT_LENGTH)}…` : prompt}
-          </span>
+          <span className="truncate text-ink-soft text-xs">{cutText(prompt, PROMPT_LENGTH)}</span>
         </span>
         <span className="flex flex-wrap items-center gap-x-1.5 text-ink-soft text-xs tabular-nums">
           <Clock aria-hidden className="size-3.5" />

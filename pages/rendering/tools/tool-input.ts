@@ -32,11 +32,6 @@ export function firstPresent(input: ToolInput, keys: readonly string[]): unknown
   return key === undefined ? undefined : input[key];
 }
 
-/** Longer texts are cut and end with an ellipsis. */
-export function cutText(text: string, length: number): string {
-  return text.length > length ? `${text.slice(0, length)}…` : text;
-}
-
 /** The file that the call reads or changes. */
 export function getToolInputPath(input: ToolInput): string | undefined {
   return readText(input, "file_path", "filePath", "path", "notebook_path");

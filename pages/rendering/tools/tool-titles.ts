@@ -1,8 +1,9 @@
 // The title of a tool call: the agent's own description if there is one, otherwise the tool and what it is used on.
+import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
 import { lastSegment } from "../markdown/file-paths.ts";
-import { cutText, getSkillNameFromPath, readNumber, readText, shownToolName, type ToolInput } from "./tool-input.ts";
+import { getSkillNameFromPath, readNumber, readText, shownToolName, type ToolInput } from "./tool-input.ts";
 
 /** The last part of a path. A path that ends with a slash isn't shortened. */
 const nameOf = (path: string) => lastSegment(path) || path;

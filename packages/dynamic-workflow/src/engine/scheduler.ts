@@ -1,5 +1,6 @@
 // Decides who answers an ask: the journal, an import cache or the subagent. Each actor works on one ask at a time, first
 // in, first out, and all of them together stay under the run's cap.
+import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type { AskSpec } from "../schema/types.ts";
 import { present, WorkflowError } from "./errors.ts";
@@ -318,5 +319,5 @@ function factsOf({ instance, actor, actorSeq, instructions }: Ask) {
 
 function describeCause(cause: unknown): string {
   const text = errorMessage(cause, cause instanceof Error ? "" : undefined).trim() || "unknown error";
-  return text.length > CAUSE_LENGTH ? `${text.slice(0, CAUSE_LENGTH)}…` : text;
+  return cutText(text, CAUSE_LENGTH);
 }

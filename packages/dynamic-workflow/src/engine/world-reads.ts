@@ -1,4 +1,5 @@
 // What a script itself reads of files, git and commands. The answer is journalled, so a resumed run doesn't read again.
+import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import type { WorldReadOp } from "../facade/registry.ts";
 import { WorkflowError } from "./errors.ts";
 import { closeImportCache } from "./import-closure.ts";
@@ -66,7 +67,7 @@ function boundWorldReadInput(op: string, args: unknown[]): NonNullable<NodeRecor
 
 function previewArg(arg: unknown): string {
   const text = typeof arg === "string" ? arg : (jsonOf(arg) ?? String(arg));
-  return text.length > TRUNCATED_ARG_MAX_CHARS ? `${text.slice(0, TRUNCATED_ARG_MAX_CHARS)}…` : text;
+  return cutText(text, TRUNCATED_ARG_MAX_CHARS);
 }
 
 function jsonOf(value: unknown): string | undefined {

@@ -1,5 +1,6 @@
 // A task that was delegated to another agent, with its instructions, its steps and its answer.
 import type { ToolUseBlock } from "@velmora/shared/types/agent-message.ts";
+import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import { ChevronRight, MessageSquareText } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { MessageMarkdown } from "../../../rendering/markdown/message-markdown.tsx";
@@ -61,7 +62,7 @@ export function SubagentCall({ call, isLive, stepCount, children }: SubagentCall
 
 function Prompt({ text }: { text: string }) {
   const [isOpen, setIsOpen] = useState(false);
-  const preview = text.length > PROMPT_PREVIEW ? `${text.slice(0, PROMPT_PREVIEW)}…` : text;
+  const preview = cutText(text, PROMPT_PREVIEW);
   return (
     <>
       <button

@@ -1,6 +1,7 @@
 // Decides whether a shell line only reads. In plan mode, all others are refused. A line reads if each of its commands is
 // known to read (`reading-programs.ts`). If in doubt, it is refused: the agent is told why, and has other tools for
 // reading.
+import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import type { Arguments } from "./reading-calls.ts";
 import { READING_PROGRAMS, type ReadingRule, tellsOfItself } from "./reading-programs.ts";
 import { splitShellCommands } from "./shell-commands.ts";
@@ -60,13 +61,12 @@ export function refuseWritingCommand(line: string): string | undefined {
   const words = splitShellCommands(line).find((command) => !reads(command));
   if (!words) return undefined;
   const command = words.join(" ");
-  const shown = command.length > SHOWN_LENGTH ? `${command.slice(0, SHOWN_LENGTH)}…` : command;
   const program = words[0] ?? "";
   const subcommands = READING_PROGRAMS.get(program)?.reads?.match(/[\w-]+(?:\/[\w-]+)?/g) ?? [];
   const examples = subcommands.slice(0, SHOWN_SUBCOMMANDS).map((name) => `${program} ${name.replace("/", " ")}`);
   const instead =
     examples.length > 0 ? `${examples.join("、")} 等` : "read、grep、find，或 cat、ls、rg、git log、git diff 等";
-  return `计划模式下只能运行只读命令，「${shown}」不在其中。可以改用 ${instead}；测试、安装和修改请写进计划，获批后再运行。`;
+  return `计划模式下只能运行只读命令，「${cutText(command, SHOWN_LENGTH)}」不在其中。可以改用 ${instead}；测试、安装和修改请写进计划，获批后再运行。`;
 }
 
 function reads(words: Arguments): boolean {

@@ -1,4 +1,5 @@
 // What the previews of an agent's writes to specialists and to the skill library have in common.
+import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import { parseWithSchema } from "@velmora/shared/utils/schema.ts";
 import * as z from "zod";
 
@@ -10,7 +11,7 @@ export function clipText(text: string, limit: number): string {
     .replace(/\s+/g, " ")
     .replace(/(?<=[\u3000-\u303f\uff00-\uffef]) /g, "")
     .trim();
-  return line.length > limit ? `${line.slice(0, limit)}…` : line;
+  return cutText(line, limit);
 }
 
 /** False also for null, which models write for parameters that they want to leave out. */

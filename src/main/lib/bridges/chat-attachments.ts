@@ -1,13 +1,14 @@
 // Pictures and files from a chat: saved into the session's folder, and named to the agent.
 import { writeFileSync } from "node:fs";
 import { basename, extname, join, resolve } from "node:path";
+import { headOf } from "@velmora/shared/utils/cut-text.ts";
 import { fsErrorCode } from "../../../host/busy-files.ts";
 import { pictureTypeOfBytes } from "../media/image-content-validation.ts";
 import { numberedName } from "../sessions/dropped-files.ts";
 import { getAgentSessionWorkspacePath } from "../storage/config-paths.ts";
 import { isPathWithinRoot } from "../storage/real-path.ts";
 import { createBridgeLog } from "./bridge-log.ts";
-import { defuseTags, headOf } from "./chat-text.ts";
+import { defuseTags } from "./chat-text.ts";
 
 export const MAX_IMAGE_SIZE = 10 * 1024 * 1024;
 /** The message for the agent if files come without text. */

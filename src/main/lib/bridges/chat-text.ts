@@ -1,4 +1,5 @@
 // Text on its way from a chat to the agent, and back.
+import { headOf } from "@velmora/shared/utils/cut-text.ts";
 
 /** The blocks that the program puts into a user message. */
 const OWN_TAG =
@@ -14,11 +15,6 @@ export function toOneLine(text: string): string {
   return text.replace(/[\p{Cc}\u2028\u2029]+/gu, " ");
 }
 
-/** The beginning of the text, with at most `limit` UTF-16 units. Never ends with half an emoji. */
-export function headOf(text: string, limit: number): string {
-  return text.length <= limit ? text : text.slice(0, limit).replace(/[\ud800-\udbff]$/, "");
-}
-
 /** Cuts the text into pieces of at most `limit` UTF-16 units. */
 export function* cutIntoPieces(text: string, limit: number): Generator<string> {
   for (let rest = text; rest; ) {
@@ -26,11 +22,6 @@ export function* cutIntoPieces(text: string, limit: number): Generator<string> {
     yield piece;
     rest = rest.slice(piece.length);
   }
-}
-
-/** Shortens the text, with `mark` at its end. */
-export function clip(text: string, limit: number, mark: string): string {
-  return text.length <= limit ? text : headOf(text, limit) + mark;
 }
 
 /** Reads a text field of a platform's message. Returns "" if it is anything else. */

@@ -1,6 +1,7 @@
 // Handles the chats of a DingTalk or WeChat bot. Each chat belongs to a session. Slash commands choose the session, and
 // every other message starts a run, whose answer is sent back as plain text.
 import type { BridgeChatBinding } from "@velmora/shared/types/chat-bridges.ts";
+import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import { redactSensitiveLogText } from "@velmora/shared/utils/log-redaction.ts";
 import type { RunOutcome } from "../run/contracts.ts";
 import { getSettings } from "../settings/settings-service.ts";
@@ -15,7 +16,7 @@ import {
   isBindingForDeletedWorkspace,
 } from "./chat-bindings.ts";
 import { addToAnswer, describeWaiting, runForChat } from "./chat-run.ts";
-import { clip, defuseTags } from "./chat-text.ts";
+import { defuseTags } from "./chat-text.ts";
 import { type ChatWait, type ChatWaits, type OpenWait, readStoredEnd, untilRunEnds } from "./chat-waits.ts";
 import * as lookups from "./command-lookups.ts";
 import * as replies from "./command-replies.ts";
@@ -167,7 +168,7 @@ export class BridgeCommandHandler {
 
     const text = describeEnd(outcome, answer);
     if (outcome.status === "failed") log.error(`Agent 错误: ${outcome.error}`);
-    else log.info(`Agent 回复 (${((Date.now() - startedAt) / 1000).toFixed(1)}s): ${clip(text, 100, "...")}`);
+    else log.info(`Agent 回复 (${((Date.now() - startedAt) / 1000).toFixed(1)}s): ${cutText(text, 100, "...")}`);
     await reply(text).catch((error) =>
       log.error(outcome.status === "failed" ? "发送错误消息失败:" : "发送回复失败:", error),
     );

@@ -1,5 +1,6 @@
 // A running DingTalk bot: it holds the connection, and passes the messages on to its chats, one after another.
 import type { BotConnectionTest, BridgeStatus, DingTalkBotConfig } from "@velmora/shared/types/chat-bridges.ts";
+import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import { oneAtATime } from "@velmora/shared/utils/one-at-a-time.ts";
 import { getDingTalkBotBindingsPath, getDingTalkBotWaitsPath } from "../storage/config-paths.ts";
 import type { BotBridge } from "./bot-manager.ts";
@@ -8,7 +9,6 @@ import type { BridgeNeeds } from "./bridge-needs.ts";
 import { MAX_IMAGE_SIZE, type ReceivedAttachment, receivedImage } from "./chat-attachments.ts";
 import { createJsonBridgeChatBindingStore, type DeletedWorkspace } from "./chat-bindings.ts";
 import { ChatInbox } from "./chat-inbox.ts";
-import { clip } from "./chat-text.ts";
 import { ChatWaits } from "./chat-waits.ts";
 import { DingTalkApi, postToWebhook } from "./dingtalk-api.ts";
 import { dingTalkBots, getDecryptedBotClientSecret } from "./dingtalk-config.ts";
@@ -179,7 +179,7 @@ export class DingTalkBridge implements BotBridge<BridgeStatus> {
     const summary = {
       messageId,
       senderNick,
-      text: clip(text, 100, "..."),
+      text: cutText(text, 100, "..."),
       images: downloadCodes.length,
       conversationType,
     };

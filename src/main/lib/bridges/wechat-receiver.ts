@@ -1,13 +1,14 @@
 // A WeChat bot while it is running: it passes its owner's messages on to the chat, with their pictures and files.
 import { WECHAT_ITEM_TYPE, WECHAT_MESSAGE_STATE, WECHAT_MESSAGE_TYPE } from "@velmora/shared/config/wechat-protocol.ts";
 import type { WeChatCredentials } from "@velmora/shared/types/chat-bridges.ts";
+import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import { getWeChatBindingsPath, getWeChatWaitsPath } from "../storage/config-paths.ts";
 import type { BridgeLog } from "./bridge-log.ts";
 import type { BridgeNeeds } from "./bridge-needs.ts";
 import { MAX_IMAGE_SIZE, type ReceivedAttachment, receivedImage } from "./chat-attachments.ts";
 import { createJsonBridgeChatBindingStore } from "./chat-bindings.ts";
 import { ChatInbox } from "./chat-inbox.ts";
-import { clip, cutIntoPieces, textOf } from "./chat-text.ts";
+import { cutIntoPieces, textOf } from "./chat-text.ts";
 import { ChatWaits } from "./chat-waits.ts";
 import { DownloadTooLargeError, sendOnceOnline } from "./platform-requests.ts";
 import { RecentIds } from "./recent-ids.ts";
@@ -101,7 +102,7 @@ export class WeChatReceiver {
     const summary = {
       from: chatId,
       messageId,
-      text: clip(text, 100, "..."),
+      text: cutText(text, 100, "..."),
       images: images.length,
       files: files.length,
     };

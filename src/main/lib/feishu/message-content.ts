@@ -1,7 +1,8 @@
 // The content of Feishu's messages, which is JSON text of another form for each type, as text for the agent.
+import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { parseJsonRecord } from "@velmora/shared/utils/parse-json.ts";
-import { clip, textOf } from "../bridges/chat-text.ts";
+import { textOf } from "../bridges/chat-text.ts";
 import type { StoredMessage } from "./feishu-api.ts";
 
 type Fields = Record<string, unknown>;
@@ -65,7 +66,7 @@ function quotedContent(type: string, raw: string): string {
     case "file":
       return `（被引用的是文件消息，file_name=${textOf(content?.file_name) || "?"}）`;
     default:
-      return clip(raw, MAX_RAW_QUOTE, "…");
+      return cutText(raw, MAX_RAW_QUOTE);
   }
 }
 

@@ -1,7 +1,7 @@
 // Draws the state of a run as a card in Feishu's format 2.0. Each version contains the whole card, so the length of
 // everything is limited.
+import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
-import { clip } from "../bridges/chat-text.ts";
 import type { CardBlock, CardToolCall } from "./card-blocks.ts";
 import type { CardRunState } from "./card-run-state.ts";
 import type { FeishuCard } from "./message-cards.ts";
@@ -89,7 +89,7 @@ function toolSummaryPanel(tools: readonly CardToolCall[], suffix: string): objec
 
 function toolHeaderText({ name, status, input }: CardToolCall): string {
   const values = isRecord(input) ? SUMMARY_FIELDS.map((field) => input[field]) : [];
-  const summary = clip(values.find((value) => typeof value === "string") ?? "", LIMITS.inputSummary, "…");
+  const summary = cutText(values.find((value) => typeof value === "string") ?? "", LIMITS.inputSummary);
   return [`**${name}**`, TOOL_STATUS[status], summary].filter(Boolean).join(" · ");
 }
 
@@ -142,5 +142,5 @@ function note(content: string): object {
 }
 
 function truncate(text: string, limit: number): string {
-  return clip(text, limit, "…（已截断）");
+  return cutText(text, limit, "…（已截断）");
 }

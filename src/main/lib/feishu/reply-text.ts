@@ -1,5 +1,5 @@
 // Prepares the text of a finished answer for Feishu's cards.
-import { clip, headOf } from "../bridges/chat-text.ts";
+import { cutText, headOf } from "@velmora/shared/utils/cut-text.ts";
 
 const MAX_REPLY_LENGTH = 25_000;
 
@@ -26,7 +26,7 @@ export function formatToolSummaryLine(summaries: readonly ToolSummary[], duratio
 }
 
 export function truncateForFeishu(text: string, limit = MAX_REPLY_LENGTH): string {
-  return clip(text, limit, "\n\n... [内容过长，请在Velmora中查看完整回复]");
+  return cutText(text, limit, "\n\n... [内容过长，请在Velmora中查看完整回复]");
 }
 
 /** Cuts between paragraphs, or else between lines, if that leaves a piece of at least half the limit. */

@@ -1,6 +1,7 @@
 // Explains why the check of a channel has failed: one of ten kinds of errors with a message, the status, and a short
 // part of the answer without credentials.
 import type { ModelChannelTestErrorType, ModelChannelTestResult } from "@velmora/shared/types/model-channel.ts";
+import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { redactKeys } from "@velmora/shared/utils/secrets.ts";
 
@@ -115,7 +116,7 @@ function buildFailure(
   statusCode?: number,
 ): ModelChannelTestResult {
   const summary = redact(detail).replace(/\s+/g, " ").trim();
-  const shown = summary.length > MAX_DETAIL_LENGTH ? `${summary.slice(0, MAX_DETAIL_LENGTH)}…` : summary;
+  const shown = cutText(summary, MAX_DETAIL_LENGTH);
   const status = statusCode === undefined ? "" : ` (${statusCode})`;
   return {
     success: false,

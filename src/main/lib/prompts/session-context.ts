@@ -4,6 +4,7 @@
 import { decisionOf } from "@velmora/session-core/decisions.ts";
 import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { type TitleOf, tellMentions } from "@velmora/shared/utils/mention-tokens.ts";
 import { minuteText } from "@velmora/shared/utils/minute-text.ts";
@@ -214,7 +215,7 @@ function summarizeTools(content: readonly ContentBlock[]): string {
   const summary = content
     .flatMap((block) => (block.type === "tool_use" && block.name ? [describeCall(block.name, block.input)] : []))
     .join(" ");
-  return summary.length > MAX_TOOL_SUMMARY_LENGTH ? `${summary.slice(0, MAX_TOOL_SUMMARY_LENGTH)}...` : summary;
+  return cutText(summary, MAX_TOOL_SUMMARY_LENGTH, "...");
 }
 
 function describeCall(name: string, input: Record<string, unknown> = {}): string {

@@ -8,6 +8,7 @@ import type {
   RemoteTranscriptItem,
 } from "@velmora/shared/types/remote-control.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
+import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import { describeInOneText } from "@velmora/shared/utils/errors/plain-failure.ts";
 import { stripProviderMeta } from "@velmora/shared/utils/errors/provider-errors.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
@@ -161,7 +162,7 @@ function toolItem(callId: string, name: unknown, input: unknown): RemoteToolItem
 function summarizeToolInput(input: Record<string, unknown>): string {
   const texts = SUMMARY_KEYS.map((key) => input[key]).filter((value) => typeof value === "string");
   const summary = (texts.find((text) => text.trim()) ?? "").replace(/\s+/g, " ").trim();
-  return summary.length > SUMMARY_LIMIT ? `${summary.slice(0, SUMMARY_LIMIT)}…` : summary;
+  return cutText(summary, SUMMARY_LIMIT);
 }
 
 function detailText(text: string): string {
