@@ -278,6 +278,36 @@ test("changing the bot's settings during a run doesn't lose the answer", async (
   expect(chat.shown()).toEqual(["已新建工作", "上半下半"].map(having));
 });
 
+test("what is written just before the bot's settings change is worked on once, also behind a run", async () => {
+  const held = heldRun("上半", "下半");
+  await using world = await openBotWorld(reply("零"), held, reply("好了"));
+  const id = await world.connectFeishu();
+  const chat = chatIn(world);
+  const { server } = world;
+  // The card of the first message stands in the chat, but its run hasn't begun.
+  const sent = Promise.withResolvers<void>();
+  server.overrides.set("POST /open-apis/im", ({ body }) =>
+    body.msg_type === "interactive" ? sent.promise.then(() => undefined) : undefined,
+  );
+  server.feishu.say("先看看");
+  await expect.poll(() => server.feishu.cards.size).toBe(1);
+  const changed = world.connectFeishu({ id, name: "新名字" });
+  server.overrides.clear();
+  sent.resolve();
+  await changed;
+  await chat.sees("零");
+
+  await chat.run("一", "上半");
+  server.feishu.say("排队的");
+  await expect.poll(() => world.log().match(/消息已入队/g)).toHaveLength(3);
+  await world.connectFeishu({ id, name: "又一个名字" });
+  held.go();
+  await chat.sees("好了");
+  await chat.sees(DONE);
+  expect(world.prompts()).toEqual(["先看看", "一", "排队的"].map((text) => having(`<user_message>\n${text}\n`)));
+  expect(chat.shown()).toEqual(["已新建工作", "零", "上半下半", "好了"].map(having));
+});
+
 test("a person who answers a question in a chat that can't accept the answer is told so again", async () => {
   await using world = await openBotWorld(async ({ query, signal }) => {
     const questions = [{ question: "买什么？", header: "水果", options: [] }];

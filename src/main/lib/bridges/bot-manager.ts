@@ -28,7 +28,8 @@ export interface BotPlatform<Bot extends BotConfig, Status, Bridge> {
   missingCredentials: string;
   stoppedStatus: Status;
   bindingsPath(botId: string): string;
-  loadBridge(): Promise<(bot: Bot) => Bridge>;
+  /** The bridge may take over from the one whose place it takes. */
+  loadBridge(): Promise<(bot: Bot, replaced: Bridge | undefined) => Bridge>;
 }
 
 export class BotManager<Bot extends BotConfig, Status extends BridgeStatus, Bridge extends BotBridge<Status>> {
@@ -78,6 +79,7 @@ export class BotManager<Bot extends BotConfig, Status extends BridgeStatus, Brid
   /** If the bot is running, it is started again. */
   async startBot(botId: string): Promise<void> {
     const { store, isRunnable, missingCredentials, loadBridge } = this.#platform;
+    const replaced = this.bridges.get(botId);
     this.stopBot(botId, true);
     const bot = store.require(botId);
     if (!bot.enabled) throw new Error(`Bot "${bot.name}" 未启用`);
@@ -88,7 +90,7 @@ export class BotManager<Bot extends BotConfig, Status extends BridgeStatus, Brid
     try {
       const createBridge = await loadBridge();
       if (this.#loading.get(botId) !== start) return;
-      bridge = createBridge(bot);
+      bridge = createBridge(bot, replaced);
     } finally {
       if (this.#loading.get(botId) === start) this.#loading.delete(botId);
     }

@@ -35,6 +35,7 @@ interface StoredWait extends ChatWait {
 }
 
 export interface OpenWait {
+  readonly id: string;
   change(fields: Partial<ChatWait>): void;
   /** Called when the chat has got its answer. */
   end(): void;
@@ -144,6 +145,7 @@ export class ChatWaits {
     this.#lastWords.hold(told.promise);
     this.#settles.add(told.resolve);
     return {
+      id,
       change: (fields) =>
         this.#update((waits) => waits.map((wait) => (wait.id === id ? { ...wait, ...fields } : wait))),
       end: () => {

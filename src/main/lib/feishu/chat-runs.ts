@@ -35,17 +35,26 @@ export interface QueuedFeishuMessage {
   parentMessageId?: string;
 }
 
+/**
+ * The messages that aren't part of a run yet, by the id of their chat's entry in the list of waiting chats. A bot that
+ * takes another one's place gets both, so that it begins them.
+ */
+export type UnstartedMessages = Map<string, QueuedFeishuMessage[]>;
+
+/** The card is there if the bot was replaced just before it began the run. */
+type QueueWait = OpenWait & Pick<ChatWait, "cardId">;
+
 export class ChatRuns {
   readonly #queue = new ScopedQueue<QueuedFeishuMessage>(MESSAGE_DEBOUNCE_MS, (chatId, batch) =>
     this.#runBatch(chatId, batch),
   );
   /** The entries of chats with a queued message, which is answered after a restart if necessary. */
-  readonly #queueWaits = new Map<string, OpenWait>();
+  readonly #queueWaits = new Map<string, QueueWait>();
   readonly #context: FeishuContext;
   readonly #slots = new RunCoordinator(DEFAULT_MAX_CONCURRENT_RUNS);
   /** The chats whose messages wait for a free slot. Removed from here, they aren't run any more. */
-  readonly #waiting = new Set<string>();
-  readonly #outputs = new Set<RunOutput>();
+  readonly #waiting = new Map<string, QueueWait | undefined>();
+  readonly #outputs = new Map<RunOutput, QueueWait | undefined>();
   /** Of each chat whose run stands still, the notice of what it waits for. */
   readonly #unanswered = new Map<string, string>();
 
@@ -68,27 +77,61 @@ export class ChatRuns {
     // The message was probably meant as the answer, and nothing would happen.
     const notice = this.#unanswered.get(chatId);
     if (notice) void this.#context.messenger.answer(chatId, notice);
+    return this.#push(queued);
+  }
+
+  #push(queued: QueuedFeishuMessage): number {
+    const { chatId } = queued.message;
+    const { unstarted } = this.#context;
+    const { id } = this.#queueWaits.get(chatId)!;
+    unstarted.set(id, [...(unstarted.get(id) ?? []), queued]);
     return this.#queue.push(chatId, queued);
   }
 
   /** Drops the messages that aren't part of a run yet. */
   cancelQueued(chatId: string): void {
     this.#queue.cancel(chatId);
-    this.#takeQueueWait(chatId)?.end();
+    const wait = this.#takeQueueWait(chatId);
+    this.#settle(wait);
+    wait?.end();
   }
 
   /** Ends the output. If the run is still being prepared, it isn't started any more. */
   interrupt(sessionId: string, status: "commanded" | "stopped"): void {
-    for (const output of this.#outputs) if (output.sessionId === sessionId) void output.end({ status });
+    for (const [output, wait] of this.#outputs) {
+      if (output.sessionId !== sessionId) continue;
+      this.#settle(wait);
+      void output.end({ status });
+    }
   }
 
   cancelWaiting(chatId: string): void {
+    this.#settle(this.#waiting.get(chatId));
     this.#waiting.delete(chatId);
   }
 
-  /** Finishes the cards that a quit, a crash or an earlier bot in this one's place has left behind. */
+  /** From now on, no bot begins the messages any more. */
+  #settle(wait: QueueWait | undefined): void {
+    if (wait) this.#context.unstarted.delete(wait.id);
+  }
+
+  /**
+   * Finishes the cards that a quit, a crash or an earlier bot in this one's place has left behind, and begins what that
+   * bot has not begun.
+   */
   async tellLeftBehind(): Promise<void> {
-    await Promise.all(this.#context.waits.takeOver().map((wait) => this.#tellEnd(wait)));
+    const { unstarted, waits } = this.#context;
+    const left = waits.takeOver();
+    await Promise.all(left.map((wait) => (unstarted.has(wait.id) ? this.#enqueueAgain(wait) : this.#tellEnd(wait))));
+  }
+
+  #enqueueAgain(wait: ChatWait & OpenWait): void {
+    const { bot, unstarted } = this.#context;
+    const messages = unstarted.get(wait.id)!.filter(({ message }) => isAllowedSender(bot, message.senderOpenId));
+    unstarted.delete(wait.id);
+    if (messages.length === 0 || this.#queueWaits.has(wait.chatId)) wait.end();
+    else this.#queueWaits.set(wait.chatId, wait);
+    for (const message of messages) this.#push(message);
   }
 
   async #tellEnd(wait: ChatWait & OpenWait): Promise<void> {
@@ -96,6 +139,8 @@ export class ChatRuns {
     const { chatId, sessionId = "", cardId, replyToMessageId, isMirror = false } = wait;
     const isAdmitted = isAllowedSender(bot, wait.senderId ?? bindings.get(chatId)?.userId);
     if (!isAdmitted || (isMirror && !cardId)) return wait.end();
+    // What the chat writes meanwhile is for the next run.
+    if (!isMirror) this.#queue.block(chatId);
     await untilRunEnds(needs.agents.agent, wait);
     if (stopped.aborted) return;
     const place = { chatId, replyToMessageId, cardId };
@@ -103,12 +148,13 @@ export class ChatRuns {
     const { outcome, messages } = readStoredEnd(needs.agents.sessions, wait);
     for (const message of messages) output.follow({ kind: "sdk_message", message });
     await output.end(outcome);
+    if (!isMirror) this.#queue.unblock(chatId);
   }
 
   async #runBatch(chatId: string, batch: QueuedFeishuMessage[]): Promise<void> {
     const wait = this.#takeQueueWait(chatId);
     this.#queue.block(chatId);
-    this.#waiting.add(chatId);
+    this.#waiting.set(chatId, wait);
     const release = await this.#slots.acquire();
     try {
       if (this.#waiting.delete(chatId) && !this.#context.stopped.aborted)
@@ -116,19 +162,20 @@ export class ChatRuns {
     } catch (error) {
       log.error("flushMessageBatch 异常:", error);
     } finally {
+      if (!this.#context.stopped.aborted) this.#settle(wait);
       wait?.end();
       release();
       this.#queue.unblock(chatId);
     }
   }
 
-  #takeQueueWait(chatId: string): OpenWait | undefined {
+  #takeQueueWait(chatId: string): QueueWait | undefined {
     const wait = this.#queueWaits.get(chatId);
     this.#queueWaits.delete(chatId);
     return wait;
   }
 
-  async #handleUserMessage(queued: QueuedFeishuMessage, wait: OpenWait | undefined): Promise<void> {
+  async #handleUserMessage(queued: QueuedFeishuMessage, wait: QueueWait | undefined): Promise<void> {
     const context = this.#context;
     const unanswered = this.#unanswered;
     const { chatId, chatType, messageId } = queued.message;
@@ -137,9 +184,9 @@ export class ChatRuns {
     const { sessionId } = binding;
     const isGroup = chatType === "group";
     const attachedFilesBlock = this.#saveAttachments(binding, queued.attachments);
-    const place = { chatId, replyToMessageId: isGroup ? messageId : undefined };
+    const place = { chatId, replyToMessageId: isGroup ? messageId : undefined, cardId: wait?.cardId };
     const output = new RunOutput(context, { sessionId, isAnswerOwed: true, wait }, place);
-    this.#outputs.add(output);
+    this.#outputs.set(output, wait);
     try {
       const [quoted, groupExtraBlock] = await Promise.all([
         this.#fetchQuotedMessage(queued.parentMessageId),
@@ -147,6 +194,7 @@ export class ChatRuns {
         output.opened,
       ]);
       if (context.stopped.aborted || output.isEnded) return;
+      this.#settle(wait);
       const userText = queued.text || LOOK_AT_FILES;
       const defaults = resolveDefaults(context);
       // A page may have changed the binding meanwhile. Its values are used only if it still belongs to the same

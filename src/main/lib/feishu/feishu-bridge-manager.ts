@@ -46,7 +46,7 @@ export class FeishuBridgeManager extends BotManager<FeishuBotConfig, FeishuBridg
       bindingsPath: getFeishuBotBindingsPath,
       async loadBridge() {
         const { FeishuBridge } = await import("./feishu-bridge.ts");
-        return (bot) => new FeishuBridge(bot, needs);
+        return (bot, replaced) => new FeishuBridge(bot, needs, replaced?.unstarted);
       },
     });
     this.#needs = needs;

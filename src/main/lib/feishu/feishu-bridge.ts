@@ -12,7 +12,7 @@ import {
 import { ChatWaits } from "../bridges/chat-waits.ts";
 import { getDecryptedBotAppSecret } from "../bridges/feishu-config.ts";
 import { getFeishuBotBindingsPath, getFeishuBotWaitsPath } from "../storage/config-paths.ts";
-import { ChatRuns } from "./chat-runs.ts";
+import { ChatRuns, type UnstartedMessages } from "./chat-runs.ts";
 import { FeishuBindings } from "./feishu-bindings.ts";
 import { type FeishuContext, log } from "./feishu-context.ts";
 import { FeishuDirectory } from "./feishu-directory.ts";
@@ -31,6 +31,8 @@ interface Parts {
 
 export class FeishuBridge implements BotBridge<FeishuBridgeStatus> {
   readonly bindings: FeishuBindings;
+  /** Those that this bot leaves are begun by the one that takes its place. */
+  readonly unstarted: UnstartedMessages;
   readonly #bot: FeishuBotConfig;
   readonly #needs: BridgeNeeds;
   readonly #life = new AbortController();
@@ -39,9 +41,10 @@ export class FeishuBridge implements BotBridge<FeishuBridgeStatus> {
   #parts: Parts | undefined;
   #connection: AbortController | undefined;
 
-  constructor(bot: FeishuBotConfig, needs: BridgeNeeds) {
+  constructor(bot: FeishuBotConfig, needs: BridgeNeeds, unstarted: UnstartedMessages = new Map()) {
     this.#bot = bot;
     this.#needs = needs;
+    this.unstarted = unstarted;
     this.bindings = new FeishuBindings(
       createJsonBridgeChatBindingStore(getFeishuBotBindingsPath(bot.id), log),
       needs.agents.sessions,
@@ -124,13 +127,14 @@ export class FeishuBridge implements BotBridge<FeishuBridgeStatus> {
   }
 
   #assemble(credentials: FeishuCredentials): Parts {
-    const { bindings } = this;
+    const { bindings, unstarted } = this;
     const { signal: stopped } = this.#life;
     const api = createFeishuApi(credentials);
     const directory = new FeishuDirectory(api);
     const messenger = new FeishuMessenger(api, bindings, stopped);
     const waits = new ChatWaits(getFeishuBotWaitsPath(this.#bot.id), this.#needs.lastWords, log);
-    const context = { needs: this.#needs, bot: this.#bot, api, bindings, directory, messenger, waits, stopped };
+    const chats = { bindings, directory, messenger, waits, unstarted };
+    const context = { needs: this.#needs, bot: this.#bot, api, ...chats, stopped };
     const runs = new ChatRuns(context);
     const mirror = new SessionMirror(context);
     return { context, runs, mirror, intake: new MessageIntake(context, runs, mirror) };

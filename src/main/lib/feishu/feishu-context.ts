@@ -4,6 +4,7 @@ import { createBridgeLog } from "../bridges/bridge-log.ts";
 import type { BridgeNeeds } from "../bridges/bridge-needs.ts";
 import type { ChatWaits } from "../bridges/chat-waits.ts";
 import { getSettings } from "../settings/settings-service.ts";
+import type { UnstartedMessages } from "./chat-runs.ts";
 import type { FeishuApi } from "./feishu-api.ts";
 import type { FeishuBindings } from "./feishu-bindings.ts";
 import type { FeishuDirectory } from "./feishu-directory.ts";
@@ -21,6 +22,7 @@ export interface FeishuContext {
   readonly directory: FeishuDirectory;
   readonly messenger: FeishuMessenger;
   readonly waits: ChatWaits;
+  readonly unstarted: UnstartedMessages;
   /**
    * Aborted when the bot is stopped. After waiting for anything, check this before starting, sending or writing
    * something.
