@@ -101,6 +101,22 @@ const VALUE = [
 ].join("|");
 const SIGN = String.raw`(?:\\?["'])?\s{0,9}(?:=>|[:=：])\s{0,9}`;
 
+/** Programs that take a password behind a single letter, which means other things to others. */
+const PASSWORD_LETTERS = [
+  [String.raw`mysql\w{0,9}|mariadb\w{0,9}|mongo\w{0,9}|sshpass|7z[ar]?|(?:un)?rar|(?:docker|podman|az)\s+login`, "p"],
+  [String.raw`zip|unzip|sqlcmd|mosquitto_\w{3}`, "P"],
+  ["redis-cli", "a"],
+  [String.raw`ldap\w{3,9}`, "w"],
+  [String.raw`openssl\s+enc`, "k"],
+].map(
+  ([programs, letter]) =>
+    // Two numbers are the ports of a container with the program's name.
+    new RegExp(
+      String.raw`((?<![\w.-])(?:${programs})(?![\w.-])[^\n|;&]{0,200}?\s-${letter})(?!\s*-|\s*\d+:\d)\s?(?:"[^"\n]*"|'[^'\n]*'|\S+)`,
+      "g",
+    ),
+);
+
 /** The first group stays, and the rest is struck out. */
 const NAMED: readonly RegExp[] = [
   /((?:set-)?cookie["']?[ \t]{0,9}[:=][ \t]{0,9})(?:"[^"]*"|'[^']*'|[\w.-]{1,80}=[^\r\n]+)/gi,
@@ -112,11 +128,13 @@ const NAMED: readonly RegExp[] = [
   new RegExp(`((?:(?:${SECRET_NAMES})[\\w-]{0,64}|token)${SIGN})(?:${VALUE})`, "gi"),
   // An option with its value in the next word.
   new RegExp(
-    String.raw`((?<![\w-])--?(?:[\w-]{0,40}(?:${SECRET_NAMES}|token)|pwd|pass|pat|key)[ \t]+)(?!-)(?:${VALUE})`,
+    String.raw`((?<![\w-])--?(?:[\w-]{0,40}(?:${SECRET_NAMES}|token)|pwd|(?:store|key)?pass|[uo]pw|pat|key)[ \t]+)(?!-)(?:${VALUE})`,
     "gi",
   ),
-  /((?<!\S)(?:-u|--user)[ =]["']?[^\s:"']{1,80}:)(?!\d+(?!\S))[^\s"']+/g,
-  /(\b(?:mysql\w{0,9}|mariadb\w{0,9}|sshpass|(?:docker|podman)\s+login)\b[^\n|;&]{0,200}?\s-p)(?!\s*-)\s?[^\s]+/g,
+  /((?<!\S)(?:-[uU][ =]?|--(?:proxy-)?user[ =])["']?[^\s:"']{1,80}:)(?!\d+(?!\S)|\/\/)[^\s"']+/g,
+  ...PASSWORD_LETTERS,
+  /(\becho\s+(?:-\w\s+)?)(?:"[^"\n]*"|'[^'\n]*'|[^\s|]+)(?=\s*\|\s*(?:sudo\s[^\n|]{0,80}?-S|[^\n|]{0,200}--password-stdin)\b)/g,
+  /(\bidentified\s(?:[^\n'"]{0,40}\s)?by\s+)'[^'\n]*'/gi,
   /((?:密码|口令|密钥|令牌|凭证|凭据|授权码|提取码)[ \t]{0,9}(?:[:：=]|是|为)[ \t]{0,9})(?=["']?[!-~]{4})(?:"[^"]*"|'[^']*'|[^\s"'，。；]+)/g,
   // The password in an address, and the path of a webhook: anybody who knows it can write there.
   /((?<![a-z\d+.-])[a-z][a-z\d+.-]{0,30}:\/\/[^\s/@:"'<>]{0,200}:)[^\s"'<>@]{1,400}(?=@)/gi,
