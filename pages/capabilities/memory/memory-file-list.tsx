@@ -1,5 +1,6 @@
 import type { FileTreeNode } from "@velmora/shared/types/skill.ts";
 import type { WorkspaceMemorySummary } from "@velmora/shared/types/workspace.ts";
+import { formatDiskSize } from "@velmora/shared/utils/disk-size.ts";
 import { BookOpenText, ChevronDown, ChevronRight, FileText, RefreshCw } from "lucide-react";
 import { type ComponentProps, Fragment, type ReactNode, useState } from "react";
 import { toggled } from "../../state/collections.ts";
@@ -11,7 +12,6 @@ import type { MemoryEditor } from "./memory-editor.ts";
 import {
   filterMemoryTree,
   findSecondFile,
-  formatMemorySize,
   INSTRUCTION_FILE,
   type MemoryFile,
   withMemoryIndexEntry,
@@ -41,7 +41,7 @@ export function MemoryFileList({ summary, isOwnFolder, tree, search, openFile, e
           level={level}
           icon={<FileText />}
           label={name}
-          meta={formatMemorySize(node.size)}
+          meta={formatDiskSize(node.size)}
           active={openFile.kind === "auto" && openFile.relativePath === relativePath}
           onClick={() => editor.open({ kind: "auto", relativePath })}
         />

@@ -3,7 +3,7 @@
 import type { FileReadResult, FileTreeNode } from "@velmora/shared/types/skill.ts";
 import type { WorkspaceMemorySummary } from "@velmora/shared/types/workspace.ts";
 import { readTextIfThere } from "../parts/text-if-there.ts";
-import { formatFileSize, matchesQuery } from "../parts/texts.ts";
+import { matchesQuery } from "../parts/texts.ts";
 
 export interface MemoryFile {
   /** "claude" is the instruction file, "second" the one that agents read in addition, and "auto" a note. */
@@ -62,8 +62,6 @@ export function filterMemoryTree(nodes: FileTreeNode[], query: string): FileTree
     return matches || children.length > 0 ? [{ ...node, children }] : [];
   });
 }
-
-export const formatMemorySize = (bytes: number): string => formatFileSize(bytes, 1);
 
 export function describeMemoryChange(time: number | undefined): string {
   if (!time) return "写下内容后会保存在这里";

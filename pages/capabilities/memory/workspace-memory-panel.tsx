@@ -1,5 +1,6 @@
 // The panel for reading and editing the memory of a workspace.
 import type { WorkspaceMemorySummary } from "@velmora/shared/types/workspace.ts";
+import { formatDiskSize } from "@velmora/shared/utils/disk-size.ts";
 import { useAtomValue, useSetAtom } from "jotai";
 import { BookOpenText, Brain, Sparkles } from "lucide-react";
 import { type ReactNode, useEffect, useMemo, useState, useSyncExternalStore } from "react";
@@ -17,7 +18,7 @@ import { startPreparedSessionAtom } from "../start-session.ts";
 import { createMemoryEditor, type MemoryEditor } from "./memory-editor.ts";
 import { MemoryFileList } from "./memory-file-list.tsx";
 import { MemoryFileView, type MemoryViewMode } from "./memory-file-view.tsx";
-import { describeMemoryChange, formatMemorySize, INSTRUCTION_FILE, MEMORY_INDEX } from "./memory-files.ts";
+import { describeMemoryChange, INSTRUCTION_FILE, MEMORY_INDEX } from "./memory-files.ts";
 import { buildMemoryInitPrompt, MEMORY_INIT_PERIODS, type MemoryInitPeriod } from "./memory-prompt.ts";
 
 export function WorkspaceMemoryPanel({ workspaceSlug, search }: { workspaceSlug: string; search: string }) {
@@ -89,7 +90,7 @@ function SummaryCards({
         icon={<BookOpenText />}
         title="项目指令"
         subtitle={isOwnFolder ? "项目文件夹里的 AGENTS.md" : "Velmora保存的 AGENTS.md"}
-        value={claudeMd.exists ? formatMemorySize(claudeMd.size) : "尚未创建"}
+        value={claudeMd.exists ? formatDiskSize(claudeMd.size) : "尚未创建"}
         detail={describeMemoryChange(claudeMd.updatedAt)}
         active={isInstructionOpen}
         onClick={() => editor.open(INSTRUCTION_FILE)}
@@ -99,7 +100,7 @@ function SummaryCards({
         title="自动记忆"
         subtitle=".claude/memory/MEMORY.md 与主题文件"
         value={`${autoMemory.fileCount} 个文件`}
-        detail={`${formatMemorySize(autoMemory.totalSize)} · ${describeMemoryChange(autoMemory.updatedAt)}`}
+        detail={`${formatDiskSize(autoMemory.totalSize)} · ${describeMemoryChange(autoMemory.updatedAt)}`}
         active={!isInstructionOpen}
         onClick={() => editor.open(MEMORY_INDEX)}
       />

@@ -9,7 +9,6 @@ import { useBusy } from "../../ui/use-busy.ts";
 import { CodeArea } from "../parts/controls.tsx";
 import { Placeholder } from "../parts/states.tsx";
 import { readTextIfThere } from "../parts/text-if-there.ts";
-import { formatFileSize } from "../parts/texts.ts";
 import type { SkillFileDrafts } from "./skill-file-drafts.ts";
 
 export interface OpenSkillFile {
@@ -117,4 +116,10 @@ export function SkillFileView({ workspaceSlug, skillSlug, file, drafts, ...props
       )}
     </>
   );
+}
+
+function formatFileSize(bytes: number): string {
+  if (bytes < 1024) return `${bytes} B`;
+  const kilobytes = bytes / 1024;
+  return kilobytes < 1024 ? `${kilobytes.toFixed(1)} KB` : `${(kilobytes / 1024).toFixed(2)} MB`;
 }

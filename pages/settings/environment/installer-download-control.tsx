@@ -1,11 +1,11 @@
 // Downloads and starts the installer of a missing tool. All buttons for the same installer show the same download.
 import { DOWNLOAD_PAGES } from "@velmora/shared/config/download-addresses.ts";
 import type { InstallerRef } from "@velmora/shared/types/environment.ts";
+import { formatDiskSize } from "@velmora/shared/utils/disk-size.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { useAtom, useAtomValue } from "jotai";
 import { Download, ExternalLink } from "lucide-react";
 import { useEffect } from "react";
-import { formatDiskSize } from "../../rules/disk-size.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { type InstallerDownload, installerDownloadsAtom, installerManifestAtom } from "../../state/environment.ts";
 import { Button } from "../../ui/button.tsx";

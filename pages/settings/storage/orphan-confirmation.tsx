@@ -1,5 +1,5 @@
 import type { StorageCategory, StorageCategoryKey } from "@velmora/shared/types/storage.ts";
-import { formatDiskSize } from "../../rules/disk-size.ts";
+import { formatDiskSize } from "@velmora/shared/utils/disk-size.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
 import {
   AlertDialog,

@@ -5,9 +5,9 @@ import type {
   StorageCleanupResult,
   StorageStats,
 } from "@velmora/shared/types/storage.ts";
+import { formatDiskSize } from "@velmora/shared/utils/disk-size.ts";
 import { Eraser, RefreshCw, TriangleAlert } from "lucide-react";
 import { useCallback, useEffect, useState } from "react";
-import { formatDiskSize } from "../../rules/disk-size.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { Alert } from "../../ui/alert.tsx";
 import { Button } from "../../ui/button.tsx";

@@ -2,19 +2,14 @@
 // for the confirmation and again for the write, since things may change while the person decides.
 import type { LibrarySkillMeta, LibrarySkillOrigin } from "@velmora/shared/types/skill.ts";
 import { createLibrarySkillInputSchema, updateLibrarySkillInputSchema } from "@velmora/shared/types/skill-library.ts";
+import { formatDiskSize } from "@velmora/shared/utils/disk-size.ts";
 import { clipText, isGiven, parseOrExplain } from "../approvals/write-preview.ts";
 import { assertSkillLibraryReady, assertSkillNameFree } from "./library-checks.ts";
 import { listLibrarySkillMetas } from "./library-choice.ts";
 import { librarySkillBody, type SkillTexts } from "./library-skill-text.ts";
 import { getLibrarySkillDir, isSafeSlug, readLibrarySkillContent } from "./library-store.ts";
 import { hashSkillFiles, listSkillFiles, stampSkillDir } from "./skill-folders.ts";
-import {
-  deriveImportedSkillSlug,
-  formatSize,
-  readSkillSource,
-  SKIPPED_KINDS,
-  type SkillSource,
-} from "./skill-source.ts";
+import { deriveImportedSkillSlug, readSkillSource, SKIPPED_KINDS, type SkillSource } from "./skill-source.ts";
 
 export type ToolArguments = Record<string, unknown>;
 
@@ -207,7 +202,7 @@ function describeSource({ root, files, totalBytes, skipped }: SkillSource): stri
     .join("、");
   return [
     `来源路径：${root}`,
-    `文件：${files.length} 个，共 ${formatSize(totalBytes)}${left && `（已跳过：${left}）`}`,
+    `文件：${files.length} 个，共 ${formatDiskSize(totalBytes)}${left && `（已跳过：${left}）`}`,
   ];
 }
 

@@ -4,13 +4,13 @@ import { hash } from "node:crypto";
 import { copyFile, lstat, mkdir, mkdtemp, readdir, readFile, realpath, rm } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, resolve, sep } from "node:path";
 import { parseSkillFrontmatter } from "@velmora/shared/utils/capabilities/skill-front-matter.ts";
+import { formatDiskSize } from "@velmora/shared/utils/disk-size.ts";
 import { getSkillLibraryDir } from "../storage/config-paths.ts";
 import { defaultSkillCopyFilter } from "../storage/default-skills.ts";
 import { hashSkillFiles } from "./skill-folders.ts";
 import { STAGING_PREFIX } from "./skill-replacement.ts";
 
-const KIB = 1024;
-const MIB = 1024 * KIB;
+const MIB = 1024 * 1024;
 
 export const SKILL_IMPORT_LIMITS = { files: 500, fileBytes: 5 * MIB, totalBytes: 20 * MIB, depth: 8 };
 const SKIPPED_NAME_SAMPLE = 5;
@@ -85,12 +85,12 @@ async function scanFolder(root: string): Promise<Pick<SkillSource, "files" | "to
   const take = (path: string, bytes: number) => {
     if (bytes > limits.fileBytes) {
       throw new Error(
-        `文件过大：${path} 为 ${formatSize(bytes)}，单个文件上限 ${formatSize(limits.fileBytes)}，已拒绝导入`,
+        `文件过大：${path} 为 ${formatDiskSize(bytes)}，单个文件上限 ${formatDiskSize(limits.fileBytes)}，已拒绝导入`,
       );
     }
     if (files.length >= limits.files) throw new Error(`文件数超过上限 ${limits.files} 个，已拒绝导入；请精简技能目录`);
     if (totalBytes + bytes > limits.totalBytes) {
-      throw new Error(`总大小超过上限 ${formatSize(limits.totalBytes)}，已拒绝导入；请精简技能目录`);
+      throw new Error(`总大小超过上限 ${formatDiskSize(limits.totalBytes)}，已拒绝导入；请精简技能目录`);
     }
     files.push(path);
     totalBytes += bytes;
@@ -110,11 +110,6 @@ async function scanFolder(root: string): Promise<Pick<SkillSource, "files" | "to
   };
   await walk("", 0);
   return { files, totalBytes, skipped };
-}
-
-export function formatSize(bytes: number): string {
-  if (bytes < KIB) return `${bytes} B`;
-  return bytes < MIB ? `${(bytes / KIB).toFixed(1)} KB` : `${(bytes / MIB).toFixed(1)} MB`;
 }
 
 export function deriveImportedSkillSlug({ root, name }: Pick<SkillSource, "root" | "name">): string {
