@@ -2,6 +2,7 @@
 // tool call, or cleared at the end of the run. In the last two cases `onUnanswered` is called, so that pages remove its
 // card.
 import type { PermissionDecision } from "@velmora/shared/types/agent-runtime.ts";
+import type { AgentStreamPayload, VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import { HALTED } from "@velmora/shared/utils/tool-results.ts";
 import type { AgentServices } from "../run/contracts.ts";
 
@@ -27,6 +28,17 @@ export interface PendingRequestList<Request, Context> {
   take(requestId: string): Entry<Request, Context> | undefined;
   getPendingRequests(): Request[];
   clearSessionPending(sessionId: string): void;
+}
+
+const REQUEST_EVENTS: readonly string[] = [
+  "ask_user_request",
+  "permission_request",
+  "exit_plan_mode_request",
+] satisfies VelmoraEvent["type"][];
+
+/** Whether an agent has just asked the person something. */
+export function asksPerson(payload: AgentStreamPayload): boolean {
+  return payload.kind === "velmora_event" && REQUEST_EVENTS.includes(payload.event.type);
 }
 
 /** The sessions whose agents wait for an answer from the person. */

@@ -1,15 +1,14 @@
 // If an archived work asks its person something while it runs, it comes back to the list.
 import type { AgentEventHandler } from "../run/contracts.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
-
-const REQUESTS = ["ask_user_request", "permission_request", "exit_plan_mode_request"];
+import { asksPerson } from "./pending-requests.ts";
 
 /** Also brings back the sessions that have created it, since they stand above it in the list. */
 export function bringBackAskingSessions(
   sessions: Pick<SessionStore, "getAgentSessionMeta" | "updateAgentSessionMeta">,
 ): AgentEventHandler {
   return (sessionId, payload) => {
-    if (payload.kind !== "velmora_event" || !REQUESTS.includes(payload.event.type)) return;
+    if (!asksPerson(payload)) return;
     let session = sessions.getAgentSessionMeta(sessionId);
     while (session) {
       if (session.archived) sessions.updateAgentSessionMeta(session.id, { archived: false });

@@ -2,8 +2,8 @@
 // default.
 import { SCHEDULE_DEFAULTS } from "@velmora/shared/config/automation-defaults.ts";
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
-import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import type { Automation, AutomationScheduleType, CreateAutomationInput } from "@velmora/shared/types/automation.ts";
+import { asksPerson } from "../approvals/pending-requests.ts";
 import { findLastAnswer } from "../run/last-answer.ts";
 import { Type } from "../run/parameter-types.ts";
 import type { BuiltinToolContext } from "../run/run-tool-context.ts";
@@ -129,14 +129,14 @@ export function buildAutomationTools(context: ToolContext, automations: Automati
 }
 
 const ASKS = "任务停下来等用户回答，还没有结束。请告诉用户到这项任务的工作里回答，它会接着运行。";
-const QUESTIONS: readonly VelmoraEvent["type"][] = ["ask_user_request", "permission_request", "exit_plan_mode_request"];
 
 /** `asked` resolves with the session of the task's run as soon as that asks the person something. */
 function hearQuestion({ agents, store }: Automations, id: string) {
   const { promise: asked, resolve } = Promise.withResolvers<{ question: string }>();
   const stop = agents.events.on((sessionId, payload) => {
-    if (payload.kind !== "velmora_event" || !QUESTIONS.includes(payload.event.type)) return;
-    if (sessionId === store.getAutomation(id)?.openRun?.sessionId) resolve({ question: sessionId });
+    if (asksPerson(payload) && sessionId === store.getAutomation(id)?.openRun?.sessionId) {
+      resolve({ question: sessionId });
+    }
   });
   return { asked, [Symbol.dispose]: stop };
 }
