@@ -57,10 +57,8 @@ export default function WorkflowLibraryPanel() {
   // Without saved workflows, the form for a new one is always open.
   const isEmpty = saved?.length === 0;
   const goalField = useRef<HTMLTextAreaElement>(null);
-  const wanted = search.toLowerCase();
-  const found = saved?.filter(({ name, description }) =>
-    `${name} ${description}`.toLowerCase().includes(wanted.trim()),
-  );
+  const wanted = search.trim().toLowerCase();
+  const found = saved?.filter(({ name, description }) => `${name} ${description}`.toLowerCase().includes(wanted));
 
   return (
     <PageFrame>
