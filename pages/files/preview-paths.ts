@@ -1,6 +1,6 @@
 // Finds the location of a previewed file, and normalizes its path.
 import type { FileAccess } from "@velmora/shared/types/files.ts";
-import { isRootedPath, isSameOrInside, uniqueNonEmptyStrings } from "../rules/paths.ts";
+import { isRootedPath, isSameOrInside, isWindowsPath, uniqueNonEmptyStrings } from "../rules/paths.ts";
 import type { PreviewTarget } from "../state/files.ts";
 
 interface PreviewFile {
@@ -11,7 +11,7 @@ interface PreviewFile {
 }
 
 export function isAbsolutePath(path: string): boolean {
-  return isRootedPath(path) || path.startsWith("\\\\");
+  return isRootedPath(path) || isWindowsPath(path);
 }
 
 export function mergeCandidateBasePaths(
@@ -53,17 +53,16 @@ export function buildOpenFileContext(
   return { sessionId, candidateBasePaths: mergeCandidateBasePaths(basePaths, gitRoot, dirPath, fallbackFolder) };
 }
 
-const isWindowsStyle = (path: string) => /^(?:[A-Za-z]:[/\\]|\\\\)/.test(path);
 const isRooted = (path: string) => /^(?:[/\\]|[A-Za-z]:[/\\])/.test(path);
 
 export function resolvePreviewCacheKey({ filePath, dirPath, gitRoot, basePaths = [] }: PreviewFile): string {
   const base = [...basePaths, gitRoot, dirPath].find((path) => path?.trim());
   if (isRooted(filePath) || !base) return normalizePreviewPath(filePath);
-  return normalizePreviewPath(`${base.replace(/[/\\]+$/, "")}/${filePath}`, isWindowsStyle(base));
+  return normalizePreviewPath(`${base.replace(/[/\\]+$/, "")}/${filePath}`, isWindowsPath(base));
 }
 
 /** Resolves "." and ".." where possible. Upper and lower case only differ if the file system distinguishes them. */
-export function normalizePreviewPath(path: string, ignoresCase: boolean = isWindowsStyle(path.trim())): string {
+export function normalizePreviewPath(path: string, ignoresCase: boolean = isWindowsPath(path.trim())): string {
   const slashed = path.trim().replaceAll("\\", "/");
   const [start] = /^(?:[A-Za-z]:(?=\/|$)|\/\/|\/|)/.exec(slashed)!;
   const kept: string[] = [];

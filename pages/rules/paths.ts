@@ -4,6 +4,11 @@ export function isRootedPath(path: string): boolean {
   return /^(?:\/|[A-Za-z]:[/\\])/.test(path);
 }
 
+/** With a drive, or in another computer's folder. Letter case doesn't matter there. */
+export function isWindowsPath(path: string): boolean {
+  return /^(?:[A-Za-z]:[/\\]|\\\\)/.test(path);
+}
+
 /** The last name in a path, even if the path ends with a slash. */
 export function baseName(path: string): string {
   return path.split(/[/\\]/).findLast((part) => part !== "") ?? path;

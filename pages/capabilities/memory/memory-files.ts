@@ -2,6 +2,7 @@
 // folder.
 import type { FileReadResult, FileTreeNode } from "@velmora/shared/types/skill.ts";
 import type { WorkspaceMemorySummary } from "@velmora/shared/types/workspace.ts";
+import { baseName } from "../../rules/paths.ts";
 import { readTextIfThere } from "../parts/text-if-there.ts";
 import { matchesQuery } from "../parts/texts.ts";
 
@@ -14,7 +15,7 @@ export interface MemoryFile {
 export const INSTRUCTION_FILE: MemoryFile = { kind: "claude", relativePath: "AGENTS.md" };
 /** Returns undefined if agents only read one instruction file. */
 export function findSecondFile({ secondFile }: WorkspaceMemorySummary): MemoryFile | undefined {
-  return secondFile && { kind: "second", relativePath: secondFile.path.split(/[/\\]/).at(-1)! };
+  return secondFile && { kind: "second", relativePath: baseName(secondFile.path) };
 }
 
 export const MEMORY_INDEX: MemoryFile = { kind: "auto", relativePath: "MEMORY.md" };

@@ -3,6 +3,7 @@
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { type ContentPolicy, type ContentReviewHit, scanContent } from "@velmora/shared/utils/content-scan.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { baseName } from "../../rules/paths.ts";
 
 export interface ReviewLocation {
   label: string;
@@ -92,7 +93,7 @@ function describeBlock(block: Record<string, unknown>, paths: Map<string, string
   if (block.type !== "tool_result" && block.type !== "tool_use") return undefined;
   const label = block.type === "tool_result" ? "历史工具结果" : "历史工具参数";
   const filePath = paths.get(String(block.tool_use_id ?? block.id));
-  return { label: filePath ? `${label} · ${filePath.split(/[/\\]/).at(-1)}` : label, filePath };
+  return { label: filePath ? `${label} · ${baseName(filePath)}` : label, filePath };
 }
 
 /** Whether the value is a signature or a picture. These are long, and don't contain text. */

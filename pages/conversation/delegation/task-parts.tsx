@@ -4,7 +4,7 @@ import { useMemo } from "react";
 import { toast } from "sonner";
 import { BasePathsProvider } from "../../rendering/chips/base-paths.tsx";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
-import { isSameOrInside, resolveAgainstBasePath, uniqueNonEmptyStrings } from "../../rules/paths.ts";
+import { baseName, isSameOrInside, resolveAgainstBasePath, uniqueNonEmptyStrings } from "../../rules/paths.ts";
 import { Button } from "../../ui/button.tsx";
 import { collectWrittenFilePaths } from "../results/written-files.ts";
 import { ConversationActionsProvider } from "../turns/conversation-actions.ts";
@@ -35,7 +35,7 @@ export function ChangedFiles({ sessionId, record: { messages, filesPath } }: Tas
   return (
     <ul className="flex flex-col divide-y divide-line rounded-lg border border-line">
       {paths.map((path) => {
-        const name = path.split(/[/\\]/).at(-1);
+        const name = baseName(path);
         const isInWorkspace = filesPath !== undefined && isSameOrInside(filesPath, path);
         return (
           <li key={path} className="flex items-center gap-2.5 py-1.5 pr-1.5 pl-3">

@@ -1,5 +1,6 @@
 // The files that the tools of a turn have written or read.
 import type { SDKMessage, ToolUseBlock } from "@velmora/shared/types/agent-message.ts";
+import { baseName } from "../../rules/paths.ts";
 import { getContentBlocks } from "../turns/messages/message-text.ts";
 
 const WRITING_TOOLS = ["Edit", "Write", "MultiEdit", "NotebookEdit"];
@@ -27,7 +28,7 @@ export function buildFileNameMap(messages: SDKMessage[]): Map<string, string> {
   const paths = new Map<string, string>();
   const ambiguous = new Set<string>();
   for (const path of collectWrittenFilePaths(messages, [...WRITING_TOOLS, "Read"])) {
-    const name = path.split(/[/\\]/).at(-1)!;
+    const name = baseName(path);
     if (paths.has(name)) ambiguous.add(name);
     paths.set(name, path);
   }

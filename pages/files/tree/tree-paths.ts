@@ -1,7 +1,7 @@
 // Functions that compare paths, sort entries and arrange the rows of the tree.
 import type { DirectoryEntry, FileSearchEntry } from "@velmora/shared/types/files.ts";
 import { compareNames } from "@velmora/shared/utils/compare-names.ts";
-import { isRootedPath, normalizePathForCompare } from "../../rules/paths.ts";
+import { isRootedPath, isWindowsPath, normalizePathForCompare } from "../../rules/paths.ts";
 
 export const FILE_TREE_ROW_HEIGHT = 32;
 const FILE_TREE_BASE_INDENT = 8;
@@ -9,10 +9,9 @@ const FILE_TREE_INDENT_STEP = 16;
 const FILE_TREE_STICKY_MAX_DEPTH = 8;
 
 const withoutEndSeparators = (path: string) => path.replace(/[/\\]+$/, "");
-const isWindowsStylePath = (path: string) => /^(?:[A-Za-z]:[/\\]|\\\\)/.test(path);
 
 export function normalizePathKey(path: string): string {
-  const key = normalizePathForCompare(path, isWindowsStylePath(path));
+  const key = normalizePathForCompare(path, isWindowsPath(path));
   return /^(?:[a-z]:)?$/.test(key) && /[/\\]$/.test(path) ? `${key}/` : key;
 }
 
@@ -34,7 +33,7 @@ export function getAncestorDirectories(root: string, path: string): Set<string> 
 }
 
 export function toAbsolutePath(folder: string | undefined, path: string): string {
-  if (!folder || isRootedPath(path) || isWindowsStylePath(path)) return path;
+  if (!folder || isRootedPath(path) || isWindowsPath(path)) return path;
   const separator = folder.includes("\\") && !folder.includes("/") ? "\\" : "/";
   return withoutEndSeparators(folder) + separator + path;
 }

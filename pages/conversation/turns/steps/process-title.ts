@@ -1,5 +1,6 @@
 // The title of a group of steps: what the agent is doing now, or how much it has done.
 import type { ContentBlock, ToolUseBlock } from "@velmora/shared/types/agent-message.ts";
+import { baseName } from "../../../rules/paths.ts";
 import { type FindToolResult, hasFailed } from "../messages/tool-results.ts";
 
 type Input = Record<string, unknown>;
@@ -48,8 +49,7 @@ function titleOfRunningCall({ name, input }: ToolUseBlock): string {
 
 function naming(activity: string, { file_path, path }: Input): string | undefined {
   const file = [file_path, path].find((value) => typeof value === "string" && value !== "") as string | undefined;
-  const name = file?.split(/[/\\]/).at(-1);
-  return name && `${activity} ${name}`;
+  return file && `${activity} ${baseName(file)}`;
 }
 
 function describedIntent({ description }: Input): string | undefined {
