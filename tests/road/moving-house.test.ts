@@ -111,6 +111,7 @@ async function pack(app: App): Promise<void> {
   await openPreferences(app, "空间与备份");
   await exportTo(app, BACKUP);
   await sees(app, "已导出至 all.velmora-personal-backup");
+  await app.page.getByTitle(BACKUP).waitFor();
   await sees(app, "导出已完成，但有 1 个项目无法读取，已跳过。");
   await moment(app, "backup-exported");
   assertOthersAccept(BACKUP);

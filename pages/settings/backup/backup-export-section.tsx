@@ -1,8 +1,9 @@
 // Exports everything as a backup, or skills and MCP servers as a package for other people.
 import type { BackupExportOptions, BackupExportResult, MigrationMode } from "@velmora/shared/types/migration.ts";
 import { useSetAtom } from "jotai";
-import { Check, Download, X } from "lucide-react";
+import { Check, Download, FolderOpen, X } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
+import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { baseName } from "../../rules/paths.ts";
 import { toggled } from "../../state/collections.ts";
@@ -217,10 +218,16 @@ function ExportControl({ request, disabled }: { request: Omit<BackupExportOption
             )}
           >
             {outcome.success ? <Check className="size-4 shrink-0" /> : <X className="size-4 shrink-0" />}
-            <span className="wrap-anywhere select-text">
+            <span className="wrap-anywhere select-text" title={outcome.success ? outcome.filePath : undefined}>
               {outcome.success ? `已导出至 ${baseName(outcome.filePath)}` : outcome.error}
             </span>
           </p>
+        )}
+        {outcome?.success && (
+          <Button variant="ghost" size="sm" onClick={() => showInFolder(outcome.filePath)}>
+            <FolderOpen />
+            打开文件夹
+          </Button>
         )}
       </div>
       {warnings.length > 0 && (
@@ -230,6 +237,12 @@ function ExportControl({ request, disabled }: { request: Omit<BackupExportOption
       )}
     </>
   );
+}
+
+/** The proposed place is a hidden folder, where nobody would look for the file. */
+async function showInFolder(path: string): Promise<void> {
+  const isShown = await pageBridge.showItemInFolder(path).catch(() => false);
+  if (!isShown) toast.error(`没能打开文件夹。文件在 ${path}`);
 }
 
 function Block({ title, children }: { title: string; children: ReactNode }) {
