@@ -1,6 +1,7 @@
 // The login at the personal service, and the function through which all requests are sent. Each login has an epoch. A
 // request that began in an earlier epoch fails, so that its answer never reaches another account.
 import type { PersonalUser } from "@velmora/shared/types/personal.ts";
+import { readServiceFailure } from "@velmora/shared/utils/errors/service-failure.ts";
 import { getAgentDataDir } from "../main/lib/storage/config-paths.ts";
 import { type PersonalPathPrefixes, personalApiPaths, personalBusinessPath, personalGateway } from "./cloud-route.ts";
 
@@ -154,7 +155,7 @@ export class CentralSession {
     const parsed = reply.status === 204 ? undefined : await reply.json();
     if (reply.ok) return parsed;
 
-    const message = readFailure(parsed);
+    const message = readServiceFailure(parsed);
     recordFailure({
       status: reply.status,
       request_id: reply.headers.get("x-request-id") ?? undefined,
@@ -364,11 +365,4 @@ function isChallenge(value: string): boolean {
 
 function mayRefresh(path: string, body: unknown, method = body === undefined ? "GET" : "POST"): boolean {
   return !path.startsWith("/api/auth/") || (method === "GET" && REFRESHING_AUTH_PATHS.includes(path));
-}
-
-/** The service's error text for the person. */
-function readFailure(reply: unknown): string | undefined {
-  const { detail, error } = (reply ?? {}) as { detail?: unknown; error?: { message?: unknown } };
-  const message = typeof detail === "string" ? detail : error?.message;
-  return typeof message === "string" ? message : undefined;
 }

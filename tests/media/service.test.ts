@@ -38,7 +38,7 @@ test("a picture is only ordered once for each key, even at the same time and aft
   const [first, twin] = await Promise.all([lin.picture("cat"), lin.picture("cat")]);
   expect(first.body).toMatchObject({ model: "gpt-image-2.6", media_type: "image/png", price_cny: "0.15" });
   expect((await lin.picture("linked")).body).toMatchObject({ media_type: "image/jpeg", extension: ".jpg" });
-  expect((await lin.picture("refused")).body.detail).toContain("prompt is too vague");
+  expect((await lin.picture("refused")).body.detail).toMatch(/ 没有接受.*再试也没有用。它的说明：prompt is too vague$/);
   await lin.picture("lost");
   await service.restart();
   expect([twin.body, (await lin.picture("cat")).body]).toEqual([first.body, first.body]);

@@ -7,6 +7,7 @@ import { ServiceError } from "../http.ts";
 import type { MediaProvider } from "../models/model-offer.ts";
 import { causeOfFailure, hostOf, withoutKey } from "../models/provider-words.ts";
 import type { OrderChange } from "./orders.ts";
+import { explainRefusal, quoteProvider, tellsOfModeration } from "./refusals.ts";
 
 export type Download = AsyncIterable<Uint8Array> | Iterable<Uint8Array>;
 
@@ -47,8 +48,6 @@ export function outcomeOfFailure(error: unknown): OrderChange {
   return { status: error.isModeration ? "violation" : "failed", detail, refusal: error.status };
 }
 
-const MAX_SAID_LENGTH = 800;
-const MODERATION = /moderation|content[_ ]policy|safety[_ ]system/i;
 const NEVER_CONNECTED = ["ECONNREFUSED", "ENOTFOUND", "EAI_AGAIN", "ENETUNREACH", "UND_ERR_CONNECT_TIMEOUT"];
 /** These statuses come from a proxy, which may have passed the request on. */
 const FROM_A_PROXY = [502, 504];
@@ -68,14 +67,13 @@ const videoSchema = z.object({
 export function createMaker(provider: MediaProvider, section: "image" | "video"): Maker {
   const { baseUrl, apiKey, model } = provider;
   const host = hostOf(provider);
-  const quote = (said: string) => withoutKey(provider, said).slice(0, MAX_SAID_LENGTH);
 
   async function send(address: string, init: RequestInit): Promise<Response> {
     if (provider.keyFault) throw new Refusal(503, `models.json 里 ${section} 的 ${provider.keyFault}`);
     try {
       return await fetch(address, { ...init, dispatcher: await patientDispatcher() } as RequestInit);
     } catch (error) {
-      const code = quote(String(causeOfFailure(error)));
+      const code = withoutKey(provider, causeOfFailure(error));
       const message = `无法连接生成服务 ${host}（${code}）`;
       throw NEVER_CONNECTED.includes(code) ? new Refusal(502, message) : new Error(message);
     }
@@ -88,12 +86,11 @@ export function createMaker(provider: MediaProvider, section: "image" | "video")
     const answer = await send(baseUrl + path, { redirect: "error", ...init, headers });
     if (answer.ok) return answer;
     const { status } = answer;
-    const said = quote(await answer.text());
-    if (FROM_A_PROXY.includes(status)) throw new Error(`${host} 返回 ${status}：${said}`);
-    if (MODERATION.test(said)) throw new Refusal(status, `${host} 的内容审核拒绝了请求：${said}`, true);
-    if (status !== 401 && status !== 403) throw new Refusal(status, `${host} 拒绝了请求：${said}`);
-    const hint = `${host} 拒绝了请求，请检查 models.json 中 ${section} 的 api_key`;
-    throw new Refusal(status, `MODEL_UPSTREAM_REJECTED：${hint}。${said}`);
+    const said = withoutKey(provider, await answer.text());
+    if (FROM_A_PROXY.includes(status)) throw new Error(`${host} 返回 ${status}。${quoteProvider(said)}`);
+    const refused = { status, retryAfter: answer.headers.get("retry-after"), said };
+    const { message, isModeration } = explainRefusal(host, refused, `models.json 中 ${section} 的 api_key`);
+    throw new Refusal(status, message, isModeration);
   }
 
   async function read<Schema extends z.ZodType>(answer: Response, schema: Schema): Promise<z.output<Schema>> {
@@ -104,9 +101,9 @@ export function createMaker(provider: MediaProvider, section: "image" | "video")
 
   async function readReport(answer: Response): Promise<VideoReport> {
     const { id, status, progress, error } = await read(answer, videoSchema);
-    const detail = status === "failed" && error ? quote(JSON.stringify(error)) : null;
-    const isViolation = MODERATION.test(detail ?? "");
-    return { providerJob: id, status: isViolation ? "violation" : VIDEO_STATUS[status], progress, detail };
+    const said = status === "failed" && error ? withoutKey(provider, JSON.stringify({ error })) : "";
+    const outcome = tellsOfModeration(said) ? "violation" : VIDEO_STATUS[status];
+    return { providerJob: id, status: outcome, progress, detail: quoteProvider(said) || null };
   }
 
   return {

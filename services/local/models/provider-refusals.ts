@@ -25,7 +25,7 @@ const RULES: [cause: ProviderCause, fits: (status: number, said: string) => bool
     (status, said) =>
       status === 402 ||
       ((isRefused(status) || status === 500) &&
-        /insufficient_quota|exceeded_current_quota|"code":"?1113\b|arrearage|in good standing|credit balance is too low|insufficient[ _]balance|余额不足/i.test(
+        /insufficient_quota|billing_hard_limit|exceeded_current_quota|"code":"?1113\b|arrearage|in good standing|credit balance is too low|insufficient[ _]balance|余额不足/i.test(
           said,
         )),
   ],

@@ -201,6 +201,11 @@ export const REFUSALS: readonly ProviderRefusal[] = [
   },
   {
     by: "gpt",
+    cause: "no-money",
+    step: error(400, "Billing hard limit has been reached", { code: "billing_hard_limit_reached" }),
+  },
+  {
+    by: "gpt",
     cause: "busy",
     step: error(429, "Rate limit reached for requests. Please try again in 20s.", { code: "rate_limit_exceeded" }),
     wait: 20,

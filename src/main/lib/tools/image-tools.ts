@@ -17,6 +17,7 @@ import {
   askService,
   type PaidCall,
   type PaidMediaContext,
+  readRefusedAnswer,
   registerMedia,
   runPaidCall,
   serviceAddress,
@@ -130,7 +131,7 @@ async function requestPersonalImage(call: PaidCall, toolCallId: string, index: n
 
 async function readImage(response: Response) {
   if (!response.ok) {
-    const said = (await response.text()).slice(0, MAX_REFUSAL_LENGTH);
+    const said = await readRefusedAnswer(response, MAX_REFUSAL_LENGTH);
     throw new Error(`Velmora文生图请求失败（${response.status}）：${said}`);
   }
   const parts: Uint8Array[] = [];

@@ -161,6 +161,14 @@ test.each<[string, () => Partial<typeof answers>, string]>([
   expect([orders.length, savedFiles()]).toEqual([1, []]);
 });
 
+test("the model reads the service's own sentence about a refused order", async () => {
+  answers.order = json({ detail: "现在请求太多，12 秒后可以再试。" }, 429);
+  expect([await paint(), await film()]).toEqual([
+    "failed: 图片 1 生成失败：Velmora文生图请求失败（429）：现在请求太多，12 秒后可以再试。",
+    "failed: 视频请求失败（429）：现在请求太多，12 秒后可以再试。",
+  ]);
+});
+
 test("an expired credential is replaced for a query, and never for an order", async () => {
   answers.query = (response, key) => (key === "Bearer key-0" ? json({}, 401) : job())(response, key);
   expect(await film()).toContain("480p，5 秒，本次 ¥0.50。");

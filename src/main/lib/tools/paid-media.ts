@@ -1,6 +1,8 @@
 // What the tools for pictures and videos have in common: the service's address, the credentials of a call, and requests
 // that may take long.
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { readServiceFailure } from "@velmora/shared/utils/errors/service-failure.ts";
+import { parseJson } from "@velmora/shared/utils/parse-json.ts";
 import { gatewayPath, keepsCredentials } from "@velmora/shared/utils/service-address.ts";
 import type { Dispatcher } from "undici";
 import { syncLocalMedia } from "../media/session-media.ts";
@@ -79,6 +81,12 @@ export function askService({ apiKey, signal }: PaidCall, address: URL | string, 
     signal,
     dispatcher: patientDispatcher,
   } as RequestInit);
+}
+
+/** The service's own sentence about a refused request, or all that it has answered if there is none. */
+export async function readRefusedAnswer(response: Response, maxLength: number): Promise<string> {
+  const said = await response.text();
+  return (readServiceFailure(parseJson(said)) ?? said).slice(0, maxLength);
 }
 
 /**

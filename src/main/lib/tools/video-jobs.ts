@@ -17,6 +17,7 @@ import {
   askService,
   type PaidCall,
   type PaidMediaContext,
+  readRefusedAnswer,
   registerMedia,
   runPaidCall,
   serviceAddress,
@@ -124,7 +125,8 @@ async function queryJob(call: PaidCall, id: string): Promise<Job> {
 
 async function readAnswer(response: Response): Promise<unknown> {
   if (response.ok) return response.json();
-  throw new Error(`视频请求失败（${response.status}）：${(await response.text()).slice(0, MAX_REFUSAL_LENGTH)}`);
+  const said = await readRefusedAnswer(response, MAX_REFUSAL_LENGTH);
+  throw new Error(`视频请求失败（${response.status}）：${said}`);
 }
 
 /** The address must be encrypted, unless both the service and the address are on this computer. */
