@@ -45,9 +45,8 @@ export interface MarketBundle {
   agentIds: string[];
 }
 
-export interface MarketSkill {
+export interface CatalogSkill {
   id: string;
-  version: string;
   name: string;
   category: string;
   description: string;
@@ -55,6 +54,11 @@ export interface MarketSkill {
   sourceUrl?: string;
   requirements?: string;
   package: { type: "default" | "curated"; slug: string };
+}
+
+export interface MarketSkill extends CatalogSkill {
+  /** Of the skill that would be installed. */
+  version: string;
 }
 
 /** An MCP preset as the market shows it. */
@@ -72,12 +76,12 @@ export interface MarketCatalog {
   categories: string[];
   agents: MarketAgentTemplate[];
   bundles: MarketBundle[];
-  skills: MarketSkill[];
+  skills: CatalogSkill[];
   connections: MarketConnection[];
 }
 
 export interface MarketView {
-  catalog: MarketCatalog;
+  catalog: MarketCatalog & { skills: MarketSkill[] };
   /** Template id to the id of the first specialist made from it. */
   addedAgents: Record<string, string>;
   /** Market skill id to whether it is on in the library; skills that aren't there are missing. */

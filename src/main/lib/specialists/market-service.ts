@@ -1,11 +1,12 @@
 // Adds specialists and skills from the market to the person's own.
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import type { MarketCatalog, MarketInstallResult, MarketSkill, MarketView } from "@velmora/shared/types/market.ts";
+import type { CatalogSkill, MarketCatalog, MarketInstallResult, MarketView } from "@velmora/shared/types/market.ts";
 import { isSkillLibraryMigrated } from "../skills/library-state.ts";
 import { installLibrarySkill, listLibrarySkills } from "../skills/library-store.ts";
 import { hashSkillDir } from "../skills/skill-folders.ts";
 import { getDefaultSkillsDir } from "../storage/config-paths.ts";
+import { parseSkillVersion } from "../storage/default-skills.ts";
 import { getBundledCuratedSkillsDir, getBundledDefaultSkillsDir } from "../storage/installation-paths.ts";
 import { MARKET_CATALOG } from "./market-catalog.ts";
 import { createAgentPersona, listAgentPersonas } from "./specialist-store.ts";
@@ -14,7 +15,10 @@ export function getMarketView(catalog = MARKET_CATALOG): MarketView {
   const switches = new Map(listLibrarySkills().map(({ slug, enabled }) => [slug, enabled]));
   const installed = catalog.skills.filter((skill) => switches.has(skill.package.slug));
   return {
-    catalog,
+    catalog: {
+      ...catalog,
+      skills: catalog.skills.map((skill) => ({ ...skill, version: parseSkillVersion(shippedFolder(skill)) })),
+    },
     addedAgents: Object.fromEntries(addedAgentMap()),
     installedSkills: Object.fromEntries(installed.map((skill) => [skill.id, switches.get(skill.package.slug)!])),
     libraryReady: isSkillLibraryMigrated(),
@@ -58,7 +62,7 @@ export function findTemplate(catalog: MarketCatalog, id: string) {
   return template;
 }
 
-function findSkill(catalog: MarketCatalog, id: string): MarketSkill {
+function findSkill(catalog: MarketCatalog, id: string): CatalogSkill {
   const skill = catalog.skills.find((candidate) => candidate.id === id);
   if (!skill) throw new Error(`市场里没有这个技能: ${id}`);
   return skill;
@@ -67,17 +71,22 @@ function findSkill(catalog: MarketCatalog, id: string): MarketSkill {
 const emptyResult = (): MarketInstallResult => ({ added: [], installedSkills: [], disabledSkills: [] });
 
 /** A skill that is already in the library isn't changed or switched on. */
-function ensureSkill({ name, package: { type, slug } }: MarketSkill, result: MarketInstallResult): void {
+function ensureSkill(skill: CatalogSkill, result: MarketInstallResult): void {
+  const { name } = skill;
+  const { type, slug } = skill.package;
   const entry = listLibrarySkills().find((candidate) => candidate.slug === slug);
   if (entry) {
     if (!entry.enabled && !result.disabledSkills.includes(name)) result.disabledSkills.push(name);
     return;
   }
-  const isCurated = type === "curated";
-  const sourceDir = join(isCurated ? getBundledCuratedSkillsDir() : defaultSkillsFolder(), slug);
+  const sourceDir = shippedFolder(skill);
   const contentHash = hashSkillDir(sourceDir);
-  installLibrarySkill({ sourceDir, slug, origin: isCurated ? "market" : "default", contentHash });
+  installLibrarySkill({ sourceDir, slug, origin: type === "curated" ? "market" : "default", contentHash });
   result.installedSkills.push(name);
+}
+
+function shippedFolder({ package: { type, slug } }: CatalogSkill): string {
+  return join(type === "curated" ? getBundledCuratedSkillsDir() : defaultSkillsFolder(), slug);
 }
 
 function defaultSkillsFolder(): string {

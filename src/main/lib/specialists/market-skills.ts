@@ -1,7 +1,7 @@
 // The skills of the market. Each id is also the name of the skill's folder, both in the program's resources and in the
 // library.
 import { DEFAULT_SKILLS } from "@velmora/shared/config/default-skills.ts";
-import type { MarketSkill } from "@velmora/shared/types/market.ts";
+import type { CatalogSkill } from "@velmora/shared/types/market.ts";
 
 const PUBLISHER = "Velmora内置";
 
@@ -89,17 +89,16 @@ const CURATED_SKILLS: readonly [id: string, name: string, category: string, desc
   ],
 ];
 
-export const MARKET_SKILLS: MarketSkill[] = [
+export const MARKET_SKILLS: CatalogSkill[] = [
   // These come in "default-skills", and are added to the library at the first start.
-  ...Object.entries(DEFAULT_SKILLS).flatMap(([id, { name, description, ...skill }]): MarketSkill[] =>
+  ...Object.entries(DEFAULT_SKILLS).flatMap(([id, { name, description, ...skill }]): CatalogSkill[] =>
     "market" in skill
       ? [{ id, name, description, ...skill.market, publisher: PUBLISHER, package: { type: "default", slug: id } }]
       : [],
   ),
   ...CURATED_SKILLS.map(
-    ([id, name, category, description, requirements]): MarketSkill => ({
+    ([id, name, category, description, requirements]): CatalogSkill => ({
       id,
-      version: "1.0.0",
       name,
       category,
       description,

@@ -31,6 +31,8 @@ test("every template can be added and every skill installed, from what the progr
 
   expect([added.length, listLibrarySkills().length]).toEqual([11, 31]);
   expect(listLibrarySkills().filter(({ origin }) => origin === "market")).toHaveLength(12);
+  const versions = new Map(listLibrarySkills().map(({ slug, version }) => [slug, version]));
+  for (const skill of getMarketView().catalog.skills) expect(skill.version).toBe(versions.get(skill.package.slug));
   for (const { name, avatar, description, instructions, skills, category, connections: wanted = [] } of agents) {
     // Otherwise the person couldn't save it in the editor.
     createAgentPersonaInputSchema.parse({ name, avatar, description, instructions, skills });
