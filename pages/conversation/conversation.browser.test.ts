@@ -162,6 +162,11 @@ it("tries only once to send a waiting message that the core refuses, and again a
   await open("pace=1", "survey");
   const attempts = () =>
     page.evaluate(() => fakeCore.requests.filter(({ member }) => member === "submitOrEnqueueAgentMessage").length);
+  const hasTried = async (times: number) => {
+    await expect.poll(attempts).toBe(times);
+    await page.waitForTimeout(500);
+    expect(await attempts()).toBe(times);
+  };
   await page.evaluate(() => {
     fakeCore.answer({
       submitOrEnqueueAgentMessage: async () => {
@@ -175,15 +180,12 @@ it("tries only once to send a waiting message that the core refuses, and again a
   await show("press-release");
   await show("survey");
   await page.getByText("等着的话").waitFor();
-  await page.waitForTimeout(500);
-  const before = await attempts();
-  expect(before).toBeLessThanOrEqual(1);
+  await hasTried(1);
   await say("先做这个");
   await isRunning(true);
   await isRunning(false);
   await page.getByText("磁盘已满").first().waitFor();
-  await page.waitForTimeout(500);
-  expect(await attempts()).toBe(before + 1);
+  await hasTried(2);
 });
 
 it("shows an edited message while its run is in progress", async () => {
