@@ -319,7 +319,7 @@ describe("wechat", () => {
     const shown = () => wechat.shown("first");
     const pieces = await answersTo(shown, () => wechat.say("写长一点", { from: "first" }), 4);
     expect(pieces.slice(1).map(({ length }) => length)).toEqual([4000, 4000, 1]);
-    expect(world.prompts()[0]).toMatch(/写长一点\n\n（消息通过微信 Bot 发送）$/);
+    expect(world.prompts()[0]).toMatch(/以纯文本显示.*写长一点\n\n（消息通过微信 Bot 发送）$/s);
     expect(getWeChatConfig().credentials?.ilinkUserId).toBe("first");
 
     await world.bots.wechat.start();

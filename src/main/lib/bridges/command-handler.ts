@@ -26,6 +26,13 @@ export const NO_CHANNEL = "请先在Velmora设置中选择 Agent 渠道。";
 
 const { COMMAND_TEXTS } = lookups;
 const RECENT_SESSIONS = 5;
+/** Else the agent answers with tables and links to files, as for the desktop. */
+const FOR_AGENT = `<!--
+这条消息来自手机上的聊天软件，回复在那里以纯文本显示。
+- 不要用 Markdown：标题和强调直接写成文字，表格改为逐行列出。
+- 对方打不开这台电脑上的文件，要紧的内容直接写进回复。
+- 不要调用 AskUserQuestion，对方无法在聊天里作答；需要补充什么，就在回复里问。
+-->`;
 
 export interface BridgeCommandHandlerConfig {
   needs: BridgeNeeds;
@@ -149,7 +156,7 @@ export class BridgeCommandHandler {
     this.#runs.add(run);
     const input = {
       sessionId,
-      userMessage: transformAgentInput?.(rawUserMessage) ?? rawUserMessage,
+      userMessage: `${FOR_AGENT}\n\n${transformAgentInput?.(rawUserMessage) ?? rawUserMessage}`,
       rawUserMessage,
       channelId: binding.channelId || agentChannelId,
       modelId: binding.modelId || agentModelId,
