@@ -69,9 +69,21 @@ interface History {
 }
 
 /**
- * The transcript already contains the message that is being sent, as the person's latest one. It is usually at the end,
- * but if it is sent again, the failed answer may come after it.
+ * The session's messages, the newest first, without those that the model's provider has refused. The message that is
+ * being sent is left out as well: the transcript already contains it, as the person's latest one. It is usually at the
+ * end, but if it is sent again, the failed answer may come after it.
  */
+function* messagesBefore(latest: Iterable<SDKMessage>): Generator<SDKMessage> {
+  let isSentFound = false;
+  let next: SDKMessage | undefined;
+  for (const message of latest) {
+    const isRefused = isRefusal(message) || (isRefusal(next) && userTextOf(message) !== undefined);
+    next = message;
+    if (!isSentFound && isFromPerson(message)) isSentFound = true;
+    else if (!isRefused) yield message;
+  }
+}
+
 function readHistory(sessions: SessionReader, sessionId: string, contextWindow: number): History {
   const titleOf = (id: string) => sessions.getAgentSessionMeta(id)?.title;
   const room = contextWindow * HISTORY_SHARE;
@@ -82,16 +94,7 @@ function readHistory(sessions: SessionReader, sessionId: string, contextWindow: 
   let left = room;
   let leftForWords = contextWindow;
   let lines = 0;
-  let isSentFound = false;
-  let next: SDKMessage | undefined;
-  for (const message of sessions.latestMessages(sessionId)) {
-    const isRefused = isRefusal(message) || (isRefusal(next) && userTextOf(message) !== undefined);
-    next = message;
-    if (!isSentFound && isFromPerson(message)) {
-      isSentFound = true;
-      continue;
-    }
-    if (isRefused) continue;
+  for (const message of messagesBefore(sessions.latestMessages(sessionId))) {
     if (left >= 0 && history.length < MAX_CONTEXT_MESSAGES) {
       const decision = hasToolResult(message) && wordsOf(message, titleOf);
       const [whole] = decision ? [`[user]: ${decision}`] : describeMessage(message, titleOf);
@@ -99,8 +102,10 @@ function readHistory(sessions: SessionReader, sessionId: string, contextWindow: 
       const text = shorten(whole, room * MAX_SHARE_OF_ONE_MESSAGE);
       left -= text.length;
       isWhole &&= text === whole && left >= 0;
-      if (left >= 0) history.unshift(text);
-      if (left >= 0) continue;
+      if (left >= 0) {
+        history.unshift(text);
+        continue;
+      }
     }
     isWhole = false;
     if (message.type === "system" && message.subtype === "compact_boundary") summary ??= message.summary;

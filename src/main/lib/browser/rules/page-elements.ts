@@ -128,15 +128,9 @@ export function collectElements(page: FrameTree, { isEachTextApart }: CollectOpt
     const state = readState(node);
     const shown = { node, role, name, isControl, editable, state };
     if (isControl) {
-      shown.name ||= frame.facts.tooltip(backendNodeId) || textValue(node.ax.description);
-      if (!CONTROLS.has(role)) {
-        // An editor often fills a frame of its own, which says what it is for.
-        shown.role = "textbox";
-        shown.name ||= findAbove(node, ({ role }) => role.startsWith("iframe"))?.name ?? "";
-      }
+      shown.name = nameControl(node);
+      if (!CONTROLS.has(role)) shown.role = "textbox";
       // Such as a button within a link.
-      // An icon and the text beside it often say the same.
-      shown.name = shown.name.replace(/^(.+) \1$/, "$1");
       const isRepeated = shown.name && shown.name === findAbove(node, ({ role }) => CONTROLS.has(role))?.name;
       if (!isRepeated && (shown.name || !NEEDS_NAME.has(role))) add(shown);
     } else if (frame.frames.get(backendNodeId) === null) {
@@ -162,6 +156,15 @@ export function collectElements(page: FrameTree, { isEachTextApart }: CollectOpt
 
   for (const root of roots) visit(root, "");
   return elements;
+}
+
+function nameControl(node: PageNode): string {
+  const { role, frame, backendNodeId, ax } = node;
+  // An editor often fills a frame of its own, which says what it is for.
+  const frameAround = CONTROLS.has(role) ? null : findAbove(node, (above) => above.role.startsWith("iframe"));
+  const name = node.name || frame.facts.tooltip(backendNodeId) || textValue(ax.description) || frameAround?.name || "";
+  // An icon and the text beside it often say the same.
+  return name.replace(/^(.+) \1$/, "$1");
 }
 
 export function isControlRole(role: string): boolean {
