@@ -12,7 +12,7 @@ import { FILE_DRAG_TYPE, readFileDragData } from "./file-drag.ts";
 import { joinWords } from "./join-words.ts";
 import { getModelDisplayName, usableModelChannelIds } from "./model-channels.ts";
 import { getMimeTypeForFileName, parentDirectory, resolveAgainstBasePath } from "./paths.ts";
-import { withoutMarks } from "./without-marks.ts";
+import { withoutMarkdown } from "./without-markdown.ts";
 
 it("shows the error of a request without its technical prefix and without ids", () => {
   const refusal = new Error("Error invoking remote method 'agent:create-project': Error: 项目名称「A」已存在");
@@ -42,7 +42,16 @@ it("puts a blank beside a name only where it isn't Chinese", () => {
 
 it("shows a piece of an answer without Markdown's marks", () => {
   const piece = "| 部门 | 迟到 |\n| --- | ---: |\n> [打卡机](a.md)停机\n## 先看**结论**\n- 10-12 月";
-  expect(withoutMarks(piece).split(/\s+/)).toEqual(["", "部门", "迟到", "打卡机停机", "先看结论", "-", "10-12", "月"]);
+  expect(withoutMarkdown(piece).split(/\s+/)).toEqual([
+    "",
+    "部门",
+    "迟到",
+    "打卡机停机",
+    "先看结论",
+    "-",
+    "10-12",
+    "月",
+  ]);
 });
 
 describe("the model for new sessions", () => {

@@ -3,7 +3,7 @@
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { useMemo, useRef } from "react";
 import type { SessionOutlineItem } from "../../rules/session-outline.ts";
-import { withoutMarks } from "../../rules/without-marks.ts";
+import { withoutMarkdown } from "../../rules/without-markdown.ts";
 import { type AgentTurn, getTurnPreview, withoutCompactions } from "./messages/agent-turn.ts";
 import { getContentBlocks, getMessageText, stripWorkflowResultMarker } from "./messages/message-text.ts";
 import { getMessageKey } from "./messages/row-keys.ts";
@@ -106,7 +106,9 @@ function readTurnText(turn: AgentTurn): string {
   const { blocks } = collectTurnBlocks(turn);
   const segments = segmentTurnBlocks(blocks, hasSucceeded(turn.turnMessages), collectAskedCalls(turn.turnMessages));
   // Marks may be in the middle of a word.
-  return withoutMarks(joinTexts(segments.flatMap((segment) => (segment.type === "block" ? segment.item.block : []))));
+  return withoutMarkdown(
+    joinTexts(segments.flatMap((segment) => (segment.type === "block" ? segment.item.block : []))),
+  );
 }
 
 function toRailItem(turn: AgentTurn, avatar: string): SessionOutlineItem {

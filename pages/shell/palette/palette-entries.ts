@@ -4,7 +4,7 @@ import { holdsAllWords } from "@velmora/shared/utils/search-words.ts";
 import { useAtomValue, useSetAtom } from "jotai";
 import { FileText, type LucideIcon, PenLine, TextSearch } from "lucide-react";
 import { foundPlaceAtom } from "../../conversation/turns/found-place.ts";
-import { withoutMarks } from "../../rules/without-marks.ts";
+import { withoutMarkdown } from "../../rules/without-markdown.ts";
 import { matchPreferenceTile, PREFERENCE_TILES } from "../../settings/preferences/preference-tiles.ts";
 import { PREFERENCE_TOGGLES, type PreferenceToggle } from "../../settings/preferences/preference-toggles.ts";
 import { openPreferencesAtom } from "../../state/navigation.ts";
@@ -85,7 +85,7 @@ export function usePaletteEntries(query: string, hits: AgentSessionSearchHit[]):
         key: HIT + sessionId,
         icon: TextSearch,
         label: sessionTitle,
-        snippet: withoutMarks(snippet),
+        snippet: withoutMarkdown(snippet),
         note: "工作内容",
         open() {
           openSession(sessionId, sessionTitle)();

@@ -6,7 +6,7 @@ import type { WorkspaceCapabilities } from "@velmora/shared/types/workspace.ts";
 import { Bot, FilePlus, FolderPlus, Folders, type LucideIcon, MessagesSquare, Server, Sparkles } from "lucide-react";
 import { withCatalogTexts } from "../../../rules/skill-texts.ts";
 import { uiCopy } from "../../../rules/ui-copy.ts";
-import { withoutMarks } from "../../../rules/without-marks.ts";
+import { withoutMarkdown } from "../../../rules/without-markdown.ts";
 
 export type CommandPage = "root" | "agents" | "skills" | "sessions" | "files" | "tools";
 export type CommandAction = "attach-file" | "attach-folder";
@@ -118,7 +118,7 @@ export function toSessionItem(found: SessionReferenceResult): CommandItem {
     id: sessionId,
     label: title,
     description:
-      [workspace && `项目：${workspace}`, snippet && withoutMarks(snippet)].filter(Boolean).join(" · ") || undefined,
+      [workspace && `项目：${workspace}`, snippet && withoutMarkdown(snippet)].filter(Boolean).join(" · ") || undefined,
   };
 }
 
