@@ -92,10 +92,6 @@ export function isOneOf<Value>(...values: Value[]) {
   return (value: unknown): value is Value => (values as unknown[]).includes(value);
 }
 
-export function isPlainRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
-}
-
 export function isTextList(value: unknown): value is string[] {
   return Array.isArray(value) && value.every((item) => typeof item === "string");
 }

@@ -1,8 +1,9 @@
 // The state of plain chats that the shell and other areas need. The rest is in `pages/chat`.
 import type { ConversationMeta } from "@velmora/shared/types/chat.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { atom } from "jotai";
 import type { ModelChoice } from "../rules/model-channels.ts";
-import { isPlainRecord, storedAtom } from "./cells.ts";
+import { storedAtom } from "./cells.ts";
 import { bumpMapKey, removeMapKey, setMapKey } from "./collections.ts";
 import { isText, keptMapAtom } from "./kept-map.ts";
 import { forgetSessionsAtom, sessionMapAtom } from "./session-cells.ts";
@@ -23,7 +24,7 @@ export const takeConversationsAtom = atom(null, (get, set, conversations: Conver
 export const currentConversationIdAtom = atom<string | null>(null);
 
 const isModelChoice = (value: unknown): value is ModelChoice =>
-  isPlainRecord(value) && typeof value.channelId === "string" && typeof value.modelId === "string";
+  isRecord(value) && typeof value.channelId === "string" && typeof value.modelId === "string";
 
 /** The model for conversations without their own choice. */
 export const selectedChatModelAtom = storedAtom<ModelChoice | null>("velmora-selected-model", null, isModelChoice);

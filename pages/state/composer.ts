@@ -2,11 +2,12 @@
 import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import { VELMORA_DEFAULT_PERMISSION_MODE } from "@velmora/shared/config/permission-modes.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { atom, type PrimitiveAtom } from "jotai";
 import type { QueuedMessage } from "../rules/queued-message.ts";
 import type { QuotedSelection } from "../rules/selection-quotes.ts";
 import { ATTACHMENTS, CHAT_ATTACHMENTS, releaseAttachmentData } from "./attachment-data.ts";
-import { applyUpdate, isPlainRecord, type Update } from "./cells.ts";
+import { applyUpdate, type Update } from "./cells.ts";
 import { removeMapKey, setMapKey, setMapList } from "./collections.ts";
 import { isText, keptMapAtom } from "./kept-map.ts";
 import { onSessionForgotten, sessionFamily, sessionMapAtom, sessionSetAtom } from "./session-cells.ts";
@@ -54,7 +55,7 @@ export interface PendingAttachment {
 }
 
 const isAttachment = (value: unknown): value is PendingAttachment =>
-  isPlainRecord(value) && isText(value.id) && isText(value.filename) && typeof value.mediaType === "string";
+  isRecord(value) && isText(value.id) && isText(value.filename) && typeof value.mediaType === "string";
 
 const pendingAttachmentsAtom = (place: string) =>
   sessionMapAtom(
@@ -106,8 +107,7 @@ export const quotedSelectionAtom = sessionMapAtom(
   "session",
   keptMapAtom(
     "quotes",
-    (value): value is QuotedSelection =>
-      isPlainRecord(value) && isText(value.text) && typeof value.filePath === "string",
+    (value): value is QuotedSelection => isRecord(value) && isText(value.text) && typeof value.filePath === "string",
   ),
 );
 export const currentQuotedSelectionAtom = atom(

@@ -1,7 +1,8 @@
 // Cells for text that hasn't been sent yet, for example in a composer. It is kept after the page is closed, like text
 // in forms.
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import type { PrimitiveAtom } from "jotai";
-import { isPlainRecord, lazyAtom } from "./cells.ts";
+import { lazyAtom } from "./cells.ts";
 import { forgetKeptDraft, keepDraft, readKeptDraft } from "./kept-drafts.ts";
 
 const SAVE_EVERY_MS = 2000;
@@ -30,7 +31,7 @@ export function keptMapAtom<Value>(
   return lazyAtom(
     () => {
       const kept = readKeptDraft(place);
-      const entries = Object.entries(isPlainRecord(kept) ? kept : {});
+      const entries = Object.entries(isRecord(kept) ? kept : {});
       return new Map(entries.filter((entry): entry is [string, Value] => isValid(entry[1])));
     },
     (map) => {

@@ -1,6 +1,7 @@
 // The open panels and their sizes.
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { atom } from "jotai";
-import { applyUpdate, isBoolean, isNumberBetween, isOneOf, isPlainRecord, storedAtom, type Update } from "./cells.ts";
+import { applyUpdate, isBoolean, isNumberBetween, isOneOf, storedAtom, type Update } from "./cells.ts";
 import { onSessionForgotten, sessionFamily, sessionMapAtom } from "./session-cells.ts";
 import { currentAgentSessionAtom, currentAgentSessionIdAtom, currentWorkspaceIdAtom } from "./sessions.ts";
 
@@ -33,7 +34,7 @@ export const documentOutlineOpenAtom = atom(true);
 export const sidePanelOpenBySessionAtom = storedAtom<Record<string, unknown>>(
   "velmora-agent-sidepanel-open-by-session",
   {},
-  isPlainRecord,
+  isRecord,
 );
 onSessionForgotten((set, id) => {
   set(sidePanelOpenBySessionAtom, (panels) => {
@@ -70,7 +71,7 @@ export interface RailState {
 const RAIL_DEFAULT: RailState = { expanded: false, width: 300 };
 export const RAIL_WIDTHS = { smallest: 240, largest: 420 };
 
-export const directoryLayoutAtom = storedAtom<Record<string, unknown>>("personal-project-directory", {}, isPlainRecord);
+export const directoryLayoutAtom = storedAtom<Record<string, unknown>>("personal-project-directory", {}, isRecord);
 
 /** The workspace of the open session. Sessions without a workspace share the key "temporary". */
 export const currentWorkspaceKeyAtom = atom((get) => {
@@ -92,7 +93,7 @@ export const directoryRailStateAtom = atom(
 );
 
 function readRailState(stored: unknown): RailState {
-  if (!isPlainRecord(stored)) return RAIL_DEFAULT;
+  if (!isRecord(stored)) return RAIL_DEFAULT;
   const { expanded, width } = stored;
   return { expanded: expanded === true, width: typeof width === "number" ? width : RAIL_DEFAULT.width };
 }

@@ -1,7 +1,7 @@
 // The requests of agents to the person, by session, oldest first. Sessions without a request have no entry.
 import type { AskUserRequest, ExitPlanRequest, PermissionRequest } from "@velmora/shared/types/agent-session.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import type { PrimitiveAtom, Setter } from "jotai";
-import { isPlainRecord } from "./cells.ts";
 import { removeMapKey, setMapKey, setMapList } from "./collections.ts";
 import { isText, keptMapAtom } from "./kept-map.ts";
 import { sessionMapAtom, sessionSetAtom } from "./session-cells.ts";
@@ -33,7 +33,7 @@ export interface AskUserDraft {
 /** By request id. */
 export const askUserDraftsAtom = keptMapAtom(
   "answers",
-  (value): value is AskUserDraft => isPlainRecord(value) && isPlainRecord(value.answers),
+  (value): value is AskUserDraft => isRecord(value) && isRecord(value.answers),
 );
 
 /** The person's unfinished comments on a plan. */
@@ -46,7 +46,7 @@ export interface PlanFeedback {
 /** By request id. */
 export const planFeedbackAtom = keptMapAtom(
   "plan-feedback",
-  (value): value is PlanFeedback => isPlainRecord(value) && isText(value.text),
+  (value): value is PlanFeedback => isRecord(value) && isText(value.text),
 );
 
 type Request = { requestId: string };

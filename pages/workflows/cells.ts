@@ -1,7 +1,7 @@
 // The drafts and runs of workflows in each session.
 import type { WorkflowDraft, WorkflowRunView, WorkflowValues } from "@velmora/shared/types/workflow.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { atom } from "jotai";
-import { isPlainRecord } from "../state/cells.ts";
 import { removeMapKey, setMapKey } from "../state/collections.ts";
 import { keptMapAtom } from "../state/kept-map.ts";
 import { sessionFamily, sessionMapAtom } from "../state/session-cells.ts";
@@ -38,7 +38,7 @@ export const enteredValuesAtom = sessionMapAtom(
   "session",
   keptMapAtom(
     "workflow-values",
-    (value): value is EnteredValues => isPlainRecord(value) && Object.values(value).every(isPlainRecord),
+    (value): value is EnteredValues => isRecord(value) && Object.values(value).every(isRecord),
   ),
 );
 

@@ -3,6 +3,7 @@
 // shown at the end. When the run has ended, its card is shown above the message with the result.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { WorkflowRunView } from "@velmora/shared/types/workflow.ts";
+import { parseJsonRecord } from "@velmora/shared/utils/parse-json.ts";
 import { getContentBlocks, isWorkflowResultText } from "../conversation/turns/messages/message-text.ts";
 import type { SessionWorkflows } from "./cells.ts";
 
@@ -61,12 +62,8 @@ export function placeOthers(
   return { drafts: drafts.filter(({ id }) => !placement.has(id)), runs: atEnd, above };
 }
 
-function draftIdIn(text: string | undefined): string | undefined {
-  try {
-    const { draftId } = JSON.parse(text ?? "");
-    return typeof draftId === "string" ? draftId : undefined;
-  } catch {
-    // The result doesn't name a draft.
-    return undefined;
-  }
+/** Undefined if the result doesn't name a draft. */
+function draftIdIn(text = ""): string | undefined {
+  const draftId = parseJsonRecord(text)?.draftId;
+  return typeof draftId === "string" ? draftId : undefined;
 }

@@ -4,6 +4,7 @@ import { type VelmoraMvpIssue, velmoraMvpIssueSchema } from "@velmora/shared/tea
 import { CREATE_ISSUE_TOOL } from "@velmora/shared/team/names.ts";
 import type { SDKMessage, ToolUseBlock } from "@velmora/shared/types/agent-message.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
+import { parseJson } from "@velmora/shared/utils/parse-json.ts";
 import { getContentBlocks } from "../turns/messages/message-text.ts";
 
 export interface ProjectTaskCreation {
@@ -40,11 +41,7 @@ function readCreation({ id: toolId, input }: ToolUseBlock, text: string, isError
 }
 
 function readIssue(text: string): VelmoraMvpIssue | undefined {
-  try {
-    return velmoraMvpIssueSchema.safeParse(JSON.parse(text)).data;
-  } catch {
-    return undefined;
-  }
+  return velmoraMvpIssueSchema.safeParse(parseJson(text)).data;
 }
 
 const STATUS_LABELS: Record<VelmoraMvpIssue["status"], string> = {

@@ -2,6 +2,7 @@
 import type { ContentBlock, SDKMessage, SDKUserMessage, ToolUseBlock } from "@velmora/shared/types/agent-message.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { parseJsonRecord } from "@velmora/shared/utils/parse-json.ts";
 import type { AssistantTurn } from "../turns/messages/agent-turn.ts";
 import { expandThinkTags, getContentBlocks } from "../turns/messages/message-text.ts";
 
@@ -131,14 +132,10 @@ function createTask({ toolUseId, input, result }: TaskActivity): TaskItem {
   };
 }
 
+/** Undefined if the result is a plain text, which has no id. Then the id of the call is used. */
 function readTask(result = ""): Record<string, unknown> | undefined {
-  try {
-    const { task } = JSON.parse(result);
-    return isRecord(task) ? task : undefined;
-  } catch {
-    // The result is a plain text without an id, so the id of the call is used.
-    return undefined;
-  }
+  const task = parseJsonRecord(result)?.task;
+  return isRecord(task) ? task : undefined;
 }
 
 function updateTask(

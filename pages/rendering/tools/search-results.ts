@@ -1,5 +1,6 @@
 // Reads the results of a web search in several formats.
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { parseJson } from "@velmora/shared/utils/parse-json.ts";
 
 export interface SearchResult {
   title: string;
@@ -15,12 +16,7 @@ export function parseWebSearchResults(text: string): SearchResult[] | null {
 }
 
 function parseJsonResults(text: string): SearchResult[] | null {
-  let entries: unknown;
-  try {
-    entries = JSON.parse(text);
-  } catch {
-    return null;
-  }
+  const entries = parseJson(text);
   if (!Array.isArray(entries) || entries.includes(null)) return null;
   const toText = (value: unknown) => (value == null ? "" : String(value));
   return entries

@@ -1,5 +1,6 @@
 // The interface of the driver, an external component with native code that reads and controls windows.
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { parseJson } from "@velmora/shared/utils/parse-json.ts";
 
 /** The only tools of the driver that are called. It has many more, which models can't use. */
 export type DriverTool =
@@ -71,11 +72,7 @@ export function inModelWords(text: string): string {
 
 /** Undefined if there is no structured result or it isn't JSON. */
 export function readStructured({ structuredJson }: ComputerUseDriverResult): unknown {
-  try {
-    return structuredJson === undefined ? undefined : JSON.parse(structuredJson);
-  } catch {
-    return undefined;
-  }
+  return structuredJson === undefined ? undefined : parseJson(structuredJson);
 }
 
 export function parseStructuredJson(result: ComputerUseDriverResult): Record<string, unknown> {

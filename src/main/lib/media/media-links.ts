@@ -1,6 +1,7 @@
 // Replaces the pictures in a request by links to the media service. Works for all protocols.
 import type { SessionMediaEntry } from "@velmora/shared/types/files.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { parseJson } from "@velmora/shared/utils/parse-json.ts";
 import { pictureTypeOf } from "./image-content-validation.ts";
 import { listSessionMedia } from "./media-registry.ts";
 import { digestOf, ensureRemoteMedia, fingerprintOf, type RemoteMediaAsset } from "./media-service.ts";
@@ -61,12 +62,8 @@ export function createMediaPayloadTransformer(
 
   /** Texts that contain no pictures or aren't JSON stay as they are. */
   async function replaceArguments(text: string): Promise<string> {
-    let value: unknown;
-    try {
-      value = JSON.parse(text);
-    } catch {
-      return text;
-    }
+    const value = parseJson(text);
+    if (value === undefined) return text;
     const changed = JSON.stringify(await transform(value));
     return changed === JSON.stringify(value) ? text : changed;
   }

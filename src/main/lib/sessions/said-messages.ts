@@ -5,13 +5,13 @@ import type { SaidMessage } from "@velmora/shared/types/agent-runtime.ts";
 import { unwrapBotMessage } from "@velmora/shared/utils/bot-rules.ts";
 import { tellMentions } from "@velmora/shared/utils/mention-tokens.ts";
 import { HALTED } from "@velmora/shared/utils/tool-results.ts";
+import { withoutMarks } from "@velmora/shared/utils/user-message.ts";
 import { inTurns } from "../storage/in-turns.ts";
 import type { SessionIndex } from "./session-store.ts";
 import { linesFromEnd } from "./transcript-end.ts";
 import { isRefusal, userTextOf } from "./transcript-lines.ts";
 import { parseLine, transcriptPath } from "./transcripts.ts";
 
-const SCHEDULED = /\n?<!--[A-Z]+_SCHEDULED_RUN-->/;
 /** A command, and what the program itself has sent. */
 const NOT_SAID = /^(?:\/compact\b|<!--[A-Z]+_WORKFLOW_RESULT-->)/;
 /** The line may hold what the person has decided when a tool asked them. */
@@ -41,11 +41,10 @@ export async function readSaidMessages(
     // Most of a transcript are long results of tools, which needn't be parsed.
     const mayCount = line.includes('"type":"user"') && (!line.includes('"tool_result"') || MAY_DECIDE.test(line));
     const message = mayCount ? parseLine(line) : undefined;
-    const text = unwrapBotMessage(userTextOf(message) ?? decisionOf(message) ?? "")
-      .replace(SCHEDULED, "")
-      .trim();
+    const written = unwrapBotMessage(userTextOf(message) ?? decisionOf(message) ?? "").trim();
+    const text = withoutMarks(written).trim();
     const { uuid } = message ?? {};
-    if (!message || !uuid || !text || forSpecialists.has(uuid) || NOT_SAID.test(text)) continue;
+    if (!message || !uuid || !text || forSpecialists.has(uuid) || NOT_SAID.test(written)) continue;
     // The agent loop knows what was refused of the messages that it remembers.
     if (isRefused && !bindings[uuid]) continue;
     // A daily task says the same each time.

@@ -1,6 +1,7 @@
 // A file that holds one list of records. What every operation relies on in a record is said once, as a schema: a file
 // with a record that lacks it counts as damaged. Of a damaged file without a copy, the records that are whole are kept.
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { parseJson } from "@velmora/shared/utils/parse-json.ts";
 import * as z from "zod";
 
 /** `member` is the list's name in the file. */
@@ -23,16 +24,8 @@ export function defineRecordList<Stored>(member: string, record: z.ZodType) {
 }
 
 function findRecords(damaged: string): unknown[] {
-  const stored = parse(damaged);
+  const stored = parseJson(damaged);
   if (isRecord(stored)) return Object.values(stored).find(Array.isArray) ?? [];
   // Lists are written with this indent, and no text inside a record holds a line break.
-  return [...damaged.matchAll(/^ {4}\{$.*?^ {4}\}/gms)].map(([record]) => parse(record));
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
+  return [...damaged.matchAll(/^ {4}\{$.*?^ {4}\}/gms)].map(([record]) => parseJson(record));
 }

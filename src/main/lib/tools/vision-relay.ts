@@ -5,6 +5,7 @@ import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.t
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { parseJson } from "@velmora/shared/utils/parse-json.ts";
 import { type DirectModel, findDirectModel } from "../adapters/models/direct-requests.ts";
 import { resolvePiVisionRelayRoute } from "../adapters/models/pi-model-defaults.ts";
 import { createJsonToolResult } from "../adapters/tools/tool-results.ts";
@@ -145,10 +146,8 @@ async function askModel(route: Route, image: AuthorizedImage, { instruction, sig
 }
 
 export function parseVisionResult(content: string, filename: string): VisionSuccess | VisionFailure {
-  let result: unknown;
-  try {
-    result = JSON.parse((/```json(.*?)```/is.exec(content)?.[1] ?? content).trim());
-  } catch {
+  const result = parseJson((/```json(.*?)```/is.exec(content)?.[1] ?? content).trim());
+  if (result === undefined) {
     return visionFailure("VISION_OUTPUT_INVALID", "视觉模型未返回有效 JSON，请重试或切换视觉模型。");
   }
   if (!isRecord(result)) return visionFailure("VISION_OUTPUT_INVALID", "视觉模型未返回对象形式的结构化结果。");

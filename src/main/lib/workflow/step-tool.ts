@@ -6,6 +6,7 @@ import type { JsonSchema } from "@velmora/dynamic-workflow/schema/types.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
+import { parseJsonRecord } from "@velmora/shared/utils/parse-json.ts";
 import { assertValidResult } from "../adapters/tools/result-check.ts";
 import { createTerminatingJsonToolResult } from "../adapters/tools/tool-results.ts";
 import { listNamedFiles } from "./named-files.ts";
@@ -94,12 +95,7 @@ function toolResultTexts(message: SDKMessage): string[] {
   });
 }
 
+/** Undefined for the answer of another tool. */
 function parseReceipt(text: string): { workflowInstance?: unknown; result?: unknown } | undefined {
-  if (!text.includes('"workflowInstance"')) return undefined;
-  try {
-    return JSON.parse(text);
-  } catch {
-    // Not a receipt, but the answer of another tool.
-    return undefined;
-  }
+  return text.includes('"workflowInstance"') ? parseJsonRecord(text) : undefined;
 }
