@@ -117,6 +117,9 @@ story("MCP servers are separate for each workspace, and a damaged file isn't cha
   await goTo(page, "MCP");
   await switchTo(page, "完好");
   await lin.button("docs").click();
+  const changed = { command: "changed by an agent", args: ["a,b"], enabled: false };
+  first.write("mcp.json", JSON.stringify({ servers: { docs: changed } }));
+  await expect.poll(() => field(page, "命令").inputValue()).toBe(changed.command);
   await app.fillDisk(true);
   await field(page, "命令").fill("saved-on-leaving");
   await sees(page, "自动保存失败");

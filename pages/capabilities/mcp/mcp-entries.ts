@@ -59,6 +59,11 @@ export function foreignMembers(entry: object = {}): Record<string, unknown> {
   return Object.fromEntries(Object.entries(entry).filter(([key]) => !OWN_MEMBERS.has(key)));
 }
 
+/** The members may be in another order after another program has written the file. */
+export function isSameMcpEntry(one: StoredMcpEntry, other: StoredMcpEntry): boolean {
+  return (Object.keys({ ...one, ...other }) as Member[]).every((key) => isSameData(one[key], other[key]));
+}
+
 /**
  * Applies the typed changes to the entry that is stored now. Returns undefined if the same members were changed
  * elsewhere.

@@ -1,11 +1,13 @@
 // The form for an MCP server of a workspace. A new server is created with a button, and changes to an existing one are
 // saved automatically.
 import type { McpServerTestResult } from "@velmora/shared/types/mcp.ts";
+import { useAtomValue } from "jotai";
 import { Check } from "lucide-react";
-import { type FormEvent, useRef, useState } from "react";
+import { type FormEvent, useEffect, useEffectEvent, useRef, useState } from "react";
 import { DraftNote } from "../../drafts/draft-note.tsx";
 import { useDraft } from "../../drafts/use-draft.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
+import { capabilitiesVersionAtom } from "../../state/files.ts";
 import { Button } from "../../ui/button.tsx";
 import { showFailure } from "../../ui/failures.ts";
 import { MessageLine } from "../../ui/message-lines.tsx";
@@ -13,7 +15,7 @@ import { SettingsCard, SettingsRow, SettingsSection, SettingsSwitchRow } from ".
 import { Spinner } from "../../ui/spinner.tsx";
 import { useBusy } from "../../ui/use-busy.ts";
 import { DetailSheet, SheetBody, SheetHeader } from "../parts/detail-sheet.tsx";
-import type { NamedMcpEntry } from "./mcp-entries.ts";
+import type { NamedMcpEntry, StoredMcpEntry } from "./mcp-entries.ts";
 import { ServerFields } from "./server-fields.tsx";
 import {
   buildMcpServerEntry,
@@ -52,7 +54,7 @@ export function McpServerSheet({ open, onOpenChange, ...form }: McpServerSheetPr
   return (
     <DetailSheet open={open} onOpenChange={onOpenChange} title={title} width="narrow">
       {open && (
-        <McpServerForm
+        <LatestMcpServerForm
           key={`${workspaceSlug}/${server?.name ?? "__new__"}`}
           {...form}
           onCancel={() => onOpenChange(false)}
@@ -62,7 +64,21 @@ export function McpServerSheet({ open, onOpenChange, ...form }: McpServerSheetPr
   );
 }
 
-function McpServerForm({ server, workspaceSlug, workspaceName, onSaved, onChanged, onCancel }: McpServerFormProps) {
+/** Fills the form anew when an agent or another window has changed the server. */
+function LatestMcpServerForm({ server, ...form }: McpServerFormProps) {
+  const [filled, setFilled] = useState({ server, times: 1 });
+  const fillAnew = (entry: StoredMcpEntry) =>
+    setFilled(({ times }) => ({ server: server && { ...server, entry }, times: times + 1 }));
+  return <McpServerForm key={filled.times} {...form} server={filled.server} onNewer={fillAnew} />;
+}
+
+interface FilledFormProps extends McpServerFormProps {
+  /** Called if others have changed the server, and the person has typed nothing that isn't saved. */
+  onNewer: (entry: StoredMcpEntry) => void;
+}
+
+function McpServerForm({ server, onNewer, ...form }: FilledFormProps) {
+  const { workspaceSlug, workspaceName, onSaved, onChanged, onCancel } = form;
   const autosave = useServerAutosave(workspaceSlug, server, onChanged, onCancel);
   const { start } = autosave;
   /** Only used for a new server. Changes to an existing one are saved automatically. */
@@ -80,6 +96,16 @@ function McpServerForm({ server, workspaceSlug, workspaceName, onSaved, onChange
   const [testing, runTest] = useBusy();
   const isValid = isValidServer(values, start);
   const { testResult } = values;
+
+  const version = useAtomValue(capabilitiesVersionAtom);
+  const follow = useEffectEvent(async () => {
+    const newer = await autosave.readNewer();
+    if (newer && isValidServer(latest(), start)) onNewer(newer);
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs again for each version
+  useEffect(() => {
+    follow().catch((error) => console.error("[MCP 表单] 读取最新配置失败:", error));
+  }, [version]);
 
   const change = (changes: Partial<ServerFormValues>) => {
     const next = { ...latest(), ...changes };

@@ -7,7 +7,7 @@ import { isSameData, showKeptNotice } from "../../drafts/use-draft.ts";
 import { forgetKeptDraft, keepDraft, readKeptDraft } from "../../state/kept-drafts.ts";
 import { showTitledFailure } from "../../ui/failures.ts";
 import { useWindowEvent } from "../../ui/window-event.ts";
-import { findMcpEntry, mergeMcpEntry, type NamedMcpEntry, type StoredMcpEntry } from "./mcp-entries.ts";
+import { findMcpEntry, isSameMcpEntry, mergeMcpEntry, type NamedMcpEntry, type StoredMcpEntry } from "./mcp-entries.ts";
 import { changeWorkspaceMcpServer, changeWorkspaceMcpServerAtOnce, readWorkspaceMcpServers } from "./workspace-mcp.ts";
 
 const DELAY_MS = 600;
@@ -21,6 +21,8 @@ interface ServerAutosave {
   start?: NamedMcpEntry;
   /** Undefined means that the form is invalid. This cancels a pending save. */
   schedule(entry: StoredMcpEntry | undefined): void;
+  /** The server as somebody else has changed it meanwhile. Undefined while changes of the form aren't saved. */
+  readNewer(): Promise<StoredMcpEntry | undefined>;
   /** Saves pending changes, and resolves after the last save. Never rejects. */
   flush(): Promise<void>;
 }
@@ -157,5 +159,15 @@ export function useServerAutosave(
     return () => clearTimeout(timer);
   }, [state]);
 
-  return { state, start: server && kept ? { ...server, entry: kept.typed } : server, schedule, flush: save };
+  return {
+    state,
+    start: server && kept ? { ...server, entry: kept.typed } : server,
+    schedule,
+    async readNewer() {
+      const now = server && findMcpEntry(await readWorkspaceMcpServers(workspaceSlug), server.name);
+      if (unsaved.current || !read.current) return undefined;
+      return now && !isSameMcpEntry(now, read.current) ? now : undefined;
+    },
+    flush: save,
+  };
 }
