@@ -72,10 +72,14 @@ function formatFeishuBindingLabel({ chatType, groupName, botId }: FeishuChatBind
 function useFeishuBindings(): FeishuChatBinding[] {
   const [bindings, setBindings] = useState<FeishuChatBinding[]>([]);
   useEffect(() => {
-    pageBridge.listFeishuBindings().then(
-      (all) => setBindings(all.filter(({ archived }) => !archived)),
-      (error) => console.error("[定时任务] 获取飞书绑定失败:", error),
-    );
+    const read = () =>
+      pageBridge.listFeishuBindings().then(
+        (all) => setBindings(all.filter(({ archived }) => !archived)),
+        (error) => console.error("[定时任务] 获取飞书绑定失败:", error),
+      );
+    void read();
+    // The person writes to the bot while this page is open, as it asks for.
+    return pageBridge.onBotsChanged(read);
   }, []);
   return bindings;
 }

@@ -33,14 +33,15 @@ story("a task is saved automatically, tried, and reports its error", LONG, async
   await page.evaluate((input) => pageBridge.saveFeishuBotConfig(input), bot);
   // The connection isn't enough, because the SDK only starts listening a moment later.
   await expect.poll(app.log, PATIENTLY).toContain("[飞书 Bridge] 已连接");
-  feishu.say("/new");
-  await expect.poll(() => page.evaluate(() => pageBridge.listFeishuBindings())).toHaveLength(1);
 
   await openFromMenu(app, "定时任务");
   await page.getByText("暂无定时任务").waitFor();
   await lin.button("新建定时任务").click();
   const prompt = "整理邮件\n只看 *.ts，<task> 不看，花费写成 $HOME、$";
   await page.getByLabel("任务描述").fill(prompt);
+  // The open page learns of the chat.
+  feishu.say("/new");
+  await expect.poll(() => page.evaluate(() => pageBridge.listFeishuBindings())).toHaveLength(1);
   // An incomplete text must not run.
   await pause(1000);
   expect(await tasksOf(app)).toEqual([]);

@@ -21,7 +21,11 @@ const ignore = () => {};
 export function FeishuSessionMirrorPanel({ bots }: { bots: readonly Bot[] }) {
   const [setting, setSetting] = useAtom(settingAtom("feishuSessionMirror"));
   const [bindings, setBindings] = useState<FeishuChatBinding[]>([]);
-  useEffect(() => void pageBridge.listFeishuBindings().then(setBindings, ignore), []);
+  useEffect(() => {
+    const read = () => void pageBridge.listFeishuBindings().then(setBindings, ignore);
+    read();
+    return pageBridge.onBotsChanged(read);
+  }, []);
 
   const { mode, botId } = normalizeFeishuSessionMirrorSettings(setting);
   const eligible = bots.filter(({ enabled, credentialId }) => enabled && credentialId);
