@@ -236,6 +236,10 @@ test("five failures in a row are each announced, and pause the task", async () =
   }
   expect(task(id)).toMatchObject({ active: false, consecutiveFailures: 5 });
   expect(seen.cards).toMatchObject(Array(5).fill(["bad", { header: { template: "red" } }]));
+  expect(seen.cards.map((card) => JSON.stringify(card).includes("任务已暂停"))).toEqual([
+    ...Array(4).fill(false),
+    true,
+  ]);
 });
 
 test("a night without a network and a stop by the person say nothing against a task", async () => {

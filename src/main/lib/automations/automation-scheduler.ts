@@ -20,7 +20,7 @@ import { listAskingSessions } from "../approvals/pending-requests.ts";
 import type { AgentServices, RunOutcome } from "../run/contracts.ts";
 import { explainLackOfRoom } from "../storage/write-failure.ts";
 import { type AutomationStore, withRuns } from "./automation-store.ts";
-import { notifyAutomationRunFinished, type SendCard } from "./run-notices.ts";
+import { hasFailedTooOften, notifyAutomationRunFinished, type SendCard } from "./run-notices.ts";
 import { chooseRunSession } from "./run-session.ts";
 
 export const TICK_INTERVAL_MS = 30_000;
@@ -239,10 +239,10 @@ export class AutomationScheduler {
   }
 
   #pauseAfterFailures(id: string): void {
-    const { name, active, consecutiveFailures = 0, runHistory: [last] = [] } = this.#store.getAutomation(id) ?? {};
-    if (!active || last?.isExcused || consecutiveFailures < AUTOMATION_FAILURES_TO_PAUSE) return;
+    const automation = this.#store.getAutomation(id);
+    if (!automation || !hasFailedTooOften(automation)) return;
     this.#store.updateAutomation({ id, active: false });
-    console.warn(`[定时任务] ${name} 连续失败 ${consecutiveFailures} 次，已自动暂停`);
+    console.warn(`[定时任务] ${automation.name} 连续失败 ${automation.consecutiveFailures} 次，已自动暂停`);
   }
 
   /** True if the network or the model was away. */

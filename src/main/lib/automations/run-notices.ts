@@ -1,4 +1,5 @@
 // Tells the Feishu chats of a task about the result of a run.
+import { AUTOMATION_FAILURES_TO_PAUSE } from "@velmora/shared/config/automation-defaults.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { Automation, AutomationNotificationTarget, AutomationRun } from "@velmora/shared/types/automation.ts";
 import type { FeishuCard } from "../feishu/message-cards.ts";
@@ -12,6 +13,11 @@ const SUMMARY_LIMITS = { usual: 12_000, afterRefusal: 6000 };
 
 const SUCCESS = { title: "定时任务已完成", template: "green", word: "完成", empty: "Agent 已完成（无文本输出）" };
 const FAILURE = { title: "定时任务失败", template: "red", word: "失败", empty: "没有错误详情" };
+
+/** Whether the task's last run was one failure too many, so that the task is paused. */
+export function hasFailedTooOften({ active, consecutiveFailures = 0, runHistory: [last] }: Automation): boolean {
+  return active && !last?.isExcused && consecutiveFailures >= AUTOMATION_FAILURES_TO_PAUSE;
+}
 
 /** `messages` are only those of this run. If a chat can't be reached, that is logged, and the others are still told. */
 export async function notifyAutomationRunFinished(
@@ -50,7 +56,7 @@ function extractAssistantText(messages: readonly SDKMessage[]): string {
 }
 
 function buildAutomationFeishuCard(
-  { name }: Automation,
+  automation: Automation,
   run: AutomationRun,
   summary: string,
   limit: number,
@@ -58,12 +64,14 @@ function buildAutomationFeishuCard(
   const { title, template, word, empty } = run.status === "success" ? SUCCESS : FAILURE;
   const cut = `${summary.slice(0, limit).toWellFormed()}\n\n... [内容过长，请在Velmora中查看全文]`;
   const lines = [
-    `**任务**: ${name}`,
+    `**任务**: ${automation.name}`,
     `**状态**: ${word}`,
     `**耗时**: ${formatDuration(run.durationMs)}`,
     ...(run.sessionId ? [`**工作编号**: ${run.sessionId}`] : []),
     "",
     summary.length > limit ? cut : summary || empty,
+    // Somebody who is away would go on waiting for the next result.
+    ...(hasFailedTooOften(automation) ? ["", `连续失败 ${automation.consecutiveFailures} 次，任务已暂停。`] : []),
   ];
   return {
     config: { wide_screen_mode: true },
