@@ -32,6 +32,8 @@ import {
 
 const SESSION_LIMIT = 100;
 const REMEMBERED_MESSAGES = 100;
+/** Else the agent answers with nothing but the name of what it has written. */
+const FOR_AGENT = "<!-- 这条消息来自手机。对方在那里打不开这台电脑上的文件，要紧的内容直接写进回复。 -->";
 const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 
 export interface RemoteAgentNeeds extends AnswerNeeds {
@@ -101,7 +103,8 @@ export class RemoteAgentApi {
     };
     const input = {
       sessionId,
-      userMessage: text,
+      userMessage: text.startsWith("/") ? text : `${FOR_AGENT}\n\n${text}`,
+      rawUserMessage: text,
       userMessageUuid: uuid,
       channelId,
       modelId: session.modelId || settings.agentModelId,

@@ -122,6 +122,7 @@ test("a message for an interrupted session lets that go on first", async () => {
     "user: 再改改",
     "assistant: 也改好了",
   ]);
+  expect(world.adapter.queries.at(-1)?.prompt).toMatch(/来自手机.*再改改/s);
 });
 
 test("only the exact words approve, and a plan that has changed is not shown", async () => {
