@@ -169,6 +169,11 @@ test("the model reads the service's own sentence about a refused order", async (
   ]);
 });
 
+test("a video that the provider couldn't make counts as a failed call", async () => {
+  answers.query = job({ status: "failed", url: undefined, detail: "请重试" });
+  expect(await film()).toBe(`failed: 视频任务 ${ID} 生成失败，未扣款。\n服务说明：请重试`);
+});
+
 test("an expired credential is replaced for a query, and never for an order", async () => {
   answers.query = (response, key) => (key === "Bearer key-0" ? json({}, 401) : job())(response, key);
   expect(await film()).toContain("480p，5 秒，本次 ¥0.50。");

@@ -81,10 +81,14 @@ export function getVideoStatus(context: VideoContext, id: string, signal?: Abort
   );
 }
 
+/** There will be no video, so asking about the job again is of no use. */
+class VideoFailure extends Error {}
+
 async function namingJob(id: string, work: () => Promise<ToolResult>): Promise<ToolResult> {
   try {
     return await work();
   } catch (cause) {
+    if (cause instanceof VideoFailure) throw cause;
     throw new Error(`${errorMessage(cause)}\n任务 ${id}，使用 get_video_status 查询原任务，不要重复生成。`, { cause });
   }
 }
@@ -150,7 +154,9 @@ const WITHOUT_VIDEO: Record<Exclude<Job["status"], "succeeded">, (job: Job) => s
 async function videoResult(call: PaidCall, job: Job): Promise<ToolResult> {
   const { request_id: id, status, url, detail, resolution, duration, price_cny } = job;
   if (status !== "succeeded") {
-    return createTextToolResult(WITHOUT_VIDEO[status](job) + (detail ? `\n服务说明：${detail}` : ""), job);
+    const text = WITHOUT_VIDEO[status](job) + (detail ? `\n服务说明：${detail}` : "");
+    if (status === "failed" || status === "violation") throw new VideoFailure(text);
+    return createTextToolResult(text, job);
   }
   if (!url) throw new Error("视频任务未返回下载地址");
   const { agentCwd, sessionId, signal } = call;
