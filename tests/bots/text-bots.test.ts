@@ -109,6 +109,7 @@ describe.each(["dingtalk", "wechat"] as const)("%s", (name) => {
     const { ask } = await openChat(world, name);
     const waiting = "❓ Agent 在等你回答：买什么？\n请在电脑或手机页面上处理，或发送 /stop 终止。";
     expect(await ask("去买菜", 2)).toEqual([WORKING, waiting]);
+    expect(await ask("苹果")).toEqual(["❓ Agent 在等你回答。请在电脑或手机页面上处理，或发送 /stop 终止。"]);
     expect(await ask("/stop")).toEqual(["✅ 已停止 Agent"]);
   });
 

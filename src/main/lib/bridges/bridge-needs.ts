@@ -4,7 +4,7 @@ import type { AgentServices } from "../run/contracts.ts";
 import type { LastWords } from "./chat-waits.ts";
 
 export interface BridgeNeeds {
-  agents: Pick<AgentServices, "sessions" | "agent" | "events" | "tellWindows">;
+  agents: Pick<AgentServices, "sessions" | "agent" | "events" | "tellWindows" | "permissions" | "questions" | "plans">;
   getMainWindow(): HostWindow | null;
   lastWords: LastWords;
 }

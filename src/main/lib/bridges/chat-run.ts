@@ -81,6 +81,9 @@ async function followRun(
   }
 }
 
+/** Where a question is answered, since a chat can't do it. */
+export const WHERE_TO_ANSWER = "请在电脑或手机页面上处理，或发送 /stop 终止。";
+
 /**
  * The text for the chat if the run waits for an answer, which can only be given on the desktop. Undefined for all other
  * events.
@@ -88,16 +91,15 @@ async function followRun(
 export function describeWaiting(payload: AgentStreamPayload): string | undefined {
   if (payload.kind !== "velmora_event") return undefined;
   const { event } = payload;
-  const where = "请在电脑或手机页面上处理，或发送 /stop 终止。";
   switch (event.type) {
     case "ask_user_request": {
       const questions = event.request.questions.map(({ question }) => question);
-      return [`❓ Agent 在等你回答：${questions.join("\n")}`, where].join("\n");
+      return [`❓ Agent 在等你回答：${questions.join("\n")}`, WHERE_TO_ANSWER].join("\n");
     }
     case "permission_request":
-      return `❓ Agent 在等你允许：${event.request.description}\n${where}`;
+      return `❓ Agent 在等你允许：${event.request.description}\n${WHERE_TO_ANSWER}`;
     case "exit_plan_mode_request":
-      return `❓ Agent 的计划在等你批准。${where}`;
+      return `❓ Agent 的计划在等你批准。${WHERE_TO_ANSWER}`;
     default:
       return undefined;
   }

@@ -3,6 +3,7 @@
 import type { BridgeChatBinding } from "@velmora/shared/types/chat-bridges.ts";
 import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import { redactSensitiveLogText } from "@velmora/shared/utils/log-redaction.ts";
+import { listAskingSessions } from "../approvals/pending-requests.ts";
 import type { RunOutcome } from "../run/contracts.ts";
 import { getSettings } from "../settings/settings-service.ts";
 import { getAgentWorkspace, listAgentWorkspacesByUpdatedAt } from "../workspaces/workspace-index.ts";
@@ -15,7 +16,7 @@ import {
   followSession,
   isBindingForDeletedWorkspace,
 } from "./chat-bindings.ts";
-import { addToAnswer, describeWaiting, runForChat } from "./chat-run.ts";
+import { addToAnswer, describeWaiting, runForChat, WHERE_TO_ANSWER } from "./chat-run.ts";
 import { defuseTags } from "./chat-text.ts";
 import { type ChatWait, type ChatWaits, type OpenWait, readStoredEnd, untilRunEnds } from "./chat-waits.ts";
 import * as lookups from "./command-lookups.ts";
@@ -112,7 +113,10 @@ export class BridgeCommandHandler {
     const { chatId, senderId, returnAddress, reply } = message;
     const announced = getSettings().agentChannelId ? this.ensureBinding(chatId) : undefined;
     if (!announced) return reply(NO_CHANNEL);
-    if (this.isSessionActive(chatId)) return reply("❌ 上一条消息仍在处理中，请稍候再试");
+    if (this.isSessionActive(chatId)) {
+      const isAsking = listAskingSessions(needs.agents).has(announced.sessionId);
+      return reply(isAsking ? `❓ Agent 在等你回答。${WHERE_TO_ANSWER}` : "❌ 上一条消息仍在处理中，请稍候再试");
+    }
     const workspaceName = getAgentWorkspace(announced.workspaceId)?.name ?? "默认";
     const title = needs.agents.sessions.getAgentSessionMeta(announced.sessionId)?.title || "新工作";
     const { sessionId } = announced;
