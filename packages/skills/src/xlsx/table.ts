@@ -110,8 +110,12 @@ export function findColumn({ columns, sheet }: Table, name: string): Column {
   throw new Problem(`工作表“${sheet.name}”没有“${name}”列。现有：${known}。`);
 }
 
+/** People write "姓　名" to make it as wide as its neighbours. */
+const STRETCHED = /^\p{Script=Han}(?: \p{Script=Han})+$/u;
+
 function onOneLine(text: string): string {
-  return text.replace(/\s+/g, " ").trim();
+  const line = text.replace(/\s+/g, " ").trim();
+  return STRETCHED.test(line) ? line.replaceAll(" ", "") : line;
 }
 
 export function columnCells(

@@ -19,8 +19,8 @@ export interface Tidying {
 }
 
 const PEOPLE = /姓名|人$|员$/;
-/** "王　伟" is as wide as names of three letters, and the same person as "王伟". */
-const STRETCHED = /^(\p{Script=Han}) (\p{Script=Han})$/u;
+/** "王　伟" is the same person as "王伟", and "王 小明" as "王小明". Four letters could be two people. */
+const SPACED_PERSON = /^\p{Script=Han}(?: ?\p{Script=Han}){1,2}$/u;
 
 interface Cleaned {
   value: Value;
@@ -120,7 +120,8 @@ function cleanColumn(workbook: Workbook, table: Table, column: Column): Cleaned[
     const cell = firstRows.has(row) ? table.sheet.cell(firstRows.get(row)!, column.number) : own;
     const value = workbook.value(cell);
     const plain = typeof value === "string" ? value.replace(/[\s\u00a0\u3000]+/g, " ").trim() : undefined;
-    const trimmed = PEOPLE.test(column.name) ? plain?.replace(STRETCHED, "$1$2") : plain;
+    const isPerson = plain && PEOPLE.test(column.name) && SPACED_PERSON.test(plain);
+    const trimmed = isPerson ? plain.replaceAll(" ", "") : plain;
     return {
       cell,
       value: trimmed === undefined ? value : trimmed || undefined,

@@ -439,20 +439,25 @@ test("dates as people write them are tidied into one quarter, and what has no gr
 
 test("a stretched name is the same person, and a sign for nothing needs no word", () => {
   const rows = [
-    ["姓名", "迟到"],
+    ["姓　名", "迟到"],
     ["王　伟", "2次"],
     ["李芳", "/"],
     ["王伟", "1次"],
+    ["欧阳 兰", "3次"],
+    ["王伟 李芳", "1次"],
   ];
   const { workbook, lines } = change(
     blankWorkbook(),
     { op: "addSheet", name: "原始", rows },
     { op: "tidy", from: "原始", name: "整理" },
   );
-  expect(grid(workbook, "整理").slice(1)).toEqual([
+  expect(grid(workbook, "整理")).toEqual([
+    ["姓名", "迟到"],
     ["王伟", "2"],
     ["李芳", "/"],
     ["王伟", "1"],
+    ["欧阳兰", "3"],
+    ["王伟 李芳", "1"],
   ]);
   expect(lines[1]).not.toContain("认不出");
 });
