@@ -45,25 +45,35 @@ export interface MediaContent extends Fingerprint {
 
 /** Uploads the content if the service doesn't have it. */
 export async function ensureRemoteMedia(
-  { baseUrl, apiKey, signal, fetchImpl = fetch }: MediaAccess,
-  { sha256, body: content }: MediaContent,
+  access: MediaAccess,
+  { sha256, body }: MediaContent,
   mediaType: string,
   filename: string,
 ): Promise<RemoteMediaAsset> {
-  const endpoint = mediaEndpoint(baseUrl);
-  const send = (path: string, method: string, contentType: string, body: RequestInit["body"]) =>
-    fetchImpl(endpoint + path, {
-      method,
-      headers: { authorization: `Bearer ${apiKey}`, "content-type": contentType },
-      body,
-      signal,
-    });
+  const path = `/assets/${sha256}?filename=${encodeURIComponent(filename)}`;
+  return (await findRemoteMedia(access, sha256)) ?? readAsset(await send(access, path, "PUT", mediaType, body), sha256);
+}
 
-  let answer = await send("/resolve", "POST", "application/json", JSON.stringify({ sha256 }));
-  if (answer.status === 404) {
-    await answer.body?.cancel();
-    answer = await send(`/assets/${sha256}?filename=${encodeURIComponent(filename)}`, "PUT", mediaType, content);
-  }
+/** Undefined if the service has no copy, or not any more. */
+export async function findRemoteMedia(access: MediaAccess, sha256: string): Promise<RemoteMediaAsset | undefined> {
+  const answer = await send(access, "/resolve", "POST", "application/json", JSON.stringify({ sha256 }));
+  if (answer.status !== 404) return readAsset(answer, sha256);
+  await answer.body?.cancel();
+  return undefined;
+}
+
+function send(
+  { baseUrl, apiKey, signal, fetchImpl = fetch }: MediaAccess,
+  path: string,
+  method: string,
+  contentType: string,
+  body: RequestInit["body"],
+): Promise<Response> {
+  const headers = { authorization: `Bearer ${apiKey}`, "content-type": contentType };
+  return fetchImpl(mediaEndpoint(baseUrl) + path, { method, headers, body, signal });
+}
+
+async function readAsset(answer: Response, sha256: string): Promise<RemoteMediaAsset> {
   if (!answer.ok) {
     await answer.body?.cancel();
     throw new Error(`临时文件同步失败（${answer.status}），本地原件仍保留，请稍后重试`);

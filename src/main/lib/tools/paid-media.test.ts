@@ -4,11 +4,13 @@ import { once } from "node:events";
 import { readdirSync } from "node:fs";
 import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import { join } from "node:path";
 import { Readable } from "node:stream";
 import { text } from "node:stream/consumers";
 import { beforeEach, expect, onTestFinished, test } from "vitest";
 import { PREPARED_PICTURE, PREPARED_VIDEO } from "../../../../services/local/generation/prepared-maker.ts";
 import { sendJson } from "../../../../services/local/http.ts";
+import { remember } from "../media/media-registry.ts";
 import { getAttachmentsDir, getConfigDir } from "../storage/config-paths.ts";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
 import { buildPiVelmoraImageTools } from "./image-tools.ts";
@@ -26,7 +28,7 @@ const json =
 
 let context: VideoContext;
 let origin: string;
-let answers: Record<"order" | "query" | "file", Answer>;
+let answers: Record<"order" | "query" | "file" | "media", Answer>;
 let orders: { arguments: Record<string, unknown> }[];
 /** Issued, and not released yet. */
 let credentials: Set<string>;
@@ -63,14 +65,19 @@ beforeEach(async () => {
   const server = createServer(async (request, response) => {
     const { url = "", method, headers } = request;
     const body = await text(request);
-    if (url.includes("/media/")) return sendJson(response, 500);
+    if (url.includes("/media/")) return answers.media(response, "");
     if (method === "POST") orders.push(JSON.parse(body));
     answers[url === "/file" ? "file" : method === "POST" ? "order" : "query"](response, headers.authorization ?? "");
   }).listen(0, "127.0.0.1");
   onTestFinished(() => server.close().closeAllConnections());
   await once(server, "listening");
   origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  answers = { order: job({ status: "running" }), query: job(), file: (response) => response.end(PREPARED_VIDEO) };
+  answers = {
+    order: job({ status: "running" }),
+    query: job(),
+    file: (response) => response.end(PREPARED_VIDEO),
+    media: json({}, 500),
+  };
   orders = [];
   credentials = new Set();
   const issued = credentials;
@@ -134,6 +141,18 @@ test("nothing is ordered over plain HTTP elsewhere, without a credential, or wit
   context.workCredential = undefined;
   expect(await paint()).toContain("需要中央工作授权");
   expect(orders).toEqual([]);
+});
+
+test("a picture that was renamed is still a reference, as long as the service has a copy", async () => {
+  const copy = { sha256: sha256("a"), id: ID, expires_at: "", url: "https://files.test/a", url_expires_at: 1 };
+  const place = join(getConfigDir(), "velmora-image-1.png");
+  remember({ sessionId: "s1" }, place, "image/png", { sha256: copy.sha256, size: 1 }, copy);
+  answers.media = json({}, 404);
+  expect(await film({ images: [`media:${ID}`] })).toContain(`请把它放回 ${place}`);
+  expect(orders).toEqual([]);
+  answers.media = json(copy);
+  await film({ images: [`media:${ID}`] });
+  expect(orders).toMatchObject([{ arguments: { images: [copy.url] } }]);
 });
 
 function* beyondTheLimit() {

@@ -11,6 +11,7 @@ import { keepsCredentials } from "@velmora/shared/utils/service-address.ts";
 import * as z from "zod";
 import { createTextToolResult } from "../adapters/tools/tool-results.ts";
 import { listSessionMedia } from "../media/media-registry.ts";
+import { findRemoteMedia } from "../media/media-service.ts";
 import { syncLocalMedia } from "../media/session-media.ts";
 import { getConversationAttachmentsDir } from "../storage/config-paths.ts";
 import {
@@ -102,10 +103,12 @@ async function resolveReference(call: PaidCall, reference: string): Promise<stri
   if (!reference.startsWith(MEDIA_REFERENCE)) return reference;
   const id = reference.slice(MEDIA_REFERENCE.length);
   const entry = listSessionMedia(call.sessionId).find(({ assetId }) => assetId === id);
-  if (!entry?.mediaType.startsWith("image/") || !entry.localAvailable) {
-    throw new Error("参考图片不存在，请从历史素材中重新引用");
-  }
-  return (await syncLocalMedia(call, entry.localPath)).url;
+  if (!entry?.mediaType.startsWith("image/")) throw new Error("参考图片不存在，请从历史素材中重新引用");
+  if (entry.localAvailable) return (await syncLocalMedia(call, entry.localPath)).url;
+  // Agents often give a new picture a better name.
+  const copy = await findRemoteMedia(call, entry.sha256);
+  if (!copy) throw new Error(`参考图片被移动或删除了，临时副本也已过期。请把它放回 ${entry.localPath}，再试一次`);
+  return copy.url;
 }
 
 async function submit(call: PaidCall, address: string, order: object): Promise<unknown> {
