@@ -3,6 +3,7 @@ import type { VelmoraMvpPrincipal } from "@velmora/shared/team/identity.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { DEFAULT_USER_AVATAR, DEFAULT_USER_NAME, type UserProfile } from "@velmora/shared/types/user-profile.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { isDelegated } from "@velmora/shared/utils/session-tree.ts";
 import { atom } from "jotai";
 import { applyUpdate, isTextList, storedAtom, type Update } from "./cells.ts";
 import { setMember } from "./collections.ts";
@@ -39,16 +40,9 @@ export const showChangeAtom = atom(null, (_get, set, id: string, changes: Partia
 export const sessionsByIdAtom = atom((get) => new Map(get(agentSessionsAtom).map((session) => [session.id, session])));
 
 /** The delegated sessions of each session. */
-export const delegatedChildrenAtom = atom((get) => {
-  const children = new Map<string, AgentSessionMeta[]>();
-  for (const session of get(agentSessionsAtom)) {
-    if (!session.parentSessionId || !session.sourceDelegationId) continue;
-    const siblings = children.get(session.parentSessionId);
-    if (siblings) siblings.push(session);
-    else children.set(session.parentSessionId, [session]);
-  }
-  return children;
-});
+export const delegatedChildrenAtom = atom((get) =>
+  Map.groupBy(get(agentSessionsAtom).filter(isDelegated), ({ parentSessionId = "" }) => parentSessionId),
+);
 
 export const currentAgentSessionIdAtom = atom<string | null>(null);
 export const currentAgentSessionAtom = atom((get) => {

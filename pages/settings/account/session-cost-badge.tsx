@@ -1,5 +1,6 @@
 // The cost of a session according to the service, including the sessions of its workflow steps and delegated tasks.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { childrenOf } from "@velmora/shared/utils/session-tree.ts";
 import { useAtomValue, useStore } from "jotai";
 import { useEffect, useState } from "react";
 import { sessionRunningAtomFamily } from "../../state/runs.ts";
@@ -67,8 +68,8 @@ export function SessionCostBadge({ sessionId }: { sessionId: string }) {
 async function readCost(sessionId: string, sessions: readonly AgentSessionMeta[]): Promise<SessionCost> {
   const runs = await pageBridge.listWorkflowRuns(sessionId);
   const ofSteps = runs.flatMap(({ steps }) => steps.map((step) => step.sessionId)).filter(Boolean);
-  const children = sessions.filter((session) => session.parentSessionId === sessionId && session.sourceDelegationId);
-  const session_ids = [...new Set([sessionId, ...ofSteps, ...children.map(({ id }) => id)])];
+  const children = childrenOf(sessions, sessionId).map(({ id }) => id);
+  const session_ids = [...new Set([sessionId, ...ofSteps, ...children])];
   const { used_cny } = await readAccount({ action: "work-usage", session_ids }, "workUsage", "服务未返回工作费用");
   return { used: used_cny, hasCollaborators: ofSteps.length > 0, isStale: false };
 }

@@ -1,11 +1,11 @@
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { isDelegated } from "@velmora/shared/utils/session-tree.ts";
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { ChevronDown, FolderCog, Search, SquarePen, TextSearch, X } from "lucide-react";
 import { type KeyboardEvent, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { createSessionAtom } from "../../conversation/create-session.ts";
 import {
   groupSessionsByWorkspace,
-  isSubSession,
   listPinnedSessions,
   shownEntries,
   TEMPORARY_GROUP_ID,
@@ -91,7 +91,7 @@ export function SessionList() {
     setFilter("");
     setSearching(false);
     collapsed.remove(session.workspaceId ?? TEMPORARY_GROUP_ID);
-    if (isSubSession(session)) closedParents.remove(session.parentSessionId!);
+    if (isDelegated(session)) closedParents.remove(session.parentSessionId!);
     openSession(session);
   };
   const createNew = () => {

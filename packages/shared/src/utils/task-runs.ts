@@ -1,5 +1,6 @@
 // A daily task leaves a session each day, which must not bury what people have begun themselves.
 import type { AgentSessionMeta } from "../types/agent-session.ts";
+import { isDelegated } from "./session-tree.ts";
 
 type RunFields = Pick<
   AgentSessionMeta,
@@ -8,8 +9,7 @@ type RunFields = Pick<
 
 /** The scheduled task that the session is a run of. Not if a person has gone on with it, or it was delegated in one. */
 export function taskOfRun(session: RunFields | undefined): string | undefined {
-  const isDelegated = session?.sourceDelegationId && session.parentSessionId;
-  return !session || session.automationGraduated || isDelegated ? undefined : session.sourceAutomationId;
+  return !session || session.automationGraduated || isDelegated(session) ? undefined : session.sourceAutomationId;
 }
 
 /** Keeps only the first run of each task, which is the newest one in all lists. */

@@ -4,6 +4,7 @@ import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-mo
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSendMessageInput, AgentSessionMeta, DelegationStatus } from "@velmora/shared/types/agent-session.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { childrenOf } from "@velmora/shared/utils/session-tree.ts";
 import type { AgentServices } from "../run/contracts.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
 import { type DelegationRecord, MAX_RETAINED_FINISHED_DELEGATIONS } from "./delegation-records.ts";
@@ -37,10 +38,9 @@ export class Delegations {
     for (const { delegationId } of finished.slice(0, surplus)) this.records.delete(delegationId);
   }
 
-  /** All child sessions, newest first, including the steps of workflows. */
+  /** Newest first. */
   childrenOf(parentSessionId: string): AgentSessionMeta[] {
-    const all = this.agents.sessions.listAgentSessions();
-    return all.filter((session) => session.parentSessionId === parentSessionId && session.sourceDelegationId);
+    return childrenOf(this.agents.sessions.listAgentSessions(), parentSessionId);
   }
 
   /**

@@ -1,6 +1,7 @@
 // Stops, pauses and resumes the work of a session as a whole: its own run, the sessions to which it delegated tasks,
 // its workflows, and a run that an earlier process left unfinished.
 import type { AgentSendMessageInput, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { childrenOf } from "@velmora/shared/utils/session-tree.ts";
 import type { RunServices } from "../run/run-needs.ts";
 import type { SessionStart, SessionStarts } from "../run/session-starts.ts";
 import type { RunQueue } from "../run-queue/run-queue.ts";
@@ -160,8 +161,6 @@ export class SessionControl {
   }
 
   #childrenOf(sessionId: string): AgentSessionMeta[] {
-    return this.#needs.sessions
-      .listAgentSessions()
-      .filter((session) => session.parentSessionId === sessionId && session.sourceDelegationId);
+    return childrenOf(this.#needs.sessions.listAgentSessions(), sessionId);
   }
 }
