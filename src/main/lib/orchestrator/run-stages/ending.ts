@@ -6,7 +6,7 @@ import { needsPerson, readRefusal } from "@velmora/shared/utils/errors/model-ref
 import { CONTEXT_FULL_CODE } from "@velmora/shared/utils/errors/plain-failure.ts";
 import type { ActiveRuns } from "../active-runs.ts";
 import { isCompactCommand } from "../query/message-text.ts";
-import type { RunEndDetails } from "../run-reporter.ts";
+import { quietly, type RunEndDetails } from "../run-reporter.ts";
 import { emptyReplyFailure, executionFailure, type RunFailure, reportedFailure } from "./failures.ts";
 import { type FollowContext, publishMessage, type QueryResult } from "./follow-query.ts";
 import type { OrchestratorNeeds, RunOrder } from "./order.ts";
@@ -71,7 +71,7 @@ export class RunEnding {
     run.clock?.end(run.durablePending === true);
     const { services, permissions, questions, plans } = this.#needs;
     for (const service of [permissions, questions, plans]) service.clearSessionPending(run.sessionId);
-    attempt("隐藏电脑操作提示", () => services.hooks.hideComputerUseOverlay(run.sessionId));
+    quietly("隐藏电脑操作提示", () => services.hooks.hideComputerUseOverlay(run.sessionId));
   }
 
   /** Handles a failure that the adapter has reported. The transcript shows it, so pages get no separate error. */
@@ -102,12 +102,12 @@ export class RunEnding {
     const { sessions } = this.#needs;
     const { run } = this.#order;
     const { sessionId } = run;
-    attempt("记录改动的文件", () => run.keepChangedFiles());
-    attempt("保存部分执行结果", () => run.save());
-    if (failure) attempt("保存错误消息", () => sessions.appendSDKMessages(sessionId, [failure.record]));
+    quietly("记录改动的文件", () => run.keepChangedFiles());
+    quietly("保存部分执行结果", () => run.save());
+    if (failure) quietly("保存错误消息", () => sessions.appendSDKMessages(sessionId, [failure.record]));
     const forgotten = failure && this.#hasOutgrownMemory(failure, result) ? { sdkSessionId: undefined } : {};
     if (!this.#isDeleting()) {
-      attempt("更新会话状态", () => sessions.updateAgentSessionMeta(sessionId, { ...changes, ...forgotten }));
+      quietly("更新会话状态", () => sessions.updateAgentSessionMeta(sessionId, { ...changes, ...forgotten }));
     }
     this.release();
   }
@@ -139,14 +139,6 @@ export class RunEnding {
 
   #isDeleting(): boolean {
     return this.#needs.sessions.isAgentSessionDeleting(this.#order.run.sessionId);
-  }
-}
-
-function attempt(what: string, step: () => void): void {
-  try {
-    step();
-  } catch (error) {
-    console.error(`[Agent 编排] ${what}失败:`, error);
   }
 }
 
