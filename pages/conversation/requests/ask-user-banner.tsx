@@ -21,6 +21,9 @@ interface AskUserBannerProps {
   embedded?: boolean;
 }
 
+/** In a low window, the card leaves enough space to read what the agent has written before its question. */
+const HEIGHT = "max-h-[min(34rem,62vh,max(20rem,100vh-24rem))]";
+
 /** The delay before the next question, so that the person sees what was selected. */
 const ADVANCE_MS = 150;
 
@@ -60,6 +63,7 @@ export function AskUserBanner({ sessionId, agentName = "Velmora Agent", embedded
       waiting={others.length}
       closeLabel={uiCopy.closeQuestion}
       onClose={() => void stop()}
+      className={HEIGHT}
       hint={embedded ? "选择答案后点击回复并继续" : `↑↓ 选择 · Enter ${isLast ? "确认" : "下一个"}`}
       actions={
         isLast && (

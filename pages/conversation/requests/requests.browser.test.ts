@@ -238,7 +238,7 @@ it("always keeps the focus in the page: the card gets it first, then the compose
 it("shows what the agent has written last above its question, although the card leaves little space", async () => {
   const said = "订会议室之前，先确认几件事。";
   const size = page.viewportSize()!;
-  await page.setViewportSize({ ...size, height: 760 });
+  await page.setViewportSize({ ...size, height: 700 });
   await page.evaluate((text) => {
     const [sessionId, startedAt, runGeneration] = ["survey", Date.now(), 1];
     const content = [
@@ -255,7 +255,7 @@ it("shows what the agent has written last above its question, although the card 
       fakeCore.emit("onAgentStreamEvent", { sessionId, payload });
     }
   }, said);
-  const options = ["一", "二", "三", "四"].map((day) => ({ label: `周${day}`, description: "两点到五点" }));
+  const options = ["一", "二", "三", "四"].map((day) => ({ label: `周${day}`, description: "两点到五点，".repeat(20) }));
   await ask({ ...QUESTION, questions: [{ question: "哪天？", options }] });
   // The pill with the agent's tasks, which is in the middle, mustn't cover the last line either.
   for (const line of [page.getByText(said), page.getByRole("button", { name: "等待你补充信息" })]) {
