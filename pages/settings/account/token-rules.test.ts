@@ -6,7 +6,7 @@ test("formats numbers and selects shades", () => {
   expect([9999, 12_345, 99_999_999].map(formatTokenCount)).toEqual(["9,999", "1.2万", "1亿"]);
 });
 
-test("weeks start on Monday, and a month label is left out if it is too close to the first one", () => {
+test("weeks start on Monday, and every whole month has its label, for which the days before it give up theirs", () => {
   const sunday = Date.parse("2026-01-25");
   const days = Array.from({ length: 40 }, (_, day) => ({
     date: new Date(sunday + day * 86_400_000).toISOString().slice(0, 10),
@@ -15,7 +15,7 @@ test("weeks start on Monday, and a month label is left out if it is too close to
   const cells = padToMondayStart(days);
   expect([cells.indexOf(days[0]!), padToMondayStart(days.slice(1)).indexOf(days[1]!)]).toEqual([6, 0]);
   expect(placeMonthLabels(cells)).toEqual([
-    { column: 1, text: "1月" },
+    { column: 2, text: "2月" },
     { column: 6, text: "3月" },
   ]);
 });

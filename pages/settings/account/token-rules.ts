@@ -22,13 +22,17 @@ export function padToMondayStart(days: readonly Day[]): (Day | null)[] {
   return [...Array<null>(sinceMonday).fill(null), ...days];
 }
 
-/** Columns count from 1. The label of a month is left out if there isn't enough space for it. */
+/**
+ * Columns count from 1. If the first month has only its last days here, and the next label needs the space, the first
+ * one is left out.
+ */
 export function placeMonthLabels(cells: readonly (Day | null)[]): { column: number; text: string }[] {
   const labels: { column: number; text: string }[] = [];
   for (const [index, day] of cells.entries()) {
     const last = labels.at(-1);
     const column = Math.floor(index / 7) + 1;
-    if (!day || (last && (!day.date.endsWith("-01") || column - last.column < MONTH_LABEL_SPAN))) continue;
+    if (!day || (last && !day.date.endsWith("-01"))) continue;
+    if (last && column - last.column < MONTH_LABEL_SPAN) labels.pop();
     labels.push({ column, text: `${Number(day.date.slice(5, 7))}月` });
   }
   return labels;
