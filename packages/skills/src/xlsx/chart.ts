@@ -19,6 +19,8 @@ const BAR_HEIGHT = 150_000;
 const ROW_HEIGHT = 171_000;
 /** Rows of a table whose chart stands below it. */
 const LONGEST_ABOVE = 60;
+/** Columns that can still be read on upright paper. */
+const WIDEST_UPRIGHT = 10;
 /** In Latin letters: more words than these stand aslant below a chart, and take its room. */
 const LABEL_ROOM = 80;
 const GRID = '<c:spPr><a:ln w="9525"><a:solidFill><a:srgbClr val="D9DEE4"/></a:solidFill></a:ln></c:spPr>';
@@ -59,7 +61,7 @@ export function addChart(workbook: Workbook, wish: ChartWish): { line: string; f
       ...(isCrowded ? [`“${labels.name}”的名称太长，柱子下面放不下，改用 bar`] : []),
     ].join("。注意："),
     finish() {
-      if (!wish.at && (sheet.used?.bottom ?? 0) > LONGEST_ABOVE) turnPaper(sheet);
+      if (!wish.at) turnPaper(sheet);
       const label = table.sheet.cell(table.first, labels.number);
       const dates = workbook.isDate(label) ? workbook.styles.numberFormat(label?.style) : undefined;
       const series = seriesXml(workbook, table, labels, values, wish.type);
@@ -79,10 +81,13 @@ export function addChart(workbook: Workbook, wish: ChartWish): { line: string; f
   };
 }
 
-/** A table that was laid out for upright paper has become twice as wide. */
+/** With a chart beside it a table has become twice as wide; with one below it lying paper would cut the chart in two. */
 function turnPaper(sheet: Sheet): void {
-  const setup = child(sheet.root, "x:pageSetup");
-  if (attribute(setup, "fitToHeight") === "0") setAttribute(sheet.framePart("pageSetup"), "orientation", "landscape");
+  const { bottom, left, right } = sheet.used ?? { bottom: 0, left: 1, right: 0 };
+  const isBeside = bottom > LONGEST_ABOVE;
+  const fits = attribute(child(sheet.root, "x:pageSetup"), "fitToHeight") === "0";
+  if (!fits || (!isBeside && right - left >= WIDEST_UPRIGHT)) return;
+  setAttribute(sheet.framePart("pageSetup"), "orientation", isBeside ? "landscape" : "portrait");
 }
 
 /** Below a table that can be seen at a glance, or else beside it; then below the other charts. */

@@ -630,6 +630,16 @@ test("many long names get a higher chart, and are told to be too long below colu
   expect(descendants(workbook.sheet("表").root, "x:pageSetup")[0]!.getAttribute("orientation")).toBe("landscape");
 });
 
+test("a chart below a table is printed on the same page", () => {
+  const months = ["店", "一月", "二月", "三月", "四月", "五月", "六月", "七月", "八月"];
+  const { workbook } = change(
+    blankWorkbook(),
+    { op: "addSheet", name: "表", rows: [months, ["甲", 1, 2, 3, 4, 5, 6, 7, 8]] },
+    { op: "chart", from: "表", type: "column", labels: "店", values: ["一月"] },
+  );
+  expect(descendants(workbook.sheet("表").root, "x:pageSetup")[0]!.getAttribute("orientation")).toBe("portrait");
+});
+
 test.each(["column", "bar", "line", "pie"] as const)("a %s chart points at cells and leaves the rest alone", (type) => {
   const before = change(blankWorkbook(), SALES, { op: "addSheet", name: "说明", rows: [["口径"], ["含税"]] });
   const chart = { op: "chart", from: "明细", type, labels: "产品", values: ["金额"] } satisfies WorkbookOperation;
