@@ -197,6 +197,7 @@ it("follows the system's theme, and applies the person's choice immediately", as
   await changeSystem(false);
   await expect.poll(isNight).toBe(false);
   await page.getByLabel("账户与设置").click();
+  await page.getByRole("button", { name: "随设备作息", pressed: true }).waitFor();
   await page.getByRole("button", { name: "夜读" }).click();
   expect(await isNight()).toBe(true);
   await expect.poll(() => page.evaluate(() => fakeCore.data.settings.themeMode)).toBe("dark");
