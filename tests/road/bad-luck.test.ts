@@ -96,6 +96,7 @@ story("an answer reaches its maximum length", async ({ app, lin, moment }) => {
   await moment("cut-short");
   await lin.say("继续");
   await lin.message("assistant", "章，完。").waitFor();
+  expect(await app.service.toldToModel()).toContain("第一章，第二");
 });
 
 story("the credit is used up", async ({ app, lin, moment }) => {

@@ -6,7 +6,7 @@ import { isFinalRefusal, readRefusal } from "@velmora/shared/utils/errors/model-
 import { mapSDKErrorToTypedError } from "@velmora/shared/utils/errors/typed-errors.ts";
 import { isFromPerson } from "@velmora/shared/utils/user-message.ts";
 import type { AgentMessage, AgentSession, AgentSessionEvent, AssistantMessage } from "../agent-loop/agent-loop.ts";
-import { isCompactionNoopError, shouldDeferPiOverflowTerminalMessage } from "./context/compaction.ts";
+import { isCompactionNoopError, isCutShort, shouldDeferPiOverflowTerminalMessage } from "./context/compaction.ts";
 import { createPiAssistantUuidTracker, serializePiAssistantDelta } from "./messages/assistant-stream.ts";
 import {
   convertPiMessage,
@@ -187,7 +187,10 @@ export class LoopEvents {
     const shown = this.#convert(message, uuid);
 
     if (isAssistantPiMessage(message)) {
-      this.#replies.push(message);
+      const window = session.model?.contextWindow;
+      this.#replies.push({ ...message });
+      // The agent loop would take it for a lack of room, and forget the text that the person may want to be continued.
+      if (isCutShort(message, window)) message.stopReason = "stop";
       if (message.stopReason === "toolUse") state.credentials?.prepare();
       if (message.stopReason === "error") this.#noteError(message);
       if (isAbortedAssistantMessage(message) && (state.turn.isCutOff || message.content.length === 0)) {
@@ -200,7 +203,6 @@ export class LoopEvents {
         this.#uuid.reset();
         return;
       }
-      const window = session.model?.contextWindow;
       if (shown && (message.stopReason === "error" || shouldDeferPiOverflowTerminalMessage(message, window))) {
         // The uuid isn't reset, so that a repeated request continues the same message on the page.
         this.#held = { reply: message, shown };

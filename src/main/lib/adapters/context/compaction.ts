@@ -138,6 +138,12 @@ export function isPiContextOverflow(message: AssistantMessage, contextWindow?: n
   return message.usage.input + message.usage.cacheRead >= 0.99 * contextWindow;
 }
 
+/** Whether a text reached the provider's own limit, while the context window still had room for more. */
+export function isCutShort({ stopReason, content, usage }: AssistantMessage, contextWindow = Infinity): boolean {
+  const isText = content.some(({ type }) => type === "text") && !content.some(({ type }) => type === "toolCall");
+  return stopReason === "length" && isText && usage.totalTokens < 0.9 * contextWindow;
+}
+
 /** Whether a reply is held back until it is clear that compacting doesn't help. */
 export function shouldDeferPiOverflowTerminalMessage(message: AssistantMessage, contextWindow?: number): boolean {
   return message.stopReason !== "stop" && isPiContextOverflow(message, contextWindow);
