@@ -3,24 +3,19 @@
 import type { SDKAssistantMessage, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentStreamDelta } from "@velmora/shared/types/agent-stream.ts";
 import { applyAssistantDeltasToPreview } from "@velmora/shared/utils/assistant-preview.ts";
+import { createUserMessage } from "@velmora/shared/utils/user-message.ts";
 
-/** What the core tells about the first message of a run that wasn't started on this page. */
+/** What the core tells about the first message of a run that it has started itself. */
 export interface StartedByMessage {
   userMessage?: string;
   userMessageUuid?: string;
   startedAt: number;
 }
 
-export function buildExternalRunUserMessage(run: StartedByMessage): SDKMessage | undefined {
-  if (run.userMessage === undefined || !run.userMessageUuid) return undefined;
-  return {
-    type: "user",
-    uuid: run.userMessageUuid,
-    message: { content: [{ type: "text", text: run.userMessage }] },
-    parent_tool_use_id: null,
-    _createdAt: run.startedAt,
-    _velmoraLiveRunStartedAt: run.startedAt,
-  };
+export function firstMessageOf({ userMessage, userMessageUuid, startedAt }: StartedByMessage): SDKMessage | undefined {
+  if (userMessage === undefined || !userMessageUuid) return undefined;
+  const message = createUserMessage(userMessage, userMessageUuid);
+  return { ...message, _createdAt: startedAt, _velmoraLiveRunStartedAt: startedAt };
 }
 
 /** Returns the same list if it already contains the message. */

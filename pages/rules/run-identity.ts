@@ -19,6 +19,15 @@ export function isEventOfCurrentRun(state: RunIdentity | undefined, event: RunId
   return state.startedAt === undefined || (event.startedAt !== undefined && event.startedAt >= state.startedAt);
 }
 
+/** Whether a piece of the conversation belongs to another run than the known one. If that isn't clear, it doesn't. */
+export function isOfAnotherRun(state: RunIdentity | undefined, piece: RunIdentity): boolean {
+  if (!state) return false;
+  if (state.runGeneration !== undefined && piece.runGeneration !== undefined) {
+    return state.runGeneration !== piece.runGeneration;
+  }
+  return state.startedAt !== undefined && piece.startedAt !== undefined && state.startedAt !== piece.startedAt;
+}
+
 /** Whether the start of a run by somebody else (a bot, a scheduled task, the phone) is new to this page. */
 export function shouldApplyExternalRunStart(
   state: RunState | undefined,

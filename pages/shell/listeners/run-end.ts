@@ -5,7 +5,7 @@ import { toast } from "sonner";
 import { pauseQueue } from "../../conversation/sending/queue-pause.ts";
 import { showQueue } from "../../conversation/sending/queue-upkeep.ts";
 import { describeCompletion, endToRemindOf, isViewingSession } from "../../rules/completion.ts";
-import { appendOnce } from "../../rules/live-messages.ts";
+import { appendOnce, firstMessageOf } from "../../rules/live-messages.ts";
 import { isEventOfCurrentRun, isRunAtOrAfter } from "../../rules/run-identity.ts";
 import { freshRunState, reduceFinishedRun } from "../../rules/run-state.ts";
 import { addNews } from "../../rules/session-list.ts";
@@ -121,20 +121,9 @@ export function handleQueuedMessageStarted({ store, settledIds }: ListenerContex
           : runGeneration === undefined && state?.startedAt !== undefined && state.startedAt > startedAt;
       return isOlder ? state : freshRunState(state, startedAt, runGeneration);
     });
-    set(agentMessagesAtom, (all) =>
-      setMapList(
-        all,
-        sessionId,
-        appendOnce(all.get(sessionId) ?? [], {
-          type: "user",
-          uuid: messageId,
-          message: { content: [{ type: "text", text: started.rawUserMessage ?? started.userMessage }] },
-          parent_tool_use_id: null,
-          _createdAt: startedAt,
-          _velmoraLiveRunStartedAt: startedAt,
-        }),
-      ),
-    );
+    const userMessage = started.rawUserMessage ?? started.userMessage;
+    const message = firstMessageOf({ userMessage, userMessageUuid: messageId, startedAt });
+    set(agentMessagesAtom, (all) => setMapList(all, sessionId, appendOnce(all.get(sessionId) ?? [], message)));
     set(agentStreamErrorsAtom, (errors) => removeMapKey(errors, sessionId));
   });
 }

@@ -4,14 +4,13 @@ import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentStreamDelta, AgentStreamEvent, VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import type { Getter, Setter } from "jotai";
 import { toast } from "sonner";
+import { appendOnce, applyDelta, firstMessageOf, type MessageOrigin, storeMessage } from "../../rules/live-messages.ts";
 import {
-  appendOnce,
-  applyDelta,
-  buildExternalRunUserMessage,
-  type MessageOrigin,
-  storeMessage,
-} from "../../rules/live-messages.ts";
-import { applyRunStart, isRunAtOrAfter, shouldApplyExternalRunStart } from "../../rules/run-identity.ts";
+  applyRunStart,
+  isOfAnotherRun,
+  isRunAtOrAfter,
+  shouldApplyExternalRunStart,
+} from "../../rules/run-identity.ts";
 import { clearSettledRetry, type RunState, reduceRunState } from "../../rules/run-state.ts";
 import { isRetryEvent, type SessionStreamEvent, streamPayloadToEvents } from "../../rules/stream-events.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
@@ -105,8 +104,7 @@ function startExternalRun(
     startedAt,
     ...(runGeneration !== undefined && { runGeneration }),
   });
-  const message = buildExternalRunUserMessage(event);
-  if (message) changeMessages(set, sessionId, (messages) => appendOnce(messages, message));
+  changeMessages(set, sessionId, (messages) => appendOnce(messages, firstMessageOf(event)));
 }
 
 function changeMessages(set: Setter, sessionId: string, change: (messages: SDKMessage[]) => SDKMessage[]): void {
@@ -121,15 +119,10 @@ function originOf(get: Getter, sessionId: string, modelId?: string): MessageOrig
   return { ...(_channelModelId && { _channelModelId }), ...(_channelProvider && { _channelProvider }) };
 }
 
-function isOfAnotherRun(state: RunState | undefined, startedAt?: number, runGeneration?: number): boolean {
-  if (!state) return false;
-  if (state.runGeneration !== undefined && runGeneration !== undefined) return state.runGeneration !== runGeneration;
-  return state.startedAt !== undefined && startedAt !== undefined && state.startedAt !== startedAt;
-}
-
 function takeDelta(sessionId: string, delta: AgentStreamDelta, get: Getter, set: Setter): boolean {
   const runState = runStateAtomFamily(sessionId);
-  if (isOfAnotherRun(get(runState), delta.runStartedAt, delta.runGeneration)) return false;
+  const { runStartedAt: startedAt, runGeneration } = delta;
+  if (isOfAnotherRun(get(runState), { startedAt, runGeneration })) return false;
   const origin = originOf(get, sessionId, delta._channelModelId);
   changeMessages(set, sessionId, (messages) => applyDelta(messages, delta, origin));
   if (delta.deltas.some((piece) => piece.type !== "start")) set(runState, (state) => state && clearSettledRetry(state));
@@ -138,8 +131,8 @@ function takeDelta(sessionId: string, delta: AgentStreamDelta, get: Getter, set:
 
 function takeMessage(sessionId: string, message: SDKMessage, get: Getter, set: Setter): boolean {
   const state = get(runStateAtomFamily(sessionId));
-  const { _velmoraLiveRunStartedAt: startedAt, _velmoraLiveRunGeneration: generation } = message;
-  if (isOfAnotherRun(state, startedAt, generation)) return false;
+  const { _velmoraLiveRunStartedAt: startedAt, _velmoraLiveRunGeneration: runGeneration } = message;
+  if (isOfAnotherRun(state, { startedAt, runGeneration })) return false;
   const isReplay = "isReplay" in message && message.isReplay;
   if (isReplay || (message.type === "system" && message.subtype === "thinking_tokens")) return true;
   completeMessage(message, state, originOf(get, sessionId));
