@@ -46,16 +46,15 @@ export function moveSessionToWorkspace(
     const left = source === undefined ? [] : [getWorkspaceFilesPath(source), moved.activeWorktree?.path ?? ""];
     const hasOtherFolder = source !== undefined && source !== target.slug;
     if (hasOtherFolder) moveFolder(moved.id, source, target.slug, onFolderMoved);
-    getAgentSessionWorkspacePath(requireFolderName(target.slug), requireFolderName(moved.id));
-    // The worktree is reset too, since it belongs to the old workspace.
-    const changes = { workspaceId: target.id, sdkSessionId: undefined, activeWorktree: undefined };
-    const folders = [source ?? target.slug, target.slug].map((slug) =>
-      resolveAgentSessionWorkspacePath(slug, moved.id),
-    );
+    const newFolder = getAgentSessionWorkspacePath(requireFolderName(target.slug), requireFolderName(moved.id));
+    const oldFolder = resolveAgentSessionWorkspacePath(source ?? target.slug, moved.id);
     try {
       index.updateAgentSessionMeta(moved.id, {
-        ...changes,
-        ...attachmentsAfterMove(withLeftFolders(moved, left, ownFolder), folders[0]!, folders[1]!),
+        workspaceId: target.id,
+        sdkSessionId: undefined,
+        // It belongs to the old workspace.
+        activeWorktree: undefined,
+        ...attachmentsAfterMove(withLeftFolders(moved, left, ownFolder), oldFolder, newFolder),
         archived: moved.archived,
       });
     } catch (error) {
