@@ -65,6 +65,12 @@ it("stops a reply, keeps the received text, and continues", async () => {
   await isRunning(false);
   await app.page.locator('[data-message-role="user"]').last().getByText("已被用户中断").waitFor();
   expect(await answers().getByText("已被用户中断").count()).toBe(0);
+  // Nor is one that is the last again.
+  await answers().last().getByRole("button", { name: "回退到此处" }).click();
+  await button("回退").click();
+  await app.page.getByText("已回退到此处").waitFor();
+  await expect.poll(() => texts(people())).toEqual(["数到很多", "接着来"]);
+  expect(await app.page.getByText("已被用户中断").count()).toBe(0);
 });
 
 it("a double click on the send button doesn't stop the run", async () => {

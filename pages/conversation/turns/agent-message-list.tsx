@@ -46,6 +46,7 @@ import type { AgentTurn } from "./messages/agent-turn.ts";
 import { useMergedMessages } from "./messages/merge-messages.ts";
 import { getMessageKey } from "./messages/row-keys.ts";
 import { ToolReportsProvider, useToolReports } from "./messages/tool-results.ts";
+import { hasEnded } from "./messages/turn-blocks.ts";
 import { useQuoteNavigation } from "./quote-navigation.ts";
 import { RunPlaceholder, RunProgress } from "./run-presence.tsx";
 import { type ShownRun, shownRunAtomFamily } from "./shown-run.ts";
@@ -174,8 +175,10 @@ interface TurnRowsProps {
  */
 function TurnRows({ sessionId, turns: { settled, live }, run }: TurnRowsProps) {
   const { isRunning, isQuiet, isStopped, startedAt } = run;
-  // If the run was stopped before the agent had written anything, this is the person's message.
-  const stoppedTurn = isStopped && !isRunning ? settled.findLast((turn) => turn.type !== "system") : undefined;
+  // If the run was stopped before the agent had written anything, this is the person's message. An answer that had come
+  // to its end is the last one after the stopped one was taken back.
+  const last = isStopped && !isRunning ? settled.findLast((turn) => turn.type !== "system") : undefined;
+  const stoppedTurn = last?.type === "assistant-turn" && hasEnded(last.turnMessages) ? undefined : last;
   const latest = live.at(-1) ?? settled.at(-1);
   const latestSettled = live.length === 0 ? latest : undefined;
   const settledRows = useMemo(() => {
