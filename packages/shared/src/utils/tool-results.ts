@@ -32,9 +32,12 @@ export const HALTED = {
 /** How the last two are written: with the tool's name. */
 export const haltedTool = (name: string, how: "cancelled" | "interrupted") => `工具 ${name} ${HALTED[how]}`;
 
+/** The last line of a command that was stopped while it ran, below its output. */
+const COMMAND_STOPPED = "Command aborted";
+
 export function isHalted(result: string): boolean {
   const words = result.replace(/^工具 \S+ /, "");
-  return Object.values(HALTED).some((text) => words.startsWith(text));
+  return Object.values(HALTED).some((text) => words.startsWith(text)) || result.endsWith(COMMAND_STOPPED);
 }
 
 /**

@@ -8,7 +8,7 @@ import type {
 import type { WrittenFile } from "@velmora/shared/types/files.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { type GeneratedImage, readImageMarkers, withoutImageMarkers } from "@velmora/shared/utils/generated-images.ts";
-import { isHalted, MCP_FAILURE } from "@velmora/shared/utils/tool-results.ts";
+import { HALTED, isHalted, MCP_FAILURE } from "@velmora/shared/utils/tool-results.ts";
 import { createContext, use, useMemo, useRef } from "react";
 import { sameMap } from "../../../state/collections.ts";
 import { getContentBlocks } from "./message-text.ts";
@@ -67,7 +67,9 @@ const readResults = oncePerMessage((message: SDKUserMessage) =>
   getContentBlocks(message).flatMap((block): [string, ToolResult][] => {
     if (block.type !== "tool_result") return [];
     const text = textOfResult(block.content);
-    if (text === NEVER_BEGUN && message.tool_duration_ms === undefined) return [];
+    if (text === NEVER_BEGUN && message.tool_duration_ms === undefined) {
+      return [[block.tool_use_id, { text: HALTED.aborted, isError: true }]];
+    }
     const isError = block.is_error === true || text?.startsWith(MCP_FAILURE) === true;
     const { writtenFile } = (message.tool_use_result ?? {}) as { writtenFile?: WrittenFile };
     const details = { durationMs: message.tool_duration_ms, textBefore: writtenFile?.textBefore };

@@ -92,12 +92,14 @@ describe("the title of a group of steps", () => {
     // When the run was stopped, the first call was running, and the second one hadn't begun.
     const aborted = ["a", "b"].map((id) => returned(id, "Operation aborted"));
     Object.assign(aborted[0]!, { tool_duration_ms: 5 });
-    expect([...collectToolReports(aborted).results.keys()]).toEqual(["a"]);
+    const { results: stopped } = collectToolReports(aborted);
+    expect(["a", "b"].map((id) => stopped.get(id)?.text)).toEqual(["Operation aborted", HALTED.aborted]);
   });
 
   it.each<[failures: number, name: string, result: string]>([
     [1, "mcp__mail__send", `${MCP_FAILURE}\n没有权限`],
     [1, "Bash", "Command exited with code 1"],
+    [0, "Bash", "预订服务：http://localhost:4199\n\n\nCommand aborted"],
     [0, "Bash", haltedTool("bash", "interrupted")],
     [0, "Bash", haltedTool("bash", "cancelled")],
     [0, "PowerShell", HALTED.refused],

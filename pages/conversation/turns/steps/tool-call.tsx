@@ -134,7 +134,8 @@ interface ToolBadgesProps {
 function ToolBadges({ call, result, isRunning }: ToolBadgesProps) {
   const { name, input } = call;
   const isUnfinished = result?.isError && !hasFailed(call, result);
-  const { additions = 0, deletions = 0 } = (!isRunning && getDiffStats(name, input, result?.textBefore)) || {};
+  const { additions = 0, deletions = 0 } =
+    (!isRunning && !result?.isError && getDiffStats(name, input, result?.textBefore)) || {};
   return (
     <span className="flex shrink-0 items-center gap-2 text-ink-soft text-xs tabular-nums">
       {isUnfinished ? "未完成" : result && getToolResultSummary(name, result.text, result.isError)}
