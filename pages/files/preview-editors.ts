@@ -37,9 +37,9 @@ export interface PreviewEditorState {
 
 const TOP: ScrollOffsets = { top: 0, left: 0 };
 
-export function createPreviewEditorState(draft = "", editing = false): PreviewEditorState {
+export function createPreviewEditorState(draft = ""): PreviewEditorState {
   return {
-    editing,
+    editing: false,
     sourceMode: false,
     draft,
     lastSavedDraft: draft,

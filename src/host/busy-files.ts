@@ -4,7 +4,7 @@ import { renameSync } from "node:fs";
 import { rename } from "node:fs/promises";
 import { setTimeout as pause } from "node:timers/promises";
 
-export const MAX_ATTEMPTS = 5;
+const MAX_ATTEMPTS = 5;
 const FIRST_WAIT_MS = 50;
 
 export function retryableFsCodes(platform: NodeJS.Platform): ReadonlySet<string> {

@@ -70,20 +70,14 @@ interface ScrollGeometry {
   /** The list's upper edge in the window. `targetTop` is measured in the same way. */
   containerTop: number;
   targetTop: number;
-  /** Only for the alignment "center". */
-  targetHeight?: number;
 }
 
 const SPACE_ABOVE = 32;
 
-/**
- * Returns the scroll position at which the target is a little below the list's upper edge, or in its middle if
- * requested and the target is small enough.
- */
-export function computeScrollTarget(geometry: ScrollGeometry, alignment: "start" | "center" = "start"): number {
-  const { scrollTop, scrollHeight, viewportHeight, containerTop, targetTop, targetHeight = 0 } = geometry;
-  const isCentred = alignment === "center" && targetHeight < viewportHeight;
-  const wanted = targetTop - containerTop + scrollTop - (isCentred ? (viewportHeight - targetHeight) / 2 : SPACE_ABOVE);
+/** Returns the scroll position at which the target is a little below the list's upper edge. */
+export function computeScrollTarget(geometry: ScrollGeometry): number {
+  const { scrollTop, scrollHeight, viewportHeight, containerTop, targetTop } = geometry;
+  const wanted = targetTop - containerTop + scrollTop - SPACE_ABOVE;
   return Math.max(0, Math.min(wanted, scrollHeight - viewportHeight));
 }
 

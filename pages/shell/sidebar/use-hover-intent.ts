@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 
+const OPEN_DELAY = 600;
 const LEAVE_DELAY = 160;
 const EXIT_DURATION = 90;
 
@@ -7,7 +8,7 @@ const EXIT_DURATION = 90;
  * Opens after the pointer has been on a row for a moment, and closes shortly after it has left both the row and the
  * panel.
  */
-export function useHoverIntent(openDelay = 600) {
+export function useHoverIntent() {
   const [phase, setPhase] = useState<"closed" | "open" | "leaving">("closed");
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   const after = useCallback((delay: number, step: () => void) => {
@@ -21,8 +22,8 @@ export function useHoverIntent(openDelay = 600) {
   }, []);
   const restOnRow = useCallback(() => {
     setPhase("closed");
-    after(openDelay, () => setPhase("open"));
-  }, [after, openDelay]);
+    after(OPEN_DELAY, () => setPhase("open"));
+  }, [after]);
   const stay = useCallback(() => {
     clearTimeout(timer.current);
     setPhase("open");

@@ -62,7 +62,8 @@ export function applyThemeClasses(
 }
 
 /** Only one variant of the interface is left, regardless of the stored setting. */
-export function applyInterfaceVariantClass(classes: ClassList = document.documentElement.classList): void {
+export function applyInterfaceVariantClass(): void {
+  const classes = document.documentElement.classList;
   classes.remove("ui-classic");
   classes.add("ui-modern");
 }

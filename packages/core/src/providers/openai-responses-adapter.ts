@@ -1,5 +1,4 @@
 // Speaks OpenAI's responses protocol. Its tool calls have two ids, which travel together as "call|item".
-import type { ModelProvider } from "@velmora/shared/types/model-channel.ts";
 import type {
   ContinuationMessage,
   ImageAttachmentData,
@@ -18,11 +17,7 @@ import { parsePayload } from "./stream-payload.ts";
 const SHORTEST_ANSWER = 16;
 
 export class OpenAIResponsesAdapter implements ProviderAdapter {
-  readonly providerType: ModelProvider;
-
-  constructor(providerType: ModelProvider = "openai-responses") {
-    this.providerType = providerType;
-  }
+  readonly providerType = "openai-responses";
 
   buildStreamRequest<Attachment>(input: StreamRequestInput<Attachment>): ProviderRequest {
     const { baseUrl, apiKey, modelId, manner, maxTokens, tools = [], continuationMessages = [] } = input;

@@ -21,7 +21,7 @@ const ask = (provider: string, timeoutMs?: number) => {
   const baseUrl = resolveTitleBaseUrl({ provider, officialCloud: {}, baseUrl: `${server.url}/gateway/v1` });
   const target = { baseUrl, modelId: "m", manner: { api: "", reasoning: true, maxTokens: 64_000 } };
   const request = buildTitleRequest(adapter, { ...target, apiKey: "vlm_1234567890", prompt: "Name it" });
-  return fetchTitle(request, adapter, undefined, timeoutMs);
+  return fetchTitle(request, adapter, timeoutMs);
 };
 
 test.each([

@@ -29,20 +29,17 @@ export function buildTitleRequest(adapter: ProviderAdapter, { prompt, ...target 
 
 /**
  * Null when there is no title. Fails if the provider takes no requests now: another try would only be in the way of the
- * conversation. Without `fetchFn`, the global fetch at the time of the call is used.
+ * conversation.
  */
 export async function fetchTitle(
   request: ProviderRequest,
   adapter: ProviderAdapter,
-  fetchFn?: typeof fetch,
   timeoutMs = TITLE_TIMEOUT_MS,
 ): Promise<string | null> {
   try {
     console.log("[fetchTitle] 发送请求:", request.url, adapter.providerType, request.body.slice(0, 200));
     const signal = AbortSignal.timeout(timeoutMs);
-    const title = parseTitleResponse(
-      await runStreamAttempt({ request, adapter, fetchFn, signal, timeoutMs, onEvent() {} }),
-    );
+    const title = parseTitleResponse(await runStreamAttempt({ request, adapter, signal, timeoutMs, onEvent() {} }));
     console.log("[fetchTitle] 解析标题结果:", title);
     return title;
   } catch (error) {

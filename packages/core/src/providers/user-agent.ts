@@ -12,8 +12,8 @@ export function setVelmoraVersion(version: string): void {
   storedVersion = version;
 }
 
-export function getVelmoraUserAgent(version: string = storedVersion): string {
-  return `VelmoraPersonal/${version}`;
+export function getVelmoraUserAgent(): string {
+  return `VelmoraPersonal/${storedVersion}`;
 }
 
 const PROVIDERS_WITH_OWN_USER_AGENT = [

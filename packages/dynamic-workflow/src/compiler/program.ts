@@ -34,8 +34,8 @@ export interface WorkflowProgram {
   locOf(node: ts.Node): ScriptLoc;
 }
 
-export function createWorkflowProgram(scriptText: string, options: { facadeDts?: string } = {}): WorkflowProgram {
-  const host = createVirtualHost(SCRIPT_PRELUDE + scriptText + SCRIPT_EPILOGUE, options.facadeDts ?? FACADE_DTS);
+export function createWorkflowProgram(scriptText: string): WorkflowProgram {
+  const host = createVirtualHost(SCRIPT_PRELUDE + scriptText + SCRIPT_EPILOGUE);
   const program = ts.createProgram([SCRIPT_FILE_NAME, FACADE_FILE_NAME], COMPILER_OPTIONS, host);
   const scriptFile = program.getSourceFile(SCRIPT_FILE_NAME);
   if (!scriptFile) throw new Error("workflow script source file missing from program");
@@ -64,8 +64,8 @@ export function workflowBody(file: ts.SourceFile): ts.Block | undefined {
 /** Parsing the library is most of what a small program costs, and programs may share a parsed file. */
 const parsedLibraries = new Map<string, ts.SourceFile>();
 
-function createVirtualHost(wrappedScript: string, facadeDts: string): ts.CompilerHost {
-  const texts = new Map([...TS_LIBS, [SCRIPT_FILE_NAME, wrappedScript], [FACADE_FILE_NAME, facadeDts]]);
+function createVirtualHost(wrappedScript: string): ts.CompilerHost {
+  const texts = new Map([...TS_LIBS, [SCRIPT_FILE_NAME, wrappedScript], [FACADE_FILE_NAME, FACADE_DTS]]);
   const parsedOwn = new Map<string, ts.SourceFile>();
   return {
     getSourceFile(name, languageVersion) {

@@ -3,7 +3,7 @@
 import type { Off, Power } from "../../../host/host.ts";
 import { createBridgeLog } from "./bridge-log.ts";
 
-const DEFAULT_HEALTH_CHECK_INTERVAL_MS = 60_000;
+const HEALTH_CHECK_INTERVAL_MS = 60_000;
 /** Tries twice, since the network may not be back at the first time. */
 const POWER_RECOVERY_DELAYS_MS = [1500, 10_000];
 const POWER_REASONS = { resume: "系统恢复", unlock: "系统解锁" } as const;
@@ -49,15 +49,13 @@ export class BridgeRegistry {
     }
   }
 
-  startBridgeSelfHealing(power: Power, healthCheckIntervalMs = DEFAULT_HEALTH_CHECK_INTERVAL_MS): void {
+  startBridgeSelfHealing(power: Power): void {
     if (this.#subscriptions) return;
     this.#subscriptions = (["resume", "unlock"] as const).map((event) =>
       power.on(event, () => this.#scheduleRecoveries(POWER_REASONS[event])),
     );
-    if (healthCheckIntervalMs > 0) {
-      const check = () => void this.recoverAllBridges("定时健康检查", false);
-      this.#timers.add(setInterval(check, healthCheckIntervalMs).unref());
-    }
+    const check = () => void this.recoverAllBridges("定时健康检查", false);
+    this.#timers.add(setInterval(check, HEALTH_CHECK_INTERVAL_MS).unref());
     log.info("自愈守护已启动");
   }
 

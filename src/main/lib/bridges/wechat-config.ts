@@ -20,9 +20,10 @@ export function getWeChatConfig(): WeChatConfig {
   return read(readJsonFileSafe);
 }
 
-export function saveWeChatCredentials(credentials: WeChatCredentials, defaultWorkspaceId?: string): WeChatConfig {
+/** For a new login, which begins without a default workspace. */
+export function saveWeChatCredentials(credentials: WeChatCredentials): WeChatConfig {
   const sealed = { ...credentials, botToken: sealSecret(credentials.botToken) };
-  const config = { enabled: true, credentials: sealed, defaultWorkspaceId };
+  const config = { enabled: true, credentials: sealed };
   writeJsonFileAtomic(getWeChatConfigPath(), config);
   log.info("凭证已保存");
   return config;

@@ -25,8 +25,8 @@ export function formatToolSummaryLine(summaries: readonly ToolSummary[], duratio
   return [tools && `工具 ${tools}`, duration > 0 && `${Math.round(duration)}s`].filter(Boolean).join(" | ");
 }
 
-export function truncateForFeishu(text: string, limit = MAX_REPLY_LENGTH): string {
-  return cutText(text, limit, "\n\n... [内容过长，请在Velmora中查看完整回复]");
+export function truncateForFeishu(text: string): string {
+  return cutText(text, MAX_REPLY_LENGTH, "\n\n... [内容过长，请在Velmora中查看完整回复]");
 }
 
 /** Cuts between paragraphs, or else between lines, if that leaves a piece of at least half the limit. */

@@ -108,7 +108,9 @@ test("an active identity keeps its own current workspace", () => {
 });
 
 test("the agent market is on unless it was switched off", () => {
-  expect([{}, { agentMarketPreviewEnabled: false }].map(isAgentMarketPreviewEnabled)).toEqual([true, false]);
+  expect(isAgentMarketPreviewEnabled()).toBe(true);
+  updateSettings({ agentMarketPreviewEnabled: false });
+  expect(isAgentMarketPreviewEnabled()).toBe(false);
 });
 
 test("a writer killed at any moment leaves its last or the version before", async () => {

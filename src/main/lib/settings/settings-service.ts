@@ -61,8 +61,8 @@ export function readGlobalSettings(): AppSettings {
   return toSettings(stored ?? {});
 }
 
-export function isAgentMarketPreviewEnabled(settings: Partial<AppSettings> = getSettings()): boolean {
-  return settingOf(settings, "agentMarketPreviewEnabled");
+export function isAgentMarketPreviewEnabled(): boolean {
+  return getSetting("agentMarketPreviewEnabled");
 }
 
 /**

@@ -3,17 +3,11 @@
 import { randomBytes } from "node:crypto";
 import { cpSync, existsSync, lstatSync, type RmOptions, realpathSync, rmSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import {
-  fsErrorCode,
-  MAX_ATTEMPTS,
-  RETRYABLE_FS_CODES,
-  renameWhenFree,
-  retryWhileBusy,
-} from "../../../host/busy-files.ts";
+import { fsErrorCode, RETRYABLE_FS_CODES, renameWhenFree, retryWhileBusy } from "../../../host/busy-files.ts";
 import { isPathWithinRoot } from "./real-path.ts";
 
-export function rmSyncWithRetry(target: string, options?: RmOptions, maxAttempts = MAX_ATTEMPTS): void {
-  retryWhileBusy(() => rmSync(target, options), maxAttempts);
+export function rmSyncWithRetry(target: string, options?: RmOptions): void {
+  retryWhileBusy(() => rmSync(target, options));
 }
 
 /** Moves a file or folder, even to another volume, and replaces the target. */
@@ -28,11 +22,7 @@ export function renameWithRetry(srcPath: string, destPath: string): void {
 }
 
 /** Returns false if the target exists. Doesn't move to another volume. */
-export function renameIfDestinationAbsentWithRetry(
-  srcPath: string,
-  destPath: string,
-  maxAttempts = MAX_ATTEMPTS,
-): boolean {
+export function renameIfDestinationAbsentWithRetry(srcPath: string, destPath: string): boolean {
   return retryWhileBusy(() => {
     if (existsSync(destPath)) return false;
     try {
@@ -42,7 +32,7 @@ export function renameIfDestinationAbsentWithRetry(
       if (existsSync(destPath)) return false;
       throw error;
     }
-  }, maxAttempts);
+  });
 }
 
 /** The old target is removed when the copy is complete, and the source after that. */

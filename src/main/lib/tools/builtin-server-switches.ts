@@ -1,5 +1,4 @@
 // Which of the built-in servers are switched on.
-import type { AppSettings } from "@velmora/shared/types/settings.ts";
 import { getSettings } from "../settings/settings-service.ts";
 
 const OFF_UNTIL_SWITCHED_ON: ReadonlySet<string> = new Set(["computer-use"]);
@@ -12,9 +11,9 @@ export function isBuiltinMcpDefaultDisabled(id: string): boolean {
 export function isBuiltinMcpUserEnabled(
   id: string,
   workspaceOverrides: Readonly<Record<string, boolean>> = {},
-  settings: Pick<AppSettings, "builtinMcpEnabledIds" | "builtinMcpDisabledIds"> = getSettings(),
 ): boolean {
   if (Object.hasOwn(workspaceOverrides, id)) return workspaceOverrides[id] === true;
+  const settings = getSettings();
   if (isBuiltinMcpDefaultDisabled(id)) return settings.builtinMcpEnabledIds?.includes(id) ?? false;
   return !settings.builtinMcpDisabledIds.includes(id);
 }

@@ -88,20 +88,15 @@ export function normalizeActivation(value: unknown): SkillActivation | undefined
   };
 }
 
-export function createSkillActivationFromPath(
-  path: string,
-  source: SkillActivationSource,
-  name?: string,
-  workspace?: string,
-): SkillActivation | undefined {
+function createSkillActivationFromPath(path: string, workspace: string | undefined): SkillActivation | undefined {
   const slug = getSkillSlugFromEntryPath(path);
   if (!slug) return undefined;
   return {
     slug,
-    name: filledText(name) ?? slug,
+    name: slug,
     filePath: path,
     ...workspaceFields(workspaceSlug(workspace), `${slug}/SKILL.md`),
-    sources: [source],
+    sources: ["read"],
   };
 }
 
@@ -138,7 +133,7 @@ function readActivation(
   const path = call.name === "Read" && call.input ? getReadPath(call.input) : undefined;
   if (path === undefined) return undefined;
   const workspace = isWorkspaceSkillEntryPath(path, options) ? options?.workspaceSlug : undefined;
-  return createSkillActivationFromPath(path, "read", undefined, workspace);
+  return createSkillActivationFromPath(path, workspace);
 }
 
 function filledText(value: unknown): string | undefined {
