@@ -154,7 +154,7 @@ test("a person connects three bots, works with them, and they are connected agai
   await expect
     .poll(async () => [feishu.sockets.size, dingtalk.sockets.size, await blocker.isHeld()], PATIENTLY)
     .toEqual([1, 1, true]);
-  for (const platform of [dingtalk, wechat]) await lastOf(() => platform.shown()).toBe("⏹️ Agent 已中断");
+  for (const platform of [dingtalk, wechat]) await lastOf(() => platform.shown()).toContain("⏹️ Agent 已中断");
   await app.service.script(
     { tools: [{ name: "mcp__feishu_chat__fetch_group_chat_history", args: {} }] },
     { text: "改短了" },

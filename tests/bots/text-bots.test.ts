@@ -17,6 +17,7 @@ import { DINGTALK_APP, DINGTALK_OWNER, WEBHOOK_KEY } from "./dingtalk-platform.t
 import { endlessFile, PICTURE } from "./platform.ts";
 
 const WORKING = expect.stringContaining("⏳ Agent 处理中...");
+const PAUSED = "⏹️ Agent 已中断。发送“继续”可以接着做。";
 
 async function openChat(world: BotWorld, name: "dingtalk" | "wechat") {
   await (name === "dingtalk" ? world.connectDingTalk() : world.connectWeChat());
@@ -84,7 +85,7 @@ describe.each(["dingtalk", "wechat"] as const)("%s", (name) => {
     await expect.poll(() => world.agent.isAgentSessionBusy(sessionId)).toBe(false);
     expect(await ask("四")).toEqual([WORKING]);
     await isRunning(4);
-    expect(await answersTo(shown, () => world.agent.pauseAgent(sessionId))).toEqual(["⏹️ Agent 已中断"]);
+    expect(await answersTo(shown, () => world.agent.pauseAgent(sessionId))).toEqual([PAUSED]);
     expect(await ask("继续", 2)).toEqual([WORKING, "接着做完了"]);
     await world.send(sessionId, "桌面的问题");
     await ask("/now");
@@ -98,7 +99,7 @@ describe.each(["dingtalk", "wechat"] as const)("%s", (name) => {
     await expect.poll(() => world.adapter.queries).toHaveLength(1);
     await world[end]();
     if (end === "restartAfterKill") await expect.poll(shown).toHaveLength(2);
-    expect(shown()).toEqual([WORKING, "⏹️ Agent 已中断"]);
+    expect(shown()).toEqual([WORKING, PAUSED]);
   });
 
   test("a question that can't be answered in the chat is reported there", async () => {

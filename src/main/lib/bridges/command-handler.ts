@@ -330,5 +330,5 @@ function seal(returnAddress: string): string {
 function describeEnd(outcome: RunOutcome, answer: string): string {
   if (outcome.status === "failed") return `❌ Agent 错误: ${redactSensitiveLogText(outcome.error)}`;
   if (outcome.status === "finished") return answer.trim() || "✅ Agent 已完成（无文本输出）";
-  return "⏹️ Agent 已中断";
+  return outcome.status === "paused" ? "⏹️ Agent 已中断。发送“继续”可以接着做。" : "⏹️ Agent 已中断";
 }
