@@ -17,7 +17,7 @@ export interface SessionOutlineItem {
 
 const PREVIEW_LENGTH = 220;
 
-const COMPACTION_TEXTS: Record<CompactStatus, string> = {
+export const COMPACTION_TEXTS: Record<CompactStatus, string> = {
   success: "上下文已压缩",
   noop: "当前上下文无需压缩",
   compacting: "正在压缩上下文...",

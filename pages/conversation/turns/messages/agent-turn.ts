@@ -3,13 +3,13 @@
 // compare them by identity.
 import type { SDKAssistantMessage, SDKMessage, SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
 import {
-  type CompactStatus,
   getSDKCompactStatus,
   isPersistableSDKSystemMessage,
   isPlainNotice,
 } from "@velmora/shared/utils/compact-status.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { nameMentions } from "@velmora/shared/utils/mention-tokens.ts";
+import { COMPACTION_TEXTS } from "../../../rules/session-outline.ts";
 import {
   expandThinkTags,
   getContentBlocks,
@@ -159,13 +159,6 @@ function continuesCompaction(previous: SDKSystemMessage, next: SDKSystemMessage)
 // Short texts of the items, for the rail beside the conversation.
 
 const PREVIEW_LENGTH = 200;
-
-const COMPACTION_TEXTS: Record<CompactStatus, string> = {
-  success: "上下文已压缩",
-  compacting: "正在压缩上下文...",
-  failed: "上下文压缩失败",
-  noop: "当前上下文无需压缩",
-};
 
 export function getTurnPreview(item: AgentTurn): string {
   switch (item.type) {

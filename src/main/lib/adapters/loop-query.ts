@@ -8,6 +8,7 @@ import { type AgentSession, loadAgentLoop, type ResourceLoader } from "../agent-
 import { type AgentQuery, createAbortError, type QueuedMessageSendOptions } from "../run/agent-adapter.ts";
 import type { MessageSink } from "../run/query-stream.ts";
 import { recordAgentRunError } from "../run/run-error-log.ts";
+import { NO_RUNNING_AGENT } from "../run-queue/stale-queue-error.ts";
 import { compactCurrentSessionAfterTurn, createCompactionResult } from "./context/compaction.ts";
 import { OpenRequests } from "./context/open-requests.ts";
 import { RefusedTexts } from "./context/refused-texts.ts";
@@ -25,7 +26,6 @@ import { createRequestRoute, type RequestRoute } from "./requests/request-route.
 import { agentDirOf, createLoopSession, DEFAULT_CONTEXT_WINDOW, openSessionManager } from "./session-setup.ts";
 
 const SESSION_READY_TIMEOUT_MS = 60_000;
-const NOT_RUNNING = "当前会话没有正在运行的 Agent";
 
 /** A session that is set up and may be given prompts. */
 interface ReadyQuery {
@@ -128,7 +128,7 @@ export class LoopQuery {
 
   async sendQueuedMessage(message: QueuedUserMessage, options: QueuedMessageSendOptions = {}): Promise<void> {
     const { query } = this.#state;
-    if (query.compactRequest) throw new Error(NOT_RUNNING);
+    if (query.compactRequest) throw new Error(NO_RUNNING_AGENT);
     const { chain, loader } = await this.#waitUntilReady();
     this.#refuseUnlessOpen();
     const text = contentToText(message.message.content);
@@ -327,7 +327,7 @@ export class LoopQuery {
   #refuseUnlessOpen(): void {
     const { inbox, additions } = this.#state;
     if (this.#state.ending) throw createAbortError();
-    if (!inbox.isOpen) throw new Error(NOT_RUNNING);
+    if (!inbox.isOpen) throw new Error(NO_RUNNING_AGENT);
     if (additions.guard.shouldStopBeforeNextTurn()) {
       this.#session?.agent.clearAllQueues();
       throw new Error(

@@ -4,6 +4,7 @@ import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { QueuedUserMessage } from "@velmora/shared/types/agent-runtime.ts";
 import type { AgentAdapter, AgentQuery, QueuedMessageSendOptions } from "../run/agent-adapter.ts";
 import { createQueryStream } from "../run/query-stream.ts";
+import { NO_RUNNING_AGENT } from "../run-queue/stale-queue-error.ts";
 import { LoopQuery } from "./loop-query.ts";
 
 export class PiAgentAdapter implements AgentAdapter {
@@ -43,7 +44,7 @@ export class PiAgentAdapter implements AgentAdapter {
     options?: QueuedMessageSendOptions,
   ): Promise<void> {
     const query = this.#queries.get(sessionId);
-    if (!query) throw new Error("当前会话没有正在运行的 Agent");
+    if (!query) throw new Error(NO_RUNNING_AGENT);
     await query.sendQueuedMessage(message, options);
   }
 

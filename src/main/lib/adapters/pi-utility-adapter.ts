@@ -23,6 +23,7 @@ import type { AgentProcessClient } from "../run/agent-process-client.ts";
 import { type Answers, toError } from "../run/process-dialogue.ts";
 import { createQueryStream, type MessageSink } from "../run/query-stream.ts";
 import { SpareProcess } from "../run/spare-process.ts";
+import { NO_RUNNING_AGENT } from "../run-queue/stale-queue-error.ts";
 import { getAgentDataDir } from "../storage/config-paths.ts";
 
 const ABORT_TIMEOUT_MS = 5_000;
@@ -91,7 +92,7 @@ export class PiUtilityAdapter implements AgentAdapter {
     { onAccepted, ...options }: QueuedMessageSendOptions = {},
   ): Promise<void> {
     const pending = this.#queriesOf(sessionId)[0];
-    if (!pending || !(await pending.started)) throw new Error("当前会话没有正在运行的 Agent");
+    if (!pending || !(await pending.started)) throw new Error(NO_RUNNING_AGENT);
     // No time limit: an interrupting message may have to wait for a compaction. After a time-out it would still be
     // answered.
     const noLimit = Number.POSITIVE_INFINITY;

@@ -5,6 +5,7 @@ import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentQueueMessageInput, AgentSessionSnapshot } from "@velmora/shared/types/agent-session.ts";
 import { createUserMessage } from "@velmora/shared/utils/user-message.ts";
 import type { ActiveRun } from "../run/active-run.ts";
+import { SESSION_NOT_RUNNING } from "../run-queue/stale-queue-error.ts";
 import { isAgentMarketPreviewEnabled } from "../settings/settings-service.ts";
 import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
 import { buildMessageText } from "./query/message-text.ts";
@@ -96,7 +97,7 @@ export class ActiveRuns {
     const session = sessions.getAgentSessionMeta(sessionId);
     const run = this.#runs.get(sessionId);
     if (!session || !run || run.stop.aborted) {
-      throw new Error(`[Agent 编排] 会话未运行，无法追加消息: ${sessionId}`);
+      throw new Error(`[Agent 编排] ${SESSION_NOT_RUNNING}: ${sessionId}`);
     }
     const workspace = session.workspaceId ? getAgentWorkspace(session.workspaceId) : undefined;
     const content = buildMessageText(userMessage, input, {
