@@ -255,7 +255,10 @@ it("shows what the agent has written last above its question, although the card 
       fakeCore.emit("onAgentStreamEvent", { sessionId, payload });
     }
   }, said);
-  const options = ["一", "二", "三", "四"].map((day) => ({ label: `周${day}`, description: "两点到五点，".repeat(20) }));
+  const options = ["一", "二", "三", "四"].map((day) => ({
+    label: `周${day}`,
+    description: "两点到五点，".repeat(20),
+  }));
   await ask({ ...QUESTION, questions: [{ question: "哪天？", options }] });
   // The pill with the agent's tasks, which is in the middle, mustn't cover the last line either.
   for (const line of [page.getByText(said), page.getByRole("button", { name: "等待你补充信息" })]) {
