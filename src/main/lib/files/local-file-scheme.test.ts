@@ -47,6 +47,12 @@ it("gives a file under its own address only, and nothing without a token", async
   expect(() => registerVelmoraDirectoryPath(join(folder, "gone"))).toThrow("文件不存在: ");
 });
 
+it("gives a folder the same address again, and another folder its own", () => {
+  const address = registerVelmoraDirectoryPath(join(folder, "site"));
+  expect(registerVelmoraDirectoryPath(join(folder, "linked"))).toBe(address);
+  expect(registerVelmoraDirectoryPath(folder)).not.toBe(address);
+});
+
 it("forgets what is over an hour old, and the oldest of too many", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   const file = join(folder, "secret.txt");

@@ -39,9 +39,15 @@ function registerEntry(path: string, isDirectory: boolean): string {
   const info = statSync(root);
   if (isDirectory && !info.isDirectory()) throw new Error(`不是目录: ${path}`);
   if (!isDirectory && !info.isFile()) throw new Error(`不是文件: ${path}`);
-  const token = randomUUID();
+  // A folder keeps its address, and with it what its pages have stored in the browser.
+  const token = (isDirectory && findFolder(root)) || randomUUID();
+  registeredEntries.delete(token);
   registeredEntries.set(token, { root, isDirectory, createdAt: Date.now() });
   return SCHEME + token;
+}
+
+function findFolder(root: string): string | undefined {
+  return [...registeredEntries].find(([, entry]) => entry.isDirectory && entry.root === root)?.[0];
 }
 
 function pruneEntries(): void {
