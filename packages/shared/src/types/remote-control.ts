@@ -77,6 +77,8 @@ export interface RemoteSessionItem {
 export interface RemoteTranscript {
   items: RemoteTranscriptItem[];
   running: boolean;
+  /** The last run was cut off. The next message lets it go on. */
+  interrupted: boolean;
   title: string;
   pending: RemotePendingRequest[];
 }

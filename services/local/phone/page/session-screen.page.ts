@@ -15,11 +15,12 @@ export function createSessionScreen(connection: Connection, sessionId: string, t
   /** The queued messages, by the id that their item will have. */
   const queued = new Set<string>();
   let running = false;
+  let interrupted = false;
 
   const heading = element("h1", {}, title);
   const mark = element("span", { className: "buttons" });
   const area = element("main", {}, transcript.root);
-  const queueNotice = element("p", { className: "notice", role: "status" });
+  const notice = element("p", { className: "notice", role: "status" });
   const { line, attempt } = failureLine();
   const box = createBox(`velmora-unsent-${sessionId}`);
   const stop = button("停止", "danger", () => attempt(() => connection.request("stop", { sessionId })));
@@ -29,7 +30,7 @@ export function createSessionScreen(connection: Connection, sessionId: string, t
     { className: "screen" },
     element("header", {}, back, heading, mark),
     area,
-    queueNotice,
+    notice,
     line,
     element(
       "footer",
@@ -45,7 +46,12 @@ export function createSessionScreen(connection: Connection, sessionId: string, t
     const isAtEnd = area.scrollHeight - area.scrollTop - area.clientHeight < FOLLOW_PIXELS;
     change();
     for (const itemId of queued) if (transcript.has(itemId)) queued.delete(itemId);
-    queueNotice.textContent = queued.size > 0 ? `${queued.size} 条消息已排队，这一轮结束后发送` : "";
+    notice.textContent =
+      queued.size > 0
+        ? `${queued.size} 条消息已排队，这一轮结束后发送`
+        : interrupted && !running
+          ? "这一轮中断了，再发一条消息就会接着做"
+          : "";
     stop.hidden = !running;
     const next = runMark(running, cards.size > 0);
     if (next.textContent !== mark.textContent) mark.replaceChildren(next);
@@ -72,6 +78,7 @@ export function createSessionScreen(connection: Connection, sessionId: string, t
     update(() => {
       heading.textContent = session.title;
       if (takesRunning) running = session.running;
+      interrupted = session.interrupted;
       transcript.replace(session.items);
       // The message has arrived, but its answer was lost.
       if (transcript.has(`user:${box.sendingId()}`)) box.endSending();

@@ -67,11 +67,13 @@ export class RemoteAgentApi {
 
   getTranscript(sessionId: string): RemoteTranscript {
     const { sessions, agent } = this.#needs.agents;
-    const { title } = this.#requireSession(sessionId);
+    const { title, durablePending = false } = this.#requireSession(sessionId);
+    const running = agent.isAgentSessionActive(sessionId);
     const stored = takeLatest(sessions.latestMessages(sessionId));
     return {
       items: projectTranscript([...stored, ...agent.getLiveAgentSessionSDKMessages(sessionId)]),
-      running: agent.isAgentSessionActive(sessionId),
+      running,
+      interrupted: durablePending && !running,
       title,
       pending: this.#requestsOf(sessionId).flatMap((event) => projectRequest(withPlanText(event)) ?? []),
     };

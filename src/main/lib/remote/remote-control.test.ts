@@ -113,6 +113,7 @@ test("a message for an interrupted session lets that go on first", async () => {
   const running = world.send(sessionId, "慢慢做");
   await until(() => world.adapter.queries.length === 1);
   await Promise.all([world.agent.pauseAgent(sessionId), running]);
+  expect(await phone.ask("get_transcript", { sessionId })).toMatchObject({ running: false, interrupted: true });
   expect(await phone.ask("send_message", { sessionId, text: "再改改" })).toMatchObject({ disposition: "queued" });
   await until(() => world.transcript(sessionId).includes("assistant: 也改好了"));
   expect(world.transcript(sessionId).filter((line) => !line.startsWith("result"))).toEqual([
