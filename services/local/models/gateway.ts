@@ -21,7 +21,7 @@ import { errorBody, type ModelProtocol, type ModelStep, usageOf } from "./model-
 import { sendStep } from "./model-server.ts";
 import { type Answer, describeRefusal, judgeRefusal, type LastPart, sentenceIn } from "./provider-refusals.ts";
 import { type ModelFamily, marksOf, refusalOf } from "./provider-rules.ts";
-import { causeOfFailure, hostOf, refusesThoughts, withoutKey } from "./provider-words.ts";
+import { causeOfFailure, hostOf, placeOf, refusesThoughts, withoutKey } from "./provider-words.ts";
 
 export const GATEWAY_PATH = "/api/model-cloud/v1";
 
@@ -268,7 +268,7 @@ async function forward({ call, model, provider, body, entry, signatures }: Forwa
     const contentType = answer.headers.get("content-type") ?? "application/json";
     if (contentType.includes("text/html")) {
       // Refused here, because the agent would treat a web page as a lost answer, and repeat the request for minutes.
-      const hint = `请检查 ${provider.place ?? "models.json "}附近的 base_url，它常以 /v1 结尾`;
+      const hint = `请检查 ${placeOf(provider)}附近的 base_url，它常以 /v1 结尾`;
       throw new RefusedError({ cause: "setup", message: `${hostOf(provider)} 回答的是网页，不是模型，${hint}。` });
     }
 
@@ -320,7 +320,7 @@ export async function reach(
   signal: AbortSignal,
 ) {
   if (provider.keyFault) {
-    const message = `请检查 ${provider.place ?? "models.json"}：${provider.keyFault}。改好后直接重试。`;
+    const message = `请检查 ${placeOf(provider).trimEnd()}：${provider.keyFault}。改好后直接重试。`;
     throw new RefusedError({ cause: "key", message });
   }
   const headers = new Headers();
@@ -357,15 +357,14 @@ function refuse(call: Call, provider: Provider, answer: Answer, asked: ModelBody
   const judgement = judgeRefusal({ ...answer, said });
   if (judgement) throw new RefusedError(describeRefusal(judgement, provider, said, lastPartOf(asked, entry)));
   const host = hostOf(provider);
-  const place = provider.place ?? "models.json ";
   const setUp = (what: string) =>
     new RefusedError({ cause: "setup", message: `${host} ${what}，改好后直接重试。`, said: said.slice(0, 1000) });
-  if (status === 403) throw setUp(`不允许这个请求，请检查 ${place}的 api_key`);
+  if (status === 403) throw setUp(`不允许这个请求，请检查 ${placeOf(provider)}的 api_key`);
   // GPT also uses this status if it doesn't know the thoughts in the request.
   if (status === 404 && !/\bItem with id\b/.test(said)) {
     throw /model|模型/i.test(said)
-      ? setUp(`没有模型 ${call.notes.model}，请检查 ${place}附近的 models`)
-      : setUp(`没有这个地址，请检查 ${place}附近的 base_url`);
+      ? setUp(`没有模型 ${call.notes.model}，请检查 ${placeOf(provider)}附近的 models`)
+      : setUp(`没有这个地址，请检查 ${placeOf(provider)}附近的 base_url`);
   }
   const type = status < 500 ? "invalid_request_error" : "api_error";
   const words = sentenceIn(said) ?? (said || `${host} 返回了 ${status}，没有说明原因`);
@@ -385,7 +384,7 @@ async function beginsWithRecord(stream: ReadableStream<Uint8Array>): Promise<boo
  */
 function refuseRecord(call: Call, provider: Provider, said: string, asked: ModelBody, entry: LedgerEntry): never {
   if (sentenceIn(said)) refuse(call, provider, { status: 400, said }, asked, entry);
-  const hint = `请检查 ${provider.place ?? "models.json "}附近的 protocol`;
+  const hint = `请检查 ${placeOf(provider)}附近的 protocol`;
   throw new RefusedError({ cause: "setup", message: `${hostOf(provider)} 的回答看不懂，${hint}。` });
 }
 

@@ -6,7 +6,7 @@ import { hasWordsOfRefusedContent } from "@velmora/shared/utils/errors/refused-c
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { parseJson } from "@velmora/shared/utils/parse-json.ts";
 import type { Provider } from "./model-offer.ts";
-import { hostOf } from "./provider-words.ts";
+import { hostOf, placeOf } from "./provider-words.ts";
 
 export interface Answer {
   status: number;
@@ -97,7 +97,6 @@ export function describeRefusal(
   last: LastPart,
 ): ModelRefusal {
   const host = hostOf(provider);
-  const place = provider.place ?? "models.json ";
   const plan = /\/api\/paas\/v4$/.test(provider.baseUrl) ? "；套餐的密钥要用 /api/coding/paas/v4 结尾的 base_url" : "";
   const refusedTexts: Record<LastPart, string> = {
     message: "拒绝了你这条消息里的内容，可以换个说法，或换一个模型再发送",
@@ -109,7 +108,7 @@ export function describeRefusal(
     busy: `${host} 现在请求太多`,
     "used-up": `${host} 的用量暂时用完了，${until ? `${until} 恢复` : "过一段时间会恢复"}，到时重试就能继续，也可以现在换一个模型`,
     "no-money": `${host} 的余额已用完，请在那里充值后重试，或换一个模型${plan}`,
-    key: `${host} 没有接受密钥，请检查 ${place}的 api_key，改好后直接重试`,
+    key: `${host} 没有接受密钥，请检查 ${placeOf(provider)}的 api_key，改好后直接重试`,
     content: `${host} ${refusedTexts[last]}`,
     "too-long": "对话太长，超出了模型的上下文",
   };

@@ -5,6 +5,11 @@ export function hostOf({ baseUrl }: Pick<Provider, "baseUrl">): string {
   return new URL(baseUrl).host;
 }
 
+/** Where the person has entered the provider, with a Chinese word behind it. */
+export function placeOf({ place }: Pick<Provider, "place">): string {
+  return place ?? "models.json ";
+}
+
 /** Shorter keys are placeholders for local models, such as "ollama", which may also occur in normal texts. */
 const SHORTEST_SECRET = 8;
 
