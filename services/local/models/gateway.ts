@@ -246,42 +246,16 @@ interface Forwarding {
 /** Only headers that have an effect at the provider. The others are only about the client. */
 const PASSED_HEADERS = ["accept", "content-type", "user-agent", "anthropic-version", "anthropic-beta", "openai-beta"];
 
-async function forward({ call, model, provider, body, entry, signatures }: Forwarding): Promise<void> {
+async function forward(forwarding: Forwarding): Promise<void> {
+  const { call, provider, entry, signatures } = forwarding;
   const { response } = call;
   const left = new AbortController();
   response.on("close", () => left.abort());
   let tokens: TokenCount | null = null;
   try {
-    const ask = async (asked: ModelBody) => {
-      const path = PROTOCOL_PATHS[provider.protocol];
-      const answer = await reach(provider, path, JSON.stringify(asked), call.request.headers, left.signal);
-      return { answer, refusal: answer.ok ? undefined : await answer.text() };
-    };
-    const first = await ask(body);
-    const { answer, refusal } = refusesThoughts(first.refusal ?? "") ? await ask(withoutThoughts(model, body)) : first;
-    if (refusal !== undefined) {
-      const { status, headers } = answer;
-      // After an error of its own, the provider may have charged something all the same.
-      if (status < 500) entry.drop();
-      return refuse(call, provider, { status, retryAfter: headers.get("retry-after"), said: refusal }, body, entry);
-    }
+    const answer = await askProvider(forwarding, left.signal);
     const contentType = answer.headers.get("content-type") ?? "application/json";
-    if (contentType.includes("text/html")) {
-      // Refused here, because the agent would treat a web page as a lost answer, and repeat the request for minutes.
-      const hint = `请检查 ${placeOf(provider)}附近的 base_url，它常以 /v1 结尾`;
-      throw new RefusedError({ cause: "setup", message: `${hostOf(provider)} 回答的是网页，不是模型，${hint}。` });
-    }
-
-    let stream = answer.body;
-    if (stream && body.stream && contentType.includes("json")) {
-      const [beginning, whole] = stream.tee();
-      if (await beginsWithRecord(beginning)) {
-        entry.drop();
-        refuseRecord(call, provider, await new Response(whole).text(), body, entry);
-      }
-      stream = whole;
-    }
-
+    const stream = await checkAnswer(answer.body, contentType, forwarding);
     const streamed = contentType.includes("event-stream");
     const usage = createUsageReader(provider.protocol, streamed, (json) => {
       if (!json.includes('"thought_signature"')) return;
@@ -310,6 +284,42 @@ async function forward({ call, model, provider, body, entry, signatures }: Forwa
   } finally {
     entry.settle(tokens);
   }
+}
+
+/** Asks again without the thoughts if only these are refused. Fails with any other refusal. */
+async function askProvider({ call, model, provider, body, entry }: Forwarding, signal: AbortSignal): Promise<Response> {
+  const ask = async (asked: ModelBody) => {
+    const path = PROTOCOL_PATHS[provider.protocol];
+    const answer = await reach(provider, path, JSON.stringify(asked), call.request.headers, signal);
+    return { answer, refusal: answer.ok ? undefined : await answer.text() };
+  };
+  const first = await ask(body);
+  const { answer, refusal } = refusesThoughts(first.refusal ?? "") ? await ask(withoutThoughts(model, body)) : first;
+  if (refusal === undefined) return answer;
+  const { status, headers } = answer;
+  // After an error of its own, the provider may have charged something all the same.
+  if (status < 500) entry.drop();
+  return refuse(call, provider, { status, retryAfter: headers.get("retry-after"), said: refusal }, body, entry);
+}
+
+/**
+ * Refuses a web page, and a record in place of a stream. The agent would treat them as lost answers, and repeat the
+ * request for minutes.
+ */
+async function checkAnswer(
+  stream: Response["body"],
+  contentType: string,
+  { call, provider, body, entry }: Forwarding,
+): Promise<Response["body"]> {
+  if (contentType.includes("text/html")) {
+    const hint = `请检查 ${placeOf(provider)}附近的 base_url，它常以 /v1 结尾`;
+    throw new RefusedError({ cause: "setup", message: `${hostOf(provider)} 回答的是网页，不是模型，${hint}。` });
+  }
+  if (!stream || !body.stream || !contentType.includes("json")) return stream;
+  const [beginning, whole] = stream.tee();
+  if (!(await beginsWithRecord(beginning))) return whole;
+  entry.drop();
+  return refuseRecord(call, provider, await new Response(whole).text(), body, entry);
 }
 
 export async function reach(
@@ -378,10 +388,7 @@ async function beginsWithRecord(stream: ReadableStream<Uint8Array>): Promise<boo
   return /^\s*[{[]/.test(Buffer.from(value ?? []).toString());
 }
 
-/**
- * Refuses an answer that should have been a stream, which the agent loop would treat as lost, and request again for
- * minutes. Mostly it is an error with the status of a success.
- */
+/** Mostly it is an error with the status of a success. */
 function refuseRecord(call: Call, provider: Provider, said: string, asked: ModelBody, entry: LedgerEntry): never {
   if (sentenceIn(said)) refuse(call, provider, { status: 400, said }, asked, entry);
   const hint = `请检查 ${placeOf(provider)}附近的 protocol`;
