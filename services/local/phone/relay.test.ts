@@ -75,7 +75,7 @@ test("only data passes, within its pair, and each side can be taken over", async
 test("a socket that doesn't say who it is, and a phone that has vanished, are dropped", async () => {
   const relay = new Relay({
     logins: { authenticate: () => ({ loginId: "l", accountId: 1 }) },
-    authTimeoutMs: 500,
+    authTimeoutMs: 1500,
     pingMs: 500,
   });
   const { server, port } = await listenSomewhere();

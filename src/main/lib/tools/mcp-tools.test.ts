@@ -151,11 +151,13 @@ test("a trial asks the running server, and a changed one gets the place of the o
 });
 
 test("a call lives on while it reports progress", async () => {
-  const impatient = createMcpConnections({ requestLimitMs: 1000 });
+  const impatient = createMcpConnections({ requestLimitMs: 2000 });
   const slow = (steps: number, ms: number) =>
     impatient.callTool("web", { type: "http", url: `${service.url}/mcp` }, "slow/call", { steps, ms });
-  await expect(slow(4, 400)).resolves.toBeDefined();
-  await expect(slow(1, 1500)).rejects.toThrow("timed out");
+  await Promise.all([
+    expect(slow(6, 400)).resolves.toBeDefined(),
+    expect(slow(1, 3000)).rejects.toThrow("timed out"),
+  ]);
   await impatient.dispose();
 });
 
