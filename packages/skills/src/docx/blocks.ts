@@ -149,9 +149,10 @@ export function createBlocks(content: Root, frame: Frame, closing: readonly Para
     ];
   }
 
-  function imageRun({ url, alt }: Image): ImageRun {
+  function imageRun({ url, alt, data }: Image): ImageRun {
     const picture = readPicture(url, frame.file);
-    const { width, height } = fitPicture(picture, frame, UNITS_PER_PIXEL);
+    const room = { ...frame, width: (frame.width * (data?.percent ?? 100)) / 100 };
+    const { width, height } = fitPicture(picture, room, UNITS_PER_PIXEL);
     return new ImageRun({
       type: picture.type,
       data: picture.bytes,

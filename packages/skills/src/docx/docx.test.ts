@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { Document, Packer, Paragraph, Table, TableCell, TableRow, TextRun } from "docx";
 import sharp from "sharp";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { makePage } from "../pdf/page.ts";
 import { expectWhole } from "../shared/test-office-file.ts";
 import { child, descendants, type Element } from "../shared/xml.ts";
 import { openDocument } from "./document.ts";
@@ -75,6 +76,18 @@ test("a draft becomes a whole document with title, captions, lists and notes", a
   }
   const { file } = openDocument(bytes);
   expect(file.text(file.main).match(/<w:tblHeader\b/g)).toHaveLength(1);
+});
+
+test("a picture takes as much of the page's width as the draft says, in Word and as a PDF", async () => {
+  const [draft, from] = ["![门店](门%20店.png){width=40%}\n\n![](门%20店.png){width=20%}", join(folder, "draft.md")];
+  const bytes = await makeDocument(draft, from);
+  expect(read(bytes)).toContain("图 1　门店");
+  const { file } = openDocument(bytes);
+  const [wide, narrow] = [...file.text(file.main).matchAll(/<wp:extent cx="(\d+)"/g)].map(([, width]) => Number(width));
+  expect(wide! / narrow!).toBeCloseTo(2, 2);
+  expect(makePage(draft, from).html).toMatch(
+    /style="max-width:40%"><figcaption>图 1　门店.*style="max-width:20%"><\/figure>/s,
+  );
 });
 
 test("charts can be edited in Word, and wide tables break no number", async () => {

@@ -1,7 +1,7 @@
 // Turns a Markdown draft into a page that prints like a well set document.
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { toHtml } from "hast-util-to-html";
-import type { Heading, Nodes, Root } from "mdast";
+import type { Heading, Image, Nodes, Root } from "mdast";
 import { defaultHandlers, type Handler, toHast } from "mdast-util-to-hast";
 import { chartHeight, readChart } from "../shared/chart-data.ts";
 import { drawChart } from "../shared/chart-picture.ts";
@@ -74,15 +74,18 @@ export function makePage(source: string, file: string): DraftPage {
   const title = escapeMarkup(settings.title ?? "");
   let pictures = 0;
 
-  const address = (url: string) => dataAddress(readPicture(url, file));
+  const img = ({ url, alt, data }: Image) => {
+    const style = data?.percent && `max-width:${data.percent}%`;
+    return element("img", { src: dataAddress(readPicture(url, file)), alt, style }, []);
+  };
   const paragraph: Handler = (state, node) => {
     const picture = lonePicture(node);
     if (!picture)
       return state.applyData(node, { type: "element", tagName: "p", properties: {}, children: state.all(node) });
     const caption = picture.alt ? [element("figcaption", {}, [text(`图 ${++pictures}　${picture.alt}`)])] : [];
-    return element("figure", {}, [element("img", { src: address(picture.url), alt: picture.alt }, []), ...caption]);
+    return element("figure", {}, [img(picture), ...caption]);
   };
-  const image: Handler = (_state, node) => element("img", { src: address(node.url), alt: node.alt }, []);
+  const image: Handler = (_state, node) => img(node);
   const html: Handler = (_state, node) =>
     commentText(node) === "分页" ? element("div", { className: "break" }, []) : undefined;
 

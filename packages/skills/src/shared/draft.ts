@@ -7,6 +7,13 @@ import { unified } from "unified";
 import { Problem } from "./commands.ts";
 import { dropForbidden } from "./xml-text.ts";
 
+declare module "mdast" {
+  interface ImageData {
+    /** How much of the page's width the picture may take. */
+    percent?: number;
+  }
+}
+
 export interface Draft {
   settings: Partial<Record<string, string>>;
   content: Root;
@@ -49,6 +56,7 @@ export function parseDraft(text: string, known: readonly string[]): Draft {
     .parse(source.slice(block?.[0].length ?? 0));
   if (content.children.length === 0) throw new Problem("草稿里没有正文。");
   joinLines(content);
+  takeWidths(content);
   return { settings, content };
 }
 
@@ -70,6 +78,22 @@ function joinLines(content: Root): void {
       return isInside ? "" : " ";
     });
     start += value.length;
+  }
+}
+
+/** Pictures may say how much of the page's width they take at most: "![门店](门店.png){width=60%}". */
+function takeWidths(node: Nodes): void {
+  if (!("children" in node)) return;
+  const children = node.children as Nodes[];
+  for (const [index, child] of children.entries()) {
+    takeWidths(child);
+    const next = children[index + 1];
+    if (child.type !== "image" || next?.type !== "text") continue;
+    const [whole = "", percent] = /^\{ *width *= *"?([1-9]\d?|100)%"? *\}/.exec(next.value) ?? [];
+    if (!percent) continue;
+    child.data = { percent: Number(percent) };
+    next.value = next.value.slice(whole.length);
+    if (!next.value) children.splice(index + 1, 1);
   }
 }
 
