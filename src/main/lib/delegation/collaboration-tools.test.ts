@@ -161,7 +161,7 @@ describe("waiting and steering", () => {
     vi.useRealTimers();
 
     expect((await call("stop_delegations", { delegationIds })).results).toMatchObject([
-      { stopped: true, delegation: { status: "cancelled" } },
+      { stopped: true, delegation: { status: "cancelled", note: expect.stringContaining("不是结论") } },
       { stopped: false, delegation: { status: "completed" } },
     ]);
   });

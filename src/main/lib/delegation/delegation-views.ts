@@ -1,6 +1,6 @@
 // Finds the delegations of a parent and describes them to it. Those that aren't in memory, because the program was
 // restarted or they are old, are read from the records of their sessions.
-import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { AgentSessionMeta, DelegationStatus } from "@velmora/shared/types/agent-session.ts";
 import { type CollaborationToolContext, getCurrentParentPermissionMode, type Parent } from "./delegation-context.ts";
 import { DELEGATION_ROLES, type DelegationRecord } from "./delegation-records.ts";
 import { getThinkingLevelSummary, summarizeChildResult } from "./delegation-texts.ts";
@@ -50,9 +50,15 @@ export function tellDelegation(parent: Parent, record: DelegationRecord) {
   return getDelegationSummary(parent, record);
 }
 
+const STOPPED_NOTE =
+  "在完成之前被停止了，resultSummary 不是结论。如果不是你停止的，就是用户：不要自行重做，如实说明这部分没有完成。";
+
+const explainStop = (status: DelegationStatus | undefined) => (status === "cancelled" ? { note: STOPPED_NOTE } : {});
+
 export function getDelegationSummary({ delegations }: Parent, record: DelegationRecord) {
   const { delegationId, parentSessionId, childSessionId, channelId, modelId, title, role, goal } = record;
   const child = delegations.agents.sessions.getAgentSessionMeta(childSessionId);
+  const status = child?.delegationStatus ?? record.status;
   return {
     delegationId,
     parentSessionId,
@@ -65,7 +71,8 @@ export function getDelegationSummary({ delegations }: Parent, record: Delegation
     role,
     goal,
     permissionMode: record.permissionMode,
-    status: child?.delegationStatus ?? record.status,
+    status,
+    ...explainStop(status),
     startedAt: record.startedAt,
     completedAt: record.completedAt,
     error: record.error,
@@ -88,6 +95,7 @@ function getPersistedSummary(child: AgentSessionMeta, askingSessionId: string) {
     goal: child.delegationGoal,
     permissionMode: child.permissionMode,
     status: child.delegationStatus,
+    ...explainStop(child.delegationStatus),
     startedAt: child.createdAt,
     completedAt: hasEnded(child) ? child.updatedAt : undefined,
   };
