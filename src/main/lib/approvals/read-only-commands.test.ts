@@ -43,6 +43,7 @@ const LOOKING = [
   "node -p \"require('./package.json').version\"; python3 -c 'import sys, json; print(json.load(sys.stdin)[\"a\"])'",
   "python3 -c \"import csv; print(sum(int(r['b']) for r in csv.DictReader(open('a.csv', encoding='gb18030'))))\"",
   "tar -xOf a.tgz b.txt",
+  "cloc --vcs=git --json .; ffprobe -v error -of json a; man -k b; bat -n c; jobs -l; export PAGER=cat; sar -w",
   "terraform plan; aws ec2 describe-instances; gcloud compute instances list; gh api repos/a/b/pulls; helm list -A",
   "sometool --version; python -m pip list; perl -ne 'print if /a/' b; redis-cli keys 'a*'",
 ];
@@ -179,6 +180,13 @@ const WRITING = [
   "[[ a ]] > b",
   "PAGER='rm a' git log",
   "env LD_PRELOAD=./a.so ls",
+  "export PATH=./a; ls",
+  "compgen -C 'rm a'",
+  "man -P 'rm a' ls",
+  "cloc --out=a .",
+  "ffprobe -o a b",
+  "pydoc -w os",
+  "fx a.json 'x => process.exit()'",
   "git -c core.pager='rm a' log",
 ];
 

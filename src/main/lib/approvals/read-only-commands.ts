@@ -3,7 +3,7 @@
 // reading.
 import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import type { Arguments } from "./reading-calls.ts";
-import { READING_PROGRAMS, type ReadingRule, tellsOfItself } from "./reading-programs.ts";
+import { NAMES_PROGRAM, READING_PROGRAMS, type ReadingRule, tellsOfItself } from "./reading-programs.ts";
 import { splitShellCommands } from "./shell-commands.ts";
 
 /** Folders whose programs are those that their names say: of the system, and of a project's packages. */
@@ -44,10 +44,6 @@ const PYTHON_MODULES =
 const KEYWORDS: readonly string[] = ["!", "{", "if", "then", "elif", "else", "while", "until", "do"];
 /** Only begin or end what is made of other commands. */
 const FRAMES: readonly string[] = ["}", "fi", "done", "esac", "for", "select", "case", "in"];
-
-/** A variable by which a reading command runs another program, unless that one only shows texts. */
-const NAMES_PROGRAM =
-  /^(?:\w*PAGER|GIT_\w*(?:DIFF|EDITOR|ASKPASS|SSH\w*)|(?:LD|DYLD)_\w+|BASH_ENV|PATH|LESSOPEN|NODE_OPTIONS)=(?!(?:cat|less|more)?$)/;
 
 const REHEARSAL = /^--dry(?:-run)?(?:$|=(?!none|false))/;
 

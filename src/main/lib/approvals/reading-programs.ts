@@ -41,33 +41,37 @@ export interface ReadingRule {
   judge?(args: Arguments): boolean;
 }
 
+/** A variable by which a reading command runs another program, unless that one only shows texts. */
+export const NAMES_PROGRAM =
+  /^(?:\w*PAGER|GIT_\w*(?:DIFF|EDITOR|ASKPASS|SSH\w*)|(?:LD|DYLD)_\w+|BASH_ENV|PATH|LESSOPEN|NODE_OPTIONS)=(?!(?:cat|less|more)?$)/;
+
 /** The program is only asked for its version or its help. */
 export const tellsOfItself = (args: Arguments) =>
   args.length > 0 && args.every((arg) => /^(?:-v|-V|-vV|-h|--?version|--?help)$/.test(arg));
 
 /** Programs that read whatever they are told. */
 const READERS = `
-  ls ll la l dir vdir exa eza lsd cat tac head tail more bat batcat nl wc cut tr paste join comm cmp diff diff3
-  colordiff delta difft icdiff column fold fmt pr expand unexpand rev look tsort strings od hexdump hexyl hd
-  grep egrep fgrep zgrep zegrep zfgrep bzgrep xzgrep ag ack ugrep pdfgrep findstr jq gojq gron fx jless
-  zcat gzcat bzcat xzcat zstdcat zless zmore zdiff zcmp lz4cat
+  ls ll la l dir vdir exa eza lsd cat tac head tail more nl wc cut tr paste join comm cmp diff
+  colordiff difft icdiff column fold fmt pr expand unexpand rev look tsort strings od hexdump hexyl hd
+  grep egrep fgrep zgrep zegrep zfgrep bzgrep xzgrep pdfgrep findstr jq gojq gron jless
+  zcat gzcat bzcat xzcat zstdcat zmore zdiff zcmp lz4cat
   stat du df dust duf pwd cd pushd popd dirs basename dirname realpath readlink namei pathchk lsattr getfacl getfattr
   md5 md5sum sha1sum sha224sum sha256sum sha384sum sha512sum shasum b2sum b3sum cksum sum crc32
-  locate mdfind mdls which where whereis whatis apropos man info tldr type whence
-  echo printf true false : test [ [[ seq expr bc dc factor numfmt units cal sleep wait yes read shift return exit break
-  continue set shopt export unset declare typeset local readonly let getopts ulimit times setopt unsetopt
-  id groups who whoami w users last lastlog finger logname tty uptime free vmstat iostat mpstat sar pidstat nproc arch
-  uname lscpu lsblk lsusb lspci lshw lsmod lsns lsipc lslocks lsof lsb_release sw_vers hostid getent locale getconf
-  ps pgrep pstree pmap top htop btop atop glances procs netstat ping ping6 dig host nslookup drill doggo
+  locate mdfind mdls which where whereis whatis apropos tldr type whence
+  echo printf true false : test [ [[ seq expr bc factor numfmt units cal sleep wait yes read shift return exit break
+  continue set shopt unset let getopts ulimit times setopt unsetopt
+  id groups who whoami w users last lastlog finger logname tty uptime free vmstat iostat mpstat pidstat nproc arch
+  uname lscpu lsblk lsusb lspci lsmod lsns lsipc lslocks lsof lsb_release sw_vers hostid getent locale getconf
+  ps pgrep pstree pmap top htop btop procs netstat ping ping6 dig host nslookup doggo
   traceroute tracepath mtr whois getmac driverquery systeminfo tasklist ver vol tracert pathping nbtstat
-  tokei cloc scc sloccount ffprobe mediainfo exifprobe identify pdfinfo pdffonts
-  nm objdump readelf ldd size addr2line c++filt dumpbin
-  csvstat csvlook csvcut csvgrep csvsort csvjson datamash pydoc pydoc3 godoc ri perldoc
-  site platform sysconfig calendar compgen complete printenv pbpaste xdpyinfo
-  dpkg-query apt-cache rpmquery repoquery modinfo blkid findmnt zipinfo zipgrep tput clear uuidgen system_profiler view jobs fzf
-  pipdeptree envinfo license-checker cost-of-modules
-  dmidecode inxi neofetch fastfetch screenfetch sensors acpi getenforce sestatus aa-status vm_stat iotop iftop
-  diffstat lsdiff filterdiff interdiff glow mdcat fc-list glxinfo vainfo soxi lpstat pg_lsclusters mysqlshow hwinfo
+  tokei sloccount exifprobe pdfinfo pdffonts
+  nm objdump readelf ldd size addr2line c++filt
+  csvstat csvlook csvcut csvgrep csvsort csvjson datamash godoc ri
+  site platform sysconfig calendar printenv pbpaste xdpyinfo
+  dpkg-query apt-cache rpmquery repoquery modinfo blkid findmnt zipinfo zipgrep tput clear uuidgen system_profiler
+  pipdeptree envinfo
+  inxi screenfetch acpi getenforce sestatus aa-status vm_stat iotop iftop
+  diffstat lsdiff filterdiff interdiff glow mdcat fc-list glxinfo vainfo soxi lpstat pg_lsclusters mysqlshow
 `
   .trim()
   .split(/\s+/);
@@ -75,10 +79,26 @@ const READERS = `
 /** For all other programs. Several names may share a rule. */
 const RULES: Record<string, ReadingRule> = {
   // --- Files and texts
-  "less most": { never: /^(?:-[oO]|--log-file)/i },
+  "less zless most": { never: /^(?:-[oO]|--log-file)/i },
   tree: { never: /^(?:-\w*o|--output)/ },
   file: { never: /^(?:-\w*C|--co)/ },
   rg: { never: /^--(?:pre|hostname-bin)(?:=|$)/ },
+  "ag ack ugrep bat batcat delta": { never: /^--(?:pager|filter|save-config)(?:=|$)/ },
+  diff3: { never: /^--diff-program/ },
+  // Also runs scripts, and saves what they have changed.
+  fx: { never: /[=(`]|^save$/ },
+  fzf: { needs: /^(?:-f|--filter)/ },
+  "cloc scc": {
+    never:
+      /^(?:-o|--(?:out|report-file|write-lang|counted|ignored|found|categori[sz]ed|extract-with|format-multi|vcs=(?!git$|svn$|auto$)).*)$/,
+  },
+  "ffprobe mediainfo": { never: /^(?:-o|-report|--logfile.*)$/i },
+  identify: { never: /^-write$/ },
+  dumpbin: { never: /^[/-]out/i },
+  man: { never: /^(?:-[a-zA-Z]*[PHC]|--(?:pager|html|config-file))/ },
+  info: { never: /^(?:-o|--(?:output|dribble))/ },
+  "pydoc pydoc3": { never: /^-[wpbn]/ },
+  perldoc: { never: /^-d/ },
   "sort shuf iconv pandoc base64 base32": { never: /^(?:-[a-zA-Z]*o|--output)/ },
   sdiff: { never: /^(?:-o|--output)/ },
   uniq: { judge: (args) => take(args, /^-[fsw]$/).rest.length < 2 },
@@ -134,6 +154,9 @@ const RULES: Record<string, ReadingRule> = {
   localectl: { reads: "! status list-locales" },
   loginctl: { reads: "! list-sessions list-users show-session show-user session-status user-status" },
   mount: { judge: (args) => take(args, /^-[tO]$/).rest.length === 0, never: /^(?:-\w*a|--all)/ },
+  "export declare typeset local readonly": { never: NAMES_PROGRAM },
+  "compgen complete": { never: /^-[a-z]*[CF]/ },
+  jobs: { never: /^-x/ },
   "alias hash": { most: 0 },
   umask: { most: 0 },
   stty: { needs: /^(?:-a|-g|size|--all)$/ },
@@ -144,6 +167,12 @@ const RULES: Record<string, ReadingRule> = {
   "source .": {
     judge: ([file = ""]) => /(?:^|\/)(?:activate|nvm\.sh|\.?(?:bash_|z)?profile|\.(?:bash|zsh)rc|\.zshenv)$/.test(file),
   },
+  sar: { never: /^-[a-zA-Z]*o/ },
+  "atop drill": { never: /^-[a-zA-Z]*w/ },
+  glances: { never: /^(?:-w|--(?:webserver|export.*))$/ },
+  "dmidecode lshw hwinfo": { never: /^--?(?:dump|log|save)/ },
+  sensors: { never: /^(?:-s|--set)$/ },
+  "neofetch fastfetch": { never: /^--(?:gen-)?config/ },
   dmesg: { never: /^(?:-[a-zA-Z]*[cCDEn]|--(?:clear|read-clear|console.*))$/ },
   journalctl: { never: /^--(?:vacuum|rotate|flush|relinquish|update-catalog|setup-keys)/ },
   systemctl: {
@@ -441,6 +470,8 @@ const RULES: Record<string, ReadingRule> = {
   "eslint stylelint xo oxlint knip markdownlint golint htmlhint": {
     never: /^(?:-[oO]|--(?:fix(?!-dry).*|write|init|output-file.*))$/,
   },
+  "license-checker": { never: /^--(?:out|files)/ },
+  "cost-of-modules": { needs: /^--no-install$/ },
   [`shellcheck hadolint yamllint actionlint flake8 pylint pyright mypy pycodestyle pydocstyle bandit vulture jsonlint
     markdownlint-cli2 cspell kubeval kubeconform kube-score checkov tflint depcheck attw publint pip-audit staticcheck
     phpstan phpcs radon browserslist`]: { never: /^--(?:fix|install-types|write|in-place|update|output-file)/ },
