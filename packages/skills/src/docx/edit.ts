@@ -267,7 +267,20 @@ export function changeDocument(document: WordDocument, operations: readonly Word
 }
 
 function rewrite(paragraph: Element, text: string): void {
+  acceptChanges(paragraph);
   changeWords(paragraph, () => setParagraphText(paragraph, "w", text));
+}
+
+/** Of the old words. Else those struck out would stand before the new text, which might count as somebody's insertion. */
+function acceptChanges(paragraph: Element): void {
+  for (const name of ["w:del", "w:moveFrom", "w:ins", "w:moveTo"] as const) {
+    for (const change of descendants(paragraph, name)) {
+      if (isElement(change.parentNode, "w:rPr") || closest(change, "w:p") !== paragraph) continue;
+      const isKept = name === "w:ins" || name === "w:moveTo";
+      if (isKept) for (const node of childElements(change)) change.parentNode!.insertBefore(node, change);
+      remove(change);
+    }
+  }
 }
 
 /** Too low to be seen. */
