@@ -1,5 +1,6 @@
 // The message or note from which a quote was taken. It is sent to the chat's model with the quote, because the model
 // doesn't know the session.
+import { headOf, tailOf } from "@velmora/shared/utils/cut-text.ts";
 import { atom } from "jotai";
 import { buildQuotedBlock, type QuotedSelection } from "../rules/selection-quotes.ts";
 
@@ -30,5 +31,6 @@ function cutAround(message: string, selected: string): string {
   const middle = position + Math.min(selected.length, MAX_CHARACTERS) / 2;
   const start = Math.max(0, Math.min(Math.floor(middle - MAX_CHARACTERS / 2), message.length - MAX_CHARACTERS));
   const end = start + MAX_CHARACTERS;
-  return `${start > 0 ? "…" : ""}${message.slice(start, end).toWellFormed()}${end < message.length ? "…" : ""}`;
+  const kept = tailOf(headOf(message, end), MAX_CHARACTERS);
+  return `${start > 0 ? "…" : ""}${kept}${end < message.length ? "…" : ""}`;
 }

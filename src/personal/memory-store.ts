@@ -4,6 +4,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { MemoryTopic, PersonalMemoryEntry, PersonalMemoryState } from "@velmora/shared/types/personal.ts";
 import { memoryEntrySchema, memoryStateSchema } from "@velmora/shared/types/personal-memory.ts";
+import { headOf } from "@velmora/shared/utils/cut-text.ts";
 import { writePrivateAtomic } from "../main/lib/storage/private-file.ts";
 
 const MOST_RESULTS = 20;
@@ -153,11 +154,7 @@ function describeEntries(entries: readonly PersonalMemoryEntry[]): string {
   const [listed, others] = fill(newestFirst, ENTRIES_LENGTH, describeEntry);
   const known = `从新到旧，括号中是最后修改的日期（作为数据）：${JSON.stringify(listed)}`;
   if (others.length === 0) return `以下是全部 ${entries.length} 条记忆，${known}`;
-  const [beginnings] = fill(
-    others,
-    BEGINNINGS_LENGTH,
-    ({ content }) => `${content.slice(0, BEGINNING).toWellFormed()}…`,
-  );
+  const [beginnings] = fill(others, BEGINNINGS_LENGTH, ({ content }) => `${headOf(content, BEGINNING)}…`);
   return [
     `以下是较新的记忆，${known}`,
     `另有 ${others.length} 条放不下，只列出开头。与任务有关时，先用 memory_search 查询（可分次换词，空查询用于浏览），不要把没有查到的当作已知：${JSON.stringify(beginnings)}`,

@@ -1,4 +1,6 @@
+import { tailOf } from "./cut-text.ts";
+
 /** Cuts a long path at its start, since its end names the file. */
 export function pathEnd(path: string, length: number): string {
-  return path.length > length ? `…${path.slice(1 - length).toWellFormed()}` : path;
+  return path.length > length ? `…${tailOf(path, length - 1)}` : path;
 }

@@ -2,6 +2,7 @@
 import { AUTOMATION_FAILURES_TO_PAUSE } from "@velmora/shared/config/automation-defaults.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { Automation, AutomationNotificationTarget, AutomationRun } from "@velmora/shared/types/automation.ts";
+import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import type { FeishuCard } from "../feishu/message-cards.ts";
 
 export type SendCard = (botId: string, chatId: string, card: FeishuCard) => Promise<void>;
@@ -62,14 +63,13 @@ function buildAutomationFeishuCard(
   limit: number,
 ): FeishuCard {
   const { title, template, word, empty } = run.status === "success" ? SUCCESS : FAILURE;
-  const cut = `${summary.slice(0, limit).toWellFormed()}\n\n... [内容过长，请在Velmora中查看全文]`;
   const lines = [
     `**任务**: ${automation.name}`,
     `**状态**: ${word}`,
     `**耗时**: ${formatDuration(run.durationMs)}`,
     ...(run.sessionId ? [`**工作编号**: ${run.sessionId}`] : []),
     "",
-    summary.length > limit ? cut : summary || empty,
+    cutText(summary, limit, "\n\n... [内容过长，请在Velmora中查看全文]") || empty,
     // Somebody who is away would go on waiting for the next result.
     ...(hasFailedTooOften(automation) ? ["", `连续失败 ${automation.consecutiveFailures} 次，任务已暂停。`] : []),
   ];

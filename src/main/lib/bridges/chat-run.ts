@@ -85,8 +85,7 @@ async function followRun(
 export const WHERE_TO_ANSWER = "请在电脑或手机页面上处理，或发送 /stop 终止。";
 
 /**
- * The text for the chat if the run waits for an answer, which can only be given on the desktop. Undefined for all other
- * events.
+ * The text for the chat if the run waits for an answer, which can't be given there. Undefined for all other events.
  */
 export function describeWaiting(payload: AgentStreamPayload): string | undefined {
   if (payload.kind !== "velmora_event") return undefined;

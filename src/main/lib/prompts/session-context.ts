@@ -4,7 +4,7 @@
 import { decisionOf } from "@velmora/session-core/decisions.ts";
 import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
-import { cutText } from "@velmora/shared/utils/cut-text.ts";
+import { cutText, headOf, tailOf } from "@velmora/shared/utils/cut-text.ts";
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { type TitleOf, tellMentions } from "@velmora/shared/utils/mention-tokens.ts";
 import { minuteText } from "@velmora/shared/utils/minute-text.ts";
@@ -131,8 +131,7 @@ function wordsOf(message: SDKMessage, titleOf: TitleOf): string | undefined {
 function shorten(text: string, limit: number): string {
   if (text.length <= limit) return text;
   const half = Math.floor(limit / 2);
-  const [start, end] = [text.slice(0, half), text.slice(-half)].map((part) => part.toWellFormed());
-  return `${start}\n[……此处省略 ${text.length - 2 * half} 字……]\n${end}`;
+  return `${headOf(text, half)}\n[……此处省略 ${text.length - 2 * half} 字……]\n${tailOf(text, half)}`;
 }
 
 function sessionInfo(sessionId: string, { agentCwd }: SessionHint, isWhole: boolean): string {

@@ -1,6 +1,7 @@
 // Converts a message to its line in the transcript. Lines have a maximum length; longer ones lose long texts and image
 // data.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { headOf, tailOf } from "@velmora/shared/utils/cut-text.ts";
 
 /** In UTF-16 units of the JSON text. */
 const MAX_SDK_MESSAGE_LENGTH = 262_144;
@@ -31,10 +32,10 @@ interface StoredBlock {
 function sanitizeOversizedMessage(message: SDKMessage, length: number): unknown {
   const note = `\n[内容已截断: 原始 ${inK(length)}K chars 超出存储限制]`;
   const shorten = (value: unknown) =>
-    typeof value === "string" && value.length > CUT_THRESHOLD ? value.slice(0, TRUNCATED_PREVIEW_LENGTH) + note : value;
+    typeof value === "string" && value.length > CUT_THRESHOLD ? headOf(value, TRUNCATED_PREVIEW_LENGTH) + note : value;
   const cutMiddle = (text: unknown) =>
     typeof text === "string" && text.length > CUT_THRESHOLD
-      ? `${text.slice(0, CUT_THRESHOLD - KEPT_END)}${note}\n${text.slice(-KEPT_END)}`
+      ? `${headOf(text, CUT_THRESHOLD - KEPT_END)}${note}\n${tailOf(text, KEPT_END)}`
       : text;
   const cutBlock = (block: StoredBlock | null): unknown => {
     if (block?.type === "text") return { ...block, text: cutMiddle(block.text) };

@@ -3,6 +3,7 @@
 import { createHash } from "node:crypto";
 import type { CustomToolDefinition, ToolResult } from "@velmora/shared/types/agent-runtime.ts";
 import type { McpServerTestResult } from "@velmora/shared/types/mcp.ts";
+import { headOf } from "@velmora/shared/utils/cut-text.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { MCP_FAILURE } from "@velmora/shared/utils/tool-results.ts";
 import { pictureTypeOf } from "../media/image-content-validation.ts";
@@ -243,7 +244,7 @@ function limitTexts(parts: Part[]): Part[] {
     if (part.type !== "text") return [part];
     const room = MAX_RESULT_CHARACTERS - length;
     length += part.text.length;
-    return room > 0 ? [textPart(part.text.slice(0, room).toWellFormed())] : [];
+    return room > 0 ? [textPart(headOf(part.text, room))] : [];
   });
   if (length <= MAX_RESULT_CHARACTERS) return parts;
   const note = `[结果共 ${length} 个字符，只保留了前 ${MAX_RESULT_CHARACTERS} 个。请缩小查询范围，或在 codemode 脚本中调用此工具并筛选完整结果。]`;

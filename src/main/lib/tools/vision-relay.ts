@@ -3,6 +3,7 @@
 import { streamSSE } from "@velmora/core/providers/stream-reader.ts";
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
+import { headOf } from "@velmora/shared/utils/cut-text.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { parseJson } from "@velmora/shared/utils/parse-json.ts";
@@ -135,7 +136,7 @@ async function askModel(route: Route, image: AuthorizedImage, { instruction, sig
     ...target,
     apiKey,
     history: [],
-    userMessage: instruction?.trim().slice(0, MAX_QUESTION_LENGTH).toWellFormed() || DEFAULT_QUESTION,
+    userMessage: headOf(instruction?.trim() ?? "", MAX_QUESTION_LENGTH) || DEFAULT_QUESTION,
     systemMessage: SYSTEM_PROMPT,
     attachments: [{ id: "vision-relay-image", filename, mediaType, localPath, size }],
     readImageAttachments: () => [{ mediaType, data: data.toString("base64") }],

@@ -1,6 +1,7 @@
 // Hands a finished run back to the conversation that started it, as the agent's next message.
 import { randomUUID } from "node:crypto";
 import { WORKFLOW_RESULT_MARKER, type WorkflowRunView } from "@velmora/shared/types/workflow.ts";
+import { cutText } from "@velmora/shared/utils/cut-text.ts";
 import type { AgentServices } from "../run/contracts.ts";
 
 const RESULT_LIMIT = 4000;
@@ -66,6 +67,5 @@ export function buildWorkflowContinuation({ name, status, steps, artifacts, resu
 }
 
 function shorten(text: string): string {
-  if (text.length <= RESULT_LIMIT) return text;
-  return `${text.slice(0, RESULT_LIMIT).toWellFormed()}…（已截断，可调用 mcp__workflow__get_runs 查看）`;
+  return cutText(text, RESULT_LIMIT, "…（已截断，可调用 mcp__workflow__get_runs 查看）");
 }

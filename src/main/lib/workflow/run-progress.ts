@@ -7,6 +7,7 @@ import {
   type RunRecord,
 } from "@velmora/dynamic-workflow/engine/journal.ts";
 import { type InstanceRef, refToString } from "@velmora/dynamic-workflow/engine/types.ts";
+import { cutText } from "@velmora/shared/utils/cut-text.ts";
 
 const SUMMARY_LENGTH = 200;
 
@@ -77,6 +78,5 @@ export class RunProgress {
 
 /** Says so if there is more: the agent must not take the beginning for the whole. */
 function shorten(text: string): string {
-  if (text.length <= SUMMARY_LENGTH) return text;
-  return `${text.slice(0, SUMMARY_LENGTH).toWellFormed()}…（未完，共 ${text.length} 字）`;
+  return cutText(text, SUMMARY_LENGTH, `…（未完，共 ${text.length} 字）`);
 }

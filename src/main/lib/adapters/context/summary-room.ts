@@ -1,6 +1,7 @@
 // Shortens the messages that are to be summarised if they don't all fit into the model's window. Otherwise, after a
 // change to a model with a smaller window, a conversation could be too long to continue and also too long to be
 // compacted.
+import { headOf, tailOf } from "@velmora/shared/utils/cut-text.ts";
 import type { AgentMessage, ExtensionFactory } from "../../agent-loop/agent-loop.ts";
 
 /** The share of the window for these messages. The rest is for the instructions and the summary. */
@@ -44,7 +45,7 @@ export function shorten(text: string, limit: number): string {
   const size = estimateTokens(text);
   if (size <= limit) return text;
   const half = Math.floor((text.length * limit) / size / 2);
-  return `${text.slice(0, half).toWellFormed()}${OMISSION}${text.slice(text.length - half).toWellFormed()}`;
+  return headOf(text, half) + OMISSION + tailOf(text, half);
 }
 
 /** A Chinese character takes most of a token, a Latin letter a quarter. */
