@@ -75,7 +75,7 @@ export function makePage(source: string, file: string): DraftPage {
   let pictures = 0;
 
   const img = ({ url, alt, data }: Image) => {
-    const style = data?.percent && `max-width:${data.percent}%`;
+    const style = data?.percent ? `max-width:${data.percent}%` : undefined;
     return element("img", { src: dataAddress(readPicture(url, file)), alt, style }, []);
   };
   const paragraph: Handler = (state, node) => {
