@@ -54,6 +54,8 @@ export function createBlocks(content: Root, frame: Frame, closing: readonly Para
   let pictures = 0;
   let tables = 0;
   let numberedLists = 0;
+  /** Word needs a paragraph behind a table, which would get an empty page if it had no room at the end. */
+  const last = closing.length > 0 ? undefined : content.children.findLast(({ type }) => type !== "footnoteDefinition");
 
   function blocksOf(nodes: readonly RootContent[], style: IParagraphOptions = {}): Block[] {
     return nodes.flatMap((node, index) => blockOf(node, [nodes[index - 1], nodes[index + 1]], style));
@@ -86,7 +88,11 @@ export function createBlocks(content: Root, frame: Frame, closing: readonly Para
         return listBlocks(node, 0, style);
       case "table":
         // Paragraphs whose lines have a distance of their own leave none below them.
-        return [...(frame.text.style && previous && !captionFor(node, previous) ? [gap()] : []), table(node), gap()];
+        return [
+          ...(frame.text.style && previous && !captionFor(node, previous) ? [gap()] : []),
+          table(node),
+          node === last ? gap(20) : gap(),
+        ];
       case "blockquote":
         return blocksOf(node.children, { style: "Quote" });
       case "code":
@@ -258,8 +264,8 @@ export function createBlocks(content: Root, frame: Frame, closing: readonly Para
 }
 
 /** What follows a table or a block of code needs a little air. */
-function gap(): Paragraph {
-  return new Paragraph({ spacing: { line: 200, lineRule: "exact", after: 0 } });
+function gap(line = 200): Paragraph {
+  return new Paragraph({ spacing: { line, lineRule: "exact", after: 0 } });
 }
 
 export function pageBreak(): Paragraph {

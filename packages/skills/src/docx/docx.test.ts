@@ -16,7 +16,7 @@ import sharp from "sharp";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { makePage } from "../pdf/page.ts";
 import { expectWhole } from "../shared/test-office-file.ts";
-import { child, descendants, type Element } from "../shared/xml.ts";
+import { attribute, child, descendants, type Element } from "../shared/xml.ts";
 import { openDocument } from "./document.ts";
 import { changeDocument, type WordOperation } from "./edit.ts";
 import { makeDocument } from "./new.ts";
@@ -98,6 +98,13 @@ test("a picture takes as much of the page's width as the draft says, in Word and
   expect(makePage(draft, from).html).toMatch(
     /style="max-width:40%"><figcaption>图 1　门店.*style="max-width:20%"><\/figure>/s,
   );
+});
+
+test("a table at the end of a page is followed by no empty one", async () => {
+  const table = "| 名称 | 数量 |\n| --- | --- |\n| 甲 | 1 |\n";
+  const { blocks } = openDocument(await makeDocument(`${table}\n中间\n\n${table}`, "-"));
+  const lines = blocks.map((block) => attribute(child(block, "w:pPr", "w:spacing"), "w:line"));
+  expect(lines).toEqual([undefined, "200", undefined, undefined, "20"]);
 });
 
 test("charts can be edited in Word, and wide tables break no number", async () => {
