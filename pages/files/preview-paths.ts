@@ -10,10 +10,6 @@ interface PreviewFile {
   basePaths?: readonly string[];
 }
 
-export function isAbsolutePath(path: string): boolean {
-  return isRootedPath(path) || isWindowsPath(path);
-}
-
 export function mergeCandidateBasePaths(
   paths: readonly string[] | null | undefined,
   ...further: (string | null | undefined)[]
@@ -25,7 +21,7 @@ export function mergeCandidateBasePaths(
 export function resolvePreviewFilePath(target: PreviewTarget, fallbackFolder: string): string {
   const { filePath } = target;
   const base = (target.previewOnly ? target.basePaths?.[0] : target.gitRoot) ?? target.dirPath ?? fallbackFolder;
-  if (isAbsolutePath(filePath) || !base) return filePath;
+  if (isRootedPath(filePath) || !base) return filePath;
   return `${base.replace(/[/\\]+$/, "")}/${filePath.replace(/^[/\\]+/, "")}`;
 }
 
@@ -53,11 +49,9 @@ export function buildOpenFileContext(
   return { sessionId, candidateBasePaths: mergeCandidateBasePaths(basePaths, gitRoot, dirPath, fallbackFolder) };
 }
 
-const isRooted = (path: string) => /^(?:[/\\]|[A-Za-z]:[/\\])/.test(path);
-
 export function resolvePreviewCacheKey({ filePath, dirPath, gitRoot, basePaths = [] }: PreviewFile): string {
   const base = [...basePaths, gitRoot, dirPath].find((path) => path?.trim());
-  if (isRooted(filePath) || !base) return normalizePreviewPath(filePath);
+  if (isRootedPath(filePath) || !base) return normalizePreviewPath(filePath);
   return normalizePreviewPath(`${base.replace(/[/\\]+$/, "")}/${filePath}`, isWindowsPath(base));
 }
 

@@ -1,7 +1,7 @@
 // Compares and splits paths. Both kinds of slashes are allowed, and on Windows letter case doesn't matter.
 
 export function isRootedPath(path: string): boolean {
-  return /^(?:\/|[A-Za-z]:[/\\])/.test(path);
+  return path.startsWith("/") || isWindowsPath(path);
 }
 
 /** With a drive, or in another computer's folder. Letter case doesn't matter there. */
@@ -29,7 +29,7 @@ export function shownFolder(path: string, bases: readonly string[]): string {
   const folder = parentDirectory(path);
   const base = bases.find((root) => isSameOrInside(root, folder));
   const shown = base
-    ? folder.slice(normalizePathForCompare(base).length + 1)
+    ? normalizePathForCompare(folder).slice(normalizePathForCompare(base).length + 1)
     : isRootedPath(path)
       ? baseName(folder)
       : folder.replace(/^\.(?:\/|$)/, "");
@@ -55,14 +55,24 @@ export function isSameOrInside(root: string, path: string, caseInsensitive = fal
   return inner === outer || inner!.startsWith(`${outer}/`);
 }
 
+/** Joins a relative path to the folder, with the folder's own kind of slashes. */
+export function toAbsolutePath(folder: string | undefined, path: string): string {
+  if (!folder || isRootedPath(path)) return path;
+  const hasBackslashes = folder.includes("\\") && !folder.includes("/");
+  const joined = `/${path}`;
+  return folder.replace(/[/\\]+$/, "") + (hasBackslashes ? joined.replaceAll("/", "\\") : joined);
+}
+
 /** Joins a relative path to the base, with forward slashes and without "./". */
 export function resolveAgainstBasePath(path: string, base?: string): string {
   if (!base) return path;
   const full = isRootedPath(path) ? path : `${base}/${path}`;
-  return full
+  const joined = full
     .replaceAll("\\", "/")
     .replace(/\/(?:\.\/)+/g, "/")
     .replace(/\/{2,}/g, "/");
+  // Two slashes at the beginning name another computer.
+  return full.startsWith("\\\\") ? `/${joined}` : joined;
 }
 
 /** The extension in lower case, without the dot. For a name without a dot, this is the whole name. */

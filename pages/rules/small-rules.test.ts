@@ -11,7 +11,7 @@ import { getIpcErrorMessage } from "./errors.ts";
 import { FILE_DRAG_TYPE, readFileDragData } from "./file-drag.ts";
 import { joinWords } from "./join-words.ts";
 import { getModelDisplayName, usableModelChannelIds } from "./model-channels.ts";
-import { getMimeTypeForFileName, parentDirectory, resolveAgainstBasePath } from "./paths.ts";
+import { getMimeTypeForFileName, parentDirectory, resolveAgainstBasePath, shownFolder } from "./paths.ts";
 import { withoutMarkdown } from "./without-markdown.ts";
 
 it("shows the error of a request without its technical prefix and without ids", () => {
@@ -108,6 +108,10 @@ it("splits paths at both kinds of slashes", () => {
   expect(["/a", "/a/b.md", "C:\\a\\b.md"].map(parentDirectory)).toEqual(["", "/a", "C:/a"]);
   expect(resolveAgainstBasePath("./x/../y.md", "C:\\base\\")).toBe("C:/base/x/../y.md");
   expect(resolveAgainstBasePath("/x", "/base")).toBe("/x");
+  // In another computer's folder.
+  expect(resolveAgainstBasePath("a.md", "\\\\nas\\team")).toBe("//nas/team/a.md");
+  expect(resolveAgainstBasePath("\\\\nas\\team\\a.md", "C:\\base")).toBe("//nas/team/a.md");
+  expect(shownFolder("//nas/team/plan/a.md", ["\\\\nas\\team"])).toBe("plan/");
   expect(["a.JPG", "a.svg", "png"].map(getMimeTypeForFileName)).toEqual([
     "image/jpeg",
     "image/svg+xml",

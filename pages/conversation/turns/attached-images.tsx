@@ -124,7 +124,7 @@ function AttachedImageThumb({ image, sessionId, onOpen, onLoaded }: ThumbProps) 
 
 /** In older messages, the path is relative to the program's own folder. */
 async function readImage({ path, filename }: AttachedFile, sessionId: string | undefined): Promise<string> {
-  if (isRootedPath(path) || path.startsWith("\\\\")) {
+  if (isRootedPath(path)) {
     const file = await pageBridge.resolveFilePath(path, { sessionId, unasked: true });
     if (!file) throw new Error("本地图片不存在或无法读取");
     return file.url;

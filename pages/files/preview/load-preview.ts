@@ -1,14 +1,9 @@
 // Loads the content of a preview from the core. If something fails, its fields stay empty.
 import type { FileAccess, ResolvedTextFile } from "@velmora/shared/types/files.ts";
-import { isSameOrInside } from "../../rules/paths.ts";
+import { isRootedPath, isSameOrInside } from "../../rules/paths.ts";
 import type { PreviewTarget } from "../../state/files.ts";
 import type { PreviewContentEntry } from "../preview-contents.ts";
-import {
-  getParentDirectory,
-  isAbsolutePath,
-  mergeCandidateBasePaths,
-  resolvePreviewFilePath,
-} from "../preview-paths.ts";
+import { getParentDirectory, mergeCandidateBasePaths, resolvePreviewFilePath } from "../preview-paths.ts";
 import { getPreviewKind, MAX_PREVIEW_TEXT_CHARS, type PreviewKind } from "./preview-kind.ts";
 import { toEditorText } from "./text-shape.ts";
 
@@ -91,7 +86,7 @@ export async function readWholeText(
 function accessOf({ sessionId, filePath, basePaths, dirPath }: PreviewedFile): FileAccess {
   return {
     sessionId,
-    candidateBasePaths: mergeCandidateBasePaths(basePaths, isAbsolutePath(filePath) ? null : dirPath),
+    candidateBasePaths: mergeCandidateBasePaths(basePaths, isRootedPath(filePath) ? null : dirPath),
   };
 }
 

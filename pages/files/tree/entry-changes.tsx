@@ -3,11 +3,10 @@ import type { FileAccess } from "@velmora/shared/types/files.ts";
 import { useState } from "react";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
-import { baseName, parentDirectory } from "../../rules/paths.ts";
+import { baseName, parentDirectory, toAbsolutePath } from "../../rules/paths.ts";
 import { ConfirmDialog } from "../../ui/confirm-dialog.tsx";
 import { saveUnsavedDrafts } from "../unsaved-drafts.ts";
 import { type FileTreeEntry, outermostPaths } from "./tree-model.ts";
-import { toAbsolutePath } from "./tree-paths.ts";
 
 /** Called for every file or folder that was moved or deleted. A deleted one has no new path. */
 export type PathListener = (path: string, newPath?: string) => unknown;

@@ -5,13 +5,14 @@ import { useSetAtom } from "jotai";
 import { Search } from "lucide-react";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { FileIcon } from "../../rendering/chips/file-icon.tsx";
+import { toAbsolutePath } from "../../rules/paths.ts";
 import { fileRevealRequestAtom } from "../../state/files.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { FLOATING } from "../../ui/menu-styles.ts";
 import { Spinner } from "../../ui/spinner.tsx";
 import { TextField } from "../../ui/text-field.tsx";
 import { Tooltip } from "../../ui/tooltip.tsx";
-import { isSamePath, rankFileSearchResults, toAbsolutePath } from "./tree-paths.ts";
+import { isSamePath, rankFileSearchResults } from "./tree-paths.ts";
 
 const PAUSE_MS = 300;
 const LIMIT = 30;

@@ -1,14 +1,12 @@
 // Functions that compare paths, sort entries and arrange the rows of the tree.
 import type { DirectoryEntry, FileSearchEntry } from "@velmora/shared/types/files.ts";
 import { compareNames } from "@velmora/shared/utils/compare-names.ts";
-import { isRootedPath, isWindowsPath, normalizePathForCompare } from "../../rules/paths.ts";
+import { isWindowsPath, normalizePathForCompare } from "../../rules/paths.ts";
 
 export const FILE_TREE_ROW_HEIGHT = 32;
 const FILE_TREE_BASE_INDENT = 8;
 const FILE_TREE_INDENT_STEP = 16;
 const FILE_TREE_STICKY_MAX_DEPTH = 8;
-
-const withoutEndSeparators = (path: string) => path.replace(/[/\\]+$/, "");
 
 export function normalizePathKey(path: string): string {
   const key = normalizePathForCompare(path, isWindowsPath(path));
@@ -26,16 +24,10 @@ export function dedupeByPath<Entry extends { path: string }>(entries: readonly E
 /** Returns the folders between the two paths, from the top down. */
 export function getAncestorDirectories(root: string, path: string): Set<string> {
   const separator = path.includes("\\") ? "\\" : "/";
-  const top = withoutEndSeparators(root);
+  const top = root.replace(/[/\\]+$/, "");
   if (!root || !path.startsWith(top + separator)) return new Set();
   const names = path.slice(top.length).split(/[/\\]/).filter(Boolean).slice(0, -1);
   return new Set(names.map((_, index) => [top, ...names.slice(0, index + 1)].join(separator)));
-}
-
-export function toAbsolutePath(folder: string | undefined, path: string): string {
-  if (!folder || isRootedPath(path) || isWindowsPath(path)) return path;
-  const separator = folder.includes("\\") && !folder.includes("/") ? "\\" : "/";
-  return withoutEndSeparators(folder) + separator + path;
 }
 
 export function sortDirectoryEntries<Entry extends DirectoryEntry>(entries: Entry[]): Entry[] {

@@ -4,6 +4,7 @@ import type { FileSearchEntry } from "@velmora/shared/types/files.ts";
 import type { AgentPersona } from "@velmora/shared/types/specialist.ts";
 import type { WorkspaceCapabilities } from "@velmora/shared/types/workspace.ts";
 import { Bot, FilePlus, FolderPlus, Folders, type LucideIcon, MessagesSquare, Server, Sparkles } from "lucide-react";
+import { toAbsolutePath } from "../../../rules/paths.ts";
 import { withCatalogTexts } from "../../../rules/skill-texts.ts";
 import { uiCopy } from "../../../rules/ui-copy.ts";
 import { withoutMarkdown } from "../../../rules/without-markdown.ts";
@@ -138,7 +139,5 @@ export function resolveMentionFilePath(
   { path, source }: Pick<FileSearchEntry, "path" | "source">,
   base?: string,
 ): string {
-  if (source !== "session" || !base || /^(?:[A-Za-z]:)?[/\\]/.test(path)) return path;
-  const separator = base.includes("\\") && !base.includes("/") ? "\\" : "/";
-  return base.replace(/[/\\]+$/, "") + separator + path.replace(/[/\\]+/g, separator);
+  return source === "session" ? toAbsolutePath(base, path) : path;
 }
