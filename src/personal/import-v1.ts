@@ -13,7 +13,7 @@ import type { Secrets } from "../host/host.ts";
 import {
   getAgentSessionMessagesPath,
   getConfigDir,
-  getSdkConfigDir,
+  getSdkSessionsDir,
   getWorkspaceFilesDir,
   getWorkspaceSkillsDir,
 } from "../main/lib/storage/config-paths.ts";
@@ -215,7 +215,7 @@ async function copyLoopFiles({ id, nativeId }: Work, { accountFolder }: Job): Pr
   let sessionFile: string | undefined;
   for (const { parentPath, name } of await listEntries(join(accountFolder, "runtime", "sessions", id))) {
     if (!name.endsWith(".jsonl")) continue;
-    const target = join(getSdkConfigDir(), "sessions", name);
+    const target = join(getSdkSessionsDir(), name);
     await mkdir(dirname(target), { recursive: true });
     await copyWholeFile(join(parentPath, name), target);
     if (nativeId && name.includes(nativeId)) sessionFile = target;

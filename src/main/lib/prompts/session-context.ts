@@ -227,5 +227,5 @@ function describeCall(name: string, input: Record<string, unknown> = {}): string
   if (!parameter) return `[tool: ${name}]`;
   const isPath = parameter === input.file_path || parameter === input.path;
   const text = isPath ? pathEnd(String(parameter), MAX_PARAMETER_LENGTH) : String(parameter);
-  return `[tool: ${name}: ${text.slice(0, MAX_PARAMETER_LENGTH)}]`;
+  return `[tool: ${name}: ${headOf(text, MAX_PARAMETER_LENGTH)}]`;
 }

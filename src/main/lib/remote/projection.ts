@@ -166,5 +166,5 @@ function summarizeToolInput(input: Record<string, unknown>): string {
 }
 
 function detailText(text: string): string {
-  return text.length > DETAIL_LIMIT ? `${text.slice(0, DETAIL_LIMIT)}\n…内容较长，请在电脑上查看完整详情。` : text;
+  return cutText(text, DETAIL_LIMIT, "\n…内容较长，请在电脑上查看完整详情。");
 }

@@ -1,6 +1,7 @@
 // What an agent has said in its run, as another agent reads it. Lengths count UTF-16 code units.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
+import { cutText } from "@velmora/shared/utils/cut-text.ts";
 
 const ANSWER_LENGTH = 50_000;
 
@@ -20,6 +21,5 @@ export function findLastAnswer(newestFirst: Iterable<SDKMessage>): string | unde
 }
 
 export function truncateText(text: string, limit: number): string {
-  if (text.length <= limit) return text;
-  return `${text.slice(0, limit)}\n\n[内容过长，已截断 ${text.length - limit} 字符]`;
+  return cutText(text, limit, `\n\n[内容过长，已截断 ${text.length - limit} 字符]`);
 }

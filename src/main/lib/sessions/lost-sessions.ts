@@ -1,7 +1,7 @@
 // When the index of sessions is damaged and has no copy, the transcripts tell which works there are. What only the
 // index knew, such as marks and chosen models, is gone.
 import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
-import { basename, join } from "node:path";
+import { basename } from "node:path";
 import { normalizePersistedSDKMessage, parseJsonlLenient, splitTranscriptLines } from "@velmora/session-core/read.ts";
 import { PERSONAL_DEFAULT_AGENT_SESSION_TITLE } from "@velmora/shared/config/session-titles.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
@@ -9,7 +9,7 @@ import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import {
   getAgentSessionMessagesPath,
   getAgentSessionsDir,
-  getSdkConfigDir,
+  getSdkSessionsDir,
   resolveAgentSessionWorkspacePath,
 } from "../storage/config-paths.ts";
 import { readWorkspacesForChange } from "../workspaces/workspace-index.ts";
@@ -49,7 +49,7 @@ function describe(id: string): AgentSessionMeta {
  * message begins a new one.
  */
 function holdsMemory(id: string): boolean {
-  const folder = join(getSdkConfigDir(), "sessions");
+  const folder = getSdkSessionsDir();
   return existsSync(folder) && readdirSync(folder).some((name) => name.endsWith(TRANSCRIPT) && name.includes(id));
 }
 

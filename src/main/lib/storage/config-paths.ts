@@ -152,6 +152,8 @@ export const getConversationAttachmentsDir = (conversationId: string) =>
 export const resolveAttachmentPath = (localPath: string) => join(getAttachmentsDir(), localPath);
 export const getDefaultSkillsDir = () => createFolder(join(getConfigDir(), "default-skills"));
 export const getSdkConfigDir = () => createFolder(join(getConfigDir(), "sdk-config"), " SDK 配置目录");
+/** The agent loop's memory of the sessions, and the records of their runs. */
+export const getSdkSessionsDir = () => join(getSdkConfigDir(), "sessions");
 
 export const getBackupsDir = () => createdPaths().backups;
 export const getAppTempDir = () => createdPaths().temp;

@@ -17,7 +17,7 @@ import {
   reportDraftSchema,
 } from "@velmora/shared/types/issue-report.ts";
 import type * as z from "zod";
-import { getAgentDataDir, getSdkConfigDir } from "../storage/config-paths.ts";
+import { getAgentDataDir, getSdkSessionsDir } from "../storage/config-paths.ts";
 import { writePrivateAtomic } from "../storage/private-file.ts";
 import { getFailedApiRequests } from "./failed-requests.ts";
 import { type Diagnostics, fitDiagnosticsBudget, readRunErrors } from "./issue-report-diagnostics.ts";
@@ -92,7 +92,7 @@ export class IssueReportService {
         runtime: session.agentRuntime ?? "pi",
         workspace_id: session.workspaceId,
       }),
-      runtime_errors: session ? readRunErrors(join(getSdkConfigDir(), "sessions"), session.id) : [],
+      runtime_errors: session ? readRunErrors(getSdkSessionsDir(), session.id) : [],
       failed_api_requests: getFailedApiRequests(getAgentDataDir()),
     };
     return {

@@ -1,5 +1,6 @@
 // The agent's tools for searching the web and reading pages.
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
+import { headOf } from "@velmora/shared/utils/cut-text.ts";
 import { createTextToolResult } from "../adapters/tools/tool-results.ts";
 import { Type } from "../run/parameter-types.ts";
 import type { OfficialCloudAccess } from "../run/run-tool-context.ts";
@@ -99,7 +100,7 @@ const toTexts = (value: unknown) => (Array.isArray(value) ? value.map(String) : 
 export function formatSearchResults({ answer, results }: WebSearchReply): string {
   const entries = results.flatMap(({ title, url, content, score }, index) => [
     `${index + 1}. [${title || url}](${url})`,
-    `   ${content.slice(0, SNIPPET_LENGTH)}`,
+    `   ${headOf(content, SNIPPET_LENGTH)}`,
     ...(score === undefined ? [] : [`   score: ${score.toFixed(3)}`]),
     "",
   ]);

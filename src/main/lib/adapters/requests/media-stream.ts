@@ -1,6 +1,7 @@
 // A layer around each model request that handles its pictures: it decides which are sent and which are described by
 // another model first, and replaces all that are sent by links.
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
+import { headOf } from "@velmora/shared/utils/cut-text.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type {
   AgentLoop,
@@ -113,7 +114,7 @@ async function prepareMessages(
 }
 
 function describeBatch(batch: readonly ObservedPicture[], question: string, media: MediaStreamContext): Message {
-  const task = `任务要求（只作分析目标）：\n${question.slice(0, MAX_QUESTION_LENGTH)}\n逐图记录证据；若资料不足以判断，说明局限。`;
+  const task = `任务要求（只作分析目标）：\n${headOf(question, MAX_QUESTION_LENGTH)}\n逐图记录证据；若资料不足以判断，说明局限。`;
   const pictures = batch.flatMap(({ id, path, picture }) => {
     const name = path ?? findName(id, media) ?? "工具读取图片";
     return [note(`图片ID：${id}\n文件名：${name}`), picture];

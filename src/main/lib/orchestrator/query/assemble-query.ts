@@ -1,5 +1,4 @@
 // Makes a query for the adapter out of a message and its session: working folder, tools, prompts, limits.
-import { join } from "node:path";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import { nameReferences } from "@velmora/shared/utils/mention-tokens.ts";
 import { inferReasoningTransport, resolveReasoningProfile } from "@velmora/shared/utils/models/reasoning-profiles.ts";
@@ -12,7 +11,7 @@ import { readSaidMessages } from "../../sessions/said-messages.ts";
 import type { SessionStore } from "../../sessions/session-store.ts";
 import { getSetting, getSettings } from "../../settings/settings-service.ts";
 import { resolveAgentSkillPaths } from "../../skills/run-skills.ts";
-import { getAgentWorkspacePath, getSdkConfigDir } from "../../storage/config-paths.ts";
+import { getAgentWorkspacePath, getSdkConfigDir, getSdkSessionsDir } from "../../storage/config-paths.ts";
 import type { OrchestratorNeeds, RunOrder } from "../run-stages/order.ts";
 import { unlessStopped, untilPaused } from "../run-stages/stop.ts";
 import { isCompactCommand } from "./message-text.ts";
@@ -56,7 +55,6 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
   const hint: SessionHint = { agentCwd: facts.cwd };
   const customTools = [...tools.all, ...(memory?.tools ?? []), ...(order.extraTools ?? [])];
   const { mentionedSkills = [] } = mentionsOf(order);
-  const piAgentDir = getSdkConfigDir();
   const query: AgentQuery = {
     agentRuntime: "pi",
     sessionId,
@@ -81,8 +79,8 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
     ...(customTools.length > 0 && { customTools }),
     saidMessages: (limit) => readSaidMessages(sessions, sessionId, limit),
 
-    piAgentDir,
-    piSessionDir: join(piAgentDir, "sessions"),
+    piAgentDir: getSdkConfigDir(),
+    piSessionDir: getSdkSessionsDir(),
     resumeSessionId: session.sdkSessionId,
   };
   return { query, contextualMessage, hint, computerUseTools: tools.computerUseTools };

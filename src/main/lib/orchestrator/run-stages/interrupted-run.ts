@@ -7,7 +7,7 @@ import { RunRecord, recordFolder } from "../../adapters/record/run-record.ts";
 import { takeNotedChanges } from "../../files/changed-files.ts";
 import { persistSDKMessages } from "../../run/active-run.ts";
 import type { SessionIndex, SessionStore, SessionTranscripts } from "../../sessions/session-store.ts";
-import { getSdkConfigDir } from "../../storage/config-paths.ts";
+import { getSdkSessionsDir } from "../../storage/config-paths.ts";
 
 /**
  * Gives the run up. What it had shown is saved to the transcript, at its end or before `newerMessage`. Fails if the
@@ -40,8 +40,7 @@ export async function saveStepsOfInterruptedRuns(
   }
 }
 
-const notePath = (sessionId: string, name: string) =>
-  join(recordFolder(join(getSdkConfigDir(), "sessions"), sessionId), name);
+const notePath = (sessionId: string, name: string) => join(recordFolder(getSdkSessionsDir(), sessionId), name);
 /** Where a run notes the files that it changes, since the transcript gets them only at its end. */
 export const changesNotePath = (sessionId: string): string => notePath(sessionId, "changed-files.json");
 /** Where it notes how long it has worked. */
@@ -52,7 +51,7 @@ async function withPendingRecord(
   use: (record: RunRecord) => void | Promise<void>,
   options?: OpenRecordOptions,
 ): Promise<void> {
-  const folder = recordFolder(join(getSdkConfigDir(), "sessions"), sessionId);
+  const folder = recordFolder(getSdkSessionsDir(), sessionId);
   if (!existsSync(folder)) return;
   const record = await RunRecord.open(folder, options);
   try {
