@@ -133,6 +133,10 @@ test.each<[string, string | RegExp]>([
     'import { z } from "zod";\nconsole.log(1);',
     /^第1行：`import` is not .+\n第2行：Cannot find name 'console'\. A workflow script has no/s,
   ],
+  [
+    'const late = async (work: Promise<R>) => await work;\nawait late(a.ask<R>(""));',
+    /^第2行：An `ask` can't be passed on as a promise\. .+$/,
+  ],
   ["\nif (a) {", /^第2行：'}' expected/],
   [
     'report(new Map()); git.status(); a.ask<Date>("");',

@@ -27,6 +27,11 @@ const IMPORT_MESSAGE =
 const PROPOSED_SETTINGS = / Do you need to .*/s;
 const ABSENT_NAME_HINT = " A workflow script has no such object. Let a step do what needs it, with its own tools.";
 
+/** An ask is no promise, which the checker explains with the names of types that the author doesn't know. */
+const PASSED_ASK = /^Argument of type 'Node<.* 'Promise<.*/s;
+const PASSED_ASK_MESSAGE =
+  "An `ask` can't be passed on as a promise. Pass a function that awaits it: `async () => await role.ask<T>(...)`.";
+
 export function collectDiagnostics(workflow: WorkflowProgram): CompileDiagnostic[] {
   const { program } = workflow;
   const found = [...program.getSyntacticDiagnostics(), ...program.getSemanticDiagnostics()];
@@ -53,7 +58,10 @@ export function diagnosticAt(
 function toCompileDiagnostic(diagnostic: ts.Diagnostic, workflow: WorkflowProgram): CompileDiagnostic {
   const { code, file, start, length = 0 } = diagnostic;
   const text = ts.flattenDiagnosticMessageText(diagnostic.messageText, "\n");
-  const message = code === IMPORT_CODE ? IMPORT_MESSAGE : text.replace(PROPOSED_SETTINGS, ABSENT_NAME_HINT);
+  const message =
+    code === IMPORT_CODE
+      ? IMPORT_MESSAGE
+      : text.replace(PROPOSED_SETTINGS, ABSENT_NAME_HINT).replace(PASSED_ASK, PASSED_ASK_MESSAGE);
   if (!file || start === undefined) return { code, line: 1, column: 1, message };
   if (file !== workflow.scriptFile) {
     const { line, character } = file.getLineAndCharacterOfPosition(start);

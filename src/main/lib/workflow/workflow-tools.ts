@@ -1,6 +1,6 @@
 // The main agent's tools for workflows. None of them runs anything: that takes the person's word, on the card.
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
-import type { WorkflowValues } from "@velmora/shared/types/workflow.ts";
+import type { WorkflowRunView, WorkflowValues } from "@velmora/shared/types/workflow.ts";
 import { Type } from "../run/parameter-types.ts";
 import type { BuiltinToolContext } from "../run/run-tool-context.ts";
 import { jsonToolFamily, oneOf, optionalText, text } from "../tools/json-tools.ts";
@@ -117,7 +117,16 @@ export function buildPiWorkflowTools(
       label: "查看工作流进度",
       description: texts.GET_RUNS_DESCRIPTION,
       parameters: {},
-      run: () => workflows.list(sessionId),
+      run: async () => (await workflows.list(sessionId)).map(endStepsWithRun),
     }),
   ];
+}
+
+/** The journal doesn't say that a step has ended with its run, and the agent would wait for it. */
+function endStepsWithRun(run: WorkflowRunView): WorkflowRunView {
+  if (run.status === "running" || run.status === "waiting") return run;
+  return {
+    ...run,
+    steps: run.steps.map((step) => (step.status === "running" ? { ...step, status: run.status } : step)),
+  };
 }

@@ -145,6 +145,8 @@ describe("runs", () => {
     await world.agent[operation](one!.sessionId);
     await world.reads(status);
     expect(world.sessions.getAgentSessionMeta(other!.sessionId)).toMatchObject({ durablePending });
+    const told = buildPiWorkflowTools({ sessionId: world.parent }, world.workflows).at(-1)!;
+    expect((await told.execute("call", {})).details).toMatchObject([{ status, steps: [{ status }, { status }] }]);
   });
 
   test("the steps of a session that was put away stay away with it, until one has a question", async () => {
