@@ -189,6 +189,9 @@ export function changeDeck(deck: Deck, operations: readonly DeckOperation[]): st
   });
 }
 
+/** As PowerPoint's own layouts have it, about a centimetre. */
+const LEVEL_INDENT = 342_900;
+
 /** Each line becomes a paragraph; two spaces in front put it a level deeper. It looks as paragraphs of its level did. */
 function setLines(holder: Element, given: string | readonly string[]): void {
   const body = child(holder, "p:txBody") ?? child(holder, "a:txBody")!;
@@ -202,7 +205,13 @@ function setLines(holder: Element, given: string | readonly string[]): void {
       old[index] && levelOf(old[index]) === level ? old[index] : old.find((entry) => levelOf(entry) === level);
     const paragraph = (same ?? old[index] ?? old.at(-1)!).cloneNode(true) as Element;
     const look = child(paragraph, "a:pPr");
-    if (!same && look) setAttribute(look, "lvl", level);
+    if (!same && look) {
+      // A margin of its own would hide the new level.
+      const margin = attribute(look, "marL");
+      const deeper = level - levelOf(paragraph);
+      if (margin) setAttribute(look, "marL", Math.max(0, Number(margin) + deeper * LEVEL_INDENT));
+      setAttribute(look, "lvl", level);
+    }
     setParagraphText(paragraph, "a", line.trim());
     insertAfter(paragraph, last);
     last = paragraph;

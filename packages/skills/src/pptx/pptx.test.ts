@@ -112,6 +112,14 @@ test("new words keep levels and looks, and a new picture its proportions", () =>
   expect(Number(size!.getAttribute("cy")) / Number(size!.getAttribute("cx"))).toBeCloseTo(3, 1);
 });
 
+test("a level that no paragraph had before stands further in", () => {
+  const shape = { op: "text", slide: 2, shape: 2 } as const;
+  const { slides } = openDeck(change({ ...shape, with: "甲" }, { ...shape, with: ["甲", "  乙"] }));
+  const looks = descendants(slides[1]!.shapes[1]!.element, "a:pPr");
+  const [outer, inner] = looks.map((look) => Number(look.getAttribute("marL")));
+  expect(inner).toBeGreaterThan(outer!);
+});
+
 test("slides are copied with a chart of their own, moved and deleted", () => {
   const changed = change({ op: "duplicate", slide: 3 }, { op: "delete", slide: 2 }, { op: "move", slide: 5, to: 1 });
   const titles = [...read(changed).matchAll(/标题：(.*)/g)].map(([, title]) => title);
