@@ -320,7 +320,7 @@ story(
     const workspace = await makeWorkspace(app, "投标");
     const lastTestResult = { success: false, message: "没有回答", timestamp: 1 };
     const books = { command: "run", enabled: false, note: "x", lastTestResult };
-    workspace.write("mcp.json", JSON.stringify({ servers: { books } }));
+    workspace.write("mcp.json", JSON.stringify({ servers: { 我的books: books } }));
     const find = (name: string) =>
       page.evaluate(async (name) => (await pageBridge.agentMarket.listAgents()).find((one) => one.name === name), name);
 
@@ -340,7 +340,7 @@ story(
     await lin.button("先不改").click();
     await lin.button("从项目导入").click();
     await choose(page, "从哪个项目导入", "投标（1 个 MCP）");
-    await dialog.getByRole("checkbox", { name: "books" }).check();
+    await dialog.getByRole("checkbox", { name: "我的books" }).check();
     await lin.button("导入 1 个").click();
     // The text in the small form belongs to the specialist, and is restored together with the dialog.
     await lin.button("新建 MCP").click();
@@ -379,7 +379,7 @@ story(
     await card(page, "GitHub").getByText("已配置 · 1 已启用 / 1 已停用").waitFor();
     await page.getByRole("tab", { name: "我的应用" }).click();
     await expect.poll(() => card(page, "GitHub").count()).toBe(2);
-    await card(page, "books").getByText("连接失败").first().waitFor();
+    await card(page, "我的books").getByText("连接失败").first().waitFor();
 
     await goTo(page, "智能体");
     await lin.button("发现智能体").click();

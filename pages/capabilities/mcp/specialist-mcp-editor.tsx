@@ -1,5 +1,6 @@
 // The editor for the MCP servers of a specialist. It only changes the set of the parent component, which saves it.
 import { describeMcpEntry } from "@velmora/shared/utils/capabilities/describe-mcp.ts";
+import { toSpecialistMcpName } from "@velmora/shared/utils/capabilities/specialist-mcp-name.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { workspaceLabel } from "@velmora/shared/utils/workspace-label.ts";
 import { Blocks, Download, Plus, Trash2 } from "lucide-react";
@@ -186,7 +187,7 @@ function ImportMcpFromWorkspaceForm({ taken, openForm, onCancel, onAdd }: Adding
   const add = () => {
     const names = [...taken];
     const copies = ticked.map((server) => {
-      const name = uniqueMcpName(server.name, names);
+      const name = uniqueMcpName(toSpecialistMcpName(server.name), names);
       names.push(name);
       return { name, entry: copyMcpServerEntry(server.entry) };
     });

@@ -3,6 +3,7 @@
 // a key.
 import { randomUUID } from "node:crypto";
 import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
+import { toSpecialistMcpName } from "@velmora/shared/utils/capabilities/specialist-mcp-name.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { isGiven } from "../approvals/write-preview.ts";
 import { commandWithoutArguments, originOf } from "../workspaces/server-names.ts";
@@ -15,7 +16,6 @@ type ToolArguments = Record<string, unknown>;
 export const NON_IMPORTABLE_MCP: readonly string[] = ["zodev-arere"];
 const RESOLVED_MCP_KEY = "__resolved_mcp";
 const MAX_SERVERS = 30;
-const NAME_LENGTH = 60;
 
 // --- Between the confirmation and the write --------------------------------------------------------------------------
 
@@ -87,11 +87,6 @@ function readReference(reference: unknown): { workspace: string; name: string } 
   const [workspace, name] = [field("workspace"), field("name")];
   if (!workspace || !name) throw new Error("import_mcp 每项都需要 workspace 和 name");
   return { workspace, name };
-}
-
-function toSpecialistMcpName(name: string): string {
-  const plain = name.replace(/[^A-Za-z0-9_-]+/g, "-").replace(/^-+|-+$/g, "");
-  return plain.slice(0, NAME_LENGTH) || "mcp";
 }
 
 function freeName(name: string, taken: ReadonlyMap<string, unknown>): string {
