@@ -300,7 +300,8 @@ test("what is written just before the bot's settings change is worked on once, a
   await chat.run("一", "上半");
   server.feishu.say("排队的");
   await expect.poll(() => world.log().match(/消息已入队/g)).toHaveLength(3);
-  await world.connectFeishu({ id, name: "又一个名字" });
+  // Saved twice at once.
+  await Promise.all(["又一个名字", "最后的名字"].map((name) => world.connectFeishu({ id, name })));
   held.go();
   await chat.sees("好了");
   await chat.sees(DONE);

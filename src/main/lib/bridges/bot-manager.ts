@@ -38,7 +38,7 @@ export class BotManager<Bot extends BotConfig, Status extends BridgeStatus, Brid
   protected readonly log: BridgeLog;
   readonly #platform: BotPlatform<Bot, Status, Bridge>;
   /** Starts that wait for the bridge's code. They are dropped if the bot is stopped or started again meanwhile. */
-  readonly #loading = new Map<string, symbol>();
+  readonly #loading = new Map<string, { replaced: Bridge | undefined }>();
   /** Bots that were already started or stopped. The program starts its bots late, and must not undo that. */
   readonly #handled = new Set<string>();
   /** Changes to end a `startAll` that is in progress. */
@@ -79,18 +79,18 @@ export class BotManager<Bot extends BotConfig, Status extends BridgeStatus, Brid
   /** If the bot is running, it is started again. */
   async startBot(botId: string): Promise<void> {
     const { store, isRunnable, missingCredentials, loadBridge } = this.#platform;
-    const replaced = this.bridges.get(botId);
+    // A start that is dropped leaves what it would have taken over to the next one.
+    const start = { replaced: this.bridges.get(botId) ?? this.#loading.get(botId)?.replaced };
     this.stopBot(botId, true);
     const bot = store.require(botId);
     if (!bot.enabled) throw new Error(`Bot "${bot.name}" 未启用`);
     if (!isRunnable(bot)) throw new Error(missingCredentials);
-    const start = Symbol();
     this.#loading.set(botId, start);
     let bridge: Bridge;
     try {
       const createBridge = await loadBridge();
       if (this.#loading.get(botId) !== start) return;
-      bridge = createBridge(bot, replaced);
+      bridge = createBridge(bot, start.replaced);
     } finally {
       if (this.#loading.get(botId) === start) this.#loading.delete(botId);
     }

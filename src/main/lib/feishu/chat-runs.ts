@@ -141,14 +141,17 @@ export class ChatRuns {
     if (!isAdmitted || (isMirror && !cardId)) return wait.end();
     // What the chat writes meanwhile is for the next run.
     if (!isMirror) this.#queue.block(chatId);
-    await untilRunEnds(needs.agents.agent, wait);
-    if (stopped.aborted) return;
-    const place = { chatId, replyToMessageId, cardId };
-    const output = new RunOutput(this.#context, { sessionId, isAnswerOwed: !isMirror, wait }, place);
-    const { outcome, messages } = readStoredEnd(needs.agents.sessions, wait);
-    for (const message of messages) output.follow({ kind: "sdk_message", message });
-    await output.end(outcome);
-    if (!isMirror) this.#queue.unblock(chatId);
+    try {
+      await untilRunEnds(needs.agents.agent, wait);
+      if (stopped.aborted) return;
+      const place = { chatId, replyToMessageId, cardId };
+      const output = new RunOutput(this.#context, { sessionId, isAnswerOwed: !isMirror, wait }, place);
+      const { outcome, messages } = readStoredEnd(needs.agents.sessions, wait);
+      for (const message of messages) output.follow({ kind: "sdk_message", message });
+      await output.end(outcome);
+    } finally {
+      if (!isMirror) this.#queue.unblock(chatId);
+    }
   }
 
   async #runBatch(chatId: string, batch: QueuedFeishuMessage[]): Promise<void> {
