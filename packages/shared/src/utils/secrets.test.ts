@@ -19,6 +19,7 @@ test.each([
   `Cookie: a=b; sid=${HEX}`,
   `curl -u lin:${HEX} x; mysql -u root -p${HEX} shop; npx server --api-key ${HEX} --token=${HEX}`,
   `redis-cli -h db -a ${HEX} ping; mongosh -u lin -p '${HEX} x'; 7z x -p${HEX} a.7z; unzip -P ${HEX} a.zip; sqlcmd -U sa -P ${HEX}`,
+  `mariadb-dump -u root -p${HEX} shop; mysql.exe -u root -p${HEX}`,
   `curl -ulin:${HEX} x; curl --proxy-user lin:${HEX} x; pdftotext -upw ${HEX} a.pdf; keytool -storepass ${HEX}; ldapsearch -w ${HEX}`,
   `echo ${HEX} | sudo -S apt update; echo "${HEX}" | docker login --password-stdin; CREATE USER lin IDENTIFIED BY '${HEX}'`,
   `Server=db;Uid=sa;Pwd=${HEX};AccountKey=${RANDOM}==;`,
@@ -36,7 +37,7 @@ test("what explains a failure stays", () => {
   const text = `session: 0b9f6c1e-7a52-4c1d-9d0e-3f4a5b6c7d8e, request req_011CSHoEeqs5C35K2UUqR7Fy, commit ${HEX}
 error code: 401, max_tokens: 4096, primary key: id, Key createVelmoraBashToolOptions2 is missing, key 20261228001, model claude-3-5-sonnet-20241022. Basic authentication failed
 at createVelmoraBashToolOptions2 (/home/lin/accounts/${HEX}/a.ts:1:2) PWD=/home/lin Cookie: 黄油 100 克
-docker run --name mysql -p 3306:3306 mysql:8; unzip -p a.zip b.xml; nuclei -u https://example.com; echo "done" | sudo tee a
+docker run --name mysql -p 3306:3306 mysql:8; docker run --name mongo -p 127.0.0.1:27017:27017 mongo; unzip -p a.zip b.xml; nuclei -u https://example.com; echo "done" | sudo tee a
 文档 https://docs.example.com/d/${RANDOM}/edit，公司的密码是每 90 天要换的`;
   expect(redactSecrets(text)).toBe(text);
   expect(redactKeys("password: a, sk-0123456789 end")).toBe("password: a, [REDACTED] end");

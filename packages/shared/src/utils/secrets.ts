@@ -103,7 +103,10 @@ const SIGN = String.raw`(?:\\?["'])?\s{0,9}(?:=>|[:=：])\s{0,9}`;
 
 /** Programs that take a password behind a single letter, which means other things to others. */
 const PASSWORD_LETTERS = [
-  [String.raw`mysql\w{0,9}|mariadb\w{0,9}|mongo\w{0,9}|sshpass|7z[ar]?|(?:un)?rar|(?:docker|podman|az)\s+login`, "p"],
+  [
+    String.raw`mysql\w{0,9}|mariadb[\w-]{0,9}|mongo\w{0,9}|sshpass|7z[ar]?|(?:un)?rar|(?:docker|podman|az)\s+login`,
+    "p",
+  ],
   [String.raw`zip|unzip|sqlcmd|mosquitto_\w{3}`, "P"],
   ["redis-cli", "a"],
   [String.raw`ldap\w{3,9}`, "w"],
@@ -112,7 +115,7 @@ const PASSWORD_LETTERS = [
   ([programs, letter]) =>
     // Two numbers are the ports of a container with the program's name.
     new RegExp(
-      String.raw`((?<![\w.-])(?:${programs})(?![\w.-])[^\n|;&]{0,200}?\s-${letter})(?!\s*-|\s*\d+:\d)\s?(?:"[^"\n]*"|'[^'\n]*'|\S+)`,
+      String.raw`((?<![\w.-])(?:${programs})(?:\.exe)?(?![\w.-])[^\n|;&]{0,200}?\s-${letter})(?!\s*-|\s*[\d.]+:\d)\s?(?:"[^"\n]*"|'[^'\n]*'|\S+)`,
       "g",
     ),
 );
