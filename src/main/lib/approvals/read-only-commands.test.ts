@@ -44,6 +44,7 @@ const LOOKING = [
   "python3 -c \"import csv; print(sum(int(r['b']) for r in csv.DictReader(open('a.csv', encoding='gb18030'))))\"",
   "tar -xOf a.tgz b.txt",
   "cloc --vcs=git --json .; ffprobe -v error -of json a; man -k b; bat -n c; jobs -l; export PAGER=cat; sar -w",
+  'man -P cat ls; export PATH="$HOME/.cargo/bin:/usr/local/go/bin:$PATH"; go version',
   "terraform plan; aws ec2 describe-instances; gcloud compute instances list; gh api repos/a/b/pulls; helm list -A",
   "sometool --version; python -m pip list; perl -ne 'print if /a/' b; redis-cli keys 'a*'",
 ];
@@ -181,6 +182,7 @@ const WRITING = [
   "PAGER='rm a' git log",
   "env LD_PRELOAD=./a.so ls",
   "export PATH=./a; ls",
+  "export PATH=/usr/../a/bin:$PATH; ls",
   "compgen -C 'rm a'",
   "man -P 'rm a' ls",
   "cloc --out=a .",

@@ -41,9 +41,16 @@ export interface ReadingRule {
   judge?(args: Arguments): boolean;
 }
 
-/** A variable by which a reading command runs another program, unless that one only shows texts. */
-export const NAMES_PROGRAM =
-  /^(?:\w*PAGER|GIT_\w*(?:DIFF|EDITOR|ASKPASS|SSH\w*)|(?:LD|DYLD)_\w+|BASH_ENV|PATH|LESSOPEN|NODE_OPTIONS)=(?!(?:cat|less|more)?$)/;
+/** Folders of installed tools, which agents often add to the path, such as "$HOME/.cargo/bin". */
+const TOOL_FOLDER = String.raw`(?:\/(?:usr|opt)|(?:~|\$\{?HOME\}?)\/(?:\.\w[\w-]*|go))(?:\/\.?[\w@+-][\w.@+-]*)*\/s?bin`;
+
+/**
+ * A variable by which a reading command runs another program, unless that one only shows texts, or the path only gets
+ * folders of installed tools.
+ */
+export const NAMES_PROGRAM = new RegExp(
+  String.raw`^(?!PATH=(?:(?:\$\{?PATH\}?|${TOOL_FOLDER})(?::|$))+$)(?:\w*PAGER|GIT_\w*(?:DIFF|EDITOR|ASKPASS|SSH\w*)|(?:LD|DYLD)_\w+|BASH_ENV|PATH|LESSOPEN|NODE_OPTIONS)=(?!(?:cat|less|more)?$)`,
+);
 
 /** The program is only asked for its version or its help. */
 export const tellsOfItself = (args: Arguments) =>
@@ -95,7 +102,10 @@ const RULES: Record<string, ReadingRule> = {
   "ffprobe mediainfo": { never: /^(?:-o|-report|--logfile.*)$/i },
   identify: { never: /^-write$/ },
   dumpbin: { never: /^[/-]out/i },
-  man: { never: /^(?:-[a-zA-Z]*[PHC]|--(?:pager|html|config-file))/ },
+  man: {
+    never: /^(?:-[a-zA-Z]*(?:[HC]|P.)|--(?:html|config-file))/,
+    judge: (args) => take(args, /^(?:-[a-zA-Z]*P|--pager)$/).values.every((pager) => /^(?:cat|less|more)$/.test(pager)),
+  },
   info: { never: /^(?:-o|--(?:output|dribble))/ },
   "pydoc pydoc3": { never: /^-[wpbn]/ },
   perldoc: { never: /^-d/ },
