@@ -19,8 +19,8 @@ const BAR_HEIGHT = 150_000;
 const ROW_HEIGHT = 171_000;
 /** Rows of a table whose chart stands below it. */
 const LONGEST_ABOVE = 60;
-/** Columns that can still be read on upright paper. */
-const WIDEST_UPRIGHT = 10;
+/** In characters: what is wider would be too small to read on upright paper. */
+const WIDEST_UPRIGHT = 130;
 /** In Latin letters: more words than these stand aslant below a chart, and take its room. */
 const LABEL_ROOM = 80;
 const GRID = '<c:spPr><a:ln w="9525"><a:solidFill><a:srgbClr val="D9DEE4"/></a:solidFill></a:ln></c:spPr>';
@@ -86,7 +86,9 @@ function turnPaper(sheet: Sheet): void {
   const { bottom, left, right } = sheet.used ?? { bottom: 0, left: 1, right: 0 };
   const isBeside = bottom > LONGEST_ABOVE;
   const fits = attribute(child(sheet.root, "x:pageSetup"), "fitToHeight") === "0";
-  if (!fits || (!isBeside && right - left >= WIDEST_UPRIGHT)) return;
+  let width = 0;
+  for (let column = left; column <= right; column++) width += sheet.width(column);
+  if (!fits || (!isBeside && width > WIDEST_UPRIGHT)) return;
   setAttribute(sheet.framePart("pageSetup"), "orientation", isBeside ? "landscape" : "portrait");
 }
 

@@ -630,14 +630,19 @@ test("many long names get a higher chart, and are told to be too long below colu
   expect(descendants(workbook.sheet("表").root, "x:pageSetup")[0]!.getAttribute("orientation")).toBe("landscape");
 });
 
-test("a chart below a table is printed on the same page", () => {
+test("a chart below a table is printed on the same page, unless the table would be too small to read there", () => {
   const months = ["店", "一月", "二月", "三月", "四月", "五月", "六月", "七月", "八月"];
+  const words = "墙面和地面全部翻新，并更换照明".repeat(2);
+  const chart = { op: "chart", type: "column", labels: "店", values: ["一月"] } as const;
   const { workbook } = change(
     blankWorkbook(),
-    { op: "addSheet", name: "表", rows: [months, ["甲", 1, 2, 3, 4, 5, 6, 7, 8]] },
-    { op: "chart", from: "表", type: "column", labels: "店", values: ["一月"] },
+    { op: "addSheet", name: "数字", rows: [months, ["甲", 1, 2, 3, 4, 5, 6, 7, 8]] },
+    { op: "addSheet", name: "文字", rows: [months.slice(0, 5), ["甲", 1, words, words, words]] },
+    { ...chart, from: "数字" },
+    { ...chart, from: "文字" },
   );
-  expect(descendants(workbook.sheet("表").root, "x:pageSetup")[0]!.getAttribute("orientation")).toBe("portrait");
+  const papers = ["数字", "文字"].map((name) => descendants(workbook.sheet(name).root, "x:pageSetup")[0]!);
+  expect(papers.map((paper) => paper.getAttribute("orientation"))).toEqual(["portrait", "landscape"]);
 });
 
 test.each(["column", "bar", "line", "pie"] as const)("a %s chart points at cells and leaves the rest alone", (type) => {
