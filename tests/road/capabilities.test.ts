@@ -117,9 +117,16 @@ story("MCP servers are separate for each workspace, and a damaged file isn't cha
   await goTo(page, "MCP");
   await switchTo(page, "完好");
   await lin.button("docs").click();
-  const changed = { command: "changed by an agent", args: ["a,b"], enabled: false };
+  const changed = { command: "changed by an agent", args: ["b"], enabled: false };
   first.write("mcp.json", JSON.stringify({ servers: { docs: changed } }));
   await expect.poll(() => field(page, "命令").inputValue()).toBe(changed.command);
+  // The person goes on typing where the cursor was.
+  await field(page, "命令").fill("typed");
+  await sees(page, "已保存");
+  first.write("mcp.json", JSON.stringify({ servers: { docs: { ...first.servers().docs, args: ["a,b"] } } }));
+  await expect.poll(() => field(page, "参数").inputValue()).toBe("a,b");
+  await page.keyboard.type(" on");
+  expect(await field(page, "命令").inputValue()).toBe("typed on");
   await app.fillDisk(true);
   await field(page, "命令").fill("saved-on-leaving");
   await sees(page, "自动保存失败");

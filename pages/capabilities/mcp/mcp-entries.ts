@@ -61,7 +61,21 @@ export function foreignMembers(entry: object = {}): Record<string, unknown> {
 
 /** The members may be in another order after another program has written the file. */
 export function isSameMcpEntry(one: StoredMcpEntry, other: StoredMcpEntry): boolean {
-  return (Object.keys({ ...one, ...other }) as Member[]).every((key) => isSameData(one[key], other[key]));
+  return changedMembers(one, other).length === 0;
+}
+
+function changedMembers(one: StoredMcpEntry, other: StoredMcpEntry): Member[] {
+  return (Object.keys({ ...one, ...other }) as Member[]).filter((key) => !isSameData(one[key], other[key]));
+}
+
+export interface McpEntryNews {
+  before: StoredMcpEntry;
+  now: StoredMcpEntry;
+}
+
+/** The entry with what others have changed. */
+export function followMcpEntry(entry: StoredMcpEntry, { before, now }: McpEntryNews): StoredMcpEntry {
+  return { ...entry, ...Object.fromEntries(changedMembers(before, now).map((key) => [key, now[key]])) };
 }
 
 /**

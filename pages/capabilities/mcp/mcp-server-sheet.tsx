@@ -5,7 +5,7 @@ import { useAtomValue } from "jotai";
 import { Check } from "lucide-react";
 import { type FormEvent, useEffect, useEffectEvent, useRef, useState } from "react";
 import { DraftNote } from "../../drafts/draft-note.tsx";
-import { useDraft } from "../../drafts/use-draft.ts";
+import { isSameData, useDraft } from "../../drafts/use-draft.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { capabilitiesVersionAtom } from "../../state/files.ts";
 import { Button } from "../../ui/button.tsx";
@@ -15,7 +15,7 @@ import { SettingsCard, SettingsRow, SettingsSection, SettingsSwitchRow } from ".
 import { Spinner } from "../../ui/spinner.tsx";
 import { useBusy } from "../../ui/use-busy.ts";
 import { DetailSheet, SheetBody, SheetHeader } from "../parts/detail-sheet.tsx";
-import type { NamedMcpEntry, StoredMcpEntry } from "./mcp-entries.ts";
+import { followMcpEntry, type NamedMcpEntry } from "./mcp-entries.ts";
 import { ServerFields } from "./server-fields.tsx";
 import {
   buildMcpServerEntry,
@@ -24,6 +24,7 @@ import {
   isValidServer,
   NEW_SERVER,
   type ServerFormValues,
+  splitCommand,
   toFormValues,
 } from "./server-form-values.ts";
 import { type AutosaveState, useServerAutosave } from "./use-server-autosave.ts";
@@ -54,7 +55,7 @@ export function McpServerSheet({ open, onOpenChange, ...form }: McpServerSheetPr
   return (
     <DetailSheet open={open} onOpenChange={onOpenChange} title={title} width="narrow">
       {open && (
-        <LatestMcpServerForm
+        <McpServerForm
           key={`${workspaceSlug}/${server?.name ?? "__new__"}`}
           {...form}
           onCancel={() => onOpenChange(false)}
@@ -64,21 +65,9 @@ export function McpServerSheet({ open, onOpenChange, ...form }: McpServerSheetPr
   );
 }
 
-/** Fills the form anew when an agent or another window has changed the server. */
-function LatestMcpServerForm({ server, ...form }: McpServerFormProps) {
-  const [filled, setFilled] = useState({ server, times: 1 });
-  const fillAnew = (entry: StoredMcpEntry) =>
-    setFilled(({ times }) => ({ server: server && { ...server, entry }, times: times + 1 }));
-  return <McpServerForm key={filled.times} {...form} server={filled.server} onNewer={fillAnew} />;
-}
-
-interface FilledFormProps extends McpServerFormProps {
-  /** Called if others have changed the server, and the person has typed nothing that isn't saved. */
-  onNewer: (entry: StoredMcpEntry) => void;
-}
-
-function McpServerForm({ server, onNewer, ...form }: FilledFormProps) {
+function McpServerForm({ server: opened, ...form }: McpServerFormProps) {
   const { workspaceSlug, workspaceName, onSaved, onChanged, onCancel } = form;
+  const [server, setServer] = useState(opened);
   const autosave = useServerAutosave(workspaceSlug, server, onChanged, onCancel);
   const { start } = autosave;
   /** Only used for a new server. Changes to an existing one are saved automatically. */
@@ -97,10 +86,27 @@ function McpServerForm({ server, onNewer, ...form }: FilledFormProps) {
   const isValid = isValidServer(values, start);
   const { testResult } = values;
 
+  const fill = (next: ServerFormValues, stored = start) => {
+    newest.current = next;
+    setEdited(next);
+    for (const key of ["env", "headers"] as const) {
+      if (!findLineProblem(next, key, stored)) readable.current[key] = next[key];
+    }
+  };
+
   const version = useAtomValue(capabilitiesVersionAtom);
+  /** Shows what others have changed. All other fields stay as they are, since the person may go on typing there. */
   const follow = useEffectEvent(async () => {
-    const newer = await autosave.readNewer();
-    if (newer && isValidServer(latest(), start)) onNewer(newer);
+    const isComplete = () => isValidServer(latest(), start) && splitCommand(latest(), start).args === latest().args;
+    const newer = await autosave.takeNewer(isComplete);
+    if (!start || !newer) return;
+    const before = toFormValues(start.name, newer.before);
+    const changes = Object.entries(toFormValues(start.name, newer.now)).filter(
+      ([key, value]) => !isSameData(value, before[key as keyof ServerFormValues]),
+    );
+    const followed = { ...start, entry: followMcpEntry(start.entry, newer) };
+    setServer(followed);
+    fill({ ...latest(), ...Object.fromEntries(changes) }, followed);
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs again for each version
   useEffect(() => {
@@ -111,11 +117,7 @@ function McpServerForm({ server, onNewer, ...form }: FilledFormProps) {
     const next = { ...latest(), ...changes };
     if (!server) return draft.change(next);
     if (!isSameConnection(next, latest())) next.testResult = undefined;
-    newest.current = next;
-    setEdited(next);
-    for (const key of ["env", "headers"] as const) {
-      if (!findLineProblem(next, key, start)) readable.current[key] = next[key];
-    }
+    fill(next);
     const saved = { ...next, ...readable.current };
     autosave.schedule(isValidServer(saved, start) ? buildMcpServerEntry(saved, start) : undefined);
   };

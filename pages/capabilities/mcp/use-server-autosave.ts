@@ -7,7 +7,14 @@ import { isSameData, showKeptNotice } from "../../drafts/use-draft.ts";
 import { forgetKeptDraft, keepDraft, readKeptDraft } from "../../state/kept-drafts.ts";
 import { showTitledFailure } from "../../ui/failures.ts";
 import { useWindowEvent } from "../../ui/window-event.ts";
-import { findMcpEntry, isSameMcpEntry, mergeMcpEntry, type NamedMcpEntry, type StoredMcpEntry } from "./mcp-entries.ts";
+import {
+  findMcpEntry,
+  isSameMcpEntry,
+  type McpEntryNews,
+  mergeMcpEntry,
+  type NamedMcpEntry,
+  type StoredMcpEntry,
+} from "./mcp-entries.ts";
 import { changeWorkspaceMcpServer, changeWorkspaceMcpServerAtOnce, readWorkspaceMcpServers } from "./workspace-mcp.ts";
 
 const DELAY_MS = 600;
@@ -21,8 +28,11 @@ interface ServerAutosave {
   start?: NamedMcpEntry;
   /** Undefined means that the form is invalid. This cancels a pending save. */
   schedule(entry: StoredMcpEntry | undefined): void;
-  /** The server as somebody else has changed it meanwhile. Undefined while changes of the form aren't saved. */
-  readNewer(): Promise<StoredMcpEntry | undefined>;
+  /**
+   * Goes on from the server as somebody else has changed it meanwhile. Undefined if nobody has, while changes of the
+   * form aren't saved, and if the form isn't ready.
+   */
+  takeNewer(isReady: () => boolean): Promise<McpEntryNews | undefined>;
   /** Saves pending changes, and resolves after the last save. Never rejects. */
   flush(): Promise<void>;
 }
@@ -42,7 +52,7 @@ export function useServerAutosave(
   onTakeTheirs: () => void,
 ): ServerAutosave {
   const place = `mcp-server:${workspaceSlug}/${server?.name}`;
-  const [kept] = useState(() => (server ? (readKeptDraft(place) as Unsaved | null) : null));
+  const [kept, setKept] = useState(() => (server ? (readKeptDraft(place) as Unsaved | null) : null));
   const [state, setState] = useState<AutosaveState>("idle");
   const read = useRef(kept ? kept.read : server?.entry);
   const waiting = useRef<{ entry: StoredMcpEntry; timer?: number }>(undefined);
@@ -163,10 +173,14 @@ export function useServerAutosave(
     state,
     start: server && kept ? { ...server, entry: kept.typed } : server,
     schedule,
-    async readNewer() {
+    async takeNewer(isReady) {
       const now = server && findMcpEntry(await readWorkspaceMcpServers(workspaceSlug), server.name);
-      if (unsaved.current || !read.current) return undefined;
-      return now && !isSameMcpEntry(now, read.current) ? now : undefined;
+      const before = read.current;
+      if (unsaved.current || !before || !now || isSameMcpEntry(now, before) || !isReady()) return undefined;
+      read.current = now;
+      savedEnabled.current = now.enabled;
+      setKept(null);
+      return { before, now };
     },
     flush: save,
   };
