@@ -125,8 +125,7 @@ export function buildPiWorkflowTools(
 /** The journal doesn't say that a step has ended with its run, and the agent would wait for it. */
 function endStepsWithRun(run: WorkflowRunView): WorkflowRunView {
   if (run.status === "running" || run.status === "waiting") return run;
-  return {
-    ...run,
-    steps: run.steps.map((step) => (step.status === "running" ? { ...step, status: run.status } : step)),
-  };
+  // A run may end without waiting for all of them.
+  const status = run.status === "paused" ? "paused" : "cancelled";
+  return { ...run, steps: run.steps.map((step) => (step.status === "running" ? { ...step, status } : step)) };
 }

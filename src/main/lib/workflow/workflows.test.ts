@@ -61,6 +61,9 @@ describe("runs", () => {
     expect(await world.reads("completed")).toMatchObject({ result: { n: 2 }, completedSteps: 1 });
     await world.eventually(() => world.turns.filter((role) => role !== "乙")).toEqual(["甲", "甲", "甲", "parent"]);
     expect(world.adapter.queries.at(-1)!.prompt).toContain('步骤：\n- 甲：已交付，{"n":2}\n- 乙：未完成\n最终结果：');
+    const told = buildPiWorkflowTools({ sessionId: world.parent }, world.workflows).at(-1)!;
+    const steps = [{ status: "completed" }, { status: "cancelled" }];
+    expect((await told.execute("call", {})).details).toMatchObject([{ steps }]);
   });
 
   test.each([
