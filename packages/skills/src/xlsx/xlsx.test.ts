@@ -633,7 +633,7 @@ test("many long names get a higher chart, and are told to be too long below colu
 test("a chart below a table is printed on the same page, unless the table would be too small to read there", () => {
   const months = ["店", "一月", "二月", "三月", "四月", "五月", "六月", "七月", "八月"];
   const words = "墙面和地面全部翻新，并更换照明".repeat(2);
-  const chart = { op: "chart", type: "column", labels: "店", values: ["一月"] } as const;
+  const chart = { op: "chart" as const, type: "column" as const, labels: "店", values: ["一月"] };
   const { workbook } = change(
     blankWorkbook(),
     { op: "addSheet", name: "数字", rows: [months, ["甲", 1, 2, 3, 4, 5, 6, 7, 8]] },
