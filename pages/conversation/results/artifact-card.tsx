@@ -29,7 +29,7 @@ export function ArtifactCard({ artifact, onOpen }: { artifact: Artifact; onOpen:
         onDragStart={onDragStart}
         aria-label={`阅读成果：${name}`}
         onClick={onOpen}
-        className="flex min-w-0 flex-1 items-center gap-3 rounded-lg p-2.5 text-left @max-3xs:[&>:first-child]:hidden"
+        className="flex min-w-0 flex-1 items-center gap-3 rounded-lg p-2.5 text-left @max-xs:[&>:first-child]:hidden"
       >
         <ArtifactThumbnail artifact={artifact} />
         <span className="flex min-w-0 flex-col">
