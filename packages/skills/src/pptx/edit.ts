@@ -10,6 +10,7 @@ import {
   childElements,
   descendants,
   type Element,
+  insert,
   insertAfter,
   remove,
   setAttribute,
@@ -203,8 +204,16 @@ function setLines(holder: Element, given: string | readonly string[]): void {
     const level = Math.floor(line.search(/\S|$/) / 2);
     const same =
       old[index] && levelOf(old[index]) === level ? old[index] : old.find((entry) => levelOf(entry) === level);
-    const paragraph = (same ?? old[index] ?? old.at(-1)!).cloneNode(true) as Element;
+    const model = same ?? old[index] ?? old.at(-1)!;
+    const paragraph = model.cloneNode(true) as Element;
     const look = child(paragraph, "a:pPr");
+    // Nothing stood below the last paragraph, so that it may have no distance there.
+    const first = old.find((entry) => levelOf(entry) === levelOf(model));
+    const space = model === old.at(-1) && index < lines.length - 1 && child(first, "a:pPr", "a:spcAft");
+    if (look && space && !child(look, "a:spcAft")) {
+      const next = childElements(look).find(({ localName }) => localName !== "lnSpc" && localName !== "spcBef");
+      insert(look, space.cloneNode(true) as Element, next);
+    }
     if (!same && look) {
       // A margin of its own would hide the new level.
       const margin = attribute(look, "marL");

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { expectWhole } from "../shared/test-office-file.ts";
-import { attribute, create, descendants } from "../shared/xml.ts";
+import { attribute, child, create, descendants } from "../shared/xml.ts";
 import { openDeck } from "./deck.ts";
 import { changeDeck, type DeckOperation } from "./edit.ts";
 import { makeDeck } from "./new.ts";
@@ -118,6 +118,18 @@ test("a level that no paragraph had before stands further in", () => {
   const looks = descendants(slides[1]!.shapes[1]!.element, "a:pPr");
   const [outer, inner] = looks.map((look) => Number(look.getAttribute("marL")));
   expect(inner).toBeGreaterThan(outer!);
+});
+
+test("points that are added stand as far apart as the others", async () => {
+  const { bytes } = await makeDeck("# 三件事\n\n- 甲\n- 乙\n- 丙", "-");
+  const opened = openDeck(bytes);
+  changeDeck(opened, [{ op: "text", slide: 1, shape: 2, with: ["甲", "乙", "丙", "丁"] }]);
+  const saved = opened.file.save();
+  expectWhole(saved);
+  const points = descendants(openDeck(saved).slides[0]!.shapes[1]!.element, "a:pPr").slice(0, -1);
+  const gaps = points.map((look) => attribute(child(look, "a:spcAft", "a:spcPts"), "val"));
+  expect(gaps).toEqual([gaps[0], gaps[0], gaps[0]]);
+  expect(gaps[0]).toBeDefined();
 });
 
 test("slides are copied with a chart of their own, moved and deleted", () => {
