@@ -1,0 +1,82 @@
+// A workbook while operations change it: what they have written, and what waits until the formulas have their results.
+import { cellName } from "../addresses.ts";
+import type { Cell } from "../cells.ts";
+import { storedFormula } from "../formulas.ts";
+import type { OpenWorkbook } from "../join.ts";
+import { Recalculation } from "../recalculation.ts";
+import type { Sheet } from "../sheet.ts";
+import { CellError } from "../values.ts";
+import type { Workbook } from "../workbook.ts";
+
+export class Editing {
+  readonly workbook: Workbook;
+  readonly open: OpenWorkbook;
+  readonly #recalculation: Recalculation;
+  readonly #formulas = new Set<Cell>();
+  readonly #later: (() => void)[] = [];
+  /** "stored" are those that the workbook came with. */
+  #results: "stored" | "old" | "new" = "stored";
+
+  constructor(workbook: Workbook, open: OpenWorkbook) {
+    this.workbook = workbook;
+    this.open = open;
+    this.#recalculation = new Recalculation(workbook);
+  }
+
+  /** `formula` is as people write it, without its "=". */
+  setFormula(sheet: Sheet, row: number, column: number, formula: string): void {
+    const cell = sheet.editCell(row, column);
+    this.workbook.setValue(cell, undefined);
+    cell.formula = storedFormula(formula);
+    this.#recalculation.write(cell);
+    this.#formulas.add(cell);
+  }
+
+  /** For looks, which depend on what the formulas give. */
+  later(step: () => void): void {
+    this.#later.push(step);
+  }
+
+  /** Before this table is read. */
+  bringResults(sheet: string): void {
+    if (this.#results === "old" && this.workbook.sheet(sheet).hasFormulas) this.#calculate();
+  }
+
+  /** Before cells are moved, or get looks on top of those that waited. */
+  settle(): void {
+    this.#calculate();
+    for (const step of this.#later.splice(0)) step();
+  }
+
+  outdateResults(): void {
+    this.#results = "old";
+  }
+
+  #calculate(): void {
+    if (this.#results !== "new") this.#recalculation.calculate();
+    this.#results = "new";
+  }
+
+  report(): string[] {
+    return [...this.#reportWritten(), ...this.#recalculation.report()];
+  }
+
+  /** The first results, so that the agent can see whether they make sense, and every error. */
+  #reportWritten(): string[] {
+    const places = new Map<Cell, string>();
+    for (const { name, rows } of this.#formulas.size > 0 ? this.workbook.sheets : [])
+      for (const [row, { cells }] of rows)
+        for (const [column, cell] of cells)
+          if (cell.formula !== undefined && this.#formulas.has(cell))
+            places.set(cell, `${name}!${cellName(row, column)}`);
+    if (places.size === 0) return [];
+    const results = [...this.#formulas].filter((cell) => places.has(cell));
+    const errors = results.filter((cell) => this.workbook.value(cell) instanceof CellError);
+    const show = (cells: readonly Cell[]) =>
+      cells.map((cell) => `${places.get(cell)}=${this.workbook.text(cell) || "（空）"}`).join("，");
+    return [
+      `公式 ${results.length} 个，已计算：${show(results.slice(0, 12))}${results.length > 12 ? " ……" : ""}`,
+      ...(errors.length > 0 ? [`其中 ${errors.length} 个出错，要修正：${show(errors.slice(0, 20))}`] : []),
+    ];
+  }
+}

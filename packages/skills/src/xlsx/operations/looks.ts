@@ -1,0 +1,77 @@
+// Operations that change only how cells look.
+import * as z from "zod/mini";
+import { type Area, areaName, readArea } from "../addresses.ts";
+import type { Sheet } from "../sheet.ts";
+import { findTable } from "../table.ts";
+import { dressTable } from "../table-look.ts";
+import type { Workbook } from "../workbook.ts";
+import { operation, text } from "./operation.ts";
+
+const color = text.check(z.regex(/^#?[0-9a-f]{6}$/i));
+
+export const lookOperations = [
+  operation("format", {
+    fields: {
+      sheet: text,
+      range: text,
+      numberFormat: z.optional(text),
+      bold: z.optional(z.boolean()),
+      italic: z.optional(z.boolean()),
+      size: z.optional(z.number()),
+      color: z.optional(color),
+      fill: z.optional(color),
+      border: z.optional(z.enum(["all", "bottom", "none"])),
+      align: z.optional(z.enum(["left", "center", "right"])),
+      wrap: z.optional(z.boolean()),
+      width: z.optional(z.number()),
+    },
+    // A look that is asked for comes on top of what its table gets by itself.
+    needs: "settled",
+    changesValues: false,
+    apply({ workbook }, { op: _, sheet: name, range, width, ...look }) {
+      const sheet = workbook.sheet(name);
+      const area = readArea(range, sheet.used?.bottom ?? 1);
+      const plain = (given: string | undefined) => given?.replace("#", "").toUpperCase();
+      const isOverTable = look.align === "center" && isTitle(workbook, sheet, area);
+      const align = isOverTable ? ("centerContinuous" as const) : look.align;
+      const change = { ...look, align, color: plain(look.color), fill: plain(look.fill) };
+      for (let column = area.left; column <= area.right; column++) {
+        if (width !== undefined) sheet.setWidth(column, width);
+        for (let row = area.top; row <= area.bottom && Object.keys(look).length > 0; row++) {
+          const cell = sheet.editCell(row, column);
+          cell.style = workbook.styles.change(cell.style ?? 0, change);
+        }
+      }
+      return `设置 ${name}!${range} 的格式`;
+    },
+  }),
+  operation("dress", {
+    fields: {
+      sheet: text,
+      range: z.optional(text),
+      total: z.optional(z.boolean()),
+    },
+    needs: "nothing",
+    changesValues: false,
+    apply(editing, { sheet: name, range, total }) {
+      const { workbook } = editing;
+      const sheet = workbook.sheet(name);
+      const area = range ? readArea(range, sheet.used?.bottom ?? 1) : tableArea(workbook, sheet);
+      editing.later(() => dressTable(workbook, sheet, area, total));
+      return `统一 ${name}!${areaName(area)} 的表格样式`;
+    },
+  }),
+];
+
+/** Whether the area is a row for one text alone, which is to stand in the middle of it. */
+function isTitle(workbook: Workbook, sheet: Sheet, { top, left, bottom, right }: Area): boolean {
+  if (top !== bottom || left === right) return false;
+  const cells = [...(sheet.rows.get(top)?.cells ?? [])];
+  return cells.every(([column, cell]) => column === left || workbook.text(cell) === "");
+}
+
+/** From the names of its columns on. */
+export function tableArea(workbook: Workbook, sheet: Sheet): Area {
+  const { used } = sheet;
+  return { ...used!, top: findTable(workbook, sheet).header };
+}

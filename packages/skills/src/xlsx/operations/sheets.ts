@@ -1,0 +1,67 @@
+// Operations on whole sheets.
+import * as z from "zod/mini";
+import { readText } from "../../shared/files.ts";
+import { parseCsv } from "../csv.ts";
+import { isMarkupTable, parseMarkupTable } from "../markup-table.ts";
+import { deleteSheet, hideSheet, renameSheet } from "../structure.ts";
+import { dressTable } from "../table-look.ts";
+import { percentFormat, readDate, readNumber } from "../values.ts";
+import { tableArea } from "./looks.ts";
+import { operation, type Scalar, scalar, text } from "./operation.ts";
+import { putAll, tellTextNumbers } from "./writing.ts";
+
+export const sheetOperations = [
+  operation("addSheet", {
+    fields: {
+      name: text,
+      rows: z.optional(z.array(z.array(scalar))),
+      csv: z.optional(text),
+      total: z.optional(z.boolean()),
+    },
+    needs: "nothing",
+    changesValues: true,
+    apply(editing, { name, rows = [], csv, total }) {
+      const { workbook } = editing;
+      const content = csv === undefined ? rows : csvRows(csv);
+      const sheet = workbook.addSheet(name);
+      if (content.length === 0) return `新建空工作表“${name}”`;
+      const whole = putAll(editing, sheet, 1, 1, content);
+      // Foreign data may have a title above its names.
+      const area = csv === undefined ? whole : tableArea(workbook, sheet);
+      editing.later(() => dressTable(workbook, sheet, area, total));
+      const notes = tellTextNumbers(workbook, sheet, whole, content);
+      return `新建工作表“${name}”：${content.length - (total ? 2 : 1)} 行数据${notes}`;
+    },
+  }),
+  operation("renameSheet", {
+    fields: { sheet: text, name: text },
+    needs: "settled",
+    changesValues: true,
+    apply: ({ workbook }, { sheet, name }) => renameSheet(workbook, workbook.sheet(sheet), name),
+  }),
+  operation("hideSheet", {
+    fields: { sheet: text, hidden: z.optional(z.boolean()) },
+    needs: "nothing",
+    changesValues: false,
+    apply: ({ workbook }, { sheet, hidden = true }) => hideSheet(workbook, workbook.sheet(sheet), hidden),
+  }),
+  operation("deleteSheet", {
+    fields: { sheet: text, keepResults: z.optional(z.boolean()) },
+    needs: "settled",
+    changesValues: true,
+    apply: ({ workbook }, { sheet, keepResults = false }) => deleteSheet(workbook, workbook.sheet(sheet), keepResults),
+  }),
+];
+
+function csvRows(file: string): Scalar[][] {
+  const content = readText(file);
+  const rows = isMarkupTable(content) ? parseMarkupTable(content) : parseCsv(content);
+  return rows.map((row, index) =>
+    row.map((field) => {
+      if (index === 0 || !field.trim()) return field.trim() || null;
+      if (readDate(field) !== undefined || percentFormat(field)) return field;
+      // Whatever looks like a formula in foreign data is text.
+      return readNumber(field) ?? `'${field}`;
+    }),
+  );
+}

@@ -1,0 +1,74 @@
+// Operations that write values and formulas into cells.
+import * as z from "zod/mini";
+import { Problem } from "../../shared/commands.ts";
+import { type Area, areaName, readArea, readCell } from "../addresses.ts";
+import type { Sheet } from "../sheet.ts";
+import { joinTable, makeRoom } from "../table-look.ts";
+import type { Workbook } from "../workbook.ts";
+import { operation, scalar, text } from "./operation.ts";
+import { areaFrom, put, putAll, tellTextNumbers } from "./writing.ts";
+
+export const valueOperations = [
+  operation("set", {
+    fields: {
+      sheet: text,
+      cell: text,
+      value: z.union([scalar, z.array(z.array(scalar))]),
+    },
+    needs: "nothing",
+    changesValues: true,
+    apply(editing, { sheet: name, cell, value }) {
+      const { workbook } = editing;
+      const { row, column } = readCell(cell);
+      const sheet = workbook.sheet(name);
+      const rows = Array.isArray(value) ? value : [[value]];
+      if (!rows.some(({ length }) => length > 0)) throw new Problem("value 里没有内容。");
+      const area = areaFrom(row, column, rows);
+      keepArraysWhole(sheet, area);
+      // All new rows look like the data that stood there before, not like one another, and not like the title of a form.
+      const titles = sheet.mergedAreas().map((merged) => readArea(merged, 1));
+      const isTitle = (at: number) =>
+        titles.some(({ top, left, bottom, right }) => row > top && row - 1 <= bottom && at >= left && at <= right);
+      const lookOf = (at: number) => (isTitle(at) ? undefined : lookAbove(workbook, sheet, row, at));
+      if (Array.isArray(value)) {
+        const isNew = sheet.cell(row, column) === undefined;
+        putAll(editing, sheet, row, column, value, lookOf);
+        if (isNew) editing.later(() => joinTable(workbook, sheet, area));
+      } else put(editing, sheet, row, column, value, lookOf(column));
+      editing.later(() => makeRoom(workbook, sheet, area));
+      const notes = tellUnprinted(workbook, sheet, area) + tellTextNumbers(workbook, sheet, area, rows);
+      return `写入 ${name}!${areaName(area)}${notes}`;
+    },
+  }),
+];
+
+/** Excel allows no change in a part of what an array formula fills, and would put its results back. */
+function keepArraysWhole(sheet: Sheet, { top, left, bottom, right }: Area): void {
+  for (const { cells } of sheet.rows.values()) {
+    for (const { formulaDetails: { t: kind, ref = "" } = {} } of cells.values()) {
+      if (kind !== "array" || !ref.includes(":")) continue;
+      const array = readArea(ref, 1);
+      const isApart = array.top > bottom || array.bottom < top || array.left > right || array.right < left;
+      const hasFormula = top <= array.top && left <= array.left;
+      if (!isApart && !hasFormula)
+        throw new Problem(`${sheet.name}!${ref} 是一个数组公式的结果，只能从它的第一格起整块改写。`);
+    }
+  }
+}
+
+/** A new cell at the end of a column looks like the data above it, but not like the column's name. */
+function lookAbove(workbook: Workbook, sheet: Sheet, row: number, column: number): number | undefined {
+  const above = sheet.cell(row - 1, column);
+  const isName = typeof workbook.value(above) === "string" && workbook.styles.isBold(above?.style);
+  return isName ? undefined : above?.style;
+}
+
+function tellUnprinted(workbook: Workbook, sheet: Sheet, { top, left, bottom, right }: Area): string {
+  const printed = workbook.printedAreas(sheet);
+  const isInside = printed.some((name) => {
+    const area = readArea(name, bottom);
+    return area.top <= top && area.left <= left && area.bottom >= bottom && area.right >= right;
+  });
+  if (isInside || printed.length === 0) return "";
+  return `。注意：这张表只打印 ${printed.join("、")}，写在外面的印不出来；要印，就写在里面，或先在里面 insertRows`;
+}

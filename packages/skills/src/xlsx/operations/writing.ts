@@ -1,0 +1,85 @@
+// Puts what an agent has written into cells, and says what it may have meant otherwise.
+import { Problem } from "../../shared/commands.ts";
+import { type Area, cellName } from "../addresses.ts";
+import type { Sheet } from "../sheet.ts";
+import { isCutNumber, percentFormat, readDate, readNumber } from "../values.ts";
+import type { Workbook } from "../workbook.ts";
+import type { Editing } from "./editing.ts";
+import type { Scalar } from "./operation.ts";
+
+/** `look` is for a cell that has none of its own. */
+export function put(editing: Editing, sheet: Sheet, row: number, column: number, given: Scalar, look?: number): void {
+  const { workbook } = editing;
+  if (isCutNumber(given))
+    throw new Problem(`${cellName(row, column)} 的号码超过 15 位，写成数字会丢掉末几位，请加引号写成文本。`);
+  const cell = sheet.editCell(row, column);
+  cell.style ??= look;
+  if (typeof given === "string" && given.startsWith("=")) {
+    editing.setFormula(sheet, row, column, given.slice(1));
+    return;
+  }
+  if (typeof given !== "string") {
+    workbook.setValue(cell, given ?? undefined);
+    // Dates are given as texts.
+    if (cell.style === look && workbook.isDate(cell))
+      cell.style = workbook.styles.change(look ?? 0, { numberFormat: "General" });
+    return;
+  }
+  const days = readDate(given, workbook.from1904);
+  const percentage = percentFormat(given);
+  workbook.setValue(cell, days ?? (percentage ? readNumber(given) : given.replace(/^'/, "")));
+  if (percentage) cell.style = workbook.styles.change(cell.style ?? 0, { numberFormat: percentage });
+  if (days === undefined || workbook.isDate(cell)) return;
+  const numberFormat = Number.isInteger(days) ? "yyyy-mm-dd" : "yyyy-mm-dd hh:mm";
+  cell.style = workbook.styles.change(cell.style ?? 0, { numberFormat });
+}
+
+/** Passes over what is null. */
+export function putAll(
+  editing: Editing,
+  sheet: Sheet,
+  top: number,
+  left: number,
+  rows: readonly (readonly Scalar[])[],
+  lookOf: (column: number) => number | undefined = () => undefined,
+): Area {
+  for (const [index, row] of rows.entries()) {
+    for (const [at, value] of row.entries())
+      if (value !== null) put(editing, sheet, top + index, left + at, value, lookOf(left + at));
+  }
+  return areaFrom(top, left, rows);
+}
+
+export function areaFrom(top: number, left: number, rows: readonly (readonly unknown[])[]): Area {
+  const width = rows.reduce((widest, { length }) => Math.max(widest, length), 0);
+  return { top, left, bottom: top + rows.length - 1, right: left + width - 1 };
+}
+
+/** An amount in quotes looks like a number, and is missing in every sum. */
+export function tellTextNumbers(
+  workbook: Workbook,
+  sheet: Sheet,
+  { top, left }: Area,
+  rows: readonly (readonly Scalar[])[],
+): string {
+  const amounts = new Map<number, boolean>();
+  const isAmounts = (column: number) => {
+    const known = amounts.get(column);
+    if (known !== undefined) return known;
+    const hasNumber = [...sheet.rows.values()].some(({ cells }) => {
+      const cell = cells.get(column);
+      return cell?.formula !== undefined || (typeof workbook.value(cell) === "number" && !workbook.isDate(cell));
+    });
+    amounts.set(column, hasNumber);
+    return hasNumber;
+  };
+  const found = rows.flatMap((row, index) =>
+    row.flatMap((given, at) => {
+      const isNumber = typeof given === "string" && readNumber(given) !== undefined && !percentFormat(given);
+      return isNumber && isAmounts(left + at) ? cellName(top + index, left + at) : [];
+    }),
+  );
+  if (found.length === 0) return "";
+  const places = `${found.slice(0, 5).join("、")}${found.length > 5 ? ` 等 ${found.length} 格` : ""}`;
+  return `。注意：${places} 里的数字存成了文本，不会参与求和；金额和数量要写成 JSON 数字，编号以 ' 开头`;
+}
