@@ -1,9 +1,12 @@
 // Reads the article of a web page as Markdown, without menus and advertisements.
+import { once } from "node:events";
+import { Worker } from "node:worker_threads";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
-import type TurndownService from "turndown";
 import { ServiceError } from "../http.ts";
+import type { WebPage } from "./web-page-worker.ts";
 
 const LIMIT_MS = 30_000;
+const MEMORY_LIMIT_MB = 1024;
 const MAX_BYTES = 10 * 1024 * 1024;
 const MAX_CHARACTERS = 200_000;
 /** Some sites only answer browsers. */
@@ -54,74 +57,19 @@ function decode(bytes: Buffer, type: string): string {
   }
 }
 
-/** The libraries are loaded with the first page. */
+/** Reads the page in a thread of its own, since a page can be made so that this takes minutes. */
 async function toMarkdown(html: string, url: string): Promise<string> {
-  const [{ parseHTML }, { Readability }, { default: Turndown }] = await Promise.all([
-    import("linkedom"),
-    import("@mozilla/readability"),
-    import("turndown"),
-  ]);
-  // Adds the body, which pages may leave out, since the parser doesn't.
-  const { document } = parseHTML(/<body[\s>]/i.test(html) ? html : `<html><body>${html}</body></html>`);
-  for (const element of document.querySelectorAll("script, style, noscript, template")) element.remove();
-  for (const [selector, attribute] of [
-    ["a[href]", "href"],
-    ["img[src]", "src"],
-  ] as const) {
-    for (const element of document.querySelectorAll(selector)) {
-      const target = URL.parse(element.getAttribute(attribute) ?? "", url);
-      if (target) element.setAttribute(attribute, target.href);
-    }
+  const worker = new Worker(new URL("./web-page-worker.ts", import.meta.url), {
+    workerData: { html, url } satisfies WebPage,
+    resourceLimits: { maxOldGenerationSizeMb: MEMORY_LIMIT_MB },
+  });
+  try {
+    const [markdown] = await once(worker, "message", { signal: AbortSignal.timeout(LIMIT_MS) });
+    return markdown;
+  } catch (error) {
+    console.error("[web-page] A page can't be read:", errorMessage(error));
+    throw new ServiceError(422, "这个网页太大或太复杂，无法读取");
+  } finally {
+    void worker.on("error", () => {}).terminate();
   }
-  const whole = document.body?.innerHTML ?? html;
-  const article = new Readability(document).parse();
-  const turndown = new Turndown({ headingStyle: "atx", codeBlockStyle: "fenced" });
-  addTables(turndown);
-  const markdown = turndown.turndown(article?.content || whole);
-  return article?.title ? `# ${article.title}\n\n${markdown}` : markdown;
-}
-
-/** The members of the library's elements that are used here. */
-interface PageElement {
-  nodeName: string;
-  parentNode: PageElement | null;
-  querySelector(selector: string): PageElement | null;
-  querySelectorAll(selector: string): { length: number };
-}
-
-/** Writes tables, since the library would write each cell as a paragraph. */
-function addTables(turndown: TurndownService): void {
-  turndown.addRule("cell", {
-    filter: (node) => /^T[DH]$/.test(node.nodeName) && isData(node),
-    replacement: (content) =>
-      `| ${content
-        .trim()
-        .replace(/\s*\n\s*/g, " ")
-        .replaceAll("|", "\\|")} `,
-  });
-  turndown.addRule("row", {
-    filter: (node) => node.nodeName === "TR" && isData(node),
-    replacement(content, node) {
-      const isFirst = tableOf(node)?.querySelector("tr") === node;
-      const cells = node.querySelectorAll("td, th").length;
-      return `${content}|\n${isFirst ? `${"| --- ".repeat(cells)}|\n` : ""}`;
-    },
-  });
-  turndown.addRule("table", {
-    filter: (node) => node.nodeName === "TABLE" && isData(node),
-    replacement: (content) => `\n\n${content.trim().replace(/\n{2,}/g, "\n")}\n\n`,
-  });
-}
-
-/** False for tables that only arrange parts of the page. */
-function isData(node: PageElement): boolean {
-  const table = tableOf(node);
-  return !table?.querySelector("table") && (table?.querySelector("tr")?.querySelectorAll("td, th").length ?? 0) > 1;
-}
-
-function tableOf(node: PageElement): PageElement | null {
-  for (let at: PageElement | null = node; at; at = at.parentNode) {
-    if (at.nodeName === "TABLE") return at;
-  }
-  return null;
 }
