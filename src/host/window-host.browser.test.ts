@@ -168,6 +168,27 @@ describe("a page that unloads", () => {
     expect(saved).toEqual([1_000_000, 1_000_000, 1_000_000]);
   });
 
+  it("gets the answers to its last requests, and what follows from them still happens", async () => {
+    const heard: unknown[] = [];
+    const last = Promise.withResolvers<void>();
+    parts.channel.handle("test:last", async (_from, said) => {
+      await new Promise((resolve) => setTimeout(resolve, 50));
+      heard.push(said);
+      if (heard.length === 2) throw new Error("full");
+      if (heard.length === 3) last.resolve();
+      return `${said}!`;
+    });
+    const second = await openWindow(parts);
+    await second.page.run(`addEventListener("beforeunload", async () => {
+      const answer = await pageBridge.invoke("test:last", ["a"]);
+      const failure = await pageBridge.invoke("test:last", [answer]).catch((error) => error.message);
+      await pageBridge.invoke("test:last", [failure]);
+    })`);
+    second.close();
+    await last.promise;
+    expect(heard).toEqual(["a", "a!", expect.stringContaining("full")]);
+  });
+
   it("stays when a listener holds the close", async () => {
     const second = await openWindow(parts);
     let asked = 0;

@@ -12,6 +12,9 @@ export type FromPage =
   | [kind: "ran", id: number, value: unknown]
   | [kind: "broke", id: number, reason: string];
 
+/** The messages for whose answer a page can also stand still. */
+export type BlockingMessage = Extract<FromPage, [kind: "call" | "save", ...rest: unknown[]]>;
+
 export type PageState = "loaded" | "focus" | "blur" | "resized" | "shown" | "hidden";
 
 export type ToPage =

@@ -1,6 +1,9 @@
 /** The page's side of the connection, which is passed to the script in `WindowOptions.bridgeScript`. */
 export interface PageTransport {
-  /** Resolves or rejects when the core's handler does, however long that takes. */
+  /**
+   * Resolves or rejects when the core's handler does, however long that takes. A page that is being closed would not
+   * live to see it, so there each call blocks the page until it is answered. What follows from the answer still happens.
+   */
   invoke(channel: string, args: unknown[]): Promise<unknown>;
   send(channel: string, args: unknown[]): void;
   on(channel: string, listener: (...args: unknown[]) => void): () => void;

@@ -1,7 +1,7 @@
 // The page's side of the connection. The text of this function runs in pages before their own scripts, so it must not
 // use anything outside itself except for types.
 import type { Codec, Frame } from "./codec.ts";
-import type { FromPage, ToPage } from "./messages.ts";
+import type { BlockingMessage, FromPage, ToPage } from "./messages.ts";
 import type { PageTransport } from "./page-transport.ts";
 
 export interface TransportSettings {
@@ -37,6 +37,14 @@ export function connectPage(settings: TransportSettings): PageLine {
   const outbox: Frame[] = [];
   let lastCall = 0;
   let sending = false;
+  /** Until the page is gone, or stays after all. */
+  let isClosing = false;
+  addEventListener("beforeunload", () => {
+    isClosing = Boolean(ask);
+    setTimeout(() => {
+      isClosing = false;
+    });
+  });
 
   const socket = new WebSocket(`ws://${location.host}${settings.hostPath}/socket`);
   socket.binaryType = "arraybuffer";
@@ -143,15 +151,22 @@ export function connectPage(settings: TransportSettings): PageLine {
     return box.answer;
   }
 
+  function askBlocking(message: BlockingMessage): unknown {
+    const answer = askAndWait("save", undefined, codec.encodeText(message));
+    return answer === undefined ? undefined : codec.decode(answer);
+  }
+
   const transport: PageTransport = {
     driven: Boolean(ask),
 
     invoke(channel, args) {
       return new Promise((resolve, reject) => {
-        const id = ++lastCall;
+        const call: BlockingMessage = ["call", ++lastCall, channel, args];
+        const answer = isClosing ? (askBlocking(call) as ToPage) : undefined;
         // Throws here if the arguments can't be sent, before anybody waits for an answer.
-        tell(["call", id, channel, args]);
-        calls.set(id, { parts: [], resolve, reject });
+        if (!isClosing) tell(call);
+        calls.set(lastCall, { parts: [], resolve, reject });
+        if (answer) receive(answer);
       });
     },
 
@@ -167,11 +182,9 @@ export function connectPage(settings: TransportSettings): PageLine {
     },
 
     sendSync(channel, value) {
-      if (ask) {
-        const answer = askAndWait("save", undefined, codec.encodeText([channel, value]));
-        return answer === undefined ? undefined : codec.decode(answer);
-      }
-      const frame = codec.encode(["save", channel, value] satisfies FromPage);
+      const save: BlockingMessage = ["save", channel, value];
+      if (ask) return askBlocking(save);
+      const frame = codec.encode(save);
       if (frame.length < KEEPALIVE_LIMIT) post(frame, true).catch(() => {});
       else if (socket.readyState === WebSocket.OPEN) socket.send(frame as string);
       return undefined;

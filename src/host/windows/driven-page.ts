@@ -25,7 +25,7 @@ export interface DrivenPageOptions {
   link: PageLink;
   /** Runs before the scripts of each document. Null for a page that sends no requests. */
   script: Promise<string> | null;
-  answerSave(question: string): Promise<string | undefined>;
+  answerBlocking(question: string): Promise<string | undefined>;
   /** Opens a window for the page and connects it. */
   openWindow(): Promise<void>;
 }
@@ -157,11 +157,11 @@ export class DrivenPage implements Page {
       if (frameId === session.targetId) this.#url = this.#shorten(url as string);
     });
     session.on("Page.loadEventFired", () => this.#onLoaded(session));
-    const { script, answerSave } = this.#options;
+    const { script, answerBlocking } = this.#options;
     const source = await script;
     await Promise.all([
       session.send("Page.enable"),
-      source !== null && answerSyncCalls(session, answerSave),
+      source !== null && answerSyncCalls(session, answerBlocking),
       source !== null && session.send("Page.addScriptToEvaluateOnNewDocument", { source }),
       session.send("Runtime.runIfWaitingForDebugger"),
     ]);

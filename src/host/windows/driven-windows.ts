@@ -1,5 +1,6 @@
 // The windows in a browser that the host controls.
 import { createCodec } from "../bridge/codec.ts";
+import type { BlockingMessage, ToPage } from "../bridge/messages.ts";
 import { PageLink } from "../bridge/page-link.ts";
 import { buildPageScript } from "../bridge/script.ts";
 import type { BrowserAccess } from "../browser/access.ts";
@@ -43,16 +44,24 @@ export function createDrivenWindows({
     const { bridgeScript } = options;
     // Not awaited, so that the browser starts at the same time.
     const script = bridgeScript ? buildPageScript({ secret: link.secret, origin, bridgeScript }) : null;
-    const answerSave = async (question: string): Promise<string | undefined> => {
-      const [name, value] = codec.decode(question) as [string, unknown];
-      const answer = channel.callSync(caller, name, value);
-      return answer === undefined ? undefined : codec.encodeText(answer);
+    const answerBlocking = async (question: string): Promise<string | undefined> => {
+      const message = codec.decode(question) as BlockingMessage;
+      if (message[0] === "save") {
+        const answer = await channel.callSync(caller, message[1], message[2]);
+        return answer === undefined ? undefined : codec.encodeText(answer);
+      }
+      const [, id, name, args] = message;
+      const answer = await channel.call(caller, name, args).then(
+        (value): ToPage => ["reply", id, value],
+        (error): ToPage => ["failure", id, (error as Error).message],
+      );
+      return codec.encodeText(answer);
     };
     const window = new DrivenWindow({
       window: options,
       browser,
       link,
-      page: { id, origin, pagesFolder, script, answerSave },
+      page: { id, origin, pagesFolder, script, answerBlocking },
       visible,
       ...system,
     });

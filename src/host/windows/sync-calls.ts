@@ -7,10 +7,10 @@ interface PausedFrame {
   callFrameId: string;
 }
 
-/** `answerSave` returns its answer as a text. Questions about files' paths are answered here. */
+/** `answerBlocking` returns its answer as a text. Questions about files' paths are answered here. */
 export async function answerSyncCalls(
   session: PageSession,
-  answerSave: (question: string) => Promise<string | undefined>,
+  answerBlocking: (question: string) => Promise<string | undefined>,
 ): Promise<void> {
   const mainContexts = new Set<number>();
   let question: string | null = null;
@@ -42,7 +42,7 @@ export async function answerSyncCalls(
   async function answer(asked: string, callFrameId: string): Promise<void> {
     const space = asked.indexOf(" ");
     const reply =
-      asked.slice(0, space) === "path" ? await findPath(callFrameId) : await answerSave(asked.slice(space + 1));
+      asked.slice(0, space) === "path" ? await findPath(callFrameId) : await answerBlocking(asked.slice(space + 1));
     if (reply === undefined) return;
     const expression = `box.answer = ${JSON.stringify(reply)}`;
     await session.send("Debugger.evaluateOnCallFrame", { callFrameId, expression, silent: true });

@@ -58,7 +58,7 @@ export function createPageBridge(transport: PageTransport): PageBridge {
       SYNC_MEMBERS,
       ({ channel }) =>
         (value: unknown) =>
-          transport.sendSync(channel, value) === true,
+          transport.sendSync(channel, value) ?? false,
     ) as BlockingCalls<typeof SYNC_MEMBERS>),
     getPathForFile: (file) => transport.pathForFile(file),
     onWindowResize: (callback) => {
