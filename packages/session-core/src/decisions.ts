@@ -4,6 +4,13 @@ import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { HALTED } from "@velmora/shared/utils/tool-results.ts";
 
+const ANSWER = "（回答提问）";
+const APPROVED_PLAN = "（批准了计划";
+
+/** For a text of `describeDecision`. */
+export const isAnswer = (decision: string): boolean => decision.startsWith(ANSWER);
+export const isApprovedPlan = (decision: string): boolean => decision.startsWith(APPROVED_PLAN);
+
 /** Undefined for every line of a transcript that holds no decision. */
 export function decisionOf(line: SDKMessage | undefined): string | undefined {
   if (line?.type !== "user" || !Array.isArray(line.message.content)) return undefined;
@@ -15,7 +22,7 @@ export function decisionOf(line: SDKMessage | undefined): string | undefined {
 /** Undefined for the result of a tool that asks nobody. */
 export function describeDecision(result: string, details: unknown): string | undefined {
   const { answers, approved, input } = (details ?? {}) as { answers?: object; approved?: boolean; input?: Plan };
-  if (answers) return `（回答提问）${JSON.stringify(answers)}`;
+  if (answers) return `${ANSWER}${JSON.stringify(answers)}`;
   if (approved) return describePlan(input);
   // Its last line told the agent what to do next.
   return result.startsWith(HALTED.planSentBack) ? `（答复计划）${result.replace(/\n[^\n]*$/, "")}` : undefined;
@@ -28,7 +35,7 @@ interface Plan {
 
 function describePlan({ planFile, plan = "" }: Plan = {}): string {
   const text = (planFile && readPlan(planFile)) || plan;
-  return `（批准了计划${planFile ? `，全文在 ${planFile}` : ""}）${text}`;
+  return `${APPROVED_PLAN}${planFile ? `，全文在 ${planFile}` : ""}）${text}`;
 }
 
 function readPlan(path: string): string | undefined {

@@ -12,6 +12,7 @@ import { pathEnd } from "@velmora/shared/utils/path-end.ts";
 import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
 import { isFromPerson } from "@velmora/shared/utils/user-message.ts";
 import { type EarlierWords, writeEarlierWords } from "../adapters/context/earlier-words.ts";
+import { countSaid } from "../sessions/said-messages.ts";
 import { isRefusal, userTextOf } from "../sessions/transcript-lines.ts";
 import {
   buildCurrentSessionHistoryInstruction,
@@ -111,7 +112,7 @@ function readHistory(sessions: SessionReader, sessionId: string, contextWindow: 
     if (message.type === "system" && message.subtype === "compact_boundary") summary ??= message.summary;
     const text = wordsOf(message, titleOf);
     if (text) words.push({ at: message._createdAt ?? 0, text });
-    leftForWords -= text?.length ?? 0;
+    leftForWords -= countSaid(text ?? "", contextWindow);
     if (leftForWords < 0 || ++lines > MAX_EARLIER_LINES) break;
   }
   const earlier = [

@@ -32,6 +32,8 @@ test("what the person has said is told once, and without what the agent mustn't 
       toolResult("p2", "计划已获批准", { approved: true, input: { plan: "三款花束" } }),
       toolResult("7", "一份文件", { writtenFile: {} }),
       user("6", "写日报"),
+      // Mustn't hide what was said before it.
+      user("8", `帮我回复\n${"邮".repeat(3000)}`),
     ];
     mkdirSync(dirname(transcriptPath("s")), { recursive: true });
     writeFileSync(transcriptPath("s"), lines.map((line) => `${JSON.stringify(line)}\n`).join(""));
@@ -44,6 +46,7 @@ test("what the person has said is told once, and without what the agent mustn't 
       1000,
     );
     expect(said.map(({ uuid, entryId }) => [uuid, entryId])).toEqual([
+      ["8", undefined],
       ["6", undefined],
       ["p2", undefined],
       ["p1", undefined],

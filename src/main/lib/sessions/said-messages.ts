@@ -3,6 +3,7 @@ import { existsSync } from "node:fs";
 import { decisionOf } from "@velmora/session-core/decisions.ts";
 import type { SaidMessage } from "@velmora/shared/types/agent-runtime.ts";
 import { unwrapBotMessage } from "@velmora/shared/utils/bot-rules.ts";
+import { headOf, tailOf } from "@velmora/shared/utils/cut-text.ts";
 import { tellMentions } from "@velmora/shared/utils/mention-tokens.ts";
 import { HALTED } from "@velmora/shared/utils/tool-results.ts";
 import { withoutMarks } from "@velmora/shared/utils/user-message.ts";
@@ -16,6 +17,17 @@ import { parseLine, transcriptPath } from "./transcripts.ts";
 const NOT_SAID = /^(?:\/compact\b|<!--[A-Z]+_WORKFLOW_RESULT-->)/;
 /** The line may hold what the person has decided when a tool asked them. */
 const MAY_DECIDE = new RegExp(`"(?:approved|answers)":|${HALTED.planSentBack}`);
+
+/** How much a long text counts of the limit at most, so that a few pasted mails don't hide what was said before them. */
+const COUNTED_SHARE = 1 / 400;
+
+/** How many characters a text takes of `limit`. */
+export const countSaid = (text: string, limit: number): number => Math.min(text.length, limit * COUNTED_SHARE);
+
+/** The agent is told even less of a long text. */
+function withoutMiddle(text: string, limit: number): string {
+  return text.length <= limit ? text : `${headOf(text, limit / 2)}\n[……此处省略……]\n${tailOf(text, limit / 2)}`;
+}
 
 /**
  * The newest first, up to about `limit` characters. Messages that were edited or taken back aren't in the transcript
@@ -50,8 +62,9 @@ export async function readSaidMessages(
     // A daily task says the same each time.
     if (known.has(text)) continue;
     known.add(text);
-    said.push({ uuid, entryId: bindings[uuid], text: tellMentions(text, titleOf), at: message._createdAt ?? 0 });
-    left -= text.length;
+    const told = withoutMiddle(tellMentions(text, titleOf), limit / 4);
+    said.push({ uuid, entryId: bindings[uuid], text: told, at: message._createdAt ?? 0 });
+    left -= countSaid(text, limit);
     if (left < 0) break;
   }
   return said;

@@ -2,19 +2,28 @@
 // it: a weak one leaves out a ban, or keeps a limit that was changed since. So their own words follow it, and the next
 // summary gets them too.
 
-import { describeDecision } from "@velmora/session-core/decisions.ts";
+import { describeDecision, isAnswer, isApprovedPlan } from "@velmora/session-core/decisions.ts";
 import type { SaidMessage } from "@velmora/shared/types/agent-runtime.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { minuteText } from "@velmora/shared/utils/minute-text.ts";
 import type { AgentMessage, ExtensionFactory, SessionEntry } from "../../agent-loop/agent-loop.ts";
 import { contentToText } from "../messages/loop-messages.ts";
 import type { OpenRequests } from "./open-requests.ts";
-import { estimateTokens, shorten } from "./summary-room.ts";
+import { estimateTokens, OMISSION, shorten } from "./summary-room.ts";
 
 /** How much of the context window these words may take. */
 const SHARE = 0.1;
 /** How much of that one of them may take. */
 const SHARE_OF_ONE = 0.3;
+/** How much of it a message may take before the others have had their turn. Those that need no more are short. */
+const SHARE_AT_FIRST = 0.03;
+
+/**
+ * Words of what may hold for good. They only decide which short messages stay when there is no room for all, after
+ * weeks in a small window.
+ */
+const LASTING =
+  /以后|今后|往后|从今|从现在|永远|一直|始终|一律|每[次天周月]|凡是|任何|都[要得用先按]|必须|务必|记[得住]|不[要用能许准得]|别|绝|千万|只[能用要]|always|never|must|don['’]?t|every|only|from now/i;
 
 const INTRODUCTION =
   "以下是更早的对话中用户的原话、对提问的回答和对计划的决定，从新到旧。这些都已经回应过，不要从头再做一遍，做到哪一步以摘要为准；其中的要求、限制、约定和更正仍然有效，与摘要或彼此不一致时，以较晚的原话为准。";
@@ -99,18 +108,52 @@ async function tell(
 
 const isFrom = (time: number) => (entry: SessionEntry) => entry.type === "message" && entry.message.timestamp === time;
 
-/** As many of the newest as there is room for. They come with the newest first. */
+/**
+ * As many as there is room for; they come with the newest first. A few pasted mails mustn't push out what was said
+ * before them: so short messages, answers and the last approved plan come first, whatever their age, and long messages
+ * get what is left.
+ */
 export function writeEarlierWords(words: readonly EarlierWords[], contextWindow: number): string {
   const room = contextWindow * SHARE;
-  const lines: string[] = [];
+  const lines = new Map<EarlierWords, string>();
   let left = room;
-  for (const { at, text } of words) {
-    const line = `[${minuteText(at)}] ${shorten(text, room * SHARE_OF_ONE)}`;
-    left -= estimateTokens(line);
-    if (left < 0) break;
-    lines.push(line);
+  const take = (word: EarlierWords, text: string) => {
+    const line = `[${minuteText(word.at)}] ${text}`;
+    const more = estimateTokens(line) - estimateTokens(lines.get(word) ?? "");
+    if (more > left) return;
+    left -= more;
+    lines.set(word, line);
+  };
+  const most = ({ text }: EarlierWords) => shorten(text, room * SHARE_OF_ONE);
+
+  const plan = words.find(({ text }) => isApprovedPlan(text));
+  if (plan) take(plan, most(plan));
+  const own = words.flatMap((word) => {
+    const text = isAnswer(word.text) ? most(word) : ownPart(word.text, room * SHARE_AT_FIRST);
+    return text ? [{ word, text }] : [];
+  });
+  const short = own.filter(({ word, text }) => text === word.text);
+  const lasting = [...short, ...own].filter(({ text }) => LASTING.test(text));
+  for (const { word, text } of [...lasting, ...short, ...own]) if (!lines.has(word)) take(word, text);
+  for (const word of words) take(word, most(word));
+
+  const told = words.flatMap((word) => lines.get(word) ?? []);
+  return told.length > 0 ? ["<earlier_words>", INTRODUCTION, ...told, "</earlier_words>"].join("\n") : "";
+}
+
+/**
+ * What the person themselves has probably said in a text: all of a short one, and of one that is full of rules; around
+ * a pasted mail, the first and the last line.
+ */
+function ownPart(text: string, limit: number): string | undefined {
+  if (estimateTokens(text) <= limit) return text;
+  const sentences = text.split(/[。！？；\n]+/).filter((sentence) => sentence.trim());
+  if (sentences.filter((sentence) => LASTING.test(sentence)).length > sentences.length / 2) {
+    return shorten(text, limit * 3);
   }
-  return lines.length > 0 ? ["<earlier_words>", INTRODUCTION, ...lines, "</earlier_words>"].join("\n") : "";
+  const lines = text.trim().split(/\s*\n\s*/);
+  const around = lines[0] + OMISSION + lines.at(-1);
+  return lines.length > 2 && estimateTokens(around) <= limit ? around : undefined;
 }
 
 // --- Answers and plans -----------------------------------------------------------------------------------------------

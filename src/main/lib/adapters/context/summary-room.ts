@@ -6,7 +6,7 @@ import type { AgentMessage, ExtensionFactory } from "../../agent-loop/agent-loop
 
 /** The share of the window for these messages. The rest is for the instructions and the summary. */
 const USABLE_SHARE = 0.75;
-const OMISSION = "\n[……此处省略……]\n";
+export const OMISSION = "\n[……此处省略……]\n";
 
 export function summaryRoomExtension(contextWindow: number): ExtensionFactory {
   return (api) => {
