@@ -5,7 +5,6 @@ import { Problem } from "../shared/commands.ts";
 import { position } from "../shared/operations.ts";
 import { fitPicture, readPicture } from "../shared/pictures.ts";
 import { replacePicture } from "../shared/replace-picture.ts";
-import { replaceText, setParagraphText } from "../shared/rich-text.ts";
 import {
   attribute,
   child,
@@ -28,15 +27,18 @@ import {
   tableRows,
   type WordDocument,
 } from "./document.ts";
-import { changeWords } from "./fields.ts";
 import { formatParagraph } from "./format.ts";
 import { readLook } from "./look.ts";
 import { belongsToAbove, cellBelow, joinToAbove, passOnMergedCells, SAME_AS_ABOVE, separate } from "./merged-cells.ts";
+import { cutTables, findModel, plainTable, tableLike } from "./new-table.ts";
+import { createWords, type Words } from "./new-words.ts";
 import { pictureXml } from "./picture-xml.ts";
 import { watchReferences } from "./references.ts";
 
 const text = z.string();
 const lines = z.union([text, z.array(text)]);
+/** Marks of notes and formulas that the new words leave out. */
+const drop = z.optional(lines);
 /** The names of styles for what is no text of its own. */
 const BESIDE_TEXT = /^(caption|subtitle|toc|表题|文档信息)/i;
 /** Of a text, the higher headings first. */
@@ -48,10 +50,10 @@ const place = z.int().check(z.minimum(0));
 
 export const wordOperation = z.discriminatedUnion("op", [
   z.strictObject({ op: z.literal("replace"), find: text.check(z.minLength(1)), with: text }),
-  z.strictObject({ op: z.literal("text"), block: position, with: text }),
+  z.strictObject({ op: z.literal("text"), block: position, with: text, drop }),
   z.strictObject({ op: z.literal("insert"), after: place, text: lines, like: z.optional(position) }),
   z.strictObject({ op: z.literal("delete"), block: position, to: z.optional(position) }),
-  z.strictObject({ op: z.literal("cell"), block: position, row: position, column: position, with: text }),
+  z.strictObject({ op: z.literal("cell"), block: position, row: position, column: position, with: text, drop }),
   z.strictObject({ op: z.literal("addRow"), block: position, after: z.optional(position), cells: z.array(text) }),
   z.strictObject({ op: z.literal("deleteRow"), block: position, row: position }),
   z.strictObject({ op: z.literal("addPicture"), after: place, file: text, caption: z.optional(text) }),
@@ -73,6 +75,7 @@ export function changeDocument(document: WordDocument, operations: readonly Word
   const { blocks, file } = document;
   const body = child(file.xml(file.main).documentElement, "w:body")!;
   const pictures = listPictures(document);
+  const newTables: Element[] = [];
   const rowsOf = new Map<Element, Element[]>();
   /** The last element that was inserted after each place: the next one goes after it. */
   const lastBehind = new Map<Element | undefined, Element>();
@@ -106,6 +109,13 @@ export function changeDocument(document: WordDocument, operations: readonly Word
     return found;
   }
 
+  function newTable(texts: string[][], text: Element, like: Element | undefined): Element {
+    const width = Math.floor(textArea(body).width / 635);
+    const table = like ? tableLike(like, texts, width, words) : plainTable(text, texts, width, words);
+    newTables.push(table);
+    return table;
+  }
+
   function put(nodes: readonly Element[], after: number): void {
     const anchor = after === 0 ? undefined : block(after);
     for (const node of nodes) {
@@ -136,7 +146,8 @@ export function changeDocument(document: WordDocument, operations: readonly Word
       return wanted.flatMap((element) => (isElement(element, "w:p") ? [element] : descendants(element, "w:p")));
     }
     const level = PARTS.indexOf(part!);
-    const found = blocks.filter((element) =>
+    // With what was inserted before.
+    const found = listBlocks(body).filter((element) =>
       part === "正文" ? isPlain(element) : isElement(element, "w:p") && headingLevel(document, element) === level,
     );
     if (found.length === 0)
@@ -157,25 +168,27 @@ export function changeDocument(document: WordDocument, operations: readonly Word
         const { find, with: text } = operation;
         const parts = [file.main, ...file.list(/^word\/(header|footer|footnotes|endnotes)\d*\.xml$/)];
         const paragraphs = parts.flatMap((part) => descendants(file.xml(part), "w:p"));
-        const count = paragraphs.reduce(
-          (sum, paragraph) => sum + changeWords(paragraph, () => replaceText(paragraph, "w", find, text)),
-          0,
-        );
+        const count = paragraphs.reduce((sum, paragraph) => sum + words.replace(paragraph, find, text), 0);
         if (count === 0) throw new Problem(`没有找到“${find}”。用 read 核对原文；一次只能查找同一段里的文字。`);
         return `替换“${find}”：${count} 处`;
       }
       case "text":
-        rewrite(paragraph(operation.block), operation.with);
+        words.write(paragraph(operation.block), operation.with, [operation.drop ?? []].flat());
         return `改写第 ${operation.block} 块`;
       case "insert": {
         const { after, like } = operation;
-        const texts = [operation.text].flat();
-        const source = model(after, like);
-        put(
-          texts.map((text) => (PAGE_BREAK.test(text) ? pageBreak(body) : copyParagraph(source, text))),
-          after,
-        );
-        return `在第 ${after} 块后插入 ${texts.length} 段`;
+        const pieces = cutTables([operation.text].flat());
+        const isTable = like !== undefined && isElement(block(like), "w:tbl");
+        const source = model(after, isTable ? undefined : like);
+        const nodes = pieces.map((piece) => {
+          if (typeof piece !== "string")
+            return newTable(piece, source, isTable ? block(like) : findModel(document, after));
+          return PAGE_BREAK.test(piece) ? pageBreak(body) : words.copy(source, piece);
+        });
+        put(nodes, after);
+        const tables = nodes.filter((node) => isElement(node, "w:tbl")).length;
+        const counts = [nodes.length > tables && `${nodes.length - tables} 段`, tables > 0 && `${tables} 个表格`];
+        return `在第 ${after} 块后插入 ${counts.filter(Boolean).join("和 ")}`;
       }
       case "delete": {
         const { block: from, to = from } = operation;
@@ -188,23 +201,22 @@ export function changeDocument(document: WordDocument, operations: readonly Word
         const cells = rowCells(row(number, rowNumber));
         const cell = cells[column - 1];
         if (!cell) throw new Problem(`第 ${number} 块第 ${rowNumber} 行只有 ${cells.length} 格，没有第 ${column} 格。`);
-        setCellText(cell, operation.with);
+        words.writeCell(cell, operation.with, [operation.drop ?? []].flat());
         return `改写第 ${number} 块第 ${rowNumber} 行第 ${column} 格`;
       }
       case "addRow": {
         const { block: number, after = table(number).length, cells } = operation;
         const source = row(number, after);
-        const copy = source.cloneNode(true) as Element;
+        const copy = words.copyRow(source);
         const places = rowCells(copy);
         if (cells.length !== places.length) {
           throw new Problem(`第 ${number} 块的这一行有 ${places.length} 格，却给了 ${cells.length} 项。`);
         }
-        dropIdentity(copy);
         // The copy of a header row must not be a header itself.
         for (const mark of descendants(copy, "w:tblHeader")) remove(mark);
         const last = lastBehind.get(source) ?? source;
         insertAfter(copy, last);
-        for (const [index, cell] of places.entries()) fillNewCell(cell, cells[index]!, index + 1);
+        for (const [index, cell] of places.entries()) fillNewCell(cell, cells[index]!, index + 1, words);
         lastBehind.set(source, copy);
         return `在第 ${number} 块第 ${after} 行后加一行`;
       }
@@ -227,7 +239,7 @@ export function changeDocument(document: WordDocument, operations: readonly Word
         holder.appendChild(
           pictureXml(holder, { id, ...size, turn: picture.turn, description: caption, number: nextDrawing(body) }),
         );
-        const captions = caption ? [copyParagraph(captionModel(document) ?? holder, caption)] : [];
+        const captions = caption ? [words.copy(captionModel(document) ?? holder, caption)] : [];
         put([holder, ...captions], after);
         return `在第 ${after} 块后插入图片`;
       }
@@ -254,6 +266,7 @@ export function changeDocument(document: WordDocument, operations: readonly Word
     }
   }
 
+  const words = createWords(document);
   const followReferences = watchReferences(document);
   const done = operations.map((operation, index) => {
     try {
@@ -263,24 +276,9 @@ export function changeDocument(document: WordDocument, operations: readonly Word
       throw new Problem(`第 ${index + 1} 个操作（${operation.op}）：${error.message} 什么都没有改动。`);
     }
   });
+  words.requireMarks();
+  for (const table of newTables) if (table.parentNode) keepApart(table);
   return [...done, ...followReferences()];
-}
-
-function rewrite(paragraph: Element, text: string): void {
-  acceptChanges(paragraph);
-  changeWords(paragraph, () => setParagraphText(paragraph, "w", text));
-}
-
-/** Of the old words. Else those struck out would stand before the new text, which might count as somebody's insertion. */
-function acceptChanges(paragraph: Element): void {
-  for (const name of ["w:del", "w:moveFrom", "w:ins", "w:moveTo"] as const) {
-    for (const change of descendants(paragraph, name)) {
-      if (isElement(change.parentNode, "w:rPr") || closest(change, "w:p") !== paragraph) continue;
-      const isKept = name === "w:ins" || name === "w:moveTo";
-      if (isKept) for (const node of childElements(change)) change.parentNode!.insertBefore(node, change);
-      remove(change);
-    }
-  }
 }
 
 /** Too low to be seen. */
@@ -289,58 +287,29 @@ function pageBreak(body: Element): Element {
   return create(body, "w:p", {}, create(body, "w:pPr", {}, create(body, "w:pageBreakBefore"), spacing));
 }
 
-/** The paragraph's look with another text. Pictures, notes and fields are not copied. */
-function copyParagraph(source: Element, text: string): Element {
-  const copy = source.cloneNode(true) as Element;
-  for (const name of NOT_COPIED) {
-    for (const node of descendants(copy, name)) if (node.parentNode) remove(node.parentNode);
-  }
-  for (const node of childElements(copy)) if (!KEPT.some((name) => isElement(node, name))) remove(node);
-  // A section's end belongs to the paragraph that has it.
-  for (const mark of descendants(copy, "w:sectPr")) remove(mark);
-  dropIdentity(copy);
-  rewrite(copy, text);
-  return copy;
-}
-
-const KEPT = ["w:pPr", "w:r"] as const;
-const NOT_COPIED = [
-  "w:drawing",
-  "w:pict",
-  "w:object",
-  "w:footnoteReference",
-  "w:endnoteReference",
-  "w:commentReference",
-  "w:fldChar",
-  "w:instrText",
-] as const;
-
-/** Word tells paragraphs apart by ids that must not come twice. */
-function dropIdentity(element: Element): void {
-  for (const node of [element, ...descendants(element, "w:p"), ...descendants(element, "w:tr")]) {
-    for (const { name } of Array.from(node.attributes)) if (/:(paraId|textId)$/.test(name)) node.removeAttribute(name);
-  }
-}
-
 /** The copy of a cell that reaches over several rows is a part of it, or ends it with a text of its own. */
-function fillNewCell(cell: Element, text: string, number: number): void {
+function fillNewCell(cell: Element, text: string, number: number, words: Words): void {
   const isInside = belongsToAbove(cellBelow(cell));
   if ((isInside || belongsToAbove(cell)) && (text === "" || text === SAME_AS_ABOVE)) {
     joinToAbove(cell);
-    setCellText(cell, "");
+    words.writeCell(cell, "");
     return;
   }
   if (isInside) {
     throw new Problem(`新行的第 ${number} 格与上下行是合并的，放不下“${text}”。这一格给 ""，或换一行插入。`);
   }
   separate(cell);
-  setCellText(cell, text);
+  words.writeCell(cell, text);
 }
 
-function setCellText(cell: Element, text: string): void {
-  const [first, ...others] = listBlocks(cell).filter((block) => isElement(block, "w:p"));
-  for (const paragraph of others) remove(paragraph);
-  rewrite(first ?? (cell.appendChild(create(cell, "w:p")) as Element), text);
+/** Word joins tables that touch each other, and needs a paragraph behind the last one. */
+function keepApart(table: Element): void {
+  const isText = (node: Element | undefined) =>
+    node !== undefined && !isElement(node, "w:tbl") && !isElement(node, "w:sectPr");
+  const around = childElements(table.parentNode);
+  const place = around.indexOf(table);
+  if (!isText(around[place + 1])) insertAfter(create(table, "w:p"), table);
+  if (isElement(around[place - 1], "w:tbl")) insertAfter(create(table, "w:p"), around[place - 1]!);
 }
 
 /** A paragraph that ends a section stays, without its text: the section's page format hangs on it. */

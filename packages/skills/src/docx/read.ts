@@ -11,6 +11,7 @@ import {
   tableRows,
   type WordDocument,
 } from "./document.ts";
+import { listMarks } from "./marks.ts";
 import { belongsToAbove, SAME_AS_ABOVE } from "./merged-cells.ts";
 import { readNumbers } from "./numbering.ts";
 
@@ -31,7 +32,7 @@ export interface BlockRange {
 export function readDocument(document: WordDocument, name: string, range?: BlockRange): string {
   const { blocks, file } = document;
   const numberOf = readNumbers(file, document.findStyle);
-  const pictures = new Map(listPictures(document).map((picture, index) => [picture, index + 1]));
+  const marks = listMarks(document);
   const show = (node: Element) => showBlock(node);
 
   function showBlock(block: Element): string {
@@ -60,15 +61,14 @@ export function readDocument(document: WordDocument, name: string, range?: Block
   function showText(node: Node): string {
     return childElements(node)
       .map((part) => {
+        const mark = marks.get(part);
+        if (mark) return mark;
         if (isElement(part, "w:t")) return part.textContent ?? "";
         if (isElement(part, "w:tab")) return closest(part, "w:pPr") ? "" : "\t";
         if (isElement(part, "w:br") || isElement(part, "w:cr")) return attribute(part, "w:type") === "page" ? "" : "\n";
         if (isElement(part, "w:noBreakHyphen")) return "-";
-        if (isElement(part, "w:footnoteReference")) return `[脚注${attribute(part, "w:id")}]`;
-        if (isElement(part, "w:commentReference")) return `[批注${attribute(part, "w:id")}]`;
         // Deleted while changes were tracked, and copies for old programs.
         if (isElement(part, "w:del") || isElement(part, "w:moveFrom") || isElement(part, "mc:Fallback")) return "";
-        if (isElement(part, "a:blip")) return `[图片${pictures.get(part)}]`;
         if (isElement(part, "c:chart")) return "[图表]";
         if (isElement(part, "w:txbxContent")) return `[文本框：${listBlocks(part).map(show).join(" / ")}]`;
         return isElement(part, "w:pPr") || isElement(part, "w:rPr") ? "" : showText(part);
@@ -89,10 +89,18 @@ export function readDocument(document: WordDocument, name: string, range?: Block
       const text = listBlocks(root).map(show).filter(Boolean).join(" / ");
       return text ? [`${label}：${text}`] : [];
     }
-    return childElements(root).flatMap((note) => {
+    const notes = childElements(root).map((note) => [attribute(note, "w:id"), note] as const);
+    const byMark = [...marks].map(([node, mark]) => [mark.slice(1, -1), attribute(node, "w:id")] as const);
+    const listed =
+      kind === "comments"
+        ? notes.map(([id, note]) => [`${label}${id}`, note] as const)
+        : byMark
+            .filter(([name]) => name.startsWith(label))
+            .map(([name, id]) => [name, new Map(notes).get(id)] as const);
+    return listed.flatMap(([name, note]) => {
       const text = listBlocks(note).map(show).filter(Boolean).join(" / ");
       const author = attribute(note, "w:author");
-      return text ? [`${label}${attribute(note, "w:id")}${author ? `（${author}）` : ""}：${text}`] : [];
+      return text ? [`${name}${author ? `（${author}）` : ""}：${text}`] : [];
     });
   }
 
@@ -110,7 +118,7 @@ export function readDocument(document: WordDocument, name: string, range?: Block
     }
     if (text) shown.push(`[${number}] ${text}`);
   }
-  const summary = `${basename(name)}：${blocks.length} 块，${pictures.size} 张图片。方括号里是块号，表格每行开头是行号。`;
+  const summary = `${basename(name)}：${blocks.length} 块，${listPictures(document).length} 张图片。方括号里是块号，表格每行开头是行号。`;
   const changes = descendants(file.xml(file.main), "w:ins").length + descendants(file.xml(file.main), "w:del").length;
   const notice = changes ? [`有 ${changes} 处未接受的修订；这里按接受后的样子显示。`] : [];
   return [summary, ...notice, "", ...shown, ...(sideTexts.length && !range ? ["", ...sideTexts] : [])].join("\n");

@@ -18,14 +18,23 @@ import {
 export type Kind = "w" | "a";
 
 /** The texts of a paragraph, without those of paragraphs that lie inside it, in a text box. */
-function textNodes(paragraph: Element, kind: Kind): Element[] {
+export function textNodes(paragraph: Element, kind: Kind): Element[] {
   const name: Name = `${kind}:t`;
   const own = `${kind}:p` as Name;
   return descendants(paragraph, name).filter((text) => closest(text, own) === paragraph);
 }
 
-/** Puts one text in place of another, wherever it stands. What both have in common stays untouched, with its look. */
-export function replaceText(paragraph: Element, kind: Kind, find: string, text: string): number {
+/**
+ * Puts one text in place of another, wherever it stands. What both have in common stays untouched, with its look.
+ * `check` gets the texts that a change takes words from, and may refuse it.
+ */
+export function replaceText(
+  paragraph: Element,
+  kind: Kind,
+  find: string,
+  text: string,
+  check?: (changed: readonly Element[]) => void,
+): number {
   // From the end, so that the places before stay as they are.
   const changes = findChanges(find, text).reverse();
   let count = 0;
@@ -37,11 +46,23 @@ export function replaceText(paragraph: Element, kind: Kind, find: string, text: 
       .indexOf(find, from);
     if (start < 0) return count;
     for (const change of changes) {
-      replaceRange(textNodes(paragraph, kind), start + change.start, start + change.end, change.text);
+      const [from, to] = [start + change.start, start + change.end];
+      const nodes = textNodes(paragraph, kind);
+      check?.(nodesWithin(nodes, from, to));
+      replaceRange(nodes, from, to, change.text);
     }
     count++;
     from = start + (kind === "w" ? text.replaceAll("\n", "") : text).length;
   }
+}
+
+function nodesWithin(nodes: readonly Element[], start: number, end: number): Element[] {
+  let offset = 0;
+  return nodes.filter((node) => {
+    const from = offset;
+    offset += node.textContent?.length ?? 0;
+    return from < end && offset > start;
+  });
 }
 
 function replaceRange(nodes: Element[], start: number, end: number, text: string): void {

@@ -18,6 +18,7 @@ export const NAMESPACES = {
   rel: `${OFFICE}/package/2006/relationships`,
   ct: `${OFFICE}/package/2006/content-types`,
   mc: `${OFFICE}/markup-compatibility/2006`,
+  m: `${OFFICE}/officeDocument/2006/math`,
   xml: "http://www.w3.org/XML/1998/namespace",
 } as const;
 

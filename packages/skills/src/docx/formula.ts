@@ -1,0 +1,52 @@
+// A formula as people type it in one line: "x=(-b±√(b^2-4ac))/(2a)".
+import { attribute, child, childElements, type Element, isElement, type Name } from "../shared/xml.ts";
+
+/** The parts of a piece, by their names: "num" and "den" of a fraction. */
+type Parts = (name: string) => string;
+
+const FORMS: Partial<Record<string, (part: Parts, node: Element) => string>> = {
+  f: (part) => `${together(part("num"))}/${together(part("den"))}`,
+  sSup: (part) => `${part("e")}^${together(part("sup"))}`,
+  sSub: (part) => `${part("e")}_${together(part("sub"))}`,
+  sSubSup: (part) => `${part("e")}_${together(part("sub"))}^${together(part("sup"))}`,
+  rad: (part) => `${part("deg")}√${together(part("e"))}`,
+  nary: (part, node) => {
+    const [from, to] = [part("sub"), part("sup")].map(together);
+    return `${signOf(node, "chr") ?? "∫"}${from && `_${from}`}${to && `^${to}`} ${part("e")}`;
+  },
+  d: (_, node) => {
+    const parts = childElements(node, "m:e").map(formulaText);
+    return `${signOf(node, "begChr") ?? "("}${parts.join(signOf(node, "sepChr") ?? "|")}${signOf(node, "endChr") ?? ")"}`;
+  },
+  func: (part) => `${part("fName")} ${part("e")}`,
+  limLow: (part) => `${part("e")}_${together(part("lim"))}`,
+  eqArr: (_, node) => childElements(node, "m:e").map(formulaText).join("; "),
+  m: (_, node) =>
+    childElements(node, "m:mr")
+      .map((row) => childElements(row, "m:e").map(formulaText).join(", "))
+      .join("; "),
+};
+
+export function formulaText(formula: Element): string {
+  return childElements(formula)
+    .map((node) => {
+      const { localName: name, textContent } = node;
+      if (isElement(node, "m:t")) return textContent ?? "";
+      const form = isElement(node, `m:${name}`) ? FORMS[name!] : undefined;
+      const part: Parts = (name) => {
+        const found = child(node, `m:${name}`);
+        return found ? formulaText(found) : "";
+      };
+      return form ? form(part, node) : formulaText(node);
+    })
+    .join("");
+}
+
+/** In brackets if it is longer than a name or a number. */
+function together(text: string): string {
+  return /^[\p{L}\p{N}.]*$/u.test(text) ? text : `(${text})`;
+}
+
+function signOf(node: Element, name: string): string | undefined {
+  return attribute(child(node, `m:${node.localName}Pr`, `m:${name}` as Name), "m:val");
+}

@@ -1,0 +1,197 @@
+// Puts new words into paragraphs. Notes and formulas belong to what is said beside them, so the new words say where they
+// stand, by the marks that the reader shows: else the source of one claim would end behind another.
+import { Problem } from "../shared/commands.ts";
+import { replaceText, setParagraphText, textNodes } from "../shared/rich-text.ts";
+import {
+  childElements,
+  closest,
+  create,
+  descendants,
+  type Element,
+  insertAfter,
+  isElement,
+  type Name,
+  remove,
+} from "../shared/xml.ts";
+import { listBlocks, type WordDocument } from "./document.ts";
+import { changeWords } from "./fields.ts";
+import { listMarks } from "./marks.ts";
+
+/** A formula may be named without what it says. */
+const MARK = /\[((脚注|尾注|公式|图片|批注)\d+)\]/;
+const MUST_STAY = /^(脚注|尾注|公式)/;
+
+export type Words = ReturnType<typeof createWords>;
+
+export function createWords(document: WordDocument) {
+  const nodes = new Map<string, Element>();
+  const formulas = new Map<string, string>();
+  for (const [node, mark] of listMarks(document)) {
+    const [, name = ""] = /^\[(.+?\d+)/.exec(mark)!;
+    nodes.set(name, node);
+    if (mark !== `[${name}]`) formulas.set(mark, `[${name}]`);
+  }
+  /** Those whose paragraph has new words without them. */
+  const missing = new Set<string>();
+  const placed = new Set<string>();
+
+  /** What stands in a text that goes may stand in another one afterwards. */
+  function release(paragraph: Element): void {
+    for (const [name, node] of nodes) {
+      if (closest(node, "w:p") !== paragraph) continue;
+      placed.delete(name);
+      if (MUST_STAY.test(name)) missing.add(name);
+    }
+  }
+
+  function write(paragraph: Element, given: string, dropped: readonly string[] = []): void {
+    acceptChanges(paragraph);
+    release(paragraph);
+    for (const name of dropped.map((mark) => mark.replace(/^\[|\]$/g, ""))) {
+      const node = nodes.get(name);
+      if (node && missing.delete(name)) takeOut(node);
+    }
+    let text = given;
+    for (const [long, short] of formulas) text = text.replaceAll(long, short);
+    const wanted = Array.from(text.matchAll(new RegExp(MARK, "g")), ([, name = ""]) => name);
+    const units = wanted.flatMap((name) => {
+      const node = nodes.get(name);
+      if (!node && !MUST_STAY.test(name)) return [];
+      if (!node) throw new Problem(`文档里没有 [${name}]。先用 read 核对。`);
+      if (placed.has(name)) throw new Problem(`[${name}] 写了两次，它只能在一处。`);
+      placed.add(name);
+      missing.delete(name);
+      return [{ mark: `[${name}]`, unit: takeOut(node) }];
+    });
+    changeWords(paragraph, () => setParagraphText(paragraph, "w", text));
+    for (const { mark, unit } of units) putIn(paragraph, mark, unit);
+  }
+
+  /** Of a text that goes, the note behind it has lost its place too. */
+  function markBetween(
+    paragraph: Element,
+    [first, ...others]: readonly Element[],
+    isGone: boolean,
+  ): string | undefined {
+    if (!first) return undefined;
+    const all = partsOf(paragraph);
+    const last = all.indexOf(others.at(-1) ?? first);
+    const next = isGone ? textNodes(paragraph, "w").find((node) => all.indexOf(node) > last) : undefined;
+    const between = all.slice(all.indexOf(first), isGone ? next && all.indexOf(next) : last);
+    return [...nodes].find(([name, node]) => MUST_STAY.test(name) && between.includes(node))?.[0];
+  }
+
+  return {
+    write,
+    /** The paragraph's look with another text. Pictures, notes and fields are not copied. */
+    copy(source: Element, text: string): Element {
+      const copy = source.cloneNode(true) as Element;
+      dropContent(copy, NOT_COPIED);
+      for (const node of childElements(copy)) if (!KEPT.some((name) => isElement(node, name))) remove(node);
+      // A section's end belongs to the paragraph that has it.
+      for (const mark of descendants(copy, "w:sectPr")) remove(mark);
+      dropIdentity(copy);
+      write(copy, text);
+      return copy;
+    },
+    /** A row's cells keep their pictures, until they get others. */
+    copyRow(source: Element): Element {
+      const copy = source.cloneNode(true) as Element;
+      dropContent(copy, NOTES);
+      for (const formula of descendants(copy, "m:oMath")) remove(formula);
+      dropIdentity(copy);
+      return copy;
+    },
+    writeCell(cell: Element, text: string, dropped?: readonly string[]): void {
+      const [first, ...others] = listBlocks(cell).filter((block) => isElement(block, "w:p"));
+      for (const paragraph of others) {
+        release(paragraph);
+        remove(paragraph);
+      }
+      write(first ?? (cell.appendChild(create(cell, "w:p")) as Element), text, dropped);
+    },
+    /** Gives how often the text was found. */
+    replace(paragraph: Element, find: string, text: string): number {
+      const check = (changed: readonly Element[]) => {
+        const name = markBetween(paragraph, changed, text === "");
+        if (name)
+          throw new Problem(`“${find}”里有 [${name}]，看不出它在新文字里的位置。用 text 改写这一段，写上 [${name}]。`);
+      };
+      return changeWords(paragraph, () => replaceText(paragraph, "w", find, text, check));
+    },
+    /** After all changes: notes and formulas go only where somebody has said so. */
+    requireMarks(): void {
+      const [name] = missing;
+      if (name)
+        throw new Problem(
+          `新文字里没有 [${name}]。把它写在所说的那句话后面；确实不要了，就在这个操作里加 "drop": ["${name}"]。什么都没有改动。`,
+        );
+    },
+  };
+}
+
+const KEPT = ["w:pPr", "w:r"] as const;
+const NOTES = ["w:footnoteReference", "w:endnoteReference", "w:commentReference"] as const;
+const NOT_COPIED = [...NOTES, "w:drawing", "w:pict", "w:object", "w:fldChar", "w:instrText"] as const;
+
+function dropContent(copy: Element, names: readonly Name[]): void {
+  for (const name of names) {
+    for (const node of descendants(copy, name)) if (node.parentNode) remove(node.parentNode);
+  }
+}
+
+/** Word tells paragraphs apart by ids that must not come twice. */
+function dropIdentity(element: Element): void {
+  for (const node of [element, ...descendants(element, "w:p"), ...descendants(element, "w:tr")]) {
+    for (const { name } of Array.from(node.attributes)) if (/:(paraId|textId)$/.test(name)) node.removeAttribute(name);
+  }
+}
+
+const partsOf = (element: Element): Element[] => Array.from(element.getElementsByTagName("*"));
+
+/** Of the old words. Else those struck out would stand before the new text, which might count as somebody's insertion. */
+function acceptChanges(paragraph: Element): void {
+  for (const name of ["w:del", "w:moveFrom", "w:ins", "w:moveTo"] as const) {
+    for (const change of descendants(paragraph, name)) {
+      if (isElement(change.parentNode, "w:rPr") || closest(change, "w:p") !== paragraph) continue;
+      const isKept = name === "w:ins" || name === "w:moveTo";
+      if (isKept) for (const node of childElements(change)) change.parentNode!.insertBefore(node, change);
+      remove(change);
+    }
+  }
+}
+
+/** With the look of its run, but without the text that the run may hold too. */
+function takeOut(node: Element): Element {
+  const run = closest(node, "w:r");
+  if (!run || isElement(node, "m:oMath")) {
+    const alone = closest(node, "m:oMathPara");
+    const unit = alone && descendants(alone, "m:oMath").length === 1 ? alone : node;
+    remove(unit);
+    return unit;
+  }
+  const own = childElements(run).find((part) => part === node || partsOf(part).includes(node))!;
+  const unit = run.cloneNode(false) as Element;
+  for (const look of childElements(run, "w:rPr")) unit.appendChild(look.cloneNode(true));
+  unit.appendChild(own);
+  if (childElements(run).every((part) => isElement(part, "w:rPr"))) remove(run);
+  return unit;
+}
+
+/** In the place of its mark, between two halves of the run that has it. */
+function putIn(paragraph: Element, mark: string, unit: Element): void {
+  const text = textNodes(paragraph, "w").find((node) => node.textContent?.includes(mark))!;
+  const run = closest(text, "w:r")!;
+  const [before = "", ...after] = text.textContent!.split(mark);
+  const rest = run.cloneNode(false) as Element;
+  for (const look of childElements(run, "w:rPr")) rest.appendChild(look.cloneNode(true));
+  const followers = childElements(run).slice(childElements(run).indexOf(text) + 1);
+  rest.appendChild(create(text, "w:t", { "xml:space": "preserve" }, after.join(mark)));
+  for (const follower of followers) rest.appendChild(follower);
+  text.textContent = before;
+  insertAfter(unit, run);
+  insertAfter(rest, unit);
+  for (const half of [run, rest])
+    if (!half.textContent && childElements(half).every((part) => isElement(part, "w:rPr") || isElement(part, "w:t")))
+      remove(half);
+}
