@@ -69,7 +69,17 @@ export function builtInFormatId(code: string): number | undefined {
   return known && !isDateFormat(code) ? Number(known[0]) : undefined;
 }
 
-/** Whether a number in this format is a date or a time of day. */
+/** Whether a number in this format is a date or a time. */
 export function isDateFormat(code: string): boolean {
-  return /[ymdhs]/i.test(code.replace(/"[^"]*"|\\.|\[[^\]]*\]|_./g, ""));
+  return /[ymdhs]/i.test(signsOf(code));
+}
+
+/** Whether it is a time of day, or hours and minutes that something took: no day of the calendar. */
+export function isTimeFormat(code: string): boolean {
+  return /[hs]|\[m+\]/i.test(signsOf(code)) && !/[yd]/i.test(signsOf(code));
+}
+
+/** Without texts, colours and languages. "[h]" counts hours beyond a day. */
+function signsOf(code: string): string {
+  return code.replace(/"[^"]*"|\\.|\[(?!(?:h+|m+|s+)\])[^\]]*\]|_./gi, "");
 }

@@ -3,7 +3,7 @@ import { cellName, columnName } from "./addresses.ts";
 import type { Cell } from "./cells.ts";
 import type { Sheet } from "./sheet.ts";
 import { type Column, columnCells, findSubtotals, findTable, type Table } from "./table.ts";
-import { CellError, isCutNumber, readDate, readNumber } from "./values.ts";
+import { CellError, isCutNumber, readMoment, readNumber, readTime } from "./values.ts";
 import type { Workbook } from "./workbook.ts";
 
 const EXAMPLES = 5;
@@ -55,9 +55,12 @@ function checkColumn(workbook: Workbook, table: Table, column: Column): string[]
   const cut = numbers.filter(({ value }) => isCutNumber(value));
   if (cut.length > 0)
     found.push(`${name}：${cut.length} 个长号码存成了数字，只有前 15 位是对的，请用户核对原始号码，${rows(cut)}`);
-  const dateTexts = texts.filter(({ value }) => readDate(value) !== undefined);
-  if (dateTexts.length > 0) found.push(`${name}：${dateTexts.length} 个日期存成了文本，${rows(dateTexts)}`);
-  const others = texts.filter(({ value }) => readNumber(value) === undefined && readDate(value) === undefined);
+  const momentTexts = texts.filter(({ value }) => readMoment(value));
+  if (momentTexts.length > 0) {
+    const kind = readTime(momentTexts[0]!.value) === undefined ? "日期" : "时间";
+    found.push(`${name}：${momentTexts.length} 个${kind}存成了文本，${rows(momentTexts)}`);
+  }
+  const others = texts.filter(({ value }) => readNumber(value) === undefined && !readMoment(value));
   if (others.length > 0 && numbers.length + dates.length > others.length) {
     found.push(
       `${name}：大多是${numbers.length > dates.length ? "数字" : "日期"}，却有 ${others.length} 个文字，如“${others[0]!.value.trim()}”，${rows(others)}`,
@@ -74,6 +77,8 @@ const USUAL_DATES = { from: 18_264, to: 73_051 };
 
 /** An amount in the format of a date reads as a day in another century, and a count in that of a share as thousands of percent. */
 function isMisshown(workbook: Workbook, cell: Cell | undefined, value: number): boolean {
+  // "[h]" counts the hours of many days.
+  if (workbook.styles.numberFormat(cell?.style).startsWith("[h")) return false;
   if (workbook.isDate(cell)) return value >= 1 && (value < USUAL_DATES.from || value > USUAL_DATES.to);
   return workbook.styles.numberFormat(cell?.style).includes("%") && Math.abs(value) >= 10;
 }

@@ -97,7 +97,7 @@ function firstTable(workbook: Workbook, label: string): Sheet {
 /** With its format, but not with the looks of the other table. */
 function copyCell(from: Workbook, cell: Cell | undefined, to: Workbook, target: Cell): void {
   const value = from.value(cell);
-  const isMoved = typeof value === "number" && from.isDate(cell) && from.from1904 !== to.from1904;
+  const isMoved = typeof value === "number" && from.isDate(cell) && !from.isTime(cell) && from.from1904 !== to.from1904;
   to.setValue(target, isMoved ? value + (from.from1904 ? DAYS_TO_1904 : -DAYS_TO_1904) : value);
   const numberFormat = from.styles.numberFormat(cell?.style);
   if (typeof value === "number" && numberFormat !== "General") target.style = to.styles.change(0, { numberFormat });

@@ -65,8 +65,8 @@ export type SetFormula = (sheet: Sheet, row: number, column: number, formula: st
 
 export function addSummary(workbook: Workbook, summary: Summary, setFormula: SetFormula): string {
   const table = findTable(workbook, workbook.sheet(summary.from), summary.header);
-  const groups = summary.by.map((name) => readGroup(table, name));
-  const across = summary.across === undefined ? undefined : readGroup(table, summary.across);
+  const groups = summary.by.map((name) => readGroup(workbook, table, name));
+  const across = summary.across === undefined ? undefined : readGroup(workbook, table, summary.across);
   if (across && summary.values.length !== 1) throw new Problem("用 across 时，values 只能有一项。");
 
   const keys = distinct(workbook, table, groups);
@@ -156,10 +156,12 @@ export function dressSummary(workbook: Workbook, name: string): void {
   dressTable(workbook, sheet, sheet.used!, true);
 }
 
-function readGroup(table: Table, given: string): Group {
+function readGroup(workbook: Workbook, table: Table, given: string): Group {
   const [, name = given, unit = ""] = /^(.+)[:：]([月年])$/.exec(given) ?? [];
   const column = findColumn(table, name);
-  return { column, area: areaOf(table, column), ...PERIODS[unit] };
+  const date = columnCells(table, column).find(({ cell }) => workbook.isDate(cell))?.cell;
+  const format = date && workbook.styles.numberFormat(date.style);
+  return { column, area: areaOf(table, column), format, ...PERIODS[unit] };
 }
 
 function areaOf({ sheet, first, last }: Table, { number }: Column): string {

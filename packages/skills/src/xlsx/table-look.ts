@@ -120,11 +120,15 @@ const columnWidth = (widest: number) => Math.min(Math.max(widest * 1.1 + 3, NARR
 function columnFormat(workbook: Workbook, sheet: Sheet, { top, bottom }: Area, column: number): string | undefined {
   const name = workbook.text(sheet.cell(top, column));
   const numbers: number[] = [];
+  let areTimes = false;
   for (let row = top + 1; row <= bottom; row++) {
     const cell = sheet.cell(row, column);
     const value = workbook.value(cell);
     if (typeof value === "number" && !workbook.isDate(cell)) numbers.push(value);
+    areTimes ||= typeof value === "number" && workbook.isTime(cell);
   }
+  // Their total.
+  if (areTimes && numbers.length > 0) return "[h]:mm";
   const areYears =
     /年/.test(name) && numbers.every((number) => Number.isInteger(number) && number > 1900 && number < 2100);
   if (numbers.length === 0 || areYears || (NAMING.test(name) && !COUNTING.test(name))) return undefined;

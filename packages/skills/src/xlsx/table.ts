@@ -71,13 +71,18 @@ export function findSubtotals(workbook: Workbook, table: Table): number[] {
 
 /** The first row that is about as full as the table is wide, and holds no numbers. */
 function findHeader(workbook: Workbook, sheet: Sheet, { top, left, bottom, right }: Area): number {
-  for (let row = top; row < Math.min(bottom, top + 20); row++) {
-    const cells = [...(sheet.rows.get(row)?.cells ?? [])].map(([, cell]) => workbook.value(cell));
-    const names = cells.filter((value) => typeof value === "string" && value.trim());
-    if (names.length >= Math.max(1, (right - left + 1) * 0.6) && !cells.some((value) => typeof value === "number"))
-      return row;
-  }
-  return top;
+  const find = (isName: (cell: Cell) => boolean) => {
+    for (let row = top; row < Math.min(bottom, top + 20); row++) {
+      const cells = [...(sheet.rows.get(row)?.cells.values() ?? [])];
+      const names = cells.filter((cell) => isName(cell) && workbook.text(cell).trim());
+      const hasNumbers = cells.some((cell) => typeof workbook.value(cell) === "number" && !isName(cell));
+      if (names.length >= Math.max(1, (right - left + 1) * 0.6) && !hasNumbers) return row;
+    }
+    return undefined;
+  };
+  const isText = (cell: Cell) => typeof workbook.value(cell) === "string";
+  // Columns may be days or hours.
+  return find(isText) ?? find((cell) => isText(cell) || workbook.isDate(cell)) ?? top;
 }
 
 /**

@@ -3,7 +3,16 @@ import type { Cell } from "./cells.ts";
 import type { Sheet } from "./sheet.ts";
 import { type Column, columnCells, findColumn, findSubtotals, findTable, mergedRows, type Table } from "./table.ts";
 import { dressTable } from "./table-look.ts";
-import { percentFormat, readAmount, readDate, readLooseDate, type Value, withPlainDigits } from "./values.ts";
+import {
+  momentFormat,
+  percentFormat,
+  readAmount,
+  readDate,
+  readLooseDate,
+  readTime,
+  type Value,
+  withPlainDigits,
+} from "./values.ts";
 import type { Workbook } from "./workbook.ts";
 
 export interface Tidying {
@@ -27,7 +36,7 @@ interface Cleaned {
   /** Of the cell that it comes from. */
   cell: Cell | undefined;
   /** What the column holds, if most of it is that. */
-  kind?: "日期" | "数字";
+  kind?: "日期" | "时间" | "数字";
   /** That stood behind the number. */
   unit?: string;
 }
@@ -130,6 +139,12 @@ function cleanColumn(workbook: Workbook, table: Table, column: Column): Cleaned[
   });
   const filled = cells.filter(({ value }) => value !== undefined && !NOTHING.test(String(value)));
   const isMostly = (fitting: number) => filled.length > 0 && fitting >= filled.length * MOSTLY;
+  const times = cells.map(({ cell, value, text }) => {
+    if (typeof value === "number") return workbook.isTime(cell) ? value : undefined;
+    return text ? readTime(text) : undefined;
+  });
+  if (isMostly(times.filter((time) => time !== undefined).length))
+    return cells.map(({ cell, value }, index) => ({ cell, value: times[index] ?? value, kind: "时间" }));
   const dates = findDates(workbook, column, cells);
   if (isMostly(dates.filter((days) => days !== undefined).length)) {
     return cells.map(({ cell, value }, index) => ({ cell, value: dates[index] ?? value, kind: "日期" }));
@@ -176,9 +191,11 @@ function putCleaned(
   const target = sheet.editCell(row, column);
   workbook.setValue(target, value);
   const own = workbook.styles.numberFormat(cell?.style);
-  const read = kind === "日期" ? "yyyy-mm-dd" : percentFormat(String(workbook.value(cell)));
+  if (typeof value !== "number") return;
+  const isMoment = kind === "日期" || kind === "时间";
+  const read = isMoment ? momentFormat(value, kind === "时间") : percentFormat(String(workbook.value(cell)));
   const numberFormat = own !== "General" && own !== "@" ? own : read;
-  if (numberFormat && typeof value === "number") target.style = workbook.styles.change(0, { numberFormat });
+  if (numberFormat) target.style = workbook.styles.change(0, { numberFormat });
 }
 
 /** Empty cells come last either way. */

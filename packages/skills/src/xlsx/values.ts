@@ -16,11 +16,19 @@ const DAY_MS = 86_400_000;
 const DAY_ZERO = Date.UTC(1899, 11, 30);
 const DAYS_TO_1904 = 1462;
 
+/** Of a date that is no day but a time, hours are what counts. */
+export function timeText(days: number): string {
+  const seconds = Math.round(Math.abs(days) * 86_400);
+  const parts = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60];
+  const text = parts.map((part) => String(part).padStart(2, "0")).join(":");
+  return (days < 0 ? "-" : "") + text.replace(/:00$/, "");
+}
+
 export function dateText(days: number, from1904: boolean): string {
+  if (days >= 0 && days < 1) return timeText(days);
   const date = new Date(DAY_ZERO + Math.round((days + (from1904 ? DAYS_TO_1904 : 0)) * 86_400) * 1000);
   if (Number.isNaN(date.getTime())) return String(days);
   const [day = "", time = ""] = date.toISOString().slice(0, 19).split("T");
-  if (days >= 0 && days < 1) return time;
   return time === "00:00:00" ? day : `${day} ${time.replace(/:00$/, "")}`;
 }
 
@@ -37,6 +45,28 @@ export function readDate(text: string, from1904 = false): number | undefined {
   const date = new Date(time);
   if (date.getUTCMonth() !== month - 1 || date.getUTCDate() !== day || hour > 23 || minute > 59) return undefined;
   return (time - DAY_ZERO) / DAY_MS - (from1904 ? DAYS_TO_1904 : 0);
+}
+
+const TIME = /^(\d{1,4})[:：]([0-5]\d)(?:[:：]([0-5]\d))?(?:\s*([ap])m)?$/i;
+
+/** The part of a day that a text means, such as "08:55" or "8:55 PM"; of what took longer than a day, such as "26:30", more than 1. */
+export function readTime(text: string): number | undefined {
+  const [, hour, minute, second = 0, half] = TIME.exec(text.trim()) ?? [];
+  if (!hour || (half && Number(hour) > 12)) return undefined;
+  const hours = half ? (Number(hour) % 12) + (half.toLowerCase() === "p" ? 12 : 0) : Number(hour);
+  return (hours * 3600 + Number(minute) * 60 + Number(second)) / 86_400;
+}
+
+/** A date or a time, and the format that shows it. */
+export function readMoment(text: string, from1904 = false): { value: number; numberFormat: string } | undefined {
+  const time = readTime(text);
+  const value = time ?? readDate(text, from1904);
+  return value === undefined ? undefined : { value, numberFormat: momentFormat(value, time !== undefined) };
+}
+
+export function momentFormat(days: number, isTime: boolean): string {
+  if (isTime) return (days < 1 ? "hh:mm" : "[h]:mm") + (Math.round(days * 86_400) % 60 ? ":ss" : "");
+  return Number.isInteger(days) ? "yyyy-mm-dd" : "yyyy-mm-dd hh:mm";
 }
 
 const COMPACT_DATE = /^((?:19|20)\d\d)(\d\d)(\d\d)$/;

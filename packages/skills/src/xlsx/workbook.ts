@@ -1,5 +1,5 @@
 // A workbook whose cells can be read and changed. Charts, pivot tables and whatever else it holds stay as they are.
-import { isDateFormat } from "@velmora/shared/utils/workbook-formats.ts";
+import { isDateFormat, isTimeFormat } from "@velmora/shared/utils/workbook-formats.ts";
 import { Problem } from "../shared/commands.ts";
 import { OfficeFile } from "../shared/office-file.ts";
 import {
@@ -20,7 +20,7 @@ import { namesSheet } from "./formula-places.ts";
 import { Sheet } from "./sheet.ts";
 import { Styles } from "./styles.ts";
 import { decodeEscapes, SharedTexts } from "./texts.ts";
-import { CellError, dateText, readDate, type Value } from "./values.ts";
+import { CellError, dateText, readMoment, timeText, type Value } from "./values.ts";
 
 /** What a sheet and its drawings have to themselves. */
 const OWN_PARTS = new Set([
@@ -34,6 +34,8 @@ const OWN_PARTS = new Set([
 ]);
 const SHEET_TYPE = "application/vnd.openxmlformats-officedocument.spreadsheetml.worksheet+xml";
 const EMPTY_SHEET = `<worksheet xmlns="${NAMESPACES.x}" xmlns:r="${NAMESPACES.r}"><sheetData/></worksheet>`;
+/** In days: until 1950. Sums of hours are shorter, and dates are later. */
+const LONGEST_TIME = 18_264;
 /** Excel refuses them in names. */
 const FORBIDDEN_IN_NAMES = /[\\/?*[\]:]|^'|'$/;
 
@@ -90,7 +92,7 @@ export class Workbook {
       case "e":
         return new CellError(value);
       case "d":
-        return readDate(value, this.from1904) ?? value;
+        return readMoment(value.replace(/(\.\d+)?Z?$/, ""), this.from1904)?.value ?? value;
       default:
         return Number(value);
     }
@@ -103,11 +105,18 @@ export class Workbook {
     if (value instanceof CellError) return value.code;
     if (typeof value === "boolean") return value ? "TRUE" : "FALSE";
     if (typeof value === "string") return value;
-    return this.isDate(cell) ? dateText(value, this.from1904) : String(Number(value.toPrecision(15)));
+    if (!this.isDate(cell)) return String(Number(value.toPrecision(15)));
+    // Where only the time of a day is shown, the day is told all the same.
+    return this.isTime(cell) && value < LONGEST_TIME ? timeText(value) : dateText(value, this.from1904);
   }
 
+  /** A time is one too. */
   isDate(cell: Cell | undefined): boolean {
     return isDateFormat(this.styles.numberFormat(cell?.style));
+  }
+
+  isTime(cell: Cell | undefined): boolean {
+    return isTimeFormat(this.styles.numberFormat(cell?.style));
   }
 
   /** The cell keeps its look. */

@@ -614,6 +614,44 @@ test("texts are taken for numbers and dates only when they are", () => {
   expect([14, 40, 57].map((id) => isDateFormat(formatCodeOf(id, new Map())))).toEqual([true, false, true]);
 });
 
+test("times are times: they can be late, be added up beyond a day, and name groups and columns", () => {
+  const csv = join(folder, "打卡.csv");
+  writeFileSync(csv, "姓名,日期,上班,加班\n张三,2026-12-01,08:55,26:30\n李四,2026-12-01,9:05 AM,1:20\n");
+  const { workbook } = change(
+    blankWorkbook(),
+    { op: "addSheet", name: "考勤", csv },
+    {
+      op: "summary",
+      from: "考勤",
+      name: "汇总",
+      by: ["日期"],
+      across: "上班",
+      values: [{ column: "姓名", calc: "count" }],
+    },
+    { op: "set", sheet: "考勤", cell: "E1", value: [["状态"], ['=IF(C2>TIME(9,0,0),"迟到","")']] },
+    { op: "set", sheet: "考勤", cell: "E3", value: '=IF(C3>TIME(9,0,0),"迟到","")' },
+    { op: "set", sheet: "考勤", cell: "D4", value: "=SUM(D2:D3)" },
+    { op: "set", sheet: "考勤", cell: "B6", value: "18:30" },
+    { op: "addSheet", name: "文字", rows: [["时长"], ["'0:45"], ["'30:15"], ["'1:05:30"]] },
+    { op: "tidy", from: "文字", name: "整理" },
+    { op: "chart", from: "汇总", type: "column", labels: "日期", values: ["09:05"] },
+  );
+  expect(grid(workbook, "考勤").slice(1)).toEqual([
+    ["张三", "2026-12-01", "08:55", "26:30", ""],
+    ["李四", "2026-12-01", "09:05", "01:20", "迟到"],
+    ["", "", "", "27:50", ""],
+    ["", "", "", "", ""],
+    ["", "18:30", "", "", ""],
+  ]);
+  expect(grid(workbook, "汇总").slice(0, 2)).toEqual([
+    ["日期", "08:55", "09:05", "个数"],
+    ["2026-12-01", "1", "1", "2"],
+  ]);
+  const times = workbook.sheet("整理");
+  expect(grid(workbook, "整理").flat()).toEqual(["时长", "00:45", "30:15", "01:05:30"]);
+  expect([2, 3].map((row) => workbook.value(times.cell(row, 1)))).toEqual([0.03125, 1.2604166666666667]);
+});
+
 test("many long names get a higher chart, and are told to be too long below columns", () => {
   const rows = [["门店", "金额"], ...Array.from({ length: 70 }, (_, index) => [`第${index}号旗舰体验店`, index])];
   const chart = { op: "chart", from: "表", labels: "门店", values: ["金额"] } satisfies Partial<WorkbookOperation>;

@@ -5,7 +5,7 @@ import { parseCsv } from "../csv.ts";
 import { isMarkupTable, parseMarkupTable } from "../markup-table.ts";
 import { deleteSheet, hideSheet, renameSheet } from "../structure.ts";
 import { dressTable } from "../table-look.ts";
-import { percentFormat, readDate, readNumber } from "../values.ts";
+import { percentFormat, readMoment, readNumber } from "../values.ts";
 import { tableArea } from "./looks.ts";
 import { operation, type Scalar, scalar, text } from "./operation.ts";
 import { putAll, tellTextNumbers } from "./writing.ts";
@@ -59,7 +59,7 @@ function csvRows(file: string): Scalar[][] {
   return rows.map((row, index) =>
     row.map((field) => {
       if (index === 0 || !field.trim()) return field.trim() || null;
-      if (readDate(field) !== undefined || percentFormat(field)) return field;
+      if (readMoment(field) || percentFormat(field)) return field;
       // Whatever looks like a formula in foreign data is text.
       return readNumber(field) ?? `'${field}`;
     }),

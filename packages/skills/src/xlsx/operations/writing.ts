@@ -1,8 +1,9 @@
 // Puts what an agent has written into cells, and says what it may have meant otherwise.
+import { isDateFormat, isTimeFormat } from "@velmora/shared/utils/workbook-formats.ts";
 import { Problem } from "../../shared/commands.ts";
 import { type Area, cellName } from "../addresses.ts";
 import type { Sheet } from "../sheet.ts";
-import { isCutNumber, percentFormat, readDate, readNumber } from "../values.ts";
+import { isCutNumber, percentFormat, readMoment, readNumber, readTime } from "../values.ts";
 import type { Workbook } from "../workbook.ts";
 import type { Editing } from "./editing.ts";
 import type { Scalar } from "./operation.ts";
@@ -16,6 +17,11 @@ export function put(editing: Editing, sheet: Sheet, row: number, column: number,
   cell.style ??= look;
   if (typeof given === "string" && given.startsWith("=")) {
     editing.setFormula(sheet, row, column, given.slice(1));
+    // Below a column of times, a sum of them may be longer than a day.
+    if (cell.style === look && workbook.isTime(cell)) {
+      const numberFormat = workbook.styles.numberFormat(look).replace(/^h+/, "[$&]");
+      cell.style = workbook.styles.change(look ?? 0, { numberFormat });
+    }
     return;
   }
   if (typeof given !== "string") {
@@ -25,13 +31,20 @@ export function put(editing: Editing, sheet: Sheet, row: number, column: number,
       cell.style = workbook.styles.change(look ?? 0, { numberFormat: "General" });
     return;
   }
-  const days = readDate(given, workbook.from1904);
+  const own = workbook.styles.numberFormat(cell.style);
+  const isTime = readTime(given) !== undefined;
+  // Where times are texts, formulas compare them as such.
+  const moment = isTime && own === "@" ? undefined : readMoment(given, workbook.from1904);
   const percentage = percentFormat(given);
-  workbook.setValue(cell, days ?? (percentage ? readNumber(given) : given.replace(/^'/, "")));
-  if (percentage) cell.style = workbook.styles.change(cell.style ?? 0, { numberFormat: percentage });
-  if (days === undefined || workbook.isDate(cell)) return;
-  const numberFormat = Number.isInteger(days) ? "yyyy-mm-dd" : "yyyy-mm-dd hh:mm";
-  cell.style = workbook.styles.change(cell.style ?? 0, { numberFormat });
+  workbook.setValue(cell, moment?.value ?? (percentage ? readNumber(given) : given.replace(/^'/, "")));
+  const numberFormat = percentage ?? (moment && isShown(moment.value, isTime, own) ? undefined : moment?.numberFormat);
+  if (numberFormat) cell.style = workbook.styles.change(cell.style ?? 0, { numberFormat });
+}
+
+/** Whether a date or time can be read in this format. */
+function isShown(value: number, isTime: boolean, format: string): boolean {
+  if (!isDateFormat(format)) return false;
+  return isTimeFormat(format) ? isTime || !Number.isInteger(value) : !isTime;
 }
 
 /** Passes over what is null. */
