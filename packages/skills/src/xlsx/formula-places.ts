@@ -79,10 +79,11 @@ function inLink(link: Element, sheet: Sheet): FormulaPlace[] {
   return [{ text, write, sheet, kind: "规则" }];
 }
 
-const NAME = String.raw`[\p{L}_][\p{L}\p{N}_.]*`;
+/** LibreOffice also writes names such as "1月" without quotes. */
+const NAME = String.raw`[\p{L}\p{N}_][\p{L}\p{N}_.]*`;
 const AREA = String.raw`\$?[A-Z]{1,3}\$?\d{1,7}(?::\$?[A-Z]{1,3}\$?\d{1,7})?|\$?[A-Z]{1,3}:\$?[A-Z]{1,3}|\$?\d{1,7}:\$?\d{1,7}`;
-/** Texts, names of a table's columns, and cells of other files are passed over. */
-const PASSED = String.raw`"(?:[^"]|"")*"|\[[^\]]*\](?:${NAME}![$\w:]+)?`;
+/** Texts, names of a table's columns, cells of other files and errors such as "#REF!B2" are passed over. */
+const PASSED = String.raw`"(?:[^"]|"")*"|\[[^\]]*\](?:${NAME}![$\w:]+)?|#(?:DIV\/0|[A-Z]+)![$\w:]*`;
 const OWNER = String.raw`(?<![\p{L}\p{N}_.$])(?:('(?:[^']|'')+'|${NAME}(?::${NAME})?)!)`;
 const OWNERS = new RegExp(`${PASSED}|${OWNER}`, "giu");
 const AREAS = new RegExp(String.raw`${PASSED}|${OWNER}?(?<![\p{L}\p{N}_.$])(${AREA})(?![\p{L}\p{N}_.(!])`, "giu");
@@ -95,6 +96,17 @@ export function namesSheet(formula: string, sheet: string): boolean {
   return [...formula.matchAll(OWNERS)].some(
     ([, owner]) => owner && sheetsOf(owner).some((name) => isSame(name, sheet)),
   );
+}
+
+/** Names that would be read as something else, such as a number or a cell. */
+const UNCLEAR = /^(\d|[A-Z]{1,3}\d+$|R\d*(C\d*)?$|C\d*$|TRUE$|FALSE$)/i;
+
+/** A formula as Excel reads it, with quotes around the names of sheets that need them. */
+export function quoteSheets(formula: string): string {
+  return formula.replace(OWNERS, (all, owner?: string) => {
+    if (!owner || owner.startsWith("'") || !owner.split(":").some((name) => UNCLEAR.test(name))) return all;
+    return `${quotedSheet(owner)}!`;
+  });
 }
 
 export function renameInFormula(formula: string, from: string, to: string): string {

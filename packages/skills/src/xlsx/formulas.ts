@@ -1,5 +1,6 @@
 // Formulas as people write them, and as Excel stores them.
 import { Problem } from "../shared/commands.ts";
+import { quoteSheets } from "./formula-places.ts";
 
 /** Functions that are younger than the file format carry a mark in the file. */
 const YOUNG = new Set(
@@ -17,7 +18,7 @@ export function storedFormula(written: string): string {
   const spilling = SPILLING.exec(written.replace(/"(?:[^"]|"")*"/g, '""'))?.[1];
   if (spilling)
     throw new Problem(`不能写入 ${spilling.toUpperCase()}：旧版 Excel 没有它。用 summary 或 tidy，或先算好再写值。`);
-  return written.replace(FUNCTION_NAME, (all, name?: string) =>
+  return quoteSheets(written).replace(FUNCTION_NAME, (all, name?: string) =>
     name && YOUNG.has(name.toUpperCase()) ? `_xlfn.${all}` : all,
   );
 }

@@ -3,8 +3,9 @@ import { basename, extname } from "node:path";
 import { Problem } from "../shared/commands.ts";
 import type { Area } from "./addresses.ts";
 import type { Cell } from "./cells.ts";
+import { type MergedColumn, readMerged, tellMerged } from "./merged.ts";
 import type { Sheet } from "./sheet.ts";
-import { findColumn, findSubtotals, findTable, mergedRows, type Table } from "./table.ts";
+import { findColumn, findSubtotals, findTable, type Table } from "./table.ts";
 import type { Workbook } from "./workbook.ts";
 
 export type OpenWorkbook = (file: string) => Workbook;
@@ -48,16 +49,14 @@ export function stackTables(workbook: Workbook, wish: Stacking, open: OpenWorkbo
   for (const [index, name] of names.entries()) workbook.setValue(sheet.editCell(1, first + index), name);
 
   let row = 1;
+  const merged: MergedColumn[] = [];
   const counts = sources.map(({ workbook: other, table, label }) => {
     const start = row;
     const left = new Set(findSubtotals(other, table));
-    // A merged cell's value counts for each of its rows.
-    const columns = table.columns.map((column) => ({ ...column, merged: mergedRows(table, column) }));
+    const columns = table.columns.map((column) => readMerged(other, table, column));
+    merged.push(...columns);
     for (let from = table.first; from <= table.last; from++) {
-      const cells = columns.map(({ name, number, merged }) => ({
-        name,
-        cell: table.sheet.cell(merged.get(from) ?? from, number),
-      }));
+      const cells = columns.map(({ name, cellAt }) => ({ name, cell: cellAt(from) }));
       if (left.has(from) || cells.every(({ cell }) => other.text(cell).trim() === "")) continue;
       row++;
       if (wish.source) workbook.setValue(sheet.editCell(row, 1), label);
@@ -70,7 +69,11 @@ export function stackTables(workbook: Workbook, wish: Stacking, open: OpenWorkbo
     const lost = names.filter((name) => !table.columns.some((column) => column.name === name));
     return lost.length > 0 ? [`注意：${label} 没有“${lost.join("、")}”列，那里空着`] : [];
   });
-  const line = [`新建工作表“${wish.name}”：合并了 ${row - 1} 行（${counts.join("，")}）`, ...missing].join("。");
+  const line = [
+    `新建工作表“${wish.name}”：合并了 ${row - 1} 行（${counts.join("，")}）`,
+    ...tellMerged(merged),
+    ...missing,
+  ].join("。");
   return { line, area: { top: 1, left: 1, bottom: row, right: first + names.length - 1 } };
 }
 
@@ -108,15 +111,16 @@ export function joinColumns(workbook: Workbook, wish: Joining, open: OpenWorkboo
   const other = open(wish.file);
   const foreign = findTable(other, wish.from ? other.sheet(wish.from) : firstTable(other, wish.file));
   const [own = "", theirs = own] = wish.on.split("=");
-  const [key, foreignKey] = [findColumn(table, own), findColumn(foreign, theirs)];
-  const columns = wish.columns.map((name) => findColumn(foreign, name));
+  const key = readMerged(workbook, table, findColumn(table, own));
+  const foreignKey = readMerged(other, foreign, findColumn(foreign, theirs));
+  const columns = wish.columns.map((name) => readMerged(other, foreign, findColumn(foreign, name)));
 
   /** Codes may stand as numbers in one table, and as texts in the other. */
   const keyOf = (book: Workbook, cell: Cell | undefined) => book.text(cell).trim().toLowerCase();
   const rows = new Map<string, number>();
   const repeated = new Set<string>();
   for (let row = foreign.first; row <= foreign.last; row++) {
-    const value = keyOf(other, foreign.sheet.cell(row, foreignKey.number));
+    const value = keyOf(other, foreignKey.cellAt(row));
     if (value && rows.has(value)) repeated.add(value);
     else if (value) rows.set(value, row);
   }
@@ -125,15 +129,16 @@ export function joinColumns(workbook: Workbook, wish: Joining, open: OpenWorkboo
     workbook.setValue(table.sheet.editCell(table.header, left + index), name);
   const lost: string[] = [];
   for (let row = table.first; row <= table.last; row++) {
-    const cell = table.sheet.cell(row, key.number);
+    const cell = key.cellAt(row);
     const match = rows.get(keyOf(workbook, cell));
     if (match === undefined) lost.push(workbook.text(cell) || `第 ${row} 行`);
     else
-      for (const [index, { number }] of columns.entries())
-        copyCell(other, foreign.sheet.cell(match, number), workbook, table.sheet.editCell(row, left + index));
+      for (const [index, { cellAt }] of columns.entries())
+        copyCell(other, cellAt(match), workbook, table.sheet.editCell(row, left + index));
   }
   const line = [
     `给“${wish.sheet}”加上 ${wish.columns.join("、")}：${table.last - table.first + 1 - lost.length} 行对上`,
+    ...tellMerged(columns),
     ...(lost.length > 0 ? [`注意：${lost.length} 行没对上，那里空着，如 ${lost.slice(0, 5).join("、")}`] : []),
     ...(repeated.size > 0
       ? [`注意：对方有 ${repeated.size} 个重复的“${theirs}”，取第一条，如 ${[...repeated].slice(0, 5).join("、")}`]

@@ -49,6 +49,23 @@ test("a new formula that only Excel knows has no result yet, and neither have th
   expect(lines.at(-1)).toContain("算不出 2 个公式");
 });
 
+test("a total that couldn't be worked out for a while is right again once its inputs are", () => {
+  const workbook = saved([[1], [2], ["=SUM(A1:A2)", "=A1/A3"]]);
+  changeWorkbook(workbook, [set("A2", "=MYFUNC(A1)")]);
+  expect(column(workbook, "A")).toEqual([1, undefined, undefined]);
+  const later = new Workbook(workbook.save());
+  expect(changeWorkbook(later, [set("A2", 9)])).toEqual(["写入 表!A2"]);
+  expect([column(later, "A"), column(later, "B")[2]]).toEqual([[1, 9, 10], 0.1]);
+});
+
+test("sheets that LibreOffice names without quotes are followed", () => {
+  const workbook = saved([[1], [2]], { B1: { formula: "SUM(2月!A1:A2)", value: "7" } });
+  changeWorkbook(workbook, [{ op: "addSheet", name: "2月", rows: [[3], [4]] }]);
+  const stored = new Workbook(workbook.save());
+  changeWorkbook(stored, [{ op: "set", sheet: "2月", cell: "A2", value: 5 }]);
+  expect(column(stored, "B")[0]).toBe(8);
+});
+
 test("formulas that need the whole of a range are stored so that Excel works through it", () => {
   const workbook = saved([
     ["a", 1],

@@ -74,10 +74,12 @@ export class Recalculation {
       return 0;
     }
     if (isSame(trial.own, result)) return trial.stored;
+    const isOurs = isSame(trial.own, trial.stored);
     // A circle would take many rounds.
-    if (isSame(trial.own, trial.stored) && !(result instanceof Unknown) && !isCircular) return result;
+    if (isOurs && !(result instanceof Unknown) && !isCircular) return result;
     this.#outdated.add(cell);
-    return trial.stored;
+    // Only its inputs fail. An old result would pass for Excel's own the next time.
+    return isOurs && !isCircular ? result : trial.stored;
   }
 
   /** Names the formulas whose results only Excel can tell. */

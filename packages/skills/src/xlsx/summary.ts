@@ -1,8 +1,9 @@
 // Sums up a table in a sheet of its own. Every figure is a formula on the raw data, so it can be followed and stays true.
 import { Problem } from "../shared/commands.ts";
 import { columnName, fixedArea } from "./addresses.ts";
+import { readMerged } from "./merged.ts";
 import type { Sheet } from "./sheet.ts";
-import { type Column, columnCells, findColumn, findTable, type Table } from "./table.ts";
+import { type Column, columnCells, findColumn, findSubtotals, findTable, type Table } from "./table.ts";
 import { dressTable } from "./table-look.ts";
 import { readAmount, type Value, withPlainDigits } from "./values.ts";
 import type { Workbook } from "./workbook.ts";
@@ -68,6 +69,7 @@ export function addSummary(workbook: Workbook, summary: Summary, setFormula: Set
   const groups = summary.by.map((name) => readGroup(workbook, table, name));
   const across = summary.across === undefined ? undefined : readGroup(workbook, table, summary.across);
   if (across && summary.values.length !== 1) throw new Problem("用 across 时，values 只能有一项。");
+  requireTidy(workbook, table, groups.concat(across ?? []));
 
   const keys = distinct(workbook, table, groups);
   if (keys.length === 0) throw new Problem(`“${summary.by.join("、")}”列没有数据可以汇总。`);
@@ -130,6 +132,23 @@ export function addSummary(workbook: Workbook, summary: Summary, setFormula: Set
     ...textNumbers(workbook, table, summary),
     ...groups.concat(across ?? []).flatMap((group) => unknownDays(workbook, table, group)),
   ].join("。");
+}
+
+/** Sums among the data would count twice, and only the first row of a merged cell would belong to its group. */
+function requireTidy(workbook: Workbook, table: Table, groups: readonly Group[]): void {
+  const subtotals = findSubtotals(workbook, table);
+  const merged = groups.filter(({ column }) => {
+    const { cellAt } = readMerged(workbook, table, column);
+    return columnCells(table, column).some(({ row, cell }) => cellAt(row) !== cell);
+  });
+  const reasons = [
+    ...(subtotals.length > 0 ? [`第 ${subtotals.slice(0, 5).join("、")} 行是小计或合计，会重复计入`] : []),
+    ...merged.map(({ column }) => `“${column.name}”有合并单元格，只有第一行算得进去`),
+  ];
+  if (reasons.length > 0)
+    throw new Problem(
+      `“${table.sheet.name}”还不能汇总：${reasons.join("；")}。先用 tidy 整理到新表，再从新表 summary。`,
+    );
 }
 
 /** Excel leaves out a number that is stored as a text, without a word. */

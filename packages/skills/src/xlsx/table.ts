@@ -1,6 +1,6 @@
 // A table of data in a sheet: a row of names, below it the data, and perhaps a total, which is no data.
 import { Problem } from "../shared/commands.ts";
-import { type Area, columnName, readArea } from "./addresses.ts";
+import { type Area, columnName } from "./addresses.ts";
 import type { Cell } from "./cells.ts";
 import type { Sheet } from "./sheet.ts";
 import { readNumber } from "./values.ts";
@@ -131,14 +131,4 @@ export function columnCells(
     row: first + index,
     cell: sheet.cell(first + index, number),
   }));
-}
-
-/** The rows that a cell further up reaches into, with that cell's row. Their own cells are empty. */
-export function mergedRows({ sheet, last }: Table, column: Column): Map<number, number> {
-  const areas = sheet.mergedAreas().map((name) => readArea(name, last));
-  const rows = new Map<number, number>();
-  for (const { top, bottom, left } of areas) {
-    for (let row = top + 1; left === column.number && row <= bottom; row++) rows.set(row, top);
-  }
-  return rows;
 }

@@ -1,7 +1,8 @@
 // Puts a cleaned copy of a table into a sheet of its own. The raw data stays as it is.
 import type { Cell } from "./cells.ts";
+import { type MergedColumn, readMerged, tellMerged } from "./merged.ts";
 import type { Sheet } from "./sheet.ts";
-import { type Column, columnCells, findColumn, findSubtotals, findTable, mergedRows, type Table } from "./table.ts";
+import { type Column, columnCells, findColumn, findSubtotals, findTable, type Table } from "./table.ts";
 import { dressTable } from "./table-look.ts";
 import {
   momentFormat,
@@ -39,6 +40,8 @@ interface Cleaned {
   kind?: "日期" | "时间" | "数字";
   /** That stood behind the number. */
   unit?: string;
+  /** That still stands there, because others in the column have another. */
+  ownUnit?: string;
 }
 
 /** Their digits are names, not amounts. */
@@ -51,7 +54,10 @@ const NOTHING = /^([-—–/]+|无|暂无)$/;
 export function tidyTable(workbook: Workbook, tidying: Tidying): string {
   const table = findTable(workbook, workbook.sheet(tidying.from), tidying.header);
   const columns = tidying.columns?.map((name) => findColumn(table, name)) ?? table.columns;
-  const cleaned = new Map(table.columns.map((column) => [column, cleanColumn(workbook, table, column)]));
+  const merged = new Map(table.columns.map((column) => [column, readMerged(workbook, table, column)]));
+  const cleaned = new Map(
+    table.columns.map((column) => [column, cleanColumn(workbook, table, column, merged.get(column)!)]),
+  );
   const indexes = Array.from({ length: Math.max(table.last - table.first + 1, 0) }, (_, index) => index);
   const rowKey = (index: number, of: readonly Column[]) =>
     JSON.stringify(of.map((column) => cleaned.get(column)![index]!.value ?? null));
@@ -102,6 +108,7 @@ export function tidyTable(workbook: Workbook, tidying: Tidying): string {
         kept.map((index) => cleaned.get(column)![index]!),
       ),
     ),
+    ...tellMerged(columns.map((column) => merged.get(column)!)),
     `“${tidying.from}”没有改动`,
   ].join("。");
 }
@@ -109,12 +116,16 @@ export function tidyTable(workbook: Workbook, tidying: Tidying): string {
 /** What whoever goes on with the new table has to know: `cells` are its own, from the second row on. */
 function tellColumn({ name }: Column, cells: readonly Cleaned[]): string[] {
   const units = new Set(cells.flatMap(({ unit }) => unit || []));
+  const ownUnits = new Set(cells.flatMap(({ ownUnit }) => ownUnit || []));
   const odd = cells.flatMap(({ kind, value }, index) =>
     kind && typeof value === "string" && !NOTHING.test(value) ? [{ kind, value, index }] : [],
   );
   const rows = odd.slice(0, 5).map(({ index }) => index + 2);
   return [
     ...(units.size > 0 ? [`“${name}”去掉了单位“${[...units].join("、")}”`] : []),
+    ...(ownUnits.size > 0
+      ? [`注意：“${name}”的单位不一样（${[...ownUnits].join("、")}），不能相加，照原样留作文本`]
+      : []),
     ...(odd.length > 0
       ? [
           `注意：“${name}”有 ${odd.length} 个值认不出${odd[0]!.kind}，照原样留着，如“${odd[0]!.value}”（第 ${rows.join("、")}${odd.length > 5 ? "…" : ""} 行）`,
@@ -123,10 +134,9 @@ function tellColumn({ name }: Column, cells: readonly Cleaned[]): string[] {
   ];
 }
 
-function cleanColumn(workbook: Workbook, table: Table, column: Column): Cleaned[] {
-  const firstRows = mergedRows(table, column);
-  const cells = columnCells(table, column).map(({ row, cell: own }) => {
-    const cell = firstRows.has(row) ? table.sheet.cell(firstRows.get(row)!, column.number) : own;
+function cleanColumn(workbook: Workbook, table: Table, column: Column, { cellAt }: MergedColumn): Cleaned[] {
+  const cells = columnCells(table, column).map(({ row }) => {
+    const cell = cellAt(row);
     const value = workbook.value(cell);
     const plain = typeof value === "string" ? value.replace(/[\s\u00a0\u3000]+/g, " ").trim() : undefined;
     const isPerson = plain && PEOPLE.test(column.name) && SPACED_PERSON.test(plain);
@@ -153,8 +163,9 @@ function cleanColumn(workbook: Workbook, table: Table, column: Column): Cleaned[
   const amounts = cells.map(({ text }) => (text ? readAmount(text, column.name) : undefined));
   const units = new Set(amounts.flatMap((amount) => amount?.unit || []));
   const areNumbers = filled.filter(({ value, cell }) => typeof value === "number" && !workbook.isDate(cell));
+  if (!isMostly(areNumbers.length + amounts.filter(Boolean).length)) return cells;
   // Kilograms and grams can't be added up.
-  if (units.size > 1 || !isMostly(areNumbers.length + amounts.filter(Boolean).length)) return cells;
+  if (units.size > 1) return cells.map((cell, index) => ({ ...cell, ownUnit: amounts[index]?.unit }));
   return cells.map(({ cell, value }, index) => {
     const { number, unit } = amounts[index] ?? {};
     return { cell, value: number ?? value, kind: "数字", unit };

@@ -302,24 +302,40 @@ test("no small number looks like nothing, except what is left of a subtraction",
   expect(formats).toEqual(["General", "#,##0.00"]);
 });
 
-test("a cell over several rows is tidied into each of them", () => {
+test("what is merged over several rows holds for each of them, but an amount counts once", () => {
   const rows = [
-    ["地区", "金额"],
-    ["华东", 1],
-    [null, 3],
-    ["华南", 2],
+    ["地区", "门店", "单价", "奖金", "数量"],
+    ["华东", "江边", 2, 42, "60件"],
+    [null, "站前", null, null, "4盒"],
+    ["华南", "河口", 3, "20元", "1件"],
+    ["华南小计", null, null, 62, null],
   ];
   const workbook = new Workbook(change(blankWorkbook(), { op: "addSheet", name: "表", rows }).saved);
-  workbook
-    .sheet("表")
-    .framePart("mergeCells")
-    .appendChild(create(workbook.root, "x:mergeCell", { ref: "A2:A3" }));
-  changeWorkbook(workbook, [{ op: "tidy", from: "表", name: "整理", sort: "-金额" }]);
-  expect(grid(workbook, "整理").slice(1)).toEqual([
-    ["华东", "3"],
-    ["华南", "2"],
-    ["华东", "1"],
+  const merged = workbook.sheet("表").framePart("mergeCells");
+  for (const ref of ["A2:A3", "C2:C3", "D2:D3"]) merged.appendChild(create(workbook.root, "x:mergeCell", { ref }));
+  const summary = {
+    op: "summary" as const,
+    by: ["地区"],
+    values: [{ column: "奖金", calc: "sum" as const }],
+  };
+  expect(() => changeWorkbook(workbook, [{ ...summary, from: "表", name: "x" }])).toThrow(
+    "第 5 行是小计或合计，会重复计入；“地区”有合并单元格，只有第一行算得进去。先用 tidy",
+  );
+  const lines = changeWorkbook(workbook, [
+    { op: "tidy", from: "表", name: "整理" },
+    { op: "stack", name: "全部", sheets: ["表"] },
+    { ...summary, from: "整理", name: "汇总" },
   ]);
+  expect(grid(workbook, "整理").slice(1)).toEqual([
+    ["华东", "江边", "2", "42", "60件"],
+    ["华东", "站前", "2", "", "4盒"],
+    ["华南", "河口", "3", "20", "1件"],
+  ]);
+  expect(grid(workbook, "全部")[2]).toEqual(["华东", "站前", "2", "", "4盒"]);
+  expect(grid(workbook, "汇总").at(-1)).toEqual(["合计", "62"]);
+  const told = "“奖金”里合并单元格的数值只留在它的第一行，不会重复计入。“单价”里合并单元格的数值每行都填了，不要相加";
+  expect(lines[0]).toContain(`“数量”的单位不一样（件、盒），不能相加，照原样留作文本。${told}`);
+  expect(lines[1]).toContain(told);
 });
 
 test("letters that Python has written as numbers are letters everywhere", () => {

@@ -3,6 +3,7 @@ import { createHash } from "node:crypto";
 import { parse, tokenize } from "@cj-tech-master/excelts/formula";
 import { cellName, readArea } from "../addresses.ts";
 import type { Cell } from "../cells.ts";
+import { quoteSheets } from "../formula-places.ts";
 import type { Book, Place } from "./book.ts";
 import { type Context, caught, type Evaluator, type Node, type Result, type Rules } from "./call.ts";
 import { evaluateNode } from "./formula-tree.ts";
@@ -178,7 +179,7 @@ export class Calculation implements Evaluator {
   /** Stands for all that the formula's references hold. */
   #inputsOf(formula: string, place: Place): string {
     const hash = createHash("sha1");
-    const tokens = tokenize(formula);
+    const tokens = tokenize(quoteSheets(formula));
     for (const [index, token] of tokens.entries()) {
       const before = tokens[index - 1];
       const parts = before && "sheetName" in before ? [before, token] : [token];
@@ -282,7 +283,7 @@ export class Calculation implements Evaluator {
     if (!tree) {
       // The parser takes "[1]Sheet!A1", a cell of another file, for one of this file.
       if (OTHER_FILE.test(formula.replace(/"[^"]*"/g, ""))) throw new Unsupported(formula);
-      tree = parse(tokenize(formula));
+      tree = parse(tokenize(quoteSheets(formula)));
       this.#trees.set(formula, tree);
     }
     return this.evaluate(tree, context);
