@@ -147,6 +147,22 @@ test("messages that wait during a pause are answered after it, and nothing is sh
   expect(outline(restored).slice(-3)).toEqual(["one", "two", "result success restored_completion"]);
 });
 
+test("what a reply says at a pause is kept as cut off, and the reply begins anew after it", async () => {
+  await open([{ text: ["One ", "two "], hang: true }, { text: "One two three." }]);
+  const written = Promise.withResolvers<void>();
+  const running = readRun(bench.adapter.query(bench.query("go")), (message) => {
+    if (message.type === "assistant_delta" && JSON.stringify(message.delta).includes("two")) written.resolve();
+  });
+  await written.promise;
+  await bench.adapter.pause("session-1");
+  const paused = await running;
+  expect(outline(paused).slice(-3)).toEqual(["One two ", "durable_paused", "result paused paused"]);
+  expect(paused.messages.at(-3)).toMatchObject({ message: { stop_reason: "aborted" } });
+  // The record has it as well, since a core that was killed has heard nothing of it.
+  expect(outline(await resume())).toEqual(["init", "One two ", "One two three.", "result success completed"]);
+  expect(requestText(bench.model.requests.at(-1))).not.toContain("One two");
+});
+
 test("a resumed run sends the same beginning again, even if the system prompt has changed in the meantime", async () => {
   await open([bash("echo $$ > shell; sleep 60"), { text: "one" }, { text: "two" }]);
   const remembering = (memory: string) => ({ systemPromptSections: { memory } });

@@ -9,6 +9,7 @@ import type { AgentMessage, AgentSession, AgentSessionEvent, AssistantMessage } 
 import { isCompactionNoopError, isCutShort, shouldDeferPiOverflowTerminalMessage } from "./context/compaction.ts";
 import { createPiAssistantUuidTracker, serializePiAssistantDelta } from "./messages/assistant-stream.ts";
 import {
+  contentToText,
   convertPiMessage,
   convertPiToolExecutionEvent,
   convertResultMessage,
@@ -47,6 +48,8 @@ export class LoopEvents {
   readonly #uuids = new Map<AgentMessage, string>();
   /** All replies of the run; the result adds up their usage. */
   readonly #replies: AssistantMessage[] = [];
+  /** The reply that is being written. */
+  #partial: AssistantMessage | undefined;
   /** The latest failed reply, as long as its request may still be repeated. */
   #held: HeldFailure | undefined;
   /** The failed reply as a message, once its request is not repeated any more. */
@@ -111,6 +114,20 @@ export class LoopEvents {
     return outcome;
   }
 
+  /**
+   * Shows what the reply that is being written says so far, marked as after a stop. Called before a pause, since the
+   * agent loop ends the reply only when nobody listens any more.
+   */
+  showPartialReply(): void {
+    const { push, recorder } = this.#options;
+    const content = this.#partial?.content.filter(({ type }) => type !== "toolCall") ?? [];
+    if (!this.#partial || contentToText(content).trim() === "") return;
+    const shown = this.#convert({ ...this.#partial, content, stopReason: "aborted" }, this.#uuid.get());
+    if (!shown) return;
+    push(shown);
+    recorder.checkpoint({ message: shown });
+  }
+
   #handle(event: AgentSessionEvent): void {
     const { state, session, recorder, push } = this.#options;
     // Ignored, because whatever a paused run still does is done again when it resumes.
@@ -127,6 +144,7 @@ export class LoopEvents {
         break;
       case "message_update":
         if (!isAssistantPiMessage(event.message)) break;
+        this.#partial = event.message;
         if (event.assistantMessageEvent.type === "toolcall_start") this.#callIds.settle(event.message);
         this.#pushDelta(event.assistantMessageEvent);
         break;
@@ -179,6 +197,7 @@ export class LoopEvents {
 
   #endMessage(message: AgentMessage): void {
     const { state, session, push } = this.#options;
+    this.#partial = undefined;
     if (isAssistantPiMessage(message)) {
       this.#callIds.settle(message);
       this.#callIds.keep(message);

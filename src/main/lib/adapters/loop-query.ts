@@ -114,9 +114,10 @@ export class LoopQuery {
    * Saves the state and marks the run as paused without a pause in between, in which the run could come to its normal
    * end.
    */
-  #suspend({ recorder, record, session }: ReadyQuery): void {
+  #suspend({ recorder, record, session, events }: ReadyQuery): void {
     if (this.#state.isOver || this.#state.ending) return;
     try {
+      events.showPartialReply();
       recorder.checkpoint();
     } finally {
       this.#state.ending = "pause";

@@ -15,7 +15,7 @@ import type { LoopEvents } from "./loop-events.ts";
 import type { InterruptPrompt } from "./message-inbox.ts";
 import { convertResultMessage } from "./messages/loop-messages.ts";
 import type { QueryState } from "./query-state.ts";
-import type { QueuedInput, RunRecord, StoredRun } from "./record/run-record.ts";
+import { isEntryOfReply, type QueuedInput, type RunRecord, type StoredRun } from "./record/run-record.ts";
 import type { SessionRecorder } from "./record/session-recorder.ts";
 
 export interface PromptChainOptions {
@@ -107,9 +107,9 @@ export class PromptChain {
       state.requests.follow(message, message.role === "user" ? events.uuidOf(message) : undefined);
     }
     const replies: unknown[] = [];
-    for (const { entryId, message } of record.savedMessages()) {
-      const isReply = message.type === "assistant" && message.parent_tool_use_id === null;
-      const reply = isReply ? messageAt(entryId) : undefined;
+    for (const saved of record.savedMessages()) {
+      const { entryId, message } = saved;
+      const reply = isEntryOfReply(saved) ? messageAt(entryId) : undefined;
       if (reply && message.uuid) {
         events.bind(reply, message.uuid);
         replies.push(reply);

@@ -43,6 +43,14 @@ export interface UiReceipt {
   message: SDKMessage;
 }
 
+/**
+ * Whether the entry is the message itself, which is a reply. It isn't for a step that another tool has made, and for
+ * what a pause has cut off: they only stand behind it.
+ */
+export function isEntryOfReply({ message }: UiReceipt): boolean {
+  return message.type === "assistant" && !message.parent_tool_use_id && message.message.stop_reason !== "aborted";
+}
+
 /** The entry of a user message. */
 export interface PlacedPrompt {
   entryId: string;

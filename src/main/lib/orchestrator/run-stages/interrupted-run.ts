@@ -3,7 +3,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { OpenRecordOptions } from "../../adapters/record/record-file.ts";
-import { RunRecord, recordFolder } from "../../adapters/record/run-record.ts";
+import { isEntryOfReply, RunRecord, recordFolder } from "../../adapters/record/run-record.ts";
 import { takeNotedChanges } from "../../files/changed-files.ts";
 import { persistSDKMessages } from "../../run/active-run.ts";
 import type { SessionIndex, SessionStore, SessionTranscripts } from "../../sessions/session-store.ts";
@@ -86,9 +86,8 @@ function saveEntryBindings(sessionId: string, record: RunRecord, sessions: Sessi
   const prompts = record.placedPrompts().map(({ uuid, entryId }) => [uuid, entryId]);
   const replies = record
     .savedMessages()
-    .flatMap(({ message, entryId }) =>
-      message.type === "assistant" && message.uuid && !message.parent_tool_use_id ? [[message.uuid, entryId]] : [],
-    );
+    .filter(isEntryOfReply)
+    .flatMap(({ message, entryId }) => (message.uuid ? [[message.uuid, entryId]] : []));
   const piEntryBindings = { ...session.piEntryBindings, ...Object.fromEntries([...prompts, ...replies]) };
   sessions.updateAgentSessionMeta(sessionId, { piEntryBindings });
 }
