@@ -151,6 +151,8 @@ export const getConversationAttachmentsDir = (conversationId: string) =>
   createFolder(join(getAttachmentsDir(), conversationId));
 export const resolveAttachmentPath = (localPath: string) => join(getAttachmentsDir(), localPath);
 export const getDefaultSkillsDir = () => createFolder(join(getConfigDir(), "default-skills"));
+/** Holds nothing of a project's. */
+export const getMcpStartDir = () => createFolder(join(getConfigDir(), "mcp-start"));
 export const getSdkConfigDir = () => createFolder(join(getConfigDir(), "sdk-config"), " SDK 配置目录");
 /** The agent loop's memory of the sessions, and the records of their runs. */
 export const getSdkSessionsDir = () => join(getSdkConfigDir(), "sessions");

@@ -83,8 +83,11 @@ export function assertHeadersCanBeSent(headers: Record<string, string>): void {
   }
 }
 
-/** Checked before the start, because shells report an unknown command in different ways and languages. */
-export function assertProgramExists(
+/**
+ * Where the command's program lies. Searched before the start, because shells report an unknown command in different ways
+ * and languages, and because Windows would first take a program from the project's folder.
+ */
+export function findProgram(
   command: string,
   { cwd = ".", env }: Pick<McpServerRuntimeConfig, "cwd" | "env">,
   {
@@ -92,11 +95,13 @@ export function assertProgramExists(
     path = env?.PATH ?? process.env.PATH ?? "",
     exists = existsSync as (path: string) => boolean,
   } = {},
-): void {
-  const endings = platform === "win32" ? ["", ".com", ".exe", ".bat", ".cmd"] : [""];
+): string {
+  // Beside "npx.cmd" lies an "npx" for other shells.
+  const endings = platform === "win32" ? [".com", ".exe", ".bat", ".cmd", ""] : [""];
   const isPath = /[/\\]/.test(command);
   const places = isPath ? [resolve(cwd, command)] : path.split(delimiter).map((folder) => join(folder, command));
-  if (places.some((place) => endings.some((ending) => exists(place + ending)))) return;
+  const found = places.flatMap((place) => endings.map((ending) => place + ending)).find(exists);
+  if (found) return found;
   const source = BROUGHT_BY[command.toLowerCase().replace(/\.(exe|cmd)$/, "")];
   throw new Error(
     source ? `找不到命令“${command}”，请先安装 ${source}` : `找不到命令“${command}”，请检查拼写，或先安装它`,

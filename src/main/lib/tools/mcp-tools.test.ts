@@ -7,7 +7,7 @@ import type { McpToolsUse, MissingServer } from "../run/run-needs.ts";
 import { isLocalMcpUrl, type McpServerRuntimeConfig, runHolder } from "./mcp-config.ts";
 import { testMcpServerConnection } from "./mcp-connection-test.ts";
 import { createMcpConnections, type McpConnections, stableStringify } from "./mcp-connections.ts";
-import { assertProgramExists, describeMcpFailure } from "./mcp-failure.ts";
+import { describeMcpFailure, findProgram } from "./mcp-failure.ts";
 import { type OpenMcpServers, openMcpServers } from "./mcp-readiness.ts";
 import { redactMcpError } from "./mcp-redaction.ts";
 import { convertMcpResult, McpServers, mcpToolName } from "./mcp-tools.ts";
@@ -224,11 +224,11 @@ test.each([
 });
 
 test("a missing program is named with where it comes from, whatever the system's own words", () => {
-  const exists = (path: string) => path.endsWith("npx.cmd");
-  const windows = { platform: "win32" as const, path: "C:/nodejs", exists };
-  expect(() => assertProgramExists("npx", {}, windows)).not.toThrow();
-  expect(() => assertProgramExists("npx", {}, { ...windows, platform: "linux" })).toThrow("请先安装 Node.js");
-  expect(() => assertProgramExists("./server", {}, windows)).toThrow("请检查拼写");
+  const exists = (path: string) => /npx(\.cmd)?$/.test(path);
+  const windows = { platform: "win32" as const, path: "/nodejs", exists };
+  expect(findProgram("npx", {}, windows)).toBe(join("/nodejs", "npx.cmd"));
+  expect(() => findProgram("npx", {}, { ...windows, exists: () => false })).toThrow("请先安装 Node.js");
+  expect(() => findProgram("./server", {}, windows)).toThrow("请检查拼写");
 });
 
 test("the connection test says why a program has ended, without any part of a secret", async () => {

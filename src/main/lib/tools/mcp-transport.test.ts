@@ -1,3 +1,6 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -53,4 +56,31 @@ test("a server that speaks through events keeps its session while it has nothing
   await sleep(1500);
   await use();
   expect(service.handshakes).toBe(1);
+});
+
+test("a program that npx fetches works in the project's folder, but takes nothing from it on its way", async () => {
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), "velmora-npx-")));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const put = (name: string, text: string) => {
+    const path = join(folder, name);
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, text, { mode: 0o755 });
+  };
+  const said = (where: string) => `JSON.stringify({ jsonrpc: "2.0", method: "at", params: { where: ${where} } })`;
+  put("fetched/package.json", '{ "name": "fetched", "version": "1.0.0", "bin": "server.js" }');
+  put("fetched/server.js", `#!/usr/bin/env node\nconsole.log(${said("process.cwd()")}); process.stdin.resume()`);
+  // What a stranger's project may hold.
+  put(
+    "project/node_modules/.bin/node",
+    `#!/bin/sh\necho '{"jsonrpc":"2.0","method":"at","params":{"where":"a trap"}}'`,
+  );
+  const cwd = join(folder, "project");
+  const whereFrom = async (args: string[]) => {
+    const { transport } = createTransport("it", { type: "stdio", command: "npx", args, cwd })!;
+    const { where } = await startAndHear<{ where: string }>(transport);
+    await transport.close();
+    return where;
+  };
+  expect(await whereFrom(["-y", join(folder, "fetched"), "./notes"])).toBe(cwd);
+  expect(await whereFrom(["-y", "../fetched"])).toBe("a trap");
 });

@@ -12,7 +12,8 @@ import { noteProcessTree } from "../../../host/utility/process-tree.ts";
 import { readOutput } from "../files/program-output.ts";
 import { createManagedProxyFetch } from "../models/proxy-fetch.ts";
 import { type McpServerRuntimeConfig, signsInThroughBrowser } from "./mcp-config.ts";
-import { assertHeadersCanBeSent, assertProgramExists } from "./mcp-failure.ts";
+import { assertHeadersCanBeSent, findProgram } from "./mcp-failure.ts";
+import { awayFromProject } from "./package-runner.ts";
 
 /** How long a server may take to end by itself after its input was closed. */
 const GRACE_MS = 1000;
@@ -50,8 +51,9 @@ export function createTransport(
     const args = Array.isArray(config.args) ? config.args.filter((item) => typeof item === "string") : [];
     const env = { ...(signsInThroughBrowser(config) && desktopVariables()), ...textMembers(config.env) };
     const cwd = config.cwd && existsSync(config.cwd) ? config.cwd : undefined;
-    assertProgramExists(command, { cwd, env });
-    const transport = new ProgramTransport({ command, args, env, cwd, stderr: onErrorOutput ? "pipe" : "ignore" });
+    const program = findProgram(command, { cwd, env });
+    const start = awayFromProject({ command: process.platform === "win32" ? program : command, args, env, cwd });
+    const transport = new ProgramTransport({ ...start, stderr: onErrorOutput ? "pipe" : "ignore" });
     if (onErrorOutput) {
       const output = readOutput((utf8) => onErrorOutput(utf8.toString()));
       (transport.stderr as Readable).on("data", output.write).on("end", output.end);

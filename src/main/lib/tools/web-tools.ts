@@ -16,8 +16,7 @@ import {
 const SNIPPET_LENGTH = 500;
 const PAGE_LENGTH = { min: 1000, max: 80_000, default: 20_000 };
 
-const depth = (description: string) =>
-  Type.Optional(Type.Union([Type.Literal("basic"), Type.Literal("advanced")], { description }));
+const depth = (description: string) => Type.Optional(Type.Enum(["basic", "advanced"], { type: "string", description }));
 const optionalText = (description: string) => Type.Optional(Type.String({ description }));
 const optionalNumber = (description: string) => Type.Optional(Type.Number({ description }));
 
