@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import {
   registerVelmoraDirectoryPath,
   registerVelmoraFilePath,
+  registerVelmoraSitePath,
   handleVelmoraFileRequest as request,
 } from "./local-file-scheme.ts";
 
@@ -35,6 +36,28 @@ it.each([
 ])("answers %s of a folder with %i", async (path, status) => {
   const address = registerVelmoraDirectoryPath(join(folder, "linked"));
   expect((await request(address + path)).status).toBe(status);
+});
+
+it("gives a page what pages are made of, and nothing else that lies beside it", async () => {
+  mkdirSync(join(folder, "site/.git"));
+  for (const file of [".git/config", ".env", ".env.js", "数据.json", "notes.txt"])
+    writeFileSync(join(folder, "site", file), "");
+  symlinkSync(join(folder, "site/.env"), join(folder, "site/a.json"));
+  const address = registerVelmoraSitePath(join(folder, "site"));
+  const statusOf = async (name: string) => (await request(`${address}/${encodeURI(name)}`)).status;
+  for (const file of ["index.html", "子 页/a.css", "数据.json"])
+    expect([file, await statusOf(file)]).toEqual([file, 200]);
+  for (const file of [".git/config", ".env", ".env.js", "notes.txt", "a.json"])
+    expect([file, await statusOf(file)]).toEqual([file, 403]);
+  expect(registerVelmoraDirectoryPath(join(folder, "site"))).not.toBe(address);
+});
+
+it("names the character set of a page that isn't written in UTF-8", async () => {
+  const page = join(folder, "site/index.html");
+  const address = registerVelmoraFilePath(page);
+  expect(await request(address)).toEqual({ status: 200, file: page });
+  writeFileSync(page, Buffer.concat([Buffer.from("<p>"), Buffer.from([0xd6, 0xdc, 0xb1, 0xa8])]));
+  expect(await request(address)).toMatchObject({ contentType: "text/html; charset=gb18030" });
 });
 
 it("gives a file under its own address only, and nothing without a token", async () => {

@@ -2,18 +2,37 @@
 // the path of the file or folder. Without the token there is no access.
 import { randomUUID } from "node:crypto";
 import { realpathSync, statSync } from "node:fs";
-import { realpath, stat } from "node:fs/promises";
-import { join, sep } from "node:path";
+import { readFile, realpath, stat } from "node:fs/promises";
+import { extname, join, relative, sep } from "node:path";
 import type { FileAnswer } from "../../../host/host.ts";
+import { detectEncoding } from "./plain-text.ts";
 
 const SCHEME = "velmora-file://";
 const ENTRY_TTL_MS = 3_600_000;
 const MAX_ENTRIES = 500;
 
+/** What pages are made of, and the data that they show. */
+const SITE_FILES =
+  /\.(?:html?|css|m?js|wasm|webmanifest|(?:geo)?json|[ct]sv|svg|png|jpe?g|gif|webp|avif|bmp|ico|woff2?|[ot]tf|mp[34]|m4a|webm|og[gv]|wav|vtt|gl(?:b|tf))$/i;
+/** Names with a dot in front hold settings and keys. Package managers keep libraries in one of them. */
+const HIDDEN_NAME = /(?:^|[\\/])\.(?!pnpm[\\/])/;
+
+/** Files that a browser would take for UTF-8 if it weren't told otherwise. */
+const TEXT_TYPES: Record<string, string> = {
+  ".html": "text/html",
+  ".htm": "text/html",
+  ".css": "text/css",
+  ".js": "text/javascript",
+  ".mjs": "text/javascript",
+  ".txt": "text/plain",
+};
+
+type Kind = "file" | "directory" | "site";
+
 interface Registration {
   /** The real path, without links. */
   root: string;
-  isDirectory: boolean;
+  kind: Kind;
   createdAt: number;
 }
 
@@ -21,14 +40,19 @@ interface Registration {
 const registeredEntries = new Map<string, Registration>();
 
 export function registerVelmoraFilePath(path: string): string {
-  return registerEntry(path, false);
+  return registerEntry(path, "file");
 }
 
 export function registerVelmoraDirectoryPath(path: string): string {
-  return registerEntry(path, true);
+  return registerEntry(path, "directory");
 }
 
-function registerEntry(path: string, isDirectory: boolean): string {
+/** For pages that may be a stranger's: beside them may lie files that they must not read and send away. */
+export function registerVelmoraSitePath(path: string): string {
+  return registerEntry(path, "site");
+}
+
+function registerEntry(path: string, kind: Kind): string {
   pruneEntries();
   let root: string;
   try {
@@ -37,17 +61,17 @@ function registerEntry(path: string, isDirectory: boolean): string {
     throw new Error(`文件不存在: ${path}`, { cause });
   }
   const info = statSync(root);
-  if (isDirectory && !info.isDirectory()) throw new Error(`不是目录: ${path}`);
-  if (!isDirectory && !info.isFile()) throw new Error(`不是文件: ${path}`);
+  if (kind !== "file" && !info.isDirectory()) throw new Error(`不是目录: ${path}`);
+  if (kind === "file" && !info.isFile()) throw new Error(`不是文件: ${path}`);
   // A folder keeps its address, and with it what its pages have stored in the browser.
-  const token = (isDirectory && findFolder(root)) || randomUUID();
+  const token = (kind !== "file" && findFolder(root, kind)) || randomUUID();
   registeredEntries.delete(token);
-  registeredEntries.set(token, { root, isDirectory, createdAt: Date.now() });
+  registeredEntries.set(token, { root, kind, createdAt: Date.now() });
   return SCHEME + token;
 }
 
-function findFolder(root: string): string | undefined {
-  return [...registeredEntries].find(([, entry]) => entry.isDirectory && entry.root === root)?.[0];
+function findFolder(root: string, kind: Kind): string | undefined {
+  return [...registeredEntries].find(([, entry]) => entry.kind === kind && entry.root === root)?.[0];
 }
 
 function pruneEntries(): void {
@@ -66,12 +90,24 @@ export async function handleVelmoraFileRequest(address: string): Promise<FileAns
   if (!token) return { status: 400, message: "Bad Request" };
   const entry = registeredEntries.get(token.toLowerCase());
   if (!entry) return NOT_FOUND;
-  if (!entry.isDirectory) return path === "" || path === "/" ? { status: 200, file: entry.root } : NOT_FOUND;
+  if (entry.kind === "file") return path === "" || path === "/" ? answerWith(entry.root) : NOT_FOUND;
   try {
     const file = await realpath(join(entry.root, decodeURIComponent(path)));
     if (file !== entry.root && !file.startsWith(entry.root.replace(/[/\\]$/, "") + sep)) return FORBIDDEN;
-    return (await stat(file)).isFile() ? { status: 200, file } : NOT_FOUND;
+    if (!(await stat(file)).isFile()) return NOT_FOUND;
+    const name = relative(entry.root, file);
+    return entry.kind === "site" && (HIDDEN_NAME.test(name) || !SITE_FILES.test(name)) ? FORBIDDEN : answerWith(file);
   } catch {
     return NOT_FOUND;
   }
+}
+
+async function answerWith(file: string): Promise<FileAnswer> {
+  const type = TEXT_TYPES[extname(file).toLowerCase()];
+  const encoding = type && detectEncoding(await readFile(file));
+  return {
+    status: 200,
+    file,
+    ...(encoding && encoding !== "utf-8" && { contentType: `${type}; charset=${encoding}` }),
+  };
 }

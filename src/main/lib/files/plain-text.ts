@@ -39,7 +39,7 @@ async function encode(text: string, encoding: string): Promise<Buffer> {
   return iconv.encode(text, encoding);
 }
 
-function detectEncoding(bytes: Uint8Array): string {
+export function detectEncoding(bytes: Uint8Array): string {
   const marked = findMark(bytes);
   if (marked || isUtf8(bytes) || isBinary(bytes)) return marked?.encoding ?? "utf-8";
   return isMostlyBroken(new TextDecoder().decode(bytes)) ? "gb18030" : "utf-8";
